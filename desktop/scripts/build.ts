@@ -1,0 +1,70 @@
+// Builds what the windows load into `desktop/build`: pages, bridge scripts and the icon in its sizes.
+import { existsSync, globSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import * as esbuild from 'esbuild';
+import { temporaryPathFor } from '../src/base/replace-file.ts';
+import { inRepository } from './repository.ts';
+
+const ICON_SIZES = [16, 32, 48, 256];
+
+const sources = (pattern: string) =>
+  globSync(pattern, { cwd: inRepository('desktop'), exclude: ['**/*.test.ts', '**/*.d.ts'] }).map((file) =>
+    inRepository('desktop', file),
+  );
+
+/** Tests build side by side while other tests' windows load, so a file is replaced whole or left alone. */
+function publish(path: string, content: Uint8Array): void {
+  if (existsSync(path) && readFileSync(path).equals(content)) return;
+  const temporary = temporaryPathFor(path);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(temporary, content);
+  renameSync(temporary, path);
+}
+
+/** Scripts become classic ones: Chromium runs no module script from a local file. */
+export async function bundle(options: esbuild.BuildOptions): Promise<void> {
+  const { outputFiles } = await esbuild.build({
+    bundle: true,
+    format: 'iife',
+    charset: 'utf8',
+    logLevel: 'silent',
+    ...options,
+    write: false,
+  });
+  for (const { path, contents } of outputFiles) publish(path, contents);
+}
+
+/** The form of a bridge script that the Chromium platform puts into a page. */
+export const bundleBridges = (entryPoints: string[], outdir: string) =>
+  bundle({ entryPoints, outdir, globalName: 'bridge' });
+
+export const bridgeSources = () => sources('ui/bridges/*.ts');
+
+async function renderIcons(folder: string): Promise<void> {
+  const drawing = inRepository('desktop/src/assets/tingfan/app-icon.svg');
+  const pathOf = (size: number) => join(folder, size === 256 ? 'app-icon.png' : `app-icon-${size}.png`);
+  const drawnAt = statSync(drawing).mtimeMs;
+  const stale = ICON_SIZES.filter(
+    (size) => (statSync(pathOf(size), { throwIfNoEntry: false })?.mtimeMs ?? 0) < drawnAt,
+  );
+  if (stale.length === 0) return;
+  const { Resvg } = await import('@resvg/resvg-js');
+  for (const size of stale) {
+    const options = { fitTo: { mode: 'width', value: size }, font: { loadSystemFonts: false } } as const;
+    publish(pathOf(size), new Resvg(readFileSync(drawing), options).render().asPng());
+  }
+}
+
+/** Every markup, script and style sheet at the top of `desktop/ui` keeps its name in `pages`, beside the icons. */
+export async function buildPages(buildFolder: string): Promise<void> {
+  const outdir = join(buildFolder, 'pages');
+  for (const markup of sources('ui/*.html')) publish(join(outdir, basename(markup)), readFileSync(markup));
+  await Promise.all([bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir }), renderIcons(outdir)]);
+}
+
+export async function build(): Promise<void> {
+  const folder = inRepository('desktop/build');
+  await Promise.all([buildPages(folder), bundleBridges(bridgeSources(), join(folder, 'bridges'))]);
+}
+
+if (import.meta.main) await build();

@@ -1,0 +1,34 @@
+// `npm test`: types, lint and format, then every test. Arguments narrow it to those test files.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { inRepository, repositoryRoot } from './repository.ts';
+
+async function passes(...args: string[]): Promise<boolean> {
+  const env = { ...process.env, NODE_COMPILE_CACHE: inRepository('node_modules/.cache/node') };
+  const [code] = await once(spawn(process.execPath, args, { cwd: repositoryRoot, env, stdio: 'inherit' }), 'exit');
+  return code === 0;
+}
+
+const checks = [
+  { command: ['node_modules/typescript/bin/tsc'], advice: 'The types do not fit: mend the errors above.' },
+  {
+    command: ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.pages.json'],
+    advice: 'The types of the pages do not fit: mend the errors above.',
+  },
+  { command: ['node_modules/oxlint/bin/oxlint'], advice: 'The linter objects: mend the findings above.' },
+  {
+    command: ['node_modules/oxfmt/bin/oxfmt', '--check'],
+    advice: 'Some files are not formatted: run `npm run format`.',
+  },
+];
+
+const chosen = process.argv.slice(2);
+if (chosen.length === 0) {
+  const verdicts = await Promise.all(checks.map(({ command }) => passes(...command)));
+  const failed = checks.filter((_, index) => !verdicts[index]);
+  for (const { advice } of failed) console.error(advice);
+  if (failed.length > 0) process.exit(1);
+}
+
+const files = chosen.length > 0 ? chosen : ['{desktop,stand-ins,tests}/**/*.test.ts'];
+process.exitCode = (await passes('--test', '--test-reporter=spec', '--test-timeout=180000', ...files)) ? 0 : 1;

@@ -1,0 +1,165 @@
+// JSON files that survive a crash, a full disk and damage: written atomically, read with a fall-back to their backup.
+import fs from 'node:fs';
+import { basename, dirname, resolve } from 'node:path';
+import { errorCode } from '../shared/errors.ts';
+import { NO_RECOVERY, type JsonRecovery } from '../shared/json-recovery.ts';
+import { isFileHeld } from './rename-with-retry.ts';
+import { temporaryPathFor } from './replace-file.ts';
+
+type Check = (content: unknown) => boolean;
+
+export interface WriteJsonOptions {
+  /** Keeps the previous content, byte for byte, under the file's name followed by ".bak". */
+  readonly backup?: boolean;
+  readonly validatePrevious?: Check;
+  /** Fails the write when the previous content cannot be kept. */
+  readonly requireValidPrevious?: boolean;
+}
+
+/** No longer than this: these waits block the thread that relays the live sound. */
+const HELD_FILE_DELAYS_MS = [5, 15, 30];
+
+function patiently<Result>(attempt: () => Result): Result {
+  for (const delayMs of HELD_FILE_DELAYS_MS) {
+    try {
+      return attempt();
+    } catch (error) {
+      if (!isFileHeld(error)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs);
+    }
+  }
+  return attempt();
+}
+
+const readText = (path: string) => patiently(() => fs.readFileSync(path, 'utf8'));
+
+function parseAndValidateJson(text: string, validate?: Check): unknown {
+  const content: unknown = JSON.parse(text);
+  if (validate && !validate(content)) throw new Error('JSON 内容未通过校验');
+  return content;
+}
+
+function fsyncDirectoryBestEffort(folder: string): void {
+  try {
+    const descriptor = fs.openSync(folder, 'r');
+    try {
+      fs.fsyncSync(descriptor);
+    } finally {
+      fs.closeSync(descriptor);
+    }
+  } catch {
+    // Windows does not always let a folder be opened; the file itself is already flushed.
+  }
+}
+
+/** The old file stays until the new one is whole on disk: a crash here costs the last change, never the file. */
+function writeFileDurably(path: string, text: string, beforeRename?: () => void): void {
+  const temporary = temporaryPathFor(path);
+  try {
+    fs.writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
+    beforeRename?.();
+    patiently(() => fs.renameSync(temporary, path));
+  } catch (error) {
+    try {
+      fs.rmSync(temporary, { force: true });
+    } catch {
+      // The failure of the write is the one to report; a leftover temporary file harms nothing.
+    }
+    throw error;
+  }
+}
+
+function keepBackup(path: string, { validatePrevious, requireValidPrevious }: WriteJsonOptions): void {
+  if (!fs.existsSync(path)) return;
+  const previous = readText(path);
+  try {
+    parseAndValidateJson(previous, validatePrevious);
+    writeFileDurably(`${path}.bak`, previous);
+  } catch (error) {
+    // Otherwise the older backup stays, which is better than a damaged newer one.
+    if (requireValidPrevious) throw error;
+  }
+}
+
+/** Gives the absolute path. After a failure the file is as it was. */
+export function writeJsonAtomic(filePath: string, value: unknown, options: WriteJsonOptions = {}): string {
+  const path = resolve(filePath);
+  const json: string | undefined = JSON.stringify(value, null, 2);
+  if (json === undefined) throw new TypeError('The value cannot be rendered as JSON');
+  fs.mkdirSync(dirname(path), { recursive: true });
+  writeFileDurably(path, `${json}\n`, options.backup ? () => keepBackup(path, options) : undefined);
+  fsyncDirectoryBestEffort(dirname(path));
+  return path;
+}
+
+type Reading = { readonly state: 'good'; readonly value: unknown } | { readonly state: 'missing' | 'held' | 'damaged' };
+
+function inspect(path: string, validate?: Check): Reading {
+  try {
+    return { state: 'good', value: parseAndValidateJson(readText(path), validate) };
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return { state: 'missing' };
+    return { state: isFileHeld(error) ? 'held' : 'damaged' };
+  }
+}
+
+function writesBack(path: string, value: unknown): boolean {
+  try {
+    writeJsonAtomic(path, value);
+    return true;
+  } catch {
+    // The backup's value is answered all the same, and `repairPending` tells the caller to read again later.
+    return false;
+  }
+}
+
+/**
+ * The file, else its backup, else the fallback; the file is repaired on the way. A file that another program holds may
+ * be perfectly good, so nothing is written while one of the two is held. Without `validate` any JSON value passes.
+ */
+export function readJsonWithBackup<Value>(
+  filePath: string,
+  fallback: Value,
+  { validate }: { readonly validate?: Check } = {},
+): { value: Value; recovery: JsonRecovery } {
+  const path = resolve(filePath);
+  const answer = (value: unknown, recovery: JsonRecovery) => ({
+    value: value as Value,
+    recovery: Object.freeze(recovery),
+  });
+
+  const primary = inspect(path, validate);
+  if (primary.state === 'good') return answer(primary.value, NO_RECOVERY);
+
+  const backup = inspect(`${path}.bak`, validate);
+  if (backup.state === 'good')
+    return answer(backup.value, {
+      kind: 'backup-restored',
+      performed: primary.state !== 'held' && writesBack(path, backup.value),
+      source: `${basename(path)}.bak`,
+      warning: '设置主文件损坏，已从上一版备份恢复',
+    });
+
+  const held = primary.state === 'held' || backup.state === 'held';
+  if (primary.state === 'missing' && !held)
+    return answer(fallback, { kind: 'missing', performed: false, source: 'default', warning: '' });
+
+  if (!held) writeJsonAtomic(path, fallback);
+  return answer(fallback, {
+    kind: 'defaulted-after-corruption',
+    performed: !held,
+    source: 'default',
+    warning: '设置主文件和备份均无法读取，已恢复安全默认值',
+  });
+}
+
+/** Whether the read had to leave the files as they were. Their owner then reads again before it next writes. */
+export function repairPending({ kind, performed }: JsonRecovery): boolean {
+  return !performed && kind !== 'none' && kind !== 'missing';
+}
+
+/** The content of a JSON file without a backup, or the fallback when it is missing, unreadable or not JSON. */
+export function readJson(filePath: string, fallback: unknown): unknown {
+  const reading = inspect(filePath);
+  return reading.state === 'good' ? reading.value : fallback;
+}

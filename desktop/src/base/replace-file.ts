@@ -1,0 +1,23 @@
+// Replacing a private file without blocking the host: afterwards it holds the old text or the new one, never a part.
+import { randomBytes } from 'node:crypto';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { renameWithTransientRetry, type RenameOptions } from './rename-with-retry.ts';
+
+/** A name beside `path` that no other write, of this process or another, uses. */
+export function temporaryPathFor(path: string): string {
+  return `${path}.${process.pid}-${randomBytes(8).toString('hex')}.tmp`;
+}
+
+export async function replaceFile(path: string, text: string, options?: RenameOptions): Promise<void> {
+  const temporary = temporaryPathFor(path);
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    await writeFile(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
+    await renameWithTransientRetry(temporary, path, options);
+  } catch (error) {
+    // The failure of the write is the one to report; a leftover temporary file harms nothing.
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}

@@ -1,0 +1,12 @@
+// Making and recognising ids.
+
+const UUID_V4 = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+
+export function isUuidV4(value: unknown): value is string {
+  return typeof value === 'string' && UUID_V4.test(value);
+}
+
+/** The `event_id` of an event on the gateway's sockets. */
+export function newEventId(): string {
+  return `event_${crypto.randomUUID().replaceAll('-', '')}`;
+}

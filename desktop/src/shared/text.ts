@@ -1,0 +1,10 @@
+// The ways in which texts are tidied everywhere. Lengths count UTF-16 code units.
+
+/** A text trimmed and cut to `maximum`; anything that is not text is empty. */
+export function plainString(value: unknown, maximum = 256): string {
+  return typeof value === 'string' ? value.trim().slice(0, maximum) : '';
+}
+
+export function collapseWhitespace(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}

@@ -1,0 +1,46 @@
+// Reading values that nobody vouches for: a page's request, a file, a peer's frame.
+
+export type PlainRecord = Record<string, unknown>;
+
+export function isPlainRecord(value: unknown): value is PlainRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The value when it is a record, else an empty one, so that its fields can be read without a check. */
+export function asRecord(value: unknown): PlainRecord {
+  return isPlainRecord(value) ? value : {};
+}
+
+export function isOneOf<const Choice>(value: unknown, choices: readonly Choice[]): value is Choice {
+  return choices.includes(value as Choice);
+}
+
+export function clamp(value: number, minimum: number, maximum: number): number {
+  return Math.min(maximum, Math.max(minimum, value));
+}
+
+/** Null, false and "" count as 0 and so give the lower bound; only what is no number at all gives the fallback. */
+export function finiteBetween(value: unknown, minimum: number, maximum: number, fallback: number): number {
+  const number = isPlainRecord(value) ? Number.NaN : Number(Array.isArray(value) ? textOf(value) : value);
+  return Number.isFinite(number) ? clamp(number, minimum, maximum) : fallback;
+}
+
+/** Any value as text; a missing one is empty. */
+export function textOf(value: unknown): string {
+  try {
+    // oxlint-disable-next-line typescript/no-base-to-string -- "[object Object]" is the wanted text of a record
+    return String(value ?? '');
+  } catch {
+    // Parsed JSON can carry a `toString` that is no function.
+    return '[object Object]';
+  }
+}
+
+/** The parsed text, or undefined (which no JSON text means) when it is not JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,16 @@
+// Which display a window belongs to.
+import type { Rectangle } from '../shared/geometry.ts';
+import type { Display } from './platform.ts';
+
+function overlap(a: Rectangle, b: Rectangle): number {
+  const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x);
+  const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
+  return Math.max(0, width) * Math.max(0, height);
+}
+
+/** The display that shows most of the rectangle; the first one when none shows any. */
+export function bestMatchingDisplay(displays: readonly Display[], bounds: Rectangle): Display {
+  return displays.reduce((best, next) =>
+    overlap(next.workArea, bounds) > overlap(best.workArea, bounds) ? next : best,
+  );
+}

@@ -1,0 +1,193 @@
+// What a page passes to each request member of the bridge, and what it gets back.
+
+/** `unknown` stands where the subsystem that owns a value has not given it a type yet. */
+export interface BridgeCalls {
+  // Application, updates and diagnostics
+  getBootstrap(): unknown;
+  getUpdateStatus(): unknown;
+  checkForUpdates(): unknown;
+  openUpdateDownload(): unknown;
+  installVirtualAudio(): unknown;
+  submitPackagedCuePlannerSmoke(result: unknown): unknown;
+  submitPackagedCandidateSoak(result: unknown): unknown;
+  exportLogs(): unknown;
+  exportSupportReport(): unknown;
+  submitSupportReport(): unknown;
+
+  // Settings, presenter profiles, voices and custom endpoints
+  saveSettings(settings: unknown): unknown;
+  getPresenterProfiles(): unknown;
+  savePresenterProfile(request: unknown): unknown;
+  applyPresenterProfile(request: unknown): unknown;
+  removePresenterProfile(request: unknown): unknown;
+  requestAdvancedEndpointConsent(request: unknown): unknown;
+  nativeVoiceSample(voice: unknown): unknown;
+
+  // Overlay window and host-only reminders
+  showOverlay(): unknown;
+  hideOverlay(): unknown;
+  setOverlayClickThrough(enabled: unknown): unknown;
+  setOverlayInteractiveBounds(bounds: unknown): unknown;
+  updateOverlay(payload: unknown): unknown;
+  confirmOverlayRendered(requestId: unknown): unknown;
+  speechRiskReminder(text: unknown): unknown;
+  noSpeechReminder(): unknown;
+
+  // Translation history
+  listTranslationHistory(): unknown;
+  getTranslationHistory(id: unknown, pageIndex: unknown): unknown;
+  removeTranslationHistory(id: unknown): unknown;
+  exportTranslationHistory(id: unknown): unknown;
+  appendTranslationHistory(request: unknown): unknown;
+
+  // Membership account and compliance
+  getMembershipStatus(): unknown;
+  getMembershipRegistrationPolicy(): unknown;
+  openMembershipRegistrationDocument(documentKind: unknown): unknown;
+  requestMembershipVerification(request: unknown): unknown;
+  registerMembership(request: unknown): unknown;
+  resetMembershipPassword(request: unknown): unknown;
+  loginMembership(request: unknown): unknown;
+  refreshMembership(): unknown;
+  logoutMembership(): unknown;
+  getMembershipProfile(): unknown;
+  bindMembershipEmail(request: unknown): unknown;
+  cancelMembershipAccount(request: unknown): unknown;
+  getMembershipNotificationPreferences(): unknown;
+  updateMembershipNotificationPreferences(request: unknown): unknown;
+  getAccountAgreements(): unknown;
+  acceptAccountAgreements(agreements: unknown): unknown;
+  getComplianceResource(action: unknown, input: unknown): unknown;
+  getSeparateConsents(): unknown;
+  setSeparateConsent(input: unknown): unknown;
+
+  // Plans, orders, refunds and tickets
+  getMembershipPlans(): unknown;
+  openMembershipAgreement(): unknown;
+  listMembershipOrders(): unknown;
+  openPaymentOrder(input: unknown): unknown;
+  createMembershipOrder(request: unknown): unknown;
+  getMembershipOrder(orderId: unknown): unknown;
+  refreshMembershipOrder(orderId: unknown): unknown;
+  previewMembershipRefund(request: unknown): unknown;
+  listMembershipRefunds(): unknown;
+  getMembershipRefund(refundId: unknown): unknown;
+  submitMembershipRefund(request: unknown): unknown;
+  withdrawMembershipRefund(refundId: unknown): unknown;
+  listMembershipTickets(): unknown;
+  createMembershipTicket(request: unknown): unknown;
+  getMembershipTicket(ticketId: unknown): unknown;
+  replyMembershipTicket(request: unknown): unknown;
+  closeMembershipTicket(ticketId: unknown): unknown;
+  uploadMembershipTicketAttachment(request: unknown): unknown;
+  getMembershipTicketAttachment(request: unknown): unknown;
+
+  // Platform sessions and model wallet
+  getHostedCatalog(): unknown;
+  confirmHostedQuote(request: unknown): unknown;
+  confirmHostedOpeningPlayed(sessionId: unknown): unknown;
+  getHostedStatus(): unknown;
+  hostedWallet(action: unknown, input: unknown): unknown;
+  openModelAgreement(version: unknown): unknown;
+
+  // API connections and provider credentials
+  getApiConnections(): unknown;
+  getClientServiceTemplates(): unknown;
+  openProviderConsole(provider: unknown): unknown;
+  saveApiConnection(request: unknown): unknown;
+  selectApiConnections(request: unknown): unknown;
+  saveApiConnectionCredentials(request: unknown): unknown;
+  removeApiConnectionCredentials(connectionId: unknown): unknown;
+  removeApiConnection(connectionId: unknown): unknown;
+  probeApiConnection(request: unknown): unknown;
+  openApiRecharge(connectionId: unknown): unknown;
+  saveCredentials(provider: unknown, credentials: unknown): unknown;
+  removeCredentials(provider: unknown): unknown;
+  getCredentialStatuses(): unknown;
+
+  // Live session control, probes and metrics
+  probeConnection(request: unknown): unknown;
+  probeProxy(proxyBaseUrl: unknown): unknown;
+  startRuntime(metadata: unknown): unknown;
+  stopRuntime(reason: unknown): unknown;
+  completeSourceWitnessStop(): unknown;
+  recordEvent(type: unknown, detail: unknown): unknown;
+  getSessionMetrics(scope: unknown): unknown;
+  exportSessionMetrics(scope: unknown): unknown;
+  freezeBlindTestSegment(request: unknown): unknown;
+
+  // Term memory and translation materials
+  getMemory(): unknown;
+  acknowledgeMemoryRecovery(request: unknown): unknown;
+  upsertMemory(entry: unknown): unknown;
+  setMemoryEntryEnabled(id: unknown, enabled: unknown): unknown;
+  setMemoryEnabled(enabled: unknown): unknown;
+  removeMemory(id: unknown): unknown;
+  clearMemory(): unknown;
+  getMemorySessionContext(request: unknown): unknown;
+  recallMemoryForSentence(request: unknown): unknown;
+  updateMemoryWorkingContext(request: unknown): unknown;
+  addSessionCorrection(request: unknown): unknown;
+  getMemoryUsage(request: unknown): unknown;
+  createMemoryCandidate(candidate: unknown): unknown;
+  resolveMemoryCandidate(id: unknown, decision: unknown, options: unknown): unknown;
+  getMemoryVersions(id: unknown): unknown;
+  rollbackMemory(id: unknown, version: unknown): unknown;
+  exportMemory(): unknown;
+  importMemory(): unknown;
+  getTranslationMaterials(request: unknown): unknown;
+  addTranslationMaterial(request: unknown): unknown;
+  cancelTranslationMaterial(): unknown;
+  removeTranslationMaterial(request: unknown): unknown;
+
+  // Live-context memory
+  getContextMemoryConfiguration(): unknown;
+  saveContextMemoryConnection(request: unknown): unknown;
+  removeContextMemoryConnection(): unknown;
+  setContextMemoryEnabled(enabled: unknown): unknown;
+  testContextMemoryConnection(): unknown;
+
+  // Product knowledge
+  getProductKnowledge(): unknown;
+  getProductKnowledgeVersions(id: unknown): unknown;
+  preflightProductKnowledgeImport(request: unknown): unknown;
+  reviewProductKnowledgeImport(request: unknown): unknown;
+  cancelProductKnowledgeImport(request: unknown): unknown;
+  getProductImportRuntimeStatus(): unknown;
+  setupProductImportRuntime(): unknown;
+  commitProductKnowledgeImport(request: unknown): unknown;
+  writeProductKnowledgeCsvTemplate(): unknown;
+  exportProductKnowledge(): unknown;
+  approveProductKnowledge(request: unknown): unknown;
+  disableProductKnowledge(request: unknown): unknown;
+  rollbackProductKnowledge(request: unknown): unknown;
+  rollbackProductKnowledgeImport(request: unknown): unknown;
+  setCurrentProduct(id: unknown): unknown;
+  clearCurrentProduct(): unknown;
+
+  // Market rules and business assistant
+  getMarketCompliance(): unknown;
+  preflightMarketComplianceImport(): unknown;
+  commitMarketComplianceImport(request: unknown): unknown;
+  setMarketComplianceRuleStatus(request: unknown): unknown;
+  rollbackMarketComplianceImport(request: unknown): unknown;
+  exportMarketCompliance(): unknown;
+  getBusinessAssistantDashboard(request: unknown): unknown;
+  analyzeBusinessTranslation(request: unknown): unknown;
+
+  // Public chat
+  getPublicChatConfiguration(): unknown;
+  getPublicChatStatus(): unknown;
+  probePublicChat(): unknown;
+  setPublicChatPaused(paused: unknown): unknown;
+  preparePublicChatReply(request: unknown): unknown;
+  sendPreparedPublicChatReply(request: unknown): unknown;
+
+  // Live acceptance and A/B observation
+  getLiveAcceptance(options: unknown): unknown;
+  chooseLiveAcceptanceEvidence(): unknown;
+  updateLiveAcceptanceCheckpoint(request: unknown): unknown;
+  exportLiveAcceptance(options: unknown): unknown;
+  writeAbExperimentTemplate(): unknown;
+  analyzeAbExperiment(): unknown;
+}

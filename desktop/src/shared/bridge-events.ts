@@ -1,0 +1,43 @@
+// What the host pushes to the pages. A subscription member's name is also the kind of its event.
+
+/** `onOverlayPayload` goes to the overlay's page, all others to the main window's. */
+export interface BridgeEvents {
+  onUpdateStatus: unknown;
+  onTranslationHistoryWarning: { readonly message: string };
+  onHostedEvent: unknown;
+  onDirectWallet: unknown;
+  onProductImportProgress: { readonly stage: string; readonly message: string };
+  onContextMemoryStatus: unknown;
+  onOverlayPayload: unknown;
+  onOverlayRendered: unknown;
+  onSettingsChanged: unknown;
+  onMembershipEvent: unknown;
+  onPublicChatEvent: unknown;
+  onBusinessAssistantEvent:
+    | { readonly kind: 'comment-ingested'; readonly highFrequency: boolean }
+    | { readonly kind: 'session-reset' };
+  onProductKnowledgeEvent: unknown;
+  onMarketComplianceEvent: unknown;
+  onOperationalWarning: unknown;
+}
+
+export const bridgeEvents = [
+  'onUpdateStatus',
+  'onTranslationHistoryWarning',
+  'onHostedEvent',
+  'onDirectWallet',
+  'onProductImportProgress',
+  'onContextMemoryStatus',
+  'onOverlayPayload',
+  'onOverlayRendered',
+  'onSettingsChanged',
+  'onMembershipEvent',
+  'onPublicChatEvent',
+  'onBusinessAssistantEvent',
+  'onProductKnowledgeEvent',
+  'onMarketComplianceEvent',
+  'onOperationalWarning',
+] as const satisfies readonly (keyof BridgeEvents)[];
+
+/** An event for a window that does not exist is lost; nothing is queued. */
+export type PushEvent = <Kind extends keyof BridgeEvents>(kind: Kind, payload: BridgeEvents[Kind]) => void;

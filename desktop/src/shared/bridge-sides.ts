@@ -1,0 +1,33 @@
+// The two sides of the bridge, both derived from its calls and events: a renamed field is a compile error on each.
+import type { BridgeCalls } from './bridge-calls.ts';
+import type { VerificationReply } from './bridge-checks.ts';
+import type { BridgeEvents } from './bridge-events.ts';
+
+export type BridgeMember = keyof BridgeCalls;
+
+/** `morvikHost`, as the pages of the main window and the overlay find it. A subscription gives its own end. */
+export type HostBridge = {
+  readonly [Member in BridgeMember]: (
+    ...values: Parameters<BridgeCalls[Member]>
+  ) => Promise<ReturnType<BridgeCalls[Member]>>;
+} & { readonly [Kind in keyof BridgeEvents]: (callback: (payload: BridgeEvents[Kind]) => void) => () => void };
+
+export interface RequestSender {
+  readonly window: 'main' | 'overlay' | 'foreign';
+  readonly topFrame: boolean;
+}
+
+type HostReply<Member extends BridgeMember> = Member extends 'requestMembershipVerification'
+  ? VerificationReply
+  : ReturnType<BridgeCalls[Member]>;
+
+/**
+ * The host's side. A handler runs only after the guard and the refusals of its row in `bridgeRequests`, and gets the
+ * arguments as that row shapes them, vouched for by nobody. The few that must know who asks find the sender in `this`.
+ */
+export type BridgeHandlers = {
+  readonly [Member in BridgeMember]: (
+    this: RequestSender,
+    ...values: unknown[]
+  ) => HostReply<Member> | Promise<HostReply<Member>>;
+};

@@ -1,0 +1,26 @@
+// A page's WebSocket as the audio classes see it, and the safe way to close one.
+
+export const SOCKET_OPEN = 1;
+
+/** A page's `WebSocket` fits this type as it is. */
+export interface TextSocket {
+  readonly readyState: number;
+  send(text: string): void;
+  close(code?: number, reason?: string): void;
+  addEventListener(type: 'message', listener: (event: { readonly data: unknown }) => void): void;
+  addEventListener(type: 'close', listener: (event: { readonly code: number; readonly reason: string }) => void): void;
+  addEventListener(type: 'error', listener: () => void): void;
+}
+
+export type SocketFactory = (url: string) => TextSocket;
+
+export const openWebSocket: SocketFactory = (url) => new WebSocket(url);
+
+/** A page may close only with 1000 or 3000 to 4999 and a short reason. What it refuses must still close the socket. */
+export function closeSocket(socket: Pick<TextSocket, 'close'>, code: number, reason: string): void {
+  try {
+    socket.close(code, reason);
+  } catch {
+    socket.close();
+  }
+}

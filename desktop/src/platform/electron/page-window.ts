@@ -1,0 +1,176 @@
+// One window of the Electron platform, locked to the page that the host loads into it.
+import { pathToFileURL } from 'node:url';
+import { BrowserWindow } from 'electron';
+import type { Rectangle } from '../../shared/geometry.ts';
+import { heldBack, Listeners } from '../listeners.ts';
+import type { PageWindow, WindowEvents, WindowOptions } from '../platform.ts';
+import { EVENT_CHANNEL } from './channels.ts';
+
+const TRANSPARENT = { transparent: true, frame: false, hasShadow: false, backgroundColor: '#00000000' };
+const NOTICE = {
+  focusable: false,
+  skipTaskbar: true,
+  resizable: false,
+  movable: false,
+  minimizable: false,
+  maximizable: false,
+};
+
+function nativeOptions(options: WindowOptions, session: Electron.Session): Electron.BrowserWindowConstructorOptions {
+  return {
+    ...options.bounds,
+    ...(options.minimumSize && { minWidth: options.minimumSize.width, minHeight: options.minimumSize.height }),
+    ...(options.icon && { icon: options.icon }),
+    ...(options.transparent && TRANSPARENT),
+    ...(options.notice && NOTICE),
+    title: options.title,
+    show: false,
+    autoHideMenuBar: true,
+    webPreferences: {
+      session,
+      ...(options.bridge && { preload: options.bridge }),
+      javascript: options.scripts ?? true,
+      contextIsolation: true,
+      sandbox: true,
+      nodeIntegration: false,
+      webSecurity: true,
+      webviewTag: false,
+      spellcheck: false,
+      navigateOnDragDrop: false,
+      safeDialogs: true,
+      // A seller minimizes the main window while its page goes on listening and speaking.
+      backgroundThrottling: false,
+      autoplayPolicy: 'no-user-gesture-required',
+    },
+  };
+}
+
+export class ElectronWindow implements PageWindow {
+  static readonly #byPage = new WeakMap<Electron.WebContents, ElectronWindow>();
+
+  static showing(page: Electron.WebContents | null): ElectronWindow | undefined {
+    return page ? ElectronWindow.#byPage.get(page) : undefined;
+  }
+
+  readonly #events = new Listeners<WindowEvents>();
+  readonly on = this.#events.on;
+  readonly role: string;
+  readonly native: BrowserWindow;
+  address = '';
+
+  constructor(options: WindowOptions, session: Electron.Session) {
+    this.role = options.role;
+    this.native = new BrowserWindow(nativeOptions(options, session));
+    if (options.alwaysOnTop) this.native.setAlwaysOnTop(true, options.alwaysOnTop);
+    ElectronWindow.#byPage.set(this.native.webContents, this);
+    this.#lockPage();
+    this.#forwardEvents();
+  }
+
+  get destroyed() {
+    return this.native.isDestroyed();
+  }
+
+  get visible() {
+    return !this.destroyed && this.native.isVisible();
+  }
+
+  load(file: string) {
+    return this.#open(pathToFileURL(file).href);
+  }
+
+  loadMarkup(html: string) {
+    return this.#open(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
+  }
+
+  show({ focus = true } = {}) {
+    if (focus) this.#living?.show();
+    else this.#living?.showInactive();
+  }
+
+  hide() {
+    this.#living?.hide();
+  }
+
+  present() {
+    if (this.#living?.isMinimized()) this.native.restore();
+    this.#living?.show();
+    this.#living?.focus();
+  }
+
+  destroy() {
+    this.#living?.destroy();
+  }
+
+  bounds() {
+    return this.native.getBounds();
+  }
+
+  setBounds(bounds: Rectangle) {
+    this.#living?.setBounds(bounds, false);
+  }
+
+  contentSize() {
+    const { width, height } = this.native.getContentBounds();
+    return { width, height };
+  }
+
+  setShape(shape: Rectangle | null) {
+    this.#living?.setShape(shape ? [shape] : []);
+  }
+
+  setClickThrough(on: boolean) {
+    this.#living?.setIgnoreMouseEvents(on, { forward: true });
+  }
+
+  setContentProtection(on: boolean) {
+    this.#living?.setContentProtection(on);
+  }
+
+  send(kind: string, payload: unknown) {
+    this.#living?.webContents.send(EVENT_CHANNEL, kind, payload);
+  }
+
+  /** Electron throws at any call on a destroyed window. */
+  get #living() {
+    return this.destroyed ? null : this.native;
+  }
+
+  #open(address: string) {
+    this.address = address;
+    return this.native.loadURL(address);
+  }
+
+  #lockPage() {
+    const page = this.native.webContents;
+    const stay = (navigation: { url: string; preventDefault(): void }) => {
+      if (navigation.url !== this.address) navigation.preventDefault();
+    };
+    page.on('will-navigate', stay);
+    page.on('will-redirect', stay);
+    page.on('will-attach-webview', (event) => event.preventDefault());
+    page.setWindowOpenHandler(() => ({ action: 'deny' }));
+    // WebRTC passes the network filter.
+    page.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
+    // Chromium may spell a file address differently from Node ("%7E" and "~"); senders are compared with its spelling.
+    page.on('did-navigate', (_event, address) => (this.address = address));
+  }
+
+  #forwardEvents() {
+    const { native } = this;
+    const events = this.#events;
+    native.on('ready-to-show', () => events.emit('readyToShow'));
+    native.on('show', () => events.emit('shown'));
+    native.on('hide', () => events.emit('hidden'));
+    native.on('move', () => events.emit('moved'));
+    native.on('resize', () => events.emit('resized'));
+    native.on('closed', () => events.emit('closed'));
+    native.on('unresponsive', () => events.emit('unresponsive'));
+    native.on('responsive', () => events.emit('responsive'));
+    native.on('close', (event) => {
+      if (heldBack((keep) => events.emit('closing', keep))) event.preventDefault();
+    });
+    native.webContents.on('did-finish-load', () => events.emit('loaded'));
+    native.webContents.on('render-process-gone', (_event, details) => events.emit('pageGone', details));
+  }
+}

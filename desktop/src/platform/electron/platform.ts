@@ -1,0 +1,148 @@
+// The platform for the sellers' Windows machines: a thin layer over Electron.
+import { app, dialog, ipcMain, powerSaveBlocker, nativeTheme, safeStorage, screen, session, shell } from 'electron';
+import { heldBack, Listeners } from '../listeners.ts';
+import type * as Desktop from '../platform.ts';
+import { createRequestRouter } from '../request-router.ts';
+import { REQUEST_CHANNEL } from './channels.ts';
+import { ElectronWindow } from './page-window.ts';
+
+function createLifecycle(): Desktop.Lifecycle {
+  const events = new Listeners<Desktop.LifecycleEvents>();
+  app.on('second-instance', () => events.emit('secondLaunch'));
+  app.on('activate', () => events.emit('activated'));
+  app.on('window-all-closed', () => events.emit('allWindowsClosed'));
+  app.on('before-quit', (event) => {
+    if (heldBack((hold) => events.emit('quitRequested', hold))) event.preventDefault();
+  });
+  // Left alone, Electron would end with 0 whatever the host has set.
+  app.on('will-quit', () => app.exit(Number(process.exitCode ?? 0)));
+  return {
+    packaged: app.isPackaged,
+    version: app.getVersion(),
+    executable: process.execPath,
+    appPath: app.getAppPath(),
+    documents: app.getPath('documents'),
+    applicationData: app.getPath('appData'),
+    userData: () => app.getPath('userData'),
+    replaceUserData: (folder) => app.setPath('userData', folder),
+    takeSingleInstance: () => app.requestSingleInstanceLock(),
+    async ready() {
+      await app.whenReady();
+      nativeTheme.themeSource = 'system';
+    },
+    setIdentity: (id) => app.setAppUserModelId(id),
+    quit: () => app.quit(),
+    on: events.on,
+  };
+}
+
+/** Each profile is guarded from its first use on, and asks for its rules at every request. */
+function createProfiles() {
+  const rules = new Map<string, Desktop.PageRules>();
+  const sessions = new Map<string, Electron.Session>();
+
+  function guard(profile: string): Electron.Session {
+    const guarded = profile ? session.fromPartition(profile) : session.defaultSession;
+    const allowsMicrophone = (page: Electron.WebContents | null, topFrame: boolean, address: string | undefined) => {
+      const window = ElectronWindow.showing(page);
+      if (!page || !window) return false;
+      return rules.get(profile)?.allowMicrophone({ window, topFrame, address: address || page.getURL() }) ?? false;
+    };
+    guarded.setPermissionRequestHandler((page, permission, answer, details) => {
+      const audioOnly = permission === 'media' && 'mediaTypes' in details && details.mediaTypes?.join() === 'audio';
+      answer(audioOnly && allowsMicrophone(page, details.isMainFrame, details.requestingUrl));
+    });
+    guarded.setPermissionCheckHandler(
+      (page, permission, _origin, { mediaType, isMainFrame, requestingUrl }) =>
+        permission === 'media' && mediaType === 'audio' && allowsMicrophone(page, isMainFrame, requestingUrl),
+    );
+    guarded.setDevicePermissionHandler(() => false);
+    guarded.webRequest.onBeforeRequest(
+      { urls: ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*'] },
+      (request, answer) => answer({ cancel: !rules.get(profile)?.allowRequest(request.url) }),
+    );
+    sessions.set(profile, guarded);
+    return guarded;
+  }
+
+  return {
+    setRules: (profile: string, pageRules: Desktop.PageRules) => void rules.set(profile, pageRules),
+    sessionOf: (profile: string) => sessions.get(profile) ?? guard(profile),
+  };
+}
+
+function createMessaging(): Desktop.Messaging {
+  const router = createRequestRouter();
+  ipcMain.handle(REQUEST_CHANNEL, ({ sender, senderFrame }, kind: unknown, values: unknown) => {
+    const window = ElectronWindow.showing(sender);
+    if (!window || typeof kind !== 'string' || !Array.isArray(values)) throw new Error('Not a request of a bridge');
+    const from = { window, topFrame: senderFrame === sender.mainFrame, address: senderFrame?.url ?? '' };
+    return router.answer(from, kind, values);
+  });
+  return router;
+}
+
+const parentOf = (over?: Desktop.PageWindow | null) =>
+  over instanceof ElectronWindow && !over.destroyed ? over.native : undefined;
+
+const nativeChoice = ({ title, filters }: Desktop.FileChoice) => ({
+  title,
+  filters: filters.map(({ name, extensions }) => ({ name, extensions: [...extensions] })),
+});
+
+const dialogs: Desktop.Dialogs = {
+  async ask({ over, kind, buttons, defaultButton, cancelButton, ...texts }) {
+    const parent = parentOf(over);
+    const options = {
+      ...texts,
+      type: kind,
+      buttons: [...buttons],
+      defaultId: defaultButton,
+      cancelId: cancelButton,
+      noLink: true,
+    };
+    return (await (parent ? dialog.showMessageBox(parent, options) : dialog.showMessageBox(options))).response;
+  },
+  showError: async (title, message) => dialog.showErrorBox(title, message),
+  openFile(choice) {
+    const parent = parentOf(choice.over);
+    const options: Electron.OpenDialogOptions = { ...nativeChoice(choice), properties: ['openFile'] };
+    return parent ? dialog.showOpenDialog(parent, options) : dialog.showOpenDialog(options);
+  },
+  saveFile(choice) {
+    const parent = parentOf(choice.over);
+    const options = { ...nativeChoice(choice), defaultPath: choice.defaultPath };
+    return parent ? dialog.showSaveDialog(parent, options) : dialog.showSaveDialog(options);
+  },
+  openAddress: (address) => shell.openExternal(address, { activate: true }),
+};
+
+const asDisplay = ({ id, workArea }: Electron.Display): Desktop.Display => ({ id: String(id), workArea });
+
+export function createElectronPlatform(): Desktop.Platform {
+  const profiles = createProfiles();
+  return {
+    lifecycle: createLifecycle(),
+    profiles,
+    windows: {
+      canShape: process.platform !== 'darwin',
+      create: (options) => new ElectronWindow(options, profiles.sessionOf(options.profile)),
+    },
+    messaging: createMessaging(),
+    dialogs,
+    protectedStrings: {
+      available: () => safeStorage.isAsyncEncryptionAvailable(),
+      encrypt: (text) => safeStorage.encryptStringAsync(text),
+      decrypt: async (bytes) => (await safeStorage.decryptStringAsync(bytes)).result,
+    },
+    displays: {
+      primary: () => asDisplay(screen.getPrimaryDisplay()),
+      matching: (bounds) => asDisplay(screen.getDisplayMatching(bounds)),
+    },
+    power: {
+      block: () => powerSaveBlocker.start('prevent-app-suspension'),
+      release: (id) => void powerSaveBlocker.stop(id),
+      blocking: (id) => powerSaveBlocker.isStarted(id),
+    },
+  };
+}

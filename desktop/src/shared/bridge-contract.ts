@@ -1,4 +1,4 @@
-// Who may ask the host for what, and what a running session forbids. The bridge and the host's guards both come from here.
+// Who may ask for what, and what a running session forbids. The bridge, the guards and the refusals all come from here.
 import type { BridgeCalls } from './bridge-calls.ts';
 import { checkedMembershipTicketAttachmentRequest } from './bridge-checks.ts';
 
@@ -131,8 +131,8 @@ export const bridgeRequests: Readonly<Record<keyof BridgeCalls, BridgeRequest>> 
   removeApiConnection: { from: 'main', live: '直播翻译运行中不能删除 API 连接；请先安全停止' },
   probeApiConnection: { from: 'main', live: '直播翻译运行中不能执行接口测试；请先安全停止' },
   openApiRecharge: { from: 'main' },
-  saveCredentials: { from: 'trusted', live: 'vodivezi', liveOnlyFor: 'vodivezi' },
-  removeCredentials: { from: 'trusted', live: 'vodivezi', liveOnlyFor: 'vodivezi' },
+  saveCredentials: { from: 'trusted', live: '直播运行中不能更换公屏登录凭证；请先安全停止', liveOnlyFor: 'vodivezi' },
+  removeCredentials: { from: 'trusted', live: '直播运行中不能删除公屏登录凭证；请先安全停止', liveOnlyFor: 'vodivezi' },
   getCredentialStatuses: { from: 'trusted' },
 
   // Live session control, probes and metrics

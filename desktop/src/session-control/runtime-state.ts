@@ -1,0 +1,76 @@
+// The keeper of the one live session, whose record is what "live" means everywhere, and the guard against two stops.
+import type { EndedRuntimeSession, RuntimeSessionRecord } from '../shared/runtime-session.ts';
+import { isOneOf, textOf, type PlainRecord } from '../shared/values.ts';
+
+const WITHOUT_TRANSLATION = {
+  provider: 'none',
+  primaryProvider: 'none',
+  standbyProvider: 'none',
+  providerSelectionPolicy: 'none',
+  fallbackUsed: false,
+  failoverReasonCode: null,
+} as const;
+
+function providersOf({ provider, fallbackUsed, failoverReasonCode }: PlainRecord) {
+  return {
+    provider: provider === 'volcengine' ? 'volcengine' : 'qwen',
+    primaryProvider: 'volcengine',
+    standbyProvider: 'qwen',
+    providerSelectionPolicy: 'primary-standby-sequential',
+    fallbackUsed: fallbackUsed === true,
+    failoverReasonCode: typeof failoverReasonCode === 'string' ? failoverReasonCode.slice(0, 80) : null,
+  } as const;
+}
+
+function sessionRecord(request: PlainRecord, startedAtMs: number, sequence: number): RuntimeSessionRecord {
+  const outputMode = isOneOf(request.outputMode, ['voice', 'subtitles']) ? request.outputMode : 'original';
+  return {
+    id: `desktop-${startedAtMs}-${sequence}`,
+    startedAt: new Date(startedAtMs).toISOString(),
+    ...(outputMode === 'original' ? WITHOUT_TRANSLATION : providersOf(request)),
+    targetLanguage: textOf(request.targetLanguage || 'en').slice(0, 12),
+    outputMode,
+    proxyKind: isOneOf(request.proxyKind, ['https', 'local']) ? request.proxyKind : 'unset',
+  };
+}
+
+export function createRuntimeState(now: () => number = Date.now) {
+  let live: RuntimeSessionRecord | null = null;
+  let sequence = 0;
+  return Object.freeze({
+    start(request: PlainRecord = {}): RuntimeSessionRecord {
+      if (live) throw new Error('已有同传会话正在运行');
+      live = sessionRecord(request, now(), ++sequence);
+      return { ...live };
+    },
+    stop(reason: unknown = 'user'): EndedRuntimeSession | null {
+      if (!live) return null;
+      const ended = { ...live, stoppedAt: new Date(now()).toISOString(), reason: textOf(reason).slice(0, 80) };
+      live = null;
+      return ended;
+    },
+    snapshot: (): RuntimeSessionRecord | null => live && { ...live },
+  });
+}
+
+export type RuntimeState = ReturnType<typeof createRuntimeState>;
+
+export function createSingleFlightStopCoordinator<Outcome>() {
+  let running: Promise<Outcome> | null = null;
+  return Object.freeze({
+    get stopping() {
+      return running !== null;
+    },
+    /** Fails with the running stop's own failure. */
+    waitForStop: (): Promise<unknown> => running ?? Promise.resolve(),
+    /** A stop during a stop joins the first; its own work never runs. */
+    stop(work: () => Promise<Outcome>): Promise<Outcome> {
+      if (running) return running;
+      const { promise, resolve } = Promise.withResolvers<Outcome>();
+      // Before the work begins, so that the work itself already finds `stopping` true.
+      running = promise.finally(() => (running = null));
+      resolve(new Promise((settle) => settle(work())));
+      return running;
+    },
+  });
+}

@@ -44,3 +44,17 @@ export function parseJson(text: string): unknown {
     return undefined;
   }
 }
+
+/** Freezes a table with everything in it. */
+export function deepFreeze<const Table>(table: Table): Table {
+  if (typeof table === 'object' && table !== null) Object.values(table).forEach(deepFreeze);
+  return Object.freeze(table);
+}
+
+/** A record with one value for each key, in the order of the keys. */
+export function recordOf<Key extends string, Value>(
+  keys: readonly Key[],
+  valueOf: (key: Key) => Value,
+): Record<Key, Value> {
+  return Object.fromEntries(keys.map((key) => [key, valueOf(key)])) as Record<Key, Value>;
+}

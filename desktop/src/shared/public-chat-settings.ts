@@ -1,0 +1,46 @@
+// The public chat's block of the settings, and the verdict on whether the chat can start with it.
+
+/** The kinds of question for which the seller can keep an answer. */
+export const PUBLIC_CHAT_ANSWER_IDS = [
+  'product',
+  'model',
+  'color',
+  'order',
+  'shipping',
+  'size',
+  'material',
+  'function',
+  'use',
+  'packaging',
+  'stock',
+  'price',
+  'origin',
+] as const;
+export type PublicChatAnswerId = (typeof PUBLIC_CHAT_ANSWER_IDS)[number];
+
+export interface PublicChatSettings {
+  readonly enabled: boolean;
+  readonly autoReplyEnabled: boolean;
+  readonly provider: 'vodivezi';
+  /** The TikTok account, without its "@". */
+  readonly channel: string;
+  readonly cooldownSeconds: number;
+  readonly viewerCooldownSeconds: number;
+  readonly perMinuteLimit: number;
+  readonly incomingTranslationRequestsPerMinute: number;
+  readonly sessionTranslationRequestLimit: number;
+  readonly sessionTranslationBudgetUnits: number;
+  readonly answers: Readonly<Record<PublicChatAnswerId, string>>;
+}
+
+export interface PublicChatConfiguration {
+  readonly enabled: boolean;
+  readonly ready: boolean;
+  readonly answerCount: number;
+  readonly channelConfigured: boolean;
+  readonly credentialsConfigured: boolean;
+  readonly translationCredentialsConfigured: boolean;
+  readonly autoReplyEnabled: boolean;
+  readonly errors: readonly string[];
+  readonly settings: PublicChatSettings;
+}

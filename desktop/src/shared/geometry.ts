@@ -9,3 +9,8 @@ export interface Rectangle extends Size {
   readonly x: number;
   readonly y: number;
 }
+
+/** The smaller of the two in each direction. */
+export function smallerSize(a: Size, b: Size): Size {
+  return { width: Math.min(a.width, b.width), height: Math.min(a.height, b.height) };
+}

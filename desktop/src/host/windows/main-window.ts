@@ -1,0 +1,55 @@
+// The main control window. Closing it ends the application, and the other windows follow its display.
+import type { Display, PageWindow, Platform } from '../../platform/platform.ts';
+import { smallerSize } from '../../shared/geometry.ts';
+import { pageFiles } from './page-files.ts';
+import { DEFAULT_PROFILE } from './page-security.ts';
+import { secureWindow, type PageWatchOptions } from './secure-window.ts';
+
+export const appName = '汀帆同传';
+const PREFERRED_SIZE = { width: 1280, height: 840 };
+const MINIMUM_SIZE = { width: 1100, height: 680 };
+
+export interface MainWindowOptions extends PageWatchOptions {
+  readonly platform: Pick<Platform, 'lifecycle' | 'windows' | 'displays'>;
+  readonly isQuitting: () => boolean;
+  /** For every notification of a move; the overlay's `followMainWindow` belongs here. */
+  readonly onMoved: () => void;
+}
+
+export function createMainWindowControl(options: MainWindowOptions) {
+  const { lifecycle, windows, displays } = options.platform;
+  const files = pageFiles(lifecycle);
+  let current: PageWindow | null = null;
+
+  /** With `show` the window appears once its page is ready, never blank. */
+  function createMainWindow(show = true): PageWindow {
+    const { workArea } = displays.primary();
+    const window = windows.create({
+      role: 'main',
+      profile: DEFAULT_PROFILE,
+      title: appName,
+      icon: files.icon,
+      bridge: files.hostBridge,
+      bounds: smallerSize(PREFERRED_SIZE, workArea),
+      minimumSize: smallerSize(MINIMUM_SIZE, workArea),
+    });
+    current = window;
+    if (show) window.on('readyToShow', () => window.show());
+    window.on('moved', options.onMoved);
+    window.on('closed', () => {
+      current = null;
+      if (!options.isQuitting() && process.platform !== 'darwin') lifecycle.quit();
+    });
+    secureWindow(window, files.mainPage, options);
+    return window;
+  }
+
+  return Object.freeze({
+    /** Null before it is created and after it has closed. */
+    window: () => current,
+    createMainWindow,
+    displayForMainWindow: (): Display => (current ? displays.matching(current.bounds()) : displays.primary()),
+  });
+}
+
+export type MainWindowControl = ReturnType<typeof createMainWindowControl>;

@@ -1,0 +1,159 @@
+// The subtitle overlay: a transparent window above all others that the streaming software captures.
+import type { Display, PageIdentity, PageWindow, Platform } from '../../platform/platform.ts';
+import { smallerSize, type Rectangle } from '../../shared/geometry.ts';
+import type { OverlayRenderContext, OverlayReply } from '../../shared/overlay.ts';
+import { asRecord } from '../../shared/values.ts';
+import {
+  calculateOverlayBounds,
+  DEFAULT_OVERLAY_SIZE,
+  resolveOverlayBoundsForDisplay,
+} from '../overlay-window-placement.ts';
+import { clipCaptionArea } from './caption-area.ts';
+import { pageFiles } from './page-files.ts';
+import { DEFAULT_PROFILE } from './page-security.ts';
+import { secureWindow, type PageWatchOptions } from './secure-window.ts';
+import { createSubtitleFeed } from './subtitle-feed.ts';
+
+const MINIMUM_SIZE = { width: 640, height: 180 };
+
+export interface OverlayOptions extends PageWatchOptions {
+  readonly platform: Pick<Platform, 'lifecycle' | 'windows'>;
+  readonly displayForMainWindow: () => Display;
+  readonly getSettings: () => { readonly overlayClickThrough: boolean; readonly subtitleFontSize: number };
+  /** Null while no live session runs. */
+  readonly liveSessionId: () => string | null;
+  /** Whether a stop of the live session is in progress. */
+  readonly isStopping: () => boolean;
+  readonly isQuitting: () => boolean;
+  /** The overlay page confirmed that it drew an awaited subtitle. */
+  readonly onRendered: (context: OverlayRenderContext) => void;
+}
+
+type Sender = Pick<PageIdentity, 'topFrame'>;
+
+/** Its operations take a page's values as they come; which window may call them is the caller's to check. */
+export function createOverlayControl(options: OverlayOptions) {
+  const { platform, displayForMainWindow, getSettings, log } = options;
+  const files = pageFiles(platform.lifecycle);
+  let current: PageWindow | null = null;
+  let captionArea: Rectangle | null = null;
+
+  const feed = createSubtitleFeed({
+    savedFontSize: () => getSettings().subtitleFontSize,
+    isOnAir: (sessionId) => current?.visible === true && sessionId === options.liveSessionId() && !options.isStopping(),
+  });
+
+  const pushLatestPayload = () => current?.send('onOverlayPayload', feed.latest());
+
+  /** Where a window can be shaped only the caption takes the mouse; elsewhere it is the whole window or nothing. */
+  function applyOverlayMousePolicy(): void {
+    if (!current) return;
+    const { canShape } = platform.windows;
+    try {
+      if (canShape && captionArea) current.setShape(captionArea);
+    } catch (error) {
+      // Unshaped, the invisible rest of the window would swallow the clicks meant for the programs below.
+      current.setClickThrough(true);
+      throw error;
+    }
+    current.setClickThrough(getSettings().overlayClickThrough || (canShape && !captionArea));
+  }
+
+  function setCaptionArea(area: Rectangle | null): void {
+    captionArea = area;
+    applyOverlayMousePolicy();
+  }
+
+  function positionOverlayOnMainDisplay(window: PageWindow, reason: string): void {
+    const { id, workArea } = displayForMainWindow();
+    const { bounds, repositioned } = resolveOverlayBoundsForDisplay({ workArea, currentBounds: window.bounds() });
+    if (repositioned) window.setBounds(bounds);
+    log('overlay.display_placement', { reason, repositioned, targetDisplayId: id, bounds });
+  }
+
+  function reveal(window: PageWindow, reason: string): void {
+    positionOverlayOnMainDisplay(window, reason);
+    window.show({ focus: false });
+  }
+
+  function followEvents(window: PageWindow): void {
+    window.on('loaded', pushLatestPayload);
+    window.on('shown', pushLatestPayload);
+    window.on('hidden', () => setCaptionArea(null));
+    window.on('pageGone', () => setCaptionArea(null));
+    window.on('resized', () => {
+      setCaptionArea(null);
+      pushLatestPayload();
+    });
+    window.on('closing', (keep) => {
+      if (options.isQuitting()) return;
+      keep();
+      window.hide();
+    });
+    window.on('closed', () => (current = null));
+  }
+
+  function createOverlayWindow(show = false): PageWindow {
+    const bounds = calculateOverlayBounds(displayForMainWindow().workArea, DEFAULT_OVERLAY_SIZE);
+    const window = platform.windows.create({
+      role: 'overlay',
+      profile: DEFAULT_PROFILE,
+      title: '汀帆同传字幕',
+      icon: files.icon,
+      bridge: files.hostBridge,
+      bounds,
+      minimumSize: smallerSize(MINIMUM_SIZE, bounds),
+      transparent: true,
+      alwaysOnTop: 'floating',
+    });
+    current = window;
+    setCaptionArea(null);
+    followEvents(window);
+    if (show) window.on('readyToShow', () => reveal(window, 'ready-to-show'));
+    secureWindow(window, files.overlayPage, options);
+    return window;
+  }
+
+  return Object.freeze({
+    /** Null before it is created and after it has closed. */
+    window: () => current,
+    createOverlayWindow,
+    applyOverlayMousePolicy,
+
+    /** A hidden overlay is placed when it is next shown. */
+    followMainWindow(): void {
+      if (current?.visible) positionOverlayOnMainDisplay(current, 'main-window-moved');
+    },
+
+    setOverlayVisible(visible: boolean): { visible: boolean } {
+      if (!current) createOverlayWindow(visible);
+      else if (!visible) current.hide();
+      else {
+        reveal(current, 'visibility-request');
+        pushLatestPayload();
+      }
+      log('overlay.visibility', { visible });
+      return { visible };
+    },
+
+    updateOverlay(request: unknown, from: Sender): OverlayReply {
+      const ticket = feed.update(asRecord(request), from.topFrame);
+      pushLatestPayload();
+      return { accepted: current !== null, ...ticket };
+    },
+
+    confirmOverlayRendered(requestId: unknown, from: Sender): { accepted: boolean } {
+      const context = from.topFrame ? feed.confirm(requestId) : null;
+      if (context) options.onRendered(context);
+      return { accepted: context !== null };
+    },
+
+    setOverlayInteractiveBounds(bounds: unknown): { accepted: boolean } {
+      if (!current?.visible) return { accepted: false };
+      setCaptionArea(clipCaptionArea(bounds, current.contentSize()));
+      return { accepted: true };
+    },
+  });
+}
+
+export type OverlayControl = ReturnType<typeof createOverlayControl>;

@@ -1,0 +1,81 @@
+// A short warning that only the seller sees: its window is kept out of every screen capture and takes no input.
+import { backgroundTimers } from '../../base/background-timers.ts';
+import { MAX_SENTENCE_LENGTH, speechRiskReminder } from '../../business/speech-risk-reminder.ts';
+import type { Display, PageWindow, Windows } from '../../platform/platform.ts';
+import type { Rectangle } from '../../shared/geometry.ts';
+import type { Timer, Timers } from '../../shared/timers.ts';
+import { clamp, textOf } from '../../shared/values.ts';
+import { DEFAULT_PROFILE } from './page-security.ts';
+import { REMINDER_TITLE, riskReminderMarkup } from './risk-reminder-markup.ts';
+
+export const RISK_REMINDER_MS = 6000;
+export const NO_SPEECH_REMINDER = '好一会儿没听到说话了：看看麦克风有没有插好、选对，有没有被静音';
+
+function reminderBounds(workArea: Rectangle): Rectangle {
+  const width = clamp(workArea.width - 32, 320, 640);
+  return { x: Math.round(workArea.x + (workArea.width - width) / 2), y: workArea.y + 16, width, height: 80 };
+}
+
+export interface RiskReminderOptions {
+  readonly windows: Windows;
+  readonly displayForMainWindow: () => Display;
+  readonly isQuitting: () => boolean;
+  readonly timers?: Timers;
+}
+
+export function createRiskReminder(options: RiskReminderOptions) {
+  const { windows, displayForMainWindow, isQuitting, timers = backgroundTimers } = options;
+  let current: PageWindow | null = null;
+  let hideTimer: Timer | undefined;
+
+  function createWindow(bounds: Rectangle): PageWindow {
+    const window = windows.create({
+      role: 'reminder',
+      profile: DEFAULT_PROFILE,
+      title: REMINDER_TITLE,
+      bounds,
+      scripts: false,
+      transparent: true,
+      alwaysOnTop: 'screen-saver',
+      notice: true,
+    });
+    window.setContentProtection(true);
+    window.setClickThrough(true);
+    window.on('closed', () => (current = null));
+    return window;
+  }
+
+  function showRiskReminder(text: string): void {
+    if (!text || isQuitting()) return;
+    const bounds = reminderBounds(displayForMainWindow().workArea);
+    current?.setBounds(bounds);
+    current ??= createWindow(bounds);
+    timers.clearTimer(hideTimer);
+    hideTimer = timers.setTimer(() => {
+      hideTimer = undefined;
+      current?.hide();
+    }, RISK_REMINDER_MS);
+    current.loadMarkup(riskReminderMarkup(text)).then(
+      // A page that took longer than the reminder lasts must not appear: nothing would hide it again.
+      () => hideTimer && current?.show({ focus: false }),
+      // A newer reminder took its place, or the window went away.
+      () => {},
+    );
+  }
+
+  return Object.freeze({
+    /** Takes a final source sentence as a page sent it. */
+    speechRiskReminder(sentence: unknown): { shown: boolean } {
+      const reminder = speechRiskReminder(textOf(sentence).slice(0, MAX_SENTENCE_LENGTH));
+      showRiskReminder(reminder);
+      return { shown: reminder !== '' };
+    },
+
+    noSpeechReminder(): { shown: boolean } {
+      showRiskReminder(NO_SPEECH_REMINDER);
+      return { shown: true };
+    },
+  });
+}
+
+export type RiskReminder = ReturnType<typeof createRiskReminder>;

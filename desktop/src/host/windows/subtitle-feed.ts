@@ -1,0 +1,87 @@
+// Turns the main page's subtitle updates into payloads, and matches the overlay page's confirmations with them.
+import {
+  OVERLAY_EVIDENCE,
+  SUBTITLE_FONT_SIZE,
+  type OverlayDiagnosticContext,
+  type OverlayPayload,
+  type OverlayRenderContext,
+} from '../../shared/overlay.ts';
+import { collapseWhitespace } from '../../shared/text.ts';
+import { asRecord, clamp, textOf, type PlainRecord } from '../../shared/values.ts';
+
+const MAX_DIAGNOSTIC_NUMBER = 1_000_000_000;
+
+const WAITING_PAYLOAD: OverlayPayload = {
+  active: false,
+  source: '等待真实接口输入…',
+  translation: '',
+  provider: 'qwen',
+  evidence: OVERLAY_EVIDENCE.notRunning,
+  fontSize: SUBTITLE_FONT_SIZE.default,
+  position: 'bottom',
+};
+
+const oneLine = (text: unknown, maximum: number) =>
+  typeof text === 'string' ? collapseWhitespace(text).slice(0, maximum) : '';
+
+function evidenceOf({ active, sessionActive }: PlainRecord): OverlayPayload['evidence'] {
+  if (active) return OVERLAY_EVIDENCE.speaking;
+  return sessionActive === true ? OVERLAY_EVIDENCE.betweenSentences : OVERLAY_EVIDENCE.notRunning;
+}
+
+function normalizeSubtitle(request: PlainRecord, savedFontSize: number): OverlayPayload {
+  const fontSize = Number(textOf(request.fontSize)) || savedFontSize;
+  return {
+    active: Boolean(request.active),
+    source: oneLine(request.source, 500),
+    translation: oneLine(request.translation, 1000),
+    provider: request.provider === 'volcengine' ? 'volcengine' : 'qwen',
+    evidence: evidenceOf(request),
+    fontSize: Math.round(clamp(fontSize, SUBTITLE_FONT_SIZE.minimum, SUBTITLE_FONT_SIZE.maximum)),
+    position: request.position === 'middle' ? 'middle' : 'bottom',
+    itemId: typeof request.itemId === 'string' ? request.itemId.replace(/[^\w-]/g, '').slice(0, 80) : '',
+  };
+}
+
+const isCountFrom = (value: unknown, minimum: number): value is number =>
+  typeof value === 'number' && Number.isInteger(value) && value >= minimum && value <= MAX_DIAGNOSTIC_NUMBER;
+
+function readDiagnosticContext(context: unknown): OverlayDiagnosticContext | null {
+  const { sessionId, segmentStartElapsedMs, generation } = asRecord(context);
+  const valid = typeof sessionId === 'string' && isCountFrom(segmentStartElapsedMs, 0) && isCountFrom(generation, 1);
+  return valid ? { sessionId, segmentStartElapsedMs, generation } : null;
+}
+
+export interface SubtitleFeedOptions {
+  readonly savedFontSize: () => number;
+  /** Whether a subtitle of this session would reach the viewers right now. */
+  readonly isOnAir: (sessionId: string) => boolean;
+}
+
+export function createSubtitleFeed({ savedFontSize, isOnAir }: SubtitleFeedOptions) {
+  let latest = WAITING_PAYLOAD;
+  let awaited: OverlayRenderContext | null = null;
+
+  return Object.freeze({
+    latest: () => latest,
+
+    update(request: PlainRecord, fromTopFrame: boolean): { renderExpected: boolean; requestId: number } {
+      const requestId = ((latest.requestId ?? 0) % Number.MAX_SAFE_INTEGER) + 1;
+      const subtitle = normalizeSubtitle(request, savedFontSize());
+      const context = readDiagnosticContext(request.diagnosticContext);
+      const drawable = fromTopFrame && subtitle.active && subtitle.translation !== '';
+      awaited = drawable && context && isOnAir(context.sessionId) ? { requestId, ...context } : null;
+      const ticket = { requestId, renderExpected: awaited !== null };
+      latest = { ...ticket, ...subtitle };
+      return ticket;
+    },
+
+    /** The context of the awaited update when this confirms it, which happens at most once; else null. */
+    confirm(requestId: unknown): OverlayRenderContext | null {
+      const confirmed = awaited;
+      if (!confirmed || confirmed.requestId !== requestId || !isOnAir(confirmed.sessionId)) return null;
+      awaited = null;
+      return confirmed;
+    },
+  });
+}

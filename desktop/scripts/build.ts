@@ -3,6 +3,7 @@ import { existsSync, globSync, mkdirSync, readFileSync, renameSync, statSync, wr
 import { basename, dirname, join } from 'node:path';
 import * as esbuild from 'esbuild';
 import { temporaryPathFor } from '../src/base/replace-file.ts';
+import { legalManifest } from './legal-manifest.ts';
 import { inRepository } from './repository.ts';
 
 const ICON_SIZES = [16, 32, 48, 256];
@@ -64,6 +65,7 @@ export async function buildPages(buildFolder: string): Promise<void> {
 
 export async function build(): Promise<void> {
   const folder = inRepository('desktop/build');
+  publish(join(folder, 'legal-manifest.json'), Buffer.from(`${JSON.stringify(legalManifest(), null, 2)}\n`));
   await Promise.all([buildPages(folder), bundleBridges(bridgeSources(), join(folder, 'bridges'))]);
 }
 

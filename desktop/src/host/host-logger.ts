@@ -40,21 +40,21 @@ export function createLogger(options: LoggerOptions) {
   const operations = openSink('logs');
   const analysis = options.packaged ? null : openSink('local-analysis', LOCAL_ANALYSIS_LIMITS);
 
-  function recordOf(type: string, sessionId: string | null, detail: unknown): OperationalLogRecord {
+  function datedRecord(type: string, sessionId: string | null, detail: unknown): OperationalLogRecord {
     return { at: new Date(now()).toISOString(), type, ...(sessionId && { sessionId }), detail };
   }
 
   function buildRecord(givenType: string, detail: PlainRecord): OperationalLogRecord {
     const type = (givenType || 'event').slice(0, 100);
     const sessionId = liveSessionId() ?? sessionNamedBy(type, detail);
-    return recordOf(type, sessionId, redactForLog(options.stampDetail(type, detail)));
+    return datedRecord(type, sessionId, redactForLog(options.stampDetail(type, detail)));
   }
 
   const write = createProviderGatewayMetricsBridge({ buildRecord, enqueueRecord: operations.enqueue, recordMetrics });
 
   // Only a write prunes the folder, and old transcripts must go even when nobody speaks in this run.
   const retentionCheck = { rawTextPersisted: false, cleanupTriggeredOnDevelopmentStart: true };
-  analysis?.enqueue(recordOf('local_analysis.retention_check', null, retentionCheck));
+  analysis?.enqueue(datedRecord('local_analysis.retention_check', null, retentionCheck));
 
   return Object.freeze({
     write,
@@ -65,7 +65,7 @@ export function createLogger(options: LoggerOptions) {
     writeLocalAnalysisTranscript(event: unknown): boolean {
       if (!analysis) return false;
       const detail = localAnalysisDetail(asRecord(event));
-      return detail !== null && analysis.enqueue(recordOf('local_analysis.transcript', liveSessionId(), detail));
+      return detail !== null && analysis.enqueue(datedRecord('local_analysis.transcript', liveSessionId(), detail));
     },
 
     flush: async () => void (await Promise.all([operations.flush(), analysis?.flush()])),

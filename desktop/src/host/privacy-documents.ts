@@ -10,7 +10,7 @@ import {
   type PrivacyDocuments,
 } from '../shared/agreements.ts';
 import { sha256Hex } from '../shared/sha256.ts';
-import { asRecord } from '../shared/values.ts';
+import { asRecord, recordOf } from '../shared/values.ts';
 
 export const NOT_READY = 'LEGAL_DOCUMENT_NOT_READY';
 const MAX_DOCUMENT_LENGTH = 15_000;
@@ -22,10 +22,6 @@ export interface PrivacyReceipt {
   readonly acceptedAt: string;
   /** The digest of each accepted text. */
   readonly documents: Readonly<Record<DocumentKind, string>>;
-}
-
-export function forEachKind<Value>(valueOf: (kind: DocumentKind) => Value): Record<DocumentKind, Value> {
-  return { user: valueOf('user'), privacy: valueOf('privacy'), membership: valueOf('membership') };
 }
 
 /** `trim` also takes a byte-order mark for white space. */
@@ -45,7 +41,7 @@ function loadDocument(directory: string, kind: DocumentKind): PrivacyDocument {
 /** One missing or unfinished text refuses the whole set: nobody can consent to a draft. */
 export function loadPrivacyDocuments(directory: string): PrivacyDocuments {
   try {
-    return forEachKind((kind) => loadDocument(directory, kind));
+    return recordOf(DOCUMENT_KINDS, (kind) => loadDocument(directory, kind));
   } catch (cause) {
     throw new Error(NOT_READY, { cause });
   }
@@ -56,7 +52,7 @@ export function createPrivacyReceipt(documents: PrivacyDocuments): PrivacyReceip
     version: PRIVACY_VERSION,
     accepted: true,
     acceptedAt: new Date().toISOString(),
-    documents: forEachKind((kind) => documents[kind].sha256),
+    documents: recordOf(DOCUMENT_KINDS, (kind) => documents[kind].sha256),
   };
 }
 

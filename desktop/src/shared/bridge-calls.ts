@@ -1,12 +1,15 @@
 // What a page passes to each request member of the bridge, and what it gets back.
+import type { Rectangle } from './geometry.ts';
+import type { OverlayReply, OverlayUpdateRequest } from './overlay.ts';
+import type { UpdateStatus } from './updates.ts';
 
 /** `unknown` stands where the subsystem that owns a value has not given it a type yet. */
 export interface BridgeCalls {
   // Application, updates and diagnostics
   getBootstrap(): unknown;
-  getUpdateStatus(): unknown;
-  checkForUpdates(): unknown;
-  openUpdateDownload(): unknown;
+  getUpdateStatus(): UpdateStatus | null;
+  checkForUpdates(): UpdateStatus;
+  openUpdateDownload(): { opened: true };
   installVirtualAudio(): unknown;
   submitPackagedCuePlannerSmoke(result: unknown): unknown;
   submitPackagedCandidateSoak(result: unknown): unknown;
@@ -24,14 +27,14 @@ export interface BridgeCalls {
   nativeVoiceSample(voice: unknown): unknown;
 
   // Overlay window and host-only reminders
-  showOverlay(): unknown;
-  hideOverlay(): unknown;
-  setOverlayClickThrough(enabled: unknown): unknown;
-  setOverlayInteractiveBounds(bounds: unknown): unknown;
-  updateOverlay(payload: unknown): unknown;
-  confirmOverlayRendered(requestId: unknown): unknown;
-  speechRiskReminder(text: unknown): unknown;
-  noSpeechReminder(): unknown;
+  showOverlay(): { visible: boolean };
+  hideOverlay(): { visible: boolean };
+  setOverlayClickThrough(enabled: boolean): { enabled: boolean };
+  setOverlayInteractiveBounds(bounds: Rectangle | null): { accepted: boolean };
+  updateOverlay(request: OverlayUpdateRequest): OverlayReply;
+  confirmOverlayRendered(requestId: number): { accepted: boolean };
+  speechRiskReminder(text: string): { shown: boolean };
+  noSpeechReminder(): { shown: boolean };
 
   // Translation history
   listTranslationHistory(): unknown;

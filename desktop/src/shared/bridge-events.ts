@@ -1,15 +1,18 @@
 // What the host pushes to the pages. A subscription member's name is also the kind of its event.
+import type { OperationalWarning } from './operations.ts';
+import type { OverlayPayload, OverlayRenderContext } from './overlay.ts';
+import type { UpdateStatus } from './updates.ts';
 
 /** `onOverlayPayload` goes to the overlay's page, all others to the main window's. */
 export interface BridgeEvents {
-  onUpdateStatus: unknown;
+  onUpdateStatus: UpdateStatus;
   onTranslationHistoryWarning: { readonly message: string };
   onHostedEvent: unknown;
   onDirectWallet: unknown;
   onProductImportProgress: { readonly stage: string; readonly message: string };
   onContextMemoryStatus: unknown;
-  onOverlayPayload: unknown;
-  onOverlayRendered: unknown;
+  onOverlayPayload: OverlayPayload;
+  onOverlayRendered: OverlayRenderContext;
   onSettingsChanged: unknown;
   onMembershipEvent: unknown;
   onPublicChatEvent: unknown;
@@ -18,7 +21,7 @@ export interface BridgeEvents {
     | { readonly kind: 'session-reset' };
   onProductKnowledgeEvent: unknown;
   onMarketComplianceEvent: unknown;
-  onOperationalWarning: unknown;
+  onOperationalWarning: OperationalWarning;
 }
 
 export const bridgeEvents = [

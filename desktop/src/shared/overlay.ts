@@ -1,8 +1,7 @@
 // What the main page, the host and the overlay page tell each other about a subtitle.
 import type { Rectangle } from './geometry.ts';
+import type { Settings } from './settings.ts';
 import { asRecord } from './values.ts';
-
-export type SubtitlePosition = 'bottom' | 'middle';
 
 export const SUBTITLE_FONT_SIZE = { minimum: 18, maximum: 72, default: 34 } as const;
 
@@ -29,7 +28,7 @@ export interface OverlayUpdateRequest {
   readonly translation?: string;
   readonly provider?: string;
   readonly fontSize?: number;
-  readonly position?: SubtitlePosition;
+  readonly position?: Settings['subtitlePosition'];
   readonly itemId?: string;
   readonly diagnosticContext?: OverlayDiagnosticContext;
 }
@@ -52,7 +51,7 @@ export interface OverlayPayload {
   readonly provider: 'qwen' | 'volcengine';
   readonly evidence: (typeof OVERLAY_EVIDENCE)[keyof typeof OVERLAY_EVIDENCE];
   readonly fontSize: number;
-  readonly position: SubtitlePosition;
+  readonly position: Settings['subtitlePosition'];
   readonly itemId?: string;
 }
 

@@ -1,11 +1,11 @@
 // The main control window. Closing it ends the application, and the other windows follow its display.
 import type { Display, PageWindow, Platform } from '../../platform/platform.ts';
 import { smallerSize } from '../../shared/geometry.ts';
+import { appName } from '../product.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';
 import { secureWindow, type PageWatchOptions } from './secure-window.ts';
 
-export const appName = '汀帆同传';
 const PREFERRED_SIZE = { width: 1280, height: 840 };
 const MINIMUM_SIZE = { width: 1100, height: 680 };
 

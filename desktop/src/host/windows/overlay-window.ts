@@ -2,6 +2,7 @@
 import type { Display, PageIdentity, PageWindow, Platform } from '../../platform/platform.ts';
 import { smallerSize, type Rectangle } from '../../shared/geometry.ts';
 import type { OverlayRenderContext, OverlayReply } from '../../shared/overlay.ts';
+import type { Settings } from '../../shared/settings.ts';
 import { asRecord } from '../../shared/values.ts';
 import {
   calculateOverlayBounds,
@@ -19,7 +20,7 @@ const MINIMUM_SIZE = { width: 640, height: 180 };
 export interface OverlayOptions extends PageWatchOptions {
   readonly platform: Pick<Platform, 'lifecycle' | 'windows'>;
   readonly displayForMainWindow: () => Display;
-  readonly getSettings: () => { readonly overlayClickThrough: boolean; readonly subtitleFontSize: number };
+  readonly getSettings: () => Pick<Settings, 'overlayClickThrough' | 'subtitleFontSize'>;
   /** Null while no live session runs. */
   readonly liveSessionId: () => string | null;
   /** Whether a stop of the live session is in progress. */

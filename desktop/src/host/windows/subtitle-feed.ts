@@ -6,7 +6,7 @@ import {
   type OverlayPayload,
   type OverlayRenderContext,
 } from '../../shared/overlay.ts';
-import { collapseWhitespace } from '../../shared/text.ts';
+import { plainLine } from '../../shared/text.ts';
 import { asRecord, clamp, textOf, type PlainRecord } from '../../shared/values.ts';
 
 const MAX_DIAGNOSTIC_NUMBER = 1_000_000_000;
@@ -21,9 +21,6 @@ const WAITING_PAYLOAD: OverlayPayload = {
   position: 'bottom',
 };
 
-const oneLine = (text: unknown, maximum: number) =>
-  typeof text === 'string' ? collapseWhitespace(text).slice(0, maximum) : '';
-
 function evidenceOf({ active, sessionActive }: PlainRecord): OverlayPayload['evidence'] {
   if (active) return OVERLAY_EVIDENCE.speaking;
   return sessionActive === true ? OVERLAY_EVIDENCE.betweenSentences : OVERLAY_EVIDENCE.notRunning;
@@ -33,8 +30,8 @@ function normalizeSubtitle(request: PlainRecord, savedFontSize: number): Overlay
   const fontSize = Number(textOf(request.fontSize)) || savedFontSize;
   return {
     active: Boolean(request.active),
-    source: oneLine(request.source, 500),
-    translation: oneLine(request.translation, 1000),
+    source: plainLine(request.source, 500),
+    translation: plainLine(request.translation, 1000),
     provider: request.provider === 'volcengine' ? 'volcengine' : 'qwen',
     evidence: evidenceOf(request),
     fontSize: Math.round(clamp(fontSize, SUBTITLE_FONT_SIZE.minimum, SUBTITLE_FONT_SIZE.maximum)),

@@ -1,0 +1,19 @@
+// The record of which agreement texts a build ships. Nothing reads it at run time.
+import { readFileSync } from 'node:fs';
+import { loadPrivacyDocuments } from '../src/host/privacy-documents.ts';
+import { DOCUMENT_KINDS, PRIVACY_VERSION } from '../src/shared/agreements.ts';
+import { sha256Hex } from '../src/shared/sha256.ts';
+import { recordOf } from '../src/shared/values.ts';
+import { inRepository } from './repository.ts';
+
+const FOLDER = 'desktop/src/legal';
+
+/** Fails for a text that nobody could accept. The two digests differ only for a file that is not valid UTF-8. */
+export function legalManifest() {
+  const texts = loadPrivacyDocuments(inRepository(FOLDER));
+  const documents = recordOf(DOCUMENT_KINDS, (kind) => {
+    const source = `${FOLDER}/${kind}.txt`;
+    return { source, sourceSha256: sha256Hex(readFileSync(inRepository(source))), textSha256: texts[kind].sha256 };
+  });
+  return { version: PRIVACY_VERSION, releaseStatus: 'awaiting-legal-review', documents };
+}

@@ -1,0 +1,10 @@
+// The bridge of the first-run agreement page: three requests, and nothing of the application's own bridge.
+import { privacyRequestKind, type StartupPrivacyCalls } from '../../src/shared/agreements.ts';
+import type { BridgeChannel } from '../../src/shared/bridge-channel.ts';
+
+export const name = 'startupPrivacy';
+
+export function members(channel: BridgeChannel): Record<keyof StartupPrivacyCalls, () => Promise<unknown>> {
+  const requestOf = (member: string) => () => channel.request(privacyRequestKind(member));
+  return { documents: requestOf('documents'), accept: requestOf('accept'), decline: requestOf('decline') };
+}

@@ -1,0 +1,62 @@
+// The script of the subtitle overlay: draws what the host pushes, and answers where and that it drew it.
+import type { HostBridge } from '../src/shared/bridge-sides.ts';
+import type { Rectangle } from '../src/shared/geometry.ts';
+import { isCaptionRectangle, type OverlayPayload } from '../src/shared/overlay.ts';
+import { elementById } from './dom/element-by-id.ts';
+import { CaptionReporter } from './overlay/caption-reporter.ts';
+import { captionView } from './overlay/caption-view.ts';
+
+declare const morvikHost: HostBridge;
+
+const root = elementById('overlay-root');
+const caption = elementById('overlay-caption');
+const translationLine = elementById('overlay-translation');
+const sourceLine = elementById('overlay-source');
+let drawn: OverlayPayload | null = null;
+
+function measureCaption(): Rectangle | null {
+  if (root.matches('.empty:not(.idle)')) return null;
+  const { x, y, width, height } = caption.getBoundingClientRect();
+  const bounds = { x, y, width, height };
+  return isCaptionRectangle(bounds) ? bounds : null;
+}
+
+const reporter = new CaptionReporter({
+  measure: measureCaption,
+  send: morvikHost.setOverlayInteractiveBounds,
+  isPageHidden: () => document.hidden,
+  atNextFrame: (run) => requestAnimationFrame(run),
+});
+
+function draw(payload: OverlayPayload): void {
+  const { itemId, states, fontSize, translation, source } = captionView(payload);
+  root.dataset.itemId = itemId;
+  for (const [state, holds] of Object.entries(states)) root.classList.toggle(state, holds);
+  root.style.setProperty('--subtitle-size', `${fontSize}px`);
+  translationLine.textContent = translation;
+  sourceLine.textContent = source;
+  sourceLine.hidden = !source;
+}
+
+function confirmAtNextFrame(payload: OverlayPayload): void {
+  const { renderExpected, translation, requestId } = payload;
+  if (!renderExpected || !translation || requestId === undefined) return;
+  requestAnimationFrame(() => {
+    // The confirmation only feeds a health figure; nothing here depends on its fate.
+    if (payload === drawn && !document.hidden) morvikHost.confirmOverlayRendered(requestId).catch(() => {});
+  });
+}
+
+morvikHost.onOverlayPayload((payload) => {
+  // The host repeats its payload whenever it has forgotten the rectangle. A page that keeps its timers at full speed
+  // while hidden gets no other sign that its window was hidden and shown again.
+  const repeated = payload.requestId === drawn?.requestId;
+  drawn = payload;
+  draw(payload);
+  if (repeated) reporter.reportAfresh();
+  else reporter.report();
+  confirmAtNextFrame(payload);
+});
+new ResizeObserver(() => reporter.report()).observe(caption);
+addEventListener('resize', () => reporter.reportAfresh());
+document.addEventListener('visibilitychange', () => reporter.reportAfresh());

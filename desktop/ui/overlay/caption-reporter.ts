@@ -1,0 +1,50 @@
+// Tells the host where the caption box is, so that the rest of the window can let the mouse through.
+import type { Rectangle } from '../../src/shared/geometry.ts';
+
+export interface CaptionReporterOptions {
+  /** Null while the box is invisible. */
+  readonly measure: () => Rectangle | null;
+  readonly send: (bounds: Rectangle | null) => Promise<{ accepted: boolean }>;
+  readonly isPageHidden: () => boolean;
+  readonly atNextFrame: (run: () => void) => void;
+}
+
+export class CaptionReporter {
+  readonly #options: CaptionReporterOptions;
+  #waitingForFrame = false;
+  /** What the host is believed to know. */
+  #sent: { readonly json: string } | null = null;
+
+  constructor(options: CaptionReporterOptions) {
+    this.#options = options;
+  }
+
+  /** However often this is called, a frame brings at most one report, and only of a change. */
+  report(): void {
+    if (this.#waitingForFrame) return;
+    this.#waitingForFrame = true;
+    this.#options.atNextFrame(() => {
+      this.#waitingForFrame = false;
+      if (this.#options.isPageHidden()) this.#sent = null;
+      else void this.#sendChange(this.#options.measure());
+    });
+  }
+
+  /** For the moments at which the host forgets the rectangle. */
+  reportAfresh(): void {
+    this.#sent = null;
+    this.report();
+  }
+
+  async #sendChange(bounds: Rectangle | null): Promise<void> {
+    const report = { json: JSON.stringify(bounds) };
+    if (report.json === this.#sent?.json) return;
+    this.#sent = report;
+    try {
+      if ((await this.#options.send(bounds)).accepted) return;
+    } catch (error) {
+      console.error('字幕交互区域更新失败', error);
+    }
+    if (this.#sent === report) this.#sent = null;
+  }
+}

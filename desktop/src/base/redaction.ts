@@ -1,9 +1,6 @@
 // What every log detail and every report passes through, so that no secret and no local path leaves the machine.
 import { isPlainRecord, textOf } from '../shared/values.ts';
-
-/** Key names that announce a secret. */
-export const SECRET_FIELD_PATTERN =
-  /api.?key|access.?key|secret|password|authorization|bearer|token|cookie|session.?id|tt.?target.?idc/i;
+import { SECRET_FIELD_PATTERN } from './secret-fields.ts';
 
 const MAX_DEPTH = 6;
 const MAX_ITEMS = 100;

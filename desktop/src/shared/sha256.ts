@@ -62,3 +62,13 @@ export function sha256Hex(message: string | Uint8Array): string {
 export function sha256(text: string): string {
   return `sha256:${sha256Hex(text)}`;
 }
+
+/** Whether it has the form that `sha256Hex` gives. */
+export function isSha256Hex(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+}
+
+/** Whether it has the form that `sha256` gives. */
+export function isSha256(value: unknown): value is string {
+  return typeof value === 'string' && /^sha256:[0-9a-f]{64}$/.test(value);
+}

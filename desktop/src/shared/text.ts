@@ -8,3 +8,8 @@ export function plainString(value: unknown, maximum = 256): string {
 export function collapseWhitespace(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
+
+/** Like `plainString`, on one line. */
+export function plainLine(value: unknown, maximum: number): string {
+  return typeof value === 'string' ? collapseWhitespace(value).slice(0, maximum) : '';
+}

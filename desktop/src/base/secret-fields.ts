@@ -1,0 +1,23 @@
+// Telling by the names of its keys that a value may carry a secret.
+import { isPlainRecord, type PlainRecord } from '../shared/values.ts';
+
+export const SECRET_FIELD_PATTERN =
+  /api.?key|access.?key|secret|password|authorization|bearer|token|cookie|session.?id|tt.?target.?idc/i;
+
+export function containsForbiddenSecretFields(value: unknown): boolean {
+  // The set grows while it is walked: no depth overflows the stack, and a cycle is entered once.
+  const reached = new Set([value]);
+  for (const item of reached) {
+    if (typeof item !== 'object' || item === null) continue;
+    for (const [key, inner] of Object.entries(item)) {
+      if (SECRET_FIELD_PATTERN.test(key)) return true;
+      reached.add(inner);
+    }
+  }
+  return false;
+}
+
+/** What may be kept in a file that is not encrypted. */
+export function isSecretFreeRecord(value: unknown): value is PlainRecord {
+  return isPlainRecord(value) && !containsForbiddenSecretFields(value);
+}

@@ -98,8 +98,10 @@ function inspect(path: string, validate?: Check): Reading {
   try {
     return { state: 'good', value: parseAndValidateJson(readText(path), validate) };
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return { state: 'missing' };
-    return { state: isFileHeld(error) ? 'held' : 'damaged' };
+    // Only the file system's errors have a code, and they say nothing against the content.
+    const code = errorCode(error);
+    if (!code) return { state: 'damaged' };
+    return { state: code === 'ENOENT' ? 'missing' : 'held' };
   }
 }
 
@@ -156,6 +158,11 @@ export function readJsonWithBackup<Value>(
 /** Whether the read had to leave the files as they were. Their owner then reads again before it next writes. */
 export function repairPending({ kind, performed }: JsonRecovery): boolean {
   return !performed && kind !== 'none' && kind !== 'missing';
+}
+
+/** Refuses a write that would build on a stand-in for the file's real content. */
+export function requireRepaired(recovery: JsonRecovery): void {
+  if (repairPending(recovery)) throw new Error('本机数据文件暂时无法读写，可能正被其他程序占用；请稍后重试');
 }
 
 /** The content of a JSON file without a backup, or the fallback when it is missing, unreadable or not JSON. */

@@ -48,6 +48,16 @@ export const PROVIDER_CATALOG: Readonly<Record<ProviderId, Provider>> = deepFree
   },
 });
 
+export const PROTOCOL_TO_PROVIDER: ReadonlyMap<unknown, ProviderId> = new Map(
+  PROVIDERS.map((id) => [PROVIDER_CATALOG[id].protocol, id]),
+);
+
+export function providerOfProtocol(protocolKind: unknown): ProviderId {
+  const provider = PROTOCOL_TO_PROVIDER.get(protocolKind);
+  if (!provider) throw new Error('当前软件不支持这套实时接口协议');
+  return provider;
+}
+
 export function publicProviderCatalog(): PublicProviderCatalog {
   return recordOf(PROVIDERS, (id) => {
     const { credentialFields: _hostOnly, ...provider } = PROVIDER_CATALOG[id];

@@ -1,0 +1,27 @@
+// The request headers that carry the keys to the providers, and the one response header that is read.
+import { randomUUID } from 'node:crypto';
+import type { Credentials, QwenConfig } from '../../shared/provider-types.ts';
+import { isIdentifier } from '../volcengine-tts-options.ts';
+
+export function qwenHeaders({ apiKey }: Credentials, { workspaceId }: Partial<QwenConfig>): Record<string, string> {
+  return { Authorization: `Bearer ${apiKey}`, ...(workspaceId && { 'X-DashScope-WorkSpace': workspaceId }) };
+}
+
+/** Speech translation is sent every credential there is, unlike Seed TTS. */
+export function volcengineHeaders(credentials: Credentials, resourceId: string): Record<string, string> {
+  const { apiKey, appId, appKey, accessKey } = credentials;
+  return {
+    'X-Api-Resource-Id': resourceId,
+    'X-Api-Connect-Id': randomUUID(),
+    ...(apiKey && { 'X-Api-Key': apiKey }),
+    ...(appId && { 'X-Api-App-Id': appId }),
+    ...(appKey && { 'X-Api-App-Key': appKey }),
+    ...(accessKey && { 'X-Api-Access-Key': accessKey }),
+  };
+}
+
+/** Empty unless the header is plainly an id: it goes into the log and to the page. */
+export function normalizeProviderTraceId(header: string | readonly string[] | undefined): string {
+  const traceId = (typeof header === 'string' ? header : header?.[0])?.trim() ?? '';
+  return isIdentifier(traceId) ? traceId : '';
+}

@@ -1,0 +1,45 @@
+// What the host hands to the gateway.
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import type { WebSocketServer } from 'ws';
+import type { Log } from '../../base/log.ts';
+import type {
+  ApiConnection,
+  Credentials,
+  EndpointConsentRequest,
+  EndpointPurpose,
+  ProtocolKind,
+  ProviderId,
+} from '../../shared/provider-types.ts';
+import type { Settings } from '../../shared/settings.ts';
+import type { Timing } from '../provider-socket.ts';
+import type { ProbeSubstitutes } from './probe-phase.ts';
+import type { CreateTtsClient } from './seed-tts.ts';
+
+export type GatewaySettings = Pick<Settings, 'apiSource' | 'targetLanguage' | 'providerConfigs'>;
+
+/** A page's upgrade that has shown the token. */
+export interface GatewayUpgrade {
+  readonly request: IncomingMessage;
+  readonly socket: Duplex;
+  readonly head: Buffer;
+  readonly url: URL;
+  readonly provider: ProviderId;
+  readonly component: EndpointPurpose;
+}
+
+/** Every getter is asked afresh for each socket, status and probe. */
+export interface ProviderGatewayOptions extends Timing, ProbeSubstitutes {
+  readonly getSettings: () => GatewaySettings;
+  readonly getCredentials: (provider: ProviderId) => Promise<Credentials | null | undefined>;
+  readonly getApiConnection?: (connectionId: string) => ApiConnection | null | undefined;
+  readonly getConnectionCredentials?: (
+    connectionId: string,
+    protocolKind: ProtocolKind,
+  ) => Promise<Credentials | null | undefined>;
+  readonly isEndpointConsentGranted: (endpoint: EndpointConsentRequest & { readonly connectionId: string }) => boolean;
+  readonly logger: Log;
+  /** True when a platform transport has taken the socket; it then completes or refuses the upgrade itself. */
+  readonly hostedUpgrade?: (upgrade: GatewayUpgrade, server: WebSocketServer) => boolean;
+  readonly createVolcengineTtsClient?: CreateTtsClient;
+}

@@ -1,0 +1,22 @@
+// Keeping secrets out of the texts that the gateway shows or logs.
+import type { Credentials } from '../../shared/provider-types.ts';
+import { textOf } from '../../shared/values.ts';
+
+const BEARER = /bearer\s+\S+/gi;
+const NAMED_SECRET = /((?:(?:api|access|app)[ _-]?(?:key|token|id)|secret|password)\s*(?:(?:=|:|is)\s*)?)[^\s,;]+/gi;
+
+/** Anything shorter would also be found in harmless text and in Base64 sound. */
+const MIN_SECRET_LENGTH = 8;
+
+export function safeError(error: unknown, fallback: string): string {
+  const text = error instanceof Error ? error.message : textOf(error);
+  return text.replace(BEARER, 'Bearer [REDACTED]').replace(NAMED_SECRET, '$1[REDACTED]').slice(0, 500) || fallback;
+}
+
+/** For what a provider says to the page: the page needs its words, but a provider may quote the key that it refuses. */
+export function withoutCredentials(text: string, { apiKey, appId, appKey, accessKey }: Credentials): string {
+  return [apiKey, accessKey, appKey, appId].reduce<string>(
+    (rest, secret = '') => (secret.length < MIN_SECRET_LENGTH ? rest : rest.replaceAll(secret, '[REDACTED]')),
+    text,
+  );
+}

@@ -1,0 +1,34 @@
+// The Seed TTS client for a configuration and a target language, as relay and probe both need it.
+import type { Log } from '../../base/log.ts';
+import type { Credentials, VolcengineConfig } from '../../shared/provider-types.ts';
+import { buildVolcengineTtsUrl, volcengineTtsVoice } from '../provider-catalog.ts';
+import type { Timing } from '../provider-socket.ts';
+import { PersistentVolcengineTtsClient, type VolcengineTtsClientOptions } from '../volcengine-tts-client.ts';
+import { TTS_SAMPLE_RATE } from '../volcengine-tts-options.ts';
+
+export type TtsClient = Pick<PersistentVolcengineTtsClient, 'connect' | 'synthesize' | 'close' | 'abort'>;
+export type CreateTtsClient = (options: VolcengineTtsClientOptions) => TtsClient;
+
+export interface SeedTtsOptions extends Timing {
+  readonly config: VolcengineConfig;
+  readonly credentials: Credentials;
+  readonly targetLanguage: string;
+  readonly logger?: Log;
+  readonly createTtsClient?: CreateTtsClient;
+  readonly onProviderFrame?: () => void;
+}
+
+export function seedTtsFor({
+  config,
+  targetLanguage,
+  createTtsClient = (options) => new PersistentVolcengineTtsClient(options),
+  ...passedOn
+}: SeedTtsOptions): { speaker: string; ttsClient: TtsClient } {
+  const speaker = volcengineTtsVoice(targetLanguage, config.ttsVoice);
+  const endpoint = buildVolcengineTtsUrl(config);
+  const resourceId = config.ttsResourceId;
+  return {
+    speaker,
+    ttsClient: createTtsClient({ endpoint, resourceId, speaker, sampleRate: TTS_SAMPLE_RATE, ...passedOn }),
+  };
+}

@@ -45,3 +45,6 @@ export function decodeBase64Pcm16(base64: string): Int16Array {
   if (bytes.length % 2 !== 0) throw new Error('PCM16 audio must have an even byte count');
   return new Int16Array(bytes.buffer);
 }
+
+/** The rate at which the microphone is analysed and uploaded. */
+export const MICROPHONE_SAMPLE_RATE = 16_000;

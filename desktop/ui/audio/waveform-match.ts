@@ -1,4 +1,5 @@
 // Where two pieces of speech fit together best: the two searches of the time compression.
+import { dotProduct, slidingProducts } from './products.ts';
 
 /** Only every second position is tried and only every fourth sample compared; speech loses nothing by it. */
 const POSITION_STEP = 2;
@@ -17,93 +18,54 @@ export interface FrameSearch {
 /** Finds the position whose waveform is most like the continuation, by normalised cross-correlation. */
 export class FrameMatcher {
   readonly #reference: Float64Array;
-  /** Every second input sample from the first position on: position `i` compares entries i, i + 2, i + 4, … */
   readonly #candidates: Float64Array;
   readonly #products: Float64Array;
-  readonly #energies: Float64Array;
+  readonly #scores: Float64Array;
 
   constructor(overlap: number, searchHalfWidth: number) {
-    const positions = searchHalfWidth + 1 + 3; // the products are summed four positions at a time
     this.#reference = new Float64Array(Math.ceil(overlap / SAMPLE_STEP));
-    this.#candidates = new Float64Array(positions + 2 * this.#reference.length);
-    this.#products = new Float64Array(positions);
-    this.#energies = new Float64Array(positions);
+    this.#products = new Float64Array(Math.ceil((searchHalfWidth + 1) / 2));
+    this.#candidates = new Float64Array(this.#products.length + this.#reference.length);
+    this.#scores = new Float64Array(2 * this.#products.length);
   }
 
   bestPosition(input: Int16Array, { continuation, first, last, nominal }: FrameSearch): number {
-    const count = Math.floor((last - first) / POSITION_STEP) + 1;
-    gather(this.#reference, input, continuation, SAMPLE_STEP);
-    gather(this.#candidates, input, first, POSITION_STEP);
-    this.#sumProducts(count);
-    this.#sumEnergies(count);
-
-    let referenceEnergy = 0;
-    for (const sample of this.#reference) referenceEnergy += sample * sample;
+    gather(this.#reference, input, continuation);
+    this.#scoreEveryOther(input, first, 0);
+    this.#scoreEveryOther(input, first, 1);
     let best = first;
     let bestScore = -Infinity;
-    for (let i = 0; i < count; i++) {
-      const position = first + i * POSITION_STEP;
-      const score = this.#products[i]! / Math.max(1, Math.sqrt(referenceEnergy * this.#energies[i]!));
-      const wins =
-        Math.abs(score - bestScore) <= SAME_SCORE
-          ? Math.abs(position - nominal) < Math.abs(best - nominal)
-          : score > bestScore;
-      if (!wins) continue;
+    for (let i = 0, position = first; position <= last; i++, position += POSITION_STEP) {
+      const score = this.#scores[i]!;
+      const tied = Math.abs(score - bestScore) <= SAME_SCORE;
+      if (tied ? Math.abs(position - nominal) >= Math.abs(best - nominal) : score < bestScore) continue;
       best = position;
       bestScore = score;
     }
     return best;
   }
 
-  /** Nearly all the time goes here. Four independent sums keep the processor busy where one would make it wait. */
-  #sumProducts(count: number): void {
+  /** Every other position compares the same samples, shifted by one; so they are gathered once. */
+  #scoreEveryOther(input: Int16Array, first: number, parity: 0 | 1): void {
     const reference = this.#reference;
     const candidates = this.#candidates;
     const products = this.#products;
-    for (let i = 0; i < count; i += 4) {
-      let sum0 = 0;
-      let sum1 = 0;
-      let sum2 = 0;
-      let sum3 = 0;
-      let sample0 = candidates[i]!;
-      let sample1 = candidates[i + 1]!;
-      for (let k = 0, at = i + 2; k < reference.length; k++, at += 2) {
-        const weight = reference[k]!;
-        const sample2 = candidates[at]!;
-        const sample3 = candidates[at + 1]!;
-        sum0 += weight * sample0;
-        sum1 += weight * sample1;
-        sum2 += weight * sample2;
-        sum3 += weight * sample3;
-        sample0 = sample2;
-        sample1 = sample3;
-      }
-      products[i] = sum0;
-      products[i + 1] = sum1;
-      products[i + 2] = sum2;
-      products[i + 3] = sum3;
-    }
-  }
-
-  /** A position shares all samples but one with the position two before it. The sums are whole, so nothing drifts. */
-  #sumEnergies(count: number): void {
-    const candidates = this.#candidates;
-    const span = 2 * this.#reference.length;
-    for (let phase = 0; phase < 2; phase++) {
-      let energy = 0;
-      for (let at = phase; at < phase + span; at += 2) energy += candidates[at]! ** 2;
-      for (let i = phase; i < count; i += 2) {
-        this.#energies[i] = energy;
-        energy += candidates[i + span]! ** 2 - candidates[i]! ** 2;
-      }
+    gather(candidates, input, first + parity * POSITION_STEP);
+    slidingProducts(reference, candidates, products);
+    const referenceEnergy = dotProduct(reference, reference, 0);
+    // A sum of whole numbers, so sliding it along never drifts.
+    let energy = dotProduct(candidates.subarray(0, reference.length), candidates, 0);
+    for (let shift = 0; shift < products.length; shift++) {
+      this.#scores[2 * shift + parity] = products[shift]! / Math.max(1, Math.sqrt(referenceEnergy * energy));
+      energy += candidates[shift + reference.length]! ** 2 - candidates[shift]! ** 2;
     }
   }
 }
 
-/** Every `step`th sample from `start` on; what lies past the input's end is silence. */
-function gather(target: Float64Array, input: Int16Array, start: number, step: number): void {
-  const available = Math.max(0, Math.min(target.length, Math.ceil((input.length - start) / step)));
-  for (let i = 0; i < available; i++) target[i] = input[start + i * step]!;
+/** The compared samples from `start` on; what lies past the input's end is silence. */
+function gather(target: Float64Array, input: Int16Array, start: number): void {
+  const available = Math.max(0, Math.min(target.length, Math.ceil((input.length - start) / SAMPLE_STEP)));
+  for (let i = 0; i < available; i++) target[i] = input[start + i * SAMPLE_STEP]!;
   target.fill(0, available);
 }
 

@@ -1,0 +1,112 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  buildCuePlanEntries,
+  findAtomicSpans,
+  planSynchronizedCues,
+  segmentVisualGraphemes,
+  subtitleVisualBudget,
+} from './cue-planner.ts';
+
+const LONG =
+  'This is a deliberately long translated subtitle used only for packaged user-interface layout verification. It must wrap cleanly without clipping, overlapping controls, or creating horizontal scrolling.';
+const LONG_SOURCE =
+  '这是一条特意写得很长的字幕，只用来检查界面排版。它必须整齐换行，不能被截断，也不能遮挡控件或者出现横向滚动。';
+const textsOf = (text: string, fontSize: number) =>
+  planSynchronizedCues(text, '', { fontSize }).map((cue) => cue.translatedText);
+
+test('a long sentence is cut where it reads best, and its source in the same proportions', () => {
+  const cues = planSynchronizedCues(LONG, LONG_SOURCE, { fontSize: 18 });
+  assert.deepEqual(
+    cues.map(({ sequence, total, translatedText }) => `${sequence}/${total} ${translatedText}`),
+    [
+      '1/3 This is a deliberately long translated subtitle used only for packaged user-interface layout',
+      '2/3 verification. It must wrap cleanly without clipping, overlapping controls,',
+      '3/3 or creating horizontal scrolling.',
+    ],
+  );
+  assert.equal(cues[0]!.sourceText, '这是一条特意写得很长的字幕，只用来检查界面排版。');
+  assert.equal(cues.map((cue) => cue.sourceText).join(''), LONG_SOURCE);
+});
+
+const oneCue = [
+  [34, '这款支持快速发货，今天下单更优惠。'],
+  [51, '今なら送料無料です。'],
+  [52, '지금 주문하세요.'],
+  [72, 'ซื้อเลย'],
+  [34, 'اطلب الآن والشحن مجاني.'],
+  [34, 'New launch 🎉 Free shipping 🚚'],
+  [51, 'Only US$29.90 today.'],
+  [52, 'SKU AB-120.'],
+] as const;
+for (const [fontSize, text] of oneCue)
+  test(`at ${fontSize} px "${text}" is one cue`, () =>
+    assert.deepEqual(planSynchronizedCues(` ${text}\n`, '立即买', { fontSize }), [
+      { translatedText: text, sourceText: '立即买', sequence: 1, total: 1 },
+    ]));
+
+const refused = [
+  ['……！！！', {}, { code: 'non-speech-cue', visualBudget: 32, maxCues: 6 }],
+  ['A'.repeat(2049), { maxCues: 2.9 }, { code: 'input-too-long', maxCues: 2 }],
+  ['https://shop.example/products/thermos', { fontSize: 72 }, { code: 'atomic-span-exceeds-budget', visualBudget: 7 }],
+  [
+    'This sentence contains enough separate spoken words to require several safe subtitle cues at the largest supported font size.',
+    { fontSize: 72, maxCues: 0 },
+    { code: 'cue-limit-exceeded', maxCues: 1, requiredCues: 12 },
+  ],
+] as const;
+for (const [text, options, expected] of refused)
+  test(`refuses with ${expected.code}`, () =>
+    assert.throws(() => planSynchronizedCues(text, '', options), {
+      name: 'SynchronizedSubtitlePlanningError',
+      ...expected,
+    }));
+
+const unbreakable = [
+  ['Only US$29.90 today.', 'US$29.90 today'],
+  ['It is EUR 1.299,50 / kg now', 'EUR 1.299,50 / kg'],
+  ['السعر ٩٩ ر.س فقط', '٩٩ ر.س'],
+  ['See www.shop.example/a?b=1，好吗', 'www.shop.example/a?b=1'],
+  ['Model X1.PRO.2 ships', 'X1.PRO.2'],
+  ['截至 2026 年 12 月 31 日 有效', '2026 年 12 月 31 日'],
+  ['Until Sept 3rd, 2026.', 'Sept 3rd, 2026'],
+  ['Until 3 March 2026.', '3 March 2026'],
+  ['Please don’t put it in a microwave', 'don’t put it in a'],
+  ['Das ist keine echte Seide.', 'keine echte Seide'],
+  ['Это не настоящий шёлк.', 'не настоящий шёлк'],
+  ["Ce n'est vraiment pas du cuir véritable", "n'est vraiment pas du cuir"],
+  ['هذا ليس جلدا.', 'ليس جلدا'],
+  ['这个绝对不能进微波炉。', '绝对不能进微波炉'],
+  ['返品できない商品', 'できない'],
+  ['환불하지 않습니다', '하지 않습니다'],
+  ['สินค้าไม่รับคืน ครับ', 'ไม่รับคืน'],
+] as const;
+for (const [text, piece] of unbreakable)
+  test(`"${piece}" is unbreakable`, () => {
+    const pieces = findAtomicSpans(text).map(({ start, end }) => text.slice(start, end));
+    assert.ok(pieces.includes(piece), pieces.join(' | '));
+  });
+
+test('a cut steps around a price, and leaves no cue of punctuation alone', () => {
+  assert.deepEqual(textsOf('Grab one, US$29.90 today', 52), ['Grab one,', 'US$29.90 today']);
+  assert.deepEqual(textsOf('今天下单送好礼！', 72), ['今天下单送好', '礼！']);
+});
+
+test('the budget follows the font size, and halves where the overlay goes to one line', () =>
+  assert.deepEqual([10, 24, undefined, 51, 52, 99].map(subtitleVisualBudget), [48, 46, 32, 21, 10, 7]));
+
+test('a source too short to divide is not lost, and blank texts make no cue', () => {
+  const entries = buildCuePlanEntries(['One,', ' ', 'two,', 'three.'], '好的');
+  assert.deepEqual(
+    entries.map((entry) => entry.sourceText),
+    ['好', '', '的'],
+  );
+  assert.deepEqual(planSynchronizedCues(' \n'), []);
+});
+
+test('without a segmenter the graphemes are still whole', (t) => {
+  const text = 'é👨‍👩‍👧👍🏽🇨🇳🇺🇸1️⃣ซื้อ';
+  const expected = segmentVisualGraphemes(text);
+  t.mock.property(Intl, 'Segmenter', undefined as never);
+  assert.deepEqual(segmentVisualGraphemes(text), expected);
+});

@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { groupChatItems, orderStatusAdvance, trimKeepingSelected, type ChatItem } from './list-functions.ts';
+
+const advances = [
+  ['PENDING', 'EXPIRED', true],
+  ['PAID', 'PENDING', false],
+  ['PAID', 'REFUNDED', true],
+  ['REFUNDED', 'PAID', false],
+  ['EXPIRED', 'PAID', true],
+  ['EXPIRED', 'CLOSED', false],
+] as const;
+for (const [stored, fetched, accepted] of advances)
+  test(`an order ${accepted ? 'may' : 'may not'} go from ${stored} to ${fetched}`, () => {
+    assert.equal(orderStatusAdvance({ id: 'a', status: stored }, { id: 'a', status: fetched }), accepted);
+    assert.equal(orderStatusAdvance({ id: 'a', status: stored }, { id: 'b', status: fetched }), true);
+  });
+
+test('trimming drops the oldest items but keeps the selected one', () => {
+  const list = ['e', 'd', 'c', 'b', 'a'].map((id) => ({ id }));
+  trimKeepingSelected(list, 'b', 2);
+  assert.deepEqual(list, [{ id: 'e' }, { id: 'b' }]);
+});
+
+test('the same question groups however it was typed; bare punctuation and other states do not join', () => {
+  const feed: [ChatItem['state'], string, string][] = [
+    ['waiting', 'Free shipping?', '包邮吗'],
+    ['waiting', '？？', ''],
+    ['failed', '', 'ｆｒｅｅ  SHIPPING'],
+    ['sent', 'free shipping', ''],
+    ['matched', '？？', ''],
+  ];
+  const items = feed.map(([state, translatedText, originalText], id) => ({
+    id: `${id}`,
+    state,
+    translatedText,
+    originalText,
+  }));
+  assert.deepEqual(
+    groupChatItems(items, 'waiting').map((group) => [group.key, group.representative.id, group.items.length]),
+    [
+      ['freeshipping', '0', 2],
+      ['1', '1', 1],
+      ['4', '4', 1],
+    ],
+  );
+});

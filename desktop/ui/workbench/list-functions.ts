@@ -1,0 +1,58 @@
+// Small rules of the panels' lists: which order may replace which, and how the chat feed is trimmed and grouped.
+
+interface OrderState {
+  readonly id: string;
+  readonly status: string;
+}
+
+/** Whether a fetched order may replace the stored one. A status never moves back, but a late payment always counts. */
+export function orderStatusAdvance(stored: OrderState | null | undefined, fetched: OrderState): boolean {
+  if (stored?.id !== fetched.id || stored.status === 'PENDING' || stored.status === fetched.status) return true;
+  return fetched.status === 'REFUNDED' || (fetched.status === 'PAID' && stored.status !== 'REFUNDED');
+}
+
+/** Shortens the list in place from its end, where the oldest items are, but never by the selected one. */
+export function trimKeepingSelected(list: { readonly id: string }[], selectedId: string | null, maximum: number): void {
+  while (list.length > maximum) list.splice(list.at(-1)?.id === selectedId ? -2 : -1, 1);
+}
+
+export interface ChatItem {
+  readonly id: string;
+  readonly state: 'waiting' | 'spoken' | 'auto-replied' | 'no-reply' | 'sent' | 'failed' | 'matched';
+  readonly translatedText: string;
+  readonly originalText: string;
+}
+
+const DISPLAY_STATES = {
+  waiting: 'waiting',
+  failed: 'waiting',
+  matched: 'waiting',
+  spoken: 'spoken',
+  'auto-replied': 'auto-replied',
+  'no-reply': 'no-reply',
+  sent: 'no-reply',
+} as const satisfies Record<ChatItem['state'], string>;
+
+export type ChatDisplayState = (typeof DISPLAY_STATES)[ChatItem['state']];
+
+export function chatDisplayState(item: ChatItem): ChatDisplayState {
+  return DISPLAY_STATES[item.state];
+}
+
+/** The same for the same question however it was typed; an item without letters or digits stays on its own. */
+export function chatTextKey({ id, translatedText, originalText }: ChatItem): string {
+  const text = (translatedText || originalText).normalize('NFKC').toLocaleLowerCase('zh-CN');
+  return text.replace(/[^\p{L}\p{N}]+/gu, '') || id;
+}
+
+export function groupChatItems<Item extends ChatItem>(
+  items: readonly Item[],
+  state: ChatDisplayState,
+): { key: string; representative: Item; items: Item[] }[] {
+  const shown = items.filter((item) => chatDisplayState(item) === state);
+  return Array.from(Map.groupBy(shown, chatTextKey), ([key, group]) => ({
+    key,
+    representative: group[0]!,
+    items: group,
+  }));
+}

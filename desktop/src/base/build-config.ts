@@ -1,4 +1,4 @@
-// The addresses of the maker's services. The domain is a reserved one: a release sets its own here.
+// The addresses that a build knows. The maker's domain is a reserved one: a release sets its own here.
 
 export const buildConfig = Object.freeze({
   /** Serves the update manifest and the download page. */
@@ -6,4 +6,9 @@ export const buildConfig = Object.freeze({
   membershipUrl: 'https://members.tingfan.example',
   /** Where an unpackaged build looks for the membership service; `npm start` runs the stand-in there. */
   developmentMembershipUrl: 'http://127.0.0.1:47831',
+  /** Where a seller makes an API key. */
+  providerKeyPages: {
+    qwen: 'https://bailian.console.aliyun.com/?tab=model#/api-key',
+    volcengine: 'https://console.volcengine.com/speech/new/setting/apikeys',
+  },
 });

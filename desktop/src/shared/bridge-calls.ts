@@ -1,10 +1,12 @@
 // What a page passes to each request member of the bridge, and what it gets back.
+import type { MembershipCalls } from './bridge-membership-calls.ts';
 import type { Rectangle } from './geometry.ts';
+import type { Ticket } from './membership-types.ts';
 import type { OverlayReply, OverlayUpdateRequest } from './overlay.ts';
 import type { UpdateStatus } from './updates.ts';
 
 /** `unknown` stands where the subsystem that owns a value has not given it a type yet. */
-export interface BridgeCalls {
+export interface BridgeCalls extends MembershipCalls {
   // Application, updates and diagnostics
   getBootstrap(): unknown;
   getUpdateStatus(): UpdateStatus | null;
@@ -15,7 +17,7 @@ export interface BridgeCalls {
   submitPackagedCandidateSoak(result: unknown): unknown;
   exportLogs(): unknown;
   exportSupportReport(): unknown;
-  submitSupportReport(): unknown;
+  submitSupportReport(): Ticket;
 
   // Settings, presenter profiles, voices and custom endpoints
   saveSettings(settings: unknown): unknown;
@@ -42,71 +44,6 @@ export interface BridgeCalls {
   removeTranslationHistory(id: unknown): unknown;
   exportTranslationHistory(id: unknown): unknown;
   appendTranslationHistory(request: unknown): unknown;
-
-  // Membership account and compliance
-  getMembershipStatus(): unknown;
-  getMembershipRegistrationPolicy(): unknown;
-  openMembershipRegistrationDocument(documentKind: unknown): unknown;
-  requestMembershipVerification(request: unknown): unknown;
-  registerMembership(request: unknown): unknown;
-  resetMembershipPassword(request: unknown): unknown;
-  loginMembership(request: unknown): unknown;
-  refreshMembership(): unknown;
-  logoutMembership(): unknown;
-  getMembershipProfile(): unknown;
-  bindMembershipEmail(request: unknown): unknown;
-  cancelMembershipAccount(request: unknown): unknown;
-  getMembershipNotificationPreferences(): unknown;
-  updateMembershipNotificationPreferences(request: unknown): unknown;
-  getAccountAgreements(): unknown;
-  acceptAccountAgreements(agreements: unknown): unknown;
-  getComplianceResource(action: unknown, input: unknown): unknown;
-  getSeparateConsents(): unknown;
-  setSeparateConsent(input: unknown): unknown;
-
-  // Plans, orders, refunds and tickets
-  getMembershipPlans(): unknown;
-  openMembershipAgreement(): unknown;
-  listMembershipOrders(): unknown;
-  openPaymentOrder(input: unknown): unknown;
-  createMembershipOrder(request: unknown): unknown;
-  getMembershipOrder(orderId: unknown): unknown;
-  refreshMembershipOrder(orderId: unknown): unknown;
-  previewMembershipRefund(request: unknown): unknown;
-  listMembershipRefunds(): unknown;
-  getMembershipRefund(refundId: unknown): unknown;
-  submitMembershipRefund(request: unknown): unknown;
-  withdrawMembershipRefund(refundId: unknown): unknown;
-  listMembershipTickets(): unknown;
-  createMembershipTicket(request: unknown): unknown;
-  getMembershipTicket(ticketId: unknown): unknown;
-  replyMembershipTicket(request: unknown): unknown;
-  closeMembershipTicket(ticketId: unknown): unknown;
-  uploadMembershipTicketAttachment(request: unknown): unknown;
-  getMembershipTicketAttachment(request: unknown): unknown;
-
-  // Platform sessions and model wallet
-  getHostedCatalog(): unknown;
-  confirmHostedQuote(request: unknown): unknown;
-  confirmHostedOpeningPlayed(sessionId: unknown): unknown;
-  getHostedStatus(): unknown;
-  hostedWallet(action: unknown, input: unknown): unknown;
-  openModelAgreement(version: unknown): unknown;
-
-  // API connections and provider credentials
-  getApiConnections(): unknown;
-  getClientServiceTemplates(): unknown;
-  openProviderConsole(provider: unknown): unknown;
-  saveApiConnection(request: unknown): unknown;
-  selectApiConnections(request: unknown): unknown;
-  saveApiConnectionCredentials(request: unknown): unknown;
-  removeApiConnectionCredentials(connectionId: unknown): unknown;
-  removeApiConnection(connectionId: unknown): unknown;
-  probeApiConnection(request: unknown): unknown;
-  openApiRecharge(connectionId: unknown): unknown;
-  saveCredentials(provider: unknown, credentials: unknown): unknown;
-  removeCredentials(provider: unknown): unknown;
-  getCredentialStatuses(): unknown;
 
   // Live session control, probes and metrics
   probeConnection(request: unknown): unknown;

@@ -1,4 +1,6 @@
 // What the host pushes to the pages. A subscription member's name is also the kind of its event.
+import type { DirectWalletStatus, HostedEvent } from './membership-platform-types.ts';
+import type { MembershipEvent } from './membership-types.ts';
 import type { OperationalWarning } from './operations.ts';
 import type { OverlayPayload, OverlayRenderContext } from './overlay.ts';
 import type { UpdateStatus } from './updates.ts';
@@ -7,14 +9,14 @@ import type { UpdateStatus } from './updates.ts';
 export interface BridgeEvents {
   onUpdateStatus: UpdateStatus;
   onTranslationHistoryWarning: { readonly message: string };
-  onHostedEvent: unknown;
-  onDirectWallet: unknown;
+  onHostedEvent: HostedEvent;
+  onDirectWallet: DirectWalletStatus;
   onProductImportProgress: { readonly stage: string; readonly message: string };
   onContextMemoryStatus: unknown;
   onOverlayPayload: OverlayPayload;
   onOverlayRendered: OverlayRenderContext;
   onSettingsChanged: unknown;
-  onMembershipEvent: unknown;
+  onMembershipEvent: MembershipEvent;
   onPublicChatEvent: unknown;
   onBusinessAssistantEvent:
     | { readonly kind: 'comment-ingested'; readonly highFrequency: boolean }

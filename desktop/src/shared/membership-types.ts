@@ -1,9 +1,9 @@
 // The member's account as the pages see it. Records in snake_case are the service's own and pass unchanged.
+import type { DocumentKind } from './agreements.ts';
 import type { PlainRecord } from './values.ts';
 
 export const MEMBERSHIP_STATUSES = ['NONE', 'ACTIVE', 'EXPIRED', 'PAUSED', 'FROZEN'] as const;
 export const SERVICE_MODES = ['PUBLIC_BETA', 'PAID'] as const;
-export const AGREEMENT_KINDS = ['user', 'privacy', 'membership'] as const;
 export const CONSENT_TYPES = ['voice_clone', 'vodivezi_channel', 'explicit_label_off'] as const;
 export const VERIFICATION_CHANNELS = ['SMS', 'EMAIL'] as const;
 export const VERIFICATION_PURPOSES = ['REGISTER', 'BIND_EMAIL', 'RESET_PASSWORD', 'CANCEL_ACCOUNT'] as const;
@@ -11,7 +11,6 @@ export const TICKET_CATEGORIES = ['ACCOUNT', 'SERVICE', 'PAYMENT', 'OTHER', 'SUP
 export const IMAGE_TYPES = ['image/jpeg', 'image/png', 'image/webp'] as const;
 
 export type ServiceMode = (typeof SERVICE_MODES)[number];
-export type AgreementKind = (typeof AGREEMENT_KINDS)[number];
 export type ConsentType = (typeof CONSENT_TYPES)[number];
 export type VerificationChannel = (typeof VERIFICATION_CHANNELS)[number];
 export type ImageType = (typeof IMAGE_TYPES)[number];
@@ -66,7 +65,7 @@ export interface LoginRequest {
 }
 
 export interface AgreementDocument {
-  readonly kind: AgreementKind;
+  readonly kind: DocumentKind;
   readonly version: string;
   readonly document_sha256: string;
   readonly url: string;

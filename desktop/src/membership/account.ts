@@ -1,0 +1,114 @@
+// Registration, verification codes and the member's profile.
+import {
+  VERIFICATION_CHANNELS,
+  VERIFICATION_PURPOSES,
+  type CancellationRequest,
+  type EmailBindingRequest,
+  type MembershipSnapshot,
+  type NotificationPreferences,
+  type PasswordResetRequest,
+  type RegistrationRequest,
+  type VerificationChannel,
+  type VerificationRequest,
+} from '../shared/membership-types.ts';
+import { acceptedAgreements } from './compliance.ts';
+import type { Ask } from './http.ts';
+import { flag, matching, oneOf, optional, read, record, reply, text, trimmed, where } from './readers.ts';
+import * as replies from './replies.ts';
+
+const TARGETS = { SMS: /^1\d{10}$/, EMAIL: /^(?=.{3,254}$)[^\s@]+@[^\s@]+\.[^\s@]+$/ };
+
+const channel = oneOf(VERIFICATION_CHANNELS);
+const target = trimmed(text(254));
+// What makes a good password is the service's to say, with a text of its own.
+export const password = text(256);
+const verified = { challengeId: text(128), verificationCode: trimmed(matching(/^\d{4,10}$/)) };
+
+const isReachable = (request: { target: string; channel: VerificationChannel }) =>
+  TARGETS[request.channel].test(request.target);
+
+const suitsPurpose = (request: VerificationRequest) =>
+  request.purpose !== (request.channel === 'SMS' ? 'BIND_EMAIL' : 'REGISTER');
+
+const verification = where(
+  record<VerificationRequest>({ target, channel, purpose: oneOf(VERIFICATION_PURPOSES) }),
+  (request) => isReachable(request) && suitsPurpose(request),
+);
+
+const registration = record<RegistrationRequest>({
+  phone: trimmed(matching(TARGETS.SMS)),
+  password,
+  ...verified,
+  agreements: acceptedAgreements,
+});
+
+const passwordReset = where(
+  record<PasswordResetRequest>({ target, channel, ...verified, newPassword: password }),
+  isReachable,
+);
+
+const emailBinding = record<EmailBindingRequest>({
+  email: trimmed(matching(TARGETS.EMAIL)),
+  ...verified,
+  currentPassword: password,
+});
+
+const cancellation = record<CancellationRequest>({ confirmed: oneOf([true]), password, channel, ...verified });
+
+const preferenceChange = where(
+  record<Partial<NotificationPreferences>>({
+    expirySmsEnabled: optional(flag, undefined),
+    expiryEmailEnabled: optional(flag, undefined),
+  }),
+  (change) => Object.values(change).some((value) => value !== undefined),
+);
+
+interface AccountOptions {
+  readonly ask: Ask;
+  snapshot(): MembershipSnapshot;
+  onCancelled(): Promise<void>;
+}
+
+export function createAccount({ ask, snapshot, onCancelled }: AccountOptions) {
+  return {
+    getRegistrationPolicy: () => ask('GET registration-policy', replies.registrationPolicy, { access: 'public' }),
+
+    requestVerification: async (input: unknown) =>
+      ask('POST verifications/request', replies.challenge, {
+        access: 'public',
+        body: read(verification, input),
+        timeoutCode: 'VERIFICATION_SEND_TIMEOUT',
+      }),
+
+    /** Does not sign in. */
+    register: async (input: unknown) =>
+      ask('POST auth/register', reply({ accountId: replies.accountId }), {
+        access: 'public',
+        body: read(registration, input),
+      }),
+
+    resetPassword: async (input: unknown) =>
+      ask('POST auth/password-reset', reply({ passwordReset: oneOf([true]) }), {
+        access: 'public',
+        body: read(passwordReset, input),
+      }),
+
+    getProfile: () => ask('GET account/profile', replies.profile),
+
+    bindEmail: async (input: unknown) =>
+      ask('POST account/email', replies.profile, { body: read(emailBinding, input) }),
+
+    async cancelAccount(input: unknown) {
+      const outcome = await ask('POST account/cancel', replies.cancellation, { body: read(cancellation, input) });
+      if (outcome.cancelled) await onCancelled();
+      return { ...snapshot(), cancellation: outcome };
+    },
+
+    getNotificationPreferences: () => ask('GET notification-preferences', replies.notificationPreferences),
+
+    updateNotificationPreferences: async (input: unknown) =>
+      ask('PATCH notification-preferences', replies.notificationPreferences, { body: read(preferenceChange, input) }),
+
+    getServiceTemplates: () => ask('GET client-templates', replies.serviceTemplates),
+  };
+}

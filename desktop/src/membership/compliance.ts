@@ -1,0 +1,68 @@
+// The three agreements, the separate consents, and the legal texts that the service keeps.
+import {
+  CONSENT_TYPES,
+  type AgreementAcceptance,
+  type ConsentChange,
+  type ConsentType,
+  type LegalResourceAction,
+} from '../shared/membership-types.ts';
+import { failure } from './errors.ts';
+import type { Ask } from './http.ts';
+import { anyRecord, flag, oneOf, read, record, text } from './readers.ts';
+import * as replies from './replies.ts';
+
+export const acceptedAgreements = replies.onePerAgreement(
+  record<AgreementAcceptance>({ ...replies.agreementFields, accepted: oneOf([true]) }),
+);
+
+export const consentChange = record<ConsentChange>({
+  consent_type: oneOf(CONSENT_TYPES),
+  granted: flag,
+  text_version: text(80),
+});
+
+const resources = {
+  about: { path: 'about', access: 'public' },
+  pricing: { path: 'pricing', access: 'public' },
+  complaint: { path: 'complaint', access: 'member' },
+  privacyRequest: { path: 'privacy-request', access: 'member' },
+  cancellation: { path: 'cancellation', access: 'member' },
+  autoRenew: { path: 'auto-renew', access: 'member' },
+} as const satisfies Record<LegalResourceAction, object>;
+
+const resourceAction = oneOf(Object.keys(resources) as LegalResourceAction[]);
+
+export function createCompliance(ask: Ask) {
+  const getAgreements = () => ask('GET account/agreements', replies.agreementState);
+  const getConsents = () => ask('GET account/consents', replies.consentState);
+
+  return Object.freeze({
+    getAgreements,
+    getConsents,
+
+    acceptAgreements: async (rows: unknown) =>
+      ask('POST account/agreements', replies.agreementState, { body: { agreements: read(acceptedAgreements, rows) } }),
+
+    setConsent: async (change: unknown) =>
+      ask('POST account/consents', replies.consentState, { body: read(consentChange, change) }),
+
+    async assertAgreements(): Promise<void> {
+      if ((await getAgreements()).required) throw failure('AGREEMENT_REQUIRED');
+    },
+
+    async assertConsent(type: ConsentType) {
+      read(oneOf(CONSENT_TYPES), type);
+      const state = await getConsents();
+      if (!state.consents.some((row) => row.consent_type === type && row.active)) throw failure('CONSENT_REQUIRED');
+      return state;
+    },
+
+    /** Reads a text; "autoRenew" with an input makes or ends a contract instead. */
+    async resource(action: unknown, input?: unknown) {
+      const { path, access } = resources[read(resourceAction, action)];
+      if (action !== 'autoRenew' || input == null)
+        return ask(`GET compliance/${path}`, replies.legalResource, { access });
+      return ask(`POST compliance/${path}`, replies.autoRenewContract, { body: read(anyRecord, input) });
+    },
+  });
+}

@@ -1,0 +1,27 @@
+// The native questions of the membership: "取消" and one verb, over the main window.
+import type { Dialogs, PageWindow, Question } from '../platform/platform.ts';
+
+export interface DialogOptions {
+  readonly dialogs: Pick<Dialogs, 'ask' | 'openAddress'>;
+  mainWindow(): PageWindow | null;
+}
+
+type Confirmation = Pick<Question, 'title' | 'message' | 'detail'> & { readonly verb: string };
+
+export async function confirm({ dialogs, mainWindow }: DialogOptions, { verb, ...texts }: Confirmation) {
+  const buttons = ['取消', verb];
+  const question = { ...texts, over: mainWindow(), buttons, defaultButton: 0, cancelButton: 0 };
+  return (await dialogs.ask({ ...question, kind: 'question' })) === 1;
+}
+
+/** The address came from the service or from a form, so the member sees its host before the browser does. */
+export async function openAfterConfirmation(options: DialogOptions, subject: string, address: string) {
+  const opened = await confirm(options, {
+    title: `打开${subject}`,
+    message: `将在默认浏览器中打开${subject}`,
+    detail: `网站：${new URL(address).host}`,
+    verb: '打开',
+  });
+  if (opened) await options.dialogs.openAddress(address);
+  return { opened };
+}

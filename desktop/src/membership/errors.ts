@@ -1,0 +1,30 @@
+// The error with which every operation of the membership client fails.
+import { membershipErrorText, type MembershipErrorCode } from '../shared/membership-errors.ts';
+
+interface Refusal {
+  readonly status?: number;
+  readonly retryAfterSeconds?: number;
+}
+
+export class MembershipClientError extends Error {
+  readonly code: string;
+  /** The HTTP status of the service's refusal; 0 when the failure arose here. */
+  readonly status: number;
+  /** Whether the same request may succeed later. */
+  readonly retryable: boolean;
+  readonly retryAfterSeconds: number | undefined;
+
+  constructor(code: string, { status = 0, retryAfterSeconds }: Refusal = {}) {
+    super(membershipErrorText(code));
+    this.code = code;
+    this.status = status;
+    this.retryable =
+      status === 429 || status >= 500 || code === 'MEMBERSHIP_UNREACHABLE' || code === 'VERIFICATION_SEND_TIMEOUT';
+    this.retryAfterSeconds = retryAfterSeconds;
+  }
+}
+
+/** A failure that the client finds by itself, and so one that the table has a text for. */
+export function failure(code: MembershipErrorCode): MembershipClientError {
+  return new MembershipClientError(code);
+}

@@ -1,0 +1,59 @@
+// The bridge's members for platform sessions and for money.
+import { DOCUMENT_NAMES } from '../../shared/agreements.ts';
+import type { BridgeHandlers } from '../../shared/bridge-sides.ts';
+import type { Refund, RefundOutcome } from '../../shared/membership-money-types.ts';
+import { openAfterConfirmation } from '../dialogs.ts';
+import { failure } from '../errors.ts';
+import type { MembershipServices } from './services.ts';
+
+const AGREEMENT = `《${DOCUMENT_NAMES.membership}》`;
+
+export function createPlatformHandlers(services: MembershipServices) {
+  const { client, platformSessions } = services;
+
+  /** The refund stands even when the membership cannot be read after it. */
+  async function withRefreshedStatus(refund: Refund): Promise<RefundOutcome> {
+    const state = await client.refreshStatus().catch(() => null);
+    return { refund, state, statusRefreshRequired: state === null };
+  }
+
+  return {
+    getHostedCatalog: client.getHostedCatalog,
+    confirmHostedQuote: platformSessions.confirmPlatformQuote,
+    getHostedStatus: platformSessions.getHostedStatus,
+    hostedWallet: client.hostedWallet,
+    getMembershipPlans: client.getPlans,
+    listMembershipOrders: client.listOrders,
+    getMembershipOrder: client.getOrder,
+    refreshMembershipOrder: client.refreshOrder,
+    previewMembershipRefund: client.previewRefund,
+    listMembershipRefunds: client.listRefunds,
+    getMembershipRefund: client.getRefund,
+    submitMembershipRefund: async (request) => withRefreshedStatus(await client.submitRefund(request)),
+    withdrawMembershipRefund: async (refundId) => withRefreshedStatus(await client.withdrawRefund(refundId)),
+
+    /** Only a session of the hosted route has an opening, and none is ever opened. */
+    confirmHostedOpeningPlayed() {
+      throw new Error('本场翻译已变化，请重新开始。');
+    },
+
+    /** No payment host is trusted until payments are switched on. */
+    openPaymentOrder() {
+      throw failure('PAYMENT_NOT_CONFIGURED');
+    },
+
+    async createMembershipOrder(request) {
+      await client.compliance.assertAgreements();
+      return client.createOrder(request);
+    },
+
+    openMembershipAgreement: async () =>
+      openAfterConfirmation(services, AGREEMENT, (await client.getPlans()).agreementUrl),
+
+    async openModelAgreement(version) {
+      const { agreement } = await client.hostedWallet('wallet');
+      if (agreement.version !== version) throw failure('AGREEMENT_VERSION_MISMATCH');
+      return openAfterConfirmation(services, AGREEMENT, agreement.url);
+    },
+  } satisfies Partial<BridgeHandlers>;
+}

@@ -1,0 +1,205 @@
+// The one lease under which a translation may run: an own-key lease with its heartbeats, or a platform session's.
+import { errorCode } from '../shared/errors.ts';
+import type { PlatformSettlement } from '../shared/membership-platform-types.ts';
+import type { MembershipEventKind, TranslationTuning } from '../shared/membership-types.ts';
+import type { Timer, Timers } from '../shared/timers.ts';
+import { failure } from './errors.ts';
+import type { Ask } from './http.ts';
+import { anyRecord, identifier, oneOf, optional, orElse, reply, whole } from './readers.ts';
+
+/** How long a live sale goes on after the service was last heard. */
+export const OFFLINE_GRACE_MS = 1_800_000;
+
+/** Only these end a lease. Any other answer counts as none: a fault of the service must not end a live sale. */
+const LEASE_REFUSALS = [
+  'LEASE_NOT_FOUND',
+  'LEASE_INACTIVE',
+  'MEMBERSHIP_REQUIRED',
+  'MEMBERSHIP_EXPIRED',
+  'WALLET_INSUFFICIENT',
+];
+
+export interface Lease {
+  readonly id: string;
+  readonly intervalSeconds: number;
+  readonly translationTuning: TranslationTuning | null;
+}
+
+export interface StartedLease extends Lease {
+  /**
+   * Undoes this one start: ends the lease only if this call began it and it is still held. A doubled start that was
+   * handed the running session's lease so cannot cut that session.
+   */
+  abandon(reason: string): Promise<void>;
+}
+
+export interface TranslationRequest {
+  readonly model: string;
+  readonly target_language: string;
+}
+
+interface OwnKeyHold {
+  readonly kind: 'own-key';
+  readonly lease: Lease;
+  readonly heartbeats: Timer;
+  beating: boolean;
+  acknowledgedAt: number;
+  graceUntil: number | null;
+}
+
+interface PlatformHold {
+  readonly kind: 'platform';
+  readonly sessionId: string;
+  /** Its stop was asked for and is not confirmed. */
+  stopping: boolean;
+}
+
+const tuning = reply<TranslationTuning>({
+  revision: whole(1),
+  qwenSilenceDurationMs: whole(200, 6000),
+  qwenSpeechSegmentation: oneOf(['clause', 'sentence']),
+  qwenMinClauseWords: optional(whole(1, 50), 4),
+  qwenMinClauseChars: optional(whole(1, 300), 18),
+});
+
+const grantedLease = reply<Lease>({
+  id: identifier,
+  intervalSeconds: whole(5, 60),
+  translationTuning: orElse(tuning, null),
+});
+
+interface LeaseOptions {
+  readonly ask: Ask;
+  readonly timers: Timers;
+  now(): number;
+  generation(): number;
+  emit(kind: MembershipEventKind, reasonCode?: string): void;
+  endDirectSession(): Promise<PlatformSettlement | null>;
+}
+
+export type Leases = ReturnType<typeof createLeases>;
+
+export function createLeases({ ask, timers, now, generation, emit, endDirectSession }: LeaseOptions) {
+  let held: OwnKeyHold | PlatformHold | null = null;
+  let starting: Promise<Lease> | null = null;
+  let ending: Promise<unknown> = Promise.resolve();
+  let endRequests = 0;
+
+  /** Forgets the lease without a word to the service; says whether there was one. */
+  function drop(): boolean {
+    if (!held) return false;
+    if (held.kind === 'own-key') timers.clearTimer(held.heartbeats);
+    held = null;
+    return true;
+  }
+
+  function lose(reasonCode: string): void {
+    drop();
+    if (reasonCode === 'WALLET_INSUFFICIENT') emit('wallet-insufficient', reasonCode);
+    emit('finish-current-sentence-and-stop', reasonCode);
+  }
+
+  async function beat(hold: OwnKeyHold): Promise<void> {
+    if (hold.beating) return;
+    hold.beating = true;
+    const code = await ask(`POST translation-sessions/${hold.lease.id}/heartbeat`, anyRecord).then(
+      () => null,
+      errorCode,
+    );
+    hold.beating = false;
+    if (held !== hold) return;
+    if (code === null) {
+      hold.acknowledgedAt = now();
+      hold.graceUntil = null;
+      return emit('heartbeat');
+    }
+    if (LEASE_REFUSALS.includes(code)) return lose(code);
+    hold.graceUntil = hold.acknowledgedAt + OFFLINE_GRACE_MS;
+    if (now() >= hold.graceUntil) return lose('offline_grace_ended');
+    emit('grace');
+  }
+
+  /** An own-key start is never handed a platform lease: it would run without heartbeats. */
+  async function settlePlatformLease(hold: PlatformHold): Promise<void> {
+    if (!hold.stopping || (await endDirectSession())?.state === 'RECONCILING') throw failure('ACTIVE_TASK_CONFLICT');
+    if (held === hold) drop();
+  }
+
+  async function begin(request: TranslationRequest): Promise<Lease> {
+    const account = generation();
+    await ending;
+    if (held?.kind === 'platform') await settlePlatformLease(held);
+    if (account !== generation()) throw failure('MEMBERSHIP_REQUEST_STALE');
+    const lease = await ask('POST translation-sessions', grantedLease, { body: request });
+    const heartbeats = timers.setRepeatingTimer(() => void beat(hold), lease.intervalSeconds * 1000);
+    const hold: OwnKeyHold = {
+      kind: 'own-key',
+      lease,
+      heartbeats,
+      beating: false,
+      acknowledgedAt: now(),
+      graceUntil: null,
+    };
+    held = hold;
+    emit('translation-started');
+    return lease;
+  }
+
+  async function confirmEnd(hold: OwnKeyHold | PlatformHold, reason: string): Promise<boolean> {
+    if (hold.kind === 'platform') return (await endDirectSession())?.state === 'CLOSED';
+    await ask(`POST translation-sessions/${hold.lease.id}/end`, anyRecord, { body: { reason } });
+    return true;
+  }
+
+  async function endTranslation(reasonText = 'client-ended'): Promise<{ ended: true; serverConfirmed: boolean }> {
+    endRequests++;
+    const hold = held;
+    if (!hold) return { ended: true, serverConfirmed: false };
+    const reason = reasonText.slice(0, 80);
+    const account = generation();
+    drop();
+    // The service closes a lease that falls silent, so a failed end costs only time.
+    const confirmed = confirmEnd(hold, reason).catch(() => false);
+    ending = confirmed;
+    const serverConfirmed = await confirmed;
+    if (account === generation()) emit('translation-ended', reason);
+    return { ended: true, serverConfirmed };
+  }
+
+  async function startTranslation(request: TranslationRequest): Promise<StartedLease> {
+    const running = held?.kind === 'own-key' ? held.lease : starting;
+    const lease = await (running ?? (starting = begin(request).finally(() => (starting = null))));
+    return {
+      ...lease,
+      async abandon(reason) {
+        if (!running && held?.kind === 'own-key' && held.lease === lease) await endTranslation(reason);
+      },
+    };
+  }
+
+  return {
+    startTranslation,
+    endTranslation,
+    drop,
+    isHeld: () => held !== null,
+    isBusy: () => held !== null || starting !== null,
+    graceUntil: () => (held?.kind === 'own-key' ? held.graceUntil : null),
+    /** Grows with every request to end, also with one that found no lease: a start still under way then gives up. */
+    startGeneration: () => endRequests,
+
+    holdPlatform(sessionId: string): void {
+      held = { kind: 'platform', sessionId, stopping: false };
+      emit('translation-started');
+    },
+
+    markStopping(sessionId: string): void {
+      if (held?.kind === 'platform' && held.sessionId === sessionId) held.stopping = true;
+    },
+
+    releasePlatform(sessionId: string | null): void {
+      if (held?.kind !== 'platform' || held.sessionId !== sessionId) return;
+      drop();
+      emit('translation-ended', 'platform-session-stopped');
+    },
+  };
+}

@@ -1,0 +1,185 @@
+// The client of the membership service: it knows who is signed in, and joins the operations on that account.
+import { backgroundTimers } from '../base/background-timers.ts';
+import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
+import { errorCode } from '../shared/errors.ts';
+import type { PlatformSettlement } from '../shared/membership-platform-types.ts';
+import type {
+  LoginRequest,
+  MembershipEvent,
+  MembershipEventKind,
+  MembershipSnapshot,
+} from '../shared/membership-types.ts';
+import type { Timers } from '../shared/timers.ts';
+import { createAccount, password } from './account.ts';
+import { serviceAddress } from './address.ts';
+import { createCompliance } from './compliance.ts';
+import { createHttp } from './http.ts';
+import { createLeases } from './lease.ts';
+import { createOrders } from './orders.ts';
+import { createPlatformClient } from './platform/client.ts';
+import { anyRecord, read, record, text, trimmed } from './readers.ts';
+import * as replies from './replies.ts';
+import { createSessionFile, loadInstallId, type SignIn } from './session-file.ts';
+import { createSupportReports } from './support-reports.ts';
+import { createTickets } from './tickets.ts';
+import { createWallet } from './wallet.ts';
+
+export const IDLE_REFRESH_MS = 300_000;
+
+export interface MembershipClientOptions {
+  /** Empty: the client is not configured, and every request fails. */
+  readonly baseUrl: string;
+  readonly sessionFilePath: string;
+  readonly installFilePath: string;
+  readonly codec: ProtectedStringCodec;
+  readonly appVersion: string;
+  readonly osName: string;
+  /** The direct transport's `stop`. */
+  endDirectSession(): Promise<PlatformSettlement | null>;
+  /** Awaited before each request; when it fails, the service counts as unreachable. */
+  beforeMembershipRequest?(): Promise<unknown>;
+  onEvent(event: MembershipEvent): void;
+  readonly fetch?: typeof fetch;
+  readonly now?: () => number;
+  readonly timers?: Timers;
+}
+
+export type MembershipClient = ReturnType<typeof createMembershipClient>;
+
+const loginRequest = record<LoginRequest>({ identifier: trimmed(text(254)), password });
+
+export function createMembershipClient(options: MembershipClientOptions) {
+  const { fetch = globalThis.fetch, now = Date.now, timers = backgroundTimers, endDirectSession } = options;
+  const baseUrl = serviceAddress(options.baseUrl);
+  const sessionFile = createSessionFile(options.sessionFilePath, options.codec, baseUrl);
+  const isoNow = () => new Date(now()).toISOString();
+
+  let installId = '';
+  let signIn: SignIn | null = null;
+  let signInGeneration = 0;
+  let lastCheckedAt: string | null = null;
+  let serverReachable: boolean | null = null;
+
+  const generation = () => signInGeneration;
+  const ask = createHttp({
+    baseUrl,
+    fetch,
+    timers,
+    generation,
+    headers: () => ({ 'x-install-id': installId, 'x-app-version': options.appVersion, 'x-os-name': options.osName }),
+    token: () => signIn?.token,
+    beforeRequest: async () => options.beforeMembershipRequest?.(),
+    onReachable: (reachable) => (serverReachable = reachable),
+    onSignInRefused: (code) => void loseSignIn('session-lost', code),
+  });
+  const leases = createLeases({ ask, timers, now, generation, emit, endDirectSession });
+
+  function snapshot(): MembershipSnapshot {
+    const graceUntil = leases.graceUntil();
+    return {
+      configured: baseUrl !== '',
+      authenticated: signIn !== null,
+      accountId: signIn?.accountId ?? null,
+      membership: signIn?.membership ?? null,
+      lastCheckedAt,
+      serverReachable,
+      offlineGraceUntil: graceUntil === null ? null : new Date(graceUntil).toISOString(),
+      activeTranslation: leases.isHeld(),
+    };
+  }
+
+  function emit(kind: MembershipEventKind, reasonCode?: string): void {
+    options.onEvent({ kind, at: isoNow(), detail: reasonCode ? { reasonCode } : {}, state: snapshot() });
+  }
+
+  /** The one way in which the account changes. Whatever is still under way for the old one is stale from here on. */
+  function switchTo(next: SignIn | null, kind: MembershipEventKind, reasonCode?: string): Promise<void> {
+    signIn = next;
+    signInGeneration++;
+    lastCheckedAt = next && isoNow();
+    const cutLease = leases.drop();
+    const saved = sessionFile.save(next);
+    emit(kind, reasonCode);
+    if (cutLease) emit('finish-current-sentence-and-stop', reasonCode);
+    return saved;
+  }
+
+  /** A file that stays behind holds a token that the service refuses. */
+  const loseSignIn = (kind: MembershipEventKind, code: string) => switchTo(null, kind, code).catch(() => {});
+
+  /** Where the file cannot be written, the change holds for this run only. */
+  async function amend(change: Partial<SignIn>): Promise<void> {
+    signIn &&= { ...signIn, ...change };
+    await sessionFile.save(signIn).catch(() => {});
+  }
+
+  async function refreshStatus(): Promise<MembershipSnapshot> {
+    const membership = await ask('GET membership/status', replies.membership).catch((error: unknown) => {
+      if (errorCode(error) !== 'MEMBERSHIP_REQUEST_STALE') emit('status-refresh-failed', errorCode(error));
+      throw error;
+    });
+    lastCheckedAt = isoNow();
+    const saved = amend({ membership });
+    emit('status-refreshed');
+    await saved;
+    return snapshot();
+  }
+
+  function refreshWhenIdle(): void {
+    // Its failure has gone out as an event.
+    if (signIn && !leases.isHeld()) refreshStatus().catch(() => {});
+  }
+
+  async function initialize(): Promise<MembershipSnapshot> {
+    installId = loadInstallId(options.installFilePath);
+    signIn = await sessionFile.load();
+    timers.setTimer(refreshWhenIdle, 0);
+    timers.setRepeatingTimer(refreshWhenIdle, IDLE_REFRESH_MS);
+    return snapshot();
+  }
+
+  async function login(input: unknown): Promise<MembershipSnapshot> {
+    const granted = await ask('POST auth/login', replies.login, { access: 'login', body: read(loginRequest, input) });
+    // Where the file cannot be written, the member is signed in for this run only.
+    await switchTo({ ...granted, pendingPlatformRequest: null }, 'logged-in').catch(() => {});
+    return snapshot();
+  }
+
+  async function logout(): Promise<MembershipSnapshot> {
+    const account = generation();
+    const isCurrent = () => signIn !== null && account === generation();
+    await leases.endTranslation('logout');
+    // A member can always sign out here, whatever the service does.
+    if (isCurrent()) await ask('POST auth/logout', anyRecord).catch(() => {});
+    if (isCurrent())
+      await switchTo(null, 'logged-out').catch((cause: unknown) => {
+        throw new Error('已退出登录，但本机保存的登录信息未能删除，请检查本机存储', { cause });
+      });
+    return snapshot();
+  }
+
+  return Object.freeze({
+    initialize,
+    snapshot,
+    /** Read it at the moment of use, never keep it. Empty while signed out. */
+    accountScope: () => signIn?.accountId ?? '',
+    login,
+    logout,
+    refreshStatus,
+    startTranslation: leases.startTranslation,
+    endTranslation: leases.endTranslation,
+    compliance: createCompliance(ask),
+    ...createAccount({ ask, snapshot, onCancelled: () => loseSignIn('account-cancelled', 'ACCOUNT_CANCELLED') }),
+    ...createTickets(ask),
+    ...createSupportReports({ ask, generation, isSignedIn: () => signIn !== null }),
+    ...createOrders(ask),
+    ...createWallet(ask),
+    ...createPlatformClient({
+      ask,
+      leases,
+      generation,
+      pending: () => signIn?.pendingPlatformRequest ?? null,
+      setPending: (pendingPlatformRequest) => amend({ pendingPlatformRequest }),
+    }),
+  });
+}

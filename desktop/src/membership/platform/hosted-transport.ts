@@ -1,0 +1,15 @@
+// The route through the maker's own gateway. Nothing opens a session on it, so every socket that names one is refused.
+import { refuseUpgrade, type OfferedUpgrade } from './upgrade.ts';
+
+export type HostedTransport = ReturnType<typeof createHostedTransport>;
+
+export function createHostedTransport() {
+  return Object.freeze({
+    /** False: the socket is not meant for this route. */
+    upgrade(offer: OfferedUpgrade): boolean {
+      if (!offer.url.searchParams.has('hosted_session')) return false;
+      refuseUpgrade(offer);
+      return true;
+    },
+  });
+}

@@ -1,0 +1,130 @@
+// What the service may answer about the account. Anything else is `MEMBERSHIP_RESPONSE_INVALID`.
+import { DOCUMENT_KINDS } from '../shared/agreements.ts';
+import {
+  CONSENT_TYPES,
+  MEMBERSHIP_STATUSES,
+  SERVICE_MODES,
+  type AgreementState,
+  type AutoRenewContract,
+  type Cancellation,
+  type ConsentState,
+  type LegalResource,
+  type MemberProfile,
+  type Membership,
+  type NotificationPreferences,
+  type RegistrationPolicy,
+  type ServiceTemplates,
+  type VerificationChallenge,
+} from '../shared/membership-types.ts';
+import { asRecord } from '../shared/values.ts';
+import {
+  anyRecord,
+  flag,
+  list,
+  matching,
+  nullable,
+  oneOf,
+  reply,
+  text,
+  time,
+  webAddress,
+  where,
+  whole,
+  type Reader,
+} from './readers.ts';
+
+/** It goes into a header, so it holds nothing but visible ASCII. */
+export const bearerToken = matching(/^[!-~]{8,4096}$/);
+export const accountId = matching(/^[!-~]{1,256}$/);
+
+/** `shape` says how the names are written: the stored sign-in holds the same record in camelCase. */
+export function membershipOf(shape: typeof reply): Reader<Membership> {
+  return shape<Membership>({
+    status: oneOf(MEMBERSHIP_STATUSES),
+    endsAt: nullable(time),
+    hostedAllowed: flag,
+    servicePolicy: shape({ mode: oneOf(SERVICE_MODES) }),
+  });
+}
+
+export const membership = membershipOf(reply);
+export const login = reply({ token: bearerToken, accountId, membership });
+
+export const agreementFields = {
+  kind: oneOf(DOCUMENT_KINDS),
+  version: text(80),
+  document_sha256: matching(/^[0-9a-f]{64}$/i),
+};
+
+export function onePerAgreement<Row extends { kind: string }>(row: Reader<Row>): Reader<Row[]> {
+  const { length } = DOCUMENT_KINDS;
+  return where(list(row, length), (rows) => new Set(rows.map(({ kind }) => kind)).size === length);
+}
+
+export const registrationPolicy = reply<RegistrationPolicy>({
+  documents: onePerAgreement(reply({ ...agreementFields, url: webAddress })),
+});
+
+export const agreementState = reply<AgreementState>({
+  required: flag,
+  agreements: onePerAgreement(reply({ ...agreementFields, accepted: flag, url: webAddress })),
+});
+
+export const consentState = reply<ConsentState>({
+  text_version: text(80),
+  consents: list(
+    reply({ consent_type: oneOf(CONSENT_TYPES), granted_at: nullable(time), revoked_at: nullable(time), active: flag }),
+    100,
+  ),
+  features: reply({ voice_clone: flag }),
+});
+
+export const legalResource = reply<LegalResource>({
+  title: text(200),
+  paragraphs: list(text(15_000), 200),
+  links: list(reply({ label: text(200), url: text(2048) }), 20),
+});
+
+export const autoRenewContract = reply<AutoRenewContract>({
+  available: flag,
+  state: text(40),
+  contract_id: nullable(text(96)),
+});
+
+export const challenge = reply<VerificationChallenge>({
+  challengeId: text(128),
+  expiresAt: time,
+  retryAfterSeconds: whole(),
+});
+
+export const profile = reply<MemberProfile>({
+  accountId,
+  phone: text(32),
+  email: nullable(text(254)),
+  emailVerified: flag,
+});
+
+export const notificationPreferences = reply<NotificationPreferences>({
+  expirySmsEnabled: flag,
+  expiryEmailEnabled: flag,
+});
+
+const submittedCancellation = reply({
+  cancelled: oneOf([false]),
+  status: oneOf(['SUBMITTED']),
+  requestedAt: time,
+  completionDueAt: time,
+});
+
+export const cancellation: Reader<Cancellation> = (value) =>
+  asRecord(value).cancelled === true
+    ? { cancelled: true }
+    : { ...submittedCancellation(value), principalRefundOptional: true };
+
+// A template only fills the form of a new connection: saving it checks the configuration and asks about custom hosts.
+const template = reply({ protocolKind: text(80), config: anyRecord });
+
+export const serviceTemplates = reply<ServiceTemplates>({
+  revision: whole(),
+  providers: reply({ qwen: template, volcengine: template }),
+});

@@ -1,0 +1,84 @@
+// What the client keeps between runs: the id of this installation, and the sign-in, encrypted.
+import { randomUUID } from 'node:crypto';
+import { readFile, rm } from 'node:fs/promises';
+import { readJson, writeJsonAtomic } from '../base/durable-json.ts';
+import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
+import { replaceFile } from '../base/replace-file.ts';
+import { errorCode, errorMessage } from '../shared/errors.ts';
+import { isUuidV4 } from '../shared/identifiers.ts';
+import type { Membership } from '../shared/membership-types.ts';
+import { asRecord, parseJson } from '../shared/values.ts';
+import { identifier, nullable, oneOf, orElse, record } from './readers.ts';
+import { accountId, bearerToken, membershipOf } from './replies.ts';
+
+/** A platform session that was asked for and whose end the service has not confirmed. */
+export interface PendingPlatformRequest {
+  readonly requestId: string;
+  readonly sessionId: string | null;
+}
+
+export interface SignIn {
+  readonly token: string;
+  readonly accountId: string;
+  readonly membership: Membership | null;
+  readonly pendingPlatformRequest: PendingPlatformRequest | null;
+}
+
+const signIn = record<SignIn>({
+  token: bearerToken,
+  accountId,
+  membership: nullable(membershipOf(record)),
+  pendingPlatformRequest: nullable(record({ requestId: identifier, sessionId: nullable(identifier) })),
+});
+
+export function loadInstallId(filePath: string): string {
+  const stored = asRecord(readJson(filePath, null));
+  if (stored.version === 1 && isUuidV4(stored.installId)) return stored.installId;
+  const installId = randomUUID();
+  writeJsonAtomic(filePath, { version: 1, installId });
+  return installId;
+}
+
+/** The parser's own message quotes the text, which here holds the token. */
+function parsed(text: string): unknown {
+  const value = parseJson(text);
+  if (value === undefined) throw new Error('文件内容已损坏');
+  return value;
+}
+
+export function createSessionFile(filePath: string, codec: ProtectedStringCodec, baseUrl: string) {
+  let writes: Promise<unknown> = Promise.resolve();
+
+  async function decrypted(): Promise<unknown> {
+    try {
+      const { ciphertext } = asRecord(parsed(await readFile(filePath, 'utf8')));
+      return typeof ciphertext === 'string' ? parsed(await codec.decrypt(Buffer.from(ciphertext, 'base64'))) : null;
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return null;
+      throw new Error(`会员登录信息无法由当前 Windows 账户读取：${errorMessage(error)}`, { cause: error });
+    }
+  }
+
+  async function write(current: SignIn | null): Promise<void> {
+    if (!current || !(await codec.available())) return rm(filePath, { force: true, maxRetries: 4, recursive: true });
+    const ciphertext = await codec.encrypt(JSON.stringify({ version: 1, baseUrl, ...current }));
+    await replaceFile(filePath, `${JSON.stringify({ version: 1, ciphertext: ciphertext.toString('base64') })}\n`);
+  }
+
+  return {
+    /** A token never goes to another service than the one that issued it. */
+    async load(): Promise<SignIn | null> {
+      const stored = await decrypted();
+      const isOurs = orElse(record({ version: oneOf([1]), baseUrl: oneOf([baseUrl]) }), null)(stored);
+      return isOurs && orElse(signIn, null)(stored);
+    },
+
+    /** One after the other, so that a slow write never brings a sign-in back after its removal. */
+    save(current: SignIn | null): Promise<void> {
+      const written = writes.then(() => write(current));
+      // The failure belongs to the caller of that one write.
+      writes = written.catch(() => {});
+      return written;
+    },
+  };
+}

@@ -1,0 +1,42 @@
+// Sending a problem report so that neither a second click nor a retry after a lost answer makes a second ticket.
+import { randomUUID } from 'node:crypto';
+import type { Ticket } from '../shared/membership-types.ts';
+import { failure } from './errors.ts';
+import type { Ask } from './http.ts';
+import { ticket } from './tickets.ts';
+
+interface Attempt {
+  readonly generation: number;
+  readonly clientRequestId: string;
+  report?: unknown;
+  flight?: Promise<Ticket>;
+}
+
+interface SupportReportOptions {
+  readonly ask: Ask;
+  isSignedIn(): boolean;
+  generation(): number;
+}
+
+export function createSupportReports({ ask, isSignedIn, generation }: SupportReportOptions) {
+  let pending: Attempt | null = null;
+
+  async function send(attempt: Attempt, buildReport: () => unknown): Promise<Ticket> {
+    attempt.report ??= structuredClone(await buildReport());
+    // The report was gathered for one account and must not be filed under the next.
+    if (attempt.generation !== generation()) throw failure('MEMBERSHIP_REQUEST_STALE');
+    const { clientRequestId, report } = attempt;
+    const created = await ask('POST support-reports', ticket, { body: { clientRequestId, report } });
+    pending = null;
+    return created;
+  }
+
+  return {
+    async submitSupportReport(buildReport: () => unknown): Promise<Ticket> {
+      if (!isSignedIn()) throw failure('MEMBERSHIP_SESSION_REQUIRED');
+      if (pending?.generation !== generation()) pending = { generation: generation(), clientRequestId: randomUUID() };
+      const attempt = pending;
+      return (attempt.flight ??= send(attempt, buildReport).finally(() => (attempt.flight = undefined)));
+    },
+  };
+}

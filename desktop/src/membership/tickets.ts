@@ -1,0 +1,90 @@
+// The member's support tickets and their pictures.
+import { MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES } from '../shared/bridge-checks.ts';
+import {
+  IMAGE_TYPES,
+  TICKET_CATEGORIES,
+  type ImageType,
+  type Ticket,
+  type TicketAttachment,
+  type TicketImage,
+  type TicketRequest,
+} from '../shared/membership-types.ts';
+import type { Ask } from './http.ts';
+import {
+  identifier,
+  list,
+  nullable,
+  oneOf,
+  optional,
+  read,
+  record,
+  reply,
+  text,
+  time,
+  trimmed,
+  where,
+  whole,
+} from './readers.ts';
+
+/** How the first twelve bytes of each kind of picture read in hexadecimal. */
+const SIGNATURES: Record<ImageType, RegExp> = {
+  'image/jpeg': /^ffd8ff/,
+  'image/png': /^89504e470d0a1a0a/,
+  'image/webp': /^52494646.{8}57454250/,
+};
+
+const mediaType = oneOf(IMAGE_TYPES);
+const messageBody = trimmed(text(2000, 10));
+
+const image = where(
+  record<TicketImage>({ mediaType, bytes: (value) => (value instanceof Uint8Array ? value : new Uint8Array()) }),
+  ({ mediaType: claimed, bytes }) =>
+    bytes.length <= MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES &&
+    SIGNATURES[claimed].test(Buffer.from(bytes.subarray(0, 12)).toString('hex')),
+);
+
+const ticketRequest = record<TicketRequest>({
+  category: oneOf(TICKET_CATEGORIES),
+  body: messageBody,
+  relatedOrderId: (value) => optional(identifier, undefined)(value || null),
+});
+
+const attachment = reply<TicketAttachment>({ id: identifier, mediaType, bytes: whole(1) });
+
+export const ticket = reply<Ticket>({
+  id: identifier,
+  ticketNo: text(40),
+  category: oneOf(TICKET_CATEGORIES),
+  status: text(40),
+  createdAt: time,
+  relatedOrderId: nullable(identifier),
+  messages: list(reply({ author: oneOf(['member', 'support']), body: text(4000), at: time }), 500),
+  attachments: list(attachment, 3),
+});
+
+const pathOf = (ticketId: unknown) => `tickets/${read(identifier, ticketId, 'TICKET_NOT_FOUND')}`;
+
+export function createTickets(ask: Ask) {
+  return {
+    listTickets: async () => (await ask('GET tickets', reply({ tickets: list(ticket, 100) }))).tickets,
+
+    createTicket: async (input: unknown) => ask('POST tickets', ticket, { body: read(ticketRequest, input) }),
+
+    getTicket: async (ticketId: unknown) => ask(`GET ${pathOf(ticketId)}`, ticket),
+
+    replyTicket: async (ticketId: unknown, body: unknown) =>
+      ask(`POST ${pathOf(ticketId)}/messages`, ticket, { body: { body: read(messageBody, body) } }),
+
+    closeTicket: async (ticketId: unknown) => ask(`POST ${pathOf(ticketId)}/close`, ticket),
+
+    uploadTicketAttachment: async (ticketId: unknown, input: unknown) =>
+      ask(`POST ${pathOf(ticketId)}/attachments`, attachment, {
+        upload: read(image, input, 'TICKET_ATTACHMENT_INVALID'),
+      }),
+
+    async getTicketAttachment(ticketId: unknown, attachmentId: unknown) {
+      const ids = read(list(identifier, 2), [ticketId, attachmentId], 'TICKET_ATTACHMENT_NOT_FOUND');
+      return ask(`GET tickets/${ids.join('/attachments/')}`, image, { download: true });
+    },
+  };
+}

@@ -1,0 +1,20 @@
+// The model wallet. It can be read; topping it up and refunding it stay closed until payments are switched on.
+import type { Wallet } from '../shared/membership-money-types.ts';
+import { failure } from './errors.ts';
+import type { Ask } from './http.ts';
+import { reply, text, webAddress, whole } from './readers.ts';
+
+const wallet = reply<Wallet>({
+  // A session may run on into its grace, which leaves a debt.
+  availableMicro: whole(Number.MIN_SAFE_INTEGER),
+  agreement: reply({ version: text(80), url: webAddress }),
+});
+
+export function createWallet(ask: Ask) {
+  return {
+    async hostedWallet(action: unknown): Promise<Wallet> {
+      if (action !== 'wallet') throw failure('PAYMENT_NOT_CONFIGURED');
+      return ask('GET wallet', wallet);
+    },
+  };
+}

@@ -1,6 +1,9 @@
 // Mono 16-bit PCM, as WAV files and as the bare bytes that cross a socket.
 import { readFileSync, writeFileSync } from 'node:fs';
 
+const PCM = 1;
+const MU_LAW = 7;
+
 export interface Sound {
   readonly sampleRate: number;
   readonly samples: Int16Array;
@@ -22,7 +25,7 @@ export function encodeWav({ sampleRate, samples }: Sound): Buffer {
   header.writeUInt32LE(36 + samples.byteLength, 4);
   header.write('WAVEfmt ', 8);
   header.writeUInt32LE(16, 16); // size of the format chunk
-  header.writeUInt16LE(1, 20); // PCM
+  header.writeUInt16LE(PCM, 20);
   header.writeUInt16LE(1, 22); // channels
   header.writeUInt32LE(sampleRate, 24);
   header.writeUInt32LE(sampleRate * 2, 28); // bytes a second
@@ -43,13 +46,24 @@ function findChunk(file: Buffer, id: string): Buffer {
   throw new Error(`The WAV file has no "${id}" chunk.`);
 }
 
+const expandedMuLaw = Int16Array.from({ length: 256 }, (_, byte) => {
+  const code = ~byte;
+  const size = ((((code & 0x0f) << 3) + 132) << ((code >> 4) & 7)) - 132;
+  return code & 0x80 ? -size : size;
+});
+
+/** Also reads µ-law, in which recordings take half the room. */
 export function decodeWav(bytes: Uint8Array): Sound {
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   if (!/^RIFF.{4}WAVE$/s.test(file.toString('latin1', 0, 12))) throw new Error('This is not a WAV file.');
   const format = findChunk(file, 'fmt ');
-  const monoPcm16 = format.readUInt16LE(0) === 1 && format.readUInt16LE(2) === 1 && format.readUInt16LE(14) === 16;
-  if (!monoPcm16) throw new Error('The WAV file is not mono 16-bit PCM.');
-  return { sampleRate: format.readUInt32LE(4), samples: pcmSamples(findChunk(file, 'data')) };
+  const data = findChunk(file, 'data');
+  const [encoding, channels, bits] = [0, 2, 14].map((offset) => format.readUInt16LE(offset));
+  const sampleRate = format.readUInt32LE(4);
+  if (channels !== 1) throw new Error('The WAV file is not mono.');
+  if (encoding === PCM && bits === 16) return { sampleRate, samples: pcmSamples(data) };
+  if (encoding === MU_LAW) return { sampleRate, samples: new Int16Array(data).map((byte) => expandedMuLaw[byte]!) };
+  throw new Error('The WAV file is neither 16-bit PCM nor µ-law.');
 }
 
 export const readWav = (path: string) => decodeWav(readFileSync(path));

@@ -1,0 +1,28 @@
+// Qwen's framing, which its translation and its voice share: one JSON event a text frame.
+import { randomUUID } from 'node:crypto';
+import { newEventId } from '../../desktop/src/shared/identifiers.ts';
+import type { QwenTranslationEvent, QwenTtsEvent } from '../../desktop/src/shared/realtime-events.ts';
+import { isPlainRecord, parseJson, type PlainRecord } from '../../desktop/src/shared/values.ts';
+import { OVERSIZED_BYTES, type FaultFrames } from './faults.ts';
+
+export const QWEN_VOICE_RATE = 24000;
+
+export const newId = (prefix: string) => `${prefix}_${randomUUID().replaceAll('-', '')}`;
+
+export const encodeEvent = (event: QwenTranslationEvent | QwenTtsEvent) =>
+  JSON.stringify({ event_id: newEventId(), ...event });
+
+export function decodeEvent(frame: Buffer): PlainRecord {
+  const event = parseJson(frame.toString());
+  if (!isPlainRecord(event)) throw new Error('Invalid request: the frame is not a JSON object.');
+  return event;
+}
+
+export const qwenFaultFrames: FaultFrames = {
+  malformed: () => '{"type":"response.text.delta","delta":"cut o',
+  oversized: () => encodeEvent({ type: 'response.audio.delta', delta: 'A'.repeat(OVERSIZED_BYTES) }),
+  unknown: () => JSON.stringify({ event_id: newEventId(), type: 'stand_in.unknown_event' }),
+  error: (message) =>
+    encodeEvent({ type: 'error', error: { type: 'invalid_request_error', code: 'COMMON_ERROR', message } }),
+  'legacy-error': (message) => JSON.stringify({ code: 'ServiceError', message, request_id: randomUUID() }),
+};

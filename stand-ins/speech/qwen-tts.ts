@@ -1,0 +1,55 @@
+// Qwen's realtime voice in its "commit" mode: one response for each committed text.
+import type { QwenTtsEvent } from '../../desktop/src/shared/realtime-events.ts';
+import { asRecord, type PlainRecord } from '../../desktop/src/shared/values.ts';
+import { createQueue } from './queue.ts';
+import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames } from './qwen-events.ts';
+import type { Call, Conversation } from './server.ts';
+import { readDelivery, synthesize } from './voice.ts';
+
+export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
+  const send = (event: QwenTtsEvent) => call.line.send(encodeEvent(event));
+  const identity = { id: newId('sess'), model };
+  const inTurn = createQueue();
+  let delivery = { sampleRate: QWEN_VOICE_RATE, tempo: 1 };
+  let buffered = '';
+
+  function configure(asked: PlainRecord): void {
+    delivery = readDelivery(asked.sample_rate ?? QWEN_VOICE_RATE, asked.speech_rate ?? 1);
+    send({ type: 'session.updated', session: { ...asked, ...identity } });
+  }
+
+  function respond(text: string): Promise<void> {
+    const id = newId('resp');
+    send({ type: 'response.created', response: { id, status: 'in_progress' } });
+    return synthesize(call, text, delivery, {
+      audio: (pcm) => send({ type: 'response.audio.delta', response_id: id, delta: pcm.toString('base64') }),
+      ended() {
+        send({ type: 'response.audio.done', response_id: id });
+        send({ type: 'response.done', response: { id, status: 'completed' } });
+      },
+    });
+  }
+
+  function commit(): void {
+    const text = buffered;
+    if (!text.trim()) throw new Error('Invalid request: the text buffer is empty.');
+    buffered = '';
+    void inTurn(() => respond(text));
+  }
+
+  function finished(): void {
+    send({ type: 'session.finished' });
+    call.line.finish();
+  }
+
+  function receive({ type, session, text }: PlainRecord): void {
+    if (type === 'session.update') configure(asRecord(session));
+    else if (type === 'input_text_buffer.append' && typeof text === 'string') buffered += text;
+    else if (type === 'input_text_buffer.commit') commit();
+    else if (type === 'session.finish') void inTurn(finished);
+    else throw new Error('Invalid request.');
+  }
+
+  const greeting = encodeEvent({ type: 'session.created', session: identity });
+  return { greeting, receive, faultFrames: qwenFaultFrames };
+}

@@ -1,0 +1,36 @@
+// `npm run stand-ins [-- SCRIPT.json]`: starts the speech stand-ins and tells how to reach them, until Ctrl+C.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { inRepository } from '../../desktop/scripts/repository.ts';
+import { errorCode, errorMessage } from '../../desktop/src/shared/errors.ts';
+import { loadScript, SALE_SCRIPT_FILE } from './script.ts';
+import { startSpeechStandIns } from './stand-ins.ts';
+
+/** Fixed, so that a connection saved in the application still works after a restart. */
+const FIRST_PORT = 18410;
+const certificateFile = inRepository('.local', 'speech-stand-ins.pem');
+
+async function serve(scriptFile = SALE_SCRIPT_FILE): Promise<void> {
+  const standIns = await startSpeechStandIns({ port: FIRST_PORT, script: loadScript(scriptFile), remember: false });
+  mkdirSync(dirname(certificateFile), { recursive: true });
+  writeFileSync(certificateFile, standIns.certificate.cert);
+  console.log(`The speech stand-ins are running. They do not translate: they answer every utterance with the next
+sentence of ${scriptFile}.
+
+  Qwen translation and TTS   ${standIns.qwen.url}
+  Volcengine translation     ${standIns.volcengineAst.url}
+  Seed TTS                   ${standIns.seedTts.url}
+  Certificate                ${certificateFile}
+  Public-key pin             ${standIns.certificate.pin}
+
+Start the application now, with NODE_EXTRA_CA_CERTS naming that certificate (it is new at every start), and enter the
+addresses as custom ones. Any API key will do. Ctrl+C ends the stand-ins.`);
+}
+
+try {
+  await serve(process.argv[2]);
+} catch (error) {
+  const inUse = `The ports ${FIRST_PORT} to ${FIRST_PORT + 2} are in use: end the stand-ins that are already running.`;
+  console.error(errorCode(error) === 'EADDRINUSE' ? inUse : `The stand-ins could not start: ${errorMessage(error)}`);
+  process.exit(1);
+}

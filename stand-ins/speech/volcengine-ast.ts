@@ -1,0 +1,99 @@
+// The stand-in of Volcengine's speech translation (AST v4): one session a connection.
+import { astEvents, astRequest, astResponse, type AstRequest, type AstResponse } from './ast-messages.ts';
+import { OVERSIZED_BYTES, type FaultFrames } from './faults.ts';
+import { createInterpreter, type Interpreter, type TextWriter, type Turn } from './interpreter.ts';
+import type { Sentence } from './script.ts';
+import { startStandIn, type Call, type Conversation, type StandIn, type StandInOptions } from './server.ts';
+import { volcengineAccess } from './volcengine-access.ts';
+import { readDelivery } from './voice.ts';
+
+export type VolcengineAstStandIn = StandIn<AstRequest>;
+
+const SILENCE_MS = 600;
+const STATUS_OK = 20_000_000;
+const STATUS_FAILED = 45_000_001;
+
+const failure = (message: string) =>
+  astResponse.encode({ responseMeta: { statusCode: STATUS_FAILED, message }, event: astEvents.sessionFailed });
+
+const faultFrames: FaultFrames = {
+  malformed: () => astResponse.encode({ event: astEvents.sourcePartial, text: 'cut off' }).subarray(0, -2),
+  oversized: () => astResponse.encode({ event: astEvents.audio, data: Buffer.alloc(OVERSIZED_BYTES) }),
+  unknown: () => astResponse.encode({ event: 999 }),
+  // This service has one form of error only.
+  error: failure,
+  'legacy-error': failure,
+};
+
+function astTurn(send: (response: AstResponse) => void, voiceRate: number | null, sentence: Sentence): Turn {
+  const writer = (side: 'source' | 'translation'): TextWriter => ({
+    partial(text, before) {
+      if (before === '') send({ event: astEvents[`${side}Started`] });
+      send({ event: astEvents[`${side}Partial`], text });
+    },
+    final: ({ startMs, endMs }) =>
+      send({ event: astEvents[`${side}Final`], text: sentence[side], startTime: startMs, endTime: endMs }),
+  });
+  const voice = (sampleRate: number): Turn['voice'] => ({
+    sampleRate,
+    started: () => send({ event: astEvents.audioStarted }),
+    audio: (data) => send({ event: astEvents.audio, data }),
+    ended: () => send({ event: astEvents.audioFinished }),
+  });
+  return {
+    source: writer('source'),
+    translation: writer('translation'),
+    voice: voiceRate ? voice(voiceRate) : undefined,
+    done: () => send({ event: astEvents.usage }),
+  };
+}
+
+/** The rate of the translated speech that a StartSession asks for; null when it asks for text only. */
+function readStart({ request, sourceAudio, targetAudio }: AstRequest): number | null {
+  if (sourceAudio?.rate !== 16000 || sourceAudio.bits !== 16 || sourceAudio.channel !== 1)
+    throw new Error('Invalid parameter: the source audio must be 16 kHz, 16 bits, mono.');
+  if (!request?.sourceLanguage || !request.targetLanguage) throw new Error('Invalid parameter: a language is missing.');
+  if (request.mode === 's2t') return null;
+  if (request.mode !== 's2s' || targetAudio?.format !== 'pcm') throw new Error('Invalid parameter: mode.');
+  return readDelivery(targetAudio.rate, 1).sampleRate;
+}
+
+function converse(call: Call): Conversation<AstRequest> {
+  let session: { readonly id: string; readonly interpreter: Interpreter } | undefined;
+  let sequence = 0;
+
+  function send(response: AstResponse): void {
+    const responseMeta = { sessionId: session?.id, sequence: sequence++, statusCode: STATUS_OK, message: 'OK' };
+    call.line.send(astResponse.encode({ responseMeta, ...response }));
+  }
+
+  function start(id: string, voiceRate: number | null): void {
+    session = {
+      id,
+      interpreter: createInterpreter(call, SILENCE_MS, (sentence) => astTurn(send, voiceRate, sentence)),
+    };
+    send({ event: astEvents.sessionStarted });
+  }
+
+  function finished(): void {
+    send({ event: astEvents.sessionFinished });
+    call.line.finish();
+  }
+
+  function receive(request: AstRequest): void {
+    const id = request.requestMeta?.sessionId;
+    if (request.event === astEvents.startSession && id && !session) return start(id, readStart(request));
+    if (!session || id !== session.id) throw new Error('Invalid request: no such session.');
+    if (request.event === astEvents.finishSession) return session.interpreter.finish(finished);
+    if (request.event !== astEvents.taskRequest) throw new Error(`Invalid request: event ${request.event}.`);
+    if (request.sourceAudio?.binaryData) session.interpreter.hear(request.sourceAudio.binaryData);
+  }
+
+  return { receive, faultFrames };
+}
+
+export function startVolcengineAst(options: StandInOptions = {}): Promise<VolcengineAstStandIn> {
+  const audioOf = (request: AstRequest) => request.sourceAudio?.binaryData;
+  const path = '/api/v4/ast/v2/translate';
+  return startStandIn({ ...volcengineAccess, path, decode: astRequest.decode, audioOf, converse }, options);
+}

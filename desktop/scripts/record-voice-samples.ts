@@ -1,0 +1,61 @@
+// `npm run record-voices [-- --folder FOLDER] [VOICE ...]`: records the real samples of the native voices (default: all)
+// with the owner's own Qwen key. Qwen speaks them only as a translation, so each voice translates one recorded sentence.
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import { audioOf, converse } from '../../stand-ins/speech/client.ts';
+import { CHUNK_MS, qwenTranslationDialogue } from '../../stand-ins/speech/dialogues.ts';
+import { QWEN_VOICE_RATE } from '../../stand-ins/speech/qwen-events.ts';
+import { mandarinSentences } from '../../tests/fixtures/speech/mandarin.ts';
+import { QWEN38_VOICES } from '../src/providers/qwen38-voices.ts';
+import { errorMessage } from '../src/shared/errors.ts';
+import { sleep } from '../src/shared/timers.ts';
+import { inRepository } from './repository.ts';
+import { pcmSamples, writeWav, type Sound } from './wav.ts';
+
+const LIMIT_MS = 30_000;
+
+function fail(sentence: string): never {
+  console.error(sentence);
+  process.exit(1);
+}
+
+async function record(url: string, key: string, voice: string): Promise<Sound> {
+  const dialogue = qwenTranslationDialogue({ speech: mandarinSentences[0]!.sound, voice, pace: () => sleep(CHUNK_MS) });
+  const client = converse(url, dialogue, {
+    key,
+    onHeard: ({ event }) => /error|^session\.finished$/.test(event) && client.hangUp(),
+  });
+  const limit = setTimeout(client.hangUp, LIMIT_MS);
+  const { failure } = await client.ended;
+  clearTimeout(limit);
+  const error = client.heard.find(({ event }) => event.includes('error'));
+  if (failure || error) throw new Error(failure || error?.text);
+  const samples = pcmSamples(audioOf(client.heard));
+  const finished = client.heard.some(({ event }) => event === 'session.finished');
+  if (!finished || samples.length === 0) throw new Error('Qwen did not speak a whole sentence.');
+  return { sampleRate: QWEN_VOICE_RATE, samples };
+}
+
+const { DASHSCOPE_API_KEY: key, QWEN_REALTIME_URL: url } = process.env;
+if (!key || !url?.startsWith('wss://'))
+  fail(
+    'Set DASHSCOPE_API_KEY, and QWEN_REALTIME_URL to wss://WORKSPACE.cn-beijing.maas.aliyuncs.com/api-ws/v1/realtime.',
+  );
+
+const { values, positionals: chosen } = parseArgs({
+  options: { folder: { type: 'string', default: inRepository('desktop/src/assets/voices') } },
+  allowPositionals: true,
+});
+const voices = QWEN38_VOICES.filter(({ id }) => chosen.length === 0 || chosen.includes(id));
+if (voices.length < new Set(chosen).size) fail('One of the named voices does not exist: see qwen38-voices.ts.');
+
+for (const { id, file } of voices) {
+  try {
+    writeWav(join(values.folder, file), await record(url, key, id));
+    console.log(`${id}: recorded`);
+  } catch (error) {
+    console.error(`${id}: not recorded. ${errorMessage(error).replaceAll(key, '[key]')}`);
+    process.exitCode = 1;
+  }
+}
+if (!process.exitCode && chosen.length === 0) console.log('No placeholder is left: CREDITS.txt beside them can go.');

@@ -68,8 +68,12 @@ export function createLogger(options: LoggerOptions) {
       return detail !== null && analysis.enqueue(datedRecord('local_analysis.transcript', liveSessionId(), detail));
     },
 
-    flush: async () => void (await Promise.all([operations.flush(), analysis?.flush()])),
-    close: async () => void (await Promise.all([operations.close(), analysis?.close()])),
+    async flush(): Promise<void> {
+      await Promise.all([operations.flush(), analysis?.flush()]);
+    },
+    async close(): Promise<void> {
+      await Promise.all([operations.close(), analysis?.close()]);
+    },
     health: operations.health,
     get file(): string {
       return operations.file;

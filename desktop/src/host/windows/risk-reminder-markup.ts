@@ -1,9 +1,7 @@
 // The page of the reminder window: one paragraph, no script.
+import { escapeHtml } from '../../shared/html.ts';
 
 export const REMINDER_TITLE = '汀帆同传提醒';
-
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ENTITIES[character]!);
 
 export function riskReminderMarkup(text: string): string {
   return `<!doctype html>

@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createDesk } from './testing/desk.ts';
+
+test('fits a small display and appears only when its page is ready', async (t) => {
+  const { platform, main, loaded } = createDesk(t);
+  const window = main.createMainWindow();
+  const { bounds, minimumSize } = platform.window('main')!.options;
+  assert.deepEqual(bounds, { width: 1280, height: 728 });
+  assert.deepEqual(minimumSize, { width: 1100, height: 680 });
+  assert.equal(window.visible, false);
+  await loaded();
+  assert.equal(window.visible, true);
+});
+
+test('stays hidden when asked to', async (t) => {
+  const { main, loaded } = createDesk(t);
+  const window = main.createMainWindow(false);
+  await loaded();
+  assert.equal(window.visible, false);
+});
+
+for (const quitting of [false, true])
+  test(`closing it ${quitting ? 'during the shutdown does not quit again' : 'quits'}`, (t) => {
+    const { platform, host, main } = createDesk(t);
+    const quit = t.mock.method(platform.lifecycle, 'quit');
+    host.quitting = quitting;
+    main.createMainWindow();
+    platform.window('main')!.close();
+    assert.equal(main.window(), null);
+    assert.equal(quit.mock.callCount(), quitting || process.platform === 'darwin' ? 0 : 1);
+  });
+
+test('records each change of responsiveness once, and a crash, and saves the metrics each time', (t) => {
+  const { platform, host, main } = createDesk(t);
+  main.createMainWindow();
+  const { events } = platform.window('main')!;
+  for (const state of ['responsive', 'unresponsive', 'unresponsive', 'responsive'] as const) events.emit(state);
+  events.emit('pageGone', { reason: 'killed', exitCode: 9 });
+  const detail = {
+    windowRole: 'main',
+    observedBy: 'host-process',
+    automaticAction: 'none',
+    rawTextPersisted: false,
+    rawAudioPersisted: false,
+  };
+  assert.deepEqual(host.records, [
+    ['window.unresponsive', detail],
+    ['window.responsive', detail],
+    ['renderer.process_gone', { reason: 'killed', exitCode: 9 }],
+  ]);
+  assert.equal(host.metricsFlushes, 3);
+});
+
+test('a page that cannot be loaded is recorded, not thrown', async (t) => {
+  const { host, main, loaded } = createDesk(t, { appPath: 'nowhere' });
+  main.createMainWindow();
+  await loaded();
+  assert.equal(host.records[0]?.[0], 'window.load_failed');
+});

@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import type { MemoryPlatformOptions, MemoryWindow } from '../../platform/testing/memory-platform.ts';
+import { createDesk, SIDE_AREA } from './testing/desk.ts';
+
+const top = { topFrame: true };
+const caption = { x: 20, y: 150, width: 1000, height: 100 };
+const diagnosticContext = { sessionId: 'desktop-1', segmentStartElapsedMs: 5, generation: 2 };
+const sentence = { active: true, translation: 'Hello', diagnosticContext };
+
+async function shownOverlay(t: TestContext, desktop?: Partial<MemoryPlatformOptions>) {
+  const desk = createDesk(t, desktop);
+  desk.overlay.setOverlayVisible(true);
+  await desk.loaded();
+  return { ...desk, window: desk.platform.window('overlay')! };
+}
+
+test('an update without a window is kept for the page that loads later', async (t) => {
+  const { platform, overlay, loaded } = createDesk(t);
+  assert.deepEqual(overlay.updateOverlay(sentence, top), { accepted: false, renderExpected: false, requestId: 1 });
+  overlay.createOverlayWindow();
+  await loaded();
+  const { visible, sent } = platform.window('overlay')!;
+  assert.equal(visible, false);
+  assert.partialDeepStrictEqual(sent, [{ kind: 'onOverlayPayload', payload: { translation: 'Hello' } }]);
+});
+
+test('it appears without taking the focus, and can be captured', async (t) => {
+  const { window } = await shownOverlay(t);
+  assert.deepEqual([window.visible, window.focused, window.contentProtection], [true, false, false]);
+});
+
+test('closing only hides it, until the application quits', async (t) => {
+  const { host, overlay, window } = await shownOverlay(t);
+  window.close();
+  assert.deepEqual([window.visible, window.destroyed], [false, false]);
+  overlay.setOverlayVisible(true);
+  assert.equal(window.visible, true);
+  host.quitting = true;
+  window.close();
+  assert.equal(overlay.window(), null);
+});
+
+test('it stays where it was dragged, and follows the main window to another display when visible', async (t) => {
+  const { host, main, overlay, window } = await shownOverlay(t);
+  const mainWindow = main.createMainWindow();
+  const dragged = { x: 10, y: 10, width: 800, height: 200 };
+  window.setBounds(dragged);
+  mainWindow.setBounds({ x: 40, y: 0, width: 1100, height: 680 });
+  overlay.setOverlayVisible(false);
+  mainWindow.setBounds(SIDE_AREA);
+  assert.deepEqual(window.bounds(), dragged);
+
+  overlay.setOverlayVisible(true);
+  assert.deepEqual(window.bounds(), { x: -1680, y: 1192, width: 800, height: 200 });
+  mainWindow.setBounds({ x: 0, y: 0, width: 1100, height: 680 });
+  const bounds = { x: 283, y: 480, width: 800, height: 200 };
+  assert.deepEqual(window.bounds(), bounds);
+  assert.deepEqual(host.records.at(-1), [
+    'overlay.display_placement',
+    { reason: 'main-window-moved', repositioned: true, targetDisplayId: 'laptop', bounds },
+  ]);
+});
+
+test('only the caption takes the mouse, and not even that with click-through on', async (t) => {
+  const { host, overlay, window } = await shownOverlay(t);
+  assert.equal(window.clickThrough, true);
+  overlay.setOverlayInteractiveBounds({ x: -10, y: 5.5, width: 30.2, height: 10 });
+  assert.deepEqual([window.shape, window.clickThrough], [{ x: 0, y: 5, width: 21, height: 11 }, false]);
+  host.settings.overlayClickThrough = true;
+  overlay.applyOverlayMousePolicy();
+  assert.equal(window.clickThrough, true);
+});
+
+test('a window that cannot be shaped follows the click-through setting alone', async (t) => {
+  const { overlay, window } = await shownOverlay(t, { canShape: false });
+  assert.equal(window.clickThrough, false);
+  overlay.setOverlayInteractiveBounds(caption);
+  assert.equal(window.shape, null);
+});
+
+const forgetting: Record<string, (window: MemoryWindow) => void> = {
+  hiding: (window) => window.hide(),
+  resizing: (window) => window.setBounds({ ...window.bounds(), width: 700 }),
+  'a crash of the page': (window) => window.events.emit('pageGone', { reason: 'crashed', exitCode: 1 }),
+};
+for (const [cause, happen] of Object.entries(forgetting))
+  test(`after ${cause} every click passes through`, async (t) => {
+    const { overlay, window } = await shownOverlay(t);
+    overlay.setOverlayInteractiveBounds(caption);
+    happen(window);
+    assert.equal(window.clickThrough, true);
+  });
+
+test('a bad rectangle changes nothing; none, or one outside the window, frees the mouse', async (t) => {
+  const { overlay, window } = await shownOverlay(t);
+  for (const nothing of [null, { ...caption, y: 270 }]) {
+    overlay.setOverlayInteractiveBounds(caption);
+    for (const bad of [undefined, [], { ...caption, width: 0 }, { ...caption, x: 40_000 }, { ...caption, y: '1' }])
+      assert.throws(() => overlay.setOverlayInteractiveBounds(bad), { name: 'TypeError', message: '字幕区域参数无效' });
+    assert.deepEqual([window.shape, window.clickThrough], [caption, false]);
+    overlay.setOverlayInteractiveBounds(nothing);
+    assert.equal(window.clickThrough, true);
+  }
+  window.hide();
+  assert.deepEqual(overlay.setOverlayInteractiveBounds(caption), { accepted: false });
+});
+
+test('a shape that the desktop refuses frees the mouse and fails the report', async (t) => {
+  const { overlay, window } = await shownOverlay(t);
+  overlay.setOverlayInteractiveBounds(caption);
+  t.mock.method(window, 'setShape', () => assert.fail('no shape'));
+  assert.throws(() => overlay.setOverlayInteractiveBounds({ ...caption, x: 0 }), /no shape/);
+  assert.equal(window.clickThrough, true);
+});
+
+test('a drawn subtitle counts only while viewers could see it', async (t) => {
+  const { host, overlay, window } = await shownOverlay(t);
+  assert.equal(overlay.updateOverlay(sentence, { topFrame: false }).renderExpected, false);
+  const { requestId } = overlay.updateOverlay(sentence, top);
+  const confirms = (from = top) => overlay.confirmOverlayRendered(requestId, from).accepted;
+
+  assert.equal(confirms({ topFrame: false }), false);
+  for (const obstacle of [{ stopping: true }, { sessionId: null }, { sessionId: 'desktop-2' }]) {
+    Object.assign(host, obstacle);
+    assert.equal(confirms(), false);
+    Object.assign(host, { stopping: false, sessionId: 'desktop-1' });
+  }
+  window.hide();
+  assert.equal(confirms(), false);
+  window.show();
+  assert.equal(confirms(), true);
+  assert.deepEqual(host.rendered, [{ requestId, ...diagnosticContext }]);
+});

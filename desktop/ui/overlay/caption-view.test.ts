@@ -1,0 +1,17 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { captionView } from './caption-view.ts';
+
+const payloads = [
+  [{}, 'inactive bottom target-only empty', 34],
+  [{ evidence: '未运行', source: '等待真实接口输入…' }, 'inactive bottom target-only empty idle', 34],
+  [{ evidence: '等待下一句', translation: 'Hi', source: '你好', fontSize: 10 }, 'inactive bottom target-only', 18],
+  [{ active: true, translation: 'Hi', source: '  ', fontSize: 100 }, 'bottom target-only', 72],
+  [{ active: true, source: '你好', position: 'middle', fontSize: Number.NaN }, 'middle', 34],
+] as const;
+for (const [payload, classes, fontSize] of payloads)
+  test(`${JSON.stringify(payload)} is ${classes}`, () => {
+    const view = captionView(payload);
+    const states = Object.entries(view.states).flatMap(([state, holds]) => (holds ? [state] : []));
+    assert.deepEqual([states.join(' '), view.fontSize], [classes, fontSize]);
+  });

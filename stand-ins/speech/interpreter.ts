@@ -52,7 +52,11 @@ function reveal(pieces: readonly string[], writer: TextWriter) {
   return { upTo, finish };
 }
 
-export function createInterpreter(call: Call, silenceMs: number, newTurn: (sentence: Sentence) => Turn) {
+export function createInterpreter(
+  call: Pick<Call, 'line' | 'nextSentence'>,
+  silenceMs: number,
+  newTurn: (sentence: Sentence) => Turn,
+) {
   const { line } = call;
   // The texts of the next sentence already flow while the voice of this one is still speaking.
   const write = createQueue();

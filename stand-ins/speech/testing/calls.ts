@@ -1,0 +1,27 @@
+// A stand-in and a client that talks to it, for the length of one test.
+import type { TestContext } from 'node:test';
+import { mandarinSentences } from '../../../tests/fixtures/speech/mandarin.ts';
+import { converse, type Client, type Dialogue } from '../client.ts';
+import { saleScript } from '../script.ts';
+import type { StandIn, StandInOptions } from '../server.ts';
+
+export const firstSentence = saleScript().sentences[0]!;
+
+/** What a client says to a translation service, or asks of a voice service, to get the first sentence. */
+export const oneSentence = { speech: mandarinSentences[0]!.sound, texts: [firstSentence.translation] };
+
+export async function serve<Request>(
+  t: TestContext,
+  start: (options: StandInOptions) => Promise<StandIn<Request>>,
+  options: StandInOptions = {},
+) {
+  const server = await start({ timeScale: 0, ...options });
+  t.after(server.close);
+  const call = (dialogue: Dialogue, { key, now }: { key?: string; now?: () => number } = {}) =>
+    converse(server.url, dialogue, { ca: server.certificate.cert, key, now });
+  return { server, call };
+}
+
+export const eventsOf = ({ heard }: Client) => heard.map(({ event }) => event);
+export const heardAs = ({ heard }: Client, wanted: string) => heard.filter(({ event }) => event === wanted);
+export const textsOf = (client: Client, event: string) => heardAs(client, event).map(({ text }) => text);

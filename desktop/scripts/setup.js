@@ -26,6 +26,7 @@ const systemPackages = [
   ['fonts-noto-cjk', windowed, hasChineseFont],
   ['xvfb', virtualDisplay, () => onPath('Xvfb')],
   ['openbox', virtualDisplay, () => onPath('openbox')],
+  ['xdotool', tests, () => onPath('xdotool')],
   ['pulseaudio', tests, () => onPath('pulseaudio')],
   ['pulseaudio-utils', tests, () => onPath('parec')],
   ['sox', tests, () => onPath('sox')],

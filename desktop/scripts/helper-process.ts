@@ -1,0 +1,39 @@
+// Linux programs that serve a script or a test and never outlive it, however it ends.
+import { spawn, type ChildProcessByStdio } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable } from 'node:stream';
+
+export interface Helper {
+  readonly program: string;
+  readonly child: ChildProcessByStdio<null, Readable, Readable>;
+  /** Settles with the exit code; null after a signal. */
+  readonly exited: Promise<number | null>;
+  /** What it has written to its error stream so far. */
+  complaints(): string;
+}
+
+export function startHelper(program: string, args: readonly string[], env = process.env): Helper {
+  // The kernel sends the signal when we die, even by SIGKILL. A process group of its own keeps Ctrl+C from ending a
+  // display under an application that is still shutting down.
+  const child = spawn('setpriv', ['--pdeathsig', 'TERM', program, ...args], {
+    env,
+    detached: true,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  let complaints = '';
+  child.stderr.setEncoding('utf8').on('data', (text: string) => (complaints += text));
+  const exited = once(child, 'exit').then(([code]) => code as number | null);
+  return { program, child, exited, complaints: () => complaints };
+}
+
+/** The first thing that it prints; fails when it ends without a word. */
+export async function helperOutput({ program, child, exited, complaints }: Helper): Promise<string> {
+  const printed = await Promise.race([once(child.stdout, 'data'), exited]);
+  if (!Array.isArray(printed)) throw new Error(`${program} did not start: ${complaints().trim()}`);
+  return String(printed[0]).trim();
+}
+
+export async function stopHelper({ child, exited }: Helper, signal: NodeJS.Signals = 'SIGTERM') {
+  child.kill(signal);
+  return exited;
+}

@@ -1,0 +1,96 @@
+// The host's end of the line to one page. The control session says which page speaks, so none can pass for another.
+import { readFile } from 'node:fs/promises';
+import { errorMessage } from '../../shared/errors.ts';
+import { asRecord } from '../../shared/values.ts';
+import type { Reply } from '../request-router.ts';
+import { hostWorldScript, pageWorldScript } from './bridge-injection.ts';
+import type { HostMessage, HostWorld, PageMessage, PageRequest } from './bridge-injection.ts';
+import type { PageTarget } from './browser.ts';
+import { hostWireFormat } from './wire-format.ts';
+
+const WORLD_NAME = 'host';
+
+export interface PageBridgeCallbacks {
+  answer(kind: string, values: readonly unknown[]): Promise<Reply>;
+  /** The user drags the window by its content to that place. */
+  drag(place: { x: number; y: number }): void;
+}
+
+/** Null for anything else: only a page that has broken out of its world sends such a thing, and it is owed no answer. */
+export function readPageMessage(text: string): PageMessage | null {
+  let message;
+  try {
+    message = asRecord(hostWireFormat.read(text));
+  } catch {
+    return null;
+  }
+  const { type, id, kind, values, x, y } = message;
+  if (type === 'request' && typeof id === 'number' && typeof kind === 'string' && Array.isArray(values))
+    return { type, id, kind, values };
+  if (type === 'drag' && Number.isInteger(x) && Number.isInteger(y)) return { type, x: Number(x), y: Number(y) };
+  return null;
+}
+
+function writeReply(id: number, reply: Reply): string {
+  try {
+    return hostWireFormat.write({ type: 'reply', id, reply } satisfies HostMessage);
+  } catch (error) {
+    return writeReply(id, { ok: false, message: errorMessage(error) });
+  }
+}
+
+export class PageBridge {
+  readonly #target: PageTarget;
+  readonly #callbacks: PageBridgeCallbacks;
+  /** The isolated world of the top frame's present document. */
+  #world: number | undefined;
+
+  constructor(target: PageTarget, callbacks: PageBridgeCallbacks) {
+    this.#target = target;
+    this.#callbacks = callbacks;
+    target.page.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name === WORLD_NAME && context.auxData.frameId === target.id) this.#world = context.id;
+    });
+    target.page.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
+      const message = executionContextId === this.#world ? readPageMessage(payload) : null;
+      if (message?.type === 'request') void this.#answer(executionContextId, message);
+      if (message?.type === 'drag') callbacks.drag({ x: message.x, y: message.y });
+    });
+  }
+
+  /** For every document from now on. The page's world comes first: it must listen when the port is handed over. */
+  async install(bridgeFile: string | undefined): Promise<void> {
+    const { page } = this.#target;
+    const pageScripts = bridgeFile ? [{ source: pageWorldScript(await readFile(bridgeFile, 'utf8')) }] : [];
+    const scripts = [...pageScripts, { source: hostWorldScript, worldName: WORLD_NAME }];
+    await Promise.all([
+      // Without it the binding reaches no later document.
+      page.call('Runtime.enable'),
+      page.call('Runtime.addBinding', { name: 'hostSend', executionContextName: WORLD_NAME }),
+      ...scripts.map((script) => page.call('Page.addScriptToEvaluateOnNewDocument', script)),
+    ]);
+  }
+
+  send(kind: string, payload: unknown): void {
+    this.#call(this.#world, 'receive', hostWireFormat.write({ type: 'event', kind, payload } satisfies HostMessage));
+  }
+
+  keepAwake(on: boolean): void {
+    this.#call(this.#world, 'keepAwake', on);
+  }
+
+  /** The reply goes to the document that asked: after a reload, the same id means another request. */
+  async #answer(world: number, { id, kind, values }: PageRequest): Promise<void> {
+    this.#call(world, 'receive', writeReply(id, await this.#callbacks.answer(kind, values)));
+  }
+
+  #call(executionContextId: number | undefined, name: keyof HostWorld, value: string | boolean): void {
+    if (executionContextId === undefined) return;
+    const functionDeclaration = `(value) => ${name}(value)`;
+    this.#target.page.tell('Runtime.callFunctionOn', {
+      executionContextId,
+      functionDeclaration,
+      arguments: [{ value }],
+    });
+  }
+}

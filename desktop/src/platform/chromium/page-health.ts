@@ -1,0 +1,39 @@
+// Noticing that a page hangs, answers again, or has lost its process.
+import { backgroundTimers } from '../../base/background-timers.ts';
+import type { Listeners } from '../listeners.ts';
+import type { WindowEvents } from '../platform.ts';
+import type { PageTarget } from './browser.ts';
+
+const PROBE_INTERVAL_MS = 1000;
+/** Counted in ticks and not by the clock, so that a host that was itself asleep blames no page. */
+const TICKS_UNTIL_UNRESPONSIVE = 5;
+
+export function watchPageHealth({ id, page, browser }: PageTarget, events: Listeners<WindowEvents>): void {
+  /** How long the present probe has waited; null while none is out. */
+  let ticksWaited: number | null = null;
+  let inDialog = false;
+
+  async function probe(): Promise<void> {
+    ticksWaited = 0;
+    // A page that is gone has no answer to give, and is reported as gone.
+    const answer = await page.call('Runtime.evaluate', { expression: '0' }).catch(() => null);
+    const wasUnresponsive = ticksWaited >= TICKS_UNTIL_UNRESPONSIVE;
+    ticksWaited = null;
+    if (answer && wasUnresponsive) events.emit('responsive');
+  }
+
+  const timer = backgroundTimers.setRepeatingTimer(() => {
+    if (ticksWaited === null) void probe();
+    else if (!inDialog && ++ticksWaited === TICKS_UNTIL_UNRESPONSIVE) events.emit('unresponsive');
+  }, PROBE_INTERVAL_MS);
+  page.on('detached', () => backgroundTimers.clearTimer(timer));
+  // A page that shows `alert` or `confirm` waits for the user, not for itself.
+  page.on('Page.javascriptDialogOpening', () => (inDialog = true));
+  page.on('Page.javascriptDialogClosed', () => (inDialog = false));
+
+  browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+    if (targetId !== id) return;
+    backgroundTimers.clearTimer(timer);
+    events.emit('pageGone', { reason: status, exitCode: errorCode });
+  });
+}

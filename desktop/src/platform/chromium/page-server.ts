@@ -1,0 +1,61 @@
+// The browser's only way out: a forward proxy that answers for the windows' own origins and filters all the rest.
+import { once } from 'node:events';
+import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
+import { connect, type AddressInfo } from 'node:net';
+import { pipeline, type Duplex } from 'node:stream';
+import { servePage, type PageSite } from './page-site.ts';
+
+const TLS_HANDSHAKE = 0x16;
+
+export interface PageServerOptions {
+  siteAt(origin: string): PageSite | undefined;
+  allowRequest(address: string): boolean;
+}
+
+export interface PageServer {
+  readonly port: number;
+  close(): void;
+}
+
+/** A pipeline that fails destroys both its ends, which is how the page learns of it. */
+const leaveItToThePage = () => {};
+
+function forward(url: URL, request: IncomingMessage, response: ServerResponse): void {
+  const { 'proxy-connection': _, ...headers } = request.headers;
+  const onward = httpRequest(url, { method: request.method, headers, agent: false }, (answer) => {
+    response.writeHead(answer.statusCode!, answer.headers);
+    pipeline(answer, response, leaveItToThePage);
+  });
+  onward.on('error', () => response.destroy());
+  response.on('close', () => onward.destroy());
+  request.pipe(onward);
+}
+
+/** HTTPS and every WebSocket arrive this way. Only the first byte tells TLS from an open socket; inside TLS, nothing. */
+function tunnel(authority: string, socket: Duplex, allowRequest: PageServerOptions['allowRequest']): void {
+  socket.on('error', leaveItToThePage).write('HTTP/1.1 200 OK\r\n\r\n');
+  socket.once('data', (first: Buffer) => {
+    socket.pause().unshift(first);
+    const encrypted = first[0] === TLS_HANDSHAKE;
+    const url = URL.parse(`${encrypted ? 'wss' : 'ws'}://${authority}/`);
+    if (!url || !allowRequest(url.href)) return void socket.destroy();
+    const port = Number(url.port || (encrypted ? 443 : 80));
+    const onward = connect({ host: url.hostname.replace(/^\[|\]$/g, ''), port, noDelay: true });
+    pipeline(socket, onward, socket, leaveItToThePage);
+  });
+}
+
+export async function startPageServer({ siteAt, allowRequest }: PageServerOptions): Promise<PageServer> {
+  const server = createServer((request, response) => {
+    // The browser repeats a request that fails on a reused connection, and a refusal would be logged twice.
+    response.setHeader('connection', 'close');
+    const url = URL.parse(request.url!);
+    const site = url && siteAt(url.origin);
+    if (site) void servePage(site, url, request, response);
+    else if (url?.protocol === 'http:' && allowRequest(url.href)) forward(url, request, response);
+    else response.destroy();
+  });
+  server.on('connect', (request, socket) => tunnel(request.url!, socket, allowRequest));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  return { port: (server.address() as AddressInfo).port, close: () => server.close().closeAllConnections() };
+}

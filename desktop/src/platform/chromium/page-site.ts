@@ -1,0 +1,56 @@
+// What one window's origin serves: its document and the files in that document's folder, nothing else.
+import { readFile, realpath } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { dirname, extname, join, sep } from 'node:path';
+import { isOneOf } from '../../shared/values.ts';
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.wav': 'audio/wav',
+};
+
+/** What the list leaves out is the point: no new windows, no downloads, no frame that steers the window. */
+const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals';
+
+export type PageSource = { readonly file: string } | { readonly markup: string };
+
+export interface PageSite {
+  readonly source: PageSource;
+  readonly scripts: boolean;
+  /** Nothing is served before this settles, or the page could run before its bridge is there. */
+  readonly prepared: Promise<unknown>;
+}
+
+/** Links are followed before the path is judged, so that none leads out of the folder. */
+async function fileWithin(folder: string, pathname: string): Promise<Buffer | null> {
+  try {
+    const [root, file] = await Promise.all([realpath(folder), realpath(join(folder, decodeURIComponent(pathname)))]);
+    return file.startsWith(root + sep) ? await readFile(file) : null;
+  } catch {
+    // A missing file, a folder or a malformed name: to the page all are "not found".
+    return null;
+  }
+}
+
+async function contentAt(source: PageSource, pathname: string): Promise<Buffer | string | null> {
+  if ('file' in source) return fileWithin(dirname(source.file), pathname);
+  return pathname === '/' ? source.markup : null;
+}
+
+export async function servePage(site: PageSite, url: URL, request: IncomingMessage, response: ServerResponse) {
+  await site.prepared;
+  const ownRequest = isOneOf(request.headers['sec-fetch-site'], ['none', 'same-origin']);
+  const content = ownRequest ? await contentAt(site.source, url.pathname) : null;
+  if (content === null) return void response.writeHead(404).end();
+  response.writeHead(200, {
+    'content-type': CONTENT_TYPES[extname(url.pathname) || '.html'] ?? 'application/octet-stream',
+    'content-security-policy': site.scripts ? SANDBOX : `${SANDBOX}; script-src 'none'`,
+    'cache-control': 'no-store',
+  });
+  response.end(content);
+}

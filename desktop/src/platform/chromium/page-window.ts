@@ -1,0 +1,203 @@
+// One window and its one page: joins the browser's target, the bridge, the lock and the place on the screen.
+import { access } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { Rectangle } from '../../shared/geometry.ts';
+import { heldBack, Listeners } from '../listeners.ts';
+import type { PageIdentity, PageWindow, WindowEvents, WindowOptions } from '../platform.ts';
+import type { RequestRouter } from '../request-router.ts';
+import type { PageTarget } from './browser.ts';
+import type { NativeWindow } from './native-window.ts';
+import { PageBridge } from './page-bridge.ts';
+import { watchPageHealth } from './page-health.ts';
+import { lockPage } from './page-lock.ts';
+import type { PageSource } from './page-site.ts';
+import type { Profile } from './profile.ts';
+import { WindowPresence } from './window-presence.ts';
+
+export interface WindowSurroundings {
+  readonly profile: Profile;
+  readonly router: RequestRouter;
+  readonly bounds: Rectangle;
+  nativeWindow(target: PageTarget): Promise<NativeWindow>;
+}
+
+export class ChromiumWindow implements PageWindow {
+  readonly options: WindowOptions;
+  readonly role: string;
+  readonly #events = new Listeners<WindowEvents>();
+  readonly on = this.#events.on;
+  destroyed = false;
+  address = '';
+  /** There from the first load on: the browser cannot open a window without an address. */
+  target: PageTarget | undefined;
+  readonly #surroundings: WindowSurroundings;
+  readonly #presence: WindowPresence;
+  readonly #origin: string;
+  #bridge: PageBridge | undefined;
+  /** Where the top frame says it is, which a page can change without loading anything. */
+  #frameAddress = '';
+  #loads: Promise<unknown> = Promise.resolve();
+  #endLoad = () => {};
+
+  constructor(options: WindowOptions, surroundings: WindowSurroundings) {
+    this.options = options;
+    this.role = options.role;
+    this.#surroundings = surroundings;
+    this.#presence = new WindowPresence(surroundings.bounds, this.#events);
+    this.#origin = `http://${options.role}.localhost`;
+  }
+
+  get visible() {
+    return this.#presence.visible;
+  }
+
+  load(file: string) {
+    return this.#loadInTurn({ file }, encodeURIComponent(basename(file)));
+  }
+
+  loadMarkup(markup: string) {
+    return this.#loadInTurn({ markup }, '');
+  }
+
+  show({ focus = true } = {}) {
+    if (!this.destroyed) this.#presence.show(focus && !this.options.notice);
+  }
+
+  hide() {
+    this.#presence.hide();
+  }
+
+  present() {
+    this.show();
+  }
+
+  destroy() {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.#presence.end();
+    this.#closeTarget();
+    this.#endLoad();
+    this.#events.emit('closed');
+  }
+
+  bounds() {
+    return this.#presence.bounds;
+  }
+
+  setBounds(bounds: Rectangle) {
+    this.#presence.setBounds(bounds);
+  }
+
+  /** On X11 the browser's bounds leave out the frame. Elsewhere this is too large by it, and no shape depends on it. */
+  contentSize() {
+    const { width, height } = this.bounds();
+    return { width, height };
+  }
+
+  setShape(shape: Rectangle | null) {
+    this.#presence.setOutline({ shape });
+  }
+
+  setClickThrough(clickThrough: boolean) {
+    this.#presence.setOutline({ clickThrough });
+  }
+
+  /** Neither the browser nor X11 can keep a window out of a screen capture. */
+  setContentProtection() {}
+
+  send(kind: string, payload: unknown) {
+    this.#bridge?.send(kind, payload);
+  }
+
+  /** The permission lasts only as long as the lock, so that the page cannot keep the screen on by itself. */
+  keepAwake(on: boolean): void {
+    const setting = on ? 'granted' : 'denied';
+    const permission = { origin: this.#origin, permission: { name: 'screen-wake-lock' }, setting };
+    this.target?.browser.tell('Browser.setPermission', permission);
+    this.#bridge?.keepAwake(on);
+  }
+
+  #identity(address: string): PageIdentity {
+    return { window: this, topFrame: true, address };
+  }
+
+  #loadInTurn(source: PageSource, path: string): Promise<void> {
+    this.address = `${this.#origin}/${path}`;
+    const load = async () => {
+      if ('file' in source) await access(source.file);
+      await this.#load(source);
+    };
+    const loaded = this.#loads.then(load, load).catch((error: unknown) => {
+      // A window that was closed while it loaded has not failed to load.
+      if (!this.destroyed) throw error;
+    });
+    this.#loads = loaded;
+    return loaded;
+  }
+
+  async #load(source: PageSource): Promise<void> {
+    if (this.destroyed) return;
+    const ended = new Promise<void>((resolve) => (this.#endLoad = resolve));
+    const prepared = Promise.withResolvers<void>();
+    const scripts = this.options.scripts ?? true;
+    this.#surroundings.profile.sites.set(this.#origin, { source, scripts, prepared: prepared.promise });
+    if (this.target) this.target.page.tell('Page.navigate', { url: this.address });
+    else await this.#open();
+    prepared.resolve();
+    await ended;
+  }
+
+  async #open(): Promise<void> {
+    const { profile, router, nativeWindow } = this.#surroundings;
+    const target = await (await profile.browser).openWindow(this.address);
+    this.target = target;
+    if (this.destroyed) return this.#closeTarget();
+    this.#follow(target);
+    this.#bridge = new PageBridge(target, {
+      answer: (kind, values) => router.answer(this.#identity(this.#frameAddress), kind, values),
+      drag: (place) => this.setBounds({ ...this.bounds(), ...place }),
+    });
+    await Promise.all([
+      target.page.call('Page.enable'),
+      this.#bridge.install(this.options.bridge),
+      this.#grantPermissions(target),
+      lockPage(target, {
+        allowedAddress: () => this.address,
+        mayClose: () => !heldBack((keep) => this.#events.emit('closing', keep)),
+      }),
+      nativeWindow(target).then((native) => this.#presence.attach(native)),
+      target.page.call('Runtime.runIfWaitingForDebugger'),
+    ]);
+  }
+
+  #follow(target: PageTarget): void {
+    const { id, page } = target;
+    watchPageHealth(target, this.#events);
+    this.on('pageGone', () => this.#endLoad());
+    page.on('detached', () => this.destroy());
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === id) this.#frameAddress = frame.url;
+    });
+    page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === id) this.#frameAddress = url;
+    });
+    page.on('Page.loadEventFired', () => {
+      if (this.destroyed) return;
+      this.#events.emit('loaded');
+      this.#events.emit('readyToShow');
+      this.#endLoad();
+    });
+  }
+
+  /** The list is all that the page gets: every other permission reads "denied", and no prompt can hang. */
+  async #grantPermissions({ browser }: PageTarget): Promise<void> {
+    const microphone = this.#surroundings.profile.rules()?.allowMicrophone(this.#identity(this.address));
+    // Copying a text on a click is something that any page may do, but it counts as a permission here.
+    const permissions = ['clipboardSanitizedWrite', ...(microphone ? ['audioCapture'] : [])];
+    await browser.call('Browser.grantPermissions', { origin: this.#origin, permissions });
+  }
+
+  #closeTarget(): void {
+    this.target?.browser.tell('Target.closeTarget', { targetId: this.target.id });
+  }
+}

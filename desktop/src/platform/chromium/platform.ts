@@ -1,0 +1,152 @@
+// The desktop made of plain Node and a Chromium browser: puts the parts together.
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { bestMatchingDisplay } from '../display-matching.ts';
+import { heldBack, Listeners } from '../listeners.ts';
+import type { LifecycleEvents, PageRules, PageWindow, Platform, Power, WindowOptions } from '../platform.ts';
+import { createRequestRouter } from '../request-router.ts';
+import { findBrowser } from './browser-program.ts';
+import { createDialogs } from './dialogs.ts';
+import { ringDoorbell, takeInstanceLock, type InstanceLock } from './instance-lock.ts';
+import { createProtectedStrings } from './protected-strings.ts';
+import { startWindowSystem, type WindowSystem } from './window-system.ts';
+
+export interface Product {
+  /** Names the ordinary user-data folder. */
+  readonly name: string;
+  readonly version: string;
+  readonly appPath: string;
+}
+
+export interface ChromiumPlatformOptions {
+  readonly product: Product;
+  /**
+   * `TINGFAN_BROWSER` names the browser and `TINGFAN_USER_DATA` the user-data folder. `TINGFAN_DEBUG_BROWSER=1` opens a
+   * debugging port through which any local program can drive the pages: for tests only.
+   */
+  readonly environment: NodeJS.ProcessEnv;
+  onDebugger(endpoint: string): void;
+  /** Ends the process. */
+  exit(): void;
+}
+
+export interface ChromiumPlatform extends Platform {
+  /** Gives back all that the platform holds, without asking anyone and without ending the process. */
+  close(): Promise<void>;
+}
+
+function applicationDataRoot({ APPDATA, XDG_CONFIG_HOME }: NodeJS.ProcessEnv, home: string): string {
+  if (process.platform === 'win32') return APPDATA || join(home, 'AppData', 'Roaming');
+  if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
+  return XDG_CONFIG_HOME || join(home, '.config');
+}
+
+function createPower(keepAwake: (on: boolean) => void): Power {
+  const blockers = new Set<number>();
+  let lastId = 0;
+  return {
+    block() {
+      blockers.add(++lastId);
+      keepAwake(true);
+      return lastId;
+    },
+    release(id) {
+      blockers.delete(id);
+      keepAwake(blockers.size > 0);
+    },
+    blocking: (id) => blockers.has(id),
+  };
+}
+
+export function createChromiumPlatform(options: ChromiumPlatformOptions): ChromiumPlatform {
+  const { product, environment, onDebugger } = options;
+  const switches = environment.TINGFAN_DEBUG_BROWSER === '1' ? ['--remote-debugging-port=0'] : [];
+  const browser = { program: findBrowser(environment), environment, switches, onDebugger };
+  const home = environment.HOME || homedir();
+  const applicationData = applicationDataRoot(environment, home);
+  const events = new Listeners<LifecycleEvents>();
+  const router = createRequestRouter();
+  const rules = new Map<string, PageRules>();
+  const hostWindows = new Set<PageWindow>();
+  let userData = resolve(environment.TINGFAN_USER_DATA || join(applicationData, product.name));
+  let lock: InstanceLock | null = null;
+  let ringing: Promise<void> | undefined;
+  let starting: Promise<WindowSystem> | undefined;
+  let started: WindowSystem | undefined;
+  let closing: Promise<void> | undefined;
+
+  const ready = () =>
+    (starting ??= startWindowSystem({ browser, userData, router, rules }).then((system) => (started = system)));
+
+  function windowSystem(): WindowSystem {
+    if (!started) throw new Error('No window and no display before the platform is ready');
+    return started;
+  }
+
+  async function giveBack(): Promise<void> {
+    // A start that failed has cleared up after itself, and `ready` has told of it.
+    await Promise.allSettled([starting, ringing]);
+    await started?.close();
+    lock?.release();
+  }
+  const close = () => (closing ??= giveBack());
+
+  function createWindow(windowOptions: WindowOptions): PageWindow {
+    const window = windowSystem().create(windowOptions);
+    hostWindows.add(window);
+    window.on('closed', () => {
+      hostWindows.delete(window);
+      // After the host's own listeners, which may open the next window.
+      queueMicrotask(() => hostWindows.size === 0 && !closing && events.emit('allWindowsClosed'));
+    });
+    return window;
+  }
+
+  return {
+    lifecycle: {
+      packaged: false,
+      version: product.version,
+      executable: process.execPath,
+      appPath: product.appPath,
+      documents: join(home, 'Documents'),
+      applicationData,
+      userData: () => userData,
+      replaceUserData: (folder) => void (userData = folder),
+      takeSingleInstance() {
+        lock ??= takeInstanceLock(userData, () => events.emit('secondLaunch'));
+        if (!lock) ringing = ringDoorbell(userData);
+        return lock !== null;
+      },
+      async ready() {
+        await ready();
+      },
+      // The task bar knows the windows as the browser's.
+      setIdentity() {},
+      quit() {
+        if (!closing && !heldBack((hold) => events.emit('quitRequested', hold))) void close().finally(options.exit);
+      },
+      on: events.on,
+    },
+    profiles: { setRules: (profile, pageRules) => void rules.set(profile, pageRules) },
+    windows: {
+      get canShape() {
+        return started?.canShape ?? false;
+      },
+      create: createWindow,
+    },
+    messaging: router,
+    dialogs: createDialogs(ready, environment),
+    protectedStrings: createProtectedStrings(() => userData),
+    displays: {
+      primary: () => windowSystem().displays[0],
+      matching: (bounds) => bestMatchingDisplay(windowSystem().displays, bounds),
+    },
+    power: createPower((on) =>
+      started?.openWindows
+        .values()
+        .find(({ role }) => role === 'main')
+        ?.keepAwake(on),
+    ),
+    close,
+  };
+}

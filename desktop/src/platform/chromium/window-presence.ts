@@ -1,0 +1,100 @@
+// Where and how a window stands on the screen. The host's calls count at once; the real window follows in their order.
+import { backgroundTimers } from '../../base/background-timers.ts';
+import type { Rectangle } from '../../shared/geometry.ts';
+import type { Timer } from '../../shared/timers.ts';
+import type { Listeners } from '../listeners.ts';
+import type { WindowEvents } from '../platform.ts';
+import type { NativeWindow, Outline } from './native-window.ts';
+
+/** The browser does not tell when the user moves a window, so it is asked. */
+const WATCH_INTERVAL_MS = 250;
+
+export class WindowPresence {
+  visible = false;
+  bounds: Rectangle;
+  readonly #events: Listeners<WindowEvents>;
+  readonly #opened = Promise.withResolvers<NativeWindow>();
+  #steps: Promise<unknown> = this.#opened.promise;
+  #outline: Outline = { shape: null, clickThrough: false };
+  #watch: Timer | null = null;
+
+  constructor(bounds: Rectangle, events: Listeners<WindowEvents>) {
+    this.bounds = bounds;
+    this.#events = events;
+  }
+
+  /** Takes over the window that the browser has just shown: hidden and at its size, before its page is laid out. */
+  async attach(native: NativeWindow): Promise<void> {
+    await native.hide();
+    await native.setBounds(this.bounds);
+    this.#opened.resolve(native);
+  }
+
+  show(focus: boolean): void {
+    const appears = !this.visible;
+    if (appears) {
+      this.visible = true;
+      this.#watch = backgroundTimers.setRepeatingTimer(() => void this.#followUser(), WATCH_INTERVAL_MS);
+      void this.#inTurn((native) => native.show());
+      // A window manager may place a window anew each time that it appears.
+      this.#place();
+    }
+    if (focus) void this.#inTurn((native) => native.activate());
+    if (appears) this.#events.emit('shown');
+  }
+
+  hide(): void {
+    if (!this.visible) return;
+    this.end();
+    void this.#inTurn((native) => native.hide());
+    this.#events.emit('hidden');
+  }
+
+  setBounds(bounds: Rectangle): void {
+    if (this.visible) this.#place();
+    this.#arriveAt(bounds);
+  }
+
+  setOutline(change: Partial<Outline>): void {
+    this.#outline = { ...this.#outline, ...change };
+    void this.#inTurn((native) => native.setOutline(this.#outline));
+  }
+
+  end(): void {
+    this.visible = false;
+    backgroundTimers.clearTimer(this.#watch);
+  }
+
+  #place(): void {
+    void this.#inTurn(async (native) => {
+      await native.setBounds(this.bounds);
+      native.setOutline(this.#outline);
+    });
+  }
+
+  async #followUser(): Promise<void> {
+    const known = this.bounds;
+    const found = await this.#inTurn((native) => {
+      // The browser drops the shape whenever the window's size or state changes.
+      native.setOutline(this.#outline);
+      return native.readBounds();
+    });
+    if (found && this.visible && this.bounds === known) this.#arriveAt(found);
+  }
+
+  #arriveAt(bounds: Rectangle): void {
+    const before = this.bounds;
+    this.bounds = bounds;
+    if (bounds.x !== before.x || bounds.y !== before.y) this.#events.emit('moved');
+    if (bounds.width !== before.width || bounds.height !== before.height) this.#events.emit('resized');
+  }
+
+  #inTurn<Result>(step: (native: NativeWindow) => Result | Promise<Result>): Promise<Result | undefined> {
+    const done = this.#steps
+      .then(async () => step(await this.#opened.promise))
+      // The window has closed meanwhile, which its owner hears of, or it is maximized and takes no bounds.
+      .catch(() => undefined);
+    this.#steps = done;
+    return done;
+  }
+}

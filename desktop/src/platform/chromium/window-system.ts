@@ -1,0 +1,111 @@
+// All windows of the application, the profiles whose browsers show them, and the displays that they stand on.
+import { join } from 'node:path';
+import type { Rectangle } from '../../shared/geometry.ts';
+import type { Display, PageRules, WindowOptions } from '../platform.ts';
+import type { RequestRouter } from '../request-router.ts';
+import type { BrowserSettings } from './browser.ts';
+import type { ScreenInfo } from './devtools-protocol.ts';
+import { plainWindow } from './native-window.ts';
+import { ChromiumWindow } from './page-window.ts';
+import { startProfile, type Profile } from './profile.ts';
+import { X11Desktop } from './x11-window-hints.ts';
+
+const DEFAULT_PROFILE = '';
+
+export interface WindowSystemOptions {
+  readonly browser: BrowserSettings;
+  readonly userData: string;
+  readonly router: RequestRouter;
+  readonly rules: ReadonlyMap<string, PageRules>;
+}
+
+export interface WindowSystem {
+  readonly canShape: boolean;
+  /** As they were at the start, the primary one first. */
+  readonly displays: readonly [Display, ...Display[]];
+  readonly openWindows: ReadonlySet<ChromiumWindow>;
+  create(options: WindowOptions): ChromiumWindow;
+  close(): Promise<void>;
+}
+
+function displayOf({ id, availLeft, availTop, availWidth, availHeight }: ScreenInfo): Display {
+  return { id, workArea: { x: availLeft, y: availTop, width: availWidth, height: availHeight } };
+}
+
+export function centredIn(area: Rectangle, bounds: WindowOptions['bounds']): Rectangle {
+  const { width, height } = bounds;
+  const { x = area.x + Math.round((area.width - width) / 2), y = area.y + Math.round((area.height - height) / 2) } =
+    bounds;
+  return { x, y, width, height };
+}
+
+export async function startWindowSystem(options: WindowSystemOptions): Promise<WindowSystem> {
+  const { browser, userData, router, rules } = options;
+  const x11 = await X11Desktop.open(browser.environment);
+  const settings = { ...browser, switches: [...browser.switches, ...(x11?.browserSwitches ?? [])] };
+  const profiles = new Map<string, Profile>();
+  const endings: Promise<void>[] = [];
+  const openWindows = new Set<ChromiumWindow>();
+
+  function profileNamed(name: string): Profile {
+    const folder = name === DEFAULT_PROFILE ? join(userData, 'pages') : null;
+    if (!profiles.has(name)) profiles.set(name, startProfile({ settings, folder, rules: () => rules.get(name) }));
+    return profiles.get(name)!;
+  }
+
+  function endProfile(name: string): void {
+    const profile = profiles.get(name);
+    profiles.delete(name);
+    if (profile) endings.push(profile.close());
+  }
+
+  /** A whole browser is too much to keep for an in-memory profile that shows nothing. */
+  function forget(window: ChromiumWindow): void {
+    openWindows.delete(window);
+    const { profile } = window.options;
+    const inUse = profile === DEFAULT_PROFILE || openWindows.values().some((open) => open.options.profile === profile);
+    if (!inUse) endProfile(profile);
+  }
+
+  async function close(): Promise<void> {
+    for (const name of profiles.keys()) endProfile(name);
+    await Promise.all(endings);
+    x11?.close();
+  }
+
+  let screens;
+  try {
+    screens = await (await profileNamed(DEFAULT_PROFILE).browser).readScreens();
+  } catch (error) {
+    await close();
+    throw error;
+  }
+  const primary = screens.find(({ isPrimary }) => isPrimary) ?? screens[0]!;
+
+  function create(windowOptions: WindowOptions): ChromiumWindow {
+    // The role names the window's origin, and the origin holds its permissions.
+    if (openWindows.values().some(({ role }) => role === windowOptions.role))
+      throw new Error(`A second ${windowOptions.role} window`);
+    const window = new ChromiumWindow(windowOptions, {
+      profile: profileNamed(windowOptions.profile),
+      router,
+      bounds: centredIn(displayOf(primary).workArea, windowOptions.bounds),
+      async nativeWindow(target) {
+        const plain = await plainWindow(target);
+        return x11?.adopt(plain, windowOptions, primary.devicePixelRatio) ?? plain;
+      },
+    });
+    openWindows.add(window);
+    window.on('closed', () => forget(window));
+    return window;
+  }
+
+  const others = screens.filter((screen) => screen !== primary);
+  return {
+    canShape: x11 !== null,
+    displays: [displayOf(primary), ...others.map(displayOf)],
+    openWindows,
+    create,
+    close,
+  };
+}

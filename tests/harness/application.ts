@@ -1,0 +1,54 @@
+// One run of the application, or of a small host script, in a process of its own.
+import { startHelper, stopHelper } from '../../desktop/scripts/helper-process.ts';
+import { inRepository } from '../../desktop/scripts/repository.ts';
+import { DEBUGGER_ANNOUNCEMENT } from '../../desktop/src/platform/chromium/run.ts';
+import { watchPages, type Pages } from './pages.ts';
+
+export interface LaunchOptions {
+  /** The path of a module that exports `start(platform)`, to run in place of the real host. */
+  readonly script?: string;
+  readonly args?: readonly string[];
+  /** On top of the desktop's own, which passes on next to nothing of the test's environment. */
+  readonly environment?: NodeJS.ProcessEnv;
+}
+
+export interface Application extends Pages {
+  readonly pid: number;
+  /** Settles with the exit code; null after `kill`. */
+  readonly exited: Promise<number | null>;
+  /** What it has printed so far: its output, then its errors. */
+  output(): string;
+  /** Asks for the ordered shutdown and gives the exit code. */
+  quit(): Promise<number | null>;
+  /** SIGKILL, to the host alone. */
+  kill(): Promise<void>;
+}
+
+export function launchApplication(options: LaunchOptions, desktopEnvironment: NodeJS.ProcessEnv): Application {
+  const { script, args = [], environment } = options;
+  const entry = script
+    ? [inRepository('tests/harness/start-script.ts'), script]
+    : [inRepository('desktop/src/start-chromium.ts')];
+  const host = startHelper(process.execPath, [...entry, ...args], { ...desktopEnvironment, ...environment });
+  let printed = '';
+  host.child.stdout.setEncoding('utf8').on('data', (text: string) => (printed += text));
+  const output = () => printed + host.complaints();
+
+  const announcement = new RegExp(`${DEBUGGER_ANNOUNCEMENT} (\\S+)\\n`, 'g');
+  function endpoints(): string[] {
+    const ended = host.child.exitCode ?? host.child.signalCode;
+    if (ended !== null) throw new Error(`The application has ended (${ended}):\n${output()}`);
+    return Array.from(printed.matchAll(announcement), ([, endpoint]) => endpoint!);
+  }
+
+  return {
+    ...watchPages(endpoints),
+    pid: host.child.pid!,
+    exited: host.exited,
+    output,
+    quit: () => stopHelper(host),
+    async kill() {
+      await stopHelper(host, 'SIGKILL');
+    },
+  };
+}

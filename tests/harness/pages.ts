@@ -1,0 +1,70 @@
+// The pages of one run as Playwright sees them, found by their window's role.
+import { chromium, type BrowserContext, type Page } from 'playwright-core';
+import { until } from '../../desktop/src/base/testing/until.ts';
+
+export interface Pages {
+  /** Waits for the window of that role ("main", "overlay", "agreement", "reminder") and for its page to load. */
+  page(role: string): Promise<Page>;
+  /** Waits for a question, an error box or a file dialog. */
+  dialog(): Promise<Page>;
+  /** Waits for a dialog, presses the button with exactly that label, and gives the dialog's text. */
+  pressDialogButton(label: string): Promise<string>;
+  /** Waits for an open or save dialog and answers it with that path. */
+  chooseFile(path: string): Promise<void>;
+}
+
+/** A click that closes its own window may be cut short by that. */
+export async function pressClosingButton(page: Page, label: string): Promise<void> {
+  const closed = new Promise((done) => page.once('close', done));
+  try {
+    await page.getByRole('button', { name: label, exact: true }).click();
+  } catch (error) {
+    if (!page.isClosed()) throw error;
+  }
+  await closed;
+}
+
+/** `endpoints` tells the debugging address of every browser that the run has started so far. */
+export function watchPages(endpoints: () => readonly string[]): Pages {
+  const known = new Set<string>();
+  const contexts: BrowserContext[] = [];
+
+  async function attach(endpoint: string): Promise<void> {
+    known.add(endpoint);
+    // Without Playwright's defaults a hidden page really is hidden, and an unfocused one unfocused.
+    const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true });
+    // Unless someone listens, Playwright answers the page's dialogs, and with them the host's veto on closing.
+    contexts.push(browser.contexts()[0]!.on('dialog', () => {}));
+  }
+
+  function openPages(): Page[] {
+    // An attempt fails when the browser of an in-memory profile has ended with its last window.
+    for (const endpoint of endpoints()) if (!known.has(endpoint)) attach(endpoint).catch(() => {});
+    return contexts.flatMap((context) => context.pages());
+  }
+
+  async function pageAt(prefix: string): Promise<Page> {
+    const page = await until(() => openPages().findLast((open) => open.url().startsWith(prefix))).catch(
+      (error: Error) => Promise.reject(new Error(`No window shows ${prefix}. ${error.message}`)),
+    );
+    await page.waitForLoadState();
+    return page;
+  }
+
+  const dialog = () => pageAt('http://dialog-');
+  return {
+    page: (role) => pageAt(`http://${role}.localhost/`),
+    dialog,
+    async pressDialogButton(label) {
+      const page = await dialog();
+      const text = await page.locator('main').innerText();
+      await pressClosingButton(page, label);
+      return text;
+    },
+    async chooseFile(path) {
+      const page = await dialog();
+      await page.getByRole('textbox').fill(path);
+      await pressClosingButton(page, await page.locator('button.default').innerText());
+    },
+  };
+}

@@ -1,0 +1,48 @@
+// What the owner of a voice session gives it and hears from it.
+import type { Timers } from '../../../src/shared/timers.ts';
+import type { SocketFactory } from '../text-socket.ts';
+import type { QwenTtsRealtimeProtocol, TtsVoiceConfig } from './protocol.ts';
+
+export type TtsStatus =
+  | 'idle'
+  | 'connecting'
+  | 'reconnecting'
+  | 'configuring'
+  | 'ready'
+  | 'synthesizing'
+  | 'finishing'
+  | 'closed'
+  | 'failed';
+
+export type TtsConfigUpdate = 'unchanged' | 'deferred_reconnect' | 'requires_reconnect';
+
+export interface RealtimeTtsCallbacks {
+  /** After every handshake, also that of a reconnect. */
+  onReady?(): void;
+  onStatus?(status: TtsStatus): void;
+  onFirstAudio?(first: { requestId: string; latencyMs: number }): void;
+  onAudio?(audio: { requestId: string; base64: string }): void;
+  onResponseDone?(requestId: string): void;
+  /** The request gets no more audio, and is never sent again. */
+  onInterrupted?(interruption: { requestId: string; reason: string }): void;
+  onError?(message: string): void;
+}
+
+export const defaultLimits = {
+  /** Also the time that the server has to confirm a finish. */
+  connectTimeoutMs: 12_000,
+  /** For a whole response: audio does not renew it. */
+  synthesisTimeoutMs: 12_000,
+  /** Between two completed responses. */
+  maxReconnectAttempts: 2,
+  reconnectDelayMs: 250,
+};
+
+export interface RealtimeTtsOptions extends Readonly<Partial<typeof defaultLimits>> {
+  readonly config: TtsVoiceConfig;
+  readonly socketFactory: SocketFactory;
+  readonly protocol?: QwenTtsRealtimeProtocol;
+  readonly callbacks?: RealtimeTtsCallbacks;
+  readonly now?: () => number;
+  readonly timers?: Timers;
+}

@@ -1,0 +1,132 @@
+// The ways of cutting the player's work short. Each lets the audience hear to its end what it is hearing.
+import type { Timer, Timers } from '../../../src/shared/timers.ts';
+import { batchesOf, type Cue, type ParentBatch } from './cue-ledger.ts';
+import type { SubtitleFallbackCue } from './player-options.ts';
+import type { VoicePipeline } from './voice-pipeline.ts';
+
+const WALLET_REASON = 'wallet_insufficient';
+/** How much longer than its audio a drain may take, should the graph stop reporting ends. */
+const DRAIN_GRACE_MS = 1000;
+
+export class Drains {
+  readonly #pipeline: VoicePipeline;
+  readonly #timers: Timers;
+  #droppedBatches = 0;
+  #subtitleOnlyRequested = false;
+  #receivedAudioDrain: PromiseWithResolvers<void> | null = null;
+  #drainTimer: Timer | null = null;
+
+  constructor(pipeline: VoicePipeline, timers: Timers) {
+    this.#pipeline = pipeline;
+    this.#timers = timers;
+  }
+
+  get droppedParentBatches(): number {
+    return this.#droppedBatches;
+  }
+
+  get isSubtitleOnlyReady(): boolean {
+    return this.#subtitleOnlyRequested && !this.#isSpeaking() && this.#pipeline.ledger.protectedBatchCount === 0;
+  }
+
+  cancelAdmissions(discardDeferred: boolean): number {
+    const { admission } = this.#pipeline;
+    admission.refuseWaiters();
+    return discardDeferred ? this.#count(admission.discardDeferred()) : 0;
+  }
+
+  cancelBySource(structuralKey: string, reason: string) {
+    const { admission, ledger } = this.#pipeline;
+    const isOfSource = (sentence: { structuralKey?: string }) =>
+      structuralKey !== '' && sentence.structuralKey === structuralKey;
+    const cues = ledger.cues.filter((cue) => isOfSource(cue.batch));
+    const unheard = cues.filter((cue) => cue.batch !== ledger.visibleBatch);
+    const droppedParentBatches = this.#count(admission.discardDeferred(isOfSource)) + this.#drop(unheard, reason);
+    return { droppedParentBatches, currentProtected: unheard.length < cues.length };
+  }
+
+  /** Keeps only the sentence that is being heard. New ones are still accepted. */
+  flush(reason: string) {
+    const { admission, ledger } = this.#pipeline;
+    for (const { batch } of ledger.cues) batch.isProtected = batch === ledger.visibleBatch;
+    const droppedParentBatches = this.cancelAdmissions(true) + this.#dropUnprotected(reason);
+    const protectedParentBatches = ledger.protectedBatchCount;
+    return {
+      droppedParentBatches,
+      currentProtected: protectedParentBatches > 0,
+      protectedParentBatches,
+      acceptingSpeech: admission.accepting,
+    };
+  }
+
+  /** Nothing more may be paid for: of the sentence being heard, only what has arrived is played. */
+  playReceivedAudio(onOverdue: () => void): Promise<void> {
+    if (this.#receivedAudioDrain) return this.#receivedAudioDrain.promise;
+    const pipeline = this.#pipeline;
+    this.#receivedAudioDrain = Promise.withResolvers();
+    pipeline.admission.close();
+    this.flush(WALLET_REASON);
+    for (const { id } of pipeline.ledger.inState('queued')) pipeline.dropCue(id, WALLET_REASON);
+    pipeline.pump.cutShort(WALLET_REASON);
+    pipeline.abortClient(WALLET_REASON);
+    this.#drainTimer = this.#timers.setTimer(onOverdue, pipeline.line.queuedAudioMs + DRAIN_GRACE_MS);
+    return this.#receivedAudioDrain.promise;
+  }
+
+  settleIfPlayedOut(): void {
+    if (!this.#drainTimer || !this.#pipeline.line.isEmpty) return;
+    this.#timers.clearTimer(this.#drainTimer);
+    this.#receivedAudioDrain?.resolve();
+  }
+
+  /** The voice is lost: everything but the playing cue is handed back. */
+  takeUnplayed(reason: string): SubtitleFallbackCue[] {
+    const { admission, ledger, pump } = this.#pipeline;
+    const { playing } = ledger;
+    const unplayed = ledger.cues.filter((cue) => cue !== playing);
+    const subtitles = [...unplayed.map((cue) => ledger.asFallback(cue)), ...admission.deferredCues];
+    admission.close();
+    this.cancelAdmissions(true);
+    for (const { id } of unplayed) this.#pipeline.dropCue(id, reason);
+    if (pump.currentCue !== playing) pump.cutShort(reason);
+    return subtitles;
+  }
+
+  subtitleOnlyAfterCurrent(reason: string) {
+    this.#requestSubtitleOnly(this.#pipeline.activeBatches);
+    const droppedItems = this.cancelAdmissions(true) + this.#dropUnprotected(reason);
+    return { droppedItems, currentProtected: !this.isSubtitleOnlyReady };
+  }
+
+  subtitleOnlyAfterExistingQueue() {
+    const liveBatches = batchesOf(this.#pipeline.ledger.cues);
+    this.#requestSubtitleOnly(liveBatches);
+    return { preservedPendingItems: liveBatches.size, currentProtected: this.#isSpeaking() };
+  }
+
+  #requestSubtitleOnly(keptBatches: Set<ParentBatch>): void {
+    this.#pipeline.admission.close();
+    this.#subtitleOnlyRequested = true;
+    for (const batch of keptBatches) batch.isProtected = true;
+  }
+
+  #isSpeaking(): boolean {
+    return this.#pipeline.activeBatches.size > 0;
+  }
+
+  #dropUnprotected(reason: string): number {
+    const unprotected = this.#pipeline.ledger.cues.filter((cue) => !cue.batch.isProtected);
+    return this.#drop(unprotected, reason);
+  }
+
+  /** Always gets all that is left of a sentence, so no sentence is counted twice. */
+  #drop(cues: readonly Cue[], reason: string): number {
+    for (const { id } of cues) this.#pipeline.dropCue(id, reason);
+    return this.#count(batchesOf(cues).size);
+  }
+
+  #count(droppedBatches: number): number {
+    this.#droppedBatches += droppedBatches;
+    return droppedBatches;
+  }
+}

@@ -1,0 +1,92 @@
+// What the owner of a separate-voice player gives it and hears from it.
+import type { Timers } from '../../../src/shared/timers.ts';
+import type { AudioGraph, AudioStage } from '../audio-graph.ts';
+import type { TtsStatus, TtsVoiceConfig } from '../realtime-tts.ts';
+import type { SpeechItem } from '../speech-core.ts';
+import type { SocketFactory } from '../text-socket.ts';
+import type { LocalTimeStretch, PlaybackBoundaryDecision, TimeStretchMetric } from './catch-up.ts';
+
+export interface SplitTtsPlayerConfig extends Partial<TtsVoiceConfig> {
+  /** How many sentences may wait in the queue; as many again may wait for a place in it. */
+  readonly maxPendingItems?: number;
+  readonly maxCuesPerBatch?: number;
+  /** Only for a graph that the player makes itself. */
+  readonly outputDeviceId?: string;
+  readonly volume?: number;
+  /** Without one the player makes its own, and closes it when it stops. */
+  readonly audioContext?: AudioGraph;
+  readonly audioDestination?: AudioStage;
+  readonly localTimeStretch?: LocalTimeStretch;
+  /** An opening that the server speaks by itself, before anything else. */
+  readonly serverOpeningText?: { readonly text: string; readonly textSha256: string };
+  readonly createAudioContext?: () => AudioGraph;
+  readonly socketFactory?: SocketFactory;
+  /** Monotonic. */
+  readonly now?: () => number;
+  readonly timers?: Timers;
+}
+
+/** One subtitle and its speech. A sentence is a batch of them. */
+export interface SpokenCue {
+  readonly text: string;
+  readonly sourceText?: string;
+}
+
+/** A cue that will not be heard, handed back to be shown without a voice. */
+export interface SubtitleFallbackCue extends Required<SpokenCue> {
+  readonly structuralKey?: string;
+}
+
+/** The two counts of items are of sentences, not of cues. */
+export interface SplitTtsSnapshot {
+  readonly pendingItems: number;
+  readonly queuedAudioMs: number;
+  readonly oldestPendingAgeMs: number;
+  readonly droppedItems: number;
+  readonly currentText: string;
+  readonly activePlayback: boolean;
+  readonly scheduledSourceCount: number;
+  readonly pendingChunkCount: number;
+  readonly protectedParentBatches: number;
+  readonly subtitleOnlyReady: boolean;
+}
+
+export interface SevereBacklog {
+  readonly queuedAudioMs: number;
+  readonly oldestPendingAgeMs: number;
+  readonly reason: 'severe_backlog_before_synthesis';
+  readonly protectedParentBatches: number;
+  readonly droppedParentBatches: 0;
+  readonly subtitleOnlyReady: false;
+}
+
+/** All are called synchronously, and may call the player. */
+export interface SplitTtsCallbacks {
+  /** When a cue's voice starts or its source text arrives late; with "" and null when the voice ends. */
+  onSubtitle(text: string, item: SpeechItem | null): void;
+  onSnapshot?(snapshot: SplitTtsSnapshot): void;
+  /** Once in the player's life; counted from the admission of the cue. */
+  onFirstAudio?(latencyMs: number): void;
+  onFirstWebAudioScheduled?(first: { scheduledDelayMs: number; startAtContextTime: number }): void;
+  onPlaybackUnderflow?(underflow: { itemId: string; underflowMs: number }): void;
+  /** What is about to be scheduled, after compression. */
+  onAudioChunk?(samples: Int16Array, sampleRate: number): void;
+  onProviderAudioReceived?(): void;
+  onAudioScheduled?(chunk: { scheduledDelayMs: number; scheduledDurationMs: number }): void;
+  /** A chunk has played to its end. */
+  onNodeEnded?(): void;
+  onPlaybackSourceCount?(count: number): void;
+  onPlaybackBoundaryDecision?(decision: PlaybackBoundaryDecision): void;
+  onTimeStretchApplied?(metric: TimeStretchMetric): void;
+  onTimeStretchLifecycle?(
+    phase: 'scheduled' | 'transformed' | 'completed' | 'cancelled',
+    metric: TimeStretchMetric,
+  ): void;
+  /** A sentence was deferred or refused. */
+  onQueueOverflow?(queue: { pendingItems: number; maxPendingItems: number }): void;
+  /** Once for each spell of severe backlog. Despite the name nothing is rejected. */
+  onSevereBacklogRejected?(backlog: SevereBacklog): void;
+  onSubtitleFallback?(cues: SubtitleFallbackCue[], reason: string): void;
+  onStatus?(status: TtsStatus): void;
+  onError?(message: string): void;
+}

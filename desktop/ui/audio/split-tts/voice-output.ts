@@ -1,0 +1,31 @@
+// The player's way out to the speakers: its own volume stage, on the session's audio graph or on one of its own.
+import { clamp } from '../../../src/shared/values.ts';
+import type { AudioGraph, AudioStage } from '../audio-graph.ts';
+import type { SplitTtsPlayerConfig } from './player-options.ts';
+
+export class VoiceOutput {
+  readonly graph: AudioGraph;
+  readonly destination: AudioStage;
+  readonly #config: SplitTtsPlayerConfig;
+
+  constructor(config: SplitTtsPlayerConfig) {
+    const { audioContext, createAudioContext = () => new AudioContext({ latencyHint: 'interactive' }) } = config;
+    this.#config = config;
+    this.graph = audioContext ?? createAudioContext();
+    const volume = this.graph.createGain();
+    volume.gain.value = clamp(config.volume ?? 1, 0, 1);
+    volume.connect(config.audioDestination ?? this.graph.destination);
+    this.destination = volume;
+  }
+
+  async selectDevice(): Promise<void> {
+    const { audioContext, outputDeviceId } = this.#config;
+    if (!audioContext && outputDeviceId) await this.graph.setSinkId?.(outputDeviceId);
+  }
+
+  close(): void {
+    this.destination.disconnect();
+    // A graph that cannot be closed is closed already.
+    if (!this.#config.audioContext) this.graph.close().catch(() => {});
+  }
+}

@@ -1,0 +1,11 @@
+// Catch-up as a fresh installation has it.
+import type { LocalTimeStretch } from '../split-tts-player.ts';
+
+export const defaultCatchUp = {
+  enabled: true,
+  preservePitch: true,
+  catchupQueuedAudioMs: 1200,
+  catchupRate: 1.08,
+  strongCatchupQueuedAudioMs: 3000,
+  strongCatchupRate: 1.15,
+} satisfies LocalTimeStretch;

@@ -154,7 +154,7 @@ export async function startStandIn<Request>(
   const { port } = server.address() as AddressInfo;
 
   async function close(): Promise<void> {
-    for (const socket of [...webSockets.clients]) socket.terminate();
+    for (const socket of webSockets.clients) socket.terminate();
     for (const socket of sockets) socket.destroy();
     await new Promise((closed) => server.close(closed));
   }

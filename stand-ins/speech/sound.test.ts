@@ -32,7 +32,7 @@ test('the clauses of a sentence are cut apart in its pause', () => {
   const script = saleScript();
   const { translation, sound } = script.sentences[7]!;
   const [first, second] = translation.split(/(?<=,) /).map((clause) => soundOfText(script, clause));
-  assert.ok(Math.abs(durationMs(first!) + durationMs(second!) - durationMs(sound)) < 100);
+  assert.equal(first!.samples.length + second!.samples.length, sound.samples.length);
   assert.ok(first!.samples.subarray(-320).every((sample) => Math.abs(sample) < 100));
 });
 

@@ -33,8 +33,10 @@ export async function speak(line: Line, { samples, sampleRate }: Sound, mouth: M
 export function soundOfText(script: Script, text: string): Sound {
   for (const { translation, sound } of script.sentences) {
     const at = translation.indexOf(text);
-    const part = at >= 0 && partOf(sound, at / translation.length, (at + text.length) / translation.length);
-    if (part && part.samples.length > 0) return part;
+    if (at < 0) continue;
+    // With the space after it, a clause ends exactly where the next one begins.
+    const part = partOf(sound, at / translation.length, Math.min(1, (at + text.length + 1) / translation.length));
+    if (part.samples.length > 0) return part;
   }
   const { sampleRate, samples: filler } = script.otherText;
   const times = Math.max(1, Math.round((text.length * SPOKEN_MS_PER_CHARACTER) / durationMs(script.otherText)));

@@ -1,9 +1,8 @@
 // The operations log under a storm of events: how long it holds up the event loop, and how many events it can take.
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger, type Logger } from '../../desktop/src/host/host-logger.ts';
 import { report } from './figures.ts';
@@ -40,17 +39,29 @@ async function withLogger<Result>(run: (logger: Logger) => Promise<Result>): Pro
 const writeEvent = (logger: Logger, sequence: number) =>
   logger.write('renderer.audio.chunk_sent', { sequence, provider: 'qwen', queue: { state: 'playing', depthMs: 240 } });
 
-/** Spreads the events evenly. Gives the longest time between two turns of the event loop, its 1 ms pause included. */
-async function largestStallMs(write: (sequence: number) => void): Promise<number> {
-  const delays = monitorEventLoopDelay({ resolution: 1 });
+const SCHEDULER_FIGURES = '/proc/thread-self/schedstat';
+
+/** How long this thread has been ready to run while other programs had the processors. Only Linux tells. */
+const displacedMs = existsSync(SCHEDULER_FIGURES)
+  ? () => Number(readFileSync(SCHEDULER_FIGURES, 'utf8').split(' ')[1]) / 1e6
+  : () => 0;
+
+/** Spreads the events evenly, and looks every millisecond at how long the event loop was busy since the last look. */
+async function largestStallsMs(logger: Logger) {
+  const largest = { own: 0, withOthers: 0 };
+  gc?.();
   const start = performance.now();
-  delays.enable();
-  for (let written = 0; written < EVENTS; await sleep(1)) {
+  for (let written = 0; written < EVENTS;) {
+    const displacedBefore = displacedMs();
+    const before = performance.eventLoopUtilization();
     const due = Math.min(EVENTS, ((performance.now() - start) / STORM_MS) * EVENTS);
-    while (written < due) write(written++);
+    while (written < due) writeEvent(logger, written++);
+    await sleep(1);
+    const { active } = performance.eventLoopUtilization(before);
+    largest.withOthers = Math.max(largest.withOthers, active);
+    largest.own = Math.max(largest.own, active - (displacedMs() - displacedBefore));
   }
-  delays.disable();
-  return delays.max / 1e6;
+  return largest;
 }
 
 async function eventsASecond(logger: Logger): Promise<number> {
@@ -62,8 +73,7 @@ async function eventsASecond(logger: Logger): Promise<number> {
   return EVENTS / ((performance.now() - start) / 1000);
 }
 
-const idleStall = await largestStallMs(() => {});
-const stall = await withLogger((logger) => largestStallMs((sequence) => writeEvent(logger, sequence)));
-report(`largest stall, 100,000 events in 10 s (must stay under ${STALL_LIMIT_MS} ms)`, stall, 'ms');
-report('largest stall of this machine without any event', idleStall, 'ms');
+const stalls = await withLogger(largestStallsMs);
+report(`largest stall, 100,000 events in 10 s (must stay under ${STALL_LIMIT_MS} ms)`, stalls.own, 'ms');
+report('the same, with the time that other programs took the processor', stalls.withOthers, 'ms');
 report('log events, redacted and on disk', await withLogger(eventsASecond), 'a second');

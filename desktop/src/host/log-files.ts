@@ -11,11 +11,11 @@ export interface LogFilesOptions {
   readonly maxFileBytes: number;
   readonly maxFiles: number;
   readonly retentionDays: number;
-  readonly appendFile: (path: string, content: string) => Promise<void>;
+  readonly appendFile: (path: string, content: Buffer) => Promise<void>;
 }
 
 /** A disk that fills up in mid-write would leave half a line, and that would spoil the next record too. */
-export async function appendWholly(path: string, content: string): Promise<void> {
+export async function appendWholly(path: string, content: Buffer): Promise<void> {
   const file = await open(path, 'a');
   try {
     const { size } = await file.stat();
@@ -73,10 +73,10 @@ export function createLogFiles({ directory, now, maxFileBytes, maxFiles, retenti
   return Object.freeze({
     currentPath: () => current?.path ?? join(directory, `${dayPrefix()}.jsonl`),
 
-    async append(content: string, bytes: number): Promise<void> {
-      const file = await fileWithRoomFor(bytes);
+    async append(content: Buffer): Promise<void> {
+      const file = await fileWithRoomFor(content.length);
       await appendFile(file.path, content);
-      file.size += bytes;
+      file.size += content.length;
       await pruneAllBut(file.path);
     },
   });

@@ -64,7 +64,7 @@ test('writes by itself a quarter of a second after the first record, and all tha
 
 test('a batch waits for a slower one before it', async (t) => {
   const disk = Promise.withResolvers<void>();
-  const started: string[] = [];
+  const started: Buffer[] = [];
   const { write, numbersIn } = sinkInFolder(t, {
     async appendFile(path, content) {
       if (started.push(content) === 1) await disk.promise;
@@ -95,6 +95,13 @@ test('what the queue cannot take is dropped and counted, the oldest first', asyn
     ['record-too-large', 2],
     ['queue-overflow', 4],
   ]);
+});
+
+test('a queue that overflows for long keeps exactly the newest records', async (t) => {
+  const { sink, write, numbersIn } = sinkInFolder(t, { maxQueueBytes: 1024 });
+  const numbers = Array.from({ length: 900 }, (_, index) => 100 + index);
+  await write(...numbers);
+  assert.deepEqual([numbersIn(DAY_FILE), sink.health().droppedRecords], [numbers.slice(-102), 798]);
 });
 
 const diskTroubles = [

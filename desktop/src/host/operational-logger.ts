@@ -6,6 +6,7 @@ import { errorMessage } from '../shared/errors.ts';
 import type { LoggingHealth, LoggingHealthCode } from '../shared/operations.ts';
 import type { Timer, Timers } from '../shared/timers.ts';
 import { clamp } from '../shared/values.ts';
+import { LineQueue, type Batch } from './line-queue.ts';
 import { appendWholly, createLogFiles } from './log-files.ts';
 
 const MIB = 1024 * 1024;
@@ -33,7 +34,7 @@ export interface OperationalLoggerOptions {
   readonly minFreeBytes?: number;
   /** Called for every loss of records. */
   readonly onWarning?: (health: LoggingHealth) => void;
-  readonly appendFile?: (path: string, content: string) => Promise<void>;
+  readonly appendFile?: (path: string, content: Buffer) => Promise<void>;
   readonly getFreeBytes?: () => Promise<number>;
   readonly now?: () => number;
   readonly timers?: Timers;
@@ -70,27 +71,12 @@ function serialize(record: object): string | null {
   }
 }
 
-/** The lines that wait for one append. */
-class Batch {
-  readonly lines: string[] = [];
-  bytes = 0;
-
-  /** Gives the number of old lines that had to make room. */
-  add(line: string, lineBytes: number, maxBytes: number): number {
-    let evicted = 0;
-    this.lines.push(line);
-    this.bytes += lineBytes;
-    for (; this.bytes > maxBytes; evicted++) this.bytes -= Buffer.byteLength(this.lines.shift()!);
-    return evicted;
-  }
-}
-
 export function createOperationalLogger(options: OperationalLoggerOptions = {}) {
   const settings = withDefaults(options);
   const { maxQueueBytes, timers } = settings;
   const files = createLogFiles(settings);
+  const queue = new LineQueue(maxQueueBytes);
   let state = { code: 'ok' as LoggingHealthCode, message: '', droppedRecords: 0, at: '' };
-  let queue = new Batch();
   let flushTimer: Timer | null = null;
   let writes = Promise.resolve();
   let closed = false;
@@ -100,7 +86,7 @@ export function createOperationalLogger(options: OperationalLoggerOptions = {}) 
       ok: state.code === 'ok',
       ...state,
       queueBytes: queue.bytes,
-      queueLength: queue.lines.length,
+      queueLength: queue.length,
       maxQueueBytes,
     };
   }
@@ -124,14 +110,14 @@ export function createOperationalLogger(options: OperationalLoggerOptions = {}) 
     return false;
   }
 
-  async function write({ lines, bytes }: Batch): Promise<void> {
+  async function write({ content, lines }: Batch): Promise<void> {
     try {
       await mkdir(settings.directory, { recursive: true });
-      if ((await settings.getFreeBytes()) < settings.minFreeBytes) return updateHealth('low-disk', lines.length);
-      await files.append(lines.join(''), bytes);
+      if ((await settings.getFreeBytes()) < settings.minFreeBytes) return updateHealth('low-disk', lines);
+      await files.append(content);
       updateHealth('ok');
     } catch (error) {
-      updateHealth('write-failed', lines.length, errorMessage(error));
+      updateHealth('write-failed', lines, errorMessage(error));
     }
   }
 
@@ -139,9 +125,8 @@ export function createOperationalLogger(options: OperationalLoggerOptions = {}) 
   function flush(): Promise<void> {
     timers.clearTimer(flushTimer);
     flushTimer = null;
-    const batch = queue;
-    queue = new Batch();
-    if (batch.lines.length > 0) writes = writes.then(() => write(batch));
+    const batch = queue.takeAll();
+    if (batch.lines > 0) writes = writes.then(() => write(batch));
     return writes;
   }
 
@@ -152,7 +137,7 @@ export function createOperationalLogger(options: OperationalLoggerOptions = {}) 
       if (line === null) return refuse('serialization-failed');
       const bytes = Buffer.byteLength(line);
       if (bytes > maxQueueBytes) return refuse('record-too-large');
-      const evicted = queue.add(line, bytes, maxQueueBytes);
+      const evicted = queue.add(line, bytes);
       if (evicted > 0) updateHealth('queue-overflow', evicted);
       flushTimer ??= timers.setTimer(() => void flush(), settings.flushIntervalMs);
       return true;

@@ -30,6 +30,14 @@ test('it appears without taking the focus, and can be captured', async (t) => {
   assert.deepEqual([window.visible, window.focused, window.contentProtection], [true, false, false]);
 });
 
+test('a request to hide wins over a page that is still loading', async (t) => {
+  const { overlay, loaded } = createDesk(t);
+  overlay.setOverlayVisible(true);
+  overlay.setOverlayVisible(false);
+  await loaded();
+  assert.equal(overlay.window()!.visible, false);
+});
+
 test('closing only hides it, until the application quits', async (t) => {
   const { host, overlay, window } = await shownOverlay(t);
   window.close();

@@ -38,6 +38,7 @@ export function createOverlayControl(options: OverlayOptions) {
   const files = pageFiles(platform.lifecycle);
   let current: PageWindow | null = null;
   let captionArea: Rectangle | null = null;
+  let showWhenReady = false;
 
   const feed = createSubtitleFeed({
     savedFontSize: () => getSettings().subtitleFontSize,
@@ -78,6 +79,10 @@ export function createOverlayControl(options: OverlayOptions) {
   }
 
   function followEvents(window: PageWindow): void {
+    window.on('readyToShow', () => {
+      if (showWhenReady) reveal(window, 'ready-to-show');
+      showWhenReady = false;
+    });
     window.on('loaded', pushLatestPayload);
     window.on('shown', pushLatestPayload);
     window.on('hidden', () => setCaptionArea(null));
@@ -108,9 +113,9 @@ export function createOverlayControl(options: OverlayOptions) {
       alwaysOnTop: 'floating',
     });
     current = window;
+    showWhenReady = show;
     setCaptionArea(null);
     followEvents(window);
-    if (show) window.on('readyToShow', () => reveal(window, 'ready-to-show'));
     secureWindow(window, files.overlayPage, options);
     return window;
   }
@@ -127,6 +132,7 @@ export function createOverlayControl(options: OverlayOptions) {
     },
 
     setOverlayVisible(visible: boolean): { visible: boolean } {
+      showWhenReady &&= visible;
       if (!current) createOverlayWindow(visible);
       else if (!visible) current.hide();
       else {

@@ -1,18 +1,29 @@
 // What a page passes to each request member of the bridge, and what it gets back.
+import type { BootstrapReply } from './bootstrap.ts';
 import type { MembershipCalls } from './bridge-membership-calls.ts';
 import type { Rectangle } from './geometry.ts';
 import type { Ticket } from './membership-types.ts';
 import type { OverlayReply, OverlayUpdateRequest } from './overlay.ts';
+import type { EndpointConsentReply, EndpointConsentRequest } from './provider-types.ts';
+import type {
+  PresenterProfileApplied,
+  PresenterProfileChoice,
+  PresenterProfileRemoved,
+  PresenterProfileRequest,
+  PresenterProfileSaved,
+  PresenterProfileSnapshot,
+  Settings,
+} from './settings.ts';
 import type { UpdateStatus } from './updates.ts';
 
 /** `unknown` stands where the subsystem that owns a value has not given it a type yet. */
 export interface BridgeCalls extends MembershipCalls {
   // Application, updates and diagnostics
-  getBootstrap(): unknown;
+  getBootstrap(): BootstrapReply;
   getUpdateStatus(): UpdateStatus | null;
   checkForUpdates(): UpdateStatus;
   openUpdateDownload(): { opened: true };
-  installVirtualAudio(): unknown;
+  installVirtualAudio(): { status: 'unavailable'; message: string };
   submitPackagedCuePlannerSmoke(result: unknown): unknown;
   submitPackagedCandidateSoak(result: unknown): unknown;
   exportLogs(): unknown;
@@ -20,13 +31,13 @@ export interface BridgeCalls extends MembershipCalls {
   submitSupportReport(): Ticket;
 
   // Settings, presenter profiles, voices and custom endpoints
-  saveSettings(settings: unknown): unknown;
-  getPresenterProfiles(): unknown;
-  savePresenterProfile(request: unknown): unknown;
-  applyPresenterProfile(request: unknown): unknown;
-  removePresenterProfile(request: unknown): unknown;
-  requestAdvancedEndpointConsent(request: unknown): unknown;
-  nativeVoiceSample(voice: unknown): unknown;
+  saveSettings(settings: Settings): Settings;
+  getPresenterProfiles(): PresenterProfileSnapshot;
+  savePresenterProfile(request: PresenterProfileRequest): PresenterProfileSaved;
+  applyPresenterProfile(request: PresenterProfileChoice): PresenterProfileApplied;
+  removePresenterProfile(request: PresenterProfileChoice): PresenterProfileRemoved;
+  requestAdvancedEndpointConsent(request: EndpointConsentRequest): EndpointConsentReply;
+  nativeVoiceSample(voice: string): Uint8Array;
 
   // Overlay window and host-only reminders
   showOverlay(): { visible: boolean };
@@ -40,7 +51,7 @@ export interface BridgeCalls extends MembershipCalls {
 
   // Translation history
   listTranslationHistory(): unknown;
-  getTranslationHistory(id: unknown, pageIndex: unknown): unknown;
+  getTranslationHistory(id: unknown, pageIndex?: number): unknown;
   removeTranslationHistory(id: unknown): unknown;
   exportTranslationHistory(id: unknown): unknown;
   appendTranslationHistory(request: unknown): unknown;
@@ -52,8 +63,8 @@ export interface BridgeCalls extends MembershipCalls {
   stopRuntime(reason: unknown): unknown;
   completeSourceWitnessStop(): unknown;
   recordEvent(type: unknown, detail: unknown): unknown;
-  getSessionMetrics(scope: unknown): unknown;
-  exportSessionMetrics(scope: unknown): unknown;
+  getSessionMetrics(scope?: 'current' | 'recent'): unknown;
+  exportSessionMetrics(scope?: 'current' | 'recent'): unknown;
   freezeBlindTestSegment(request: unknown): unknown;
 
   // Term memory and translation materials

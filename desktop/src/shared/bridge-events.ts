@@ -3,6 +3,7 @@ import type { DirectWalletStatus, HostedEvent } from './membership-platform-type
 import type { MembershipEvent } from './membership-types.ts';
 import type { OperationalWarning } from './operations.ts';
 import type { OverlayPayload, OverlayRenderContext } from './overlay.ts';
+import type { Settings } from './settings.ts';
 import type { UpdateStatus } from './updates.ts';
 
 /** `onOverlayPayload` goes to the overlay's page, all others to the main window's. */
@@ -15,7 +16,7 @@ export interface BridgeEvents {
   onContextMemoryStatus: unknown;
   onOverlayPayload: OverlayPayload;
   onOverlayRendered: OverlayRenderContext;
-  onSettingsChanged: unknown;
+  onSettingsChanged: Settings;
   onMembershipEvent: MembershipEvent;
   onPublicChatEvent: unknown;
   onBusinessAssistantEvent:

@@ -2,7 +2,6 @@
 import type { Display, PageWindow, Platform } from '../../platform/platform.ts';
 import { smallerSize } from '../../shared/geometry.ts';
 import { appName } from '../product.ts';
-import { appName } from '../product.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';
 import { secureWindow, type PageWatchOptions } from './secure-window.ts';

@@ -1,0 +1,64 @@
+// What one run of the host knows from its first moment, and how its early services reach those that come later.
+import { join } from 'node:path';
+import { backgroundTimers } from '../base/background-timers.ts';
+import type { Log } from '../base/log.ts';
+import type { PageWindow, Platform } from '../platform/platform.ts';
+import { createProviderFailoverAuthorization } from '../providers/provider-failover-authorization.ts';
+import { createRuntimeState, createSingleFlightStopCoordinator } from '../session-control/runtime-state.ts';
+import type { PushEvent } from '../shared/bridge-events.ts';
+import type { Timers } from '../shared/timers.ts';
+import { readLaunchOptions } from './launch-options.ts';
+import type { HostServices } from './services.ts';
+
+/** What the host uses of Node's `process`. */
+export interface HostProcess extends Pick<NodeJS.Process, 'argv' | 'env' | 'exitCode'> {
+  readonly stderr: { write(text: string): unknown };
+  on(name: 'uncaughtExceptionMonitor', listener: (error: unknown) => void): unknown;
+}
+
+export interface HostOptions {
+  readonly process?: HostProcess;
+  readonly timers?: Timers;
+}
+
+export function createHostState(platform: Platform, options: HostOptions) {
+  const { process = globalThis.process, timers = backgroundTimers } = options;
+  const runtime = createRuntimeState();
+  const services: Partial<HostServices> = {};
+
+  const mainWindow = (): PageWindow | null => services.mainWindow?.window() ?? null;
+  const log: Log = (type, detail) => void services.logger?.write(type, detail);
+  const push: PushEvent = (kind, payload) => mainWindow()?.send(kind, payload);
+
+  return {
+    platform,
+    process,
+    timers,
+    launch: readLaunchOptions(process.argv),
+    runtime,
+    runtimeStopCoordinator: createSingleFlightStopCoordinator(),
+    providerFailoverAuthorization: createProviderFailoverAuthorization(),
+    /** Those created so far: for the shutdown, which may come at any step, and for callbacks into a later service. */
+    services,
+
+    /** Set once the agreement is accepted; never cleared. */
+    businessInitialized: false,
+    /** Never cleared. */
+    quitting: false,
+    startupPrivacyWindow: null as PageWindow | null,
+    /** Held while a live session runs. */
+    powerBlockerId: null as number | null,
+
+    mainWindow,
+    /** Does nothing before the logger exists. */
+    log,
+    /** To the main window's page. */
+    push,
+    /** Empty while signed out, and before the membership client exists. */
+    accountScope: (): string => services.membershipClient?.accountScope() ?? '',
+    liveSessionId: () => runtime.snapshot()?.id ?? null,
+    appDataPath: (...parts: string[]) => join(platform.lifecycle.userData(), ...parts),
+  };
+}
+
+export type HostState = ReturnType<typeof createHostState>;

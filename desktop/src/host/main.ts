@@ -1,0 +1,80 @@
+// The entry of the host: one instance for each user-data folder, its start-up, and its answers to the desktop's events.
+import { writeJsonAtomic } from '../base/durable-json.ts';
+import type { Platform } from '../platform/platform.ts';
+import { errorMessage } from '../shared/errors.ts';
+import { asRecord } from '../shared/values.ts';
+import { createHostState, type HostOptions, type HostState } from './host-state.ts';
+import { refuseReleaseTests } from './neighbours/qa.ts';
+import { finalizeShutdown } from './shutdown.ts';
+import { handleAppReady, handleStartupFailure } from './startup.ts';
+
+function leaveAsSecondLaunch({ platform, launch }: HostState): void {
+  if (launch.secondInstanceProbePath)
+    writeJsonAtomic(launch.secondInstanceProbePath, {
+      evidenceClass: 'desktop-single-instance-second-launch',
+      actualExecutableLaunch: true,
+      lockAcquired: false,
+      outcome: 'passed',
+      executable: platform.lifecycle.executable,
+      at: new Date().toISOString(),
+    });
+  platform.lifecycle.quit();
+}
+
+/** However often a quit is asked for, it is held back until the one shutdown has finished. */
+function shutDownBeforeQuitting(host: HostState): void {
+  const { lifecycle } = host.platform;
+  let shutdownComplete = false;
+  lifecycle.on('quitRequested', (hold) => {
+    if (shutdownComplete) return;
+    hold();
+    if (host.quitting) return;
+    host.quitting = true;
+    void finalizeShutdown(host).then(() => {
+      shutdownComplete = true;
+      lifecycle.quit();
+    });
+  });
+}
+
+function followLifecycle(host: HostState): void {
+  const { platform, services, log } = host;
+  const { lifecycle } = platform;
+  lifecycle.on('secondLaunch', () => {
+    log('app.second-instance-blocked', { outcome: 'passed' });
+    if (host.businessInitialized) host.mainWindow()?.present();
+    else host.startupPrivacyWindow?.present();
+  });
+  lifecycle.on('activated', () => {
+    if (!host.businessInitialized) host.startupPrivacyWindow?.show();
+    else if (host.mainWindow()) host.mainWindow()?.show();
+    else if (!host.quitting) services.mainWindow?.createMainWindow();
+  });
+  lifecycle.on('allWindowsClosed', () => {
+    if (process.platform !== 'darwin') lifecycle.quit();
+  });
+  host.process.on('uncaughtExceptionMonitor', (error) => {
+    log('process.uncaught_exception', { name: asRecord(error).name, message: errorMessage(error) });
+    services.sessionMetrics?.checkpointSync();
+  });
+}
+
+/** Resolves when the start-up is over, however it went; a failure asks to quit with the exit code 1. */
+export async function start(platform: Platform, options: HostOptions = {}): Promise<HostState> {
+  const { lifecycle } = platform;
+  const host = createHostState(platform, options);
+  try {
+    refuseReleaseTests(host.process.argv, host.process.env, lifecycle.packaged);
+    if (!lifecycle.takeSingleInstance()) {
+      leaveAsSecondLaunch(host);
+      return host;
+    }
+    shutDownBeforeQuitting(host);
+    followLifecycle(host);
+    await lifecycle.ready();
+    await handleAppReady(host);
+  } catch (error) {
+    handleStartupFailure(host, error);
+  }
+  return host;
+}

@@ -1,0 +1,24 @@
+// Stands in for the release tooling, which is not built yet: a start that asks for one of its modes is refused.
+
+const RELEASE_TEST_SWITCH =
+  /^--(?:smoke-|real-api-|run-controlled-|enable-controlled-|packaged-smoke-|candidate-soak-|migration-audit-)[^=]*/;
+
+const BLIND_TEST_VARIABLES = [
+  'MORVIK_H1_BLIND_TEST_RUN_ID',
+  'MORVIK_H1_EXPECTED_SOURCE_INVENTORY_SHA256',
+  'MORVIK_H1_EXPECTED_RUNTIME_ARTIFACT_SHA256',
+];
+
+/** An ordinary start in place of such a run would use the seller's own data, and leave its caller without evidence. */
+export function refuseReleaseTests(argv: readonly string[], environment: NodeJS.ProcessEnv, packaged: boolean): void {
+  const variables = packaged ? BLIND_TEST_VARIABLES : [...BLIND_TEST_VARIABLES, 'INKRIVER_SOURCE_WITNESS_RUN_ID'];
+  const asked = [
+    ...argv.flatMap((argument) => RELEASE_TEST_SWITCH.exec(argument) ?? []),
+    ...variables.filter((variable) => environment[variable]?.trim()),
+  ];
+  if (asked.length > 0) throw new Error(`此版本尚未包含发布测试模式，已停止启动：${asked.join('、')}`);
+}
+
+export function createLiveAcceptanceStore(_options: { readonly filePath: string }) {
+  return Object.freeze({ summarize: (_options: { readonly tiktokAccountAvailable: boolean }) => null });
+}

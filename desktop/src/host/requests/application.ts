@@ -1,0 +1,30 @@
+// The bridge's members for the application itself: the start-up record, updates, and what ships with it.
+import { readFile } from 'node:fs/promises';
+import { qwen38VoiceSampleFile } from '../../providers/qwen38-voices.ts';
+import type { BridgeHandlers } from '../../shared/bridge-sides.ts';
+import { asRecord } from '../../shared/values.ts';
+import type { HostState } from '../host-state.ts';
+import type { HostServices } from '../services.ts';
+import { getBootstrap } from '../start-up-record.ts';
+import { openUpdateDownload } from '../update-check.ts';
+
+export function applicationRequests(host: HostState, services: HostServices) {
+  const { lifecycle, dialogs } = host.platform;
+  return {
+    getBootstrap: () => getBootstrap(host, services),
+    getUpdateStatus: services.updateChecker.getStatus,
+    checkForUpdates: services.updateChecker.checkManually,
+    openUpdateDownload: () => openUpdateDownload((address) => dialogs.openAddress(address)),
+
+    installVirtualAudio: () => ({
+      status: 'unavailable',
+      message: '此版本尚未附带已核验的虚拟声卡安装程序，请联系客服协助安装。',
+    }),
+
+    nativeVoiceSample(request) {
+      const file = qwen38VoiceSampleFile(asRecord(request).voice, lifecycle.appPath);
+      if (!file) throw new Error('请选择可用声音。');
+      return readFile(file);
+    },
+  } satisfies Partial<BridgeHandlers>;
+}

@@ -1,0 +1,35 @@
+// Hands the membership's own bridge members what they use of the rest of the host.
+import { createAccountHandlers } from '../../membership/handlers/account.ts';
+import { createConnectionHandlers } from '../../membership/handlers/connections.ts';
+import { createPlatformHandlers } from '../../membership/handlers/platform.ts';
+import type { MembershipServices } from '../../membership/handlers/services.ts';
+import { validateRechargeUrl } from '../../providers/api-connection-store.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from '../../providers/provider-catalog.ts';
+import type { EndpointDecision } from '../endpoint-consent-wiring.ts';
+import type { HostState } from '../host-state.ts';
+import type { HostServices } from '../services.ts';
+import { apiConnectionSnapshot } from '../service-wiring/providers.ts';
+
+export function membershipRequests(host: HostState, services: HostServices) {
+  const { settings, endpointConsents } = services;
+  const needs: MembershipServices<EndpointDecision> = {
+    client: services.membershipClient,
+    platformSessions: services.platformSessions,
+    vault: services.credentialVault,
+    connectionStore: services.apiConnectionStore,
+    gateway: services.providerGateway,
+    publicChat: services.publicChatService,
+    defaultProviderConfigs: DEFAULT_PROVIDER_CONFIGS,
+    apiConnectionSnapshot: () => apiConnectionSnapshot(services),
+    prepareApiConnectionForSave: endpointConsents.prepareApiConnectionForSave,
+    replaceApiConnectionConsents: endpointConsents.replaceApiConnectionConsents,
+    validateRechargeUrl,
+    settings: settings.current,
+    saveSettings: settings.saveSettings,
+    isLive: () => host.runtime.snapshot() !== null,
+    dialogs: host.platform.dialogs,
+    mainWindow: host.mainWindow,
+    log: host.log,
+  };
+  return { ...createAccountHandlers(needs), ...createConnectionHandlers(needs), ...createPlatformHandlers(needs) };
+}

@@ -1,0 +1,36 @@
+// Gives every member of the bridge its handler, behind the guard and the refusals of its row.
+import type { PageWindow } from '../../platform/platform.ts';
+import { bridgeRequests } from '../../shared/bridge-contract.ts';
+import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge-sides.ts';
+import type { HostState } from '../host-state.ts';
+import { unbuiltRequests } from '../neighbours/requests.ts';
+import type { HostServices } from '../services.ts';
+import { applicationRequests } from './application.ts';
+import { membershipRequests } from './membership.ts';
+import { refusalOf } from './sender-rules.ts';
+import { settingsRequests } from './settings.ts';
+import { windowRequests } from './windows.ts';
+
+/** By identity, never by role: a window that has been replaced is foreign. */
+function senderWindow(window: PageWindow, { mainWindow, overlay }: HostServices): RequestSender['window'] {
+  if (window === mainWindow.window()) return 'main';
+  return window === overlay.window() ? 'overlay' : 'foreign';
+}
+
+export function registerIpc(host: HostState, services: HostServices): void {
+  const handlers: BridgeHandlers = {
+    ...unbuiltRequests,
+    ...applicationRequests(host, services),
+    ...settingsRequests(host, services),
+    ...windowRequests(services),
+    ...membershipRequests(host, services),
+  };
+  for (const member of Object.keys(bridgeRequests) as BridgeMember[])
+    host.platform.messaging.handle(member, ({ window, topFrame }, ...values) => {
+      const sender = { window: senderWindow(window, services), topFrame };
+      const circumstances = { ...sender, signedIn: host.accountScope() !== '', liveSessionId: host.liveSessionId() };
+      const refusal = refusalOf(bridgeRequests[member], circumstances, values[0]);
+      if (refusal !== undefined) throw new Error(refusal);
+      return handlers[member].apply(sender, values);
+    });
+}

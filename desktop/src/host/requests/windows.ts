@@ -1,0 +1,28 @@
+// The bridge's members for the subtitle overlay and for the reminders that only the seller sees.
+import type { BridgeHandlers } from '../../shared/bridge-sides.ts';
+import { asRecord } from '../../shared/values.ts';
+import type { HostServices } from '../services.ts';
+
+export function windowRequests({ overlay, riskReminder, settings }: HostServices) {
+  return {
+    showOverlay: () => overlay.setOverlayVisible(true),
+    hideOverlay: () => overlay.setOverlayVisible(false),
+    setOverlayInteractiveBounds: overlay.setOverlayInteractiveBounds,
+    speechRiskReminder: (request) => riskReminder.speechRiskReminder(asRecord(request).text),
+    noSpeechReminder: riskReminder.noSpeechReminder,
+
+    updateOverlay(request) {
+      return overlay.updateOverlay(request, this);
+    },
+
+    confirmOverlayRendered(request) {
+      return overlay.confirmOverlayRendered(asRecord(request).requestId, this);
+    },
+
+    /** Every save applies the overlay's mouse policy. */
+    setOverlayClickThrough(enabled) {
+      const saved = settings.saveSettings({ ...settings.current(), overlayClickThrough: Boolean(enabled) });
+      return { enabled: saved.overlayClickThrough };
+    },
+  } satisfies Partial<BridgeHandlers>;
+}

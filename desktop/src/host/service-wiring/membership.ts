@@ -1,0 +1,91 @@
+// Creates the membership client, and ends what belonged to a member when the account changes.
+import { join } from 'node:path';
+import { buildConfig } from '../../base/build-config.ts';
+import { ensureLocalMembershipService } from '../../membership/local-service.ts';
+import { createMembershipClient } from '../../membership/membership-client.ts';
+import { endsAccountWork } from '../../membership/platform/platform-sessions.ts';
+import { errorCode, errorMessage } from '../../shared/errors.ts';
+import type { MembershipEvent, MembershipSnapshot } from '../../shared/membership-types.ts';
+import { asRecord } from '../../shared/values.ts';
+import type { HostState } from '../host-state.ts';
+import { osName } from '../product.ts';
+import type { Membership } from '../services.ts';
+
+export function membershipAddress({ platform, process }: HostState): string {
+  const builtIn = platform.lifecycle.packaged ? buildConfig.membershipUrl : buildConfig.developmentMembershipUrl;
+  return process.env.MORVIK_MEMBERSHIP_URL?.trim() || builtIn;
+}
+
+async function ensureLocalService({ platform, process, log }: HostState) {
+  const { packaged: isPackaged, appPath } = platform.lifecycle;
+  try {
+    const desktopRoot = join(appPath, 'desktop');
+    return await ensureLocalMembershipService({ isPackaged, appPath, desktopRoot, environment: process.env });
+  } catch (error) {
+    const code = errorCode(error) || 'LOCAL_START_FAILED';
+    log('membership.local_service_failed', { code, ...asRecord(asRecord(error).startupDetail) });
+    throw error;
+  }
+}
+
+/** The application starts without the service too: each request to it tries again. */
+export async function startLocalMembershipService(host: HostState): Promise<void> {
+  try {
+    host.log('membership.local_service', await ensureLocalService(host));
+  } catch (error) {
+    await host.platform.dialogs.showError('会员后台未就绪', errorMessage(error));
+  }
+}
+
+async function beforeMembershipRequest(host: HostState): Promise<void> {
+  // A running lease keeps its own rules for heartbeats and grace.
+  if (host.runtime.snapshot()) return;
+  const result = await ensureLocalService(host);
+  if (result.status === 'started') host.log('membership.local_service_recovered', result);
+}
+
+const membershipStatus = ({ membership }: MembershipSnapshot) => membership?.status ?? 'UNKNOWN';
+
+/** Events also come during the start-up, before the later services exist. */
+function reactToMembership({ services, log, push }: HostState, event: MembershipEvent): void {
+  const { kind, state, detail } = event;
+  services.platformSessions?.onMembershipEvent(event);
+  if (endsAccountWork(event)) {
+    void services.translationMaterials?.clear();
+    services.publicChatService?.cancelPreflight();
+    services.contextMemory?.stopContextMemory(state.authenticated ? 'idle' : 'disabled');
+  }
+  log(`membership.${kind}`, {
+    membershipStatus: membershipStatus(state),
+    authenticated: state.authenticated,
+    activeTranslation: state.activeTranslation,
+    reasonCode: detail.reasonCode ?? 'none',
+    tokenPersistedInLog: false,
+  });
+  push('onMembershipEvent', event);
+}
+
+/** Also restores the stored sign-in; one that cannot be read fails the start. */
+export async function initializeMembershipClient(host: HostState): Promise<Membership> {
+  const { platform, services, appDataPath } = host;
+  const membershipClient = createMembershipClient({
+    baseUrl: membershipAddress(host),
+    sessionFilePath: appDataPath('membership-session.vault.json'),
+    installFilePath: appDataPath('membership-install.json'),
+    codec: platform.protectedStrings,
+    appVersion: platform.lifecycle.version,
+    osName,
+    endDirectSession: async () => services.directTransport?.stop() ?? null,
+    beforeMembershipRequest: () => beforeMembershipRequest(host),
+    onEvent: (event) => reactToMembership(host, event),
+    timers: host.timers,
+  });
+  const state = await membershipClient.initialize();
+  host.log('membership.client_initialized', {
+    configured: state.configured,
+    authenticated: state.authenticated,
+    membershipStatus: membershipStatus(state),
+    tokenExposedToRenderer: false,
+  });
+  return { membershipClient };
+}

@@ -1,0 +1,124 @@
+// Creates the road to the speech providers: keys, saved connections, the platform's transports and the gateway.
+import type { Log } from '../../base/log.ts';
+import { createDirectTransport } from '../../membership/platform/direct-transport.ts';
+import { createHostedTransport } from '../../membership/platform/hosted-transport.ts';
+import { createPlatformSessions } from '../../membership/platform/platform-sessions.ts';
+import { normalizeLiveContextTextConfig } from '../../memory/live-context-text-config.ts';
+import { createApiConnectionStore } from '../../providers/api-connection-store.ts';
+import { createCredentialVault } from '../../providers/credential-vault.ts';
+import { createProviderGateway, createQwenRelay } from '../../providers/provider-gateway.ts';
+import { validateVodIveziCredentials } from '../../public-chat/vodivezi-credentials.ts';
+import type { HostedEvent } from '../../shared/membership-platform-types.ts';
+import type { ApiConnectionSnapshot } from '../../shared/provider-types.ts';
+import type { HostState } from '../host-state.ts';
+import { createTranslationHistoryStore } from '../neighbours/memory.ts';
+import { createVodIveziPublicChatService } from '../neighbours/public-chat.ts';
+import { createProviderGatewayRuntimeOptions } from '../provider-gateway-metrics-bridge.ts';
+import type { Logging, Membership, PersistentState, ProviderRuntime, Stores } from '../services.ts';
+import { membershipAddress } from './membership.ts';
+import { reactToPublicChat } from './public-chat.ts';
+
+type EarlierServices = Logging & PersistentState & Stores & Membership;
+
+/** A code may come from the service, so only what has the form of one enters the log. */
+export function logHostedEvent(log: Log, { code, state }: Record<'code' | 'state', string>): void {
+  log('hosted.session_event', {
+    code: /^[A-Z][A-Z_]{0,63}$/.test(code) ? code : null,
+    state: /^[A-Z][A-Z_]{0,31}$/.test(state) ? state : null,
+  });
+}
+
+function createPlatformRoute(host: HostState, { membershipClient: client, settings }: EarlierServices) {
+  const { log, push } = host;
+  function forward(event: HostedEvent): void {
+    logHostedEvent(log, event);
+    push('onHostedEvent', event);
+  }
+  const directTransport = createDirectTransport({
+    getAccount: client.accountScope,
+    credential: client.getDirectCredential,
+    heartbeat: client.heartbeatDirectSession,
+    stop: client.stopDirectSession,
+    onTerminal: forward,
+    onProgress: forward,
+    onWallet: (status) => push('onDirectWallet', status),
+    logger: log,
+    createQwenRelay,
+  });
+  const platformSessions = createPlatformSessions({
+    client,
+    directTransport,
+    hostedTransport: createHostedTransport(),
+    settings: settings.current,
+    dialogs: host.platform.dialogs,
+    mainWindow: host.mainWindow,
+    log,
+  });
+  return { directTransport, platformSessions };
+}
+
+function createAccountStores(host: HostState) {
+  const { accountScope: getScope, appDataPath } = host;
+  const codec = host.platform.protectedStrings;
+  return {
+    translationHistoryStore: createTranslationHistoryStore({
+      directory: appDataPath('translation-history'),
+      codec,
+      // Another membership service may give the same account id to somebody else.
+      getScope: () => getScope() && `${membershipAddress(host)}:${getScope()}`,
+    }),
+    credentialVault: createCredentialVault({
+      filePath: appDataPath('credentials.vault.json'),
+      codec,
+      getScope,
+      validateVodIveziCredentials,
+      normalizeLiveContextTextConfig,
+    }),
+    apiConnectionStore: createApiConnectionStore({ filePath: appDataPath('api-connections.json'), getScope }),
+  };
+}
+
+/** The gateway listens when this resolves. */
+export async function initializeDirectRuntime(host: HostState, earlier: EarlierServices): Promise<ProviderRuntime> {
+  const { settings, logger, endpointConsents, businessAssistant } = earlier;
+  const stores = createAccountStores(host);
+  const route = createPlatformRoute(host, earlier);
+  const providerGateway = createProviderGateway({
+    ...createProviderGatewayRuntimeOptions({
+      getSettings: settings.current,
+      getCredentials: stores.credentialVault.get,
+      getApiConnection: stores.apiConnectionStore.get,
+      getConnectionCredentials: stores.credentialVault.getConnection,
+      isEndpointConsentGranted: endpointConsents.isEndpointConsentGranted,
+      providerGatewayMetricsBridge: logger.providerGatewayMetricsBridge,
+    }),
+    hostedUpgrade: route.platformSessions.upgrade,
+  });
+  const directGatewayConnection = await providerGateway.start();
+  const publicChatService = createVodIveziPublicChatService({
+    getSettings: () => settings.current().publicChat,
+    getCredentialStatus: () => stores.credentialVault.status('vodivezi'),
+    onEvent: (event) => reactToPublicChat(host, businessAssistant, event),
+  });
+  return { ...stores, ...route, providerGateway, directGatewayConnection, publicChatService };
+}
+
+const NO_CONNECTIONS = {
+  connections: [],
+  selection: { unifiedConnectionId: null, translationConnectionId: null, voiceConnectionId: null },
+  resolved: { translationConnectionId: null, voiceConnectionId: null },
+} as const;
+
+/** The member's saved connections, each with the state of its key and its readiness; none while signed out. */
+export async function apiConnectionSnapshot(services: Membership & ProviderRuntime): Promise<ApiConnectionSnapshot> {
+  const { membershipClient, apiConnectionStore: store, credentialVault, providerGateway } = services;
+  const saved = membershipClient.snapshot().authenticated ? store.snapshot() : NO_CONNECTIONS;
+  const views = saved.connections.map(async (connection) => {
+    const [credentialStatus, directStatus] = await Promise.all([
+      credentialVault.connectionStatus(connection.id, connection.protocolKind),
+      providerGateway.connectionStatus(connection.id),
+    ]);
+    return { ...connection, credentialStatus, directStatus };
+  });
+  return { ...saved, connections: await Promise.all(views), protocolCatalog: store.protocolCatalog };
+}

@@ -1,0 +1,90 @@
+// Opens what the installation keeps whoever is signed in: the log, the settings and the local stores.
+import { createEndpointConsents } from '../endpoint-consent-wiring.ts';
+import { createLogger } from '../host-logger.ts';
+import type { HostState } from '../host-state.ts';
+import { createBusinessAssistant, createMarketComplianceRuleStore } from '../neighbours/business.ts';
+import { createContextMemory, createMaterialTermImport, initializeMemoryStore } from '../neighbours/memory.ts';
+import { initializeProductKnowledgeStore } from '../neighbours/product-knowledge.ts';
+import { createLiveAcceptanceStore } from '../neighbours/qa.ts';
+import { createSessionMetricsCollector } from '../neighbours/session-control.ts';
+import { createOperationalWarnings } from '../operational-warnings.ts';
+import { createPresenterProfileStore } from '../presenter-profile-store.ts';
+import { markRunStarted } from '../run-state.ts';
+import type { Logging, PersistentState, Stores } from '../services.ts';
+import { createSettingsService } from '../settings-service.ts';
+import { createUpdateChecker } from '../update-check.ts';
+
+export function initializeLogging({ platform, push, appDataPath, liveSessionId }: HostState): Logging {
+  const operationalWarnings = createOperationalWarnings({ push: (warning) => push('onOperationalWarning', warning) });
+  const warn = operationalWarnings.publishOperationalWarning;
+  const sessionMetrics = createSessionMetricsCollector({
+    filePath: appDataPath('session-metrics-latest.json'),
+    onPersistenceError: ({ phase = 'persistence', message = '本场脱敏指标快照无法保存' }) =>
+      warn({ code: `session-metrics-${phase}`, message }),
+  });
+  const logger = createLogger({
+    userData: appDataPath(),
+    packaged: platform.lifecycle.packaged,
+    liveSessionId,
+    // A source-witness run is refused at the start, so there is no tag to stamp.
+    stampDetail: (_type, detail) => detail,
+    recordMetrics: sessionMetrics.record,
+    onWarning: warn,
+  });
+  return { operationalWarnings, sessionMetrics, logger };
+}
+
+export function loadPersistentState(host: HostState): PersistentState {
+  const { platform, services, log, push, appDataPath } = host;
+  const { version } = platform.lifecycle;
+  const endpointConsents = createEndpointConsents({
+    filePath: appDataPath('provider-endpoint-consents.json'),
+    getScope: host.accountScope,
+    ask: (question) => platform.dialogs.ask({ ...question, over: host.mainWindow() }),
+    log,
+  });
+  const settings = createSettingsService({
+    folder: appDataPath(),
+    consents: endpointConsents,
+    defaultProxyUrl: host.process.env.MORVIK_PROXY_URL,
+    log,
+    cancelPreflight: () => services.publicChatService?.cancelPreflight(),
+    onChanged(record) {
+      services.overlay?.applyOverlayMousePolicy();
+      push('onSettingsChanged', record);
+    },
+  });
+  const { previousRunUnclean } = markRunStarted(appDataPath(), version);
+  const updateChecker = createUpdateChecker({
+    currentVersion: version,
+    getLastCheckedAt: () => settings.current().updateLastCheckedAt,
+    setLastCheckedAt: settings.setLastCheckedAt,
+    onStatus: (status) => push('onUpdateStatus', status),
+    log,
+    timers: host.timers,
+  });
+  return { endpointConsents, settings, previousRunUnclean, updateChecker };
+}
+
+export function initializeStores(host: HostState): Stores {
+  const { log, push, appDataPath } = host;
+  return {
+    memoryStore: initializeMemoryStore({ filePath: appDataPath('memory-v1.sqlite'), log }),
+    contextMemory: createContextMemory({
+      onStatus(status) {
+        if (!host.quitting) push('onContextMemoryStatus', status);
+      },
+    }),
+    translationMaterials: createMaterialTermImport(),
+    presenterProfileStore: createPresenterProfileStore({ filePath: appDataPath('presenter-profiles-v1.json') }),
+    productKnowledgeStore: initializeProductKnowledgeStore({
+      filePath: appDataPath('product-knowledge-v1.sqlite'),
+      log,
+    }),
+    marketComplianceStore: createMarketComplianceRuleStore({
+      filePath: appDataPath('market-compliance-rules-v1.json'),
+    }),
+    liveAcceptanceStore: createLiveAcceptanceStore({ filePath: appDataPath('live-acceptance-v1.json') }),
+    businessAssistant: createBusinessAssistant(),
+  };
+}

@@ -1,0 +1,70 @@
+// The host's services. Each is created once, in this order, and lives until the shutdown whoever signs in or out.
+import type { DirectTransport } from '../membership/platform/direct-transport.ts';
+import type { PlatformSessions } from '../membership/platform/platform-sessions.ts';
+import type { MembershipClient } from '../membership/membership-client.ts';
+import type { ApiConnectionStore } from '../providers/api-connection-store.ts';
+import type { CredentialVault } from '../providers/credential-vault.ts';
+import type { ProviderGateway } from '../providers/provider-gateway.ts';
+import type { GatewayConnection } from '../shared/provider-types.ts';
+import type { EndpointConsents } from './endpoint-consent-wiring.ts';
+import type { Logger } from './host-logger.ts';
+import type { BusinessAssistant, createMarketComplianceRuleStore } from './neighbours/business.ts';
+import type * as memory from './neighbours/memory.ts';
+import type { initializeProductKnowledgeStore } from './neighbours/product-knowledge.ts';
+import type { createVodIveziPublicChatService } from './neighbours/public-chat.ts';
+import type { createLiveAcceptanceStore } from './neighbours/qa.ts';
+import type { SessionMetrics } from './neighbours/session-control.ts';
+import type { OperationalWarnings } from './operational-warnings.ts';
+import type { PresenterProfileStore } from './presenter-profile-store.ts';
+import type { SettingsService } from './settings-service.ts';
+import type { UpdateChecker } from './update-check.ts';
+import type { MainWindowControl } from './windows/main-window.ts';
+import type { OverlayControl } from './windows/overlay-window.ts';
+import type { RiskReminder } from './windows/risk-reminder.ts';
+
+export interface Logging {
+  readonly operationalWarnings: OperationalWarnings;
+  readonly sessionMetrics: SessionMetrics;
+  readonly logger: Logger;
+}
+
+export interface PersistentState {
+  readonly endpointConsents: EndpointConsents;
+  readonly settings: SettingsService;
+  readonly previousRunUnclean: boolean;
+  readonly updateChecker: UpdateChecker;
+}
+
+export interface Stores {
+  readonly memoryStore: ReturnType<typeof memory.initializeMemoryStore>;
+  readonly contextMemory: ReturnType<typeof memory.createContextMemory>;
+  readonly translationMaterials: ReturnType<typeof memory.createMaterialTermImport>;
+  readonly presenterProfileStore: PresenterProfileStore;
+  readonly productKnowledgeStore: ReturnType<typeof initializeProductKnowledgeStore>;
+  readonly marketComplianceStore: ReturnType<typeof createMarketComplianceRuleStore>;
+  readonly liveAcceptanceStore: ReturnType<typeof createLiveAcceptanceStore>;
+  readonly businessAssistant: BusinessAssistant;
+}
+
+export interface Membership {
+  readonly membershipClient: MembershipClient;
+}
+
+export interface ProviderRuntime {
+  readonly translationHistoryStore: ReturnType<typeof memory.createTranslationHistoryStore>;
+  readonly credentialVault: CredentialVault;
+  readonly apiConnectionStore: ApiConnectionStore;
+  readonly directTransport: DirectTransport;
+  readonly platformSessions: PlatformSessions;
+  readonly providerGateway: ProviderGateway;
+  readonly directGatewayConnection: GatewayConnection;
+  readonly publicChatService: ReturnType<typeof createVodIveziPublicChatService>;
+}
+
+export interface WindowControls {
+  readonly mainWindow: MainWindowControl;
+  readonly overlay: OverlayControl;
+  readonly riskReminder: RiskReminder;
+}
+
+export type HostServices = Logging & PersistentState & Stores & Membership & ProviderRuntime & WindowControls;

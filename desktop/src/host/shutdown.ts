@@ -1,0 +1,58 @@
+// The shutdown: the live session ends first, then the outside connections, then the stores, and the log last.
+import { errorMessage } from '../shared/errors.ts';
+import type { HostState } from './host-state.ts';
+import { markRunEnded } from './run-state.ts';
+
+export const GATEWAY_CLOSE_LIMIT_MS = 3000;
+const REASON = 'app_quit';
+
+async function endLiveSession({ runtime, services, log }: HostState): Promise<void> {
+  const { directTransport, platformSessions, membershipClient, translationHistoryStore } = services;
+  const ended = runtime.stop(REASON);
+  if (ended) log('runtime.stopped', { ...ended });
+  // Neither of the two fails.
+  if (directTransport?.publicView()) await platformSessions?.stopPlatformSession();
+  else await membershipClient?.endTranslation(REASON);
+  if (ended) await translationHistoryStore?.end(ended.id, REASON);
+}
+
+function releasePowerBlocker(host: HostState): void {
+  const { powerBlockerId: id, platform } = host;
+  host.powerBlockerId = null;
+  if (id !== null && platform.power.blocking(id)) platform.power.release(id);
+}
+
+async function closeGateway({ services, timers }: HostState): Promise<void> {
+  const limit = Promise.withResolvers<void>();
+  const timer = timers.setTimer(limit.resolve, GATEWAY_CLOSE_LIMIT_MS);
+  await Promise.race([services.providerGateway?.close(), limit.promise]).finally(() => timers.clearTimer(timer));
+}
+
+/** In this order. A start that failed or was cut short has created only some of the services. */
+const steps: Record<string, (host: HostState) => unknown> = {
+  platformStart: ({ services }) => services.platformSessions?.cancelPlatformStart(),
+  contextMemory: ({ services }) => services.contextMemory?.stopContextMemory('disabled'),
+  publicChat: ({ services }) => services.publicChatService?.stop(REASON),
+  liveSession: endLiveSession,
+  powerBlocker: releasePowerBlocker,
+  gateway: closeGateway,
+  termMemory: ({ services }) => services.memoryStore?.close(),
+  translationMaterials: ({ services }) => services.translationMaterials?.clear(),
+  productKnowledge: ({ services }) => services.productKnowledgeStore?.close(),
+  businessAssistant: ({ services }) => services.businessAssistant?.reset(),
+  runState: ({ platform, appDataPath }) => markRunEnded(appDataPath(), platform.lifecycle.version),
+  sessionMetrics: ({ services }) => services.sessionMetrics?.close(),
+  logger: ({ services }) => services.logger?.close(),
+};
+
+/** Never fails: a step that does is logged, and costs neither the quit nor the steps after it. */
+export async function finalizeShutdown(host: HostState): Promise<void> {
+  if (!host.businessInitialized) return;
+  for (const [step, run] of Object.entries(steps)) {
+    try {
+      await run(host);
+    } catch (error) {
+      host.log('app.shutdown_step_failed', { step, message: errorMessage(error) });
+    }
+  }
+}

@@ -1,0 +1,74 @@
+// The start-up: the agreement, then every service in the order of their needs, then the bridge, and the windows last.
+import { join } from 'node:path';
+import { redactForLog } from '../base/redaction.ts';
+import { errorMessage } from '../shared/errors.ts';
+import { textOf } from '../shared/values.ts';
+import type { HostState } from './host-state.ts';
+import { applicationIdentity, productMode } from './product.ts';
+import { registerIpc } from './requests/register.ts';
+import type { HostServices } from './services.ts';
+import { ensureStartupPrivacy } from './startup-privacy.ts';
+import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
+import { initializeDirectRuntime } from './service-wiring/providers.ts';
+import { initializeLogging, initializeStores, loadPersistentState } from './service-wiring/records.ts';
+import { createWindowControls, openWindows } from './service-wiring/windows.ts';
+
+function askForAgreement(host: HostState) {
+  return ensureStartupPrivacy({
+    platform: host.platform,
+    receiptPath: host.appDataPath('startup-privacy-consent.json'),
+    documentsPath: join(host.platform.lifecycle.appPath, 'desktop', 'src', 'legal'),
+    setWindow: (window) => (host.startupPrivacyWindow = window),
+  });
+}
+
+/** Null when a quit came during one of the waits: its shutdown has begun, and must not be followed by new services. */
+async function createServices(host: HostState): Promise<HostServices | null> {
+  function add<Created extends Partial<HostServices>>(created: Created): Created {
+    Object.assign(host.services, created);
+    return created;
+  }
+
+  const logging = add(initializeLogging(host));
+  const state = add(loadPersistentState(host));
+  const stores = add(initializeStores(host));
+  await startLocalMembershipService(host);
+  if (host.quitting) return null;
+  const membership = add(await initializeMembershipClient(host));
+  if (host.quitting) return null;
+  const earlier = { ...logging, ...state, ...stores, ...membership };
+  const providers = add(await initializeDirectRuntime(host, earlier));
+  if (host.quitting) return null;
+  return { ...earlier, ...providers, ...add(createWindowControls(host, earlier)) };
+}
+
+export async function handleAppReady(host: HostState): Promise<void> {
+  const { lifecycle } = host.platform;
+  if (host.quitting) return;
+  lifecycle.setIdentity(applicationIdentity);
+  const agreement = await askForAgreement(host);
+  if (!agreement.accepted || host.quitting) {
+    agreement.close();
+    return lifecycle.quit();
+  }
+  host.businessInitialized = true;
+
+  const services = await createServices(host);
+  if (!services) return;
+  registerIpc(host, services);
+  openWindows(host, services);
+  // Only now: the last window to close ends the application.
+  agreement.close();
+  services.updateChecker.scheduleAutomaticCheck();
+  const { version, packaged } = lifecycle;
+  host.log('app.ready', { version, packaged, productMode, previousRunUnclean: services.previousRunUnclean });
+}
+
+/** No window is shown; the reason goes to whoever typed the command, and to the log when there is one by now. */
+export function handleStartupFailure({ platform, process, log }: HostState, error: unknown): void {
+  const message = errorMessage(error);
+  log('app.startup_failed', { message });
+  process.stderr.write(`${textOf(redactForLog(message))}\n`);
+  process.exitCode = 1;
+  platform.lifecycle.quit();
+}

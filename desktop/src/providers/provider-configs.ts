@@ -7,11 +7,12 @@ import type {
   QwenConfig,
   VolcengineConfig,
 } from '../shared/provider-types.ts';
+import { QWEN38_MODEL } from '../shared/realtime-events.ts';
 import { plainString } from '../shared/text.ts';
 import { asRecord, deepFreeze, type PlainRecord } from '../shared/values.ts';
 import { ENDPOINT_KEYS, validateRealtimeWsUrl } from './provider-endpoints.ts';
 
-export const QWEN38_MODEL = 'qwen3.8-livetranslate-flash-realtime';
+export { QWEN38_MODEL };
 export const QWEN_REALTIME_PATH = '/api-ws/v1/realtime';
 
 const QWEN_REGIONS = {

@@ -1,0 +1,148 @@
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import type { Fault } from '../../../stand-ins/membership/state.ts';
+import { until } from '../base/testing/until.ts';
+import { OFFLINE_GRACE_MS } from './lease.ts';
+import { IDLE_REFRESH_MS } from './membership-client.ts';
+import { DEMO_LOGIN, signedInMember } from './testing/member.ts';
+
+const REQUEST = { model: 'seed-liveinterpret-2.0', target_language: 'en' };
+const HEARTBEAT = 'POST translation-sessions/:id/heartbeat';
+const INTERVAL_MS = 15_000;
+
+async function translating(t: TestContext) {
+  const member = await signedInMember(t);
+  const lease = await member.client.startTranslation(REQUEST);
+  member.takeEvents();
+
+  /** Lets time pass and gives what the one heartbeat in it led to. */
+  async function beatAfter(durationMs = INTERVAL_MS): Promise<string[]> {
+    member.clock.tick(durationMs);
+    await until(() => member.events.length);
+    return member.takeEvents();
+  }
+  return { ...member, lease, beatAfter };
+}
+
+test('a lease beats until it is ended, and no idle refresh runs beside it', async (t) => {
+  const { client, clock, state, beatAfter, takeEvents, requestsTo } = await translating(t);
+  assert.deepEqual([await beatAfter(), await beatAfter(IDLE_REFRESH_MS)], [['heartbeat'], ['heartbeat']]);
+  assert.deepEqual(await client.endTranslation('x'.repeat(90)), { ended: true, serverConfirmed: true });
+  assert.deepEqual(await client.endTranslation(), { ended: true, serverConfirmed: false });
+  assert.deepEqual(takeEvents(), [`translation-ended ${'x'.repeat(80)}`]);
+  assert.partialDeepStrictEqual(state.leases, [{ heartbeats: 2, active: false, endReason: 'x'.repeat(80) }]);
+  assert.equal(requestsTo('GET membership/status'), 0);
+  assert.equal(clock.pendingTimers, 1, 'only the idle refresh is left');
+});
+
+test('a doubled start shares the lease and cannot end it', async (t) => {
+  const { client, state } = await signedInMember(t);
+  const [first, joined] = await Promise.all([client.startTranslation(REQUEST), client.startTranslation(REQUEST)]);
+  const later = await client.startTranslation(REQUEST);
+  await joined.abandon('runtime_start_failed');
+  await later.abandon('runtime_start_failed');
+  assert.deepEqual([joined.id, later.id, state.leases.length], [first.id, first.id, 1]);
+  assert.equal(state.leases[0]!.active, true);
+
+  await first.abandon('runtime_start_failed');
+  assert.equal(state.leases[0]!.endReason, 'runtime_start_failed');
+  await client.startTranslation(REQUEST);
+  await first.abandon('too late');
+  assert.equal(client.snapshot().activeTranslation, true);
+});
+
+test('a start during an end waits for it and gets a lease of its own', async (t) => {
+  const { client, lease, holdAnswer, takeEvents } = await translating(t);
+  const answer = holdAnswer('POST translation-sessions/:id/end');
+  const [, next] = [client.endTranslation('user'), client.startTranslation(REQUEST)];
+  await answer.arrived();
+  answer.release();
+  assert.notEqual((await next).id, lease.id);
+  assert.deepEqual(takeEvents(), ['translation-ended user', 'translation-started']);
+});
+
+test('a heartbeat that is answered after the end says nothing', async (t) => {
+  const { client, clock, state, holdAnswer, takeEvents } = await translating(t);
+  state.accounts[0]!.membership.status = 'EXPIRED';
+  const answer = holdAnswer(HEARTBEAT);
+  clock.tick(INTERVAL_MS);
+  await answer.arrived();
+  await client.endTranslation('user');
+  answer.release();
+  await until(() => clock.pendingTimers === 1);
+  assert.deepEqual(takeEvents(), ['translation-ended user']);
+});
+
+test('with the service stopped the lease lasts through the grace and no longer', async (t) => {
+  const { client, clock, service, beatAfter } = await translating(t);
+  await beatAfter();
+  const graceEnd = new Date(clock.now() + OFFLINE_GRACE_MS).toISOString();
+  await service.close();
+  assert.deepEqual(await beatAfter(), ['grace']);
+  assert.deepEqual(await beatAfter(OFFLINE_GRACE_MS - 2 * INTERVAL_MS), ['grace']);
+  assert.partialDeepStrictEqual(client.snapshot(), { offlineGraceUntil: graceEnd, activeTranslation: true });
+  assert.deepEqual(await beatAfter(), ['finish-current-sentence-and-stop offline_grace_ended']);
+  assert.partialDeepStrictEqual(client.snapshot(), { authenticated: true, activeTranslation: false });
+});
+
+const serviceFaults: Fault[] = [
+  { drop: true },
+  { raw: '<html>' },
+  { code: 'SERVICE_UNAVAILABLE', status: 503 },
+  { code: 'RATE_LIMITED' },
+];
+for (const fault of serviceFaults)
+  test(`${JSON.stringify(fault)} does not end a live sale`, async (t) => {
+    const { client, state, beatAfter } = await translating(t);
+    state.next[HEARTBEAT] = fault;
+    assert.deepEqual([await beatAfter(), await beatAfter()], [['grace'], ['heartbeat']]);
+    assert.equal(client.snapshot().offlineGraceUntil, null);
+  });
+
+const endings = [
+  ['LEASE_INACTIVE', []],
+  ['MEMBERSHIP_EXPIRED', []],
+  ['WALLET_INSUFFICIENT', ['wallet-insufficient WALLET_INSUFFICIENT']],
+  ['ACCOUNT_FROZEN', ['session-lost ACCOUNT_FROZEN']],
+] as const;
+for (const [code, before] of endings)
+  test(`${code} stops the translation`, async (t) => {
+    const { client, state, beatAfter } = await translating(t);
+    state.next[HEARTBEAT] = { code };
+    assert.deepEqual(await beatAfter(), [...before, `finish-current-sentence-and-stop ${code}`]);
+    assert.equal(client.snapshot().activeTranslation, false);
+  });
+
+test('a sign-in elsewhere cuts the running lease', async (t) => {
+  const { otherInstallation, beatAfter } = await translating(t);
+  await (await otherInstallation()).login(DEMO_LOGIN);
+  assert.deepEqual(await beatAfter(), [
+    'session-lost SESSION_REPLACED',
+    'finish-current-sentence-and-stop SESSION_REPLACED',
+  ]);
+});
+
+test('an end that the service does not confirm still ends the lease here', async (t) => {
+  const { client, service } = await translating(t);
+  await service.close();
+  assert.deepEqual(await client.endTranslation(), { ended: true, serverConfirmed: false });
+  assert.equal(client.snapshot().activeTranslation, false);
+});
+
+test('a tuning comes with its defaults, or not at all', async (t) => {
+  const { client, state } = await signedInMember(t);
+  async function tuningFor(qwen_silence_duration_ms: number) {
+    state.translationTuning = { revision: 2, qwen_silence_duration_ms, qwen_speech_segmentation: 'clause' };
+    const { translationTuning } = await client.startTranslation(REQUEST);
+    await client.endTranslation();
+    return translationTuning;
+  }
+  assert.equal(await tuningFor(199), null);
+  assert.deepEqual(await tuningFor(200), {
+    revision: 2,
+    qwenSilenceDurationMs: 200,
+    qwenSpeechSegmentation: 'clause',
+    qwenMinClauseWords: 4,
+    qwenMinClauseChars: 18,
+  });
+});

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { OTHER_LOGIN, signedInMember } from './testing/member.ts';
+
+const PNG = Uint8Array.from(Buffer.from('89504e470d0a1a0a0000000dff00', 'hex'));
+
+test('a ticket is opened, answered, given a picture and closed', async (t) => {
+  const { client } = await signedInMember(t);
+  const { id } = await client.createTicket({
+    category: 'SERVICE',
+    body: ' 直播时字幕不显示，请帮忙看看 ',
+    relatedOrderId: '',
+  });
+  await client.replyTicket(id, '补充：重启之后还是不显示');
+  await assert.rejects(client.uploadTicketAttachment(id, { mediaType: 'image/jpeg', bytes: PNG }), {
+    code: 'TICKET_ATTACHMENT_INVALID',
+  });
+  const attachment = await client.uploadTicketAttachment(id, { mediaType: 'image/png', bytes: PNG });
+  assert.deepEqual(await client.getTicketAttachment(id, attachment.id), { mediaType: 'image/png', bytes: PNG });
+  const closed = await client.closeTicket(id);
+  assert.deepEqual(
+    closed.messages.map(({ body }) => body),
+    ['直播时字幕不显示，请帮忙看看', '补充：重启之后还是不显示'],
+  );
+  assert.deepEqual(await client.listTickets(), [{ ...closed, status: 'CLOSED', attachments: [attachment] }]);
+  await assert.rejects(client.replyTicket(id, '关闭之后不能再回复了吧'), { code: 'TICKET_CLOSED' });
+});
+
+test('a doubled click and a retry after a lost answer file one report', async (t) => {
+  const { client, state } = await signedInMember(t);
+  const report = { build: 0, camelCase: true };
+  const build = () => (report.build++, report);
+  state.next['POST support-reports'] = { drop: true };
+  const clicks = [client.submitSupportReport(build), client.submitSupportReport(build)];
+  await Promise.all(clicks.map((click) => assert.rejects(click, { code: 'MEMBERSHIP_UNREACHABLE' })));
+  report.camelCase = false;
+  assert.equal((await client.submitSupportReport(build)).ticketNo, 'T000001');
+  assert.equal((await client.submitSupportReport(build)).ticketNo, 'T000002');
+  assert.deepEqual(
+    state.tickets.map((ticket) => ticket.report),
+    [
+      { build: 1, camelCase: true },
+      { build: 2, camelCase: false },
+    ],
+  );
+});
+
+test("a report gathered for one account is not filed under the next one's", async (t) => {
+  const { client, state } = await signedInMember(t);
+  const submitted = client.submitSupportReport(() => client.logout().then(() => client.login(OTHER_LOGIN)));
+  await assert.rejects(submitted, { code: 'MEMBERSHIP_REQUEST_STALE' });
+  await client.submitSupportReport(() => ({ own: true }));
+  assert.deepEqual(
+    state.tickets.map(({ accountId, report }) => [accountId, report]),
+    [['account-other', { own: true }]],
+  );
+});

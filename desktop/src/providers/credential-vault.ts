@@ -88,10 +88,8 @@ export function createCredentialVault(options: CredentialVaultOptions) {
     if (!ciphertext) return null;
     await requireEncryption(slot);
     try {
-      const credentials: Credentials = asRecord(
-        JSON.parse(await codec.decrypt(Buffer.from(textOf(ciphertext), 'base64'))),
-      );
-      return { credentials, updatedAt: textOf(updatedAt) };
+      const text = await codec.decrypt(Buffer.from(textOf(ciphertext), 'base64'));
+      return { credentials: asRecord(JSON.parse(text)), updatedAt: textOf(updatedAt) };
     } catch {
       // The cause stays behind: a parser's message quotes the text it read.
       throw undecryptable(slot.provider);

@@ -1,5 +1,11 @@
 // What a complete set of credentials is for each outside service, and what a page may learn of one.
-import type { CredentialField, CredentialProvider, Credentials, CredentialStatus } from '../shared/provider-types.ts';
+import type {
+  CredentialField,
+  CredentialProvider,
+  Credentials,
+  CredentialStatus,
+  ProviderId,
+} from '../shared/provider-types.ts';
 import { plainString } from '../shared/text.ts';
 import { asRecord, deepFreeze, type PlainRecord } from '../shared/values.ts';
 import { PROVIDER_CATALOG } from './provider-catalog.ts';
@@ -38,8 +44,8 @@ export function credentialProvider(name: unknown): CredentialProvider {
 }
 
 /** Volcengine also takes its older pair of an access key and an application. */
-export function configuredCredentials(provider: 'qwen' | 'volcengine', credentials?: Credentials | null): boolean {
-  const { apiKey, accessKey, appId, appKey } = credentials ?? {};
+export function configuredCredentials(provider: ProviderId, credentials: Credentials): boolean {
+  const { apiKey, accessKey, appId, appKey } = credentials;
   return Boolean(apiKey || (provider === 'volcengine' && accessKey && (appId || appKey)));
 }
 

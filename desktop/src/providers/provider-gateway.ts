@@ -1,7 +1,8 @@
 // The gateway as the rest of the host sees it. Its parts lie in `gateway/`.
 export { newEventId as eventId } from '../shared/identifiers.ts';
+export { configuredCredentials } from './credentials.ts';
 export { isLoopback, secureTokenEqual } from './gateway/admission.ts';
-export { configuredCredentials, directStatus } from './gateway/context.ts';
+export { directStatus } from './gateway/context.ts';
 export { normalizeProviderTraceId, qwenHeaders, volcengineHeaders } from './gateway/headers.ts';
 export type { GatewayUpgrade, ProviderGatewayOptions } from './gateway/options.ts';
 export {

@@ -6,6 +6,7 @@ import type {
   ProviderConfigs,
   ProviderId,
 } from '../../shared/provider-types.ts';
+import { configuredCredentials } from '../credentials.ts';
 import {
   buildQwenRealtimeUrl,
   buildQwenTtsUrl,
@@ -67,11 +68,6 @@ export function endpointUrl(configs: ProviderConfigs, provider: ProviderId, purp
 export function servesTarget(provider: ProviderId, purpose: EndpointPurpose, target: string): boolean {
   if (purpose === 'translation') return isSupportedTarget(provider, target);
   return provider === 'qwen' ? supportsQwenIndependentTts(target) : supportsVolcengineIndependentTts(target);
-}
-
-export function configuredCredentials(provider: ProviderId, credentials: Credentials): boolean {
-  const { apiKey, appId, appKey, accessKey } = credentials;
-  return Boolean(apiKey || (provider === 'volcengine' && accessKey && (appId || appKey)));
 }
 
 /** Why `build` fails; empty when it does not. */

@@ -1,0 +1,254 @@
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { until } from '../../desktop/src/base/testing/until.ts';
+import { OFFLINE_GRACE_MS } from '../../desktop/src/membership/lease.ts';
+import { DIAL_SPACING_MS } from '../../desktop/src/membership/platform/bound-session.ts';
+import { READY_WITHIN_MS } from '../../desktop/src/membership/platform/direct-connection.ts';
+import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import type { QwenUsage } from '../../desktop/src/shared/realtime-events.ts';
+import { createCertificate, trustCertificate } from '../../stand-ins/certificate.ts';
+import { saleScript } from '../../stand-ins/speech/script.ts';
+import { platformRoute, speak } from './platform-route.ts';
+
+const HEARTBEAT = 'POST platform-sessions/:id/heartbeat';
+const STOP = 'POST platform-sessions/:id/stop';
+const OWN_KEY = { model: 'seed-liveinterpret-2.0', target_language: 'en' };
+const UNAVAILABLE = { code: 'SERVICE_UNAVAILABLE', status: 503 };
+
+async function running(t: TestContext) {
+  const route = await platformRoute(t);
+  const view = await route.start();
+  return { ...route, view, page: await route.openReady() };
+}
+
+test('a session translates, reports rising totals, survives a dropped provider and is settled', async (t) => {
+  const { clock, qwen, view, page, openReady, reports, codes, sessions, client, logs, balances } = await running(t);
+  const [first, second, third] = saleScript().sentences;
+  for (const sequence of [1, 2]) {
+    await speak(page);
+    clock.tick(15_000);
+    await until(() => reports().length === sequence && clock.pendingTimers === 2);
+  }
+  assert.equal(page.joined('response.text.done', 'text'), first!.translation + second!.translation);
+
+  qwen.connections[0]!.strike({ kind: 'drop' });
+  assert.deepEqual(await page.closed, [1011, 'provider closed']);
+  const again = await openReady();
+  await speak(again);
+  assert.equal(again.joined('response.text.done', 'text'), third!.translation);
+  assert.equal(new Set(qwen.connections.map(({ headers }) => headers.authorization)).size, 2);
+  assert.deepEqual(codes(), ['DIRECT_READY', 'DIRECT_RETRYING', 'DIRECT_RETRY_READY']);
+
+  assert.partialDeepStrictEqual(await sessions.stopPlatformSession(), { id: view.id, state: 'CLOSED' });
+  assert.deepEqual(await again.closed, [1000, 'DIRECT_STOPPED']);
+  const usages = [page, again].flatMap((heard) =>
+    heard.heard('response.done').map(({ response }) => (response as { usage: QwenUsage }).usage),
+  );
+  const totalOf = (count: number, key: 'input_tokens' | 'output_tokens') =>
+    String(usages.slice(0, count).reduce((sum, usage) => sum + usage[key], 0));
+  assert.deepEqual(
+    reports(),
+    [1, 2, 3].map((sequence) => ({
+      sequence,
+      usage: {
+        audio_input_token: totalOf(sequence, 'input_tokens'),
+        text_output_token: totalOf(sequence, 'output_tokens'),
+        audio_output_token: '0',
+      },
+      final: sequence === 3,
+    })),
+  );
+  t.diagnostic(JSON.stringify(reports().map(({ usage }) => Object.values(usage).join('/'))));
+  assert.equal(await sessions.stopPlatformSession(), null);
+  assert.equal(await sessions.getHostedStatus(), null);
+  assert.equal(client.snapshot().activeTranslation, false);
+  assert.deepEqual(balances, []);
+  assert.deepEqual(logs.find(([type]) => type === 'direct.qwen.connected')?.[1], { outcome: 'connected', attempt: 1 });
+});
+
+const otherHost = createCertificate();
+trustCertificate(otherHost);
+const impostors = [
+  ['a key that is not pinned', undefined, otherHost.pin],
+  ['the pinned key under another name', otherHost, otherHost.pin],
+  ['the pinned key without a trusted issuer', createCertificate(['dashscope.aliyuncs.com']), undefined],
+] as const;
+for (const [what, certificate, pin] of impostors)
+  test(`nothing is sent to a server with ${what}`, async (t) => {
+    const { state, qwen, start, open } = await platformRoute(t, certificate);
+    if (pin) state.platform.pins = [pin];
+    await start();
+    const page = await open();
+    assert.deepEqual(await page.closed, [1011, 'provider failed']);
+    assert.deepEqual(page.events, [{ type: 'error', error: { message: '平台直连连接中断，请重新连接' } }]);
+    assert.equal(qwen.connections.length, 0);
+  });
+
+test('only a sound grant is bound, to the loopback gateway only, and its token is taken', async (t) => {
+  const { transport, grant, gatewayConnection } = await platformRoute(t);
+  const session = await grant();
+  const elsewhere = { ...session, endpoint: session.endpoint.replace('aliyuncs.com', 'evil.test') };
+  assert.throws(() => transport.bind(elsewhere, gatewayConnection), { message: 'DIRECT_ENDPOINT_INVALID' });
+  const remote = { ...gatewayConnection, baseUrl: 'http://192.168.1.2:8000' };
+  assert.throws(() => transport.bind(session, remote), { message: 'DIRECT_LOCAL_GATEWAY_INVALID' });
+  const { token } = session;
+  assert.ok(!JSON.stringify(transport.bind(session, gatewayConnection)).includes(token));
+  assert.equal(session.token, '');
+  assert.throws(() => transport.bind(session, gatewayConnection), { code: 'ACTIVE_TASK_CONFLICT' });
+});
+
+test('a socket is refused unless it names the living session once, for Qwen translation', async (t) => {
+  const { start, open, transport } = await platformRoute(t);
+  const address = (await start()).urls.translation;
+  const refused = [
+    `${address}x`,
+    `${address}&direct_session=${new URL(address).searchParams.get('direct_session')}`,
+    address.replace('/realtime/', '/tts/'),
+    address.replace('/qwen?', '/volcengine?'),
+    address.replace('direct_session', 'hosted_session'),
+  ];
+  for (const other of refused) await assert.rejects(open(other), /409/);
+  transport.close();
+  await assert.rejects(open(address), /409/);
+});
+
+test('dials are spaced, and what the page said meanwhile is kept', async (t) => {
+  const { clock, qwen, open, requestsTo } = await running(t);
+  const second = await open();
+  // Left: the idle refresh, the reports, this socket's deadline and its wait.
+  await until(() => requestsTo('POST platform-sessions/:id/credential') === 1 && clock.pendingTimers === 4);
+  await clock.advance(DIAL_SPACING_MS - 1);
+  assert.equal(qwen.connections.length, 1);
+  clock.tick(1);
+  await second.hear('session.updated');
+});
+
+test('a provider that stays silent is given up, and the session goes on', async (t) => {
+  const { clock, qwen, start, open, openReady } = await platformRoute(t);
+  await start();
+  qwen.faults.push({ kind: 'silent' });
+  const page = await open();
+  await until(() => qwen.connections[0]?.frames.length);
+  clock.tick(READY_WITHIN_MS);
+  assert.deepEqual(await page.closed, [1011, 'DIRECT_CONNECTION_TIMEOUT']);
+  assert.deepEqual(page.events, [
+    { type: 'error', error: { code: 'DIRECT_CONNECTION_TIMEOUT', message: '翻译连接超时，请重新连接' } },
+  ]);
+  await until(() => qwen.connections[0]!.closed);
+  await openReady();
+});
+
+test('a redial without a token fails that socket only, unless the service has ended the session', async (t) => {
+  const { state, open, codes, transport } = await running(t);
+  state.next['POST platform-sessions/:id/credential'] = UNAVAILABLE;
+  assert.deepEqual(await (await open()).closed, [1011, 'DIRECT_CONNECTION_FAILED']);
+  assert.equal(transport.publicView()?.state, 'ACTIVE');
+  state.platformSessions[0]!.active = false;
+  assert.deepEqual(await (await open()).closed, [1011, 'LEASE_INACTIVE']);
+  assert.equal(codes().at(-1), 'LEASE_INACTIVE');
+  assert.equal((await transport.stop())?.state, 'CLOSED');
+});
+
+test('a frame that quotes the token never reaches the page', async (t) => {
+  const { qwen, page } = await running(t);
+  const [connection] = qwen.connections;
+  connection!.strike({
+    kind: 'frame',
+    frame: JSON.stringify({ type: 'notice', quoted: connection!.headers.authorization }),
+  });
+  assert.deepEqual(await page.closed, [1011, 'provider failed']);
+  assert.deepEqual(page.heard('notice'), []);
+});
+
+const unreadable = [
+  undefined,
+  { input_tokens: 5, output_tokens: 0, input_tokens_details: { audio_tokens: -5 }, output_tokens_details: {} },
+  { input_tokens: 5, output_tokens: 0, input_tokens_details: { renamed_tokens: 5 }, output_tokens_details: {} },
+];
+for (const usage of unreadable)
+  test(`the usage ${JSON.stringify(usage)} ends the session, which would go on unmetered`, async (t) => {
+    const { qwen, page, codes, open } = await running(t);
+    qwen.connections[0]!.strike({
+      kind: 'frame',
+      frame: JSON.stringify({ type: 'response.done', response: { usage } }),
+    });
+    assert.deepEqual(await page.closed, [1011, 'DIRECT_USAGE_INVALID']);
+    assert.deepEqual(codes(), ['DIRECT_READY', 'DIRECT_USAGE_INVALID']);
+    await assert.rejects(open(), /409/);
+  });
+
+test('a report whose answer was lost goes again unchanged, and the wallet pays each token once', async (t) => {
+  const { state, start, openReady, transport, reports, balances, codes } = await platformRoute(t);
+  state.platform.fundingSource = 'WALLET';
+  state.accounts[0]!.walletMicro = 1_000_000;
+  await start();
+  const page = await openReady();
+  await speak(page);
+  state.next[HEARTBEAT] = { drop: true };
+  await transport.heartbeatNow();
+  await speak(page);
+  await transport.heartbeatNow();
+  assert.equal(reports().length, 1);
+  await transport.heartbeatNow();
+  const { audio_input_token, text_output_token } = reports()[1]!.usage;
+  const left = 1_000_000 - 40 * Number(audio_input_token) - 100 * Number(text_output_token);
+  assert.deepEqual([balances.length, balances[1]!.sessionBalanceMicro], [2, String(left)]);
+
+  state.accounts[0]!.walletMicro = 0;
+  await transport.heartbeatNow();
+  assert.equal(codes().at(-1), 'WALLET_INSUFFICIENT');
+  assert.deepEqual(await page.closed, [1011, 'WALLET_INSUFFICIENT']);
+  assert.equal((await transport.stop())?.state, 'CLOSED');
+});
+
+test('with the service stopped the session goes on through the grace and no longer', async (t) => {
+  const { clock, service, page, transport, codes } = await running(t);
+  await service.close();
+  clock.tick(OFFLINE_GRACE_MS - 1);
+  await transport.heartbeatNow();
+  await speak(page);
+  clock.tick(1);
+  await page.closed;
+  assert.deepEqual(codes(), ['DIRECT_READY', 'MEMBERSHIP_UNREACHABLE']);
+});
+
+test('an unconfirmed stop bars the next start until a refresh settles it', async (t) => {
+  const { state, view, page, sessions, start, reports, requestsTo } = await running(t);
+  await speak(page);
+  state.next[STOP] = UNAVAILABLE;
+  const reconciling = { id: view.id, state: 'RECONCILING', transport: 'direct' };
+  assert.deepEqual(await Promise.all([sessions.stopPlatformSession(), sessions.stopPlatformSession()]), [
+    reconciling,
+    reconciling,
+  ]);
+  assert.equal(requestsTo(STOP), 1);
+  await assert.rejects(start(), { code: 'ACTIVE_TASK_CONFLICT' });
+  assert.partialDeepStrictEqual(await sessions.getHostedStatus(), { ...reconciling, state: 'CLOSED' });
+  assert.notEqual(reports()[0]!.usage.audio_input_token, '0');
+  assert.deepEqual(await start(), await sessions.getHostedStatus());
+});
+
+test('an own-key start repeats the unconfirmed stop and never inherits that lease', async (t) => {
+  const { client, state, sessions } = await running(t);
+  state.next[STOP] = UNAVAILABLE;
+  await sessions.stopPlatformSession();
+  state.next[STOP] = { drop: true };
+  await assert.rejects(client.startTranslation(OWN_KEY), { code: 'ACTIVE_TASK_CONFLICT' });
+  assert.equal((await client.startTranslation(OWN_KEY)).id, state.leases[0]!.id);
+});
+
+test('signing out settles the session first', async (t) => {
+  const { client, reports, transport } = await running(t);
+  await client.logout();
+  assert.equal(reports().at(-1)?.final, true);
+  assert.equal(transport.publicView(), null);
+});
+
+test('a sign-in elsewhere closes the sockets and forgets the session without a notice of its own', async (t) => {
+  const { otherInstallation, page, qwen, transport, codes } = await running(t);
+  await (await otherInstallation()).login(DEMO_LOGIN);
+  await transport.heartbeatNow();
+  assert.deepEqual(await page.closed, [1000, 'DIRECT_STOPPED']);
+  await until(() => qwen.connections[0]!.closed);
+  assert.deepEqual([transport.publicView(), codes()], [null, ['DIRECT_READY']]);
+});

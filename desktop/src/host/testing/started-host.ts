@@ -1,0 +1,88 @@
+// The whole host inside a test's own process: on the in-memory platform, with the agreement accepted.
+import { EventEmitter } from 'node:events';
+import { cpSync, globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { inRepository } from '../../../scripts/repository.ts';
+import { writeJsonAtomic } from '../../base/durable-json.ts';
+import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
+import { createMemoryPlatform, type MemoryPlatformOptions } from '../../platform/testing/memory-platform.ts';
+import type { BridgeCalls } from '../../shared/bridge-calls.ts';
+import type { BridgeEvents } from '../../shared/bridge-events.ts';
+import type { BridgeMember } from '../../shared/bridge-sides.ts';
+import type { OperationalLogRecord } from '../../shared/operations.ts';
+import { ManualClock } from '../../shared/testing/manual-clock.ts';
+import { start } from '../main.ts';
+import { createPrivacyReceipt, loadPrivacyDocuments } from '../privacy-documents.ts';
+import { builtAppPath } from '../windows/testing/built-app-path.ts';
+
+const LEGAL = 'desktop/src/legal';
+
+/** Leaves the receipt that takes a start straight to the main window, on any platform. */
+export function acceptAgreement(userData: string): void {
+  const receipt = createPrivacyReceipt(loadPrivacyDocuments(inRepository(LEGAL)));
+  writeJsonAtomic(join(userData, 'startup-privacy-consent.json'), receipt);
+}
+
+/** The operations log as far as it has been written; after a shutdown that is all of it. */
+export function readLog(userData: string): OperationalLogRecord[] {
+  return globSync('logs/*.jsonl', { cwd: userData })
+    .sort()
+    .flatMap((file) => readFileSync(join(userData, file), 'utf8').split('\n').slice(0, -1))
+    .map((line) => JSON.parse(line) as OperationalLogRecord);
+}
+
+/** A `process` of the host's own, so that its exit code and its listeners are not the test runner's. */
+export function hostProcess(argv: string[] = [], env: NodeJS.ProcessEnv = {}) {
+  const printed: string[] = [];
+  const stderr = { write: (text: string) => printed.push(text) };
+  return Object.assign(new EventEmitter(), { argv, env, exitCode: undefined as number | undefined, stderr, printed });
+}
+
+export interface TestHostOptions extends Partial<MemoryPlatformOptions> {
+  readonly argv?: string[];
+  readonly env?: NodeJS.ProcessEnv;
+  /** A first start, which stops at the agreement. */
+  readonly firstStart?: boolean;
+}
+
+/** Everything up to the start, for a test that first scripts the platform or the folder. */
+export function prepareHost(t: TestContext, { argv, env, firstStart, ...options }: TestHostOptions = {}) {
+  async function quit(): Promise<void> {
+    platform.lifecycle.quit();
+    await platform.exited;
+  }
+  // Before the folders' own clean-up, which a later shutdown would undo.
+  t.after(quit);
+
+  const { userData = temporaryFolder(t), appPath = builtAppPath(t) } = options;
+  if (!options.appPath) cpSync(inRepository(LEGAL), join(appPath, LEGAL), { recursive: true });
+  if (!firstStart) acceptAgreement(userData);
+  const platform = createMemoryPlatform({ ...options, userData, appPath });
+  const process = hostProcess(argv, env);
+  const clock = new ManualClock();
+
+  return {
+    platform,
+    process,
+    clock,
+    userData,
+    start: () => start(platform, { process, timers: clock }),
+    quit,
+    log: () => readLog(userData),
+    /** A request of the main page; the values are those that the bridge would send. */
+    ask: <Member extends BridgeMember>(member: Member, ...values: unknown[]) =>
+      platform.window('main')!.request(member, ...values) as Promise<ReturnType<BridgeCalls[Member]>>,
+    /** What the main page has been sent of one event. */
+    pushed: <Kind extends keyof BridgeEvents>(wanted: Kind) =>
+      platform
+        .window('main')!
+        .sent.flatMap(({ kind, payload }) => (kind === wanted ? [payload as BridgeEvents[Kind]] : [])),
+  };
+}
+
+/** Quits when the test ends. `host.runtime.start()` makes it live. */
+export async function startedHost(t: TestContext, options?: TestHostOptions) {
+  const run = prepareHost(t, options);
+  return { ...run, host: await run.start() };
+}

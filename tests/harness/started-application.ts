@@ -1,0 +1,25 @@
+// The application past its agreement, with the main page loaded and its bridge at hand.
+import { acceptAgreement } from '../../desktop/src/host/testing/started-host.ts';
+import type { BridgeCalls } from '../../desktop/src/shared/bridge-calls.ts';
+import type { BridgeMember } from '../../desktop/src/shared/bridge-sides.ts';
+import type { LaunchOptions } from './application.ts';
+import type { TestDesktop } from './desktop.ts';
+
+/** `morvikHost` for code that is evaluated in a page and picks members by name. */
+export type BridgeByName = { morvikHost: Record<string, (...values: unknown[]) => Promise<unknown>> };
+
+export async function launchAccepted(desktop: TestDesktop, options?: LaunchOptions) {
+  acceptAgreement(desktop.userData);
+  const application = await desktop.launch(options);
+  const main = await application.page('main');
+  return {
+    ...application,
+    main,
+    /** Calls a member of the bridge in the main page. */
+    ask: <Member extends BridgeMember>(member: Member, ...values: Parameters<BridgeCalls[Member]>) =>
+      main.evaluate((call) => (globalThis as unknown as BridgeByName).morvikHost[call.member]!(...call.values), {
+        member: member as string,
+        values: values as unknown[],
+      }) as Promise<ReturnType<BridgeCalls[Member]>>,
+  };
+}

@@ -32,7 +32,7 @@ export function watchPages(endpoints: () => readonly string[]): Pages {
   async function attach(endpoint: string): Promise<void> {
     known.add(endpoint);
     // Without Playwright's defaults a hidden page really is hidden, and an unfocused one unfocused.
-    const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true });
+    const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true, isLocal: true });
     // Unless someone listens, Playwright answers the page's dialogs, and with them the host's veto on closing.
     contexts.push(browser.contexts()[0]!.on('dialog', () => {}));
   }

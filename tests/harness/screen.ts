@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { VIRTUAL_SCREEN } from '../../desktop/scripts/virtual-display.ts';
+import { until } from '../../desktop/src/base/testing/until.ts';
 import { halves, words, X11Connection } from '../../desktop/src/platform/chromium/x11-connection.ts';
 import type { Rectangle } from '../../desktop/src/shared/geometry.ts';
 import { encodePng } from './png.ts';
@@ -39,7 +40,7 @@ export interface Screen {
   click(point: Point): Promise<void>;
   /** Anything else that xdotool can do: `input('key', 'ctrl+n')`, `input('mousedown', 1)`. */
   input(...command: (string | number)[]): Promise<void>;
-  /** Presses the close button in the window's frame. */
+  /** Waits for the window and presses the close button in its frame. */
   close(role: string): Promise<void>;
   disconnect(): void;
 }
@@ -97,8 +98,7 @@ export async function watchScreen(display: string): Promise<Screen> {
       await promisify(execFile)('xdotool', command.map(String), { env });
     },
     async close(role) {
-      const window = await screen.window(role);
-      if (!window) throw new Error(`No ${role} window is on the screen`);
+      const window = await until(() => screen.window(role));
       await x11.tellWindowManager(window.id, '_NET_CLOSE_WINDOW');
     },
     disconnect: () => x11.close(),

@@ -1,6 +1,6 @@
-// Which display a window belongs to.
+// Which display a window belongs to, and where on it a new one stands.
 import type { Rectangle } from '../shared/geometry.ts';
-import type { Display } from './platform.ts';
+import type { Display, WindowOptions } from './platform.ts';
 
 function overlap(a: Rectangle, b: Rectangle): number {
   const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x);
@@ -13,4 +13,12 @@ export function bestMatchingDisplay(displays: readonly Display[], bounds: Rectan
   return displays.reduce((best, next) =>
     overlap(next.workArea, bounds) > overlap(best.workArea, bounds) ? next : best,
   );
+}
+
+/** Bounds that have a place of their own keep it. */
+export function centredIn(area: Rectangle, bounds: WindowOptions['bounds']): Rectangle {
+  const { width, height } = bounds;
+  const { x = area.x + Math.round((area.width - width) / 2), y = area.y + Math.round((area.height - height) / 2) } =
+    bounds;
+  return { x, y, width, height };
 }

@@ -40,12 +40,18 @@ function hostWorld(wireFormat: typeof createWireFormat): void {
   }
 
   function holdThePage(): void {
-    const cancel = (event: NavigateEvent) => {
-      if (!event.destination.sameDocument && event.navigationType !== 'reload') event.preventDefault();
-    };
-    navigation.addEventListener('navigate', cancel, { capture: true });
-    // The question that this raises goes to the host, which is how it can keep a window that the user closes.
-    addEventListener('beforeunload', (event) => event.preventDefault(), { capture: true });
+    let reload: NavigateEvent | null = null;
+    function judge(event: NavigateEvent): void {
+      if (event.navigationType === 'reload') reload = event;
+      else if (!event.destination.sameDocument) event.preventDefault();
+    }
+    /** The question that this raises goes to the host, which is how it can keep a window that the user closes. */
+    function askBeforeClosing(event: Event): void {
+      if (!reload || reload.defaultPrevented) event.preventDefault();
+      reload = null;
+    }
+    navigation.addEventListener('navigate', judge, { capture: true });
+    addEventListener('beforeunload', askBeforeClosing, { capture: true });
   }
 
   /** `app-region: drag` does nothing in a browser's window. */

@@ -4,10 +4,11 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { sleep } from '../../shared/timers.ts';
+import { centredIn } from '../display-matching.ts';
 import type { Dialogs, FileChoice } from '../platform.ts';
 import { DIALOG_WIDTH, openFilePage, questionPage, saveFilePage, type Notice } from './dialog-pages.ts';
 import type { ChromiumWindow } from './page-window.ts';
-import { centredIn, type WindowSystem } from './window-system.ts';
+import type { WindowSystem } from './window-system.ts';
 
 const OPENERS: Partial<Record<NodeJS.Platform, readonly [string, ...string[]]>> = {
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],

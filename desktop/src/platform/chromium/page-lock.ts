@@ -18,7 +18,7 @@ export async function lockPage({ id, page }: PageTarget, { allowedAddress, mayCl
     else page.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   });
 
-  // The browser asks the same question before a reload as before closing; only a navigation under way tells them apart.
+  // The browser asks the same question on F5 as before closing; only a navigation under way tells them apart.
   let destination: string | null = null;
   page.on('Page.frameStartedNavigating', ({ frameId, url }) => {
     if (frameId === id) destination = url;

@@ -6,6 +6,8 @@ import { pipeline, type Duplex } from 'node:stream';
 import { servePage, type PageSite } from './page-site.ts';
 
 const TLS_HANDSHAKE = 0x16;
+/** A fatal alert, "unrecognized name". After a bare close the browser tries again, and the refusal is logged twice. */
+const TLS_REFUSAL = Buffer.of(0x15, 3, 3, 0, 2, 2, 112);
 
 export interface PageServerOptions {
   siteAt(origin: string): PageSite | undefined;
@@ -35,10 +37,10 @@ function forward(url: URL, request: IncomingMessage, response: ServerResponse): 
 function tunnel(authority: string, socket: Duplex, allowRequest: PageServerOptions['allowRequest']): void {
   socket.on('error', leaveItToThePage).write('HTTP/1.1 200 OK\r\n\r\n');
   socket.once('data', (first: Buffer) => {
-    socket.pause().unshift(first);
     const encrypted = first[0] === TLS_HANDSHAKE;
     const url = URL.parse(`${encrypted ? 'wss' : 'ws'}://${authority}/`);
-    if (!url || !allowRequest(url.href)) return void socket.destroy();
+    if (!url || !allowRequest(url.href)) return void socket.end(encrypted ? TLS_REFUSAL : '');
+    socket.pause().unshift(first);
     const port = Number(url.port || (encrypted ? 443 : 80));
     const onward = connect({ host: url.hostname.replace(/^\[|\]$/g, ''), port, noDelay: true });
     pipeline(socket, onward, socket, leaveItToThePage);

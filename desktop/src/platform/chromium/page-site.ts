@@ -17,6 +17,9 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 /** What the list leaves out is the point: no new windows, no downloads, no frame that steers the window. */
 const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals';
 
+/** These are no permissions to the browser: it would show its own chooser, or simply do it. */
+const REFUSED_FEATURES = ['display-capture', 'usb', 'serial', 'hid', 'fullscreen', 'picture-in-picture', 'payment'];
+
 export type PageSource = { readonly file: string } | { readonly markup: string };
 
 export interface PageSite {
@@ -50,6 +53,7 @@ export async function servePage(site: PageSite, url: URL, request: IncomingMessa
   response.writeHead(200, {
     'content-type': CONTENT_TYPES[extname(url.pathname) || '.html'] ?? 'application/octet-stream',
     'content-security-policy': site.scripts ? SANDBOX : `${SANDBOX}; script-src 'none'`,
+    'permissions-policy': REFUSED_FEATURES.map((feature) => `${feature}=()`).join(', '),
     'cache-control': 'no-store',
   });
   response.end(content);

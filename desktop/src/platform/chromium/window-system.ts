@@ -1,6 +1,6 @@
 // All windows of the application, the profiles whose browsers show them, and the displays that they stand on.
 import { join } from 'node:path';
-import type { Rectangle } from '../../shared/geometry.ts';
+import { centredIn } from '../display-matching.ts';
 import type { Display, PageRules, WindowOptions } from '../platform.ts';
 import type { RequestRouter } from '../request-router.ts';
 import type { BrowserSettings } from './browser.ts';
@@ -30,13 +30,6 @@ export interface WindowSystem {
 
 function displayOf({ id, availLeft, availTop, availWidth, availHeight }: ScreenInfo): Display {
   return { id, workArea: { x: availLeft, y: availTop, width: availWidth, height: availHeight } };
-}
-
-export function centredIn(area: Rectangle, bounds: WindowOptions['bounds']): Rectangle {
-  const { width, height } = bounds;
-  const { x = area.x + Math.round((area.width - width) / 2), y = area.y + Math.round((area.height - height) / 2) } =
-    bounds;
-  return { x, y, width, height };
 }
 
 export async function startWindowSystem(options: WindowSystemOptions): Promise<WindowSystem> {

@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { repositoryRoot } from '../../../scripts/repository.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
 import type { Rectangle } from '../../shared/geometry.ts';
-import { bestMatchingDisplay } from '../display-matching.ts';
+import { bestMatchingDisplay, centredIn } from '../display-matching.ts';
 import { heldBack, Listeners } from '../listeners.ts';
 import type * as Desktop from '../platform.ts';
 import { createRequestRouter, type RequestRouter } from '../request-router.ts';
@@ -28,10 +28,10 @@ export class MemoryWindow implements Desktop.PageWindow {
   #bounds: Rectangle;
   readonly #router: RequestRouter;
 
-  constructor(options: Desktop.WindowOptions, router: RequestRouter) {
+  constructor(options: Desktop.WindowOptions, router: RequestRouter, workArea: Rectangle) {
     this.options = options;
     this.role = options.role;
-    this.#bounds = { x: 0, y: 0, ...options.bounds };
+    this.#bounds = centredIn(workArea, options.bounds);
     this.#router = router;
   }
 
@@ -46,6 +46,7 @@ export class MemoryWindow implements Desktop.PageWindow {
   }
 
   show({ focus = true } = {}) {
+    if (this.destroyed) return;
     this.focused ||= focus;
     if (this.visible) return;
     this.visible = true;
@@ -185,6 +186,7 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
   const exit = Promise.withResolvers<void>();
   let userData = options.userData;
   let lastBlocker = 0;
+  let leaving = false;
 
   const platform = {
     lifecycle: {
@@ -200,7 +202,8 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
       ready: async () => {},
       setIdentity() {},
       quit() {
-        if (!heldBack((hold) => events.emit('quitRequested', hold))) exit.resolve();
+        leaving ||= !heldBack((hold) => events.emit('quitRequested', hold));
+        if (leaving) exit.resolve();
       },
       on: events.on,
     },
@@ -208,7 +211,7 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
     windows: {
       canShape: options.canShape ?? true,
       create(windowOptions) {
-        const window = new MemoryWindow(windowOptions, router);
+        const window = new MemoryWindow(windowOptions, router, displays[0].workArea);
         created.push(window);
         // After the host's own listeners, as on a real desktop.
         window.on('closed', () =>

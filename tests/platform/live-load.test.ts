@@ -1,0 +1,11 @@
+// The short form of the live load; how smooth it is on a quiet machine is a figure of the benchmark.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startDesktop } from '../harness/desktop.ts';
+import { runLiveLoad } from './live-load.ts';
+
+test('without a gesture, the microphone reaches the chosen output by a socket while subtitles are drawn', async (t) => {
+  const { heardMs, subtitlesDrawn } = await runLiveLoad(await startDesktop(t), 2);
+  assert.ok(heardMs > 1000, `only ${heardMs} ms of the tone came out of the cable`);
+  assert.ok(subtitlesDrawn > 0);
+});

@@ -1,0 +1,69 @@
+// A host on the Chromium platform as a process: launched twice, killed, asked to quit, started without a browser.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { until } from '../../desktop/src/base/testing/until.ts';
+import { startDesktop } from '../harness/desktop.ts';
+import { browserProcesses, killWhileStarting, SMALL_HOST } from './kills.ts';
+
+const deviceIds = (page: Page) =>
+  page.evaluate(async () => {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    return Object.fromEntries(devices.map(({ label, deviceId }) => [label, deviceId]));
+  });
+
+test('after SIGKILL the next start, made at once, finds storage, device ids and protected strings', async (t) => {
+  const desktop = await startDesktop(t);
+  await desktop.startAudio();
+  const first = await desktop.launch({ script: SMALL_HOST });
+  const page = await first.page('main');
+  const devices = await deviceIds(page);
+  const [, sealed] = await until(() => /sealed (\w+)/.exec(first.output()));
+  assert.match(devices['CABLE Input']!, /^\w{64}$/);
+  await page.evaluate(() => localStorage.setItem('tour', '已完成'));
+  const oldBrowser = browserProcesses(desktop);
+  await first.kill();
+
+  const second = await desktop.launch({ script: SMALL_HOST, environment: { SEALED: sealed } });
+  const again = await second.page('main');
+  assert.equal(await again.evaluate(() => localStorage.getItem('tour')), '已完成');
+  assert.deepEqual(await deviceIds(again), devices);
+  await until(() => second.output().includes('opened 密钥'));
+  await until(() => !browserProcesses(desktop).some((pid) => oldBrowser.includes(pid)));
+});
+
+test('a host killed while it starts leaves no browser', async (t) => {
+  await killWhileStarting(await startDesktop(t), [0, 700]);
+});
+
+test('a second launch brings the first window to the front and ends; a signal runs the shutdown', async (t) => {
+  const desktop = await startDesktop(t);
+  const { screen } = desktop;
+  const first = await desktop.launch({ script: SMALL_HOST });
+  await until(() => first.output().includes('sealed'));
+  const { id } = await until(async () => (await screen.windows()).find(({ focused }) => focused));
+  await screen.input('windowminimize', id);
+  await until(async () => (await screen.window('main'))?.minimized);
+
+  const second = await desktop.launch({ script: SMALL_HOST });
+  assert.deepEqual([await second.exited, second.output()], [0, '']);
+  await until(async () => (await screen.windows()).some(({ focused, minimized }) => focused && !minimized));
+  assert.equal((await screen.windows()).length, 1);
+
+  process.kill(first.pid, 'SIGINT');
+  assert.equal(await first.exited, 7);
+  await until(() => browserProcesses(desktop).length === 0);
+});
+
+test('what keeps the browser from starting is told in one sentence', async (t) => {
+  const desktop = await startDesktop(t);
+  const hindrances = [
+    [{ TINGFAN_BROWSER: 'no-such-browser' }, /^TINGFAN_BROWSER names "no-such-browser", which does not exist: .*\n$/],
+    [{ DISPLAY: '' }, /^The browser \S+ did not start: .+\n$/],
+  ] as const;
+  for (const [environment, sentence] of hindrances) {
+    const application = await desktop.launch({ script: SMALL_HOST, environment });
+    assert.equal(await application.exited, 1);
+    assert.match(await until(application.output), sentence);
+  }
+});

@@ -1,4 +1,5 @@
 // The providers' non-secret connection settings: their defaults, their normal form, and the addresses they lead to.
+import { isProviderIdentifier } from '../shared/identifiers.ts';
 import { PROVIDER_HOSTS } from '../shared/provider-hosts.ts';
 import type {
   EndpointPurpose,
@@ -45,7 +46,7 @@ export const DEFAULT_PROVIDER_CONFIGS: ProviderConfigs = deepFreeze({
 
 function safeIdentifier(value: unknown, fallback: string, maximum = 160): string {
   const text = plainString(value, maximum);
-  return /^[\w.:-]+$/.test(text) ? text : fallback;
+  return isProviderIdentifier(text) ? text : fallback;
 }
 
 /** A refused address is emptied but stays refused, so that keys never go to the default in its place. */

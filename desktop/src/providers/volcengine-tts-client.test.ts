@@ -59,7 +59,8 @@ test('speaks clauses in turn on one connection, each chunk after the last was ta
   );
   assert.ok(
     String(frames[2]).endsWith(
-      '{"user":{"uid":"first"},"namespace":"BidirectionalTTS","req_params":{"speaker":"en_female_dacey_uranus_bigtts",' +
+      '{"user":{"uid":"first"},"namespace":"BidirectionalTTS",' +
+        '"req_params":{"speaker":"en_female_dacey_uranus_bigtts",' +
         '"audio_params":{"format":"pcm","sample_rate":24000,"speech_rate":-50},"text":"One."},"event":200}',
     ),
   );

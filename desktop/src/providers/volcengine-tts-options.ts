@@ -1,5 +1,6 @@
 // What a Seed TTS connection may be given: its address, identifiers, credentials and speed.
 import { randomUUID } from 'node:crypto';
+import { isProviderIdentifier } from '../shared/identifiers.ts';
 import type { Credentials } from '../shared/provider-types.ts';
 import { RATE_MAX, RATE_MIN } from '../shared/settings.ts';
 import { DEFAULT_PROVIDER_CONFIGS } from './provider-catalog.ts';
@@ -13,11 +14,9 @@ export const {
 export const TTS_SAMPLE_RATE = 24000;
 export const MAX_CLAUSE_LENGTH = 4000;
 
-export const isIdentifier = (text: string) => /^[\w.:-]{1,160}$/.test(text);
-
 export function boundedIdentifier(value: string | undefined, fallback: string): string {
   const identifier = value?.trim() || fallback;
-  if (!isIdentifier(identifier)) throw new Error('Seed TTS identifier contains unsupported characters');
+  if (!isProviderIdentifier(identifier)) throw new Error('Seed TTS identifier contains unsupported characters');
   return identifier;
 }
 

@@ -10,3 +10,8 @@ export function isUuidV4(value: unknown): value is string {
 export function newEventId(): string {
   return `event_${crypto.randomUUID().replaceAll('-', '')}`;
 }
+
+/** The form of a provider's model, voice, resource and trace ids: safe in a header, an address and a log. */
+export function isProviderIdentifier(text: string): boolean {
+  return /^[\w.:-]{1,160}$/.test(text);
+}

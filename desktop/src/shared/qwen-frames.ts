@@ -53,7 +53,7 @@ export function qwenSafeProviderErrorCode(value: unknown): string {
 }
 
 /** The trimmed type when it has 1 to 160 characters and no control character, else empty. */
-export function validEventType(value: unknown): string {
+function validEventType(value: unknown): string {
   const type = typeof value === 'string' ? value.trim() : '';
   return type.length <= 160 && !/[\u0000-\u001f\u007f]/.test(type) ? type : '';
 }

@@ -1,4 +1,4 @@
-// The events on the gateway's sockets, one JSON object a text frame. The page speaks Qwen's vocabulary to both providers.
+// The events on the gateway's sockets, one JSON object a text frame: Qwen's vocabulary, for both providers.
 // These types say what a well-behaved side sends; whoever receives a frame still checks it.
 
 /** The one translation model whose sessions have a shape of their own. */

@@ -1,7 +1,7 @@
 // Which page sockets the gateway lets in, and for what: decisions only, so that each refusal is a row of a test.
 import { timingSafeEqual } from 'node:crypto';
+import { isProviderIdentifier } from '../../shared/identifiers.ts';
 import { PROVIDERS, type EndpointPurpose, type ProviderId } from '../../shared/provider-types.ts';
-import { isIdentifier } from '../volcengine-tts-options.ts';
 import { servesTarget, statusOf, type ProviderContext } from './context.ts';
 import { isConnectionGeneration } from './volcengine-events.ts';
 
@@ -40,7 +40,8 @@ export function queryRefusal({ provider, purpose }: Route, query: URLSearchParam
   if (query.has('hosted_session') || query.has('direct_session')) return FORBIDDEN;
   const [voice, ...moreVoices] = query.getAll('preview_voice');
   if (voice === undefined) return undefined;
-  const allowed = provider === 'volcengine' && purpose === 'tts' && moreVoices.length === 0 && isIdentifier(voice);
+  const allowed =
+    provider === 'volcengine' && purpose === 'tts' && moreVoices.length === 0 && isProviderIdentifier(voice);
   return allowed ? undefined : BAD_REQUEST;
 }
 

@@ -1,7 +1,7 @@
 // The request headers that carry the keys to the providers, and the one response header that is read.
 import { randomUUID } from 'node:crypto';
+import { isProviderIdentifier } from '../../shared/identifiers.ts';
 import type { Credentials, QwenConfig } from '../../shared/provider-types.ts';
-import { isIdentifier } from '../volcengine-tts-options.ts';
 
 export function qwenHeaders({ apiKey }: Credentials, { workspaceId }: Partial<QwenConfig>): Record<string, string> {
   return { Authorization: `Bearer ${apiKey}`, ...(workspaceId && { 'X-DashScope-WorkSpace': workspaceId }) };
@@ -23,5 +23,5 @@ export function volcengineHeaders(credentials: Credentials, resourceId: string):
 /** Empty unless the header is plainly an id: it goes into the log and to the page. */
 export function normalizeProviderTraceId(header: string | readonly string[] | undefined): string {
   const traceId = (typeof header === 'string' ? header : header?.[0])?.trim() ?? '';
-  return isIdentifier(traceId) ? traceId : '';
+  return isProviderIdentifier(traceId) ? traceId : '';
 }

@@ -41,6 +41,7 @@ interface RelayOptions extends Timing {
 
 /** On the platform's route the key is the maker's, and the page learns nothing of what goes wrong. */
 interface PlatformRoute {
+  readonly kind: 'translation';
   readonly directCredentialBoundary: true;
   /** Answers the address to dial, or throws when the platform may not send its token there. */
   readonly endpoint: (url: string) => string;

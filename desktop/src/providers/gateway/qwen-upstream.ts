@@ -1,4 +1,4 @@
-// The Qwen end of a relay: it keeps the page's first messages while the socket opens, and retries a failed opening once.
+// The Qwen end of a relay: it keeps the page's messages while the socket opens, and retries a failed opening once.
 import type { WebSocket } from 'ws';
 import type { Log } from '../../base/log.ts';
 import type { EndpointPurpose } from '../../shared/provider-types.ts';

@@ -62,10 +62,14 @@ export function createProviderGateway(options: ProviderGatewayOptions) {
     // From here on nobody else listens, and a page may reset the connection while the vault is being read.
     socket.on('error', () => socket.destroy());
     upgrade(request, socket, head).catch((error: unknown) => {
-      options.logger('direct.gateway.upgrade_failed', { message: safeError(error, '本机直连失败') });
+      logFailure(error);
       socket.destroy();
     });
   });
+
+  function logFailure(error: unknown): void {
+    options.logger('direct.gateway.upgrade_failed', { message: safeError(error, '本机直连失败') });
+  }
 
   async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     const url = new URL(request.url ?? '', `http://${HOST}`);
@@ -90,6 +94,8 @@ export function createProviderGateway(options: ProviderGatewayOptions) {
 
   async function listen(): Promise<GatewayConnection> {
     await once(server.listen({ host: HOST, port: 0, exclusive: true }), 'listening');
+    // A connection that cannot be accepted is reported on the server.
+    server.on('error', logFailure);
     const { port } = server.address() as AddressInfo;
     options.logger('direct.gateway.started', { host: HOST, port });
     connection = { baseUrl: `http://${HOST}:${port}`, gatewayToken };

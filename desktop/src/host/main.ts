@@ -40,14 +40,14 @@ function shutDownBeforeQuitting(host: HostState): void {
 function followLifecycle(host: HostState): void {
   const { platform, services, log } = host;
   const { lifecycle } = platform;
+  const frontWindow = () => (host.businessInitialized ? host.mainWindow() : host.startupPrivacyWindow);
   lifecycle.on('secondLaunch', () => {
     log('app.second-instance-blocked', { outcome: 'passed' });
-    if (host.businessInitialized) host.mainWindow()?.present();
-    else host.startupPrivacyWindow?.present();
+    frontWindow()?.present();
   });
   lifecycle.on('activated', () => {
-    if (!host.businessInitialized) host.startupPrivacyWindow?.show();
-    else if (host.mainWindow()) host.mainWindow()?.show();
+    const window = frontWindow();
+    if (window) window.show();
     else if (!host.quitting) services.mainWindow?.createMainWindow();
   });
   lifecycle.on('allWindowsClosed', () => {

@@ -3,7 +3,7 @@ import { errorMessage } from '../shared/errors.ts';
 import type { HostState } from './host-state.ts';
 import { markRunEnded } from './run-state.ts';
 
-export const GATEWAY_CLOSE_LIMIT_MS = 3000;
+const GATEWAY_CLOSE_LIMIT_MS = 3000;
 const REASON = 'app_quit';
 
 async function endLiveSession({ runtime, services, log }: HostState): Promise<void> {

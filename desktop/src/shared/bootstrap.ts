@@ -1,4 +1,4 @@
-// The start-up record: all that the main page needs to draw its panels. Its only secret is the loopback gateway's token.
+// The start-up record: all that the main page needs to draw its panels. Its only secret is the gateway's token.
 import type { JsonRecovery } from './json-recovery.ts';
 import type { MembershipSnapshot } from './membership-types.ts';
 import type { LoggingHealth, OperationalWarning } from './operations.ts';

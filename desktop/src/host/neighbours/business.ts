@@ -1,4 +1,4 @@
-// Stands in for the business assistant and the market rules, which are not built yet: no comment is taken, no rule kept.
+// Stands in for the business assistant and the market rules, which are not built yet: both hold nothing.
 import type { BusinessMarket } from '../../shared/settings.ts';
 
 export interface ChatComment {

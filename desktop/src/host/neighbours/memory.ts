@@ -1,4 +1,4 @@
-// Stands in for the term memory, the live context, the materials and the history, which are not built yet: all are empty.
+// Stands in for the term memory, the live context, the materials and the history: none is built yet, all are empty.
 import type { Log } from '../../base/log.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
 

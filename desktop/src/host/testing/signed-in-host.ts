@@ -1,9 +1,8 @@
-// A started host whose demo member has signed in at a stand-in of the membership service.
+// A started host whose demo member has signed in, and accepted the agreements, at a stand-in of the membership service.
 import type { TestContext } from 'node:test';
-import { DEMO_ACCOUNT, startMembershipService } from '../../../../stand-ins/membership/server.ts';
+import { startMembershipService } from '../../../../stand-ins/membership/server.ts';
+import { acceptanceOf, DEMO_LOGIN } from '../../membership/testing/member.ts';
 import { startedHost, type TestHostOptions } from './started-host.ts';
-
-export const DEMO_LOGIN = { identifier: DEMO_ACCOUNT.phone, password: DEMO_ACCOUNT.password };
 
 export async function signedInHost(t: TestContext, options: TestHostOptions = {}) {
   const service = await startMembershipService({ print() {} });
@@ -11,5 +10,6 @@ export async function signedInHost(t: TestContext, options: TestHostOptions = {}
   const run = await startedHost(t, { ...options, env });
   t.after(service.close);
   await run.ask('loginMembership', DEMO_LOGIN);
+  await run.ask('acceptAccountAgreements', acceptanceOf((await run.ask('getAccountAgreements')).agreements));
   return { ...run, service, env };
 }

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TOKEN_PREFIX } from '../../../../stand-ins/membership/server.ts';
+import { DEMO_LOGIN } from '../../membership/testing/member.ts';
+import { ERROR_MESSAGES } from '../../shared/membership-errors.ts';
+import { signedInHost } from '../testing/signed-in-host.ts';
+import { startedHost } from '../testing/started-host.ts';
+
+const API_KEY = 'sk-planted-0123456789abcdef';
+
+test('signing out hides the connections, voids what was under way, and tells the page last', async (t) => {
+  const { host, platform, ask, pushed } = await signedInHost(t);
+  await ask('saveApiConnection', { name: '千问', protocolKind: 'qwen-livetranslate-realtime', config: {} });
+  const { platformSessions, publicChatService } = host.services;
+  const cancelPreflight = t.mock.fn();
+  Object.assign(host.services, { publicChatService: { ...publicChatService, cancelPreflight } });
+  const generation = platformSessions!.hostedStartGeneration();
+
+  await ask('refreshMembership');
+  assert.deepEqual([platformSessions!.hostedStartGeneration(), cancelPreflight.mock.callCount()], [generation, 0]);
+
+  assert.deepEqual((await ask('logoutMembership')).apiConnections.connections, []);
+  assert.deepEqual([platformSessions!.hostedStartGeneration(), cancelPreflight.mock.callCount()], [generation + 1, 1]);
+  assert.partialDeepStrictEqual(platform.window('main')!.sent.at(-1), { payload: { kind: 'logged-out' } });
+  assert.partialDeepStrictEqual(pushed('onContextMemoryStatus'), [{ state: 'idle' }, { state: 'disabled' }]);
+
+  assert.equal((await ask('loginMembership', DEMO_LOGIN)).apiConnections.connections.length, 1);
+});
+
+test('a restart restores the sign-in and the connections, and no secret reaches the page or the log', async (t) => {
+  const first = await signedInHost(t);
+  const request = { name: '豆包', protocolKind: 'seed-liveinterpret-2.0-ast-v4', config: {} };
+  const [saved] = (await first.ask('saveApiConnection', request)).connections;
+  await first.ask('saveApiConnectionCredentials', { connectionId: saved!.id, credentials: { apiKey: API_KEY } });
+  await first.quit();
+
+  const second = await startedHost(t, { userData: first.userData, env: first.env });
+  const record = await second.ask('getBootstrap');
+  assert.partialDeepStrictEqual(record.apiConnections.connections, [
+    { id: saved!.id, credentialStatus: { configured: true }, directStatus: { configured: true } },
+  ]);
+  await second.quit();
+  assert.partialDeepStrictEqual(second.log(), [
+    { type: 'membership.logged-in', detail: { authenticated: true, reasonCode: 'none' } },
+    { type: 'membership.client_initialized', detail: { authenticated: true } },
+  ]);
+  const written = JSON.stringify([record, second.log()]);
+  for (const secret of [API_KEY, DEMO_LOGIN.password, TOKEN_PREFIX]) assert.equal(written.includes(secret), false);
+  assert.equal(JSON.stringify(second.log()).includes(record.directGateway.gatewayToken), false);
+});
+
+test("a developer's local service that is not ready is shown once, and looked for again unless live", async (t) => {
+  t.mock.property(process, 'platform', 'win32');
+  t.mock.method(globalThis, 'fetch', async () => new Response('', { status: 503 }));
+  const { host, platform, ask, quit, log } = await startedHost(t);
+  await assert.rejects(ask('getMembershipPlans'), { message: ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE });
+  host.runtime.start();
+  await assert.rejects(ask('getMembershipPlans'));
+  await quit();
+  assert.deepEqual(
+    platform.dialogs.errors.map(({ title }) => title),
+    ['会员后台未就绪'],
+  );
+  const failures = log().filter(({ type }) => type === 'membership.local_service_failed');
+  assert.deepEqual(
+    failures.map(({ detail }) => detail),
+    Array(2).fill({ code: 'LOCAL_SERVICE_NOT_READY' }),
+  );
+});

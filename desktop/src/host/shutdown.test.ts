@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { readJson } from '../base/durable-json.ts';
+import { until } from '../base/testing/until.ts';
+import { sessionRequestOf } from '../membership/platform/quote.ts';
+import { asRecord } from '../shared/values.ts';
+import type { HostServices } from './services.ts';
+import { signedInHost } from './testing/signed-in-host.ts';
+import { prepareHost, startedHost } from './testing/started-host.ts';
+
+const markerPath = (userData: string) => join(userData, 'run-state.json');
+const endedCleanly = (userData: string) => asRecord(readJson(markerPath(userData), null)).clean;
+
+test('closing the main window ends the live session, its lease, the power blocker and the gateway', async (t) => {
+  const { host, platform, service, userData, ask, log } = await signedInHost(t);
+  const { directGateway } = await ask('getBootstrap');
+  await host.services.membershipClient!.startTranslation({ model: 'qwen', target_language: 'en' });
+  const { id } = host.runtime.start();
+  const blocker = (host.powerBlockerId = platform.power.block());
+  assert.equal(endedCleanly(userData), false);
+
+  platform.window('main')!.close();
+  await platform.exited;
+
+  assert.partialDeepStrictEqual(log().slice(-2), [
+    { type: 'runtime.stopped', sessionId: id, detail: { reason: 'app_quit' } },
+    { type: 'membership.translation-ended', detail: { reasonCode: 'app_quit' } },
+  ]);
+  assert.match(service.state.requests.at(-1)!, /translation-sessions.*end/);
+  assert.deepEqual([platform.power.blocking(blocker), endedCleanly(userData)], [false, true]);
+  await assert.rejects(fetch(directGateway.baseUrl));
+});
+
+test('a gateway that never closes is asked once and waited for three seconds, however often one quits', async (t) => {
+  const { host, platform, clock, userData } = await startedHost(t);
+  const gateway = host.services.providerGateway!;
+  t.after(gateway.close);
+  const close = t.mock.fn(() => new Promise<void>(() => {}));
+  Object.assign(host.services, { providerGateway: { ...gateway, close } });
+
+  platform.lifecycle.quit();
+  platform.lifecycle.quit();
+  await until(() => close.mock.callCount());
+  await clock.advance(2999);
+  assert.equal(endedCleanly(userData), false);
+  await clock.advance(1);
+  await platform.exited;
+  assert.deepEqual([endedCleanly(userData), close.mock.callCount()], [true, 1]);
+});
+
+test('a marker that cannot be written costs neither the quit nor the log', async (t) => {
+  const { userData, process, quit, log } = await startedHost(t);
+  rmSync(markerPath(userData));
+  mkdirSync(markerPath(userData));
+  await quit();
+  assert.equal(process.exitCode, undefined);
+  assert.partialDeepStrictEqual(log().at(-1), { type: 'app.shutdown_step_failed', detail: { step: 'runState' } });
+});
+
+test('a quit during the start-up does not wait for it, and nothing more is created', async (t) => {
+  const { userData, env, quit } = await signedInHost(t);
+  await quit();
+  const { platform, start } = prepareHost(t, { userData, env });
+  const { decrypt } = platform.protectedStrings;
+  platform.protectedStrings.decrypt = async (bytes) => {
+    platform.lifecycle.quit();
+    await platform.exited;
+    return decrypt(bytes);
+  };
+  const { services } = await start();
+  assert.deepEqual([services.providerGateway, platform.window('main')], [undefined, undefined]);
+  assert.equal(endedCleanly(userData), true);
+});
+
+test("a quit settles the platform's session with the service", async (t) => {
+  const { host, platform, service, ask, quit } = await signedInHost(t);
+  const { membershipClient, platformSessions, directTransport, directGatewayConnection } =
+    host.services as HostServices;
+  platform.dialogs.answer = () => 1;
+  await ask('confirmHostedQuote', { routeId: 'route-qwen-beijing' });
+  const grant = await membershipClient.startDirectSession(sessionRequestOf(platformSessions.confirmedHostedQuote()!));
+  directTransport.bind(grant, directGatewayConnection);
+  await quit();
+  assert.partialDeepStrictEqual(service.state.platformSessions, [{ reports: [{ final: true }] }]);
+  assert.deepEqual([directTransport.publicView(), platformSessions.confirmedHostedQuote()], [null, null]);
+});

@@ -1,0 +1,195 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test, type TestContext } from 'node:test';
+import { readJson } from '../base/durable-json.ts';
+import { temporaryFolder } from '../base/testing/temporary-folder.ts';
+import { until } from '../base/testing/until.ts';
+import { privacyRequestKind } from '../shared/agreements.ts';
+import { prepareHost, startedHost, type TestHostOptions } from './testing/started-host.ts';
+import { pageFiles } from './windows/page-files.ts';
+
+async function atAgreement(t: TestContext) {
+  const run = prepareHost(t, { firstStart: true });
+  const started = run.start();
+  return { ...run, started, agreement: await until(() => run.platform.window('agreement')) };
+}
+
+test('accepting the agreement opens the main window before the agreement closes, so the application stays', async (t) => {
+  const { platform, agreement, started, userData, log, quit } = await atAgreement(t);
+  assert.deepEqual(readdirSync(userData), []);
+  await agreement.request(privacyRequestKind('accept'));
+  const host = await started;
+  await until(() => platform.window('main')?.visible);
+  assert.deepEqual([agreement.destroyed, platform.window('overlay')?.visible, host.quitting], [true, false, false]);
+  await quit();
+  assert.deepEqual(
+    log().map(({ type }) => type),
+    [
+      'qwen.model-upgraded',
+      'membership.local_service',
+      'membership.client_initialized',
+      'direct.gateway.started',
+      'app.ready',
+    ],
+  );
+});
+
+type AtAgreement = Awaited<ReturnType<typeof atAgreement>>;
+const refusals: [string, (run: AtAgreement) => unknown][] = [
+  ['declining', ({ agreement }) => agreement.request(privacyRequestKind('decline'))],
+  ['closing the agreement', ({ agreement }) => agreement.close()],
+  ['a quit at the agreement', ({ platform }) => platform.lifecycle.quit()],
+];
+for (const [name, refuse] of refusals)
+  test(`${name} writes nothing and is no failure`, async (t) => {
+    const run = await atAgreement(t);
+    await refuse(run);
+    await run.platform.exited;
+    assert.deepEqual([readdirSync(run.userData), run.process.exitCode], [[], undefined]);
+  });
+
+test('a second launch brings the agreement to the front', async (t) => {
+  const { platform, agreement } = await atAgreement(t);
+  await until(() => agreement.visible);
+  agreement.hide();
+  platform.events.emit('secondLaunch');
+  assert.ok(agreement.focused);
+});
+
+test('a second launch brings the main window to the front and is logged', async (t) => {
+  const { platform, quit, log } = await startedHost(t);
+  const main = platform.window('main')!;
+  await until(() => main.visible);
+  main.hide();
+  platform.events.emit('secondLaunch');
+  assert.ok(main.focused);
+  await quit();
+  assert.partialDeepStrictEqual(log().at(-1), { type: 'app.second-instance-blocked', detail: { outcome: 'passed' } });
+});
+
+test('the second process leaves its evidence at the first path named, and the data folder alone', async (t) => {
+  const evidence = join(temporaryFolder(t), 'probe.json');
+  const argv = [`--second-instance-probe="${evidence}"`, `--second-instance-probe=${evidence}.other`];
+  const { platform, process, userData } = await startedHost(t, { secondLaunch: true, firstStart: true, argv });
+  await platform.exited;
+  assert.partialDeepStrictEqual(readJson(evidence, null), { lockAcquired: false, outcome: 'passed' });
+  assert.deepEqual([readdirSync(userData), process.exitCode], [[], undefined]);
+});
+
+test('the second process fails when its evidence cannot be written', async (t) => {
+  const argv = [`--second-instance-probe=${join(import.meta.filename, 'probe.json')}`];
+  const { platform, process } = await startedHost(t, { secondLaunch: true, argv });
+  await platform.exited;
+  assert.equal(process.exitCode, 1);
+});
+
+const releaseTests: [string, TestHostOptions][] = [
+  ['--smoke-test', { argv: ['--smoke-test=evidence.json'] }],
+  ['--run-controlled-candidate-soak', { argv: ['--run-controlled-candidate-soak'] }],
+  ['--packaged-smoke-user-data', { argv: ['--packaged-smoke-user-data=/elsewhere'] }],
+  ['--migration-audit-root', { argv: ['--migration-audit-root=/elsewhere'] }],
+  ['MORVIK_H1_BLIND_TEST_RUN_ID', { env: { MORVIK_H1_BLIND_TEST_RUN_ID: 'run' } }],
+  ['INKRIVER_SOURCE_WITNESS_RUN_ID', { env: { INKRIVER_SOURCE_WITNESS_RUN_ID: 'run' } }],
+];
+for (const [name, options] of releaseTests)
+  test(`${name} stops the start before anything is written`, async (t) => {
+    const { platform, process, userData } = await startedHost(t, { ...options, firstStart: true });
+    await platform.exited;
+    assert.deepEqual(process.printed, [`此版本尚未包含发布测试模式，已停止启动：${name}\n`]);
+    assert.deepEqual([readdirSync(userData), process.exitCode], [[], 1]);
+  });
+
+test('an agreement page that cannot be loaded fails the start', async (t) => {
+  const { platform, process, start } = prepareHost(t, { firstStart: true });
+  rmSync(pageFiles(platform.lifecycle).agreementPage);
+  await start();
+  await platform.exited;
+  assert.equal(process.exitCode, 1);
+});
+
+const failures: [string, RegExp, TestHostOptions, ((userData: string) => void)?][] = [
+  ['a plain-http membership address', /必须使用 HTTPS/, { env: { MORVIK_MEMBERSHIP_URL: 'http://members.test' } }],
+  ['a version of another form', /./, { version: '1.0' }],
+  ['a marker that cannot be written', /run-state/, {}, (folder) => mkdirSync(join(folder, 'run-state.json'))],
+  [
+    'an unreadable sign-in',
+    /会员登录信息无法由当前 Windows 账户读取/,
+    {},
+    (folder) => writeFileSync(join(folder, 'membership-session.vault.json'), '{'),
+  ],
+];
+for (const [name, reason, options, damage] of failures)
+  test(`${name} ends the start with 1, without a window, and the log tells why`, async (t) => {
+    const { platform, process, userData, start, log } = prepareHost(t, options);
+    damage?.(userData);
+    await start();
+    await platform.exited;
+    assert.deepEqual([process.exitCode, platform.window('main'), platform.dialogs.errors], [1, undefined, []]);
+    assert.match(JSON.stringify(log().find(({ type }) => type === 'app.startup_failed')?.detail), reason);
+  });
+
+const contents = ['', '{"cut": "of', 'null', '[1]', '{"schemaVersion": 99, "version": 99}', '\0\xff'];
+for (const file of ['settings.json', 'run-state.json', 'provider-endpoint-consents.json', 'api-connections.json'])
+  test(`starts and serves its record whatever ${file} holds`, async (t) => {
+    const { userData, quit } = await startedHost(t);
+    await quit();
+    for (const content of contents) {
+      writeFileSync(join(userData, file), content, 'latin1');
+      const run = await startedHost(t, { userData });
+      assert.equal((await run.ask('getBootstrap')).previousRunUnclean, false, content);
+      await run.quit();
+    }
+  });
+
+for (const file of ['presenter-profiles-v1.json', 'credentials.vault.json', 'membership-session.vault.json'])
+  test(`a damaged ${file} is left as it is and never blocks the quit`, async (t) => {
+    for (const content of contents) {
+      const { userData, start, platform, quit } = prepareHost(t);
+      writeFileSync(join(userData, file), content, 'latin1');
+      await start();
+      await Promise.allSettled([platform.window('main')?.request('getBootstrap')]);
+      await quit();
+      assert.equal(readFileSync(join(userData, file), 'latin1'), content);
+    }
+  });
+
+test('a fresh installation tells the page its defaults', async (t) => {
+  const env = { MORVIK_PROXY_URL: 'https://proxy.test' };
+  const { ask, userData } = await startedHost(t, { argv: ['--supported'], env });
+  const record = await ask('getBootstrap');
+  assert.equal(Object.keys(record).length, 34);
+  assert.equal(Object.keys(record.capabilityBoundary).length, 37);
+  assert.partialDeepStrictEqual(record, {
+    supportModeAllowed: false,
+    settings: { apiSource: 'platform', proxyBaseUrl: 'https://proxy.test' },
+    settingsRecovery: { kind: 'missing', performed: false },
+    previousRunUnclean: false,
+    membership: { configured: true, authenticated: false },
+    apiConnections: { selection: { unifiedConnectionId: null }, resolved: { voiceConnectionId: null } },
+  });
+  assert.equal(existsSync(join(userData, 'settings.json')), false);
+  assert.equal((await (await startedHost(t, { argv: ['--support'] })).ask('getBootstrap')).supportModeAllowed, true);
+});
+
+test('the pages reach the gateway and the proxy of the moment, and nothing else', async (t) => {
+  const { ask, platform } = await startedHost(t);
+  const { directGateway, settings } = await ask('getBootstrap');
+  const reachable = () =>
+    [directGateway.baseUrl, 'https://proxy.test/a', 'https://other.test'].map((address) =>
+      platform.rules.get('')!.allowRequest(address),
+    );
+  assert.deepEqual(reachable(), [true, false, false]);
+  await ask('saveSettings', { ...settings, proxyBaseUrl: 'https://proxy.test' });
+  assert.deepEqual(reachable(), [true, true, false]);
+});
+
+test('an uncaught exception is logged', async (t) => {
+  const { process, quit, log } = await startedHost(t);
+  process.emit('uncaughtExceptionMonitor', new RangeError('too far'));
+  await quit();
+  assert.partialDeepStrictEqual(log().at(-1), {
+    type: 'process.uncaught_exception',
+    detail: { name: 'RangeError', message: 'too far' },
+  });
+});

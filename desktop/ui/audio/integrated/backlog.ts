@@ -1,0 +1,38 @@
+// Sequential presentation gives up waiting sentences when too much audio has piled up behind the current one.
+import type { Lineup } from './lineup.ts';
+import { pendingAudioMs, type IntegratedSentencePlan as Plan } from './sentence-plan.ts';
+
+function futurePlans({ plans, activePlan }: Lineup): Plan[] {
+  const live = [...plans].filter((plan) => plan.isLive);
+  return live.filter((plan) => plan !== (activePlan ?? live[0]));
+}
+
+export const futureQueuedAudioMs = (lineup: Lineup) => Math.round(pendingAudioMs(futurePlans(lineup)));
+
+export function evaluateBacklog(lineup: Lineup): void {
+  const { directPresentation, streamingAudio, subtitleOnlyQueuedAudioMs: thresholdMs } = lineup.settings;
+  if (directPresentation || lineup.subtitleOnlyRequested) return;
+  const queuedAudioMs = futureQueuedAudioMs(lineup);
+  if (queuedAudioMs <= thresholdMs) return;
+  const dropped = streamingAudio ? dropOldest(lineup, thresholdMs) : lineup.requestSubtitleOnly({ quiet: true });
+  lineup.notify('onSevereBacklog', {
+    queuedAudioMs,
+    thresholdMs,
+    protectedItemId: lineup.activePlan?.item.id ?? null,
+    droppedSentenceCount: dropped.droppedSentences,
+    droppedChunkCount: dropped.droppedChunks,
+  });
+  lineup.checkSubtitleOnlyReady();
+}
+
+function dropOldest(lineup: Lineup, thresholdMs: number) {
+  const dropped = { droppedSentences: 0, droppedChunks: 0 };
+  for (const plan of futurePlans(lineup)) {
+    if (plan.pendingChunks.length === 0 || futureQueuedAudioMs(lineup) <= thresholdMs) continue;
+    plan.backlogDropped = true;
+    dropped.droppedSentences++;
+    dropped.droppedChunks += lineup.abort(plan, 'severe-backlog-future-sentence');
+    lineup.completeIfReady(plan);
+  }
+  return dropped;
+}

@@ -1,0 +1,167 @@
+// The road of a sentence's packets onto the graph: shorter pauses, a faster pace, and a place behind what is there.
+import type { Notify } from '../guarded-callbacks.ts';
+import { schedulePcm, type ScheduledChunk } from '../pcm-playback.ts';
+import { PitchPreservingTimeCompressor, SilenceRunCompressor } from '../time-compression.ts';
+import { directCatchUpRate, NEARLY_DRY_MS, sequentialCatchUpRate } from './catch-up.ts';
+import type { CancelReason, IntegratedPlayerCallbacks, PlayerSettings } from './player-options.ts';
+import { pendingAudioMs, type IntegratedSentencePlan as Plan, type PcmChunk } from './sentence-plan.ts';
+
+interface SentenceAudioOptions {
+  readonly settings: PlayerSettings;
+  readonly notify: Notify<IntegratedPlayerCallbacks>;
+  readonly plans: ReadonlySet<Plan>;
+  /** Also for a chunk that was cancelled. */
+  readonly onChunkEnded: (plan: Plan) => void;
+  /** The graph or a compressor refused the chunk: the owner must abort the plan. */
+  readonly onUnplayable: (plan: Plan, chunk: PcmChunk) => void;
+}
+
+/** Every callback may abort a plan, so each step looks again whether its plan is still live. */
+export class SentenceAudio {
+  readonly #options: SentenceAudioOptions;
+  #hasScheduled = false;
+
+  constructor(options: SentenceAudioOptions) {
+    this.#options = options;
+  }
+
+  /** What is scheduled ahead of the graph's clock, and what waits in plans. */
+  get queuedAudioMs(): number {
+    return Math.round(this.#msUntil(this.#latestEndAt()) + pendingAudioMs(this.#options.plans));
+  }
+
+  playPending(plan: Plan): void {
+    while (plan.isLive && plan.pendingChunks.length > 0) {
+      const chunk = plan.pendingChunks.shift()!;
+      try {
+        this.#playAtPace(plan, this.#shortenPauses(plan, chunk));
+      } catch {
+        // A compressor refused the sample rate.
+        this.#options.onUnplayable(plan, chunk);
+      }
+    }
+  }
+
+  /** Plays what waits, and never lets the compressor hold back what the listener is about to hear. */
+  drain(plan: Plan): void {
+    this.playPending(plan);
+    if (plan.isClosed || this.#msUntil(plan.lastScheduledEndAt) <= NEARLY_DRY_MS) this.#flushCompressor(plan);
+  }
+
+  /** Plays what the two compressors still hold of a closed sentence. */
+  playRest(plan: Plan): void {
+    const { silence } = plan;
+    plan.silence = null;
+    this.#flushCompressor(plan);
+    if (silence) this.#schedule(plan, { samples: silence.compressor.finish(), sampleRate: silence.sampleRate });
+  }
+
+  cancel(plan: Plan, reason: CancelReason): void {
+    for (const source of plan.sources) {
+      plan.sources.delete(source);
+      plan.cancelledChunkCount++;
+      source.stop();
+      const remainingMs = Math.round(this.#msUntil(source.endAt));
+      const durations = { remainingDurationMs: remainingMs, scheduledDurationMs: remainingMs };
+      this.#options.notify('onNodeCancelled', { itemId: plan.item.id, ...durations, reason });
+    }
+  }
+
+  #msUntil(graphTime: number | null): number {
+    return Math.max(0, (graphTime ?? 0) - this.#options.settings.audioContext.currentTime) * 1000;
+  }
+
+  #latestEndAt(): number {
+    let latest = -Infinity;
+    for (const plan of this.#options.plans) for (const { endAt } of plan.sources) latest = Math.max(latest, endAt);
+    return latest;
+  }
+
+  #shortenPauses(plan: Plan, chunk: PcmChunk): PcmChunk {
+    if (!this.#options.settings.directPresentation) return chunk;
+    const { samples, sampleRate } = chunk;
+    plan.silence ??= { compressor: new SilenceRunCompressor(), sampleRate };
+    return { samples: plan.silence.compressor.push(samples, sampleRate), sampleRate };
+  }
+
+  #chooseRate(plan: Plan): number {
+    const { catchupPlayback, directPresentation, streamingAudio } = this.#options.settings;
+    if (!catchupPlayback || !plan.started) return 1;
+    if (directPresentation) return directCatchUpRate(this.queuedAudioMs);
+    if (!streamingAudio) return 1;
+    return sequentialCatchUpRate(this.#msUntil(plan.lastScheduledEndAt), plan.compressor?.requestedRate ?? 1);
+  }
+
+  #playAtPace(plan: Plan, { samples, sampleRate }: PcmChunk): void {
+    if (samples.length === 0) return;
+    const rate = this.#chooseRate(plan);
+    if (plan.compressor?.requestedRate !== rate || plan.compressor.sampleRate !== sampleRate)
+      this.#flushCompressor(plan);
+    if (!plan.isLive) return;
+    if (rate > 1) plan.compressor ??= new PitchPreservingTimeCompressor(rate, sampleRate);
+    this.#schedule(plan, { samples: plan.compressor?.push(samples).output ?? samples, sampleRate });
+  }
+
+  #flushCompressor(plan: Plan): void {
+    const { compressor } = plan;
+    if (!compressor) return;
+    plan.compressor = null;
+    const { requestedRate, sampleRate } = compressor;
+    const { output, ...figures } = compressor.finish();
+    this.#options.notify('onTimeStretch', { ...plan.reference, requestedRate, sampleRate, ...figures });
+    this.#schedule(plan, { samples: output, sampleRate });
+  }
+
+  #schedule(plan: Plan, chunk: PcmChunk): void {
+    if (!plan.isLive || chunk.samples.length === 0) return;
+    const { settings, notify, onUnplayable } = this.#options;
+    notify('onBeforeAudioSchedule', chunk.samples, chunk.sampleRate);
+    if (!plan.isLive) return;
+    // Read after the callback, whose work would otherwise eat into the lead.
+    const { currentTime } = settings.audioContext;
+    const latestEndAt = this.#latestEndAt();
+    const source = this.#start(
+      plan,
+      chunk,
+      latestEndAt >= currentTime ? latestEndAt : currentTime + settings.startLeadSeconds,
+    );
+    if (source) this.#record(plan, chunk, source, (source.startAt - currentTime) * 1000);
+    else onUnplayable(plan, chunk);
+  }
+
+  #start(plan: Plan, chunk: PcmChunk, startAt: number): ScheduledChunk | null {
+    const { audioContext: graph, audioDestination: destination } = this.#options.settings;
+    try {
+      return schedulePcm({ graph, destination, ...chunk, startAt, onEnded: (source) => this.#ended(plan, source) });
+    } catch {
+      // Why the graph refused makes no difference to what follows.
+      return null;
+    }
+  }
+
+  #record(plan: Plan, { samples, sampleRate }: PcmChunk, source: ScheduledChunk, scheduledDelayMs: number): void {
+    const { notify } = this.#options;
+    plan.sources.add(source);
+    plan.scheduledChunkCount++;
+    plan.lastScheduledEndAt = source.endAt;
+    notify('onAudioScheduled', {
+      ...plan.reference,
+      scheduledDurationMs: Math.round(source.durationMs),
+      scheduledDelayMs: Math.round(scheduledDelayMs),
+      sampleRate,
+      decodedSamples: samples.length,
+    });
+    if (this.#hasScheduled) return;
+    this.#hasScheduled = true;
+    notify('onFirstAudioScheduled', { itemId: plan.item.id, scheduledDelayMs, startAtContextTime: source.startAt });
+  }
+
+  #ended(plan: Plan, source: ScheduledChunk): void {
+    const { notify, onChunkEnded } = this.#options;
+    if (plan.sources.delete(source)) {
+      plan.naturallyEndedChunkCount++;
+      notify('onNodeEnded', { ...plan.reference, scheduledDurationMs: Math.round(source.durationMs) });
+    }
+    onChunkEnded(plan);
+  }
+}

@@ -1,0 +1,46 @@
+// One sentence at a time, its subtitle first. Unless audio streams, a sentence also waits for its final text.
+import type { Lineup } from './lineup.ts';
+import type { IntegratedSentencePlan as Plan } from './sentence-plan.ts';
+import { Watchdog } from './watchdog.ts';
+
+export function presentInSequence(lineup: Lineup): void {
+  const lacksText = (plan: Plan) => !lineup.settings.streamingAudio && !plan.translationFinal;
+  for (const plan of lineup.plans) {
+    if (plan.responseDone && plan.pendingChunks.length > 0 && lacksText(plan)) openTranslationGate(lineup, plan);
+  }
+  for (const plan of lineup.plans) {
+    if (!lineup.activePlan && plan.pendingChunks.length > 0) {
+      if (!lacksText(plan)) begin(lineup, plan);
+      else if (plan.acousticRecoverySealed) lineup.abort(plan, 'missing-translation-text');
+    }
+    if (plan === lineup.activePlan) lineup.audio.drain(plan);
+    lineup.completeIfReady(plan);
+    if (!plan.completed) return;
+  }
+}
+
+function begin(lineup: Lineup, plan: Plan): void {
+  plan.subtitleFrozen = true;
+  if (lineup.present(plan) || lineup.settings.streamingAudio) return;
+  plan.scheduleFailed = true;
+  lineup.abort(plan, 'subtitle-publish-failed');
+  lineup.endPresentation(plan);
+  lineup.requestSubtitleOnly();
+}
+
+function openTranslationGate(lineup: Lineup, plan: Plan): void {
+  const { settings } = lineup;
+  plan.translationGate ??= new Watchdog(settings, {
+    silenceMs: settings.translationGateTimeoutMs,
+    totalMs: Infinity,
+    check: () => !expireTranslationGate(lineup, plan, settings.now()),
+  });
+}
+
+/** True when the sentence has waited for its final text in vain, and is dropped. */
+export function expireTranslationGate(lineup: Lineup, plan: Plan, now: number): boolean {
+  if (!plan.translationGate?.hasExpired(now)) return false;
+  lineup.abort(plan, 'translation-safety-timeout');
+  lineup.completeIfReady(plan);
+  return true;
+}

@@ -1,0 +1,53 @@
+// The two deadlines of a wait, one for silence and one for its whole length, and the one timer that watches both.
+import type { Timer } from '../../../src/shared/timers.ts';
+import type { PlayerSettings } from './player-options.ts';
+
+type Clock = Pick<PlayerSettings, 'now' | 'timers' | 'enableInternalWatchdog'>;
+
+interface Watch {
+  readonly silenceMs: number;
+  readonly totalMs: number;
+  /** Acts on the deadline if it has passed. False when it is no longer worth watching. */
+  readonly check: () => boolean;
+}
+
+export class Watchdog {
+  readonly #clock: Clock;
+  readonly #watch: Watch;
+  readonly #openedAtMs: number;
+  #lastActivityAtMs: number;
+  #timer: Timer | null = null;
+
+  constructor(clock: Clock, watch: Watch) {
+    this.#clock = clock;
+    this.#watch = watch;
+    this.#openedAtMs = this.#lastActivityAtMs = clock.now();
+    if (clock.enableInternalWatchdog) this.#arm();
+  }
+
+  hasExpired(now: number): boolean {
+    return now >= this.#deadlineMs;
+  }
+
+  /** Leaves the timer alone: it fires at the old time, finds nothing due and is armed again. */
+  feed(now: number): void {
+    this.#lastActivityAtMs = Math.max(this.#lastActivityAtMs, now);
+  }
+
+  clear(): void {
+    this.#clock.timers.clearTimer(this.#timer);
+    this.#timer = null;
+  }
+
+  get #deadlineMs(): number {
+    return Math.min(this.#lastActivityAtMs + this.#watch.silenceMs, this.#openedAtMs + this.#watch.totalMs);
+  }
+
+  #arm(): void {
+    const { timers, now } = this.#clock;
+    const fire = () => {
+      if (this.#watch.check() && this.#timer !== null) this.#arm();
+    };
+    this.#timer = timers.setTimer(fire, Math.max(0, this.#deadlineMs - now()));
+  }
+}

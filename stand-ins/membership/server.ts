@@ -54,7 +54,6 @@ function answerOf(route: string, call: Call, fault: Fault | undefined): Answer {
   try {
     if (fault && 'code' in fault) refuse(fault.code, fault.status, fault.retryAfterSeconds);
     const result = route === 'GET /ready' ? { ready: true } : (routes[route] ?? refuse('INVALID_REQUEST', 404))(call);
-    if (fault && 'raw' in fault) return { status: fault.status ?? 200, content: new Blob([fault.raw]) };
     return { status: 200, content: result instanceof Blob ? result : json(result) };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
@@ -82,12 +81,14 @@ export async function startMembershipService(options: MembershipServiceOptions =
     const { status, content } = answerOf(route, call, fault);
     if (request.method !== 'GET') save();
     if (fault && 'drop' in fault) return void response.destroy();
+    if (fault && 'raw' in fault) return void response.writeHead(fault.status ?? 200).end(fault.raw);
     if (fault && 'until' in fault) await fault.until;
-    // No kept connections: one that outlived a restart of the stand-in would fail the first request after it.
-    response.writeHead(status, { 'content-type': content.type, connection: 'close' }).end(await content.bytes());
+    response.writeHead(status, { 'content-type': content.type }).end(await content.bytes());
   }
 
   const server = createServer((request, response) => {
+    // A kept connection that outlived a restart of the stand-in would fail the first request after it.
+    response.setHeader('connection', 'close');
     serve(request, response).catch((error: unknown) => {
       if (!request.readableAborted) console.error(error);
       response.destroy();

@@ -15,7 +15,7 @@ test('a confirmed quote holds the settings for two minutes, until a stop or a si
     expires_at: '2026-11-01T00:02:00.000Z',
   });
 
-  for (const voidIt of [sessions.cancelPlatformStart, client.logout]) {
+  for (const voidIt of [async () => sessions.cancelPlatformStart(), client.logout]) {
     await sessions.confirmPlatformQuote(ROUTE);
     await client.refreshStatus();
     assert.equal(sessions.confirmedHostedQuote()?.account, 'account-demo');

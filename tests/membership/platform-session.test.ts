@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
 import { test, type TestContext } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { OFFLINE_GRACE_MS } from '../../desktop/src/membership/lease.ts';
@@ -245,10 +246,10 @@ test('signing out settles the session first', async (t) => {
 });
 
 test('a sign-in elsewhere closes the sockets and forgets the session without a notice of its own', async (t) => {
-  const { otherInstallation, page, qwen, transport, codes } = await running(t);
+  const { otherInstallation, page, qwen, transport, codes, sessionFile } = await running(t);
   await (await otherInstallation()).login(DEMO_LOGIN);
   await transport.heartbeatNow();
   assert.deepEqual(await page.closed, [1000, 'DIRECT_STOPPED']);
-  await until(() => qwen.connections[0]!.closed);
+  await until(() => qwen.connections[0]!.closed && !existsSync(sessionFile));
   assert.deepEqual([transport.publicView(), codes()], [null, ['DIRECT_READY']]);
 });

@@ -10,7 +10,7 @@ type Confirmation = Pick<Question, 'title' | 'message' | 'detail'> & { readonly 
 
 export async function confirm({ dialogs, mainWindow }: DialogOptions, { verb, ...texts }: Confirmation) {
   const buttons = ['取消', verb];
-  const question = { ...texts, over: mainWindow(), buttons, defaultButton: 0, cancelButton: 0 };
+  const question = { ...texts, over: mainWindow(), buttons, defaultButton: 1, cancelButton: 0 };
   return (await dialogs.ask({ ...question, kind: 'question' })) === 1;
 }
 

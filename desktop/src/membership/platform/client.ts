@@ -105,6 +105,9 @@ export function createPlatformClient({ ask, leases, generation, pending, setPend
     getDirectCredential: async ({ session_id }: { readonly session_id: string }) =>
       ask(`POST ${pathOf(session_id)}/credential`, replies.credentialFor(session_id)),
 
+    /** No session of the hosted route is ever open. */
+    retryHostedSession: () => Promise.reject(failure('ACTIVE_TASK_CONFLICT')),
+
     /** Retires what an earlier run or a failed start left behind; never the request of a start that is under way. */
     async settlePendingPlatformRequest(): Promise<PlatformSettlement | null> {
       const request = pending();

@@ -97,6 +97,7 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
       if (!endsAccountWork(event)) return;
       cancelPlatformStart();
       directTransport.close();
+      hostedTransport.close();
     },
   });
 }

@@ -152,10 +152,7 @@ export class RealtimeTtsSession {
         connection.send(this.#options.protocol.sessionUpdate(this.#config));
         return this.#setStatus('configuring');
       case 'session_ready':
-        connection.clearDeadline('handshake');
-        this.#connecting?.resolve();
-        this.#setStatus('ready');
-        return void this.#notify('onReady');
+        return this.#receiveReady(connection);
       case 'session_finished':
         return this.#receiveFinish(connection);
       case 'error':
@@ -167,6 +164,13 @@ export class RealtimeTtsSession {
       default:
         return this.#receiveResponse(connection, event);
     }
+  }
+
+  #receiveReady(connection: TtsConnection): void {
+    connection.clearDeadline('handshake');
+    this.#connecting?.resolve();
+    this.#setStatus('ready');
+    this.#notify('onReady');
   }
 
   #receiveResponse(connection: TtsConnection, event: TtsResponseEvent): void {

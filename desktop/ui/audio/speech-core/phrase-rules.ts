@@ -14,8 +14,7 @@ export function boundariesOf(text: string, start: number): { end: number; strong
     .map(({ index, groups }) => ({ end: index + 1, strong: groups!.strong !== undefined }));
 }
 
-const NEGATIONS_OF_NEXT_WORD = wordList(`
-  not, no, never, cannot, don't, 不, 没, 没有, 别`);
+const NEGATIONS_OF_NEXT_WORD = wordList("not, no, never, cannot, don't, 不, 没, 没有, 别");
 
 /** Where to cut a long text that has no boundary; 0 while it is short. */
 export function thresholdCut(text: string, maxWords: number, maxChars: number): number {
@@ -35,8 +34,7 @@ const NUMBERS = wordList(`
   zero, one, two, three, four, five, six, seven, eight, nine, ten, eleven, twelve, thirteen, fourteen, fifteen,
   sixteen, seventeen, eighteen, nineteen, twenty, thirty, forty, fifty, sixty, seventy, eighty, ninety, hundred,
   thousand, million, billion, half, quarter, dozen, couple`);
-const NEGATIONS = wordList(`
-  no, not, never, neither, nor, without, cannot, hardly, scarcely, barely`);
+const NEGATIONS = wordList('no, not, never, neither, nor, without, cannot, hardly, scarcely, barely');
 const CONDITIONS = wordList(`
   unless, if, until, when, whenever, provided, assuming, only, except, as long as, as soon as, in case, on condition`);
 const OPEN_ENDINGS = wordList(`

@@ -3,6 +3,11 @@
 
 const LINE_FEED = 0x0a;
 
+export interface Batch {
+  readonly content: Buffer;
+  readonly lines: number;
+}
+
 export class LineQueue {
   readonly #maxBytes: number;
   /** Twice the limit, so that a full queue is moved back to the start only once in a while. */
@@ -41,9 +46,4 @@ export class LineQueue {
     this.#start = next;
     this.length--;
   }
-}
-
-export interface Batch {
-  readonly content: Buffer;
-  readonly lines: number;
 }

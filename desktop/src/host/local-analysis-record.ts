@@ -1,7 +1,7 @@
 // What a development build keeps of a transcript event for local analysis. A packaged build keeps no spoken text.
 import { sha256Hex } from '../shared/sha256.ts';
 import { plainString } from '../shared/text.ts';
-import { isOneOf, type PlainRecord } from '../shared/values.ts';
+import { isCount, isOneOf, type PlainRecord } from '../shared/values.ts';
 
 const MAX_TEXT_LENGTH = 4000;
 const MAX_UNIT_ID_LENGTH = 512;
@@ -21,7 +21,7 @@ function unitDigest(id: unknown): string | null {
 }
 
 const measureOf = (value: unknown) => (typeof value === 'number' && value >= 0 && value < Infinity ? value : null);
-const countOf = (value: unknown) => (Number.isInteger(value) ? measureOf(value) : null);
+const countOf = (value: unknown) => (isCount(value) ? value : null);
 
 function isProviderTrace({ provider, stage, providerEventType }: PlainRecord, linksTwoUnits: boolean): boolean {
   if (provider !== 'qwen') return false;

@@ -8,6 +8,7 @@ import {
   type PrivacyDocuments,
   type StartupPrivacyCalls,
 } from '../shared/agreements.ts';
+import { isSha256Hex } from '../shared/sha256.ts';
 import {
   createPrivacyReceipt,
   loadPrivacyDocuments,
@@ -118,7 +119,7 @@ export interface PrivacyBoundarySteps {
 
 /** The same flow without a window. False: declined, with nothing saved and nothing initialised. */
 export async function runPrivacyBoundary({ documents, ...steps }: PrivacyBoundarySteps): Promise<boolean> {
-  if (!DOCUMENT_KINDS.every((kind) => documents[kind].body && /^[0-9a-f]{64}$/.test(documents[kind].sha256)))
+  if (!DOCUMENT_KINDS.every((kind) => documents[kind].body && isSha256Hex(documents[kind].sha256)))
     throw new Error(NOT_READY);
   if (!privacyReceiptMatches(await steps.readReceipt(), documents)) {
     if (!(await steps.requestConsent(documents))) return false;

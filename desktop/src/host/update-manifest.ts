@@ -5,7 +5,7 @@ import { backgroundTimers } from '../base/background-timers.ts';
 import { buildConfig } from '../base/build-config.ts';
 import { codedError } from '../shared/errors.ts';
 import type { Timers } from '../shared/timers.ts';
-import { asRecord } from '../shared/values.ts';
+import { asRecord, isCount } from '../shared/values.ts';
 
 export const MANIFEST_URL = `${buildConfig.webOrigin}/downloads/windows/latest.json`;
 export const MAX_RESPONSE_BYTES = 64 * 1024;
@@ -61,7 +61,7 @@ const FIELD_RULES: Record<keyof UpdateManifest, (value: unknown) => boolean> = {
   platform: (value) => value === 'windows',
   version: (value) => parseVersion(value).length === 3,
   fileName: (value) => matches(value, /^[^<>:"/\\|?*\x00-\x1f\x7f]{1,255}(?<![. ])$/),
-  bytes: (value) => Number.isSafeInteger(value) && Number(value) > 0,
+  bytes: (value) => isCount(value) && value > 0,
   sha256: (value) => matches(value, /^[0-9a-f]{64}$/i),
   url: (value) => matches(value, /^[^\x00-\x20\x7f]{1,2048}$/) && isOnWebHost(value),
   releaseNotes: (value) =>

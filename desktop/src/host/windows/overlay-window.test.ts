@@ -108,7 +108,7 @@ test('a bad rectangle changes nothing; none, or one outside the window, frees th
       assert.throws(() => overlay.setOverlayInteractiveBounds(bad), { name: 'TypeError', message: '字幕区域参数无效' });
     assert.deepEqual([window.shape, window.clickThrough], [caption, false]);
     overlay.setOverlayInteractiveBounds(nothing);
-    assert.equal(window.clickThrough, true);
+    assert.deepEqual([window.shape, window.clickThrough], [{ x: 0, y: 0, width: 1, height: 1 }, true]);
   }
   window.hide();
   assert.deepEqual(overlay.setOverlayInteractiveBounds(caption), { accepted: false });

@@ -16,6 +16,8 @@ import { secureWindow, type PageWatchOptions } from './secure-window.ts';
 import { createSubtitleFeed } from './subtitle-feed.ts';
 
 const MINIMUM_SIZE = { width: 640, height: 180 };
+/** An empty shape would mean the whole window. */
+const SMALLEST_SHAPE = { x: 0, y: 0, width: 1, height: 1 };
 
 export interface OverlayOptions extends PageWatchOptions {
   readonly platform: Pick<Platform, 'lifecycle' | 'windows'>;
@@ -158,6 +160,8 @@ export function createOverlayControl(options: OverlayOptions) {
     setOverlayInteractiveBounds(bounds: unknown): { accepted: boolean } {
       if (!current?.visible) return { accepted: false };
       setCaptionArea(clipCaptionArea(bounds, current.contentSize()));
+      // A desktop without translucency would show the last caption's outline as a blank bar.
+      if (!captionArea && platform.windows.canShape) current.setShape(SMALLEST_SHAPE);
       return { accepted: true };
     },
   });

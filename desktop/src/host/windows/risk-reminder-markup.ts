@@ -10,7 +10,7 @@ export function riskReminderMarkup(text: string): string {
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
 <title>${REMINDER_TITLE}</title>
 <style>
-  html, body { margin: 0; overflow: hidden; background: transparent; }
+  html, body { margin: 0; overflow: hidden; background: transparent; color-scheme: dark; }
   p {
     box-sizing: border-box; height: 100vh; margin: 0; padding: 0 20px; align-content: center;
     border: 1px solid rgb(255 196 77 / 45%); border-radius: 14px; background: rgb(24 21 16 / 96%);

@@ -7,7 +7,7 @@ import {
   type OverlayRenderContext,
 } from '../../shared/overlay.ts';
 import { plainLine } from '../../shared/text.ts';
-import { asRecord, clamp, textOf, type PlainRecord } from '../../shared/values.ts';
+import { asRecord, clamp, isCount, textOf, type PlainRecord } from '../../shared/values.ts';
 
 const MAX_DIAGNOSTIC_NUMBER = 1_000_000_000;
 
@@ -41,7 +41,7 @@ function normalizeSubtitle(request: PlainRecord, savedFontSize: number): Overlay
 }
 
 const isCountFrom = (value: unknown, minimum: number): value is number =>
-  typeof value === 'number' && Number.isInteger(value) && value >= minimum && value <= MAX_DIAGNOSTIC_NUMBER;
+  isCount(value) && value >= minimum && value <= MAX_DIAGNOSTIC_NUMBER;
 
 function readDiagnosticContext(context: unknown): OverlayDiagnosticContext | null {
   const { sessionId, segmentStartElapsedMs, generation } = asRecord(context);

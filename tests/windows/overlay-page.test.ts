@@ -1,0 +1,95 @@
+// The real overlay page under the host's overlay window, during a live session.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
+import { build } from '../../desktop/scripts/build.ts';
+import { until } from '../../desktop/src/base/testing/until.ts';
+import { createOverlayControl } from '../../desktop/src/host/windows/overlay-window.ts';
+import type { OverlayUpdateRequest } from '../../desktop/src/shared/overlay.ts';
+import { asRecord } from '../../desktop/src/shared/values.ts';
+import { startDesktop } from '../harness/desktop.ts';
+
+const [desktop] = await Promise.all([startDesktop({ after }), build()]);
+const { platform, page: pageOf } = await desktop.openPlatform();
+const reports: unknown[] = [];
+const confirmed: number[] = [];
+
+const overlay = createOverlayControl({
+  platform,
+  displayForMainWindow: platform.displays.primary,
+  getSettings: () => ({ overlayClickThrough: false, subtitleFontSize: 34 }),
+  liveSessionId: () => 'live',
+  isStopping: () => false,
+  isQuitting: () => false,
+  onRendered: ({ requestId }) => confirmed.push(requestId),
+  log() {},
+  flushMetrics() {},
+});
+platform.messaging.handle('setOverlayInteractiveBounds', (_from, bounds) => {
+  const reply = overlay.setOverlayInteractiveBounds(bounds);
+  if (reply.accepted) reports.push(bounds);
+  return reply;
+});
+platform.messaging.handle('confirmOverlayRendered', (from, request) =>
+  overlay.confirmOverlayRendered(asRecord(request).requestId, from),
+);
+overlay.setOverlayVisible(true);
+const page = await pageOf('overlay');
+
+const captionBox = () => page.locator('#overlay-caption').boundingBox();
+const hostKnowsCaptionBox = () => until(async () => isDeepStrictEqual(reports.at(-1), await captionBox()));
+
+/** Waits for the page's confirmation. */
+async function say(subtitle: Partial<OverlayUpdateRequest>): Promise<void> {
+  const diagnosticContext = { sessionId: 'live', segmentStartElapsedMs: 0, generation: 1 };
+  const { requestId } = overlay.updateOverlay({ active: true, diagnosticContext, ...subtitle }, { topFrame: true });
+  await until(() => confirmed.includes(requestId));
+  await hostKnowsCaptionBox();
+}
+
+test('before a session an empty box can be found and placed', async () => {
+  await page.locator('.empty.idle').waitFor();
+  await hostKnowsCaptionBox();
+  assert.equal(await page.locator('body').innerText(), 'AI生成');
+  assert.ok((await captionBox())!.height >= 56);
+});
+
+test('a subtitle is drawn as text, confirmed, and its box reported', async () => {
+  await say({
+    translation: '<b>Hello</b>',
+    source: '大家好',
+    fontSize: 48,
+    position: 'middle',
+    provider: 'volcengine',
+  });
+  assert.deepEqual((await page.locator('body').innerText()).split(/\n+/), ['AI生成', '<b>Hello</b>', '大家好']);
+  assert.equal(await page.locator('#overlay-translation').evaluate((line) => getComputedStyle(line).fontSize), '48px');
+  const { y, height } = (await captionBox())!;
+  assert.ok(Math.abs(y + height / 2 - 135) < 1);
+});
+
+for (const fontSize of [18, 34, 72])
+  test(`the longest subtitle at ${fontSize} px keeps its box and the mark inside the window`, async () => {
+    await say({ translation: 'W'.repeat(1000), source: '长'.repeat(500), fontSize });
+    const { x, y, width, height } = (await captionBox())!;
+    assert.ok(x >= 0 && y >= 0 && x + width <= 1040 && y + height <= 270);
+  });
+
+test('an unchanged box is reported again after hiding and after resizing, when the host has forgotten it', async () => {
+  const window = overlay.window()!;
+  await say({ translation: 'Hello' });
+  reports.length = 0;
+  overlay.setOverlayVisible(false);
+  overlay.setOverlayVisible(true);
+  await hostKnowsCaptionBox();
+  reports.length = 0;
+  window.setBounds({ ...window.bounds(), width: 700 });
+  await until(async () => (await captionBox())!.width === 672);
+  await hostKnowsCaptionBox();
+});
+
+test('between two sentences nothing is drawn and nothing takes the mouse', async () => {
+  overlay.updateOverlay({ sessionActive: true }, { topFrame: true });
+  await until(() => reports.at(-1) === null);
+  assert.equal(await page.locator('#overlay-caption').isVisible(), false);
+});

@@ -6,6 +6,7 @@ import { until } from '../../desktop/src/base/testing/until.ts';
 import { findBrowser } from '../../desktop/src/platform/chromium/browser-program.ts';
 import type { BridgeChannel } from '../../desktop/src/shared/bridge-channel.ts';
 import { startDesktop, type TestDesktop } from '../harness/desktop.ts';
+import { launchAccepted } from '../harness/started-application.ts';
 import { runLiveLoad } from '../platform/live-load.ts';
 import { OPEN_BRIDGE_SOURCE } from '../platform/stage.ts';
 import { median, percentile, report } from './figures.ts';
@@ -29,11 +30,7 @@ async function timeToWindow({ screen, environment }: TestDesktop, program: strin
 }
 
 async function measureStart(desktop: TestDesktop): Promise<void> {
-  const firstRun = await desktop.launch();
-  await (await firstRun.page('agreement')).getByRole('button', { name: '同意', exact: true }).click();
-  await firstRun.page('main');
-  await firstRun.quit();
-
+  await (await launchAccepted(desktop)).quit();
   const browserAlone = [
     `--user-data-dir=${join(desktop.folder, 'alone')}`,
     `--app=file://${inRepository('desktop/build/pages/index.html')}`,

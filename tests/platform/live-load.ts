@@ -6,6 +6,7 @@ import { WebSocketServer } from 'ws';
 import { writeWav, type Sound } from '../../desktop/scripts/wav.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { sleep } from '../../desktop/src/shared/timers.ts';
+import { tone } from '../../desktop/ui/audio/testing/signals.ts';
 import type { TestDesktop } from '../harness/desktop.ts';
 import { buildBridge, type TestPage } from '../harness/test-page.ts';
 import { DEVICE_LABELS } from '../harness/virtual-audio.ts';
@@ -22,8 +23,11 @@ const OVERLAY_PAGE = `<body style="font-size: 34px"><script>
   host.listen('subtitle', (text) => { document.body.textContent = text; host.request('drawn'); })</script>`;
 
 function steadyTone(seconds: number, sampleRate = 48_000): Sound {
-  const sample = (_: unknown, index: number) => 10_000 * Math.sin((2 * Math.PI * 440 * index) / sampleRate);
-  return { sampleRate, samples: Int16Array.from({ length: seconds * sampleRate }, sample) };
+  const signal = tone(440, -12, sampleRate);
+  return {
+    sampleRate,
+    samples: Int16Array.from({ length: seconds * sampleRate }, (_, index) => 0x7fff * signal(index)),
+  };
 }
 
 /** From the first audible sample to the last, and the longest quiet stretch between them. */

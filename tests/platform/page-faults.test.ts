@@ -4,7 +4,7 @@ import { after, test } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import type { BridgeChannel } from '../../desktop/src/shared/bridge-channel.ts';
 import { startDesktop } from '../harness/desktop.ts';
-import { eventsOf, setStage } from './stage.ts';
+import { createWindow, enterHostWorld, eventsOf, setStage } from './stage.ts';
 
 declare const host: BridgeChannel;
 
@@ -23,13 +23,19 @@ test('a crashed page is reported, and the other windows go on', async (t) => {
   assert.deepEqual([overlay.window.destroyed, await main.page.evaluate(() => host.request('echo', 1))], [false, 1]);
 });
 
+test('a window whose bridge script is missing fails to load', async (t) => {
+  const window = createWindow(t, stage.platform, { role: 'agreement', bridge: `${stage.bridge}.missing` });
+  await assert.rejects(window.load(stage.pageFile), { code: 'ENOENT' });
+  await assert.rejects(window.loadMarkup('again'), { code: 'ENOENT' });
+});
+
 test('a hung page is reported once, and again when it answers', async (t) => {
   const { window, page } = await stage.open(t);
   const events = eventsOf(window, 'unresponsive', 'responsive');
-  const browser = await page.context().newCDPSession(page);
-  await browser.send('Runtime.evaluate', { expression: 'setTimeout(() => { for (;;); })' });
+  const session = await page.context().newCDPSession(page);
+  await session.send('Runtime.evaluate', { expression: 'setTimeout(() => { for (;;); })' });
   await until(() => events.length > 0);
-  await browser.send('Runtime.terminateExecution');
+  await session.send('Runtime.terminateExecution');
   await until(() => events.length > 1);
   assert.deepEqual(events, ['unresponsive', 'responsive']);
 });
@@ -49,11 +55,7 @@ test('5 MiB of bytes are no fault: they pass in both directions', async (t) => {
 
 test('malformed texts on the raw line are ignored, and an answer that cannot be sent fails its request', async (t) => {
   const { page } = await stage.open(t);
-  const session = await page.context().newCDPSession(page);
-  const world = new Promise<number>((found) =>
-    session.on('Runtime.executionContextCreated', ({ context }) => context.name === 'host' && found(context.id)),
-  );
-  await session.send('Runtime.enable');
+  const inHostWorld = await enterHostWorld(page);
   const malformed = [
     '',
     '{',
@@ -65,9 +67,10 @@ test('malformed texts on the raw line are ignored, and an answer that cannot be 
     '{"type":"drag","x":"left","y":null}',
     '["list",['.repeat(50_000) + ']]'.repeat(50_000),
   ];
-  const expression = `${JSON.stringify(malformed)}.map((text) => hostSend(text)).length`;
-  const { result } = await session.send('Runtime.evaluate', { expression, contextId: await world });
-  assert.equal(result.value, malformed.length);
+  assert.equal(
+    await inHostWorld(`${JSON.stringify(malformed)}.map((text) => hostSend(text)).length`),
+    malformed.length,
+  );
 
   t.after(stage.platform.messaging.handle('unsendable', () => new Map()));
   await assert.rejects(

@@ -2,6 +2,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import type { Page } from 'playwright-core';
 import type { PageWindow, Platform, WindowEvents, WindowOptions } from '../../desktop/src/platform/platform.ts';
 import type { TestDesktop } from '../harness/desktop.ts';
 import { buildBridge } from '../harness/test-page.ts';
@@ -20,6 +21,17 @@ export function eventsOf(window: PageWindow, ...names: (keyof WindowEvents)[]): 
   const raised: string[] = [];
   for (const name of names) window.on(name, () => void raised.push(name));
   return raised;
+}
+
+/** The way to evaluate in the page's isolated world, as only a page that had broken out of its own could. */
+export async function enterHostWorld(page: Page): Promise<(expression: string) => Promise<unknown>> {
+  const session = await page.context().newCDPSession(page);
+  const world = new Promise<number>((found) =>
+    session.on('Runtime.executionContextCreated', ({ context }) => context.name === 'host' && found(context.id)),
+  );
+  await session.send('Runtime.enable');
+  const contextId = await world;
+  return async (expression) => (await session.send('Runtime.evaluate', { expression, contextId })).result.value;
 }
 
 export async function setStage(desktop: TestDesktop) {

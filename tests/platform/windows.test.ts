@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import type { BridgeChannel } from '../../desktop/src/shared/bridge-channel.ts';
 import { startDesktop } from '../harness/desktop.ts';
-import { eventsOf, setStage } from './stage.ts';
+import { enterHostWorld, eventsOf, setStage } from './stage.ts';
 
 declare const host: BridgeChannel;
 
@@ -163,12 +163,16 @@ test('timers keep their speed in a hidden and in a minimized window', async (t) 
     assert.ok(ticks > 20, `only ${ticks} ticks`);
 });
 
-test('a blocker lets the main page hold a wake lock, until the last one is released', async (t) => {
-  const { page } = await showMain(t);
+test('the screen is kept awake until the last blocker is released', async (t) => {
+  const inHostWorld = await enterHostWorld((await showMain(t)).page);
   const { power } = stage.platform;
-  const mayStayAwake = () => page.evaluate(() => navigator.wakeLock.request().then(Boolean, () => false));
-  const id = power.block();
-  await until(mayStayAwake);
-  power.release(id);
-  await until(async () => !(await mayStayAwake()));
+  await inHostWorld(`
+    const locks = [], request = navigator.wakeLock.request.bind(navigator.wakeLock);
+    navigator.wakeLock.request = (type) => request(type).then((lock) => (locks.push(lock), lock));`);
+  const awake = () => inHostWorld('locks.some(({ released }) => !released)');
+  const [first, second] = [power.block(), power.block()];
+  power.release(first);
+  await until(awake);
+  power.release(second);
+  await until(async () => (await awake()) === false);
 });

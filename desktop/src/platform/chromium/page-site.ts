@@ -25,7 +25,7 @@ export type PageSource = { readonly file: string } | { readonly markup: string }
 export interface PageSite {
   readonly source: PageSource;
   readonly scripts: boolean;
-  /** Nothing is served before this settles, or the page could run before its bridge is there. */
+  /** Nothing is served before this succeeds, or the page could run before its bridge is there. */
   readonly prepared: Promise<unknown>;
 }
 
@@ -46,7 +46,9 @@ async function contentAt(source: PageSource, pathname: string): Promise<Buffer |
 }
 
 export async function servePage(site: PageSite, url: URL, request: IncomingMessage, response: ServerResponse) {
-  await site.prepared;
+  const [preparation] = await Promise.allSettled([site.prepared]);
+  // "No content" leaves the window blank; the host has heard of the failure from its load.
+  if (preparation.status === 'rejected') return void response.writeHead(204).end();
   const ownRequest = isOneOf(request.headers['sec-fetch-site'], ['none', 'same-origin']);
   const content = ownRequest ? await contentAt(site.source, url.pathname) : null;
   if (content === null) return void response.writeHead(404).end();

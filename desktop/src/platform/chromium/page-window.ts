@@ -36,8 +36,9 @@ export class ChromiumWindow implements PageWindow {
   #bridge: PageBridge | undefined;
   /** Where the top frame says it is, which a page can change without loading anything. */
   #frameAddress = '';
-  #loads: Promise<unknown> = Promise.resolve();
-  #endLoad = () => {};
+  #prepared: Promise<void> | undefined;
+  #loading: PromiseWithResolvers<void> | undefined;
+  #lastLoad = Promise.resolve();
 
   constructor(options: WindowOptions, surroundings: WindowSurroundings) {
     this.options = options;
@@ -76,7 +77,8 @@ export class ChromiumWindow implements PageWindow {
     this.destroyed = true;
     this.#presence.end();
     this.#closeTarget();
-    this.#endLoad();
+    // A window that is closed while it loads has not failed to load.
+    this.#loading?.resolve();
     this.#events.emit('closed');
   }
 
@@ -123,28 +125,19 @@ export class ChromiumWindow implements PageWindow {
 
   #loadInTurn(source: PageSource, path: string): Promise<void> {
     this.address = `${this.#origin}/${path}`;
-    const load = async () => {
-      if ('file' in source) await access(source.file);
-      await this.#load(source);
-    };
-    const loaded = this.#loads.then(load, load).catch((error: unknown) => {
-      // A window that was closed while it loaded has not failed to load.
-      if (!this.destroyed) throw error;
-    });
-    this.#loads = loaded;
-    return loaded;
+    const load = () => this.#load(source);
+    return (this.#lastLoad = this.#lastLoad.then(load, load));
   }
 
   async #load(source: PageSource): Promise<void> {
+    if ('file' in source) await access(source.file);
     if (this.destroyed) return;
-    const ended = new Promise<void>((resolve) => (this.#endLoad = resolve));
-    const prepared = Promise.withResolvers<void>();
-    const scripts = this.options.scripts ?? true;
-    this.#surroundings.profile.sites.set(this.#origin, { source, scripts, prepared: prepared.promise });
-    if (this.target) this.target.page.tell('Page.navigate', { url: this.address });
-    else await this.#open();
-    prepared.resolve();
-    await ended;
+    const loading = (this.#loading = Promise.withResolvers());
+    this.target?.page.tell('Page.navigate', { url: this.address });
+    const prepared = (this.#prepared ??= this.#open());
+    prepared.catch(loading.reject);
+    this.#surroundings.profile.sites.set(this.#origin, { source, scripts: this.options.scripts ?? true, prepared });
+    return loading.promise;
   }
 
   async #open(): Promise<void> {
@@ -173,7 +166,7 @@ export class ChromiumWindow implements PageWindow {
   #follow(target: PageTarget): void {
     const { id, page } = target;
     watchPageHealth(target, this.#events);
-    this.on('pageGone', () => this.#endLoad());
+    this.on('pageGone', ({ reason }) => this.#loading?.reject(new Error(`The page is gone: ${reason}`)));
     page.on('detached', () => this.destroy());
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id === id) this.#frameAddress = frame.url;
@@ -185,7 +178,7 @@ export class ChromiumWindow implements PageWindow {
       if (this.destroyed) return;
       this.#events.emit('loaded');
       this.#events.emit('readyToShow');
-      this.#endLoad();
+      this.#loading?.resolve();
     });
   }
 

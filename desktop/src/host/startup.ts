@@ -1,5 +1,6 @@
 // The start-up: the agreement, then every service in the order of their needs, then the bridge, and the windows last.
 import { join } from 'node:path';
+import { writeJsonAtomic } from '../base/durable-json.ts';
 import { redactForLog } from '../base/redaction.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { textOf } from '../shared/values.ts';
@@ -64,11 +65,26 @@ export async function handleAppReady(host: HostState): Promise<void> {
   host.log('app.ready', { version, packaged, productMode, previousRunUnclean: services.previousRunUnclean });
 }
 
+function writeSmokeFailure(evidencePath: string, error: string): void {
+  try {
+    writeJsonAtomic(evidencePath, {
+      evidenceClass: 'desktop-packaged-startup-smoke-test',
+      actualExecutableLaunch: true,
+      actualProviderCall: false,
+      outcome: 'failed',
+      error,
+    });
+  } catch {
+    // The exit code tells the run's caller of the failure all the same.
+  }
+}
+
 /** No window is shown; the reason goes to whoever typed the command, and to the log when there is one by now. */
-export function handleStartupFailure({ platform, process, log }: HostState, error: unknown): void {
+export function handleStartupFailure({ platform, process, launch, log }: HostState, error: unknown): void {
   const message = errorMessage(error);
   log('app.startup_failed', { message });
   process.stderr.write(`${textOf(redactForLog(message))}\n`);
+  if (launch.smokeTest) writeSmokeFailure(launch.smokeTest.evidencePath, message);
   process.exitCode = 1;
   platform.lifecycle.quit();
 }

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { TOKEN_PREFIX } from '../../../stand-ins/membership/server.ts';
+import { holdFile } from '../base/testing/held-file.ts';
 import { until } from '../base/testing/until.ts';
 import { ManualClock } from '../shared/testing/manual-clock.ts';
 import { IDLE_REFRESH_MS } from './membership-client.ts';
@@ -19,6 +21,20 @@ test('a sign-in is announced, stored encrypted and restored under the same insta
   assert.equal((await restarted.getProfile()).phone, DEMO_LOGIN.identifier);
   await restarted.login(DEMO_LOGIN);
   assert.equal(state.logins[0]!.installId, state.logins[1]!.installId);
+});
+
+test('the install id outlasts a moment in which its file is held, and is made anew only after damage', async (t) => {
+  const { restart, folder } = await signedOutMember(t);
+  const file = join(folder, 'membership-install.json');
+  const stored = readFileSync(file, 'utf8');
+  // Long enough for every try of the read, and over before a write could follow.
+  holdFile(t, file, { attempts: 4 });
+  await assert.rejects(restart(), /暂时无法读写/);
+  assert.equal(readFileSync(file, 'utf8'), stored);
+
+  writeFileSync(file, '{"version": 1, "inst');
+  await restart();
+  assert.match(readFileSync(file, 'utf8'), /"installId": "[0-9a-f-]{36}"/);
 });
 
 test('a stored sign-in is not taken to another service', async (t) => {

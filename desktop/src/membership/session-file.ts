@@ -1,7 +1,7 @@
 // What the client keeps between runs: the id of this installation, and the sign-in, encrypted.
 import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
-import { readJson, writeJsonAtomic } from '../base/durable-json.ts';
+import { readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../base/durable-json.ts';
 import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import { errorCode, errorMessage } from '../shared/errors.ts';
@@ -31,12 +31,15 @@ const signIn = record<SignIn>({
   pendingPlatformRequest: nullable(record({ requestId: identifier, sessionId: nullable(identifier) })),
 });
 
+const isInstallRecord = (value: unknown) => asRecord(value).version === 1 && isUuidV4(asRecord(value).installId);
+
+/** A file that is only unreadable keeps its id: with a new one, the service would count this machine as a new device. */
 export function loadInstallId(filePath: string): string {
-  const stored = asRecord(readJson(filePath, null));
-  if (stored.version === 1 && isUuidV4(stored.installId)) return stored.installId;
-  const installId = randomUUID();
-  writeJsonAtomic(filePath, { version: 1, installId });
-  return installId;
+  const fresh = { version: 1, installId: randomUUID() };
+  const { value, recovery } = readJsonWithBackup(filePath, fresh, { validate: isInstallRecord });
+  requireRepaired(recovery);
+  if (recovery.kind === 'missing') writeJsonAtomic(filePath, fresh);
+  return value.installId;
 }
 
 /** The parser's own message quotes the text, which here holds the token. */

@@ -23,10 +23,6 @@ export const QWEN_LATENCY_PROFILE = deepFreeze({
   compact: { defaultEnabled: false, bypassAtOrBelowWords: 6 },
   firstClause: { completePunctuationOnly: true, holdMs: 120 },
   sentenceBindingRequired: true,
-  /** Where measurements against the real service are to be kept; the repository holds none. */
-  evidencePaths: [
-    'evidence/qwen-first-output.json',
-    'evidence/qwen-tts-rates.json',
-    'evidence/qwen-scheduling-replay.json',
-  ],
+  /** The benchmarks of the delays on our side of the provider; none of them calls the real service. */
+  evidencePaths: ['tests/bench/ear.bench.ts', 'tests/bench/gateway.bench.ts', 'tests/bench/separate-voice.bench.ts'],
 });

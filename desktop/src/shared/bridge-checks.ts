@@ -1,13 +1,12 @@
 // The checks that the bridge makes in the page: before a ticket's picture is sent, and after a code was asked for.
-import { asRecord } from './values.ts';
+import { asRecord, isCount } from './values.ts';
 
 export const MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES = 5 * 1024 * 1024;
 
 /** The host repeats this check: the page's one only spares it the transfer. */
 export function checkedMembershipTicketAttachmentRequest<Request>(request: Request): Request {
   const { byteLength } = asRecord(asRecord(request).bytes);
-  const fits = Number.isInteger(byteLength) && Number(byteLength) >= 1;
-  if (!fits || Number(byteLength) > MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES)
+  if (!isCount(byteLength) || byteLength < 1 || byteLength > MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES)
     throw new Error('工单图片必须小于等于 5 MB');
   return request;
 }
@@ -28,7 +27,7 @@ export const isMachineCode = (code: unknown): code is string =>
 
 /** To be spread into a `VerificationError`. */
 export function retryHint(seconds: unknown): { retryAfterSeconds?: number } {
-  return Number.isSafeInteger(seconds) && Number(seconds) >= 0 ? { retryAfterSeconds: Number(seconds) } : {};
+  return isCount(seconds) ? { retryAfterSeconds: seconds } : {};
 }
 
 /** What the page gets for the host's `VerificationReply`: the service's data, or `{ verificationError }`. */

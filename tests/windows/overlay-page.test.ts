@@ -7,6 +7,7 @@ import { until } from '../../desktop/src/base/testing/until.ts';
 import { createOverlayControl } from '../../desktop/src/host/windows/overlay-window.ts';
 import type { OverlayUpdateRequest } from '../../desktop/src/shared/overlay.ts';
 import { asRecord } from '../../desktop/src/shared/values.ts';
+import { planSynchronizedCues } from '../../desktop/ui/audio/cue-planner.ts';
 import { startDesktop } from '../harness/desktop.ts';
 
 const [desktop] = await Promise.all([startDesktop({ after }), build()]);
@@ -92,4 +93,23 @@ test('between two sentences nothing is drawn and nothing takes the mouse', async
   overlay.updateOverlay({ sessionActive: true }, { topFrame: true });
   await until(() => reports.at(-1) === null);
   assert.equal(await page.locator('#overlay-caption').isVisible(), false);
+});
+
+test('a planned cue never outgrows the lines that its font size has', async () => {
+  const sentence = 'WOW, warm wool mitts for $9.90, 今天下单就送一份好礼！';
+  for (const [fontSize, lines] of [
+    [18, 2],
+    [34, 2],
+    [52, 1],
+    [72, 1],
+  ] as const)
+    for (const { translatedText } of planSynchronizedCues(sentence, '', { fontSize })) {
+      await say({ translation: translatedText, fontSize });
+      const drawnLines = await page.locator('#overlay-translation').evaluate((paragraph) => {
+        const text = new Range();
+        text.selectNodeContents(paragraph);
+        return new Set(Array.from(text.getClientRects(), ({ bottom }) => bottom)).size;
+      });
+      assert.ok(drawnLines <= lines, `"${translatedText}" takes ${drawnLines} lines at ${fontSize} px`);
+    }
 });

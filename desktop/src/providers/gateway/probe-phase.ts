@@ -21,11 +21,16 @@ export interface PhaseResult {
   readonly audioVerified?: boolean;
 }
 
-type Substitute<Config> = (config: Config, credentials: Credentials, targetLanguage: string) => Promise<PhaseResult>;
+type Substitute<Config, More extends unknown[] = []> = (
+  config: Config,
+  credentials: Credentials,
+  targetLanguage: string,
+  ...more: More
+) => Promise<PhaseResult>;
 
 /** Run in place of the real phases. Whatever they answer, they never count as a call to a provider. */
 export interface ProbeSubstitutes {
-  readonly probeTranslation?: Substitute<ProviderConfig>;
+  readonly probeTranslation?: Substitute<ProviderConfig, [qwenOutputMode?: 'voice' | 'subtitles']>;
   readonly probeQwenTts?: Substitute<QwenConfig>;
   readonly probeVolcengineTts?: Substitute<VolcengineConfig>;
 }

@@ -4,6 +4,7 @@ import type { Fault } from '../../../../stand-ins/speech/faults.ts';
 import { until } from '../../base/testing/until.ts';
 import type { ProviderId } from '../../shared/provider-types.ts';
 import { classifyProviderProbeFailure } from './probe-failures.ts';
+import type { ProbeSubstitutes } from './probe-phase.ts';
 import { closeSeenBy, startRig, type RigOptions } from './testing/rig.ts';
 
 const passed = {
@@ -152,6 +153,18 @@ test('a substitute never counts as a real call, whatever it claims', async (t) =
   const result = await rig.gateway.probe('qwen', 'en');
   assert.partialDeepStrictEqual(result, { ok: false, splitTtsReady: false, ttsEvidenceClass: 'injected-test-double' });
   assert.equal(rig.logged('direct.qwen.probe')[0]?.outcome, 'non-real-evidence');
+});
+
+test("a substitute for the translation is told whether Qwen's own voice is wanted", async (t) => {
+  const outputModes: unknown[] = [];
+  const probeTranslation: ProbeSubstitutes['probeTranslation'] = async (_config, _credentials, _target, outputMode) => {
+    outputModes.push(outputMode);
+    return { ok: true, latencyMs: 1, actualProviderCall: true, providerResponseObserved: true };
+  };
+  const { gateway } = await startRig(t, { gateway: { probeTranslation } });
+  for (const outputMode of ['voice', 'subtitles'])
+    assert.equal((await gateway.probe('qwen', 'en', outputMode)).ok, false);
+  assert.deepEqual(outputModes, ['voice', 'subtitles']);
 });
 
 const texts = [

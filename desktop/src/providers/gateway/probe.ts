@@ -61,10 +61,12 @@ function checkPreconditions({ logger }: ProviderGatewayOptions, probe: Probe): v
 function translationPhase(options: ProviderGatewayOptions, probe: Probe): Promise<PhaseResult> {
   const { provider, configs, credentials, targetLanguage, voice } = probe;
   const { probeTranslation: substitute, logger } = options;
+  const outputMode = voice === 'own' ? 'voice' : 'subtitles';
   function operation() {
-    if (substitute) return substitute(configs[provider], credentials, targetLanguage);
-    if (provider === 'volcengine') return probeVolcengine(configs.volcengine, credentials, targetLanguage, options);
-    return probeQwen(configs.qwen, credentials, targetLanguage, voice === 'own' ? 'voice' : 'subtitles', options);
+    if (provider === 'qwen')
+      return (substitute ?? probeQwen)(configs.qwen, credentials, targetLanguage, outputMode, options);
+    if (substitute) return substitute(configs.volcengine, credentials, targetLanguage);
+    return probeVolcengine(configs.volcengine, credentials, targetLanguage, options);
   }
   auditEndpoint(options, probe, 'translation');
   return runProbePhase(provider, 'translation', operation, { injected: Boolean(substitute), logger });

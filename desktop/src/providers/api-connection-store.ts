@@ -20,6 +20,8 @@ import {
   sanitizeProviderConfigs,
 } from './provider-catalog.ts';
 
+export { PROTOCOL_TO_PROVIDER } from './provider-catalog.ts';
+
 export interface ApiConnectionStoreOptions {
   readonly filePath: string;
   /** The signed-in account; while it is empty every operation is refused. */

@@ -3,7 +3,6 @@ import { rename as renameFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { accountKey } from '../base/account-key.ts';
 import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
-import { replaceFile } from '../base/replace-file.ts';
 import { codedError } from '../shared/errors.ts';
 import { isUuidV4 } from '../shared/identifiers.ts';
 import type {
@@ -22,7 +21,12 @@ import {
   type StoredCredentials,
 } from './credentials.ts';
 import { providerOfProtocol } from './provider-catalog.ts';
-import { readEnvelope, renderWithRecord, scopedRecords, type CredentialVaultEnvelope } from './vault-file.ts';
+import { readEnvelope, scopedRecords, withRecord, writeEnvelope, type CredentialVaultEnvelope } from './vault-file.ts';
+
+export { createProtectedStringCodec } from '../base/protected-string-codec.ts';
+export { renameWithTransientRetry } from '../base/rename-with-retry.ts';
+export { ALLOWED_FIELDS, credentialStatus, normalizeCredentials } from './credentials.ts';
+export { PROTOCOL_TO_PROVIDER as PROTOCOL_CREDENTIAL_PROVIDER } from './provider-catalog.ts';
 
 export interface CredentialVaultOptions extends CredentialChecks {
   readonly filePath: string;
@@ -41,7 +45,7 @@ interface Slot {
   readonly key: string;
   readonly provider: CredentialProvider;
   /** Fails the call when it may not go on, because another account has signed in since it began. */
-  checkAccount(moment?: 'committed'): void;
+  contextScopeCheck(moment?: 'committed'): void;
 }
 
 function accountChanged(moment?: 'committed'): Error {
@@ -57,7 +61,7 @@ function undecryptable(provider: CredentialProvider): Error {
 
 function connectionSlot(connectionId: unknown, protocolKind: unknown): Slot {
   if (!isUuidV4(connectionId)) throw new Error('API 连接编号无效');
-  return { key: `connection:${connectionId}`, provider: providerOfProtocol(protocolKind), checkAccount() {} };
+  return { key: `connection:${connectionId}`, provider: providerOfProtocol(protocolKind), contextScopeCheck() {} };
 }
 
 export function createCredentialVault(options: CredentialVaultOptions) {
@@ -69,20 +73,20 @@ export function createCredentialVault(options: CredentialVaultOptions) {
   function providerSlot(name: unknown): Slot {
     const provider = credentialProvider(name);
     const scope = getScope();
-    const checkAccount = (moment?: 'committed') => {
+    const contextScopeCheck = (moment?: 'committed') => {
       if (provider === 'context-text' && getScope() !== scope) throw accountChanged(moment);
     };
-    return { key: provider, provider, checkAccount };
+    return { key: provider, provider, contextScopeCheck };
   }
 
   async function requireEncryption(slot: Slot): Promise<void> {
     const available = await codec.available();
-    slot.checkAccount();
+    slot.contextScopeCheck();
     if (!available) throw new Error('Windows 账户加密暂不可用，程序拒绝以明文保存接口密钥');
   }
 
   async function decryptRecord(slot: Slot, envelope: CredentialVaultEnvelope): Promise<StoredCredentials | null> {
-    slot.checkAccount();
+    slot.contextScopeCheck();
     const account = accountKey(getScope());
     const { ciphertext, updatedAt } = asRecord(account && scopedRecords(envelope, account)[slot.key]);
     if (!ciphertext) return null;
@@ -98,7 +102,7 @@ export function createCredentialVault(options: CredentialVaultOptions) {
 
   async function read(slot: Slot): Promise<StoredCredentials | null> {
     const stored = await decryptRecord(slot, await readEnvelope(filePath));
-    slot.checkAccount();
+    slot.contextScopeCheck();
     return stored;
   }
 
@@ -108,24 +112,24 @@ export function createCredentialVault(options: CredentialVaultOptions) {
 
   /** Without credentials the record is removed. */
   async function write(slot: Slot, credentials: Credentials | null): Promise<CredentialStatus> {
-    slot.checkAccount();
+    slot.contextScopeCheck();
     if (credentials) await requireEncryption(slot);
     const envelope = await readEnvelope(filePath);
-    slot.checkAccount();
+    slot.contextScopeCheck();
     const account = accountKey(getScope());
     if (!account) throw new Error('请先登录会员账号，再管理本机接口密钥');
 
     const stored = credentials && { credentials, updatedAt: new Date(now()).toISOString() };
     const record = stored ? await encryptRecord(stored) : undefined;
-    slot.checkAccount();
-    await replaceFile(filePath, renderWithRecord(envelope, account, slot.key, record), {
+    slot.contextScopeCheck();
+    await writeEnvelope(filePath, withRecord(envelope, account, slot.key, record), {
       wait: renameWait,
       renameFile(source, destination) {
-        slot.checkAccount();
+        slot.contextScopeCheck();
         return rename(source, destination);
       },
     });
-    slot.checkAccount('committed');
+    slot.contextScopeCheck('committed');
     return credentialStatus(slot.provider, stored, options);
   }
 
@@ -153,7 +157,7 @@ export function createCredentialVault(options: CredentialVaultOptions) {
       // The live context is an extra: its unreadable key must not keep the main window from starting.
       'context-text': await statusOf(contextSlot).catch(() => credentialStatus('context-text', null, options)),
     };
-    contextSlot.checkAccount();
+    contextSlot.contextScopeCheck();
     return all;
   }
 

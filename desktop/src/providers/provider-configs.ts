@@ -13,7 +13,6 @@ import { plainString } from '../shared/text.ts';
 import { asRecord, deepFreeze, type PlainRecord } from '../shared/values.ts';
 import { ENDPOINT_KEYS, validateRealtimeWsUrl } from './provider-endpoints.ts';
 
-export { QWEN38_MODEL };
 export const QWEN_REALTIME_PATH = '/api-ws/v1/realtime';
 
 const QWEN_REGIONS = {

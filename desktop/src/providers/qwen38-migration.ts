@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { writeJsonAtomic } from '../base/durable-json.ts';
 import { temporaryPathFor } from '../base/replace-file.ts';
 import { isSecretFreeRecord } from '../base/secret-fields.ts';
+import { QWEN38_MODEL } from '../shared/realtime-events.ts';
 import { asRecord, isOneOf, isPlainRecord, parseJson, type PlainRecord } from '../shared/values.ts';
-import { PROVIDER_CATALOG, QWEN38_MODEL, QWEN_REALTIME_PATH, validateRealtimeWsUrl } from './provider-catalog.ts';
+import { PROVIDER_CATALOG, QWEN_REALTIME_PATH, validateRealtimeWsUrl } from './provider-catalog.ts';
 
 export const MODEL = QWEN38_MODEL;
 export const MARKER = 'qwen38-model-migration.json';

@@ -1,5 +1,7 @@
 // The layout of the vault's file: encrypted records, apart for each account.
 import { readFile } from 'node:fs/promises';
+import type { RenameOptions } from '../base/rename-with-retry.ts';
+import { replaceFile } from '../base/replace-file.ts';
 import { errorCode, errorMessage } from '../shared/errors.ts';
 import { asRecord, isPlainRecord, type PlainRecord } from '../shared/values.ts';
 
@@ -27,17 +29,21 @@ export async function readEnvelope(path: string): Promise<CredentialVaultEnvelop
   }
 }
 
+export function writeEnvelope(path: string, envelope: CredentialVaultEnvelope, options: RenameOptions): Promise<void> {
+  return replaceFile(path, `${JSON.stringify(envelope, null, 2)}\n`, options);
+}
+
 export function scopedRecords(envelope: CredentialVaultEnvelope, account: string): PlainRecord {
   return asRecord(asRecord(envelope.scopes[account]).records);
 }
 
-/** The text of the file with one record of one account replaced; without a record it is removed. */
-export function renderWithRecord(
+/** The envelope with one record of one account replaced; without a record it is removed. */
+export function withRecord(
   envelope: CredentialVaultEnvelope,
   account: string,
   key: string,
   record: { readonly ciphertext: string; readonly updatedAt: string } | undefined,
-): string {
+): CredentialVaultEnvelope {
   const records = { ...scopedRecords(envelope, account), [key]: record };
-  return `${JSON.stringify({ ...envelope, scopes: { ...envelope.scopes, [account]: { records } } }, null, 2)}\n`;
+  return { ...envelope, scopes: { ...envelope.scopes, [account]: { records } } };
 }

@@ -1,6 +1,6 @@
 // What a parsed frame from Qwen is: an event, an old-style error (kept as hashes, never as text), or nothing valid.
-import { sha256 } from './sha256.ts';
-import { asRecord, isOneOf, isPlainRecord, textOf, type PlainRecord } from './values.ts';
+import { isSha256, sha256 } from './sha256.ts';
+import { asRecord, isCount, isOneOf, isPlainRecord, textOf, type PlainRecord } from './values.ts';
 
 export const LEGACY_ERROR_TYPE = 'qwen-legacy-error';
 const LEGACY_ERROR_ENVELOPE = 'qwen-legacy-error-v1';
@@ -63,7 +63,7 @@ function categoryOf(text: string): QwenLegacyErrorCategory | undefined {
   return categoryRules.find(([, pattern]) => pattern.test(lowerCase))?.[0];
 }
 
-const isHash = (value: unknown): value is string => typeof value === 'string' && /^sha256:[0-9a-f]{64}$/.test(value);
+const legacyErrorCategory = (code: string, message: string) => categoryOf(code) ?? categoryOf(message) ?? 'other';
 const hasExactly = (record: PlainRecord, sortedKeys: string) => Object.keys(record).sort().join() === sortedKeys;
 
 function legacyErrorMetadata(frame: PlainRecord): QwenLegacyErrorMetadata | null {
@@ -74,7 +74,7 @@ function legacyErrorMetadata(frame: PlainRecord): QwenLegacyErrorMetadata | null
     providerErrorCode: qwenSafeProviderErrorCode(code),
     providerRequestIdHash: sha256(request_id),
     providerErrorMessageHash: sha256(message),
-    providerErrorCategory: categoryOf(code) ?? categoryOf(message) ?? 'other',
+    providerErrorCategory: legacyErrorCategory(code, message),
     providerErrorDetailLength: message.length,
     providerErrorEnvelope: LEGACY_ERROR_ENVELOPE,
   });
@@ -91,13 +91,11 @@ function normalizedLegacyErrorMetadata(frame: PlainRecord): QwenLegacyErrorMetad
     error.type === LEGACY_ERROR_TYPE &&
     error.envelope === LEGACY_ERROR_ENVELOPE &&
     typeof code === 'string' &&
-    (code === qwenSafeProviderErrorCode(code) || isHash(code)) &&
-    isHash(request_id_hash) &&
-    isHash(message_hash) &&
+    (code === qwenSafeProviderErrorCode(code) || isSha256(code)) &&
+    isSha256(request_id_hash) &&
+    isSha256(message_hash) &&
     isOneOf(category, categories) &&
-    typeof detail_length === 'number' &&
-    Number.isSafeInteger(detail_length) &&
-    detail_length >= 0;
+    isCount(detail_length);
   if (!isNormalized) return null;
   return Object.freeze({
     providerErrorCode: code,

@@ -14,6 +14,8 @@ interface IgnoredSentence {
   readonly watchdog: Watchdog;
 }
 
+type Drop = Parameters<Lineup['reportDrop']>;
+
 export class Intake {
   readonly withholding: Withholding;
   /** Goes off for good with a drain or the stop. */
@@ -33,53 +35,46 @@ export class Intake {
   start(item: IntegratedSentenceItem, unit: TextUnit): boolean {
     const lineup = this.#lineup;
     if (!this.accepting) return false;
-    if (lineup.receivingPlan || this.#ignored) {
-      const unfinished = lineup.receivingPlan;
-      lineup.reportDrop('overlapping-sentence-start', unfinished?.item.id);
-      if (unfinished) lineup.terminate(unfinished, 'overlapping-sentence-start');
-      this.#ignore(item, 'overlapping-sentence-start');
-      lineup.requestSubtitleOnly();
-    } else if (this.withholding.textUnitIds.delete(unitIdOf(unit) ?? '')) {
+    if (lineup.receivingPlan || this.#ignored) return this.#refuseOverlap(item);
+    if (this.withholding.textUnitIds.delete(unitIdOf(unit) ?? '')) {
       this.#ignore(item, 'translation-safety-blocked');
-      lineup.reportDrop('translation-safety-blocked', item.id);
-    } else if (lineup.subtitleOnlyRequested) {
-      this.#ignore(item, 'subtitle-only-audio-packet');
-      lineup.reportDrop('subtitle-only-new-sentence', item.id);
-    } else if (lineup.plans.size >= lineup.settings.maxPendingSentencePlans) {
-      this.#ignore(item, 'sentence-plan-capacity');
-      this.#failClosed('sentence-plan-capacity', item.id);
-    } else {
-      const plan: Plan = new Plan(
-        item,
-        unit,
-        this.#watch(() => plan.isLive || plan.backlogDropped),
-      );
-      lineup.plans.add(plan);
-      lineup.receivingPlan = plan;
-      return true;
+      return this.#drop('translation-safety-blocked', item.id);
     }
-    return false;
+    if (lineup.subtitleOnlyRequested) {
+      this.#ignore(item, 'subtitle-only-audio-packet');
+      return this.#drop('subtitle-only-new-sentence', item.id);
+    }
+    if (lineup.plans.size >= lineup.settings.maxPendingSentencePlans) {
+      this.#ignore(item, 'sentence-plan-capacity');
+      return this.#failClosed('sentence-plan-capacity', item.id);
+    }
+    const watchdog: Watchdog = this.#watch(() => plan.isLive || plan.backlogDropped);
+    const plan = new Plan(item, unit, watchdog);
+    lineup.plans.add(plan);
+    lineup.receivingPlan = plan;
+    return true;
   }
 
   push(packet: PcmChunk): boolean {
-    const lineup = this.#lineup;
-    const plan = lineup.receivingPlan;
-    const drop = (reason: DropReason, itemId?: string) => lineup.reportDrop(reason, itemId, [packet]);
-    if (packet.samples.length === 0) drop('empty-packet');
-    else if (!this.accepting) return false;
-    else if (!(Number.isFinite(packet.sampleRate) && packet.sampleRate > 0)) this.#refuseSampleRate(packet);
-    else if (this.#ignored) this.#discard(this.#ignored, packet);
-    else if (lineup.subtitleOnlyRequested && plan !== lineup.activePlan)
-      drop('subtitle-only-audio-packet', plan?.item.id);
-    else if (plan?.translationSafetyRejected) drop('translation-safety-blocked', plan.item.id);
-    else if (plan?.backlogDropped) {
-      this.#discard(
-        { itemId: plan.item.id, dropReason: 'severe-backlog-future-sentence', watchdog: plan.watchdog },
-        packet,
-      );
-    } else if (!plan?.isLive) this.#failClosed('orphan-audio-packet', undefined, [packet]);
-    else return this.#take(plan, packet);
-    return false;
+    if (packet.samples.length === 0) return this.#drop('empty-packet', undefined, [packet]);
+    if (!this.accepting) return false;
+    if (!Number.isFinite(packet.sampleRate) || packet.sampleRate <= 0) return this.#refuseSampleRate(packet);
+    if (this.#ignored) {
+      const { dropReason, itemId, watchdog } = this.#ignored;
+      this.#drop(dropReason, itemId, [packet]);
+      this.#keepAlive(watchdog);
+      return false;
+    }
+    const { receivingPlan: plan, activePlan, subtitleOnlyRequested } = this.#lineup;
+    const drop = (reason: DropReason) => this.#drop(reason, plan?.item.id, [packet]);
+    if (subtitleOnlyRequested && plan !== activePlan) return drop('subtitle-only-audio-packet');
+    if (plan?.translationSafetyRejected) return drop('translation-safety-blocked');
+    if (plan?.backlogDropped) {
+      drop('severe-backlog-future-sentence');
+      this.#keepAlive(plan.watchdog);
+      return false;
+    }
+    return plan?.isLive ? this.#take(plan, packet) : this.#failClosed('orphan-audio-packet', undefined, [packet]);
   }
 
   finish(): boolean {
@@ -91,10 +86,7 @@ export class Intake {
       lineup.checkSubtitleOnlyReady();
       return false;
     }
-    if (!plan) {
-      this.#failClosed('orphan-sentence-done');
-      return false;
-    }
+    if (!plan) return this.#failClosed('orphan-sentence-done');
     plan.responseDone = true;
     plan.watchdog.clear();
     lineup.receivingPlan = null;
@@ -134,9 +126,15 @@ export class Intake {
     });
   }
 
-  #failClosed(...drop: Parameters<Lineup['reportDrop']>): void {
+  #drop(...drop: Drop): false {
+    this.#lineup.reportDrop(...drop);
+    return false;
+  }
+
+  #failClosed(...drop: Drop): false {
     this.#lineup.reportDrop(...drop);
     this.#lineup.requestSubtitleOnly();
+    return false;
   }
 
   #take(plan: Plan, packet: PcmChunk): boolean {
@@ -145,11 +143,6 @@ export class Intake {
     this.#lineup.pump();
     evaluateBacklog(this.#lineup);
     return !plan.audioAborted;
-  }
-
-  #discard({ itemId, dropReason, watchdog }: IgnoredSentence, packet: PcmChunk): void {
-    this.#lineup.reportDrop(dropReason, itemId, [packet]);
-    this.#keepAlive(watchdog);
   }
 
   /** A packet that comes after the deadline but before its timer does not save the sentence. */
@@ -161,12 +154,25 @@ export class Intake {
     return !expired;
   }
 
-  #refuseSampleRate(packet: PcmChunk): void {
+  #refuseOverlap(item: IntegratedSentenceItem): false {
     const lineup = this.#lineup;
-    if (lineup.receivingPlan?.isLive) return lineup.failScheduling(lineup.receivingPlan, packet);
-    lineup.reportDrop('webaudio-schedule-failed', undefined, [packet]);
-    lineup.notify('onError', '厂商一体式声音采样率无效，已停止后续译音');
+    const unfinished = lineup.receivingPlan;
+    lineup.reportDrop('overlapping-sentence-start', unfinished?.item.id);
+    if (unfinished) lineup.terminate(unfinished, 'overlapping-sentence-start');
+    this.#ignore(item, 'overlapping-sentence-start');
     lineup.requestSubtitleOnly();
+    return false;
+  }
+
+  #refuseSampleRate(packet: PcmChunk): false {
+    const lineup = this.#lineup;
+    if (lineup.receivingPlan?.isLive) lineup.failScheduling(lineup.receivingPlan, packet);
+    else {
+      lineup.reportDrop('webaudio-schedule-failed', undefined, [packet]);
+      lineup.notify('onError', '厂商一体式声音采样率无效，已停止后续译音');
+      lineup.requestSubtitleOnly();
+    }
+    return false;
   }
 
   #ignore({ id }: IntegratedSentenceItem, dropReason: DropReason): void {

@@ -63,6 +63,18 @@ for (const [streamingAudio, dropped, outcomes] of [
     assert.deepEqual([rig.told('onSevereBacklog'), rig.outcomes], [[{ ...backlog, ...counts }], outcomes]);
   });
 
+test('a sentence that the backlog dropped does not time out while its packets still come', () => {
+  const rig = new IntegratedRig({ directPresentation: false });
+  rig.say('a', 100);
+  rig.open('b');
+  for (const durationMs of [5001, 100, 100]) {
+    assert.equal(rig.push(durationMs), false);
+    rig.clock.tick(10_000);
+  }
+  rig.player.finishSentence();
+  assert.deepEqual([rig.drops, rig.say('c', 100)], [Array(3).fill('severe-backlog-future-sentence b 1'), true]);
+});
+
 test('a stop tells of the audio that still waited', () => {
   const rig = new IntegratedRig(inSequence);
   rig.say('a', 100);

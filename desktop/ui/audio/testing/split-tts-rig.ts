@@ -1,33 +1,31 @@
 // A separate-voice player on a fake graph, with the test as its voice server.
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { SplitTtsPlayer, type SplitTtsCallbacks, type SplitTtsPlayerConfig } from '../split-tts-player.ts';
+import { CallbackRecord } from './callback-record.ts';
 import { FakeAudioGraph } from './fake-audio-graph.ts';
 import { ScriptedSocket } from './scripted-socket.ts';
 import { audio, audioDone, created, done, handshake } from './tts-frames.ts';
 
-type Calls = { [Name in keyof SplitTtsCallbacks]-?: Parameters<NonNullable<SplitTtsCallbacks[Name]>>[] };
-
 export const cuesOf = (...texts: string[]) => texts.map((text) => ({ text }));
 
-export class SplitTtsRig {
+export class SplitTtsRig extends CallbackRecord<SplitTtsCallbacks> {
   readonly clock = new ManualClock();
   readonly graph = new FakeAudioGraph(this.clock);
   readonly sockets: ScriptedSocket[] = [];
   readonly player: SplitTtsPlayer;
   /** Every change of the subtitle, with its time. */
   readonly subtitles: [atMs: number, text: string][] = [];
-  readonly #calls: [name: unknown, values: unknown[]][] = [];
   #responses = 0;
 
   constructor(config: SplitTtsPlayerConfig = {}, callbacks: Partial<SplitTtsCallbacks> = {}) {
-    const record =
-      (name: keyof SplitTtsCallbacks) =>
-      (...values: unknown[]) => {
-        this.#calls.push([name, values]);
-        if (name === 'onSubtitle') this.subtitles.push([Math.round(this.clock.now()), values[0] as string]);
-        if (callbacks[name]) Reflect.apply(callbacks[name], null, values);
-      };
-    const recording = new Proxy({} as SplitTtsCallbacks, { get: (_, name: keyof SplitTtsCallbacks) => record(name) });
+    super();
+    const recording = this.recording({
+      ...callbacks,
+      onSubtitle: (text, item) => {
+        this.subtitles.push([Math.round(this.clock.now()), text]);
+        callbacks.onSubtitle?.(text, item);
+      },
+    });
     this.player = new SplitTtsPlayer(recording, {
       voice: 'Cherry',
       languageType: 'English',
@@ -55,15 +53,6 @@ export class SplitTtsRig {
 
   get snapshot() {
     return this.told('onSnapshot').at(-1)!;
-  }
-
-  calls<Name extends keyof Calls>(name: Name): Calls[Name] {
-    return this.#calls.filter(([called]) => called === name).map(([, values]) => values) as Calls[Name];
-  }
-
-  /** The first argument of each call. */
-  told<Name extends keyof Calls>(name: Name): Calls[Name][number][0][] {
-    return this.calls(name).map(([first]) => first);
   }
 
   async connect(): Promise<this> {

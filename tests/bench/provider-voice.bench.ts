@@ -1,0 +1,60 @@
+// What the audience hears of the provider's voice when it comes in bursts: holes, subtitle timing, speed and pitch.
+import { durationMs, type Sound } from '../../desktop/scripts/wav.ts';
+import { concatPcm16 } from '../../desktop/ui/audio/pcm16.ts';
+import { atRate } from '../../stand-ins/speech/sound.ts';
+import { startDesktop } from '../harness/desktop.ts';
+import { prepareBursts } from '../provider-voice/bursts.ts';
+import { heardSentences } from '../separate-voice/pilot-tones.ts';
+import { markedSentences, saleSentences } from '../separate-voice/studio.ts';
+import { soundingMs, soxPitchHz } from '../voices/sound-measures.ts';
+import { report } from './figures.ts';
+
+const MAX_GAP_MS = 60;
+
+/** Compression makes a pilot tone flutter but never silences it, so a hole is told by silence and not by the tone. */
+function longestSilenceMs({ samples, sampleRate }: Sound, span: { startMs: number; endMs: number }): number {
+  let [run, longest] = [0, 0];
+  for (const sample of samples.subarray((span.startMs * sampleRate) / 1000, (span.endMs * sampleRate) / 1000)) {
+    run = Math.abs(sample) < 8 ? run + 1 : 0;
+    longest = Math.max(longest, run);
+  }
+  return (longest * 1000) / sampleRate;
+}
+
+const desktop = await startDesktop();
+try {
+  const record = await prepareBursts(desktop);
+
+  const marked = markedSentences(5);
+  const { recording, subtitles } = await record(marked);
+  const heard = heardSentences(recording, marked.length);
+  const largestGapMs = Math.max(...heard.map((span) => longestSilenceMs(recording, span)));
+  const pauses = heard.slice(1).map(({ startMs }, index) => startMs - heard[index]!.endMs);
+  const speeds = heard.map(({ sentence, startMs, endMs }) => durationMs(marked[sentence]!.sound) / (endMs - startMs));
+  // The two clocks have no common zero, so only the change of the distance can be measured.
+  const leads = heard.map(({ startMs, sentence }) => startMs - subtitles[sentence]!.shownAtMs);
+  report(`5 sentences: largest gap inside a sentence (limit ${MAX_GAP_MS})`, largestGapMs, 'ms');
+  report('  longest pause between two sentences', Math.max(...pauses), 'ms');
+  report('  spread of the distance from subtitle to voice', Math.max(...leads) - Math.min(...leads), 'ms');
+  report('  the fastest sentence on the cable', Math.max(...speeds), '× as spoken');
+  if (largestGapMs >= MAX_GAP_MS) process.exitCode = 1;
+
+  const sentences = saleSentences(12);
+  const backlog = await record(sentences);
+  const { sampleRate } = backlog.recording;
+  const spoken = { sampleRate, samples: concatPcm16(sentences.map(({ sound }) => atRate(sound, sampleRate).samples)) };
+  const speed = soundingMs(spoken) / soundingMs(backlog.recording);
+  report('12 sentences, as spoken', soundingMs(spoken) / 1000, 's');
+  report('  on the cable, with long pauses shortened', soundingMs(backlog.recording) / 1000, 's');
+  report('  the audience was behind by at most', backlog.longestQueueMs / 1000, 's');
+  report('  highest speed', Math.max(...backlog.stretches.map(({ requestedRate }) => requestedRate)), '× as spoken');
+  report('pitch by sox, as spoken', soxPitchHz(spoken), 'Hz');
+  report('pitch by sox, on the cable', soxPitchHz(backlog.recording), 'Hz');
+  report(
+    `pitch by sox, had it been played ${speed.toFixed(2)} times faster`,
+    soxPitchHz(spoken, 'speed', `${speed}`),
+    'Hz',
+  );
+} finally {
+  await desktop.close();
+}

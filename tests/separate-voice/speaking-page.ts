@@ -4,6 +4,7 @@ import {
   type LocalTimeStretch,
   type SubtitleFallbackCue,
 } from '../../desktop/ui/audio/split-tts-player.ts';
+import { outputNamed } from '../voices/output-device.ts';
 
 export interface SpeechOrder {
   readonly url: string;
@@ -20,14 +21,10 @@ interface ShownSubtitle {
   unendedChunks: number;
 }
 
-async function outputNamed(label: string): Promise<string> {
-  const devices = await navigator.mediaDevices.enumerateDevices();
-  return devices.find((device) => device.kind === 'audiooutput' && device.label === label)!.deviceId;
-}
-
 export async function speak({ url, outputLabel, sentences, localTimeStretch }: SpeechOrder) {
   const subtitles: ShownSubtitle[] = [];
   const rates: number[] = [];
+  const underflowsMs: number[] = [];
   const errors: string[] = [];
   const handedBack: SubtitleFallbackCue[] = [];
   const player: SplitTtsPlayer = new SplitTtsPlayer(
@@ -42,6 +39,7 @@ export async function speak({ url, outputLabel, sentences, localTimeStretch }: S
       },
       onNodeEnded: () => subtitles.at(-1)!.unendedChunks--,
       onPlaybackBoundaryDecision: ({ requestedRate }) => rates.push(requestedRate),
+      onPlaybackUnderflow: ({ underflowMs }) => underflowsMs.push(underflowMs),
       onStatus: (status) => status === 'failed' && handedBack.push(...player.drainUnplayedForSubtitleFallback()),
       onError: (message) => errors.push(message),
     },
@@ -57,5 +55,5 @@ export async function speak({ url, outputLabel, sentences, localTimeStretch }: S
   await Promise.all(sentences.map((text) => player.enqueueBatchWhenCapacityAvailable([{ text }])));
   await player.waitForPlaybackIdle(60_000);
   // Left running, so that what the sound device still holds is heard, and no stop closes the socket.
-  return { subtitles, rates, errors, handedBack };
+  return { subtitles, rates, underflowsMs, errors, handedBack };
 }

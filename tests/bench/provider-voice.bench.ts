@@ -4,8 +4,8 @@ import { concatPcm16 } from '../../desktop/ui/audio/pcm16.ts';
 import { atRate } from '../../stand-ins/speech/sound.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { prepareBursts } from '../provider-voice/bursts.ts';
-import { heardSentences } from '../separate-voice/pilot-tones.ts';
-import { markedSentences, saleSentences } from '../separate-voice/studio.ts';
+import { heardSentences } from '../voices/pilot-tones.ts';
+import { markedSentences, saleSentences } from '../voices/sentences.ts';
 import { soundingMs, soxPitchHz } from '../voices/sound-measures.ts';
 import { report } from './figures.ts';
 

@@ -1,8 +1,9 @@
 // What the audience hears of the separate voice: holes, subtitle timing, and the pitch while a backlog is caught up.
 import { defaultCatchUp } from '../../desktop/ui/audio/testing/catch-up-settings.ts';
 import { startDesktop } from '../harness/desktop.ts';
-import { heardSentences } from '../separate-voice/pilot-tones.ts';
-import { markedSentences, openStudio, saleSentences } from '../separate-voice/studio.ts';
+import { openStudio } from '../separate-voice/studio.ts';
+import { heardSentences } from '../voices/pilot-tones.ts';
+import { markedSentences, saleSentences } from '../voices/sentences.ts';
 import { soundingMs, soxPitchHz } from '../voices/sound-measures.ts';
 import { report } from './figures.ts';
 

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { durationMs } from '../../desktop/scripts/wav.ts';
 import { startDesktop } from '../harness/desktop.ts';
-import { heardSentences } from '../separate-voice/pilot-tones.ts';
-import { markedSentences } from '../separate-voice/studio.ts';
+import { heardSentences } from '../voices/pilot-tones.ts';
+import { markedSentences } from '../voices/sentences.ts';
 import { prepareBursts } from './bursts.ts';
 
 test('speech that comes in bursts reaches the cable once, in order, and at most 1.5 times faster', async (t) => {

@@ -7,8 +7,9 @@ import { durationMs } from '../../desktop/scripts/wav.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { handshake, serviceError } from '../../desktop/ui/audio/testing/tts-frames.ts';
 import { startDesktop } from '../harness/desktop.ts';
-import { heardSentences } from './pilot-tones.ts';
-import { markedSentences, openStudio } from './studio.ts';
+import { heardSentences } from '../voices/pilot-tones.ts';
+import { markedSentences } from '../voices/sentences.ts';
+import { openStudio } from './studio.ts';
 
 const studio = await openStudio(await startDesktop({ after }));
 

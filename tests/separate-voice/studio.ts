@@ -2,25 +2,12 @@
 import { join } from 'node:path';
 import type { ProviderId } from '../../desktop/src/shared/provider-types.ts';
 import type { LocalTimeStretch } from '../../desktop/ui/audio/split-tts-player.ts';
-import { saleScript, type Sentence } from '../../stand-ins/speech/script.ts';
-import { partOf } from '../../stand-ins/speech/sound.ts';
 import type { TestDesktop } from '../harness/desktop.ts';
 import { DEVICE_LABELS } from '../harness/virtual-audio.ts';
 import { recordTake, type Take } from '../voices/take.ts';
-import { withPilot } from './pilot-tones.ts';
 import type * as SpeakingPage from './speaking-page.ts';
 
 declare const testPage: typeof SpeakingPage;
-
-export const saleSentences = (count: number) => saleScript().sentences.slice(0, count);
-
-/** `share` is how much of each sentence's speech is kept. */
-export function markedSentences(count: number, share = 1): Sentence[] {
-  return saleSentences(count).map((sentence, index) => ({
-    ...sentence,
-    sound: withPilot(partOf(sentence.sound, 0, share), index),
-  }));
-}
 
 interface SeparateVoiceTake extends Omit<Take, 'path'> {
   readonly provider: ProviderId;

@@ -3,6 +3,7 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import nodeModule from 'node:module';
 import { delimiter, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
@@ -84,6 +85,9 @@ async function installSystemPackages() {
 
 async function runScript() {
   const path = resolve(root, script);
+  // Spares every later start the stripping of types and the compiling. Node 20 has no such cache, but its child has.
+  process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules', '.cache', 'node');
+  nodeModule.enableCompileCache?.();
   if (Number.parseInt(process.versions.node, 10) >= 24) {
     process.argv.splice(1, 2, path);
     await import(pathToFileURL(path).href);

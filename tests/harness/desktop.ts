@@ -30,7 +30,7 @@ export interface TestDesktop {
   /** Builds the pages and starts the application, or a small host script, in a process of its own. */
   launch(options?: LaunchOptions): Promise<Application>;
   /** The real platform inside the test's own process, ready, for a test that plays the host itself. */
-  openPlatform(): Promise<OpenPlatform>;
+  openPlatform(environment?: NodeJS.ProcessEnv): Promise<OpenPlatform>;
   /** Bundles a page script and shows it in a window with the main page's rights. */
   openTestPage(options: TestPageOptions): Promise<TestPage>;
   /** What was handed to the default browser so far. */
@@ -86,7 +86,7 @@ export async function startDesktop(scope?: { after(cleanUp: () => Promise<void>)
       if (!options.script) await build();
       return started.adopt(launchApplication(options, environment), ({ kill }) => kill());
     },
-    openPlatform: async () => started.adopt(await openPlatform(environment), ({ close }) => close()),
+    openPlatform: async (own) => started.adopt(await openPlatform({ ...environment, ...own }), ({ close }) => close()),
     openTestPage: async (options) => openTestPage(await desktop.openPlatform(), join(folder, 'test-page'), options),
     openedAddresses: opener.read,
     close,

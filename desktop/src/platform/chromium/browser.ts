@@ -1,38 +1,16 @@
-// The browser process of one profile: starting it, opening its windows, ending it. It never outlives its pipe.
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { createInterface } from 'node:readline';
-import type { Readable, Writable } from 'node:stream';
+// The browser of one profile: opening its windows, closing those that nobody asked for, ending it.
+import { readlinkSync } from 'node:fs';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { backgroundTimers } from '../../base/background-timers.ts';
-import { sleep } from '../../shared/timers.ts';
+import { spawnBrowser, spawnUntilItAnswers, writeFirstPreferences, type BrowserSettings } from './browser-process.ts';
 import { browserSwitches } from './browser-program.ts';
-import { DevToolsPipe, type Session } from './devtools-pipe.ts';
+import type { Session } from './devtools-pipe.ts';
 import type { ScreenInfo } from './devtools-protocol.ts';
 
-const START_RETRY_DELAYS_MS = [200, 500, 1000, 3000];
-/** The process gave way to another one on its folder: it handed over (0) or found the profile in use (21). */
-const FOLDER_TAKEN_CODES: readonly unknown[] = [0, 21];
 const CLOSE_LIMIT_MS = 5000;
-
-const PREFERENCES = {
-  // WebRTC's packets would pass by the proxy, and so by the network filter.
-  webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
-  // Only a frame that the window manager draws can be taken off.
-  browser: { custom_chrome_frame: false, enable_spellchecking: false },
-  credentials_enable_service: false,
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  translate: { enabled: false },
-};
-
-export interface BrowserSettings {
-  readonly program: string;
-  readonly environment: NodeJS.ProcessEnv;
-  readonly switches: readonly string[];
-  /** Hears the address of the debugging port, when the switches open one. */
-  onDebugger(endpoint: string): void;
-}
+const LONGEST_HEAD_START_MS = 1000;
 
 /** The page of one window. */
 export interface PageTarget {
@@ -49,48 +27,20 @@ export interface Browser {
   close(): Promise<void>;
 }
 
-function writeFirstPreferences(folder: string): void {
-  const file = join(folder, 'Default', 'Preferences');
-  if (existsSync(file)) return;
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, JSON.stringify(PREFERENCES));
+/** Says what a second start would say to the running browser, without the third of a second that it takes to load. */
+async function handOverBySocket(folder: string, wish: string): Promise<void> {
+  const socket = connect(readlinkSync(join(folder, 'SingletonSocket')));
+  socket.end(['START', folder, 'browser', wish].join('\0'));
+  if ((await text(socket)) !== 'ACK') throw new Error('The browser did not take the address');
 }
 
-function spawnBrowser({ program, environment, onDebugger }: BrowserSettings, switches: readonly string[]) {
-  const child = spawn(program, switches, {
-    env: environment,
-    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // In a process group of its own, so that Ctrl+C reaches only the host, which then shuts down in order.
-    detached: process.platform !== 'win32',
+/** Windows that open side by side slow each other down, and the first is the one that the user waits for. */
+function headStart({ page }: PageTarget): Promise<void> {
+  return new Promise((over) => {
+    page.on('Page.loadEventFired', over);
+    page.on('detached', over);
+    backgroundTimers.setTimer(over, LONGEST_HEAD_START_MS);
   });
-  let lastWords = '';
-  createInterface(child.stderr!).on('line', (line) => {
-    const endpoint = /^DevTools listening on (\S+)/.exec(line)?.[1];
-    if (endpoint) onDebugger(endpoint);
-    lastWords = line.replace(/^\[.*?\] */, '') || lastWords;
-  });
-  const exited = once(child, 'exit').then(
-    ([code]) => code as number | null,
-    (error: Error) => ((lastWords = error.message), null),
-  );
-  const pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  return { child, pipe, exited, lastWords: () => lastWords };
-}
-
-/** After a host was killed, its browser holds the folder for a moment longer. */
-async function spawnUntilItAnswers(settings: BrowserSettings, switches: readonly string[]) {
-  for (let attempt = 0; ; attempt++) {
-    const started = spawnBrowser(settings, switches);
-    try {
-      await started.pipe.browser.call('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
-      return started;
-    } catch (cause) {
-      const delayMs = START_RETRY_DELAYS_MS[attempt];
-      if (!FOLDER_TAKEN_CODES.includes(await started.exited) || delayMs === undefined)
-        throw new Error(`The browser ${settings.program} did not start: ${started.lastWords()}`, { cause });
-      await sleep(delayMs);
-    }
-  }
 }
 
 export async function startBrowser(settings: BrowserSettings, folder: string, proxyPort: number): Promise<Browser> {
@@ -98,7 +48,7 @@ export async function startBrowser(settings: BrowserSettings, folder: string, pr
   const switches = [...browserSwitches(folder, proxyPort), ...settings.switches];
   const { child, pipe, exited } = await spawnUntilItAnswers(settings, [...switches, '--no-startup-window']);
   const { browser } = pipe;
-  const awaited = new Map<string, PromiseWithResolvers<PageTarget>>();
+  const awaited = new Map<string, Omit<PromiseWithResolvers<PageTarget>, 'promise'>>();
 
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url } }) => {
     const opening = awaited.get(url);
@@ -111,30 +61,41 @@ export async function startBrowser(settings: BrowserSettings, folder: string, pr
   const autoAttach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] };
   await browser.call('Target.setAutoAttach', autoAttach);
 
-  function expectPage(address: string): PromiseWithResolvers<PageTarget> {
-    const opening = Promise.withResolvers<PageTarget>();
-    awaited.set(address, opening);
-    return opening;
+  const expectPage = (address: string) =>
+    new Promise<PageTarget>((resolve, reject) => awaited.set(address, { resolve, reject }));
+
+  /** On Windows, and where the browser is packaged with a temporary folder of its own. */
+  async function handOverBySecondStart(wish: string): Promise<void> {
+    // Were the browser gone, the second start would take its place.
+    await browser.call('Browser.getVersion');
+    // It gets a pipe too, so that it cannot stay behind when the host is killed just now.
+    const second = spawnBrowser(settings, [...switches, wish]);
+    if ((await second.exited) !== 0) throw new Error(`The window did not open: ${second.lastWords()}`);
   }
 
+  /** The protocol opens only windows with tabs; the other kind is asked for as a second start of the browser would. */
+  async function open(address: string): Promise<PageTarget> {
+    const wish = `--app=${address}`;
+    const handedOver = handOverBySocket(folder, wish).catch(() => handOverBySecondStart(wish));
+    const [target] = await Promise.all([expectPage(address), handedOver]);
+    return target;
+  }
+
+  let previousWindow = Promise.resolve();
   return {
-    async openWindow(address) {
-      // Were the browser gone, the messenger would take its place.
-      await browser.call('Browser.getVersion');
-      const opening = expectPage(address);
-      // The protocol opens only windows with tabs. A second start hands its address to the first and ends; it gets a
-      // pipe too, so that it cannot stay behind when the host is killed just now.
-      const messenger = spawnBrowser(settings, [...switches, `--app=${address}`]);
-      void messenger.exited.then((code) => {
-        if (code !== 0) opening.reject(new Error(`The window did not open: ${messenger.lastWords()}`));
-      });
-      return opening.promise;
+    openWindow(address) {
+      const opening = previousWindow.then(() => open(address));
+      // A window that did not open holds up no other; whoever asked for it hears why.
+      previousWindow = opening.then(headStart, () => {});
+      return opening;
     },
     async readScreens() {
       // Only a page can be asked. A minimized window is never drawn.
-      const opening = expectPage('about:blank');
       const blankWindow = { url: 'about:blank', newWindow: true, windowState: 'minimized' };
-      const [{ id, page }] = await Promise.all([opening.promise, browser.call('Target.createTarget', blankWindow)]);
+      const [{ id, page }] = await Promise.all([
+        expectPage('about:blank'),
+        browser.call('Target.createTarget', blankWindow),
+      ]);
       page.tell('Runtime.runIfWaitingForDebugger');
       const { screenInfos } = await page.call('Emulation.getScreenInfos');
       browser.tell('Target.closeTarget', { targetId: id });

@@ -26,8 +26,6 @@ export interface ScreenInfo {
 export interface DevToolsResults {
   'Browser.getWindowForTarget': { readonly windowId: number; readonly bounds: WindowBounds };
   'Emulation.getScreenInfos': { readonly screenInfos: readonly ScreenInfo[] };
-  'Target.createTarget': { readonly targetId: string };
-  'Target.attachToTarget': { readonly sessionId: string };
   'Runtime.evaluate': { readonly result: { readonly value?: unknown; readonly objectId?: string } };
   'DOM.getFileInfo': { readonly path: string };
 }

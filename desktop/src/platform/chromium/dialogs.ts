@@ -66,7 +66,7 @@ export function createDialogs(ready: () => Promise<WindowSystem>, environment: N
       const { result } = await window.target!.page.call('Runtime.evaluate', {
         expression: 'document.body.offsetHeight',
       });
-      const behind = parent?.visible ? parent.bounds() : system.displays[0].workArea;
+      const behind = parent?.visible ? parent.bounds() : system.primaryDisplay.workArea;
       window.setBounds(centredIn(behind, { ...bounds, height: Number(result.value) }));
       window.show();
       return await answerOf(window);

@@ -9,6 +9,8 @@ export interface Outline {
 }
 
 export interface NativeWindow {
+  /** Hides the window that has just opened, and gives it its size. */
+  stow(bounds: Rectangle): Promise<void>;
   show(): Promise<void>;
   hide(): Promise<void>;
   /** Restored when minimized, in front, focused. */
@@ -24,12 +26,16 @@ export async function plainWindow({ id: targetId, page, browser }: PageTarget): 
   const read = () => browser.call('Browser.getWindowForTarget', { targetId });
   const { windowId } = await read();
   const set = (bounds: object) => browser.call('Browser.setWindowBounds', { windowId, bounds });
+  const setBounds = ({ x, y, width, height }: Rectangle) => set({ left: x, top: y, width, height });
+  const hide = () => set({ windowState: 'minimized' });
   return {
+    // In this order, because new bounds restore a minimized window.
+    stow: (bounds) => setBounds(bounds).then(hide),
     show: () => set({ windowState: 'normal' }),
-    hide: () => set({ windowState: 'minimized' }),
+    hide,
     activate: () => page.call('Page.bringToFront'),
     setOutline() {},
-    setBounds: ({ x, y, width, height }) => set({ left: x, top: y, width, height }),
+    setBounds,
     async readBounds() {
       const { left, top, width, height, windowState } = (await read()).bounds;
       return windowState === 'minimized' ? null : { x: left, y: top, width, height };

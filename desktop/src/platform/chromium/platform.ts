@@ -138,7 +138,7 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
     dialogs: createDialogs(ready, environment),
     protectedStrings: createProtectedStrings(() => userData),
     displays: {
-      primary: () => windowSystem().displays[0],
+      primary: () => windowSystem().primaryDisplay,
       matching: (bounds) => bestMatchingDisplay(windowSystem().displays, bounds),
     },
     power: createPower((on) =>

@@ -4,7 +4,8 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { PageRules } from '../platform.ts';
-import { startBrowser, type Browser, type BrowserSettings } from './browser.ts';
+import type { BrowserSettings } from './browser-process.ts';
+import { startBrowser, type Browser } from './browser.ts';
 import { startPageServer } from './page-server.ts';
 import type { PageSite } from './page-site.ts';
 

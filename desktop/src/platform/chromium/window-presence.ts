@@ -25,8 +25,7 @@ export class WindowPresence {
 
   /** Takes over the window that the browser has just shown: hidden and at its size, before its page is laid out. */
   async attach(native: NativeWindow): Promise<void> {
-    await native.hide();
-    await native.setBounds(this.bounds);
+    await native.stow(this.bounds);
     this.#opened.resolve(native);
   }
 

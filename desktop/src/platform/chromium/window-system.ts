@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { centredIn } from '../display-matching.ts';
 import type { Display, PageRules, WindowOptions } from '../platform.ts';
 import type { RequestRouter } from '../request-router.ts';
-import type { BrowserSettings } from './browser.ts';
-import type { ScreenInfo } from './devtools-protocol.ts';
+import type { BrowserSettings } from './browser-process.ts';
+import type { Browser } from './browser.ts';
 import { plainWindow } from './native-window.ts';
 import { ChromiumWindow } from './page-window.ts';
 import { startProfile, type Profile } from './profile.ts';
@@ -21,15 +21,23 @@ export interface WindowSystemOptions {
 
 export interface WindowSystem {
   readonly canShape: boolean;
-  /** As they were at the start, the primary one first. */
-  readonly displays: readonly [Display, ...Display[]];
+  /** As they were at the start. */
+  readonly displays: readonly Display[];
+  readonly primaryDisplay: Display;
   readonly openWindows: ReadonlySet<ChromiumWindow>;
   create(options: WindowOptions): ChromiumWindow;
   close(): Promise<void>;
 }
 
-function displayOf({ id, availLeft, availTop, availWidth, availHeight }: ScreenInfo): Display {
-  return { id, workArea: { x: availLeft, y: availTop, width: availWidth, height: availHeight } };
+async function readDisplays(starting: Promise<Browser>, x11: X11Desktop | null) {
+  const [browser, known] = await Promise.all([starting, x11?.readDisplays()]);
+  if (known?.length) return { displays: known, pixelRatio: 1 };
+  const screens = (await browser.readScreens()).toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary));
+  const displays = screens.map(({ id, availLeft: x, availTop: y, availWidth: width, availHeight: height }) => ({
+    id,
+    workArea: { x, y, width, height },
+  }));
+  return { displays, pixelRatio: screens[0]!.devicePixelRatio };
 }
 
 export async function startWindowSystem(options: WindowSystemOptions): Promise<WindowSystem> {
@@ -66,14 +74,13 @@ export async function startWindowSystem(options: WindowSystemOptions): Promise<W
     x11?.close();
   }
 
-  let screens;
-  try {
-    screens = await (await profileNamed(DEFAULT_PROFILE).browser).readScreens();
-  } catch (error) {
-    await close();
-    throw error;
-  }
-  const primary = screens.find(({ isPrimary }) => isPrimary) ?? screens[0]!;
+  const { displays, pixelRatio } = await readDisplays(profileNamed(DEFAULT_PROFILE).browser, x11).catch(
+    async (error: unknown) => {
+      await close();
+      throw error;
+    },
+  );
+  const primaryDisplay = displays[0]!;
 
   function create(windowOptions: WindowOptions): ChromiumWindow {
     // The role names the window's origin, and the origin holds its permissions.
@@ -82,10 +89,10 @@ export async function startWindowSystem(options: WindowSystemOptions): Promise<W
     const window = new ChromiumWindow(windowOptions, {
       profile: profileNamed(windowOptions.profile),
       router,
-      bounds: centredIn(displayOf(primary).workArea, windowOptions.bounds),
+      bounds: centredIn(primaryDisplay.workArea, windowOptions.bounds),
       async nativeWindow(target) {
         const plain = await plainWindow(target);
-        return x11?.adopt(plain, windowOptions, primary.devicePixelRatio) ?? plain;
+        return x11?.adopt(plain, windowOptions, pixelRatio) ?? plain;
       },
     });
     openWindows.add(window);
@@ -93,12 +100,5 @@ export async function startWindowSystem(options: WindowSystemOptions): Promise<W
     return window;
   }
 
-  const others = screens.filter((screen) => screen !== primary);
-  return {
-    canShape: x11 !== null,
-    displays: [displayOf(primary), ...others.map(displayOf)],
-    openWindows,
-    create,
-    close,
-  };
+  return { canShape: x11 !== null, displays, primaryDisplay, openWindows, create, close };
 }

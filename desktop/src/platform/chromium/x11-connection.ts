@@ -5,7 +5,14 @@ import { createConnection, type Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
-const Opcode = { internAtom: 16, changeProperty: 18, getProperty: 20, sendEvent: 25, getInputFocus: 43 } as const;
+const Opcode = {
+  internAtom: 16,
+  changeProperty: 18,
+  getProperty: 20,
+  sendEvent: 25,
+  getInputFocus: 43,
+  queryExtension: 98,
+} as const;
 const Packet = { error: 0, reply: 1, clientMessage: 33 } as const;
 const PACKET_SIZE = 32;
 const WORD_FORMAT = 32;
@@ -22,7 +29,7 @@ export const halves = (...values: number[]) => Buffer.from(Int16Array.from(value
 const wholeWords = (length: number) => Math.ceil(length / 4) * 4;
 const padded = (bytes: Buffer) => Buffer.concat([bytes], wholeWords(bytes.length));
 /** How a request carries the name of an atom or an extension. */
-export const counted = (name: string) => Buffer.concat([words(name.length), padded(Buffer.from(name))]);
+const counted = (name: string) => Buffer.concat([words(name.length), padded(Buffer.from(name))]);
 
 /** The display's key from the authority file; empty for a display that is open to all. */
 function cookieFor(displayNumber: string, authorityFile = join(homedir(), '.Xauthority')): Buffer {
@@ -115,6 +122,11 @@ export class X11Connection {
       this.#atoms.get(name) ?? this.ask(Opcode.internAtom, counted(name)).then((reply) => reply?.readUInt32LE(8) ?? 0);
     this.#atoms.set(name, atom);
     return atom;
+  }
+
+  /** The opcode of an extension's requests; 0 when the server lacks it. */
+  async extension(name: string): Promise<number> {
+    return (await this.ask(Opcode.queryExtension, counted(name)))?.readUInt8(9) ?? 0;
   }
 
   /** Empty when the window does not have it. */

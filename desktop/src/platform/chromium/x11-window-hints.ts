@@ -2,11 +2,12 @@
 import { randomUUID } from 'node:crypto';
 import type { Rectangle } from '../../shared/geometry.ts';
 import { sleep } from '../../shared/timers.ts';
-import type { WindowOptions } from '../platform.ts';
+import type { Display, WindowOptions } from '../platform.ts';
 import type { NativeWindow } from './native-window.ts';
-import { counted, halves, words, X11Connection } from './x11-connection.ts';
+import { halves, words, X11Connection } from './x11-connection.ts';
+import { readX11Displays } from './x11-displays.ts';
 
-const Opcode = { mapWindow: 8, unmapWindow: 10, queryExtension: 98 } as const;
+const Opcode = { mapWindow: 8, unmapWindow: 10 } as const;
 const ShapeRequest = { rectangles: 1, mask: 2 } as const;
 const ShapeKind = { drawn: 0, input: 2 } as const;
 const SHAPE_SET = 0;
@@ -33,7 +34,7 @@ export class X11Desktop {
     const x11 = await X11Connection.open(environment);
     if (!x11) return null;
     const [manager] = await x11.numbers(x11.root, '_NET_SUPPORTING_WM_CHECK');
-    const shapeOpcode = (await x11.ask(Opcode.queryExtension, counted('SHAPE')))?.readUInt8(9);
+    const shapeOpcode = await x11.extension('SHAPE');
     if (manager && shapeOpcode) return new X11Desktop(x11, shapeOpcode);
     x11.close();
     return null;
@@ -44,17 +45,23 @@ export class X11Desktop {
     this.#shapeOpcode = shapeOpcode;
   }
 
+  readDisplays(): Promise<Display[]> {
+    return readX11Displays(this.#x11);
+  }
+
   /** Takes over the window that the browser has just opened for that role. */
   async adopt(plain: NativeWindow, options: WindowOptions, pixelRatio: number): Promise<NativeWindow> {
     const x11 = this.#x11;
     const window = await this.#find(options.role);
+    function hide(): Promise<void> {
+      x11.send(Opcode.unmapWindow, words(window));
+      return x11.flush();
+    }
     return {
       ...plain,
+      stow: (bounds) => hide().then(() => plain.setBounds(bounds)),
       show: () => this.#show(window, options),
-      async hide() {
-        x11.send(Opcode.unmapWindow, words(window));
-        await x11.flush();
-      },
+      hide,
       activate: () => x11.tellWindowManager(window, '_NET_ACTIVE_WINDOW', FROM_PAGER),
       setOutline: ({ shape, clickThrough }) => {
         this.#setShape(window, ShapeKind.drawn, shape && [shape], pixelRatio);

@@ -95,11 +95,11 @@ test('a cut steps around a price, and leaves no cue of punctuation alone', () =>
 test('the budget follows the font size, and halves where the overlay goes to one line', () =>
   assert.deepEqual([10, 24, undefined, 51, 52, 99].map(subtitleVisualBudget), [48, 46, 32, 21, 10, 7]));
 
-test('a source too short to divide is not lost, and blank texts make no cue', () => {
+test('a source too short to divide goes to the first cues, and blank texts make no cue', () => {
   const entries = buildCuePlanEntries(['One,', ' ', 'two,', 'three.'], '好的');
   assert.deepEqual(
     entries.map((entry) => entry.sourceText),
-    ['好', '', '的'],
+    ['好', '的', ''],
   );
   assert.deepEqual(planSynchronizedCues(' \n'), []);
 });

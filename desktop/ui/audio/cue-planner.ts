@@ -138,18 +138,17 @@ export function splitIntoVisualCues(text: string, visualBudget: number, maxCues:
 export function alignSourceToCues(sourceText: string, cueWidths: readonly number[]): string[] {
   const source = collapseWhitespace(sourceText);
   const boundaries = rankCueBoundaries(source);
-  const sourceWidth = boundaries.pop()?.units ?? 0;
+  const end = boundaries.pop() ?? BEGINNING;
   const totalWidth = cueWidths.reduce((sum, width) => sum + width, 0);
-  const rankWorth = Math.max(0.2, 0.015 * sourceWidth);
+  const rankWorth = Math.max(0.2, 0.015 * end.units);
   let covered = 0;
   let start = 0;
   return cueWidths.map((width, cue) => {
-    if (cue === cueWidths.length - 1) return source.slice(start);
     covered += width;
-    const target = (sourceWidth * covered) / totalWidth;
-    const ahead = boundaries.filter(({ index }) => index > start);
-    if (ahead.length === 0) return '';
-    const cut = best(ahead, ({ rank, units }) => rank * rankWorth - Math.abs(units - target));
+    const target = (end.units * covered) / totalWidth;
+    const ahead = cue < cueWidths.length - 1 ? boundaries.filter(({ index }) => index > start) : [];
+    // A source that cannot be cut again is shown at once, not held back for the last cue.
+    const cut = ahead.length > 0 ? best(ahead, ({ rank, units }) => rank * rankWorth - Math.abs(units - target)) : end;
     const piece = source.slice(start, cut.index).trim();
     start = afterSpaces(source, cut).index;
     return piece;

@@ -35,8 +35,8 @@ export class PitchPreservingTimeCompressor {
   readonly #matcher: FrameMatcher;
   /** The input from the last frame's position on. */
   #input: Int16Array = new Int16Array(0);
-  #accumulator: Float64Array;
-  #weights: Float64Array;
+  #accumulator: Float32Array;
+  #weights: Float32Array;
   #frameCount = 0;
   #previousStart = 0;
   #expectedStart = 0;
@@ -53,8 +53,8 @@ export class PitchPreservingTimeCompressor {
     this.#search = Math.round(sampleRate * 0.008);
     this.#window = new Float64Array(frame).map((_, k) => Math.max(1e-4, Math.sin((Math.PI * (k + 0.5)) / frame) ** 2));
     this.#matcher = new FrameMatcher(frame - this.#synthesisHop, this.#search);
-    this.#accumulator = new Float64Array(frame);
-    this.#weights = new Float64Array(frame);
+    this.#accumulator = new Float32Array(frame);
+    this.#weights = new Float32Array(frame);
   }
 
   /** Gives whatever output became final. */
@@ -110,7 +110,7 @@ export class PitchPreservingTimeCompressor {
   #close(): void {
     this.#finished = true;
     this.#input = new Int16Array(0);
-    this.#accumulator = this.#weights = new Float64Array(0);
+    this.#accumulator = this.#weights = new Float32Array(0);
   }
 
   #placeFrames(phase: 'streaming' | 'final'): Int16Array {

@@ -35,7 +35,7 @@ const cases: [string, Readiness[], Partial<LocalServiceOptions>, outcome: string
   ['a packaged build', [], { isPackaged: true }, 'skipped'],
   ['another system', [], { platform: 'linux' }, 'skipped'],
   ['a given address', [], { environment: { MORVIK_MEMBERSHIP_URL: 'https://members.test' } }, 'skipped'],
-  ['a copy outside the repository', [], { appPath: join(repositoryRoot, 'elsewhere') }, 'skipped'],
+  ['the bundled folder', [], { appPath: 'bundled', desktopRoot: 'bundled/desktop' }, 'skipped'],
   ['a running service', ['ready'], {}, 'reused'],
   ['something else at the port', ['not-ready'], {}, 'LOCAL_SERVICE_NOT_READY'],
   ['ready at the last probe', [...absent(31), 'not-ready', 'ready'], {}, 'started'],
@@ -43,7 +43,7 @@ const cases: [string, Readiness[], Partial<LocalServiceOptions>, outcome: string
   ['a launcher that ends', [], { launch: (_launch, onEnded) => onEnded() }, 'LOCAL_LAUNCH_FAILED'],
   ['no local data folder', [], { environment: {} }, 'LOCAL_DATA_DIRECTORY_MISSING'],
   ['no configuration file', [], { environment: { LOCALAPPDATA: repositoryRoot } }, 'LOCAL_CONFIG_MISSING'],
-  ['no launcher', [], { appPath: 'nowhere', desktopRoot: 'nowhere/desktop' }, 'LOCAL_LAUNCHER_MISSING'],
+  ['no launcher', [], { appPath: 'nowhere' }, 'LOCAL_LAUNCHER_MISSING'],
 ];
 for (const [what, probes, changes, outcome] of cases)
   test(`${what}: ${outcome}`, async (t) => {

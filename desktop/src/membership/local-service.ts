@@ -1,5 +1,6 @@
 // On a developer's Windows machine: starts the local membership service when it does not run. Elsewhere it does nothing.
 import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { access, constants } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { buildConfig } from '../base/build-config.ts';
@@ -24,7 +25,7 @@ export interface Launch {
 export interface LocalServiceOptions {
   readonly isPackaged: boolean;
   readonly appPath: string;
-  /** The folder `desktop` of the repository. */
+  /** The folder `desktop` of the repository, or of a bundled copy. */
   readonly desktopRoot: string;
   readonly platform?: NodeJS.Platform;
   readonly environment?: NodeJS.ProcessEnv;
@@ -86,7 +87,8 @@ export async function ensureLocalMembershipService(
 ): Promise<{ status: 'skipped' | 'reused' | 'started' }> {
   const { isPackaged, appPath, desktopRoot, platform = process.platform, environment = process.env } = options;
   const { probe = probeLocalService, launch = runLauncher, timers } = options;
-  const isRepository = relative(appPath, dirname(desktopRoot)) === '';
+  // The bundled folder runs unpackaged too, but holds neither the sources nor a service to launch.
+  const isRepository = existsSync(join(desktopRoot, 'src', 'host'));
   if (isPackaged || platform !== 'win32' || environment.MORVIK_MEMBERSHIP_URL?.trim() || !isRepository)
     return { status: 'skipped' };
 

@@ -1,4 +1,5 @@
 // The platform for the sellers' Windows machines: a thin layer over Electron.
+import { mkdirSync } from 'node:fs';
 import { app, dialog, ipcMain, powerSaveBlocker, nativeTheme, safeStorage, screen, session, shell } from 'electron';
 import { heldBack, Listeners } from '../listeners.ts';
 import type * as Desktop from '../platform.ts';
@@ -21,10 +22,17 @@ function createLifecycle(): Desktop.Lifecycle {
     version: app.getVersion(),
     executable: process.execPath,
     appPath: app.getAppPath(),
-    documents: app.getPath('documents'),
+    // Asked only when needed: it throws while the folder is redirected to a drive that is not there.
+    get documents() {
+      return app.getPath('documents');
+    },
     applicationData: app.getPath('appData'),
     userData: () => app.getPath('userData'),
-    replaceUserData: (folder) => app.setPath('userData', folder),
+    replaceUserData(folder) {
+      // Electron refuses a folder that does not exist yet.
+      mkdirSync(folder, { recursive: true });
+      app.setPath('userData', folder);
+    },
     takeSingleInstance: () => app.requestSingleInstanceLock(),
     async ready() {
       await app.whenReady();

@@ -9,6 +9,6 @@ const wanted = process.argv[2] ?? '';
 for (const file of globSync('tests/bench/*.bench.ts', { cwd: repositoryRoot }).sort()) {
   if (!basename(file).includes(wanted)) continue;
   console.log(`\n${basename(file, '.bench.ts')}`);
-  const { status } = spawnSync(process.execPath, ['--expose-gc', file], { cwd: repositoryRoot, stdio: 'inherit' });
+  const { status } = spawnSync(process.execPath, [file], { cwd: repositoryRoot, stdio: 'inherit' });
   if (status !== 0) process.exitCode = 1;
 }

@@ -13,7 +13,7 @@ const windows = process.platform === 'win32';
 const searchPath = (process.env.PATH ?? '').split(delimiter);
 const onPath = (...programs) => programs.some((name) => searchPath.some((folder) => existsSync(join(folder, name))));
 
-const tests = /(test|bench)\.ts$|tests[\\/]/.test(script);
+const tests = /(test|bench|long)\.ts$/.test(script);
 const windowed = tests || script.endsWith('start.ts');
 const virtualDisplay = tests || (windowed && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY);
 const hasBrowser = () =>

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { performance } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
 import { createLogger, type Logger } from '../../desktop/src/host/host-logger.ts';
 import { report } from './figures.ts';
 
@@ -50,7 +51,8 @@ const displacedMs = existsSync(SCHEDULER_FIGURES)
 /** Spreads the events evenly, and looks every millisecond at how long the event loop was busy since the last look. */
 async function largestStallsMs(logger: Logger) {
   const largest = { own: 0, withOthers: 0 };
-  gc?.();
+  // Weighing collects the garbage of the round before, which is no stall of this one.
+  memoryInUse();
   const start = performance.now();
   for (let written = 0; written < EVENTS;) {
     const displacedBefore = displacedMs();

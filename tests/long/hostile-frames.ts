@@ -1,5 +1,5 @@
 // Random and mutated frames into every decoder of provider frames: each is read, or refused in the decoder's own words.
-// By hand: `node tests/long/hostile-frames.ts [frames] [seed]`.
+// By hand: `npm run long -- hostile-frames [frames] [seed]`.
 import { createCipheriv, hash } from 'node:crypto';
 import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
 import { mapVolcengineAstResponse } from '../../desktop/src/providers/provider-gateway.ts';

@@ -1,5 +1,5 @@
 // Kills a process that is saving settings, again and again, and checks what each next start finds.
-// Run by hand: node tests/long/settings-kills.ts [kills]
+// By hand: `npm run long -- settings-kills [kills]`.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -7,12 +7,13 @@ import { mkdtempDisposableSync, readdirSync, readFileSync, truncateSync } from '
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { inRepository } from '../../desktop/scripts/repository.ts';
 import { markRunEnded, markRunStarted } from '../../desktop/src/host/run-state.ts';
 import { openStoredSettings } from '../../desktop/src/host/testing/stored-settings.ts';
 
 /** The last number whose save the process reported as done. */
 async function saveUntilKilled(folder: string): Promise<number> {
-  const saver = spawn(process.execPath, [join(import.meta.dirname, 'settings-saver.ts'), folder], {
+  const saver = spawn(process.execPath, [inRepository('tests/settings/settings-saver.ts'), folder], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   let reported = 0;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { decoders, feed } from './hostile-frames.ts';
+import { decoders, feed } from '../long/hostile-frames.ts';
 
 for (const [title, decoder] of Object.entries(decoders))
   test(`no random or mutated frame crashes the decoder of ${title}`, () => {

@@ -28,9 +28,9 @@ export interface Browser {
 }
 
 /** Says what a second start would say to the running browser, without the third of a second that it takes to load. */
-async function handOverBySocket(folder: string, wish: string): Promise<void> {
+async function handOverBySocket(folder: string, commandLine: readonly string[]): Promise<void> {
   const socket = connect(readlinkSync(join(folder, 'SingletonSocket')));
-  socket.end(['START', folder, 'browser', wish].join('\0'));
+  socket.end(['START', folder, 'browser', ...commandLine].join('\0'));
   if ((await text(socket)) !== 'ACK') throw new Error('The browser did not take the address');
 }
 
@@ -65,18 +65,18 @@ export async function startBrowser(settings: BrowserSettings, folder: string, pr
     new Promise<PageTarget>((resolve, reject) => awaited.set(address, { resolve, reject }));
 
   /** On Windows, and where the browser is packaged with a temporary folder of its own. */
-  async function handOverBySecondStart(wish: string): Promise<void> {
+  async function handOverBySecondStart(commandLine: readonly string[]): Promise<void> {
     // Were the browser gone, the second start would take its place.
     await browser.call('Browser.getVersion');
     // It gets a pipe too, so that it cannot stay behind when the host is killed just now.
-    const second = spawnBrowser(settings, [...switches, wish]);
+    const second = spawnBrowser(settings, commandLine);
     if ((await second.exited) !== 0) throw new Error(`The window did not open: ${second.lastWords()}`);
   }
 
   /** The protocol opens only windows with tabs; the other kind is asked for as a second start of the browser would. */
   async function open(address: string): Promise<PageTarget> {
-    const wish = `--app=${address}`;
-    const handedOver = handOverBySocket(folder, wish).catch(() => handOverBySecondStart(wish));
+    const commandLine = [...switches, `--app=${address}`];
+    const handedOver = handOverBySocket(folder, commandLine).catch(() => handOverBySecondStart(commandLine));
     const [target] = await Promise.all([expectPage(address), handedOver]);
     return target;
   }

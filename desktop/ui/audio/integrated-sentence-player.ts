@@ -16,6 +16,7 @@ import {
 } from './integrated/player-options.ts';
 import { presentInSequence } from './integrated/sequential-presentation.ts';
 import { updateTexts } from './integrated/text-updates.ts';
+import { DRAIN_GRACE_MS } from './pcm-playback.ts';
 
 export type * from './integrated/player-options.ts';
 export type { SubtitleOnlyRequestResult };
@@ -26,9 +27,6 @@ export interface AcousticRecoveryFlushResult extends SubtitleOnlyRequestResult {
 }
 
 export type IntegratedPlayerSnapshot = ReturnType<IntegratedSentencePlayer['snapshot']>;
-
-/** How much longer than its audio a drain waits for a graph that may have stopped running. */
-const DRAIN_GRACE_MS = 1000;
 
 export class IntegratedSentencePlayer {
   readonly #lineup: Lineup;

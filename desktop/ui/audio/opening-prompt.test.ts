@@ -48,6 +48,10 @@ const faults: Record<string, (opening: ReturnType<typeof startOpening>) => void>
   'an early finish': ({ socket }) => socket.receive({ type: 'session.finished' }),
   'a provider error': ({ socket }) => socket.receive(serviceError),
   'a broken frame': ({ socket }) => socket.receive('{'),
+  'audio that the graph refuses': ({ context, socket }) => {
+    context.refusesToStart = true;
+    socket.receive(audio('r'));
+  },
   'a socket error': ({ socket }) => socket.fail(),
   'a stop': ({ stop }) => stop.abort(),
   'a silent server': ({ clock }) => clock.tick(45_000),

@@ -107,6 +107,7 @@ async function hearOut(options: AiOpeningOptions): Promise<boolean> {
   function play(samples: Int16Array): void {
     const startAt = Math.max(nextStartAt, graph.currentTime + LATER_LEAD);
     const chunk = schedulePcm({ graph, destination, samples, sampleRate: TTS_SAMPLE_RATE, startAt, onEnded });
+    if (!chunk) return fail();
     playing.add(chunk);
     nextStartAt = chunk.endAt;
   }

@@ -1,6 +1,9 @@
 // Plays one chunk of speech at an exact time of the audio graph. When that is, each player decides for itself.
-import type { AudioGraph, AudioStage } from './audio-graph.ts';
+import type { AudioGraph, AudioStage, PcmSource } from './audio-graph.ts';
 import { pcm16ToFloat } from './pcm16.ts';
+
+/** How much longer than its audio a drain waits for a graph that may have stopped running. */
+export const DRAIN_GRACE_MS = 1000;
 
 export interface PcmPlayback {
   readonly graph: AudioGraph;
@@ -21,20 +24,11 @@ export interface ScheduledChunk {
   stop(): void;
 }
 
-/** Throws when the graph refuses the chunk; nothing of it stays connected then. */
-export function schedulePcm(playback: PcmPlayback): ScheduledChunk {
-  const { graph, samples, sampleRate, startAt, onEnded } = playback;
-  const buffer = graph.createBuffer(1, samples.length, sampleRate);
-  pcm16ToFloat(samples, buffer.getChannelData(0));
-  const source = graph.createBufferSource();
-  source.buffer = buffer;
-  source.connect(playback.destination);
-  try {
-    source.start(startAt);
-  } catch (error) {
-    source.disconnect();
-    throw error;
-  }
+/** Null when the graph refuses the chunk; nothing of it stays connected then. */
+export function schedulePcm(playback: PcmPlayback): ScheduledChunk | null {
+  const { samples, sampleRate, startAt, onEnded } = playback;
+  const source = startSource(playback);
+  if (!source) return null;
   const chunk: ScheduledChunk = {
     startAt,
     endAt: startAt + samples.length / sampleRate,
@@ -46,4 +40,21 @@ export function schedulePcm(playback: PcmPlayback): ScheduledChunk {
     onEnded(chunk);
   });
   return chunk;
+}
+
+function startSource({ graph, destination, samples, sampleRate, startAt }: PcmPlayback): PcmSource | null {
+  let source: PcmSource | undefined;
+  try {
+    const buffer = graph.createBuffer(1, samples.length, sampleRate);
+    pcm16ToFloat(samples, buffer.getChannelData(0));
+    source = graph.createBufferSource();
+    source.buffer = buffer;
+    source.connect(destination);
+    source.start(startAt);
+    return source;
+  } catch {
+    // Why the graph refused makes no difference to what a player does next.
+    source?.disconnect();
+    return null;
+  }
 }

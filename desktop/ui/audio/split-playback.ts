@@ -132,30 +132,21 @@ export class PlaybackLine {
   }
 
   #schedule(plan: SplitPlaybackPlan, samples: Int16Array): void {
-    const { output, notify } = this.#options;
-    const currentTime = output()?.graph.currentTime ?? 0;
+    const { sampleRate, notify } = this.#options;
+    const output = this.#options.output();
+    if (!output) return this.#skipUnplayable(plan);
+    const { currentTime } = output.graph;
     const previousEnd = plan.lastScheduledEndAt;
     const ranDry = previousEnd !== null && previousEnd < currentTime;
     const startAt = ranDry ? currentTime + UNDERFLOW_LEAD : (previousEnd ?? currentTime + FIRST_CHUNK_LEAD);
-    const chunk = this.#start(plan, samples, startAt);
+    const onEnded = (ended: ScheduledChunk) => this.#chunkEnded(plan, ended);
+    const chunk = schedulePcm({ ...output, samples, sampleRate, startAt, onEnded });
     if (!chunk) return this.#skipUnplayable(plan);
     this.#record(plan, chunk, currentTime);
     if (previousEnd === null) notify('onTimeStretchLifecycle', 'scheduled', plan.metric);
     if (!ranDry) return;
     const underflowMs = toThreeDecimals((currentTime - previousEnd) * 1000);
     notify('onPlaybackUnderflow', { itemId: plan.metric.itemId, underflowMs });
-  }
-
-  #start(plan: SplitPlaybackPlan, samples: Int16Array, startAt: number): ScheduledChunk | null {
-    const { sampleRate } = this.#options;
-    const output = this.#options.output();
-    const onEnded = (chunk: ScheduledChunk) => this.#chunkEnded(plan, chunk);
-    try {
-      return output && schedulePcm({ ...output, samples, sampleRate, startAt, onEnded });
-    } catch {
-      // To the seller a graph that refuses is the same as none.
-      return null;
-    }
   }
 
   #record(plan: SplitPlaybackPlan, chunk: ScheduledChunk, currentTime: number): void {

@@ -115,28 +115,16 @@ export class SentenceAudio {
   #schedule(plan: Plan, chunk: PcmChunk): void {
     if (!plan.isLive || chunk.samples.length === 0) return;
     const { settings, notify, onUnplayable } = this.#options;
+    const { audioContext: graph, audioDestination: destination, startLeadSeconds } = settings;
     notify('onBeforeAudioSchedule', chunk.samples, chunk.sampleRate);
     if (!plan.isLive) return;
     // Read after the callback, whose work would otherwise eat into the lead.
-    const { currentTime } = settings.audioContext;
+    const { currentTime } = graph;
     const latestEndAt = this.#latestEndAt();
-    const source = this.#start(
-      plan,
-      chunk,
-      latestEndAt >= currentTime ? latestEndAt : currentTime + settings.startLeadSeconds,
-    );
-    if (source) this.#record(plan, chunk, source, (source.startAt - currentTime) * 1000);
+    const startAt = latestEndAt >= currentTime ? latestEndAt : currentTime + startLeadSeconds;
+    const source = schedulePcm({ graph, destination, ...chunk, startAt, onEnded: (ended) => this.#ended(plan, ended) });
+    if (source) this.#record(plan, chunk, source, (startAt - currentTime) * 1000);
     else onUnplayable(plan, chunk);
-  }
-
-  #start(plan: Plan, chunk: PcmChunk, startAt: number): ScheduledChunk | null {
-    const { audioContext: graph, audioDestination: destination } = this.#options.settings;
-    try {
-      return schedulePcm({ graph, destination, ...chunk, startAt, onEnded: (source) => this.#ended(plan, source) });
-    } catch {
-      // Why the graph refused makes no difference to what follows.
-      return null;
-    }
   }
 
   #record(plan: Plan, { samples, sampleRate }: PcmChunk, source: ScheduledChunk, scheduledDelayMs: number): void {

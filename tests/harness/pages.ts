@@ -2,6 +2,7 @@
 import { chromium, type BrowserContext, type Page } from 'playwright-core';
 import { until } from '../../desktop/src/base/testing/until.ts';
 
+/** From the first call on, every page of the run believes itself visible and focused: ask the screen about that. */
 export interface Pages {
   /** Waits for the window of that role ("main", "overlay", "agreement", "reminder") and for its page to load. */
   page(role: string): Promise<Page>;
@@ -31,7 +32,7 @@ export function watchPages(endpoints: () => readonly string[]): Pages {
 
   async function attach(endpoint: string): Promise<void> {
     known.add(endpoint);
-    // Without Playwright's defaults a hidden page really is hidden, and an unfocused one unfocused.
+    // The pages keep their own fonts and colour scheme, and a chosen file its real path.
     const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true, isLocal: true });
     // Unless someone listens, Playwright answers the page's dialogs, and with them the host's veto on closing.
     contexts.push(browser.contexts()[0]!.on('dialog', () => {}));

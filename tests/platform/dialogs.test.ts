@@ -28,8 +28,11 @@ writeFileSync(existing, '{}');
 /** Once it would take keys. */
 async function focusedDialog() {
   const page = await stage.dialog();
-  await until(() => page.evaluate('document.hasFocus() && document.activeElement !== document.body'));
-  return { page, role: new URL(page.url()).hostname.split('.')[0]! };
+  const role = new URL(page.url()).hostname.split('.')[0]!;
+  await until(
+    async () => (await screen.window(role))?.focused && page.evaluate('document.activeElement !== document.body'),
+  );
+  return { page, role };
 }
 
 test('an error box needs no window, and its end is not the end of all windows', async () => {

@@ -208,7 +208,7 @@ const stateOf = (name: string) => `return (await navigator.permissions.query({ n
 test('the main page gets the microphone and no other permission', async (t) => {
   const { window, page } = await stage.open(t);
   window.show();
-  await until(() => page.evaluate('document.hasFocus()'));
+  await until(async () => (await desktop.screen.window('main'))?.focused);
   await tryAll(t, page, {
     microphone: [microphone, 'heard'],
     'copying a text': [`await navigator.clipboard.writeText('CABLE Input'); return 'copied'`, 'copied'],

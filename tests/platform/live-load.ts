@@ -57,6 +57,7 @@ async function showSubtitles({ platform }: TestPage, folder: string) {
   return subtitles;
 }
 
+/** Fails unless the audio starts by itself and most of the tone comes out of the cable. */
 export async function runLiveLoad(desktop: TestDesktop, seconds: number) {
   const audio = await desktop.startAudio();
   const echo = new WebSocketServer({ host: '127.0.0.1', port: 0 });
@@ -72,12 +73,15 @@ export async function runLiveLoad(desktop: TestDesktop, seconds: number) {
   const subtitles = await showSubtitles(main, desktop.folder);
   const route = [`ws://127.0.0.1:${(echo.address() as AddressInfo).port}`, DEVICE_LABELS.cable] as const;
   await page.evaluate((values) => testPage.begin(...values), route);
+  await until(() => page.evaluate(() => testPage.measured.callbackGapsMs.length > 0));
 
   const toneFile = join(desktop.folder, 'tone.wav');
   writeWav(toneFile, steadyTone(seconds));
   const recording = await audio.recordCable();
   await audio.speak(toneFile);
   await sleep(TAIL_MS);
+  // On a busy machine the sound takes longer to come round.
+  await until(() => continuityOf(recording.sound()).heardMs > (1000 * seconds) / 2);
   const sound = await recording.stop();
   const measured = await page.evaluate(() => testPage.measured);
   await main.close();

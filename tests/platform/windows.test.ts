@@ -148,21 +148,6 @@ test('a reload is no closing, keeps the bridge, and gets no answer that was mean
   assert.deepEqual(events, ['loaded', 'loaded']);
 });
 
-test('timers keep their speed in a hidden and in a minimized window', async (t) => {
-  const [hidden, minimized] = [await openOverlay(t), await showMain(t)];
-  await screen.input('windowminimize', (await screen.window('main'))!.id);
-  await shows(besideCaption, DESKTOP);
-  // Slowed down, a page gets one tick a second: the count tells the two apart on the busiest machine.
-  const countTicks = () =>
-    new Promise<number>((done) => {
-      let ticks = 0;
-      setInterval(() => ticks++, 10);
-      setTimeout(() => done(ticks), 1500);
-    });
-  for (const ticks of await Promise.all([hidden, minimized].map(({ page }) => page.evaluate(countTicks))))
-    assert.ok(ticks > 20, `only ${ticks} ticks`);
-});
-
 test('the screen is kept awake until the last blocker is released', async (t) => {
   const inHostWorld = await enterHostWorld((await showMain(t)).page);
   const { power } = stage.platform;

@@ -9,7 +9,7 @@ import type { TestDesktop } from './desktop.ts';
 export type BridgeByName = { morvikHost: Record<string, (...values: unknown[]) => Promise<unknown>> };
 
 export async function launchAccepted(desktop: TestDesktop, options?: LaunchOptions) {
-  acceptAgreement(desktop.userData);
+  acceptAgreement(options?.environment?.TINGFAN_USER_DATA ?? desktop.userData);
   const application = await desktop.launch(options);
   const main = await application.page('main');
   return {

@@ -4,14 +4,13 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { acceptAgreement } from '../../desktop/src/host/testing/started-host.ts';
 import { acceptanceOf } from '../../desktop/src/membership/testing/member.ts';
-import type { BridgeCalls } from '../../desktop/src/shared/bridge-calls.ts';
-import type { BridgeMember, HostBridge } from '../../desktop/src/shared/bridge-sides.ts';
+import type { HostBridge } from '../../desktop/src/shared/bridge-sides.ts';
 import type { MembershipEvent } from '../../desktop/src/shared/membership-types.ts';
 import { startMembershipService, TOKEN_PREFIX, VERIFICATION_CODE } from '../../stand-ins/membership/server.ts';
 import { startQwen } from '../../stand-ins/speech/qwen.ts';
 import { startDesktop } from '../harness/desktop.ts';
+import { launchAccepted } from '../harness/started-application.ts';
 
 declare const morvikHost: HostBridge;
 declare function heard(event: MembershipEvent): void;
@@ -30,28 +29,25 @@ writeFileSync(trusted, qwen.certificate.cert);
 const told: unknown[] = [];
 
 async function launch(installation: string) {
-  const userData = join(desktop.folder, installation);
-  acceptAgreement(userData);
-  const application = await desktop.launch({
+  const application = await launchAccepted(desktop, {
     environment: {
-      TINGFAN_USER_DATA: userData,
+      TINGFAN_USER_DATA: join(desktop.folder, installation),
       MORVIK_MEMBERSHIP_URL: service.url,
       NODE_EXTRA_CA_CERTS: trusted,
     },
   });
-  const page = await application.page('main');
   const events: MembershipEvent[] = [];
-  await page.exposeFunction('heard', (event: MembershipEvent) => void (events.push(event), told.push(event)));
-  await page.evaluate(() => void morvikHost.onMembershipEvent(heard));
+  await application.main.exposeFunction(
+    'heard',
+    (event: MembershipEvent) => void (events.push(event), told.push(event)),
+  );
+  await application.main.evaluate(() => void morvikHost.onMembershipEvent(heard));
 
-  async function call<Member extends BridgeMember>(member: Member, ...values: Parameters<BridgeCalls[Member]>) {
-    const reply = page.evaluate(
-      (request) => Reflect.apply(morvikHost[request.member], null, request.values) as unknown,
-      { member: member as BridgeMember, values: values as unknown[] },
-    );
+  const call: typeof application.ask = async (member, ...values) => {
+    const reply = application.ask(member, ...values);
     told.push(await reply.catch(String));
-    return reply as Promise<ReturnType<BridgeCalls[Member]>>;
-  }
+    return reply;
+  };
 
   async function quit(): Promise<void> {
     assert.equal(await application.quit(), 0);

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { TOKEN_PREFIX } from '../../../../stand-ins/membership/server.ts';
 import { DEMO_LOGIN } from '../../membership/testing/member.ts';
 import { ERROR_MESSAGES } from '../../shared/membership-errors.ts';
 import { signedInHost } from '../testing/signed-in-host.ts';
-import { startedHost } from '../testing/started-host.ts';
+import { prepareHost, startedHost } from '../testing/started-host.ts';
 
 const API_KEY = 'sk-planted-0123456789abcdef';
 
@@ -52,7 +54,10 @@ test('a restart restores the sign-in and the connections, and no secret reaches 
 test("a developer's local service that is not ready is shown once, and looked for again unless live", async (t) => {
   t.mock.property(process, 'platform', 'win32');
   t.mock.method(globalThis, 'fetch', async () => new Response('', { status: 503 }));
-  const { host, platform, ask, quit, log } = await startedHost(t);
+  const { start, platform, ask, quit, log } = prepareHost(t);
+  // Only an application that runs from its sources looks for the service.
+  mkdirSync(join(platform.lifecycle.appPath, 'desktop/src/host'));
+  const host = await start();
   await assert.rejects(ask('getMembershipPlans'), { message: ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE });
   host.runtime.start();
   await assert.rejects(ask('getMembershipPlans'));

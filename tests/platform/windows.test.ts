@@ -22,7 +22,7 @@ const onCaption = { x: 450, y: 500 };
 const besideCaption = { x: 800, y: 500 };
 
 const painted = (colour: string, style = '') =>
-  `<html style="background: ${colour}; height: 100%; ${style}" onclick="host.request('clicked')">`;
+  `<html style="background: ${colour}; height: 100%; ${style}" onclick="host.request('clicked', event.screenX)">`;
 const shows = (point: { x: number; y: number }, colour: string) =>
   until(async () => (await screen.colourAt(point)) === colour);
 const focusedRole = async () => (await screen.windows()).find(({ focused }) => focused)?.role;
@@ -38,12 +38,17 @@ async function showMain(t: TestContext) {
 const openOverlay = (t: TestContext, style?: string) =>
   stage.open(t, { role: 'overlay', bounds: OVERLAY, transparent: true, alwaysOnTop: 'floating' }, painted(RED, style));
 
-/** The role of the window that a real click at this point reaches. */
+/**
+ * The role of the window that a real click at this point reaches. It clicks until one does: until the window manager
+ * has followed a change of shape, its own frame swallows the click.
+ */
 async function whoTakes(point: { x: number; y: number }): Promise<string> {
-  const clicked = Promise.withResolvers<string>();
-  const stopListening = messaging.handle('clicked', ({ window }) => clicked.resolve(window.role));
-  await screen.click(point);
-  return clicked.promise.finally(stopListening);
+  let taker = '';
+  const stopListening = messaging.handle('clicked', ({ window }, x) => x === point.x && (taker = window.role));
+  return until(async () => {
+    await screen.click(point);
+    return until(() => taker, 1000).catch(() => '');
+  }).finally(stopListening);
 }
 
 test('a window is not on the screen until shown, and comes back where it was', async (t) => {

@@ -1,11 +1,10 @@
 // `npm test`: types, lint and format, then every test. Arguments narrow it to those test files.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { inRepository, repositoryRoot } from './repository.ts';
+import { repositoryRoot } from './repository.ts';
 
 async function passes(...args: string[]): Promise<boolean> {
-  const env = { ...process.env, NODE_COMPILE_CACHE: inRepository('node_modules/.cache/node') };
-  const [code] = await once(spawn(process.execPath, args, { cwd: repositoryRoot, env, stdio: 'inherit' }), 'exit');
+  const [code] = await once(spawn(process.execPath, args, { cwd: repositoryRoot, stdio: 'inherit' }), 'exit');
   return code === 0;
 }
 

@@ -13,7 +13,7 @@ import type {
 import type { PublicChatConfiguration } from './public-chat-settings.ts';
 import type { PresenterProfileSnapshot, Settings, StyleCatalog } from './settings.ts';
 
-/** A field of the type `null` belongs to a subsystem that is not built yet. */
+/** A field of the type `null` belongs to a feature that is not built yet. */
 export interface BootstrapReply {
   readonly appName: string;
   readonly supportModeAllowed: boolean;

@@ -16,7 +16,7 @@ import type {
 } from './settings.ts';
 import type { UpdateStatus } from './updates.ts';
 
-/** `unknown` stands where the subsystem that owns a value has not given it a type yet. */
+/** `unknown` stands where the feature that owns a value has not given it a type yet. */
 export interface BridgeCalls extends MembershipCalls {
   // Application, updates and diagnostics
   getBootstrap(): BootstrapReply;

@@ -13,3 +13,8 @@ export function collapseWhitespace(text: string): string {
 export function plainLine(value: unknown, maximum: number): string {
   return typeof value === 'string' ? collapseWhitespace(value).slice(0, maximum) : '';
 }
+
+/** The same for two spellings of a corrected term that differ only in width, case or spacing. */
+export function normalizeCorrectionKey(text: string): string {
+  return collapseWhitespace(text.normalize('NFKC').toLowerCase());
+}

@@ -1,4 +1,4 @@
-// The members of the bridge whose subsystem is not built yet. They pass their guards and refusals, and then say so.
+// The members of the bridge whose feature is not built yet. They pass their guards and refusals, and then say so.
 import type { BridgeMember } from '../../shared/bridge-sides.ts';
 import { recordOf } from '../../shared/values.ts';
 

@@ -13,8 +13,6 @@ import { sessionRoutes } from './session-routes.ts';
 import { freshState, type Fault, type MembershipState } from './state.ts';
 import { ticketRoutes } from './ticket-routes.ts';
 
-export { DEMO_ACCOUNT, TOKEN_PREFIX, VERIFICATION_CODE } from './state.ts';
-
 export interface MembershipServiceOptions {
   readonly port?: number;
   readonly now?: () => number;

@@ -1,12 +1,10 @@
 // The microphone's side of the audio pipeline joined as a session joins it. Runs in a page and under Node.
 import { bytesToBase64 } from '../../desktop/src/shared/base64.ts';
 import { newEventId } from '../../desktop/src/shared/identifiers.ts';
-import {
-  InputQualityMonitor,
-  PlaybackEchoMonitor,
-  SustainedHealthMonitor,
-} from '../../desktop/ui/audio/input-quality.ts';
-import { PcmChunker, StreamingResampler } from '../../desktop/ui/audio/microphone-front-end.ts';
+import { InputQualityMonitor, SustainedHealthMonitor } from '../../desktop/ui/audio/input-quality.ts';
+import { PlaybackEchoMonitor } from '../../desktop/ui/audio/playback-echo.ts';
+import { PcmChunker } from '../../desktop/ui/audio/pcm-chunker.ts';
+import { StreamingResampler } from '../../desktop/ui/audio/streaming-resampler.ts';
 import { RealtimePcmIngress } from '../../desktop/ui/audio/pcm-ingress.ts';
 import { SpeechActivityDetector, type SpeechDecision } from '../../desktop/ui/audio/speech-activity-detector.ts';
 

@@ -2,7 +2,7 @@
 // By hand: `npm run long -- hostile-frames [frames] [seed]`.
 import { createCipheriv, hash } from 'node:crypto';
 import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
-import { mapVolcengineAstResponse } from '../../desktop/src/providers/provider-gateway.ts';
+import { mapVolcengineAstResponse } from '../../desktop/src/providers/gateway/volcengine-events.ts';
 import { decodeResponse } from '../../desktop/src/providers/volcengine-ast-codec.ts';
 import { decodeTtsFrame, encodeTtsFrame } from '../../desktop/src/providers/volcengine-tts-codec.ts';
 import { errorMessage } from '../../desktop/src/shared/errors.ts';

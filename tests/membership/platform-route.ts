@@ -12,13 +12,14 @@ import { sessionRequestOf, type QuoteSettings } from '../../desktop/src/membersh
 import { DEMO_LOGIN, signedInMember } from '../../desktop/src/membership/testing/member.ts';
 import { createMemoryDialogs } from '../../desktop/src/platform/testing/memory-platform.ts';
 import { appends, append, Page, update } from '../../desktop/src/providers/gateway/testing/page.ts';
-import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/providers/provider-catalog.ts';
-import { createProviderGateway, createQwenRelay } from '../../desktop/src/providers/provider-gateway.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/providers/provider-configs.ts';
+import { createProviderGateway } from '../../desktop/src/providers/gateway/server.ts';
+import { createQwenRelay } from '../../desktop/src/providers/gateway/qwen-relay.ts';
 import type { DirectWalletStatus, HostedEvent } from '../../desktop/src/shared/membership-platform-types.ts';
 import type { MembershipEvent } from '../../desktop/src/shared/membership-types.ts';
 import { PROVIDER_HOSTS } from '../../desktop/src/shared/provider-hosts.ts';
 import { createCertificate, trustCertificate } from '../../stand-ins/certificate.ts';
-import { TOKEN_PREFIX } from '../../stand-ins/membership/server.ts';
+import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';
 import { startQwen } from '../../stand-ins/speech/qwen.ts';
 import { mandarinSentences } from '../fixtures/speech/mandarin.ts';
 

@@ -1,6 +1,6 @@
 // The provider's voice for real: a window's player hears the Qwen stand-in, which speaks in bursts of three times real time.
 import { join } from 'node:path';
-import { PcmChunker } from '../../desktop/ui/audio/microphone-front-end.ts';
+import { PcmChunker } from '../../desktop/ui/audio/pcm-chunker.ts';
 import { encodeBase64Pcm16 } from '../../desktop/ui/audio/pcm16.ts';
 import type { Sentence } from '../../stand-ins/speech/script.ts';
 import { mandarinSentences, mandarinSpeech } from '../fixtures/speech/mandarin.ts';

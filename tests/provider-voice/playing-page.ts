@@ -3,12 +3,12 @@ import { newEventId } from '../../desktop/src/shared/identifiers.ts';
 import type { QwenTranslationEvent, TranslationClientEvent } from '../../desktop/src/shared/realtime-events.ts';
 import { sleep } from '../../desktop/src/shared/timers.ts';
 import type { AudioGraph } from '../../desktop/ui/audio/audio-graph.ts';
-import {
-  IntegratedSentencePlayer,
-  type IntegratedAudioDrop,
-  type SentenceOutcome,
-  type TimeStretchReport,
-} from '../../desktop/ui/audio/integrated-sentence-player.ts';
+import { IntegratedSentencePlayer } from '../../desktop/ui/audio/integrated-sentence-player.ts';
+import type {
+  IntegratedAudioDrop,
+  SentenceOutcome,
+  TimeStretchReport,
+} from '../../desktop/ui/audio/integrated/player-options.ts';
 import { decodeBase64Pcm16 } from '../../desktop/ui/audio/pcm16.ts';
 import { liveProviderVoice } from '../../desktop/ui/audio/testing/provider-voice-settings.ts';
 import { outputNamed } from '../voices/output-device.ts';

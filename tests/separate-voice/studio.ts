@@ -1,7 +1,7 @@
 // The separate voice for real: a window's player, the gateway, a provider's stand-in, and a recorder on the cable.
 import { join } from 'node:path';
 import type { ProviderId } from '../../desktop/src/shared/provider-types.ts';
-import type { LocalTimeStretch } from '../../desktop/ui/audio/split-tts-player.ts';
+import type { LocalTimeStretch } from '../../desktop/ui/audio/split-tts/catch-up.ts';
 import type { TestDesktop } from '../harness/desktop.ts';
 import { DEVICE_LABELS } from '../harness/virtual-audio.ts';
 import { recordTake, type Take } from '../voices/take.ts';

@@ -8,7 +8,7 @@ import { normalizeLiveContextTextConfig } from '../../desktop/src/memory/live-co
 import { createMemoryProtectedStrings } from '../../desktop/src/platform/testing/memory-platform.ts';
 import { createApiConnectionStore } from '../../desktop/src/providers/api-connection-store.ts';
 import { createCredentialVault } from '../../desktop/src/providers/credential-vault.ts';
-import { buildQwenRealtimeUrl } from '../../desktop/src/providers/provider-catalog.ts';
+import { buildQwenRealtimeUrl } from '../../desktop/src/providers/provider-configs.ts';
 import { validateVodIveziCredentials } from '../../desktop/src/public-chat/vodivezi-credentials.ts';
 
 const protocolKind = 'qwen-livetranslate-realtime';

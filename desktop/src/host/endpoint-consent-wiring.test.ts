@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { writeFiles } from '../base/testing/folder-files.ts';
 import { holdFile } from '../base/testing/held-file.ts';
 import { temporaryFolder } from '../base/testing/temporary-folder.ts';
-import { DEFAULT_PROVIDER_CONFIGS } from '../providers/provider-catalog.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from '../providers/provider-configs.ts';
 import { openStoredSettings } from './testing/stored-settings.ts';
 
 const FILE = 'provider-endpoint-consents.json';

@@ -1,7 +1,8 @@
 // Keys go to a custom endpoint only after the member confirmed that very address in the host's own dialog.
 import type { Log } from '../base/log.ts';
 import type { Question } from '../platform/platform.ts';
-import { ENDPOINT_KEYS, providerOfProtocol, validateRealtimeWsUrl } from '../providers/provider-catalog.ts';
+import { ENDPOINT_KEYS, validateRealtimeWsUrl } from '../providers/provider-endpoints.ts';
+import { providerOfProtocol } from '../providers/provider-catalog.ts';
 import { canonicalizeProviderEndpointConsent } from '../providers/provider-endpoint-consent.ts';
 import {
   ENDPOINT_PURPOSES,

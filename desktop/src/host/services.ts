@@ -4,12 +4,11 @@ import type { PlatformSessions } from '../membership/platform/platform-sessions.
 import type { MembershipClient } from '../membership/membership-client.ts';
 import type { ApiConnectionStore } from '../providers/api-connection-store.ts';
 import type { CredentialVault } from '../providers/credential-vault.ts';
-import type { ProviderGateway } from '../providers/provider-gateway.ts';
+import type { ProviderGateway } from '../providers/gateway/server.ts';
 import type { GatewayConnection } from '../shared/provider-types.ts';
 import type { EndpointConsents } from './endpoint-consent-wiring.ts';
 import type { Logger } from './host-logger.ts';
 import type { BusinessAssistant, createMarketComplianceRuleStore } from './neighbours/business.ts';
-import type * as memory from './neighbours/memory.ts';
 import type { initializeProductKnowledgeStore } from './neighbours/product-knowledge.ts';
 import type { createVodIveziPublicChatService } from './neighbours/public-chat.ts';
 import type { createLiveAcceptanceStore } from './neighbours/qa.ts';
@@ -21,6 +20,7 @@ import type { UpdateChecker } from './update-check.ts';
 import type { MainWindowControl } from './windows/main-window.ts';
 import type { OverlayControl } from './windows/overlay-window.ts';
 import type { RiskReminder } from './windows/risk-reminder.ts';
+import type * as memory from './neighbours/memory.ts';
 
 export interface Logging {
   readonly operationalWarnings: OperationalWarnings;

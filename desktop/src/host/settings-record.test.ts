@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { sanitizeProviderConfigs } from '../providers/provider-catalog.ts';
-import { DEFAULT_SETTINGS, sanitizeSettings, validateProxyBaseUrl } from './state.ts';
+import { sanitizeProviderConfigs } from '../providers/provider-configs.ts';
+import { DEFAULT_SETTINGS, sanitizeSettings } from './settings-record.ts';
+import { validateProxyBaseUrl } from './proxy-address.ts';
 
 const fresh = { ...DEFAULT_SETTINGS, providerConfigs: sanitizeProviderConfigs(null) };
 

@@ -1,10 +1,6 @@
 // The settings of a fresh installation, and how any value becomes a complete and valid settings record.
-import {
-  DEFAULT_PROVIDER_CONFIGS,
-  isSupportedTarget,
-  sanitizeProviderConfigs,
-  supportsAudioOutput,
-} from '../providers/provider-catalog.ts';
+import { DEFAULT_PROVIDER_CONFIGS, sanitizeProviderConfigs } from '../providers/provider-configs.ts';
+import { isSupportedTarget, supportsAudioOutput } from '../providers/provider-catalog.ts';
 import { QWEN38_DEFAULT_VOICE, QWEN38_VOICE_IDS } from '../providers/qwen38-voices.ts';
 import { DEFAULT_PUBLIC_CHAT_SETTINGS, sanitizePublicChatSettings } from '../public-chat/public-chat-settings.ts';
 import { PROVIDERS } from '../shared/provider-types.ts';

@@ -18,9 +18,6 @@ import {
 } from './privacy-documents.ts';
 import { pageFiles } from './windows/page-files.ts';
 
-export { DOCUMENT_NAMES, PRIVACY_VERSION } from '../shared/agreements.ts';
-export { loadPrivacyDocuments, privacyReceiptMatches };
-
 const PROFILE = 'startup-privacy';
 
 export interface StartupPrivacyOptions {

@@ -9,13 +9,8 @@ import { buildConfig } from '../base/build-config.ts';
 import { until } from '../base/testing/until.ts';
 import { ManualClock } from '../shared/testing/manual-clock.ts';
 import type { UpdateStatus } from '../shared/updates.ts';
-import {
-  compareVersions,
-  createUpdateChecker,
-  fetchManifest,
-  validateManifest,
-  type UpdateCheckerOptions,
-} from './update-check.ts';
+import { compareVersions, fetchManifest, validateManifest } from './update-manifest.ts';
+import { createUpdateChecker, type UpdateCheckerOptions } from './update-check.ts';
 
 const HOUR_MS = 3_600_000;
 const START = 1000 * HOUR_MS;

@@ -8,8 +8,6 @@ import type { UpdateStatus } from '../shared/updates.ts';
 import { isOneOf } from '../shared/values.ts';
 import { compareVersions, FAILURE_REASONS, fetchManifest, parseVersion, validateManifest } from './update-manifest.ts';
 
-export { compareVersions, fetchManifest, validateManifest };
-
 export const DOWNLOAD_URL = `${buildConfig.webOrigin}/download.html`;
 export const AUTO_CHECK_INTERVAL_MS = 24 * 60 * 60 * 1000;
 export const STARTUP_DELAY_MS = 10_000;

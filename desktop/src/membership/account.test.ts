@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { VERIFICATION_CODE } from '../../../stand-ins/membership/server.ts';
+import { VERIFICATION_CODE } from '../../../stand-ins/membership/state.ts';
 import type { MembershipClient } from './membership-client.ts';
 import { acceptanceOf, DEMO_LOGIN, signedInMember, signedOutMember } from './testing/member.ts';
 

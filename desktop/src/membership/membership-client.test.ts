@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { TOKEN_PREFIX } from '../../../stand-ins/membership/server.ts';
+import { TOKEN_PREFIX } from '../../../stand-ins/membership/state.ts';
 import { holdFile } from '../base/testing/held-file.ts';
 import { until } from '../base/testing/until.ts';
 import { ManualClock } from '../shared/testing/manual-clock.ts';

@@ -7,7 +7,7 @@ import { temporaryFolder } from '../base/testing/temporary-folder.ts';
 import { sha256Hex } from '../shared/sha256.ts';
 import { ManualClock } from '../shared/testing/manual-clock.ts';
 import { createApiConnectionStore } from './api-connection-store.ts';
-import { sanitizeProviderConfigs } from './provider-catalog.ts';
+import { sanitizeProviderConfigs } from './provider-configs.ts';
 
 const protocolKind = 'qwen-livetranslate-realtime';
 

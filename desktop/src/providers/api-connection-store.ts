@@ -13,14 +13,9 @@ import {
 } from '../shared/provider-types.ts';
 import { plainString } from '../shared/text.ts';
 import { asRecord, deepFreeze, isPlainRecord, type PlainRecord } from '../shared/values.ts';
-import {
-  MAX_ADDRESS_LENGTH,
-  PROVIDER_CATALOG,
-  providerOfProtocol,
-  sanitizeProviderConfigs,
-} from './provider-catalog.ts';
-
-export { PROTOCOL_TO_PROVIDER } from './provider-catalog.ts';
+import { MAX_ADDRESS_LENGTH } from './provider-endpoints.ts';
+import { PROVIDER_CATALOG, providerOfProtocol } from './provider-catalog.ts';
+import { sanitizeProviderConfigs } from './provider-configs.ts';
 
 export interface ApiConnectionStoreOptions {
   readonly filePath: string;

@@ -23,11 +23,6 @@ import {
 import { providerOfProtocol } from './provider-catalog.ts';
 import { readEnvelope, scopedRecords, withRecord, writeEnvelope, type CredentialVaultEnvelope } from './vault-file.ts';
 
-export { createProtectedStringCodec } from '../base/protected-string-codec.ts';
-export { renameWithTransientRetry } from '../base/rename-with-retry.ts';
-export { ALLOWED_FIELDS, credentialStatus, normalizeCredentials } from './credentials.ts';
-export { PROTOCOL_TO_PROVIDER as PROTOCOL_CREDENTIAL_PROVIDER } from './provider-catalog.ts';
-
 export interface CredentialVaultOptions extends CredentialChecks {
   readonly filePath: string;
   readonly codec: ProtectedStringCodec;

@@ -1,6 +1,22 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import * as catalog from './provider-catalog.ts';
+import {
+  isSupportedTarget,
+  publicProviderCatalog,
+  supportsAudioOutput,
+  supportsQwenIndependentTts,
+  supportsVolcengineIndependentTts,
+  volcengineTtsVoice,
+} from './provider-catalog.ts';
+import {
+  DEFAULT_PROVIDER_CONFIGS,
+  buildQwenRealtimeUrl,
+  buildQwenTtsUrl,
+  buildVolcengineRealtimeUrl,
+  buildVolcengineTtsUrl,
+  sanitizeProviderConfigs,
+} from './provider-configs.ts';
+import { isOfficialProviderEndpointHost, validateRealtimeWsUrl } from './provider-endpoints.ts';
 
 const CUSTOM = 'wss://gateway.test/live';
 const QWEN_MODEL = 'model=qwen3.8-livetranslate-flash-realtime';
@@ -18,23 +34,22 @@ const targets = [
 ] as const;
 for (const [provider, code, ...expected] of targets)
   test(`what ${provider} does for the target ${code}`, () => {
-    const separate =
-      provider === 'qwen' ? catalog.supportsQwenIndependentTts : catalog.supportsVolcengineIndependentTts;
+    const separate = provider === 'qwen' ? supportsQwenIndependentTts : supportsVolcengineIndependentTts;
     assert.deepEqual(
-      [catalog.isSupportedTarget(provider, code), catalog.supportsAudioOutput(provider, code), separate(code)],
+      [isSupportedTarget(provider, code), supportsAudioOutput(provider, code), separate(code)],
       expected,
     );
   });
 
 test('only English is spoken by the configured Volcengine speaker', () => {
-  assert.equal(catalog.volcengineTtsVoice('en', 'mine'), 'mine');
-  assert.equal(catalog.volcengineTtsVoice('ja', 'mine'), 'zh_female_vv_uranus_bigtts');
-  assert.throws(() => catalog.volcengineTtsVoice('ru'), { message: '豆包当前不支持该语言的译音，请选择仅字幕' });
+  assert.equal(volcengineTtsVoice('en', 'mine'), 'mine');
+  assert.equal(volcengineTtsVoice('ja', 'mine'), 'zh_female_vv_uranus_bigtts');
+  assert.throws(() => volcengineTtsVoice('ru'), { message: '豆包当前不支持该语言的译音，请选择仅字幕' });
 });
 
 test("the pages' catalog is a copy without the credential fields", () => {
-  Object.assign(catalog.publicProviderCatalog().qwen.languages[0]!, { label: 'changed' });
-  const { qwen, volcengine } = catalog.publicProviderCatalog();
+  Object.assign(publicProviderCatalog().qwen.languages[0]!, { label: 'changed' });
+  const { qwen, volcengine } = publicProviderCatalog();
   assert.deepEqual(qwen.languages[0], { code: 'zh', label: '中文', audioOutput: true });
   assert.deepEqual([qwen.languages.length, volcengine.languages.length], [60, 19]);
   assert.equal('credentialFields' in volcengine, false);
@@ -52,7 +67,7 @@ const hosts = [
 ] as const;
 for (const [provider, host, official] of hosts)
   test(`${host.slice(-40)} is ${official ? 'an' : 'no'} official host of ${provider ?? 'either provider'}`, () =>
-    assert.equal(catalog.isOfficialProviderEndpointHost(provider, host), official));
+    assert.equal(isOfficialProviderEndpointHost(provider, host), official));
 
 const refusedAddresses = [
   ['gateway.test', '实时接口地址格式不正确'],
@@ -62,9 +77,9 @@ const refusedAddresses = [
 ] as const;
 for (const [address, error] of refusedAddresses)
   test(`refuses ${address} even when confirmed`, () =>
-    assert.deepEqual(catalog.validateRealtimeWsUrl(address, { advancedConfirmed: true }), { ok: false, error }));
+    assert.deepEqual(validateRealtimeWsUrl(address, { advancedConfirmed: true }), { ok: false, error }));
 
-const official = catalog.DEFAULT_PROVIDER_CONFIGS.volcengine.ttsWsUrl;
+const official = DEFAULT_PROVIDER_CONFIGS.volcengine.ttsWsUrl;
 const endpoints = [
   ['a blank address', { ttsWsUrl: '  ', advancedTtsWsConfirmed: true }, official, false, false],
   ['an official address', { ttsWsUrl: official, advancedTtsWsConfirmed: true }, official, false, false],
@@ -82,7 +97,7 @@ const endpoints = [
 ] as const;
 for (const [what, volcengine, ...expected] of endpoints)
   test(`normalises ${what}`, () => {
-    const { ttsWsUrl, advancedTtsWsConfirmed, ttsWsRejected } = catalog.sanitizeProviderConfigs({
+    const { ttsWsUrl, advancedTtsWsConfirmed, ttsWsRejected } = sanitizeProviderConfigs({
       volcengine,
     }).volcengine;
     assert.deepEqual([ttsWsUrl, advancedTtsWsConfirmed, ttsWsRejected], expected);
@@ -97,8 +112,8 @@ test('bad fields become their defaults, long ones are cut and unknown ones dropp
     voice: ' ',
     apiKey: 'k',
   };
-  assert.deepEqual(catalog.sanitizeProviderConfigs({ qwen }).qwen, {
-    ...catalog.DEFAULT_PROVIDER_CONFIGS.qwen,
+  assert.deepEqual(sanitizeProviderConfigs({ qwen }).qwen, {
+    ...DEFAULT_PROVIDER_CONFIGS.qwen,
     realtimeModel: 'm'.repeat(160),
     realtimeWsRejected: false,
     ttsWsRejected: false,
@@ -107,44 +122,32 @@ test('bad fields become their defaults, long ones are cut and unknown ones dropp
 
 const built = [
   [
-    catalog.buildQwenRealtimeUrl,
+    buildQwenRealtimeUrl,
     { workspaceId: 'w1' },
     `wss://w1.cn-beijing.maas.aliyuncs.com/api-ws/v1/realtime?${QWEN_MODEL}`,
   ],
   [
-    catalog.buildQwenRealtimeUrl,
+    buildQwenRealtimeUrl,
     { workspaceId: 'w1', region: 'singapore' },
     `wss://w1.ap-southeast-1.maas.aliyuncs.com/api-ws/v1/realtime?${QWEN_MODEL}`,
   ],
+  [buildQwenRealtimeUrl, { realtimeWsUrl: CUSTOM, advancedRealtimeWsConfirmed: true }, `${CUSTOM}?${QWEN_MODEL}`],
   [
-    catalog.buildQwenRealtimeUrl,
-    { realtimeWsUrl: CUSTOM, advancedRealtimeWsConfirmed: true },
-    `${CUSTOM}?${QWEN_MODEL}`,
-  ],
-  [
-    catalog.buildQwenTtsUrl,
+    buildQwenTtsUrl,
     { region: 'singapore', ttsModel: 't' },
     'wss://dashscope-intl.aliyuncs.com/api-ws/v1/realtime?model=t',
   ],
-  [catalog.buildVolcengineRealtimeUrl, null, 'wss://openspeech.bytedance.com/api/v4/ast/v2/translate'],
+  [buildVolcengineRealtimeUrl, null, 'wss://openspeech.bytedance.com/api/v4/ast/v2/translate'],
 ] as const;
 for (const [build, block, address] of built) test(`builds ${address}`, () => assert.equal(build(block), address));
 
 const unbuildable = [
-  [catalog.buildQwenRealtimeUrl, {}, '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址'],
-  [
-    catalog.buildQwenRealtimeUrl,
-    { workspaceId: 'evil.test:1' },
-    '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址',
-  ],
-  [
-    catalog.buildQwenRealtimeUrl,
-    { workspaceId: 'w1', realtimeWsUrl: CUSTOM },
-    '千问自定义实时接口尚未完成高级地址确认',
-  ],
-  [catalog.buildQwenTtsUrl, { ttsWsRejected: true }, '千问自定义 TTS 接口尚未完成高级地址确认'],
-  [catalog.buildVolcengineRealtimeUrl, { realtimeWsUrl: CUSTOM }, '火山引擎自定义实时接口尚未完成高级地址确认'],
-  [catalog.buildVolcengineTtsUrl, { ttsWsUrl: 'nonsense' }, '火山引擎自定义 Seed TTS 2.0 接口尚未完成高级地址确认'],
+  [buildQwenRealtimeUrl, {}, '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址'],
+  [buildQwenRealtimeUrl, { workspaceId: 'evil.test:1' }, '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址'],
+  [buildQwenRealtimeUrl, { workspaceId: 'w1', realtimeWsUrl: CUSTOM }, '千问自定义实时接口尚未完成高级地址确认'],
+  [buildQwenTtsUrl, { ttsWsRejected: true }, '千问自定义 TTS 接口尚未完成高级地址确认'],
+  [buildVolcengineRealtimeUrl, { realtimeWsUrl: CUSTOM }, '火山引擎自定义实时接口尚未完成高级地址确认'],
+  [buildVolcengineTtsUrl, { ttsWsUrl: 'nonsense' }, '火山引擎自定义 Seed TTS 2.0 接口尚未完成高级地址确认'],
 ] as const;
 for (const [build, block, message] of unbuildable)
   test(`${build.name} refuses ${JSON.stringify(block)}`, () => assert.throws(() => build(block), { message }));

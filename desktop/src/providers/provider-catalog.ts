@@ -17,9 +17,6 @@ import {
   VOLCENGINE_TTS_VOICES,
 } from './provider-languages.ts';
 
-export * from './provider-configs.ts';
-export * from './provider-endpoints.ts';
-
 interface Provider extends PublicProvider {
   readonly credentialFields: readonly CredentialField[];
 }

@@ -2,7 +2,7 @@
 import { ENDPOINT_PURPOSES, PROVIDERS, type EndpointPurpose, type ProviderId } from '../shared/provider-types.ts';
 import { isSha256, sha256 } from '../shared/sha256.ts';
 import { asRecord, isOneOf } from '../shared/values.ts';
-import { canonicalHostname } from './provider-catalog.ts';
+import { canonicalHostname } from './provider-endpoints.ts';
 
 export const CONSENT_SCHEMA_VERSION = 2;
 

@@ -5,13 +5,6 @@ import { plainString } from '../shared/text.ts';
 import { isOneOf, isPlainRecord, type PlainRecord } from '../shared/values.ts';
 import { QWEN38_DEFAULT_VOICE, QWEN38_VOICE_IDS } from './qwen38-voices.ts';
 
-export {
-  classifyQwenServerFrame,
-  qwenProtocolLooksSensitive,
-  qwenSafeProviderErrorCode,
-} from '../shared/qwen-frames.ts';
-export { sha256 } from '../shared/sha256.ts';
-
 /** The only form in which an old-style error reaches a page. */
 export function normalizedLegacyProviderErrorEvent(metadata: QwenLegacyErrorMetadata) {
   return {

@@ -6,7 +6,9 @@ import { temporaryPathFor } from '../base/replace-file.ts';
 import { isSecretFreeRecord } from '../base/secret-fields.ts';
 import { QWEN38_MODEL } from '../shared/realtime-events.ts';
 import { asRecord, isOneOf, isPlainRecord, parseJson, type PlainRecord } from '../shared/values.ts';
-import { PROVIDER_CATALOG, QWEN_REALTIME_PATH, validateRealtimeWsUrl } from './provider-catalog.ts';
+import { PROVIDER_CATALOG } from './provider-catalog.ts';
+import { QWEN_REALTIME_PATH } from './provider-configs.ts';
+import { validateRealtimeWsUrl } from './provider-endpoints.ts';
 
 export const MODEL = QWEN38_MODEL;
 export const MARKER = 'qwen38-model-migration.json';

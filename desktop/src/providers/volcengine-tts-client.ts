@@ -19,8 +19,6 @@ import {
   validateEndpoint,
 } from './volcengine-tts-options.ts';
 
-export { buildVolcengineTtsHeaders, normalizeSpeedRatio, validateEndpoint };
-
 export interface VolcengineTtsClientOptions extends Timing {
   readonly endpoint?: string;
   readonly resourceId?: string;

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { isProviderIdentifier } from '../shared/identifiers.ts';
 import type { Credentials } from '../shared/provider-types.ts';
 import { RATE_MAX, RATE_MIN } from '../shared/settings.ts';
-import { DEFAULT_PROVIDER_CONFIGS } from './provider-catalog.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from './provider-configs.ts';
 
 export const {
   ttsWsUrl: DEFAULT_ENDPOINT,

@@ -1,12 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  buildCuePlanEntries,
-  findAtomicSpans,
-  planSynchronizedCues,
-  segmentVisualGraphemes,
-  subtitleVisualBudget,
-} from './cue-planner.ts';
+import { buildCuePlanEntries, planSynchronizedCues } from './cue-planner.ts';
+import { findAtomicSpans } from './atomic-spans.ts';
+import { segmentVisualGraphemes, subtitleVisualBudget } from './cue-boundaries.ts';
 
 const LONG =
   'This is a deliberately long translated subtitle used only for packaged user-interface layout verification. It must wrap cleanly without clipping, overlapping controls, or creating horizontal scrolling.';

@@ -9,14 +9,6 @@ import {
   type CueBoundary,
 } from './cue-boundaries.ts';
 
-export { findAtomicSpans } from './atomic-spans.ts';
-export {
-  graphemeVisualWidth,
-  rankCueBoundaries,
-  segmentVisualGraphemes,
-  subtitleVisualBudget,
-} from './cue-boundaries.ts';
-
 const MAX_CUES = 6;
 const MAX_CODE_POINTS = 2048;
 /** Widths are sums of fractions. */

@@ -2,12 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ManualClock } from '../../src/shared/testing/manual-clock.ts';
 import { classifyInputChunk } from './chunk-health.ts';
-import {
-  decideInputContinuity,
-  InputQualityMonitor,
-  PlaybackEchoMonitor,
-  SustainedHealthMonitor,
-} from './input-quality.ts';
+import { decideInputContinuity, InputQualityMonitor, SustainedHealthMonitor } from './input-quality.ts';
+import { PlaybackEchoMonitor } from './playback-echo.ts';
 import { SpeechActivityDetector } from './speech-activity-detector.ts';
 import { chunksOf, noise, tone, vowel } from './testing/signals.ts';
 

@@ -2,8 +2,6 @@
 import { classifyInputChunk, percentileDb, rangeOf, SILENCE_DB, type ChunkHealth } from './chunk-health.ts';
 import type { SpeechDecision } from './speech-activity-detector.ts';
 
-export { normalizedCorrelation, PlaybackEchoMonitor, type PlaybackEchoEvaluation } from './playback-echo.ts';
-
 /** Warns for as long as one unhealthy classification has lasted several chunks in a row. */
 export class SustainedHealthMonitor {
   readonly #sustainedChunks: number;

@@ -18,9 +18,6 @@ import { presentInSequence } from './integrated/sequential-presentation.ts';
 import { updateTexts } from './integrated/text-updates.ts';
 import { DRAIN_GRACE_MS } from './pcm-playback.ts';
 
-export type * from './integrated/player-options.ts';
-export type { SubtitleOnlyRequestResult };
-
 export interface AcousticRecoveryFlushResult extends SubtitleOnlyRequestResult {
   readonly protectedItemId: string | null;
   readonly acceptingSpeech: boolean;

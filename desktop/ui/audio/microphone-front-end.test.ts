@@ -1,13 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  CaptureContinuityMeter,
-  classifyInputChunk,
-  downmixChannels,
-  PcmChunker,
-  rmsDbfs,
-  StreamingResampler,
-} from './microphone-front-end.ts';
+import { CaptureContinuityMeter, PcmChunker } from './pcm-chunker.ts';
+import { classifyInputChunk, rmsDbfs } from './chunk-health.ts';
+import { downmixChannels, StreamingResampler } from './streaming-resampler.ts';
 import { concatPcm16, floatToPcm16 } from './pcm16.ts';
 import { chunksOf, noise, tone, type Signal } from './testing/signals.ts';
 

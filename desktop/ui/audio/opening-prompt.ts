@@ -4,7 +4,7 @@ import { asRecord } from '../../src/shared/values.ts';
 import type { AudioGraph, AudioStage } from './audio-graph.ts';
 import { schedulePcm, type ScheduledChunk } from './pcm-playback.ts';
 import { decodeBase64Pcm16 } from './pcm16.ts';
-import { TTS_SAMPLE_RATE } from './realtime-tts.ts';
+import { TTS_SAMPLE_RATE } from './realtime-tts/protocol.ts';
 import { closeSocket, openWebSocket, type SocketFactory } from './text-socket.ts';
 
 const MAX_FRAME_LENGTH = 2 * 1024 * 1024;

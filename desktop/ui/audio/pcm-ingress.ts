@@ -2,9 +2,6 @@
 import type { ProviderId } from '../../src/shared/provider-types.ts';
 import { IngressAudioBuffer } from './ingress-buffer.ts';
 
-export * from './ingress-buffer.ts';
-export * from './reconnect-tools.ts';
-
 /** Beyond this the audio waits in the buffer, where it can still be replayed, rather than inside the socket. */
 export const SOCKET_BACKLOG_LIMIT_BYTES = 64 * 1024;
 

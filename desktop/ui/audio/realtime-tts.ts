@@ -20,10 +20,6 @@ import {
   type TtsStatus,
 } from './realtime-tts/session-options.ts';
 
-export * from './realtime-tts/protocol.ts';
-export type * from './realtime-tts/server-events.ts';
-export type * from './realtime-tts/session-options.ts';
-
 export const isTextDigest = (text: string) => /^[0-9a-f]{64}$/.test(text);
 
 interface ActiveTtsRequest {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { computeSpectralFeatures, measurePeriodicity, SpeechActivityDetector } from './speech-activity-detector.ts';
+import { computeSpectralFeatures, measurePeriodicity } from './speech-activity/spectral-features.ts';
+import { SpeechActivityDetector } from './speech-activity-detector.ts';
 import { chunksOf, mix, noise, tone, vowel, type Signal } from './testing/signals.ts';
 
 function listener(detector = new SpeechActivityDetector()) {

@@ -5,10 +5,6 @@ import { classifyNoiseFrame, type NoiseFrame, type NoiseKind } from './speech-ac
 import type { SpectralFeatures } from './speech-activity/spectral-features.ts';
 import { SpeechJudge, type Verdict } from './speech-activity/speech-judge.ts';
 
-export { percentileDb } from './chunk-health.ts';
-export { computeSpectralFeatures, measurePeriodicity } from './speech-activity/spectral-features.ts';
-export type { SpectralFeatures, SpeechDetectorOptions };
-
 export interface SpeechDecision
   extends Omit<SpectralFeatures, 'residualDb'>, Readonly<ReturnType<Calibration['progress']>> {
   readonly reason: Verdict['reason'] | 'calibrating' | 'calibrated';

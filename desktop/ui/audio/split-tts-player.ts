@@ -1,8 +1,9 @@
 // Speaks the translation with a separate voice, sentence by sentence, and shows each cue while its voice plays.
 import { collapseWhitespace } from '../../src/shared/text.ts';
 import { sleep, systemTimers, type Timers } from '../../src/shared/timers.ts';
-import type { TtsConfigUpdate, TtsVoiceConfig } from './realtime-tts.ts';
-import type { SpeechItem } from './speech-core.ts';
+import type { TtsConfigUpdate } from './realtime-tts/session-options.ts';
+import type { TtsVoiceConfig } from './realtime-tts/protocol.ts';
+import type { SpeechItem } from './speech-core/speech-item.ts';
 import type { AdmissionResult } from './split-tts/admission.ts';
 import { Drains } from './split-tts/drains.ts';
 import type {
@@ -13,9 +14,6 @@ import type {
   SubtitleFallbackCue,
 } from './split-tts/player-options.ts';
 import { VoicePipeline } from './split-tts/voice-pipeline.ts';
-
-export type { LocalTimeStretch, PlaybackBoundaryDecision, TimeStretchMetric } from './split-tts/catch-up.ts';
-export type * from './split-tts/player-options.ts';
 
 const POLL_INTERVAL_MS = 50;
 const STOP_REASON = 'player_stopped';

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { concatPcm16, PitchPreservingTimeCompressor, SilenceRunCompressor } from './time-compression.ts';
+import { concatPcm16 } from './pcm16.ts';
+import { PitchPreservingTimeCompressor, SilenceRunCompressor } from './time-compression.ts';
 import { FrameMatcher } from './waveform-match.ts';
 
 const RATE = 24_000;

@@ -2,8 +2,6 @@
 import { concatPcm16 } from './pcm16.ts';
 import { FrameMatcher, spliceInto } from './waveform-match.ts';
 
-export { concatPcm16 };
-
 const PASS_THROUGH_RATE = 1.0005;
 const isSupportedSampleRate = (sampleRate: number) => sampleRate >= 8000 && sampleRate <= 192_000;
 

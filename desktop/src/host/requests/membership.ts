@@ -4,7 +4,7 @@ import { createConnectionHandlers } from '../../membership/handlers/connections.
 import { createPlatformHandlers } from '../../membership/handlers/platform.ts';
 import type { MembershipServices } from '../../membership/handlers/services.ts';
 import { validateRechargeUrl } from '../../providers/api-connection-store.ts';
-import { DEFAULT_PROVIDER_CONFIGS } from '../../providers/provider-catalog.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from '../../providers/provider-configs.ts';
 import type { EndpointDecision } from '../endpoint-consent-wiring.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices } from '../services.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { TOKEN_PREFIX } from '../../../../stand-ins/membership/server.ts';
+import { TOKEN_PREFIX } from '../../../../stand-ins/membership/state.ts';
 import { DEMO_LOGIN } from '../../membership/testing/member.ts';
 import { ERROR_MESSAGES } from '../../shared/membership-errors.ts';
 import { signedInHost } from '../testing/signed-in-host.ts';

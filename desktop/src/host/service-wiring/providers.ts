@@ -6,7 +6,8 @@ import { createPlatformSessions } from '../../membership/platform/platform-sessi
 import { normalizeLiveContextTextConfig } from '../../memory/live-context-text-config.ts';
 import { createApiConnectionStore } from '../../providers/api-connection-store.ts';
 import { createCredentialVault } from '../../providers/credential-vault.ts';
-import { createProviderGateway, createQwenRelay } from '../../providers/provider-gateway.ts';
+import { createProviderGateway } from '../../providers/gateway/server.ts';
+import { createQwenRelay } from '../../providers/gateway/qwen-relay.ts';
 import { validateVodIveziCredentials } from '../../public-chat/vodivezi-credentials.ts';
 import type { HostedEvent } from '../../shared/membership-platform-types.ts';
 import type { ApiConnectionSnapshot } from '../../shared/provider-types.ts';

@@ -12,9 +12,11 @@ import {
   buildQwenTtsUrl,
   buildVolcengineRealtimeUrl,
   buildVolcengineTtsUrl,
+  sanitizeProviderConfigs,
+} from '../provider-configs.ts';
+import {
   isSupportedTarget,
   PROVIDER_CATALOG,
-  sanitizeProviderConfigs,
   supportsQwenIndependentTts,
   supportsVolcengineIndependentTts,
 } from '../provider-catalog.ts';

@@ -5,7 +5,7 @@ import type { Credentials, EndpointPurpose, QwenConfig } from '../../shared/prov
 import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../shared/qwen-frames.ts';
 import { QWEN38_MODEL } from '../../shared/realtime-events.ts';
 import { asRecord, parseJson, type PlainRecord } from '../../shared/values.ts';
-import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../provider-catalog.ts';
+import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../provider-configs.ts';
 import { dialOptions, dialWebSocket, isOpen, MIB, type Dial, type Timing } from '../provider-socket.ts';
 import { modelOf, normalizedLegacyProviderErrorEvent, sessionForModel } from '../qwen-protocol.ts';
 import { qwenHeaders } from './headers.ts';

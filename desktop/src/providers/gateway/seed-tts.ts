@@ -1,7 +1,8 @@
 // The Seed TTS client for a configuration and a target language, as relay and probe both need it.
 import type { Log } from '../../base/log.ts';
 import type { Credentials, VolcengineConfig } from '../../shared/provider-types.ts';
-import { buildVolcengineTtsUrl, volcengineTtsVoice } from '../provider-catalog.ts';
+import { buildVolcengineTtsUrl } from '../provider-configs.ts';
+import { volcengineTtsVoice } from '../provider-catalog.ts';
 import type { Timing } from '../provider-socket.ts';
 import { PersistentVolcengineTtsClient, type VolcengineTtsClientOptions } from '../volcengine-tts-client.ts';
 import { TTS_SAMPLE_RATE } from '../volcengine-tts-options.ts';

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { until } from '../../base/testing/until.ts';
 import type { ApiConnection, Credentials } from '../../shared/provider-types.ts';
 import { sha256 } from '../../shared/sha256.ts';
-import { sanitizeProviderConfigs } from '../provider-catalog.ts';
+import { sanitizeProviderConfigs } from '../provider-configs.ts';
 import { directStatus } from './context.ts';
 import type { GatewayUpgrade } from './options.ts';
 import { update } from './testing/page.ts';

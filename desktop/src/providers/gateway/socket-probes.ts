@@ -5,12 +5,8 @@ import { newEventId } from '../../shared/identifiers.ts';
 import type { Credentials, EndpointPurpose, QwenConfig, VolcengineConfig } from '../../shared/provider-types.ts';
 import { systemTimers } from '../../shared/timers.ts';
 import { parseJson } from '../../shared/values.ts';
-import {
-  buildQwenRealtimeUrl,
-  buildQwenTtsUrl,
-  buildVolcengineRealtimeUrl,
-  qwenTtsLanguageType,
-} from '../provider-catalog.ts';
+import { buildQwenRealtimeUrl, buildQwenTtsUrl, buildVolcengineRealtimeUrl } from '../provider-configs.ts';
+import { qwenTtsLanguageType } from '../provider-catalog.ts';
 import { dialOptions, dialWebSocket, isOpen, MIB, monotonicMs, type Timing } from '../provider-socket.ts';
 import { modelOf, sessionForModel } from '../qwen-protocol.ts';
 import {

@@ -1,7 +1,8 @@
 // Between the page's events and Volcengine's speech translation, in both directions, and the record of a real dial.
 import type { VolcengineTranslationEvent } from '../../shared/realtime-events.ts';
 import { asRecord, textOf } from '../../shared/values.ts';
-import { canonicalHostname, isOfficialProviderEndpointHost, isSupportedTarget } from '../provider-catalog.ts';
+import { canonicalHostname, isOfficialProviderEndpointHost } from '../provider-endpoints.ts';
+import { isSupportedTarget } from '../provider-catalog.ts';
 import {
   VOLCENGINE_AST_EVENTS as EVENTS,
   VOLCENGINE_S2S_LANGUAGES,

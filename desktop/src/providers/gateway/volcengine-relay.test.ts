@@ -6,7 +6,7 @@ import { saleScript } from '../../../../stand-ins/speech/script.ts';
 import { mandarinSpeech } from '../../../../tests/fixtures/speech/mandarin.ts';
 import { pcmBytes } from '../../../scripts/wav.ts';
 import { until } from '../../base/testing/until.ts';
-import { DEFAULT_PROVIDER_CONFIGS } from '../provider-catalog.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from '../provider-configs.ts';
 import { append, appends, failure, finish, translationSession, update } from './testing/page.ts';
 import { APP, closeSeenBy, KEY, startRig, type RigOptions } from './testing/rig.ts';
 import { astSessionOf, volcengineActualDialEvidence } from './volcengine-events.ts';

@@ -5,7 +5,7 @@ import { WebSocket } from 'ws';
 import type { Log } from '../../base/log.ts';
 import type { Credentials, VolcengineConfig } from '../../shared/provider-types.ts';
 import { asRecord, parseJson } from '../../shared/values.ts';
-import { buildVolcengineRealtimeUrl } from '../provider-catalog.ts';
+import { buildVolcengineRealtimeUrl } from '../provider-configs.ts';
 import { dialOptions, dialWebSocket, isOpen, MIB, type Dial } from '../provider-socket.ts';
 import {
   decodeResponse,

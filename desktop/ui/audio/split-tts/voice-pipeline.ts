@@ -2,7 +2,9 @@
 import { systemTimers } from '../../../src/shared/timers.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { guardCallbacks, type Notify } from '../guarded-callbacks.ts';
-import { RealtimeTtsSession, TTS_SAMPLE_RATE, type RealtimeTtsCallbacks } from '../realtime-tts.ts';
+import { RealtimeTtsSession } from '../realtime-tts.ts';
+import { TTS_SAMPLE_RATE } from '../realtime-tts/protocol.ts';
+import type { RealtimeTtsCallbacks } from '../realtime-tts/session-options.ts';
 import { PlaybackLine } from '../split-playback.ts';
 import { openWebSocket } from '../text-socket.ts';
 import { Admission } from './admission.ts';

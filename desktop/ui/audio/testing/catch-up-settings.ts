@@ -1,5 +1,5 @@
 // Catch-up as a fresh installation has it.
-import type { LocalTimeStretch } from '../split-tts-player.ts';
+import type { LocalTimeStretch } from '../split-tts/catch-up.ts';
 
 export const defaultCatchUp = {
   enabled: true,

@@ -1,11 +1,11 @@
 // A provider-voice player on a fake graph, set up as a live session does it, with the test as its provider.
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
-import {
-  IntegratedSentencePlayer,
-  type IntegratedPlayerCallbacks,
-  type IntegratedSentencePlayerConfig,
-  type TextUnit,
-} from '../integrated-sentence-player.ts';
+import { IntegratedSentencePlayer } from '../integrated-sentence-player.ts';
+import type {
+  IntegratedPlayerCallbacks,
+  IntegratedSentencePlayerConfig,
+  TextUnit,
+} from '../integrated/player-options.ts';
 import { CallbackRecord } from './callback-record.ts';
 import { FakeAudioGraph } from './fake-audio-graph.ts';
 import { liveProviderVoice } from './provider-voice-settings.ts';

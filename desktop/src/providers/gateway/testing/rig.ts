@@ -9,7 +9,7 @@ import { until } from '../../../base/testing/until.ts';
 import type { GatewayConnection, QwenConfig, VolcengineConfig } from '../../../shared/provider-types.ts';
 import { ManualClock } from '../../../shared/testing/manual-clock.ts';
 import type { PlainRecord } from '../../../shared/values.ts';
-import { sanitizeProviderConfigs } from '../../provider-catalog.ts';
+import { sanitizeProviderConfigs } from '../../provider-configs.ts';
 import type { GatewaySettings, ProviderGatewayOptions } from '../options.ts';
 import { createProviderGateway } from '../server.ts';
 import { Page } from './page.ts';

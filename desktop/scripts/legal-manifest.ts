@@ -1,7 +1,7 @@
 // The record of which agreement texts a build ships. Nothing reads it at run time.
 import { readFileSync } from 'node:fs';
-import { loadPrivacyDocuments } from '../src/host/privacy-documents.ts';
-import { DOCUMENT_KINDS, PRIVACY_VERSION } from '../src/shared/agreements.ts';
+import { loadPrivacyDocuments } from '../src/host/agreement/privacy-documents.ts';
+import { DOCUMENT_KINDS, PRIVACY_VERSION } from '../src/shared/host/agreements.ts';
 import { sha256Hex } from '../src/shared/sha256.ts';
 import { recordOf } from '../src/shared/values.ts';
 import { inRepository } from './repository.ts';

@@ -6,7 +6,7 @@ const imports = [
   ['desktop/src/shared/text.ts', 'node:crypto', false],
   ['desktop/src/shared/text.ts', '../base/redaction.ts', false],
   ['desktop/src/base/redaction.ts', '../shared/text.ts', true],
-  ['desktop/src/membership/platform/quote.ts', '../../providers/provider-gateway.ts', false],
+  ['desktop/src/membership/platform-route/quote.ts', '../../providers/provider-gateway.ts', false],
   ['desktop/src/membership/lease.ts', './platform/client.ts', true],
   ['desktop/src/membership/lease.ts', '../host/main.ts', false],
   ['desktop/src/host/main.ts', '../providers/provider-gateway.ts', true],
@@ -16,7 +16,7 @@ const imports = [
   ['desktop/src/host/main.ts', '../../../stand-ins/membership/server.ts', false],
   ['desktop/src/host/main.ts', '../shared/testing/manual-clock.ts', false],
   ['desktop/src/host/main.test.ts', '../../../stand-ins/membership/server.ts', true],
-  ['desktop/ui/audio/pcm-ingress.ts', '../session/session-policy.ts', false],
+  ['desktop/ui/audio/upload/pcm-ingress.ts', '../session/session-policy.ts', false],
   ['desktop/ui/overlay.ts', '../src/host/main.ts', false],
 ] as const;
 for (const [file, source, allowed] of imports)

@@ -1,10 +1,10 @@
 // The script of the subtitle overlay: draws what the host pushes, and answers where and that it drew it.
-import type { HostBridge } from '../src/shared/bridge-sides.ts';
+import type { HostBridge } from '../src/shared/bridge/bridge-sides.ts';
 import type { Rectangle } from '../src/shared/geometry.ts';
-import { isCaptionRectangle, type OverlayPayload } from '../src/shared/overlay.ts';
+import { isCaptionRectangle, type OverlayPayload } from '../src/shared/host/overlay.ts';
 import { elementById } from './dom/element-by-id.ts';
-import { CaptionReporter } from './overlay/caption-reporter.ts';
-import { captionView } from './overlay/caption-view.ts';
+import { CaptionReporter } from './caption/caption-reporter.ts';
+import { captionView } from './caption/caption-view.ts';
 
 declare const morvikHost: HostBridge;
 

@@ -4,7 +4,7 @@ import {
   type DocumentKind,
   type PrivacyDocuments,
   type StartupPrivacyBridge,
-} from '../src/shared/agreements.ts';
+} from '../src/shared/host/agreements.ts';
 import { elementById } from './dom/element-by-id.ts';
 
 declare const startupPrivacy: StartupPrivacyBridge;

@@ -1,7 +1,7 @@
 // Signing in, verification codes, registration and the profile.
-import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/providers/provider-configs.ts';
-import { PROVIDER_CATALOG } from '../../desktop/src/providers/provider-catalog.ts';
-import type { ProviderId } from '../../desktop/src/shared/provider-types.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/shared/providers/provider-configs.ts';
+import { PROVIDER_CATALOG } from '../../desktop/src/providers/catalog/provider-catalog.ts';
+import type { ProviderId } from '../../desktop/src/shared/providers/provider-types.ts';
 import { textOf } from '../../desktop/src/shared/values.ts';
 import { acceptedDigests } from './legal-routes.ts';
 import { isoTime, loginOf, member, newId, newToken, refuse, type Call, type Routes } from './routes.ts';

@@ -1,9 +1,9 @@
 // Agreements, consents and legal texts. The three documents are the ones that ship with the application.
 import { join } from 'node:path';
 import { repositoryRoot } from '../../desktop/scripts/repository.ts';
-import { loadPrivacyDocuments } from '../../desktop/src/host/privacy-documents.ts';
-import { DOCUMENT_KINDS, PRIVACY_VERSION } from '../../desktop/src/shared/agreements.ts';
-import { CONSENT_TYPES } from '../../desktop/src/shared/membership-types.ts';
+import { loadPrivacyDocuments } from '../../desktop/src/host/agreement/privacy-documents.ts';
+import { DOCUMENT_KINDS, PRIVACY_VERSION } from '../../desktop/src/shared/host/agreements.ts';
+import { CONSENT_TYPES } from '../../desktop/src/shared/membership/membership-types.ts';
 import { asRecord, isOneOf } from '../../desktop/src/shared/values.ts';
 import { isoTime, member, refuse, type Call, type Routes } from './routes.ts';
 import type { Account } from './state.ts';

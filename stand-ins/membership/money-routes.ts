@@ -1,5 +1,5 @@
 // Nothing is sold here: the lists are empty, and whatever would move money is refused.
-import { PRIVACY_VERSION } from '../../desktop/src/shared/agreements.ts';
+import { PRIVACY_VERSION } from '../../desktop/src/shared/host/agreements.ts';
 import { documentAddress } from './legal-routes.ts';
 import { member, refuse, type Routes } from './routes.ts';
 

@@ -1,7 +1,7 @@
 // Own-key leases and platform sessions. An account runs one of them at a time.
 import { isDeepStrictEqual } from 'node:util';
-import { PROVIDER_CATALOG } from '../../desktop/src/providers/provider-catalog.ts';
-import { QWEN38_MODEL } from '../../desktop/src/shared/realtime-events.ts';
+import { PROVIDER_CATALOG } from '../../desktop/src/providers/catalog/provider-catalog.ts';
+import { QWEN38_MODEL } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, textOf } from '../../desktop/src/shared/values.ts';
 import { agreementState } from './legal-routes.ts';
 import { member, newId, newToken, refuse, type Call, type Routes } from './routes.ts';

@@ -1,7 +1,7 @@
 // Everything that the stand-in of the membership service knows, as plain data that a test may read and change.
 import { createHash, scryptSync } from 'node:crypto';
-import { PROVIDER_HOSTS } from '../../desktop/src/shared/provider-hosts.ts';
-import { QWEN38_MODEL } from '../../desktop/src/shared/realtime-events.ts';
+import { PROVIDER_HOSTS } from '../../desktop/src/shared/providers/provider-hosts.ts';
+import { QWEN38_MODEL } from '../../desktop/src/shared/providers/realtime-events.ts';
 import type { PlainRecord } from '../../desktop/src/shared/values.ts';
 
 /** The stand-in's own; the real service knows none of them. The id is fixed, so that keys and history stay visible. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { pcmBytes } from '../../desktop/scripts/wav.ts';
+import { pcmBytes } from '../wav.ts';
 import { ManualClock } from '../../desktop/src/shared/testing/manual-clock.ts';
 import { sleep } from '../../desktop/src/shared/timers.ts';
 import { mandarinSentences } from '../../tests/fixtures/speech/mandarin.ts';

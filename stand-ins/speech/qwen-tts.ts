@@ -1,5 +1,5 @@
 // Qwen's realtime voice in its "commit" mode: one response for each committed text.
-import type { QwenTtsEvent } from '../../desktop/src/shared/realtime-events.ts';
+import type { QwenTtsEvent } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, type PlainRecord } from '../../desktop/src/shared/values.ts';
 import { createQueue } from './queue.ts';
 import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames } from './qwen-events.ts';

@@ -1,7 +1,7 @@
 // What the stand-ins say. They understand nothing: whatever they hear, they answer with the script's next sentence.
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { readWav, type Sound } from '../../desktop/scripts/wav.ts';
+import { readWav, type Sound } from '../wav.ts';
 
 export interface Sentence {
   readonly source: string;

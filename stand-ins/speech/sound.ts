@@ -1,5 +1,5 @@
 // Fitting a recorded sentence to what a client asked for: its sample rate, its tempo, a part of it.
-import type { Sound } from '../../desktop/scripts/wav.ts';
+import type { Sound } from '../wav.ts';
 import { clamp } from '../../desktop/src/shared/values.ts';
 
 /** Cubic interpolation: good enough for raising the rate of speech. */

@@ -1,5 +1,5 @@
 // Sending speech at a service's pace, and finding the speech for a text.
-import { durationMs, pcmBytes, type Sound } from '../../desktop/scripts/wav.ts';
+import { durationMs, pcmBytes, type Sound } from '../wav.ts';
 import { isOneOf } from '../../desktop/src/shared/values.ts';
 import type { Line } from './line.ts';
 import type { Script } from './script.ts';

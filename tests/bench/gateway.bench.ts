@@ -11,10 +11,14 @@ import {
   update,
 } from '../../desktop/src/providers/gateway/testing/page.ts';
 import { certificate, customEndpoints, gatewayFor, pageUrl } from '../../desktop/src/providers/gateway/testing/rig.ts';
-import { decodeResponse, encodeAudio } from '../../desktop/src/providers/volcengine-ast-codec.ts';
-import { decodeTtsFrame, encodeTtsEvent, encodeTtsFrame } from '../../desktop/src/providers/volcengine-tts-codec.ts';
-import type { ProviderId } from '../../desktop/src/shared/provider-types.ts';
-import { classifyQwenServerFrame } from '../../desktop/src/shared/qwen-frames.ts';
+import { decodeResponse, encodeAudio } from '../../desktop/src/providers/volcengine/volcengine-ast-codec.ts';
+import {
+  decodeTtsFrame,
+  encodeTtsEvent,
+  encodeTtsFrame,
+} from '../../desktop/src/providers/volcengine/volcengine-tts-codec.ts';
+import type { ProviderId } from '../../desktop/src/shared/providers/provider-types.ts';
+import { classifyQwenServerFrame } from '../../desktop/src/shared/providers/qwen-frames.ts';
 import { astEvents, astResponse } from '../../stand-ins/speech/ast-messages.ts';
 import type { Frame } from '../../stand-ins/speech/faults.ts';
 import { encodeEvent, qwenFaultFrames } from '../../stand-ins/speech/qwen-events.ts';

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { performance } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
-import { createLogger, type Logger } from '../../desktop/src/host/host-logger.ts';
+import { createLogger, type Logger } from '../../desktop/src/host/logging/host-logger.ts';
 import { report } from './figures.ts';
 
 const EVENTS = 100_000;

@@ -1,7 +1,7 @@
 // The application past its agreement, with the main page loaded and its bridge at hand.
 import { acceptAgreement } from '../../desktop/src/host/testing/started-host.ts';
-import type { BridgeCalls } from '../../desktop/src/shared/bridge-calls.ts';
-import type { BridgeMember } from '../../desktop/src/shared/bridge-sides.ts';
+import type { BridgeCalls } from '../../desktop/src/shared/bridge/bridge-calls.ts';
+import type { BridgeMember } from '../../desktop/src/shared/bridge/bridge-sides.ts';
 import type { LaunchOptions } from './application.ts';
 import type { TestDesktop } from './desktop.ts';
 

@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import { existsSync, writeFileSync } from 'node:fs';
 import { startHelper, stopHelper, type Helper } from '../../desktop/scripts/helper-process.ts';
-import { pcmSamples, type Sound } from '../../desktop/scripts/wav.ts';
+import { pcmSamples, type Sound } from '../../stand-ins/wav.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 
 /** As `enumerateDevices` tells them. The speakers are the default output, so only a page that chooses it is recorded. */

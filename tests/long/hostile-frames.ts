@@ -2,11 +2,11 @@
 // By hand: `npm run long -- hostile-frames [frames] [seed]`.
 import { createCipheriv, hash } from 'node:crypto';
 import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
-import { mapVolcengineAstResponse } from '../../desktop/src/providers/gateway/volcengine-events.ts';
-import { decodeResponse } from '../../desktop/src/providers/volcengine-ast-codec.ts';
-import { decodeTtsFrame, encodeTtsFrame } from '../../desktop/src/providers/volcengine-tts-codec.ts';
+import { mapVolcengineAstResponse } from '../../desktop/src/providers/gateway/relays/volcengine-events.ts';
+import { decodeResponse } from '../../desktop/src/providers/volcengine/volcengine-ast-codec.ts';
+import { decodeTtsFrame, encodeTtsFrame } from '../../desktop/src/providers/volcengine/volcengine-tts-codec.ts';
 import { errorMessage } from '../../desktop/src/shared/errors.ts';
-import { classifyQwenServerFrame } from '../../desktop/src/shared/qwen-frames.ts';
+import { classifyQwenServerFrame } from '../../desktop/src/shared/providers/qwen-frames.ts';
 import { parseJson } from '../../desktop/src/shared/values.ts';
 import { astResponse } from '../../stand-ins/speech/ast-messages.ts';
 

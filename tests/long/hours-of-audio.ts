@@ -1,5 +1,5 @@
 // Ten hours of audio at high speed through ear and upload: the memory must stay flat.
-import { weighWhileHearing } from '../ear/hours-of-audio.ts';
+import { weighWhileHearing } from '../audio/ear/hours-of-audio.ts';
 
 const weights = weighWhileHearing(10, 3_600_000);
 weights.forEach((bytes, hour) => console.log(`after hour ${hour + 1}: ${(bytes / 1e6).toFixed(2)} MB`));

@@ -6,7 +6,7 @@ import { after, describe, test, type TestContext } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import type { PageIdentity, PageWindow, Platform, WindowOptions } from '../../desktop/src/platform/platform.ts';
 import { createMemoryPlatform } from '../../desktop/src/platform/testing/memory-platform.ts';
-import type { BridgeChannel } from '../../desktop/src/shared/bridge-channel.ts';
+import type { BridgeChannel } from '../../desktop/src/shared/bridge/bridge-channel.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { createWindow, eventsOf, setStage } from './stage.ts';
 

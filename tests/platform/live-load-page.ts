@@ -1,5 +1,5 @@
 // The page of the live load: microphone to socket, socket to the cable, with bridge calls and subtitles beside them.
-import type { BridgeChannel } from '../../desktop/src/shared/bridge-channel.ts';
+import type { BridgeChannel } from '../../desktop/src/shared/bridge/bridge-channel.ts';
 
 declare const host: BridgeChannel;
 

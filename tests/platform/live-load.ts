@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { WebSocketServer } from 'ws';
-import { writeWav, type Sound } from '../../desktop/scripts/wav.ts';
+import { writeWav, type Sound } from '../../stand-ins/wav.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { sleep } from '../../desktop/src/shared/timers.ts';
 import { tone } from '../../desktop/ui/audio/testing/signals.ts';

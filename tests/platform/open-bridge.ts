@@ -1,5 +1,5 @@
 // A bridge script that hands the page the whole channel, so that a test can make any request.
-import type { BridgeChannel } from '../../desktop/src/shared/bridge-channel.ts';
+import type { BridgeChannel } from '../../desktop/src/shared/bridge/bridge-channel.ts';
 
 export const name = 'host';
 

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import type { BridgeChannel } from '../../desktop/src/shared/bridge-channel.ts';
+import type { BridgeChannel } from '../../desktop/src/shared/bridge/bridge-channel.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { createWindow, enterHostWorld, eventsOf, setStage } from './stage.ts';
 

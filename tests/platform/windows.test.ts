@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { after, test, type TestContext } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import type { BridgeChannel } from '../../desktop/src/shared/bridge-channel.ts';
+import type { BridgeChannel } from '../../desktop/src/shared/bridge/bridge-channel.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { enterHostWorld, eventsOf, setStage } from './stage.ts';
 

@@ -6,9 +6,9 @@ import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder
 import { openStoredSettings } from '../../desktop/src/host/testing/stored-settings.ts';
 import { normalizeLiveContextTextConfig } from '../../desktop/src/memory/live-context-text-config.ts';
 import { createMemoryProtectedStrings } from '../../desktop/src/platform/testing/memory-platform.ts';
-import { createApiConnectionStore } from '../../desktop/src/providers/api-connection-store.ts';
-import { createCredentialVault } from '../../desktop/src/providers/credential-vault.ts';
-import { buildQwenRealtimeUrl } from '../../desktop/src/providers/provider-configs.ts';
+import { createApiConnectionStore } from '../../desktop/src/providers/access/api-connection-store.ts';
+import { createCredentialVault } from '../../desktop/src/providers/access/credential-vault.ts';
+import { buildQwenRealtimeUrl } from '../../desktop/src/shared/providers/provider-configs.ts';
 import { validateVodIveziCredentials } from '../../desktop/src/public-chat/vodivezi-credentials.ts';
 
 const protocolKind = 'qwen-livetranslate-realtime';

@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { inRepository } from '../../desktop/scripts/repository.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import type { HostBridge } from '../../desktop/src/shared/bridge-sides.ts';
-import type { OverlayUpdateRequest } from '../../desktop/src/shared/overlay.ts';
+import type { HostBridge } from '../../desktop/src/shared/bridge/bridge-sides.ts';
+import type { OverlayUpdateRequest } from '../../desktop/src/shared/host/overlay.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { startOtherProgram } from './other-program.ts';
 

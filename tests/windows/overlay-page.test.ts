@@ -5,9 +5,9 @@ import { isDeepStrictEqual } from 'node:util';
 import { build } from '../../desktop/scripts/build.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { createOverlayControl } from '../../desktop/src/host/windows/overlay-window.ts';
-import type { OverlayUpdateRequest } from '../../desktop/src/shared/overlay.ts';
+import type { OverlayUpdateRequest } from '../../desktop/src/shared/host/overlay.ts';
 import { asRecord } from '../../desktop/src/shared/values.ts';
-import { planSynchronizedCues } from '../../desktop/ui/audio/cue-planner.ts';
+import { planSynchronizedCues } from '../../desktop/ui/audio/cues/cue-planner.ts';
 import { startDesktop } from '../harness/desktop.ts';
 
 const [desktop] = await Promise.all([startDesktop({ after }), build()]);

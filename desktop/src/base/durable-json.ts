@@ -2,7 +2,7 @@
 import fs from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import { errorCode } from '../shared/errors.ts';
-import { NO_RECOVERY, type JsonRecovery } from '../shared/json-recovery.ts';
+import { NO_RECOVERY, type JsonRecovery } from '../shared/host/json-recovery.ts';
 import { isFileHeld } from './rename-with-retry.ts';
 import { temporaryPathFor } from './replace-file.ts';
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { readJson } from '../base/durable-json.ts';
 import { until } from '../base/testing/until.ts';
-import { sessionRequestOf } from '../membership/platform/quote.ts';
+import { sessionRequestOf } from '../membership/platform-route/quote.ts';
 import { asRecord } from '../shared/values.ts';
 import type { HostServices } from './services.ts';
 import { signedInHost } from './testing/signed-in-host.ts';

@@ -5,7 +5,7 @@ import { test, type TestContext } from 'node:test';
 import { readJson } from '../base/durable-json.ts';
 import { temporaryFolder } from '../base/testing/temporary-folder.ts';
 import { until } from '../base/testing/until.ts';
-import { privacyRequestKind } from '../shared/agreements.ts';
+import { privacyRequestKind } from '../shared/host/agreements.ts';
 import { prepareHost, startedHost, type TestHostOptions } from './testing/started-host.ts';
 import { pageFiles } from './windows/page-files.ts';
 

@@ -8,7 +8,7 @@ import type { HostState } from './host-state.ts';
 import { applicationIdentity, productMode } from './product.ts';
 import { registerIpc } from './requests/register.ts';
 import type { HostServices } from './services.ts';
-import { ensureStartupPrivacy } from './startup-privacy.ts';
+import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
 import { initializeDirectRuntime } from './service-wiring/providers.ts';
 import { initializeLogging, initializeStores, loadPersistentState } from './service-wiring/records.ts';

@@ -10,7 +10,7 @@ import {
   type RegistrationRequest,
   type VerificationChannel,
   type VerificationRequest,
-} from '../shared/membership-types.ts';
+} from '../shared/membership/membership-types.ts';
 import { acceptedAgreements } from './compliance.ts';
 import type { Ask } from './http.ts';
 import { flag, matching, oneOf, optional, read, record, reply, text, trimmed, where } from './readers.ts';

@@ -5,7 +5,7 @@ import {
   type ConsentChange,
   type ConsentType,
   type LegalResourceAction,
-} from '../shared/membership-types.ts';
+} from '../shared/membership/membership-types.ts';
 import { failure } from './errors.ts';
 import type { Ask } from './http.ts';
 import { anyRecord, flag, oneOf, read, record, text } from './readers.ts';

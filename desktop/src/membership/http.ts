@@ -1,7 +1,7 @@
 // One request to the membership service, and the one place that drops the late answer of an old account.
-import { isMachineCode, MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES, retryHint } from '../shared/bridge-checks.ts';
-import type { MembershipErrorCode } from '../shared/membership-errors.ts';
-import type { TicketImage } from '../shared/membership-types.ts';
+import { isMachineCode, MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES, retryHint } from '../shared/bridge/bridge-checks.ts';
+import type { MembershipErrorCode } from '../shared/membership/membership-errors.ts';
+import type { TicketImage } from '../shared/membership/membership-types.ts';
 import type { Timers } from '../shared/timers.ts';
 import { asRecord, parseJson } from '../shared/values.ts';
 import { failure, MembershipClientError } from './errors.ts';

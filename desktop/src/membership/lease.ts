@@ -1,7 +1,7 @@
 // The one lease under which a translation may run: an own-key lease with its heartbeats, or a platform session's.
 import { errorCode } from '../shared/errors.ts';
-import type { PlatformSettlement } from '../shared/membership-platform-types.ts';
-import type { MembershipEventKind, TranslationTuning } from '../shared/membership-types.ts';
+import type { PlatformSettlement } from '../shared/membership/membership-platform-types.ts';
+import type { MembershipEventKind, TranslationTuning } from '../shared/membership/membership-types.ts';
 import type { Timer, Timers } from '../shared/timers.ts';
 import { failure } from './errors.ts';
 import type { Ask } from './http.ts';

@@ -2,13 +2,13 @@
 import { backgroundTimers } from '../base/background-timers.ts';
 import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
 import { errorCode } from '../shared/errors.ts';
-import type { PlatformSettlement } from '../shared/membership-platform-types.ts';
+import type { PlatformSettlement } from '../shared/membership/membership-platform-types.ts';
 import type {
   LoginRequest,
   MembershipEvent,
   MembershipEventKind,
   MembershipSnapshot,
-} from '../shared/membership-types.ts';
+} from '../shared/membership/membership-types.ts';
 import type { Timers } from '../shared/timers.ts';
 import { createAccount, password } from './account.ts';
 import { serviceAddress } from './address.ts';
@@ -16,7 +16,7 @@ import { createCompliance } from './compliance.ts';
 import { createHttp } from './http.ts';
 import { createLeases } from './lease.ts';
 import { createOrders } from './orders.ts';
-import { createPlatformClient } from './platform/client.ts';
+import { createPlatformClient } from './platform-route/client.ts';
 import { anyRecord, read, record, text, trimmed } from './readers.ts';
 import * as replies from './replies.ts';
 import { createSessionFile, loadInstallId, type SignIn } from './session-file.ts';

@@ -10,7 +10,7 @@ import {
   type Refund,
   type RefundPreview,
   type RefundRequest,
-} from '../shared/membership-money-types.ts';
+} from '../shared/membership/membership-money-types.ts';
 import { asRecord } from '../shared/values.ts';
 import { failure } from './errors.ts';
 import type { Ask } from './http.ts';

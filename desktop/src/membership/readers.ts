@@ -1,5 +1,5 @@
 // Field tables for what the service and the pages send: only the listed fields pass, each checked for type and length.
-import type { MembershipErrorCode } from '../shared/membership-errors.ts';
+import type { MembershipErrorCode } from '../shared/membership/membership-errors.ts';
 import { isOneOf, isPlainRecord, type PlainRecord } from '../shared/values.ts';
 import { isWebAddress } from './address.ts';
 import { failure } from './errors.ts';

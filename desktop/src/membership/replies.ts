@@ -1,5 +1,5 @@
 // What the service may answer about the account. Anything else is `MEMBERSHIP_RESPONSE_INVALID`.
-import { DOCUMENT_KINDS } from '../shared/agreements.ts';
+import { DOCUMENT_KINDS } from '../shared/host/agreements.ts';
 import {
   CONSENT_TYPES,
   MEMBERSHIP_STATUSES,
@@ -15,7 +15,7 @@ import {
   type RegistrationPolicy,
   type ServiceTemplates,
   type VerificationChallenge,
-} from '../shared/membership-types.ts';
+} from '../shared/membership/membership-types.ts';
 import { asRecord } from '../shared/values.ts';
 import {
   anyRecord,

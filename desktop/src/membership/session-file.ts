@@ -6,7 +6,7 @@ import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import { errorCode, errorMessage } from '../shared/errors.ts';
 import { isUuidV4 } from '../shared/identifiers.ts';
-import type { Membership } from '../shared/membership-types.ts';
+import type { Membership } from '../shared/membership/membership-types.ts';
 import { asRecord, parseJson } from '../shared/values.ts';
 import { identifier, nullable, oneOf, orElse, record } from './readers.ts';
 import { accountId, bearerToken, membershipOf } from './replies.ts';

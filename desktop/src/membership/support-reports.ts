@@ -1,6 +1,6 @@
 // Sending a problem report so that neither a second click nor a retry after a lost answer makes a second ticket.
 import { randomUUID } from 'node:crypto';
-import type { Ticket } from '../shared/membership-types.ts';
+import type { Ticket } from '../shared/membership/membership-types.ts';
 import { failure } from './errors.ts';
 import type { Ask } from './http.ts';
 import { ticket } from './tickets.ts';

@@ -1,5 +1,5 @@
 // The member's support tickets and their pictures.
-import { MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES } from '../shared/bridge-checks.ts';
+import { MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES } from '../shared/bridge/bridge-checks.ts';
 import {
   IMAGE_TYPES,
   TICKET_CATEGORIES,
@@ -8,7 +8,7 @@ import {
   type TicketAttachment,
   type TicketImage,
   type TicketRequest,
-} from '../shared/membership-types.ts';
+} from '../shared/membership/membership-types.ts';
 import type { Ask } from './http.ts';
 import {
   identifier,

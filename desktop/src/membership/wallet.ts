@@ -1,5 +1,5 @@
 // The model wallet. It can be read; topping it up and refunding it stay closed until payments are switched on.
-import type { Wallet } from '../shared/membership-money-types.ts';
+import type { Wallet } from '../shared/membership/membership-money-types.ts';
 import { failure } from './errors.ts';
 import type { Ask } from './http.ts';
 import { reply, text, webAddress, whole } from './readers.ts';

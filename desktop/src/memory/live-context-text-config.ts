@@ -1,6 +1,6 @@
 // Where the live-context memory may send what the seller said, and which text models may read it.
 import { codedError } from '../shared/errors.ts';
-import { PROVIDER_HOSTS } from '../shared/provider-hosts.ts';
+import { PROVIDER_HOSTS } from '../shared/providers/provider-hosts.ts';
 import { plainString } from '../shared/text.ts';
 import { asRecord } from '../shared/values.ts';
 

@@ -3,7 +3,7 @@ import {
   PUBLIC_CHAT_ANSWER_IDS,
   type PublicChatConfiguration,
   type PublicChatSettings,
-} from '../shared/public-chat-settings.ts';
+} from '../shared/public-chat/public-chat-settings.ts';
 import { plainLine } from '../shared/text.ts';
 import { asRecord, deepFreeze, finiteBetween, recordOf } from '../shared/values.ts';
 

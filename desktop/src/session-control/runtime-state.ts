@@ -1,5 +1,5 @@
 // The keeper of the one live session, whose record is what "live" means everywhere, and the guard against two stops.
-import type { EndedRuntimeSession, RuntimeSessionRecord } from '../shared/runtime-session.ts';
+import type { EndedRuntimeSession, RuntimeSessionRecord } from '../shared/session-control/runtime-session.ts';
 import { isOneOf, textOf, type PlainRecord } from '../shared/values.ts';
 
 const WITHOUT_TRANSLATION = {

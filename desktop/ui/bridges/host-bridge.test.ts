@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { BridgeChannel } from '../../src/shared/bridge-channel.ts';
+import type { BridgeChannel } from '../../src/shared/bridge/bridge-channel.ts';
 import { members } from './host-bridge.ts';
 
 type Member = (...values: unknown[]) => unknown;

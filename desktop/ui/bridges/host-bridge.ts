@@ -1,8 +1,8 @@
 // `morvikHost`: all that the pages of the main window and the overlay can ask of the host or hear from it.
-import type { BridgeChannel } from '../../src/shared/bridge-channel.ts';
-import { verificationResult } from '../../src/shared/bridge-checks.ts';
-import { bridgeRequests } from '../../src/shared/bridge-contract.ts';
-import { bridgeEvents } from '../../src/shared/bridge-events.ts';
+import type { BridgeChannel } from '../../src/shared/bridge/bridge-channel.ts';
+import { verificationResult } from '../../src/shared/bridge/bridge-checks.ts';
+import { bridgeRequests } from '../../src/shared/bridge/bridge-contract.ts';
+import { bridgeEvents } from '../../src/shared/bridge/bridge-events.ts';
 
 export const name = 'morvikHost';
 

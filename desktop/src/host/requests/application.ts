@@ -1,12 +1,12 @@
 // The bridge's members for the application itself: the start-up record, updates, and what ships with it.
 import { readFile } from 'node:fs/promises';
-import { qwen38VoiceSampleFile } from '../../providers/qwen38-voices.ts';
-import type { BridgeHandlers } from '../../shared/bridge-sides.ts';
+import { qwen38VoiceSampleFile } from '../../providers/catalog/qwen38-voices.ts';
+import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { asRecord } from '../../shared/values.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices } from '../services.ts';
-import { getBootstrap } from '../start-up-record.ts';
-import { openUpdateDownload } from '../update-check.ts';
+import { getBootstrap } from './start-up-record.ts';
+import { openUpdateDownload } from '../updates/update-check.ts';
 
 export function applicationRequests(host: HostState, services: HostServices) {
   const { lifecycle, dialogs } = host.platform;

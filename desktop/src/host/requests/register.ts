@@ -1,9 +1,9 @@
 // Gives every member of the bridge its handler, behind the guard and the refusals of its row.
 import type { PageWindow } from '../../platform/platform.ts';
-import { bridgeRequests } from '../../shared/bridge-contract.ts';
-import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge-sides.ts';
+import { bridgeRequests } from '../../shared/bridge/bridge-contract.ts';
+import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
-import { unbuiltRequests } from '../neighbours/requests.ts';
+import { unbuiltRequests } from '../unbuilt/requests.ts';
 import type { HostServices } from '../services.ts';
 import { applicationRequests } from './application.ts';
 import { membershipRequests } from './membership.ts';

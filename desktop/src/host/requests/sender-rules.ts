@@ -1,6 +1,6 @@
 // Why a request is refused before its handler sees it: first who sends it, then what the live session forbids.
-import type { BridgeGuard, BridgeRequest } from '../../shared/bridge-contract.ts';
-import type { RequestSender } from '../../shared/bridge-sides.ts';
+import type { BridgeGuard, BridgeRequest } from '../../shared/bridge/bridge-contract.ts';
+import type { RequestSender } from '../../shared/bridge/bridge-sides.ts';
 import { asRecord } from '../../shared/values.ts';
 
 export interface Circumstances extends RequestSender {

@@ -1,5 +1,5 @@
 // The bridge's members for the subtitle overlay and for the reminders that only the seller sees.
-import type { BridgeHandlers } from '../../shared/bridge-sides.ts';
+import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { asRecord } from '../../shared/values.ts';
 import type { HostServices } from '../services.ts';
 

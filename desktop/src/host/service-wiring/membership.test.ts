@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { TOKEN_PREFIX } from '../../../../stand-ins/membership/state.ts';
 import { DEMO_LOGIN } from '../../membership/testing/member.ts';
-import { ERROR_MESSAGES } from '../../shared/membership-errors.ts';
+import { ERROR_MESSAGES } from '../../shared/membership/membership-errors.ts';
 import { signedInHost } from '../testing/signed-in-host.ts';
 import { prepareHost, startedHost } from '../testing/started-host.ts';
 

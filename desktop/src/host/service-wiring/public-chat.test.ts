@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatComment } from '../neighbours/business.ts';
+import type { ChatComment } from '../unbuilt/business.ts';
 import { reactToPublicChat } from './public-chat.ts';
 
 function ingestComment({ sourceMessageId, question }: ChatComment) {

@@ -1,8 +1,8 @@
 // Where the public chat's events go: every one to the main window, and the viewers' comments to the assistant too.
 import { errorMessage } from '../../shared/errors.ts';
 import type { HostState } from '../host-state.ts';
-import type { BusinessAssistant } from '../neighbours/business.ts';
-import type { PublicChatEvent } from '../neighbours/public-chat.ts';
+import type { BusinessAssistant } from '../unbuilt/business.ts';
+import type { PublicChatEvent } from '../unbuilt/public-chat.ts';
 
 export function reactToPublicChat(
   { log, push }: Pick<HostState, 'log' | 'push'>,

@@ -1,18 +1,18 @@
 // Opens what the installation keeps whoever is signed in: the log, the settings and the local stores.
-import { createEndpointConsents } from '../endpoint-consent-wiring.ts';
-import { createLogger } from '../host-logger.ts';
+import { createEndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
+import { createLogger } from '../logging/host-logger.ts';
 import type { HostState } from '../host-state.ts';
-import { createBusinessAssistant, createMarketComplianceRuleStore } from '../neighbours/business.ts';
-import { createContextMemory, createMaterialTermImport, initializeMemoryStore } from '../neighbours/memory.ts';
-import { initializeProductKnowledgeStore } from '../neighbours/product-knowledge.ts';
-import { createLiveAcceptanceStore } from '../neighbours/qa.ts';
-import { createSessionMetricsCollector } from '../neighbours/session-control.ts';
-import { createOperationalWarnings } from '../operational-warnings.ts';
-import { createPresenterProfileStore } from '../presenter-profile-store.ts';
+import { createBusinessAssistant, createMarketComplianceRuleStore } from '../unbuilt/business.ts';
+import { createContextMemory, createMaterialTermImport, initializeMemoryStore } from '../unbuilt/memory.ts';
+import { initializeProductKnowledgeStore } from '../unbuilt/product-knowledge.ts';
+import { createLiveAcceptanceStore } from '../unbuilt/qa.ts';
+import { createSessionMetricsCollector } from '../unbuilt/session-control.ts';
+import { createOperationalWarnings } from '../logging/operational-warnings.ts';
+import { createPresenterProfileStore } from '../settings/presenter-profile-store.ts';
 import { markRunStarted } from '../run-state.ts';
 import type { Logging, PersistentState, Stores } from '../services.ts';
-import { createSettingsService } from '../settings-service.ts';
-import { createUpdateChecker } from '../update-check.ts';
+import { createSettingsService } from '../settings/settings-service.ts';
+import { createUpdateChecker } from '../updates/update-check.ts';
 
 export function initializeLogging({ platform, push, appDataPath, liveSessionId }: HostState): Logging {
   const operationalWarnings = createOperationalWarnings({ push: (warning) => push('onOperationalWarning', warning) });

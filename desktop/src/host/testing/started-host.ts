@@ -7,13 +7,13 @@ import { inRepository } from '../../../scripts/repository.ts';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { createMemoryPlatform, type MemoryPlatformOptions } from '../../platform/testing/memory-platform.ts';
-import type { BridgeCalls } from '../../shared/bridge-calls.ts';
-import type { BridgeEvents } from '../../shared/bridge-events.ts';
-import type { BridgeMember } from '../../shared/bridge-sides.ts';
-import type { OperationalLogRecord } from '../../shared/operations.ts';
+import type { BridgeCalls } from '../../shared/bridge/bridge-calls.ts';
+import type { BridgeEvents } from '../../shared/bridge/bridge-events.ts';
+import type { BridgeMember } from '../../shared/bridge/bridge-sides.ts';
+import type { OperationalLogRecord } from '../../shared/host/operations.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { start } from '../main.ts';
-import { createPrivacyReceipt, loadPrivacyDocuments } from '../privacy-documents.ts';
+import { createPrivacyReceipt, loadPrivacyDocuments } from '../agreement/privacy-documents.ts';
 import { builtAppPath } from '../windows/testing/built-app-path.ts';
 
 const LEGAL = 'desktop/src/legal';

@@ -1,10 +1,10 @@
 // The settings and their endpoint consents on a real folder, joined as the host joins them, with a member to script.
 import { join } from 'node:path';
 import { createMemoryDialogs } from '../../platform/testing/memory-platform.ts';
-import type { Settings } from '../../shared/settings.ts';
+import type { Settings } from '../../shared/host/settings.ts';
 import type { PlainRecord } from '../../shared/values.ts';
-import { createEndpointConsents } from '../endpoint-consent-wiring.ts';
-import { createSettingsService } from '../settings-service.ts';
+import { createEndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
+import { createSettingsService } from '../settings/settings-service.ts';
 
 /** Like a start of the host: the files are read before "anna" signs in. She confirms every question. */
 export function openStoredSettings(folder: string, defaultProxyUrl?: string) {

@@ -1,6 +1,6 @@
 // The caption rectangle that the overlay page reports: the one part of its window that takes the mouse.
 import type { Rectangle, Size } from '../../shared/geometry.ts';
-import { isCaptionRectangle } from '../../shared/overlay.ts';
+import { isCaptionRectangle } from '../../shared/host/overlay.ts';
 
 /** The whole pixels that the reported box touches inside the window; null when there are none. */
 export function clipCaptionArea(reported: unknown, content: Size): Rectangle | null {

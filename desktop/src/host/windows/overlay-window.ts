@@ -1,14 +1,14 @@
 // The subtitle overlay: a transparent window above all others that the streaming software captures.
 import type { Display, PageIdentity, PageWindow, Platform } from '../../platform/platform.ts';
 import { smallerSize, type Rectangle } from '../../shared/geometry.ts';
-import type { OverlayRenderContext, OverlayReply } from '../../shared/overlay.ts';
-import type { Settings } from '../../shared/settings.ts';
+import type { OverlayRenderContext, OverlayReply } from '../../shared/host/overlay.ts';
+import type { Settings } from '../../shared/host/settings.ts';
 import { asRecord } from '../../shared/values.ts';
 import {
   calculateOverlayBounds,
   DEFAULT_OVERLAY_SIZE,
   resolveOverlayBoundsForDisplay,
-} from '../overlay-window-placement.ts';
+} from './overlay-window-placement.ts';
 import { clipCaptionArea } from './caption-area.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';

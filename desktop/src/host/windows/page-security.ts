@@ -2,7 +2,7 @@
 import type { Log } from '../../base/log.ts';
 import type { PageProfiles, PageWindow } from '../../platform/platform.ts';
 import { sha256Hex } from '../../shared/sha256.ts';
-import { rendererNetworkRequestAllowed, type ReachableAddresses } from '../renderer-network-policy.ts';
+import { rendererNetworkRequestAllowed, type ReachableAddresses } from './renderer-network-policy.ts';
 
 export const DEFAULT_PROFILE = '';
 

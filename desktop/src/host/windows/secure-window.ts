@@ -2,7 +2,7 @@
 import type { Log } from '../../base/log.ts';
 import type { PageWindow } from '../../platform/platform.ts';
 import { errorMessage } from '../../shared/errors.ts';
-import { WINDOW_OBSERVER } from '../../shared/operations.ts';
+import { WINDOW_OBSERVER } from '../../shared/host/operations.ts';
 import type { PlainRecord } from '../../shared/values.ts';
 
 export interface PageWatchOptions {

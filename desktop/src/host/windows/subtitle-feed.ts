@@ -5,7 +5,7 @@ import {
   type OverlayDiagnosticContext,
   type OverlayPayload,
   type OverlayRenderContext,
-} from '../../shared/overlay.ts';
+} from '../../shared/host/overlay.ts';
 import { plainLine } from '../../shared/text.ts';
 import { asRecord, clamp, isCount, textOf, type PlainRecord } from '../../shared/values.ts';
 

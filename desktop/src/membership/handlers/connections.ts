@@ -1,8 +1,13 @@
 // The bridge's members for the member's own API connections and keys.
 import { buildConfig } from '../../base/build-config.ts';
-import type { BridgeHandlers } from '../../shared/bridge-sides.ts';
-import type { ServiceTemplates } from '../../shared/membership-types.ts';
-import { PROVIDERS, type ApiConnection, type CredentialStatus, type ProviderId } from '../../shared/provider-types.ts';
+import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
+import type { ServiceTemplates } from '../../shared/membership/membership-types.ts';
+import {
+  PROVIDERS,
+  type ApiConnection,
+  type CredentialStatus,
+  type ProviderId,
+} from '../../shared/providers/provider-types.ts';
 import { plainString } from '../../shared/text.ts';
 import { asRecord, isOneOf } from '../../shared/values.ts';
 import { openAfterConfirmation } from '../dialogs.ts';

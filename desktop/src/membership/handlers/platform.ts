@@ -1,7 +1,7 @@
 // The bridge's members for platform sessions and for money.
-import { DOCUMENT_NAMES } from '../../shared/agreements.ts';
-import type { BridgeHandlers } from '../../shared/bridge-sides.ts';
-import type { Refund, RefundOutcome } from '../../shared/membership-money-types.ts';
+import { DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
+import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
+import type { Refund, RefundOutcome } from '../../shared/membership/membership-money-types.ts';
 import { openAfterConfirmation } from '../dialogs.ts';
 import { failure } from '../errors.ts';
 import type { MembershipServices } from './services.ts';

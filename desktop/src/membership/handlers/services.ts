@@ -1,6 +1,6 @@
 // What the membership's bridge handlers use of the rest of the host.
 import type { Log } from '../../base/log.ts';
-import type { ProviderProbeResult } from '../../shared/provider-probe.ts';
+import type { ProviderProbeResult } from '../../shared/providers/provider-probe.ts';
 import type {
   ApiConnection,
   ApiConnectionSnapshot,
@@ -12,11 +12,11 @@ import type {
   ProviderConfigs,
   ProviderId,
   SavedConnections,
-} from '../../shared/provider-types.ts';
-import type { Settings } from '../../shared/settings.ts';
+} from '../../shared/providers/provider-types.ts';
+import type { Settings } from '../../shared/host/settings.ts';
 import type { DialogOptions } from '../dialogs.ts';
 import type { MembershipClient } from '../membership-client.ts';
-import type { PlatformSessions } from '../platform/platform-sessions.ts';
+import type { PlatformSessions } from '../platform-route/platform-sessions.ts';
 
 /** `Decision` is what the preparation of a save found out about one endpoint; the handlers only pass it on. */
 export interface MembershipServices<Decision = unknown> extends DialogOptions {

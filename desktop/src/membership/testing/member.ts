@@ -6,7 +6,7 @@ import { startMembershipService } from '../../../../stand-ins/membership/server.
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { until } from '../../base/testing/until.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
-import type { AgreementDocument, MembershipEvent } from '../../shared/membership-types.ts';
+import type { AgreementDocument, MembershipEvent } from '../../shared/membership/membership-types.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { createMembershipClient, type MembershipClientOptions } from '../membership-client.ts';
 

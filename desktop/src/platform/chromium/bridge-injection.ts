@@ -1,6 +1,6 @@
 // The two scripts that run in a page before any of its own. Both are sent as text, so they use nothing from outside
 // themselves. The isolated world owns the line to the host; the page's world gets one message port to that.
-import type { BridgeChannel, BridgeScript } from '../../shared/bridge-channel.ts';
+import type { BridgeChannel, BridgeScript } from '../../shared/bridge/bridge-channel.ts';
 import type { Reply } from '../request-router.ts';
 import { createWireFormat } from './wire-format.ts';
 

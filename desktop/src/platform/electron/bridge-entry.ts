@@ -1,6 +1,6 @@
 // Runs in a page's preload script, in a world of its own: the page gets the bridge's members and nothing under them.
 import { contextBridge, ipcRenderer } from 'electron';
-import type { BridgeChannel, BridgeScript } from '../../shared/bridge-channel.ts';
+import type { BridgeChannel, BridgeScript } from '../../shared/bridge/bridge-channel.ts';
 import type { Reply } from '../request-router.ts';
 import { EVENT_CHANNEL, REQUEST_CHANNEL } from './channels.ts';
 

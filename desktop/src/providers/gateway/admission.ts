@@ -1,9 +1,9 @@
 // Which page sockets the gateway lets in, and for what: decisions only, so that each refusal is a row of a test.
 import { timingSafeEqual } from 'node:crypto';
 import { isProviderIdentifier } from '../../shared/identifiers.ts';
-import { PROVIDERS, type EndpointPurpose, type ProviderId } from '../../shared/provider-types.ts';
+import { PROVIDERS, type EndpointPurpose, type ProviderId } from '../../shared/providers/provider-types.ts';
 import { servesTarget, statusOf, type ProviderContext } from './context.ts';
-import { isConnectionGeneration } from './volcengine-events.ts';
+import { isConnectionGeneration } from './relays/volcengine-events.ts';
 
 export const FORBIDDEN = 'HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n';
 export const BAD_REQUEST = 'HTTP/1.1 400 Bad Request\r\nConnection: close\r\n\r\n';

@@ -5,22 +5,22 @@ import type {
   EndpointPurpose,
   ProviderConfigs,
   ProviderId,
-} from '../../shared/provider-types.ts';
-import { configuredCredentials } from '../credentials.ts';
+} from '../../shared/providers/provider-types.ts';
+import { configuredCredentials } from '../access/credentials.ts';
 import {
   buildQwenRealtimeUrl,
   buildQwenTtsUrl,
   buildVolcengineRealtimeUrl,
   buildVolcengineTtsUrl,
   sanitizeProviderConfigs,
-} from '../provider-configs.ts';
+} from '../../shared/providers/provider-configs.ts';
 import {
   isSupportedTarget,
   PROVIDER_CATALOG,
   supportsQwenIndependentTts,
   supportsVolcengineIndependentTts,
-} from '../provider-catalog.ts';
-import { buildVolcengineTtsHeaders } from '../volcengine-tts-options.ts';
+} from '../catalog/provider-catalog.ts';
+import { buildVolcengineTtsHeaders } from '../volcengine/volcengine-tts-options.ts';
 import type { GatewaySettings, ProviderGatewayOptions } from './options.ts';
 import { safeError } from './safe-error.ts';
 

@@ -1,7 +1,7 @@
 // The last check before a key leaves the machine: the address is the provider's own, or the user consented to it.
-import type { EndpointPurpose } from '../../shared/provider-types.ts';
+import type { EndpointPurpose } from '../../shared/providers/provider-types.ts';
 import { sha256 } from '../../shared/sha256.ts';
-import { ENDPOINT_KEYS, isOfficialProviderEndpointHost } from '../provider-endpoints.ts';
+import { ENDPOINT_KEYS, isOfficialProviderEndpointHost } from '../../shared/providers/provider-endpoints.ts';
 import { endpointUrl, type ProviderContext } from './context.ts';
 import type { ProviderGatewayOptions } from './options.ts';
 

@@ -1,7 +1,7 @@
 // The request headers that carry the keys to the providers, and the one response header that is read.
 import { randomUUID } from 'node:crypto';
 import { isProviderIdentifier } from '../../shared/identifiers.ts';
-import type { Credentials, QwenConfig } from '../../shared/provider-types.ts';
+import type { Credentials, QwenConfig } from '../../shared/providers/provider-types.ts';
 
 export function qwenHeaders({ apiKey }: Credentials, { workspaceId }: Partial<QwenConfig>): Record<string, string> {
   return { Authorization: `Bearer ${apiKey}`, ...(workspaceId && { 'X-DashScope-WorkSpace': workspaceId }) };

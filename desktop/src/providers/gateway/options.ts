@@ -10,10 +10,10 @@ import type {
   EndpointPurpose,
   ProtocolKind,
   ProviderId,
-} from '../../shared/provider-types.ts';
-import type { Settings } from '../../shared/settings.ts';
+} from '../../shared/providers/provider-types.ts';
+import type { Settings } from '../../shared/host/settings.ts';
 import type { Timing } from '../provider-socket.ts';
-import type { ProbeSubstitutes } from './probe-phase.ts';
+import type { ProbeSubstitutes } from './probes/probe-phase.ts';
 import type { CreateTtsClient } from './seed-tts.ts';
 
 export type GatewaySettings = Pick<Settings, 'apiSource' | 'targetLanguage' | 'providerConfigs'>;

@@ -1,5 +1,5 @@
 // Keeping secrets out of the texts that the gateway shows or logs.
-import type { Credentials } from '../../shared/provider-types.ts';
+import type { Credentials } from '../../shared/providers/provider-types.ts';
 import { textOf } from '../../shared/values.ts';
 
 const BEARER = /bearer\s+\S+/gi;

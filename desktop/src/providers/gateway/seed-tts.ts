@@ -1,11 +1,11 @@
 // The Seed TTS client for a configuration and a target language, as relay and probe both need it.
 import type { Log } from '../../base/log.ts';
-import type { Credentials, VolcengineConfig } from '../../shared/provider-types.ts';
-import { buildVolcengineTtsUrl } from '../provider-configs.ts';
-import { volcengineTtsVoice } from '../provider-catalog.ts';
+import type { Credentials, VolcengineConfig } from '../../shared/providers/provider-types.ts';
+import { buildVolcengineTtsUrl } from '../../shared/providers/provider-configs.ts';
+import { volcengineTtsVoice } from '../catalog/provider-catalog.ts';
 import type { Timing } from '../provider-socket.ts';
-import { PersistentVolcengineTtsClient, type VolcengineTtsClientOptions } from '../volcengine-tts-client.ts';
-import { TTS_SAMPLE_RATE } from '../volcengine-tts-options.ts';
+import { PersistentVolcengineTtsClient, type VolcengineTtsClientOptions } from '../volcengine/volcengine-tts-client.ts';
+import { TTS_SAMPLE_RATE } from '../volcengine/volcengine-tts-options.ts';
 
 export type TtsClient = Pick<PersistentVolcengineTtsClient, 'connect' | 'synthesize' | 'close' | 'abort'>;
 export type CreateTtsClient = (options: VolcengineTtsClientOptions) => TtsClient;

@@ -1,6 +1,6 @@
 // Sending and closing on sockets that may be gone already, and the close codes that all relays share.
 import { WebSocket } from 'ws';
-import type { RealtimeErrorEvent } from '../../shared/realtime-events.ts';
+import type { RealtimeErrorEvent } from '../../shared/providers/realtime-events.ts';
 import { isOpen } from '../provider-socket.ts';
 
 export type Close = readonly [code: number, reason: string];

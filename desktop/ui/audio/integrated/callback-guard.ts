@@ -1,5 +1,5 @@
 // Tells the seller which of the owner's callbacks failed, and lets the voice go on.
-import { guardCallbacks, type Notify } from '../guarded-callbacks.ts';
+import { guardCallbacks, type Notify } from '../playback/guarded-callbacks.ts';
 import type { IntegratedPlayerCallbacks } from './player-options.ts';
 
 const labels: Partial<Record<keyof IntegratedPlayerCallbacks, string>> = {

@@ -1,6 +1,6 @@
 // The open sentences in their order, which one receives and which one is heard, and every way in which one ends.
 import { BoundedSet } from '../../../src/shared/bounded.ts';
-import type { Notify } from '../guarded-callbacks.ts';
+import type { Notify } from '../playback/guarded-callbacks.ts';
 import type { DropReason, IntegratedPlayerCallbacks, PlayerSettings, SentenceFault } from './player-options.ts';
 import { SentenceAudio } from './sentence-audio.ts';
 import type { IntegratedSentencePlan as Plan, PcmChunk } from './sentence-plan.ts';

@@ -1,6 +1,6 @@
 // What the owner of a provider-voice player gives it and hears from it.
 import { systemTimers, type Timers } from '../../../src/shared/timers.ts';
-import type { AudioGraph, AudioStage } from '../audio-graph.ts';
+import type { AudioGraph, AudioStage } from '../playback/audio-graph.ts';
 
 export interface IntegratedSentencePlayerConfig {
   readonly audioContext: AudioGraph;

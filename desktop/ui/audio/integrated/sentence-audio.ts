@@ -1,7 +1,7 @@
 // The road of a sentence's packets onto the graph: shorter pauses, a faster pace, and a place behind what is there.
-import type { Notify } from '../guarded-callbacks.ts';
-import { schedulePcm, type ScheduledChunk } from '../pcm-playback.ts';
-import { PitchPreservingTimeCompressor, SilenceRunCompressor } from '../time-compression.ts';
+import type { Notify } from '../playback/guarded-callbacks.ts';
+import { schedulePcm, type ScheduledChunk } from '../playback/pcm-playback.ts';
+import { PitchPreservingTimeCompressor, SilenceRunCompressor } from '../playback/time-compression.ts';
 import { directCatchUpRate, NEARLY_DRY_MS, sequentialCatchUpRate } from './catch-up.ts';
 import type { CancelReason, IntegratedPlayerCallbacks, PlayerSettings } from './player-options.ts';
 import { pendingAudioMs, type IntegratedSentencePlan as Plan, type PcmChunk } from './sentence-plan.ts';

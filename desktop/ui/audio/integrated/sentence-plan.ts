@@ -1,6 +1,6 @@
 // One sentence of the provider from its announcement to its last sound: its texts, its audio and how far it has come.
-import type { ScheduledChunk } from '../pcm-playback.ts';
-import type { PitchPreservingTimeCompressor, SilenceRunCompressor } from '../time-compression.ts';
+import type { ScheduledChunk } from '../playback/pcm-playback.ts';
+import type { PitchPreservingTimeCompressor, SilenceRunCompressor } from '../playback/time-compression.ts';
 import type {
   IntegratedSentenceItem,
   SentenceOutcome,

@@ -1,6 +1,10 @@
 // The codec of the voice socket: what the page writes, and what each of the server's messages means.
 import { newEventId } from '../../../src/shared/identifiers.ts';
-import { TTS_LANGUAGE_TYPES, type TtsClientEvent, type TtsLanguageType } from '../../../src/shared/realtime-events.ts';
+import {
+  TTS_LANGUAGE_TYPES,
+  type TtsClientEvent,
+  type TtsLanguageType,
+} from '../../../src/shared/providers/realtime-events.ts';
 import { collapseWhitespace } from '../../../src/shared/text.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { parseServerMessage } from './server-events.ts';

@@ -1,6 +1,6 @@
 // Reads one message of the voice socket. Nothing of it is trusted: what breaks a rule becomes a protocol error.
 import { errorMessage } from '../../../src/shared/errors.ts';
-import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../src/shared/qwen-frames.ts';
+import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../src/shared/providers/qwen-frames.ts';
 import { isPlainRecord, parseJson, type PlainRecord } from '../../../src/shared/values.ts';
 
 interface ResponseFields {

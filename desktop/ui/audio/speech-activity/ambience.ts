@@ -1,5 +1,5 @@
 // What the detector knows of the room: its noise floor, the thresholds above it, and the noise that keeps coming.
-import { SILENCE_DB } from '../chunk-health.ts';
+import { SILENCE_DB } from '../microphone/chunk-health.ts';
 import type { SpeechDetectorOptions } from './detector-options.ts';
 import { continuesNoise, floorObservation, type NoiseFrame } from './noise-frames.ts';
 

@@ -1,5 +1,5 @@
 // Learns the level of the quiet room. It waits as long as it takes: talk or changing noise keeps the range too wide.
-import { percentileDb, rangeOf } from '../chunk-health.ts';
+import { percentileDb, rangeOf } from '../microphone/chunk-health.ts';
 import type { SpeechDetectorOptions } from './detector-options.ts';
 import { floorObservation, type NoiseFrame } from './noise-frames.ts';
 

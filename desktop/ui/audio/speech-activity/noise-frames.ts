@@ -1,5 +1,5 @@
 // What kind of noise a chunk is, if any, and how it compares with noise heard before. All pure.
-import { classifyInputChunk, rangeOf, type ChunkHealth } from '../chunk-health.ts';
+import { classifyInputChunk, rangeOf, type ChunkHealth } from '../microphone/chunk-health.ts';
 import type { SpeechDetectorOptions } from './detector-options.ts';
 import { computeSpectralFeatures, type SpectralFeatures } from './spectral-features.ts';
 

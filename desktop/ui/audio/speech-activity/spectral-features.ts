@@ -1,6 +1,6 @@
 // The evidence that tells a voice from noise: the shape of a chunk's spectrum, and how well it repeats at a pitch.
 import { clamp } from '../../../src/shared/values.ts';
-import { rmsDbfs, SILENCE_DB } from '../chunk-health.ts';
+import { rmsDbfs, SILENCE_DB } from '../microphone/chunk-health.ts';
 import { MICROPHONE_SAMPLE_RATE, PCM16_FULL_SCALE } from '../pcm16.ts';
 import { slidingProducts } from '../products.ts';
 import { FFT_SIZE, powerSpectrum } from './fft.ts';

@@ -3,7 +3,7 @@
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { collapseWhitespace } from '../../../src/shared/text.ts';
-import type { Notify } from '../guarded-callbacks.ts';
+import type { Notify } from '../playback/guarded-callbacks.ts';
 import type { SpeechItem } from '../speech-core/speech-item.ts';
 import { fallbackCue, type CueLedger } from './cue-ledger.ts';
 import type { SplitTtsCallbacks, SpokenCue, SubtitleFallbackCue } from './player-options.ts';

@@ -1,5 +1,5 @@
 // How fast a cue is played, decided once before its synthesis, and the figures that tell what came of it.
-import { validateLocalPlaybackRate, type CompressionResult } from '../time-compression.ts';
+import { validateLocalPlaybackRate, type CompressionResult } from '../playback/time-compression.ts';
 
 export interface LocalTimeStretch {
   readonly enabled?: boolean;

@@ -1,6 +1,6 @@
 // The ways of cutting the player's work short. Each lets the audience hear to its end what it is hearing.
 import type { Timer, Timers } from '../../../src/shared/timers.ts';
-import { DRAIN_GRACE_MS } from '../pcm-playback.ts';
+import { DRAIN_GRACE_MS } from '../playback/pcm-playback.ts';
 import { batchesOf, type Cue, type ParentBatch } from './cue-ledger.ts';
 import type { SubtitleFallbackCue } from './player-options.ts';
 import type { VoicePipeline } from './voice-pipeline.ts';

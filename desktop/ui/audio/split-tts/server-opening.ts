@@ -1,5 +1,5 @@
 // An opening that a platform's server speaks by itself, and whether the audience has heard all of it.
-import { isTextDigest } from '../realtime-tts.ts';
+import { isTextDigest } from '../realtime-tts/realtime-tts.ts';
 import type { SpeechItem } from '../speech-core/speech-item.ts';
 import type { TimeStretchMetric } from './catch-up.ts';
 import type { SplitTtsPlayerConfig } from './player-options.ts';

@@ -1,9 +1,9 @@
 // Has the queued cues synthesized one at a time, and passes their audio through a time compressor to the playback line.
 import { errorMessage } from '../../../src/shared/errors.ts';
-import type { Notify } from '../guarded-callbacks.ts';
+import type { Notify } from '../playback/guarded-callbacks.ts';
 import { decodeBase64Pcm16 } from '../pcm16.ts';
-import type { PlaybackLine } from '../split-playback.ts';
-import { PitchPreservingTimeCompressor } from '../time-compression.ts';
+import type { PlaybackLine } from './split-playback.ts';
+import { PitchPreservingTimeCompressor } from '../playback/time-compression.ts';
 import {
   chooseBoundaryDecision,
   compressionFigures,

@@ -1,6 +1,6 @@
 // The player's way out to the speakers: its own volume stage, on the session's audio graph or on one of its own.
 import { clamp } from '../../../src/shared/values.ts';
-import type { AudioGraph, AudioStage } from '../audio-graph.ts';
+import type { AudioGraph, AudioStage } from '../playback/audio-graph.ts';
 import type { SplitTtsPlayerConfig } from './player-options.ts';
 
 export class VoiceOutput {

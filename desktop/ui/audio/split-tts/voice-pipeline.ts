@@ -1,11 +1,11 @@
 // Joins the stations of a cue's way: admission, ledger, synthesis over the voice socket, playback line, output.
 import { systemTimers } from '../../../src/shared/timers.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
-import { guardCallbacks, type Notify } from '../guarded-callbacks.ts';
-import { RealtimeTtsSession } from '../realtime-tts.ts';
+import { guardCallbacks, type Notify } from '../playback/guarded-callbacks.ts';
+import { RealtimeTtsSession } from '../realtime-tts/realtime-tts.ts';
 import { TTS_SAMPLE_RATE } from '../realtime-tts/protocol.ts';
 import type { RealtimeTtsCallbacks } from '../realtime-tts/session-options.ts';
-import { PlaybackLine } from '../split-playback.ts';
+import { PlaybackLine } from './split-playback.ts';
 import { openWebSocket } from '../text-socket.ts';
 import { Admission } from './admission.ts';
 import { batchesOf, CueLedger, type Cue } from './cue-ledger.ts';

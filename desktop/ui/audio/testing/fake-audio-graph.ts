@@ -1,7 +1,7 @@
 // An audio graph that runs on a manual clock and remembers everything that was started on it.
 import type { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
-import type { AudioGraph, AudioStage, GainStage, PcmBuffer, PcmSource } from '../audio-graph.ts';
+import type { AudioGraph, AudioStage, GainStage, PcmBuffer, PcmSource } from '../playback/audio-graph.ts';
 import { PCM16_FULL_SCALE } from '../pcm16.ts';
 
 export class FakeStage implements GainStage {

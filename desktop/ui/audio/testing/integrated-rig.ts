@@ -1,6 +1,6 @@
 // A provider-voice player on a fake graph, set up as a live session does it, with the test as its provider.
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
-import { IntegratedSentencePlayer } from '../integrated-sentence-player.ts';
+import { IntegratedSentencePlayer } from '../integrated/integrated-sentence-player.ts';
 import type {
   IntegratedPlayerCallbacks,
   IntegratedSentencePlayerConfig,

@@ -1,6 +1,6 @@
 // A separate-voice player on a fake graph, with the test as its voice server.
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
-import { SplitTtsPlayer } from '../split-tts-player.ts';
+import { SplitTtsPlayer } from '../split-tts/split-tts-player.ts';
 import type { SplitTtsCallbacks, SplitTtsPlayerConfig } from '../split-tts/player-options.ts';
 import { CallbackRecord } from './callback-record.ts';
 import { FakeAudioGraph } from './fake-audio-graph.ts';

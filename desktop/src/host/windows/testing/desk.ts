@@ -1,7 +1,7 @@
 // The host's windows on an in-memory desktop with two displays, joined as the host joins them.
 import type { TestContext } from 'node:test';
 import { createMemoryPlatform, type MemoryPlatformOptions } from '../../../platform/testing/memory-platform.ts';
-import type { OverlayRenderContext } from '../../../shared/overlay.ts';
+import type { OverlayRenderContext } from '../../../shared/host/overlay.ts';
 import { ManualClock } from '../../../shared/testing/manual-clock.ts';
 import type { PlainRecord } from '../../../shared/values.ts';
 import { createMainWindowControl } from '../main-window.ts';

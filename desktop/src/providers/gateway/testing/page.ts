@@ -1,10 +1,10 @@
 // A page's end of a gateway socket, which keeps all that it hears.
 import { once } from 'node:events';
 import { WebSocket } from 'ws';
-import { pcmBytes, type Sound } from '../../../../scripts/wav.ts';
+import { pcmBytes, type Sound } from '../../../../../stand-ins/wav.ts';
 import { until } from '../../../base/testing/until.ts';
 import { newEventId } from '../../../shared/identifiers.ts';
-import type { TranslationSession } from '../../../shared/realtime-events.ts';
+import type { TranslationSession } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, parseJson, textOf, type PlainRecord } from '../../../shared/values.ts';
 
 const CHUNK_SAMPLES = 1600;

@@ -1,0 +1,127 @@
+// The first-run agreement: nothing of the application starts before the user has accepted the current texts.
+import { readJson, writeJsonAtomic } from '../../base/durable-json.ts';
+import type { PageWindow, Platform } from '../../platform/platform.ts';
+import {
+  DOCUMENT_KINDS,
+  PRIVACY_VERSION,
+  privacyRequestKind,
+  type PrivacyDocuments,
+  type StartupPrivacyCalls,
+} from '../../shared/host/agreements.ts';
+import { isSha256Hex } from '../../shared/sha256.ts';
+import {
+  createPrivacyReceipt,
+  loadPrivacyDocuments,
+  NOT_READY,
+  privacyReceiptMatches,
+  type PrivacyReceipt,
+} from './privacy-documents.ts';
+import { pageFiles } from '../windows/page-files.ts';
+
+const PROFILE = 'startup-privacy';
+
+export interface StartupPrivacyOptions {
+  readonly platform: Pick<Platform, 'lifecycle' | 'profiles' | 'windows' | 'messaging'>;
+  readonly receiptPath: string;
+  readonly documentsPath: string;
+  /** Receives the agreement window, and null when it is gone. */
+  readonly setWindow: (window: PageWindow | null) => void;
+}
+
+export interface StartupPrivacyDecision {
+  readonly accepted: boolean;
+  /** After an acceptance, call it once another window exists: the last window to close ends the application. */
+  readonly close: () => void;
+}
+
+function finishedDocuments(directory: string): PrivacyDocuments | null {
+  try {
+    return loadPrivacyDocuments(directory);
+  } catch {
+    // The window opens all the same, and says that there is nothing to accept yet.
+    return null;
+  }
+}
+
+function createAgreementWindow({ lifecycle, profiles, windows }: StartupPrivacyOptions['platform']): PageWindow {
+  const { icon, agreementBridge } = pageFiles(lifecycle);
+  profiles.setRules(PROFILE, { allowMicrophone: () => false, allowRequest: () => false });
+  const window = windows.create({
+    role: 'agreement',
+    profile: PROFILE,
+    title: '欢迎使用汀帆同传',
+    icon,
+    bridge: agreementBridge,
+    bounds: { width: 680, height: 690 },
+    minimumSize: { width: 520, height: 560 },
+  });
+  window.on('readyToShow', () => window.show());
+  return window;
+}
+
+/** The first acceptance, refusal or closing of the window decides; a receipt that cannot be written decides nothing. */
+function awaitDecision(window: PageWindow, documents: PrivacyDocuments | null, options: StartupPrivacyOptions) {
+  const decision = Promise.withResolvers<boolean>();
+  let decided = false;
+  function decide(accepted: boolean): void {
+    decided = true;
+    decision.resolve(accepted);
+  }
+
+  const calls: StartupPrivacyCalls = {
+    documents: () => ({ version: PRIVACY_VERSION, ready: documents !== null, documents }),
+    accept() {
+      if (!documents || decided) throw new Error(NOT_READY);
+      writeJsonAtomic(options.receiptPath, createPrivacyReceipt(documents));
+      decide(true);
+      window.hide();
+      return { accepted: true };
+    },
+    decline() {
+      decide(false);
+      return { accepted: false };
+    },
+  };
+  const removers = Object.entries(calls).map(([name, call]) =>
+    options.platform.messaging.handle(privacyRequestKind(name), (from) => {
+      if (from.window !== window || !from.topFrame || from.address !== window.address)
+        throw new Error('PRIVACY_SENDER_DENIED');
+      return call();
+    }),
+  );
+
+  window.on('closed', () => decide(false));
+  window.load(pageFiles(options.platform.lifecycle).agreementPage).catch(decision.reject);
+  return decision.promise.finally(() => removers.forEach((remove) => remove()));
+}
+
+export async function ensureStartupPrivacy(options: StartupPrivacyOptions): Promise<StartupPrivacyDecision> {
+  const documents = finishedDocuments(options.documentsPath);
+  if (documents && privacyReceiptMatches(readJson(options.receiptPath, null), documents))
+    return { accepted: true, close() {} };
+
+  const window = createAgreementWindow(options.platform);
+  options.setWindow(window);
+  window.on('closed', () => options.setWindow(null));
+  return { accepted: await awaitDecision(window, documents, options), close: () => window.destroy() };
+}
+
+export interface PrivacyBoundarySteps {
+  readonly documents: PrivacyDocuments;
+  readonly readReceipt: () => unknown;
+  readonly requestConsent: (documents: PrivacyDocuments) => boolean | Promise<boolean>;
+  readonly saveReceipt: (receipt: PrivacyReceipt) => unknown;
+  readonly initialize: () => unknown;
+}
+
+/** The same flow without a window. False: declined, with nothing saved and nothing initialised. */
+export async function runPrivacyBoundary({ documents, ...steps }: PrivacyBoundarySteps): Promise<boolean> {
+  if (!DOCUMENT_KINDS.every((kind) => documents[kind].body && isSha256Hex(documents[kind].sha256)))
+    throw new Error(NOT_READY);
+  if (!privacyReceiptMatches(await steps.readReceipt(), documents)) {
+    if (!(await steps.requestConsent(documents))) return false;
+    await steps.saveReceipt(createPrivacyReceipt(documents));
+  }
+  await steps.initialize();
+  return true;
+}

@@ -1,0 +1,84 @@
+// The host's one logger: each record is built once, redacted once, and goes to the log and to the session metrics.
+import { join } from 'node:path';
+import { redactForLog } from '../../base/redaction.ts';
+import type { LoggingHealth, OperationalLogRecord } from '../../shared/host/operations.ts';
+import { asRecord, type PlainRecord } from '../../shared/values.ts';
+import { localAnalysisDetail } from './local-analysis-record.ts';
+import { createOperationalLogger } from './operational-logger.ts';
+import { createProviderGatewayMetricsBridge } from './provider-gateway-metrics-bridge.ts';
+
+const LOCAL_ANALYSIS_LIMITS = {
+  maxFileBytes: 2 * 1024 * 1024,
+  maxQueueBytes: 256 * 1024,
+  maxFiles: 3,
+  retentionDays: 3,
+};
+
+export interface LoggerOptions {
+  readonly userData: string;
+  readonly packaged: boolean;
+  /** Null while no live session runs. */
+  readonly liveSessionId: () => string | null;
+  /** Puts the source-witness tag on the lifecycle records; other details pass unchanged. */
+  readonly stampDetail: (type: string, detail: PlainRecord) => PlainRecord;
+  /** True when the session metrics applied the record. */
+  readonly recordMetrics: (record: OperationalLogRecord) => boolean;
+  readonly onWarning: (health: LoggingHealth) => void;
+  readonly now?: () => number;
+}
+
+/** The records at a session's two ends are written outside of it, and name it in their detail. */
+function sessionNamedBy(type: string, { id }: PlainRecord): string | null {
+  const marksSession = type === 'runtime.started' || type === 'runtime.stopped';
+  return marksSession && typeof id === 'string' ? id.slice(0, 120) : null;
+}
+
+export function createLogger(options: LoggerOptions) {
+  const { userData, liveSessionId, recordMetrics, onWarning, now = Date.now } = options;
+  const openSink = (folder: string, limits = {}) =>
+    createOperationalLogger({ directory: join(userData, folder), onWarning, now, ...limits });
+  const operations = openSink('logs');
+  const analysis = options.packaged ? null : openSink('local-analysis', LOCAL_ANALYSIS_LIMITS);
+
+  function datedRecord(type: string, sessionId: string | null, detail: unknown): OperationalLogRecord {
+    return { at: new Date(now()).toISOString(), type, ...(sessionId && { sessionId }), detail };
+  }
+
+  function buildRecord(givenType: string, detail: PlainRecord): OperationalLogRecord {
+    const type = (givenType || 'event').slice(0, 100);
+    const sessionId = liveSessionId() ?? sessionNamedBy(type, detail);
+    return datedRecord(type, sessionId, redactForLog(options.stampDetail(type, detail)));
+  }
+
+  const write = createProviderGatewayMetricsBridge({ buildRecord, enqueueRecord: operations.enqueue, recordMetrics });
+
+  // Only a write prunes the folder, and old transcripts must go even when nobody speaks in this run.
+  const retentionCheck = { rawTextPersisted: false, cleanupTriggeredOnDevelopmentStart: true };
+  analysis?.enqueue(datedRecord('local_analysis.retention_check', null, retentionCheck));
+
+  return Object.freeze({
+    write,
+    writeWithMetricsAcceptance: write.writeWithMetricsAcceptance,
+    providerGatewayMetricsBridge: write,
+
+    /** Unredacted, and apart from the operations log and the metrics. Takes the event as a page sent it. */
+    writeLocalAnalysisTranscript(event: unknown): boolean {
+      if (!analysis) return false;
+      const detail = localAnalysisDetail(asRecord(event));
+      return detail !== null && analysis.enqueue(datedRecord('local_analysis.transcript', liveSessionId(), detail));
+    },
+
+    async flush(): Promise<void> {
+      await Promise.all([operations.flush(), analysis?.flush()]);
+    },
+    async close(): Promise<void> {
+      await Promise.all([operations.close(), analysis?.close()]);
+    },
+    health: operations.health,
+    get file(): string {
+      return operations.file;
+    },
+  });
+}
+
+export type Logger = ReturnType<typeof createLogger>;

@@ -1,0 +1,32 @@
+// The latest warnings of the logs and the session metrics: pushed as they come, and kept for a page that starts later.
+import type { OperationalWarning } from '../../shared/host/operations.ts';
+
+const KEPT_WARNINGS = 10;
+
+export interface OperationalWarningsOptions {
+  /** To the main window, when there is one. */
+  readonly push: (warning: OperationalWarning) => void;
+  readonly now?: () => number;
+}
+
+export function createOperationalWarnings({ push, now = Date.now }: OperationalWarningsOptions) {
+  let kept: readonly OperationalWarning[] = [];
+
+  return Object.freeze({
+    /** Oldest first. */
+    list: () => kept,
+
+    publishOperationalWarning(given: Partial<OperationalWarning>): void {
+      const warning = {
+        code: (given.code ?? 'operations-warning').slice(0, 80),
+        message: (given.message ?? '本机运行记录暂时无法写入').slice(0, 240),
+        droppedRecords: given.droppedRecords ?? 0,
+        at: given.at ?? new Date(now()).toISOString(),
+      };
+      kept = [...kept, warning].slice(-KEPT_WARNINGS);
+      push(warning);
+    },
+  });
+}
+
+export type OperationalWarnings = ReturnType<typeof createOperationalWarnings>;

@@ -1,0 +1,56 @@
+// The record writer, which gives the log and the session metrics the very same record, and its way into the gateway.
+import type { OperationalLogRecord } from '../../shared/host/operations.ts';
+import type { PlainRecord } from '../../shared/values.ts';
+
+export interface RecordWriterOptions {
+  readonly buildRecord: (type: string, detail: PlainRecord) => OperationalLogRecord;
+  readonly enqueueRecord: (record: OperationalLogRecord) => void;
+  /** True when the session metrics applied the record. */
+  readonly recordMetrics: (record: OperationalLogRecord) => boolean;
+}
+
+export interface RecordWriter {
+  (type: string, detail?: PlainRecord): OperationalLogRecord;
+  writeWithMetricsAcceptance(type: string, detail?: PlainRecord): boolean;
+}
+
+function requireFunctions(code: string, candidates: readonly unknown[]): void {
+  if (!candidates.every((candidate) => typeof candidate === 'function')) throw new TypeError(code);
+}
+
+export function createProviderGatewayMetricsBridge(options: RecordWriterOptions): RecordWriter {
+  const { buildRecord, enqueueRecord, recordMetrics } = options;
+  requireFunctions('PROVIDER_GATEWAY_METRICS_BRIDGE_INVALID', [buildRecord, enqueueRecord, recordMetrics]);
+
+  function write(type: string, detail: PlainRecord = {}) {
+    const record = buildRecord(type, detail);
+    enqueueRecord(record);
+    return { record, metricsAccepted: recordMetrics(record) };
+  }
+
+  return Object.assign((type: string, detail?: PlainRecord) => write(type, detail).record, {
+    writeWithMetricsAcceptance: (type: string, detail?: PlainRecord) => write(type, detail).metricsAccepted,
+  });
+}
+
+type Reader = (...values: never[]) => unknown;
+
+interface GatewayReaders {
+  readonly getSettings: Reader;
+  readonly getCredentials: Reader;
+  readonly isEndpointConsentGranted: Reader;
+  readonly getApiConnection?: Reader;
+  readonly getConnectionCredentials?: Reader;
+}
+
+/** A gateway that logged past the record writer would leave the session metrics without its dials. */
+export function createProviderGatewayRuntimeOptions<Readers extends GatewayReaders>({
+  providerGatewayMetricsBridge: logger,
+  ...readers
+}: Readers & { readonly providerGatewayMetricsBridge: RecordWriter }) {
+  const { getSettings, getCredentials, isEndpointConsentGranted, getApiConnection, getConnectionCredentials } = readers;
+  const optional = [getApiConnection, getConnectionCredentials].filter((reader) => reader !== undefined);
+  const required = [getSettings, getCredentials, isEndpointConsentGranted, logger];
+  requireFunctions('PROVIDER_GATEWAY_RUNTIME_OPTIONS_INVALID', [...required, ...optional]);
+  return Object.freeze({ ...readers, logger });
+}

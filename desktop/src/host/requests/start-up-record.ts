@@ -1,0 +1,56 @@
+// Gathers the start-up record anew for each request. It is no atomic snapshot: the events that follow make up for that.
+import { publicProviderCatalog } from '../../providers/catalog/provider-catalog.ts';
+import { QWEN38_VOICES } from '../../providers/catalog/qwen38-voices.ts';
+import type { BootstrapReply } from '../../shared/bridge/bootstrap.ts';
+import type { HostState } from '../host-state.ts';
+import { publicChatLanguageCatalog } from '../unbuilt/public-chat.ts';
+import { appName, capabilityBoundary, osName, productMode } from '../product.ts';
+import type { HostServices } from '../services.ts';
+import { publicStyleCatalog } from '../settings/style-policy.ts';
+import { apiConnectionSnapshot } from '../service-wiring/providers.ts';
+
+export async function getBootstrap({ platform, launch }: HostState, services: HostServices): Promise<BootstrapReply> {
+  const credentialStatuses = await services.credentialVault.statuses();
+  const directStatuses = await services.providerGateway.statuses();
+  const publicChatConfiguration = await services.publicChatService.configuration();
+  const apiConnections = await apiConnectionSnapshot(services);
+  const contextMemory = await services.contextMemory.contextMemoryConfiguration();
+  const settings = services.settings.current();
+  return {
+    appName,
+    supportModeAllowed: launch.supportModeAllowed,
+    productMode,
+    styleCatalog: publicStyleCatalog(),
+    publicChatLanguages: publicChatLanguageCatalog(),
+    nativeVoices: QWEN38_VOICES,
+    version: platform.lifecycle.version,
+    platform: osName,
+    settings,
+    settingsRecovery: services.settings.recovery(),
+    previousRunUnclean: services.previousRunUnclean,
+    logPath: services.logger.file,
+    loggingHealth: services.logger.health(),
+    operationalWarnings: services.operationalWarnings.list(),
+    packaged: platform.lifecycle.packaged,
+    providerCatalog: publicProviderCatalog(),
+    membership: services.membershipClient.snapshot(),
+    apiConnections,
+    credentialStatuses,
+    directStatuses,
+    directGateway: services.directGatewayConnection,
+    memory: services.memoryStore.getSnapshot(),
+    contextMemory,
+    presenterProfiles: services.presenterProfileStore.snapshot(),
+    productKnowledge: services.productKnowledgeStore.snapshot(),
+    marketCompliance: services.marketComplianceStore.snapshot(),
+    publicChatConfiguration,
+    publicChatStatus: services.publicChatService.snapshot(),
+    businessAssistant: services.businessAssistant.dashboard(settings.businessMarket),
+    liveAcceptance: services.liveAcceptanceStore.summarize({ tiktokAccountAvailable: false }),
+    capabilityBoundary,
+    // A start that asks for a release test is refused.
+    blindTestRequired: false,
+    controlledCuePlannerSmoke: null,
+    controlledCandidateSoak: null,
+  };
+}

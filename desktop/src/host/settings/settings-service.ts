@@ -1,0 +1,158 @@
+// Owns the current settings record: loads it at the start, and replaces it only after its file has been written.
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { readJsonWithBackup, repairPending, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
+import type { Log } from '../../base/log.ts';
+import { containsForbiddenSecretFields, isSecretFreeRecord } from '../../base/secret-fields.ts';
+import { migrateQwen38Configs } from '../../providers/qwen/qwen38-migration.ts';
+import { validatePublicChatConfiguration } from '../../public-chat/public-chat-settings.ts';
+import type { ProxyKind, Settings } from '../../shared/host/settings.ts';
+import { asRecord } from '../../shared/values.ts';
+import type { EndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
+import { validateProxyBaseUrl } from './proxy-address.ts';
+import { DEFAULT_SETTINGS, sanitizeSettings } from './settings-record.ts';
+import { applyPresenterStyleSettings } from './style-policy.ts';
+
+export interface SettingsServiceOptions {
+  /** The user-data folder. */
+  readonly folder: string;
+  readonly consents: Pick<EndpointConsents, 'applyTrustedProviderEndpointConsents'>;
+  /** The proxy that the environment names, for a record that has none. */
+  readonly defaultProxyUrl?: string;
+  readonly log: Log;
+  /** Ends the public chat's check before a broadcast, when a change has made its result stale. */
+  readonly cancelPreflight: () => void;
+  /** The new record is current by then. What this throws fails a save that has already been stored. */
+  readonly onChanged: (settings: Settings) => void;
+}
+
+export type SettingsService = ReturnType<typeof createSettingsService>;
+
+const settle = (value: unknown) => applyPresenterStyleSettings(sanitizeSettings(value));
+
+const preflightInputs = ({ targetLanguage, publicChat, providerConfigs }: Settings) => [
+  targetLanguage,
+  publicChat,
+  providerConfigs.qwen,
+];
+
+function savedDetail(settings: Settings, proxyKind: ProxyKind) {
+  const chat = validatePublicChatConfiguration(settings.publicChat, { configured: true }, { configured: true });
+  return {
+    provider: settings.provider,
+    targetLanguage: settings.targetLanguage,
+    outputMode: settings.outputMode,
+    proxyKind,
+    hasMicrophone: settings.microphoneId !== '',
+    hasOutputDevice: settings.outputDeviceId !== '',
+    latencyStrategyProfile: settings.latencyStrategyProfile,
+    presenterStyle: settings.presenterStyle,
+    publicChatEnabled: chat.enabled,
+    publicChatChannelConfigured: chat.channelConfigured,
+    publicChatAnswerCount: chat.answerCount,
+    publicChatConfigurationErrorCount: chat.errors.length,
+    publicChatAutoReplyEnabled: chat.autoReplyEnabled,
+    businessMarket: settings.businessMarket,
+  };
+}
+
+/** Migrates the folder and loads the record at once; a failure of either stops the start. `markRunStarted` follows. */
+export function createSettingsService({
+  folder,
+  consents,
+  defaultProxyUrl,
+  log,
+  cancelPreflight,
+  onChanged,
+}: SettingsServiceOptions) {
+  const filePath = join(folder, 'settings.json');
+
+  function read() {
+    const reading = readJsonWithBackup<unknown>(filePath, DEFAULT_SETTINGS, { validate: isSecretFreeRecord });
+    if (reading.recovery.performed) log('settings.recovered', { ...reading.recovery });
+    return reading;
+  }
+
+  function fromStored(value: unknown): Settings {
+    const loaded = settle(consents.applyTrustedProviderEndpointConsents(value));
+    const proxy = validateProxyBaseUrl(loaded.proxyBaseUrl || defaultProxyUrl);
+    return { ...loaded, proxyBaseUrl: proxy.ok ? proxy.value : '' };
+  }
+
+  const migration = migrateQwen38Configs(folder);
+  if (!migration.alreadyApplied) log('qwen.model-upgraded', migration);
+  let stored = read();
+  let settings = fromStored(stored.value);
+
+  function write(record: Settings): void {
+    writeJsonAtomic(filePath, record, {
+      backup: true,
+      validatePrevious: isSecretFreeRecord,
+      requireValidPrevious: true,
+    });
+  }
+
+  function adopt(record: Settings): void {
+    if (!isDeepStrictEqual(preflightInputs(record), preflightInputs(settings))) cancelPreflight();
+    settings = record;
+  }
+
+  /**
+   * When another program held the file at the start, the record came from the backup or the defaults, and writing it
+   * would replace the seller's real settings. So the file is read again first. Tells whether it held something else.
+   */
+  function reloadsHeldFile(): boolean {
+    if (!repairPending(stored.recovery)) return false;
+    const again = read();
+    requireRepaired(again.recovery);
+    const differs = !isDeepStrictEqual(again.value, stored.value);
+    stored = again;
+    if (differs) {
+      adopt(fromStored(again.value));
+      onChanged(settings);
+    }
+    return differs;
+  }
+
+  /** Replaces the whole record: what the request lacks is not taken from the current one. */
+  function saveSettings(request: unknown, allowContextMemoryChange = false): Settings {
+    if (containsForbiddenSecretFields(request)) throw new Error('设置中不能保存 API Key、Token、密码或其他长期密钥');
+    const given = asRecord(request);
+    const proxy = validateProxyBaseUrl(given.proxyBaseUrl);
+    if (!proxy.ok) throw new Error(proxy.error);
+    if (reloadsHeldFile()) throw new Error('设置文件此前被其他程序占用，现已重新载入；请核对后再保存');
+
+    // A stale page or a presenter profile must not move the context memory's consent or the time of the update check.
+    const { contextMemoryEnabled, contextMemoryOwnerHash } = allowContextMemoryChange ? given : settings;
+    const wanted = {
+      ...given,
+      contextMemoryEnabled,
+      contextMemoryOwnerHash,
+      updateLastCheckedAt: settings.updateLastCheckedAt,
+    };
+    const candidate = settle(consents.applyTrustedProviderEndpointConsents(wanted, { strict: true }));
+    // Before the write: should that fail, an endpoint that the seller gave up must not stay trusted.
+    consents.applyTrustedProviderEndpointConsents(candidate, { strict: true, revokeUnused: true });
+    write(candidate);
+    adopt(candidate);
+    log('settings.saved', savedDetail(candidate, proxy.kind));
+    onChanged(candidate);
+    return candidate;
+  }
+
+  /** For the update checker alone; nobody is told of it. */
+  function setLastCheckedAt(updateLastCheckedAt: number): void {
+    reloadsHeldFile();
+    const record = { ...settings, updateLastCheckedAt };
+    write(record);
+    settings = record;
+  }
+
+  return Object.freeze({
+    current: () => settings,
+    /** How the reading of the file ended. */
+    recovery: () => stored.recovery,
+    saveSettings,
+    setLastCheckedAt,
+  });
+}

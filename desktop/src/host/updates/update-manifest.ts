@@ -1,0 +1,136 @@
+// The manifest of the latest release: fetched within fixed limits, and believed only in its exact form.
+import type { ClientRequest, IncomingMessage } from 'node:http';
+import https from 'node:https';
+import { backgroundTimers } from '../../base/background-timers.ts';
+import { buildConfig } from '../../base/build-config.ts';
+import { codedError } from '../../shared/errors.ts';
+import type { Timers } from '../../shared/timers.ts';
+import { asRecord, isCount } from '../../shared/values.ts';
+
+export const MANIFEST_URL = `${buildConfig.webOrigin}/downloads/windows/latest.json`;
+export const MAX_RESPONSE_BYTES = 64 * 1024;
+export const REQUEST_TIMEOUT_MS = 8000;
+
+export const FAILURE_REASONS = [
+  'timeout',
+  'network',
+  'http_status',
+  'response_too_large',
+  'invalid_manifest',
+  'invalid_version',
+] as const;
+
+type FailureReason = (typeof FAILURE_REASONS)[number];
+const failure = (reason: FailureReason) => codedError(reason, 'Update check unavailable');
+
+export interface UpdateManifest {
+  readonly platform: 'windows';
+  readonly version: string;
+  readonly fileName: string;
+  readonly bytes: number;
+  readonly sha256: string;
+  readonly url: string;
+  readonly releaseNotes: readonly string[];
+}
+
+const VERSION = /^(0|[1-9]\d*)\.(0|[1-9]\d*)\.(0|[1-9]\d*)$/;
+
+export function parseVersion(version: unknown): number[] {
+  const numbers = typeof version === 'string' && VERSION.exec(version)?.slice(1).map(Number);
+  if (!numbers || !numbers.every(Number.isSafeInteger)) throw failure('invalid_version');
+  return numbers;
+}
+
+/** 1, -1 or 0. */
+export function compareVersions(left: string, right: string): number {
+  const others = parseVersion(right);
+  const differences = parseVersion(left).map((number, place) => number - others[place]!);
+  return Math.sign(differences.find((difference) => difference !== 0) ?? 0);
+}
+
+const matches = (value: unknown, pattern: RegExp): value is string => typeof value === 'string' && pattern.test(value);
+
+function isOnWebHost(address: string): boolean {
+  const url = URL.parse(address);
+  return (
+    url?.origin === buildConfig.webOrigin && url.protocol === 'https:' && !url.username && !url.password && !url.hash
+  );
+}
+
+const FIELD_RULES: Record<keyof UpdateManifest, (value: unknown) => boolean> = {
+  platform: (value) => value === 'windows',
+  version: (value) => parseVersion(value).length === 3,
+  fileName: (value) => matches(value, /^[^<>:"/\\|?*\x00-\x1f\x7f]{1,255}(?<![. ])$/),
+  bytes: (value) => isCount(value) && value > 0,
+  sha256: (value) => matches(value, /^[0-9a-f]{64}$/i),
+  url: (value) => matches(value, /^[^\x00-\x20\x7f]{1,2048}$/) && isOnWebHost(value),
+  releaseNotes: (value) =>
+    Array.isArray(value) && value.length <= 10 && value.every((note) => matches(note, /^.{0,200}$/s)),
+};
+
+export const MANIFEST_KEYS = Object.keys(FIELD_RULES);
+
+export function validateManifest(value: unknown): UpdateManifest {
+  const fields = asRecord(value);
+  const keys = Object.keys(fields);
+  const valid =
+    keys.length === MANIFEST_KEYS.length &&
+    keys.every((key) => MANIFEST_KEYS.includes(key)) &&
+    Object.entries(FIELD_RULES).every(([key, holds]) => holds(fields[key]));
+  if (!valid) throw failure('invalid_manifest');
+  return structuredClone(value) as UpdateManifest;
+}
+
+function refusalOf({ statusCode, headers }: IncomingMessage): FailureReason | null {
+  if (statusCode !== 200) return 'http_status';
+  const declared = headers['content-length'] ?? '0';
+  return /^\d+$/.test(declared) && Number(declared) <= MAX_RESPONSE_BYTES ? null : 'response_too_large';
+}
+
+export interface FetchManifestOptions {
+  readonly get?: (address: string, options: https.RequestOptions) => ClientRequest;
+  readonly timers?: Timers;
+}
+
+/** On a connection of its own: no cookie, no account, no proxy, no redirect. */
+function download({ get = https.get, timers = backgroundTimers }: FetchManifestOptions): Promise<string> {
+  const body = Promise.withResolvers<string>();
+  const fail = (reason: FailureReason) => body.reject(failure(reason));
+
+  function collect(response: IncomingMessage): void {
+    const chunks: Buffer[] = [];
+    let bytes = 0;
+    response.on('error', () => fail('network'));
+    const refusal = refusalOf(response);
+    if (refusal) return fail(refusal);
+    response.on('data', (chunk: Buffer) => {
+      bytes += chunk.length;
+      if (bytes > MAX_RESPONSE_BYTES) fail('response_too_large');
+      else chunks.push(chunk);
+    });
+    response.on('end', () => body.resolve(Buffer.concat(chunks).toString()));
+  }
+
+  let request: ClientRequest | undefined;
+  const deadline = timers.setTimer(() => fail('timeout'), REQUEST_TIMEOUT_MS);
+  try {
+    request = get(MANIFEST_URL, { agent: false, headers: { Accept: 'application/json' } });
+    request.on('response', collect).on('error', () => fail('network'));
+  } catch {
+    fail('network');
+  }
+  return body.promise.finally(() => {
+    timers.clearTimer(deadline);
+    request?.destroy();
+  });
+}
+
+/** Fails with one of `FAILURE_REASONS` as the error's code. */
+export async function fetchManifest(options: FetchManifestOptions = {}): Promise<UpdateManifest> {
+  const text = await download(options);
+  try {
+    return validateManifest(JSON.parse(text));
+  } catch {
+    throw failure('invalid_manifest');
+  }
+}

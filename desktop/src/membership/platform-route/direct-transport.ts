@@ -1,0 +1,111 @@
+// The platform route through the loopback gateway: the page gets a local address, the provider token stays in the host.
+import { randomBytes } from 'node:crypto';
+import type { WebSocketServer } from 'ws';
+import { codedError } from '../../shared/errors.ts';
+import { isLoopbackHostname } from '../../shared/loopback.ts';
+import type { PlatformConnectionView, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
+import type { GatewayConnection } from '../../shared/providers/provider-types.ts';
+import { systemTimers } from '../../shared/timers.ts';
+import { failure } from '../errors.ts';
+import { createBoundSession, type BoundSession, type BoundSessionOptions } from './bound-session.ts';
+import { hostedTranslationOutputMode, type DirectSession } from './contract.ts';
+import { systemDial } from './pinned-dial.ts';
+import { refuseUpgrade, type OfferedUpgrade } from './upgrade.ts';
+
+type Replaceable = 'dial' | 'now' | 'timers';
+
+export interface DirectTransportOptions
+  extends Omit<BoundSessionOptions, Replaceable>, Partial<Pick<BoundSessionOptions, Replaceable>> {
+  getAccount(): string;
+}
+
+interface Binding {
+  readonly account: string;
+  /** Names the session to the page's socket. */
+  readonly alias: string;
+  readonly view: Omit<PlatformConnectionView, 'state'>;
+  readonly session: BoundSession;
+  stopping?: Promise<PlatformSettlement>;
+}
+
+function localAddress({ baseUrl, gatewayToken }: GatewayConnection, alias: string): string {
+  const gateway = URL.parse(baseUrl);
+  if (gateway?.protocol !== 'http:' || !isLoopbackHostname(gateway.hostname))
+    throw codedError('DIRECT_LOCAL_GATEWAY_INVALID');
+  const query = new URLSearchParams({ gateway_token: gatewayToken, direct_session: alias });
+  return `ws://${gateway.host}/api/realtime/qwen?${query.toString()}`;
+}
+
+const viewOf = ({ view, session }: Binding): PlatformConnectionView => ({
+  ...view,
+  state: session.isAlive() ? 'ACTIVE' : 'RECONCILING',
+});
+
+export type DirectTransport = ReturnType<typeof createDirectTransport>;
+
+export function createDirectTransport({ getAccount, ...options }: DirectTransportOptions) {
+  const sessionOptions = { dial: systemDial, now: () => performance.now(), timers: systemTimers, ...options };
+  let bound: Binding | null = null;
+
+  function bind(grant: DirectSession, gateway: GatewayConnection): PlatformConnectionView {
+    if (bound) throw failure('ACTIVE_TASK_CONFLICT');
+    const alias = randomBytes(24).toString('base64url');
+    const view = {
+      id: grant.session_id,
+      sessionId: grant.session_id,
+      transport: 'direct',
+      urls: { translation: localAddress(gateway, alias) },
+      translationOutputMode: hostedTranslationOutputMode(grant),
+      voiceClone: false,
+      nativeAudioWithOpeningTts: false,
+    } as const;
+    bound = { account: getAccount(), alias, view, session: createBoundSession(grant, sessionOptions) };
+    grant.token = '';
+    return viewOf(bound);
+  }
+
+  /** False: the socket is not meant for this route. */
+  function upgrade(offer: OfferedUpgrade, server: WebSocketServer): boolean {
+    const aliases = offer.url.searchParams.getAll('direct_session');
+    if (aliases.length === 0) return false;
+    const isTranslation = offer.provider === 'qwen' && offer.component === 'translation';
+    if (bound?.session.isAlive() && isTranslation && aliases.length === 1 && aliases[0] === bound.alias)
+      server.handleUpgrade(offer.request, offer.socket, offer.head, bound.session.attach);
+    else refuseUpgrade(offer);
+    return true;
+  }
+
+  function close(): void {
+    bound?.session.close();
+    // Nobody can settle it without its sign-in; the service closes a session that sends no reports.
+    if (bound?.account !== getAccount()) bound = null;
+  }
+
+  async function settle(binding: Binding): Promise<PlatformSettlement> {
+    const outcome = { id: binding.view.id, transport: 'direct' } as const;
+    try {
+      const acknowledgement = await binding.session.settle();
+      if (bound === binding) bound = null;
+      return { ...acknowledgement, ...outcome, state: 'CLOSED' };
+    } catch {
+      // The state tells the failure: the session stays bound, and a later stop sends the same report again.
+      return { ...outcome, state: 'RECONCILING' };
+    }
+  }
+
+  /** Null when no session is bound. Never fails. */
+  async function stop(): Promise<PlatformSettlement | null> {
+    close();
+    const binding = bound;
+    return binding && (binding.stopping ??= settle(binding).finally(() => (binding.stopping = undefined)));
+  }
+
+  return Object.freeze({
+    bind,
+    upgrade,
+    stop,
+    close,
+    publicView: () => bound && viewOf(bound),
+    heartbeatNow: async () => bound?.session.report(),
+  });
+}

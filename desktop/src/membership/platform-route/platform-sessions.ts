@@ -1,0 +1,103 @@
+// The host's state of the platform route: the confirmed quote, and what voids it and the starts that are under way.
+import { randomUUID } from 'node:crypto';
+import type { WebSocketServer } from 'ws';
+import type { Log } from '../../base/log.ts';
+import { errorCode } from '../../shared/errors.ts';
+import type { PlatformQuote } from '../../shared/membership/membership-platform-types.ts';
+import type { MembershipEvent } from '../../shared/membership/membership-types.ts';
+import { asRecord } from '../../shared/values.ts';
+import { confirm, type DialogOptions } from '../dialogs.ts';
+import { failure } from '../errors.ts';
+import type { MembershipClient } from '../membership-client.ts';
+import type { DirectTransport } from './direct-transport.ts';
+import type { HostedTransport } from './hosted-transport.ts';
+import { priceOfRoute, priceTexts, quoteOf, type ConfirmedQuote, type QuoteSettings } from './quote.ts';
+import type { OfferedUpgrade } from './upgrade.ts';
+
+export interface PlatformSessionsOptions extends DialogOptions {
+  readonly client: Pick<MembershipClient, 'accountScope' | 'getHostedCatalog' | 'settlePendingPlatformRequest'>;
+  readonly directTransport: DirectTransport;
+  readonly hostedTransport: HostedTransport;
+  settings(): QuoteSettings;
+  readonly log: Log;
+  readonly now?: () => number;
+}
+
+/** Whether whatever was begun for the member before this event has to end. */
+export function endsAccountWork({ kind, state }: MembershipEvent): boolean {
+  return kind === 'logged-in' || !state.authenticated || kind === 'finish-current-sentence-and-stop';
+}
+
+export type PlatformSessions = ReturnType<typeof createPlatformSessions>;
+
+export function createPlatformSessions(options: PlatformSessionsOptions) {
+  const { client, directTransport, hostedTransport, settings, log, now = Date.now } = options;
+  let confirmed: ConfirmedQuote | null = null;
+  let hostedQuoteBusy = false;
+  let startGeneration = 0;
+
+  async function askForQuote(routeId: unknown): Promise<PlatformQuote | null> {
+    if (settings().apiSource !== 'platform' || settings().outputMode === 'original')
+      throw new Error('请先选择平台接口及翻译输出方式');
+    const account = client.accountScope();
+    const catalog = await client.getHostedCatalog();
+    const price = priceOfRoute(catalog, routeId);
+    const texts = priceTexts(price, catalog.funding_source);
+    if (!(await confirm(options, { title: '确认使用平台接口', ...texts, verb: '开始同传' }))) return null;
+    if (account !== client.accountScope()) throw failure('MEMBERSHIP_REQUEST_STALE');
+    confirmed = { account, quote: quoteOf(catalog, price, settings(), now()), requestId: randomUUID() };
+    return confirmed.quote;
+  }
+
+  /** Null when the member cancels. */
+  async function confirmPlatformQuote(request: unknown): Promise<PlatformQuote | null> {
+    if (hostedQuoteBusy) throw new Error('请先完成当前操作或停止翻译');
+    hostedQuoteBusy = true;
+    try {
+      return await askForQuote(asRecord(request).routeId);
+    } catch (error) {
+      log('runtime.start_failed', { code: errorCode(error) });
+      throw error;
+    } finally {
+      hostedQuoteBusy = false;
+    }
+  }
+
+  /** For every stop request and for the shutdown: the confirmed quote is void, and a start under way gives up. */
+  function cancelPlatformStart(): void {
+    startGeneration++;
+    confirmed = null;
+  }
+
+  async function getHostedStatus() {
+    const view = directTransport.publicView();
+    // Nothing else would ever repeat an unconfirmed stop, and until it is confirmed no platform session starts.
+    if (view?.state === 'RECONCILING') return directTransport.stop();
+    return view ?? client.settlePendingPlatformRequest();
+  }
+
+  return Object.freeze({
+    confirmPlatformQuote,
+    confirmedHostedQuote: () => confirmed,
+    /** For the start that has used the quote. */
+    clearConfirmedQuote: () => void (confirmed = null),
+    /** A start captures it before its waits and gives up when it has changed. */
+    hostedStartGeneration: () => startGeneration,
+    cancelPlatformStart,
+    /** Null when the transport holds no session. Never fails. */
+    stopPlatformSession: directTransport.stop,
+    getHostedStatus,
+
+    /** The gateway's `hostedUpgrade`. */
+    upgrade: (offer: OfferedUpgrade, server: WebSocketServer) =>
+      directTransport.upgrade(offer, server) || hostedTransport.upgrade(offer),
+
+    /** The first thing to do with each event of the membership client. */
+    onMembershipEvent(event: MembershipEvent): void {
+      if (!endsAccountWork(event)) return;
+      cancelPlatformStart();
+      directTransport.close();
+      hostedTransport.close();
+    },
+  });
+}

@@ -1,0 +1,114 @@
+// What the service may answer about platform sessions.
+import type {
+  DirectWalletStatus,
+  HostedCatalog,
+  PriceComponent,
+  RoutePrice,
+  ServicePolicy,
+} from '../../shared/membership/membership-platform-types.ts';
+import { SERVICE_MODES } from '../../shared/membership/membership-types.ts';
+import {
+  finite,
+  flag,
+  identifier,
+  list,
+  matching,
+  nullable,
+  oneOf,
+  optional,
+  orElse,
+  reply,
+  text,
+  where,
+  whole,
+  type Reader,
+} from '../readers.ts';
+import { bearerToken } from '../replies.ts';
+import type { DirectSession, UsageReport } from './contract.ts';
+
+const label = text(128);
+const labels = optional(list(label, 200), []);
+const servicePolicy = reply<ServicePolicy>({ mode: oneOf(SERVICE_MODES), revision: whole() });
+
+const component = reply<PriceComponent>({
+  purpose: oneOf(['translation', 'tts']),
+  provider: oneOf(['qwen']),
+  region: label,
+  model: label,
+  items: list(reply({ item: label, price: reply({ numerator: whole(), denominator: whole(1) }) }), 20),
+});
+
+const priceFields = { id: label, route_id: label, components: list(component, 4) };
+
+export const availability = reply({ available: flag });
+
+const catalogFields = reply({
+  available: flag,
+  routes: list(reply({ ...priceFields, available: flag }), 50),
+  direct_price: nullable(reply<RoutePrice>(priceFields)),
+  capabilities: reply({
+    qwen: reply({
+      translation: reply({
+        target_languages: labels,
+        audio_target_languages: labels,
+        upstream_output_modes: labels,
+        voice_clone: reply({ supported: flag, models: labels }),
+      }),
+      tts: reply({ target_languages: labels }),
+    }),
+  }),
+  admission: label,
+  service_policy: servicePolicy,
+  funding_source: nullable(label),
+});
+
+export const catalog: Reader<HostedCatalog> = (value) => {
+  const fields = catalogFields(value);
+  const usualPayer = fields.service_policy.mode === 'PUBLIC_BETA' ? 'COMPANY_BETA' : 'WALLET';
+  return { ...fields, funding_source: fields.funding_source ?? usualPayer };
+};
+
+export const directSession = reply<DirectSession>({
+  session_id: identifier,
+  configuration: reply({
+    target_language: label,
+    source_language: label,
+    output_mode: oneOf(['audio', 'text']),
+    speech_rate: finite,
+  }),
+  funding_source: label,
+  service_policy: servicePolicy,
+  price: reply({ id: label }),
+  token: bearerToken,
+  endpoint: text(2048),
+  model: label,
+  interval_seconds: optional(whole(5, 60), 15),
+  public_key_pins: where(list(matching(/^[A-Za-z0-9+/]{43}=$/), 16), (pins) => pins.length > 0),
+});
+
+export const credentialFor = (sessionId: string) => reply({ session_id: oneOf([sessionId]), token: bearerToken });
+
+export const retirement = reply({ session_id: nullable(identifier), state: text(32) });
+
+const micro = matching(/^(0|[1-9]\d{0,29})$/);
+
+const walletStatus = reply<DirectWalletStatus>({
+  sessionId: identifier,
+  sessionBalanceMicro: micro,
+  graceLeftMicro: micro,
+  graceActive: flag,
+  consumptionMicroPerMinute: nullable(micro),
+  estimatedRemainingSeconds: nullable(whole()),
+});
+
+export interface UsageAcknowledgement {
+  readonly session_id: string;
+  readonly accepted_sequence: number;
+  /** Null when a field of it is missing or unsound; the acknowledgement counts all the same. */
+  readonly wallet: DirectWalletStatus | null;
+}
+
+export function acknowledgementOf({ session_id, sequence }: UsageReport): Reader<UsageAcknowledgement> {
+  const echo = reply({ session_id: oneOf([session_id]), accepted_sequence: oneOf([sequence]) });
+  return (value) => ({ ...echo(value), wallet: orElse(walletStatus, null)(value) });
+}

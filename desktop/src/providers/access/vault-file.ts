@@ -1,0 +1,49 @@
+// The layout of the vault's file: encrypted records, apart for each account.
+import { readFile } from 'node:fs/promises';
+import type { RenameOptions } from '../../base/rename-with-retry.ts';
+import { replaceFile } from '../../base/replace-file.ts';
+import { errorCode, errorMessage } from '../../shared/errors.ts';
+import { asRecord, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
+
+export interface CredentialVaultEnvelope {
+  readonly version: 2;
+  /** From before there were accounts. Nobody can tell whose they are, so they are carried along and never used. */
+  readonly records: PlainRecord;
+  readonly scopes: PlainRecord;
+}
+
+function parseEnvelope(text: string): CredentialVaultEnvelope {
+  const { version, records, scopes } = asRecord(JSON.parse(text));
+  if (version === 1 && isPlainRecord(records)) return { version: 2, records, scopes: {} };
+  if (version === 2 && isPlainRecord(records) && isPlainRecord(scopes)) return { version, records, scopes };
+  throw new Error('格式版本不受支持');
+}
+
+/** Every write reads first, so a file that cannot be read is never written over. */
+export async function readEnvelope(path: string): Promise<CredentialVaultEnvelope> {
+  try {
+    return parseEnvelope(await readFile(path, 'utf8'));
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return { version: 2, records: {}, scopes: {} };
+    throw new Error(`接口密钥仓库无法读取：${errorMessage(error) || '未知错误'}`, { cause: error });
+  }
+}
+
+export function writeEnvelope(path: string, envelope: CredentialVaultEnvelope, options: RenameOptions): Promise<void> {
+  return replaceFile(path, `${JSON.stringify(envelope, null, 2)}\n`, options);
+}
+
+export function scopedRecords(envelope: CredentialVaultEnvelope, account: string): PlainRecord {
+  return asRecord(asRecord(envelope.scopes[account]).records);
+}
+
+/** The envelope with one record of one account replaced; without a record it is removed. */
+export function withRecord(
+  envelope: CredentialVaultEnvelope,
+  account: string,
+  key: string,
+  record: { readonly ciphertext: string; readonly updatedAt: string } | undefined,
+): CredentialVaultEnvelope {
+  const records = { ...scopedRecords(envelope, account), [key]: record };
+  return { ...envelope, scopes: { ...envelope.scopes, [account]: { records } } };
+}

@@ -1,0 +1,160 @@
+// The probes that ask a provider to set up a session and hang up as soon as it agrees. None sends any sound.
+import { randomUUID } from 'node:crypto';
+import { errorCode } from '../../../shared/errors.ts';
+import { newEventId } from '../../../shared/identifiers.ts';
+import type {
+  Credentials,
+  EndpointPurpose,
+  QwenConfig,
+  VolcengineConfig,
+} from '../../../shared/providers/provider-types.ts';
+import { systemTimers } from '../../../shared/timers.ts';
+import { parseJson } from '../../../shared/values.ts';
+import {
+  buildQwenRealtimeUrl,
+  buildQwenTtsUrl,
+  buildVolcengineRealtimeUrl,
+} from '../../../shared/providers/provider-configs.ts';
+import { qwenTtsLanguageType } from '../../catalog/provider-catalog.ts';
+import { dialOptions, dialWebSocket, isOpen, MIB, monotonicMs, type Timing } from '../../provider-socket.ts';
+import { modelOf, sessionForModel } from '../../qwen/qwen-protocol.ts';
+import {
+  decodeResponse,
+  encodeFinishSession,
+  encodeStartSession,
+  VOLCENGINE_AST_EVENTS,
+} from '../../volcengine/volcengine-ast-codec.ts';
+import { qwenHeaders, volcengineHeaders } from '../headers.ts';
+import { classifyQwenProbeFrame, markProbeFailureObservation } from './probe-failures.ts';
+import type { PhaseResult } from './probe-phase.ts';
+import { safeError, withoutCredentials } from '../safe-error.ts';
+import { closeSocket, guarded } from '../sockets.ts';
+
+const PROBE_TIMEOUT_MS = 12_000;
+
+interface Exchange {
+  /** What the probe's own failure texts begin with. */
+  readonly service: string;
+  readonly url: string;
+  readonly headers: Record<string, string>;
+  readonly opening: string | Buffer;
+  readonly farewell: string | Buffer;
+  /** Throws when the message is a refusal. */
+  readonly isAcceptance: (data: Buffer, isBinary: boolean) => boolean;
+}
+
+/** The system's own text would mislead the classifier: it names host and port, and not that the network is at fault. */
+function socketFailure(error: Error, service: string): Error {
+  return new Error('syscall' in error ? `socket ${errorCode(error)}` : safeError(error, `${service}真实接口连接失败`));
+}
+
+async function holdExchange(exchange: Exchange, timing: Timing): Promise<PhaseResult> {
+  const { timers = systemTimers, now = monotonicMs } = timing;
+  const { service } = exchange;
+  const { promise: accepted, resolve, reject } = Promise.withResolvers<void>();
+  const startedAt = now();
+  let observed = false;
+
+  function receive(data: Buffer, isBinary: boolean): void {
+    observed = true;
+    if (exchange.isAcceptance(data, isBinary)) resolve();
+  }
+
+  const socket = dialWebSocket(exchange.url, dialOptions(exchange.headers, PROBE_TIMEOUT_MS, MIB));
+  socket
+    .on('open', () => socket.send(exchange.opening))
+    .on('message', guarded(receive, reject))
+    .on('error', (error) => reject(socketFailure(error, service)))
+    .on('close', () => reject(new Error(`${service}在鉴权完成前关闭连接`)));
+  const timer = timers.setTimer(() => reject(new Error(`${service}真实鉴权会话等待超时`)), PROBE_TIMEOUT_MS);
+  try {
+    await accepted;
+    return { ok: true, latencyMs: now() - startedAt, actualProviderCall: true, providerResponseObserved: true };
+  } catch (error) {
+    throw markProbeFailureObservation(error, observed);
+  } finally {
+    timers.clearTimer(timer);
+    if (isOpen(socket)) socket.send(exchange.farewell);
+    closeSocket(socket, 1000, 'probe complete');
+  }
+}
+
+function qwenExchange(phase: EndpointPurpose, config: QwenConfig, credentials: Credentials, session: unknown) {
+  return {
+    headers: qwenHeaders(credentials, config),
+    opening: JSON.stringify({ event_id: newEventId(), type: 'session.update', session }),
+    farewell: JSON.stringify({ event_id: newEventId(), type: 'session.finish' }),
+    isAcceptance(data: Buffer, isBinary: boolean): boolean {
+      const frame = isBinary ? undefined : parseJson(withoutCredentials(data.toString(), credentials));
+      if (frame === undefined) return false;
+      const verdict = classifyQwenProbeFrame(frame, phase);
+      if (verdict instanceof Error) throw verdict;
+      return verdict.type === 'session.updated';
+    },
+  };
+}
+
+export async function probeQwen(
+  config: QwenConfig,
+  credentials: Credentials,
+  targetLanguage: string,
+  outputMode: 'voice' | 'subtitles' = 'subtitles',
+  timing: Timing = {},
+): Promise<PhaseResult> {
+  const url = buildQwenRealtimeUrl(config);
+  const session = {
+    modalities: outputMode === 'voice' ? ['text', 'audio'] : ['text'],
+    input_audio_format: 'pcm',
+    output_audio_format: 'pcm',
+    sample_rate: 16000,
+    input_audio_transcription: { model: 'qwen3-asr-flash-realtime', language: 'zh' },
+    translation: { language: targetLanguage },
+  };
+  const exchange = qwenExchange('translation', config, credentials, sessionForModel(session, modelOf(url)));
+  const result = await holdExchange({ service: '千问', url, ...exchange }, timing);
+  return outputMode === 'voice' ? { ...result, integratedAudioSessionReady: true, audioVerified: false } : result;
+}
+
+export async function probeQwenTts(
+  config: QwenConfig,
+  credentials: Credentials,
+  targetLanguage: string,
+  timing: Timing = {},
+): Promise<PhaseResult> {
+  const language_type = qwenTtsLanguageType(targetLanguage);
+  if (!language_type) throw new Error('千问独立发声当前不支持该目标语言');
+  const exchange = qwenExchange('tts', config, credentials, {
+    voice: config.voice,
+    mode: 'commit',
+    language_type,
+    response_format: 'pcm',
+    sample_rate: 24000,
+    speech_rate: 1.3,
+  });
+  return holdExchange({ service: '千问独立发声', url: buildQwenTtsUrl(config), ...exchange }, timing);
+}
+
+function isAstAcceptance(data: Buffer): boolean {
+  const response = decodeResponse(data);
+  if (response.event === VOLCENGINE_AST_EVENTS.SESSION_FAILED)
+    throw new Error(response.message || `火山引擎错误 ${response.statusCode}`);
+  return response.event === VOLCENGINE_AST_EVENTS.SESSION_STARTED;
+}
+
+export async function probeVolcengine(
+  config: VolcengineConfig,
+  credentials: Credentials,
+  targetLanguage: string,
+  timing: Timing = {},
+): Promise<PhaseResult> {
+  const sessionId = randomUUID();
+  const exchange = {
+    service: '火山引擎',
+    url: buildVolcengineRealtimeUrl(config),
+    headers: volcengineHeaders(credentials, config.resourceId),
+    opening: encodeStartSession({ sessionId, mode: 's2t', targetLanguage }),
+    farewell: encodeFinishSession(sessionId),
+    isAcceptance: isAstAcceptance,
+  };
+  return holdExchange(exchange, timing);
+}

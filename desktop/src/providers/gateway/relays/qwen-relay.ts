@@ -1,0 +1,151 @@
+// Joins a page's socket to Qwen. Both speak the same events, so frames pass as they are, but for the few that must not.
+import type { WebSocket } from 'ws';
+import type { Log } from '../../../base/log.ts';
+import type { Credentials, EndpointPurpose, QwenConfig } from '../../../shared/providers/provider-types.ts';
+import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../shared/providers/qwen-frames.ts';
+import { QWEN38_MODEL } from '../../../shared/providers/realtime-events.ts';
+import { asRecord, parseJson, type PlainRecord } from '../../../shared/values.ts';
+import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../../../shared/providers/provider-configs.ts';
+import { dialOptions, dialWebSocket, isOpen, MIB, type Dial, type Timing } from '../../provider-socket.ts';
+import { modelOf, normalizedLegacyProviderErrorEvent, sessionForModel } from '../../qwen/qwen-protocol.ts';
+import { qwenHeaders } from '../headers.ts';
+import { createQwenUpstream } from './qwen-upstream.ts';
+import { safeError, withoutCredentials } from '../safe-error.ts';
+import {
+  afterPageClose,
+  afterProviderClose,
+  BINARY_FROM_PAGE,
+  CLOSE,
+  closeSocket,
+  guarded,
+  sendError,
+  sendJson,
+  type Close,
+} from '../sockets.ts';
+
+const KINDS = {
+  translation: { logPrefix: 'direct.qwen', handshakeMs: 8500, buildUrl: buildQwenRealtimeUrl },
+  tts: { logPrefix: 'direct.qwen_tts', handshakeMs: 12_000, buildUrl: buildQwenTtsUrl },
+};
+
+interface RelayOptions extends Timing {
+  readonly kind: EndpointPurpose;
+  readonly config: Partial<QwenConfig>;
+  readonly credentials: Credentials;
+  readonly logger: Log;
+  readonly disableOpeningRetry?: boolean;
+  readonly createWebSocket?: Dial;
+  /** Sees every event before the page does. If it throws, the relay fails. */
+  readonly onProviderFrame?: (frame: PlainRecord) => void;
+}
+
+/** On the platform's route the key is the maker's, and the page learns nothing of what goes wrong. */
+interface PlatformRoute {
+  readonly kind: 'translation';
+  readonly directCredentialBoundary: true;
+  /** Answers the address to dial, or throws when the platform may not send its token there. */
+  readonly endpoint: (url: string) => string;
+}
+
+export type QwenRelayOptions = RelayOptions & (PlatformRoute | { readonly directCredentialBoundary?: false });
+
+export function describeProviderSocketClose(code: number, reason: Buffer | string, initiator = 'provider') {
+  const reasonLength = Buffer.byteLength(reason);
+  return { closeCode: code, wasClean: code === 1000, reasonLength, initiator, rawCloseReasonPersisted: false };
+}
+
+function forQwen38(text: string): string {
+  const parsed = parseJson(text);
+  if (parsed === undefined) throw new Error('本机界面发送了无效的千问控制消息');
+  const message = asRecord(parsed);
+  if (message.type !== 'session.update') return text;
+  return JSON.stringify({ ...message, session: sessionForModel(message.session, QWEN38_MODEL) });
+}
+
+/** Answers the first provider socket, or nothing when the page is gone already. */
+export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): WebSocket | undefined {
+  const { kind, config, credentials, createWebSocket = dialWebSocket } = options;
+  const { logPrefix, handshakeMs, buildUrl } = KINDS[kind];
+  const onPlatform = options.directCredentialBoundary === true;
+  const url = options.directCredentialBoundary ? options.endpoint(config.realtimeWsUrl ?? '') : buildUrl(config);
+  const speaksQwen38 = kind === 'translation' && modelOf(url) === QWEN38_MODEL;
+  const socketOptions = dialOptions(qwenHeaders(credentials, config), handshakeMs, 2 * MIB);
+  const log: Log = (record, detail) => options.logger(`${logPrefix}.${record}`, detail);
+  let closed = false;
+
+  const upstream = createQwenUpstream({
+    kind,
+    log,
+    timers: options.timers,
+    now: options.now,
+    mayRetry: !options.disableOpeningRetry,
+    dial: () => (isOpen(client) ? createWebSocket(url, socketOptions) : undefined),
+    onMessage: fromProvider,
+    onFailure: fail,
+    onClose(code, reason) {
+      log('closed', describeProviderSocketClose(code, reason));
+      end(afterProviderClose(code));
+    },
+  });
+
+  function end(how: Close): void {
+    closed = true;
+    upstream.close(how);
+    closeSocket(client, ...how);
+  }
+
+  function fail(error: unknown): void {
+    const message = onPlatform ? '平台直连连接中断，请重新连接' : safeError(error, '千问实时接口连接失败');
+    sendError(client, { message });
+    log('failed', { message });
+    end(CLOSE.providerFailed);
+  }
+
+  function fromPage(data: Buffer, isBinary: boolean): void {
+    if (closed) return;
+    if (isBinary) throw new Error(BINARY_FROM_PAGE);
+    upstream.send(speaksQwen38 ? forQwen38(data.toString()) : data.toString());
+  }
+
+  function fromProvider(data: Buffer, isBinary: boolean): void {
+    if (!isOpen(client)) return;
+    if (isBinary && onPlatform) throw new Error('DIRECT_PROTOCOL_INVALID');
+    if (isBinary) return client.send(data);
+
+    const received = data.toString();
+    const text = withoutCredentials(received, credentials);
+    const frame = parseJson(text);
+    if (onPlatform && asRecord(frame).type === 'error') return endOnPlatformError();
+    const verdict = classifyQwenServerFrame(frame);
+    if (verdict.kind === 'invalid') throw new Error('千问返回了无法识别的协议帧');
+    if (verdict.kind !== 'event') return endOnLegacyError(verdict.metadata);
+    // The hook gets the frame as it came, so that it can tell when the token is quoted.
+    showToHook(text === received ? verdict.record : asRecord(parseJson(received)));
+    client.send(text);
+  }
+
+  function showToHook(frame: PlainRecord): void {
+    try {
+      options.onProviderFrame?.(frame);
+    } catch (cause) {
+      throw new Error('DIRECT_USAGE_INVALID', { cause });
+    }
+  }
+
+  function endOnPlatformError(): void {
+    sendError(client, { code: 'DIRECT_PROVIDER_ERROR', message: '平台直连服务返回错误，请重试' });
+    end(CLOSE.providerError);
+  }
+
+  function endOnLegacyError(metadata: QwenLegacyErrorMetadata): void {
+    log('provider_error', { outcome: 'failed', ...metadata, rawProviderErrorPersisted: false });
+    sendJson(client, normalizedLegacyProviderErrorEvent(metadata));
+    end(CLOSE.providerError);
+  }
+
+  client
+    .on('message', guarded(fromPage, fail))
+    .on('error', () => end(CLOSE.pageFailed))
+    .on('close', (code) => end(afterPageClose(code)));
+  return upstream.open();
+}

@@ -1,0 +1,153 @@
+// The Qwen end of a relay: it keeps the page's messages while the socket opens, and retries a failed opening once.
+import type { WebSocket } from 'ws';
+import type { Log } from '../../../base/log.ts';
+import type { EndpointPurpose } from '../../../shared/providers/provider-types.ts';
+import { systemTimers, type Timer } from '../../../shared/timers.ts';
+import { isOpen, MIB, monotonicMs, type Timing } from '../../provider-socket.ts';
+import {
+  openingFailureCategoryOf,
+  queuedQwenOpeningReplayUnsafe,
+  shouldRetryQwenTranslationOpening,
+} from './qwen-opening-retry.ts';
+import { closeSocket, guarded, type Close } from '../sockets.ts';
+
+const RETRY_DELAY_MS = 200;
+const QUEUE_LIMIT = 2 * MIB;
+const MAX_BUFFERED_BYTES = 2 * MIB;
+
+export interface QwenUpstreamOptions extends Timing {
+  readonly kind: EndpointPurpose;
+  /** Gives nothing when the page is gone. */
+  readonly dial: () => WebSocket | undefined;
+  readonly mayRetry: boolean;
+  readonly log: Log;
+  /** May throw, which is a failure. */
+  readonly onMessage: (data: Buffer, isBinary: boolean) => void;
+  readonly onClose: (code: number, reason: Buffer) => void;
+  readonly onFailure: (error: unknown) => void;
+}
+
+interface Attempt {
+  readonly number: 1 | 2;
+  readonly socket: WebSocket;
+  readonly startedAt: number;
+  opened: boolean;
+  answered: boolean;
+}
+
+function transmit(socket: WebSocket, text: string): void {
+  if (socket.bufferedAmount > MAX_BUFFERED_BYTES) throw new Error('DIRECT_UPSTREAM_BACKPRESSURE');
+  socket.send(text);
+}
+
+export function createQwenUpstream(options: QwenUpstreamOptions) {
+  const { log, onFailure, timers = systemTimers, now = monotonicMs } = options;
+  const queue: string[] = [];
+  let queuedLength = 0;
+  /** None between two attempts and after the end: the events of any other socket are ignored. */
+  let current: Attempt | undefined;
+  let retryTimer: Timer | undefined;
+
+  function dial(number: Attempt['number']): WebSocket | undefined {
+    const startedAt = now();
+    const socket = options.dial();
+    if (!socket) return undefined;
+    const attempt = { number, socket, startedAt, opened: false, answered: false };
+    const whileCurrent = <Values extends unknown[]>(listener: (attempt: Attempt, ...values: Values) => void) =>
+      guarded((...values: Values) => attempt === current && listener(attempt, ...values), onFailure);
+    current = attempt;
+    return socket
+      .on('open', whileCurrent(handleOpen))
+      .on('message', whileCurrent(handleMessage))
+      .on('error', whileCurrent(handleError))
+      .on('close', whileCurrent(handleClose));
+  }
+
+  function handleOpen(attempt: Attempt): void {
+    attempt.opened = true;
+    for (const text of queue.splice(0)) transmit(attempt.socket, text);
+    queuedLength = 0;
+    const openedAfterRetry = attempt.number > 1;
+    log('connected', {
+      outcome: 'connected',
+      attempt: attempt.number,
+      openedAfterRetry,
+      providerResponseObserved: false,
+    });
+    if (openedAfterRetry) log('connect_retry_opened', { attempt: attempt.number });
+  }
+
+  function handleMessage(attempt: Attempt, data: Buffer, isBinary: boolean): void {
+    if (attempt.number > 1 && !attempt.answered) log('connect_retry_provider_response', { attempt: attempt.number });
+    attempt.answered = true;
+    options.onMessage(data, isBinary);
+  }
+
+  function handleClose(_attempt: Attempt, code: number, reason: Buffer): void {
+    options.onClose(code, reason);
+  }
+
+  function handleError(attempt: Attempt, error: Error): void {
+    const worthRetrying = shouldRetryQwenTranslationOpening({
+      error,
+      attempt: attempt.number,
+      upstreamOpened: attempt.opened,
+      providerResponseObserved: attempt.answered,
+      queuedMessages: queue,
+    });
+    if (options.mayRetry && worthRetrying) scheduleRetry(attempt, error);
+    else onFailure(error);
+  }
+
+  function scheduleRetry({ socket, startedAt }: Attempt, error: Error): void {
+    const failedAt = now();
+    current = undefined;
+    log('connect_retry_scheduled', {
+      kind: options.kind,
+      failedAttempt: 1,
+      nextAttempt: 2,
+      delayMs: RETRY_DELAY_MS,
+      queuedMessageCount: queue.length,
+      replayQueueSafe: true,
+      providerResponseObserved: false,
+      failureCategory: openingFailureCategoryOf(error),
+      attemptStartedAtMonoMs: startedAt,
+      attemptFailedAtMonoMs: failedAt,
+      openingElapsedMs: failedAt - startedAt,
+    });
+    socket.terminate();
+    retryTimer = timers.setTimer(guarded(retry, onFailure), RETRY_DELAY_MS);
+  }
+
+  function retry(): void {
+    retryTimer = undefined;
+    if (dial(2))
+      log('connect_retry_attempted', { attempt: 2, queuedMessageCount: queue.length, replayQueueSafe: true });
+  }
+
+  /** The queue was safe when the retry began, and this keeps it so until the second socket is open. */
+  function requireReplayable(text: string): void {
+    if (!queuedQwenOpeningReplayUnsafe([text])) return;
+    const reason = current ? 'unsafe-message-during-attempt2-connecting' : 'unsafe-message-during-retry-backoff';
+    log('connect_retry_cancelled', { reason, queuedMessageCount: queue.length + 1 });
+    throw new Error('千问连接重试等待期间收到不可安全重放的业务消息，本次会话已停止');
+  }
+
+  /** Throws when the text can be neither sent nor kept. */
+  function send(text: string): void {
+    if (current && isOpen(current.socket)) return transmit(current.socket, text);
+    if (retryTimer !== undefined || (current?.number === 2 && !current.opened)) requireReplayable(text);
+    if (queuedLength + text.length >= QUEUE_LIMIT) throw new Error('千问连接建立前的本机消息队列已超过安全上限');
+    queue.push(text);
+    queuedLength += text.length;
+  }
+
+  function close(how: Close): void {
+    const socket = current?.socket;
+    current = undefined;
+    timers.clearTimer(retryTimer);
+    closeSocket(socket, ...how);
+  }
+
+  return Object.freeze({ open: () => dial(1), send, close });
+}

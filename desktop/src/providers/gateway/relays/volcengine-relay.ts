@@ -1,0 +1,153 @@
+// Joins a page's socket to one session of Volcengine's speech translation: JSON events here, protobuf there.
+import { randomUUID } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import { WebSocket } from 'ws';
+import type { Log } from '../../../base/log.ts';
+import type { Credentials, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
+import { asRecord, parseJson } from '../../../shared/values.ts';
+import { buildVolcengineRealtimeUrl } from '../../../shared/providers/provider-configs.ts';
+import { dialOptions, dialWebSocket, isOpen, MIB, type Dial } from '../../provider-socket.ts';
+import {
+  decodeResponse,
+  encodeAudio,
+  encodeFinishSession,
+  encodeStartSession,
+  VOLCENGINE_AST_EVENTS,
+} from '../../volcengine/volcengine-ast-codec.ts';
+import { normalizeProviderTraceId, volcengineHeaders } from '../headers.ts';
+import { safeError, withoutCredentials } from '../safe-error.ts';
+import {
+  afterPageClose,
+  afterProviderClose,
+  BINARY_FROM_PAGE,
+  CLOSE,
+  closeSocket,
+  guarded,
+  sendError,
+  sendJson,
+  type Close,
+} from '../sockets.ts';
+import { astSessionOf, mapVolcengineAstResponse, volcengineActualDialEvidence } from './volcengine-events.ts';
+
+export interface VolcengineRelayOptions {
+  readonly config: VolcengineConfig;
+  readonly credentials: Credentials;
+  readonly targetLanguage: string;
+  readonly connectionGeneration: number;
+  readonly logger: Log;
+  readonly createWebSocket?: Dial;
+}
+
+/** Holds what cannot be sent yet. An item that would bring it to the limit is dropped. */
+function waitingLine<Item extends { readonly length: number }>(limit: number) {
+  const items: Item[] = [];
+  let size = 0;
+  return {
+    offer(item: Item): void {
+      if (size + item.length >= limit) return;
+      items.push(item);
+      size += item.length;
+    },
+    takeAll: () => items.splice(0),
+  };
+}
+
+/** Answers the provider socket. */
+export function createVolcengineRelay(client: WebSocket, options: VolcengineRelayOptions): WebSocket {
+  const { config, credentials, logger, createWebSocket = dialWebSocket } = options;
+  const url = buildVolcengineRealtimeUrl(config);
+  const upstream = createWebSocket(
+    url,
+    dialOptions(volcengineHeaders(credentials, config.resourceId), 12_000, 4 * MIB),
+  );
+  const sessionId = randomUUID();
+  const queuedControl = waitingLine<string>(MIB / 2);
+  const queuedAudio = waitingLine<Buffer>(4 * MIB);
+  let configured = false;
+  let sessionStarted = false;
+  let finishRequested = false;
+  let closed = false;
+  let providerTraceId = '';
+
+  function fail(error: unknown): void {
+    if (closed) return;
+    const message = safeError(error, '火山引擎实时接口连接失败');
+    sendError(client, { message });
+    end(CLOSE.providerFailed);
+    logger('direct.volcengine.failed', { message });
+  }
+
+  function end(how: Close): void {
+    closed = true;
+    closeSocket(client, ...how);
+    closeSocket(upstream, ...how);
+  }
+
+  function fromPage(data: Buffer, isBinary: boolean): void {
+    if (isBinary) throw new Error(BINARY_FROM_PAGE);
+    if (isOpen(upstream)) handleControl(data.toString());
+    else if (upstream.readyState === WebSocket.CONNECTING) queuedControl.offer(data.toString());
+  }
+
+  function handleControl(text: string): void {
+    const message = parseJson(text);
+    if (message === undefined) return sendError(client, { message: '本机界面发送了无效 JSON' });
+    const { type, session, audio } = asRecord(message);
+    if (type === 'session.update') configure(session);
+    else if (type === 'input_audio_buffer.append' && typeof audio === 'string') upload(Buffer.from(audio, 'base64'));
+    else if (type === 'session.finish') finish();
+  }
+
+  function configure(session: unknown): void {
+    if (configured) return;
+    configured = true;
+    upstream.send(encodeStartSession({ sessionId, ...astSessionOf(session, options.targetLanguage) }));
+  }
+
+  function upload(pcm: Buffer): void {
+    if (sessionStarted) upstream.send(encodeAudio(sessionId, pcm));
+    else queuedAudio.offer(pcm);
+  }
+
+  function finish(): void {
+    if (sessionStarted) upstream.send(encodeFinishSession(sessionId));
+    else finishRequested = true;
+  }
+
+  function noteTrace({ headers }: IncomingMessage): void {
+    providerTraceId = normalizeProviderTraceId(headers['x-tt-logid']);
+    if (!providerTraceId) return;
+    logger('direct.volcengine.trace', { providerTraceId, providerTraceIdPresent: true, rawHeadersPersisted: false });
+  }
+
+  function handleOpen(): void {
+    logger('direct.volcengine.actual_dial_observed', volcengineActualDialEvidence(url, options.connectionGeneration));
+    queuedControl.takeAll().forEach(handleControl);
+    logger('direct.volcengine.connected', { outcome: 'passed' });
+  }
+
+  function fromProvider(data: Buffer): void {
+    const response = decodeResponse(data);
+    if (response.event === VOLCENGINE_AST_EVENTS.SESSION_STARTED) return handleSessionStart();
+    const message = withoutCredentials(response.message, credentials);
+    sendJson(client, mapVolcengineAstResponse({ ...response, message }, providerTraceId));
+  }
+
+  function handleSessionStart(): void {
+    sessionStarted = true;
+    sendJson(client, { type: 'session.started', session: { id: sessionId } });
+    queuedAudio.takeAll().forEach(upload);
+    if (finishRequested) finish();
+  }
+
+  client
+    .on('message', guarded(fromPage, fail))
+    .on('error', () => end(CLOSE.pageFailed))
+    .on('close', (code) => end(afterPageClose(code)));
+  return upstream
+    .on('upgrade', noteTrace)
+    .on('open', guarded(handleOpen, fail))
+    .on('message', guarded(fromProvider, fail))
+    .on('error', fail)
+    .on('close', (code) => end(afterProviderClose(code)));
+}

@@ -1,0 +1,151 @@
+// One socket to Seed TTS as a stream of frames that can be awaited. Nothing of it outlives a reconnect.
+import type { IncomingMessage } from 'node:http';
+import type { WebSocket } from 'ws';
+import type { Timers } from '../../shared/timers.ts';
+import { isOpen } from '../provider-socket.ts';
+import {
+  decodeTtsFrame,
+  encodeTtsEvent,
+  EVENTS,
+  MESSAGE_TYPES,
+  type SeedTtsFrame,
+  type TtsEventOptions,
+} from './volcengine-tts-codec.ts';
+
+export interface ConnectionCallbacks {
+  readonly onProviderFrame?: () => void;
+  /** The first failure, unless the connection was ended before it. */
+  readonly onFailure: () => void;
+}
+
+const HANDSHAKE_FAILED = 'Seed TTS WebSocket handshake failed';
+
+function refusal({ statusCode: httpStatus = 0 }: IncomingMessage): Error {
+  if (httpStatus < 100 || httpStatus > 599) return new Error(HANDSHAKE_FAILED);
+  const error = new Error(`Seed TTS WebSocket rejected (HTTP ${httpStatus})`);
+  return Object.assign(error, { httpStatus, providerResponseObserved: true });
+}
+
+/** The payload of a failure is never read: it is the provider's own text. */
+function providerFailure(frame: SeedTtsFrame): string | undefined {
+  if (frame.type === MESSAGE_TYPES.ERROR)
+    return frame.errorCode ? `Seed TTS provider error ${frame.errorCode}` : 'Seed TTS provider returned an error';
+  if (frame.event === EVENTS.CONNECTION_FAILED) return 'Seed TTS provider rejected the connection';
+  if (frame.event === EVENTS.SESSION_FAILED) return 'Seed TTS provider rejected the synthesis session';
+  return undefined;
+}
+
+function readFrame(data: Buffer, isBinary: boolean): SeedTtsFrame {
+  if (!isBinary) throw new Error('Seed TTS returned an unexpected text frame');
+  const frame = decodeTtsFrame(data);
+  const failure = providerFailure(frame);
+  if (failure) throw new Error(failure);
+  return frame;
+}
+
+export class SeedTtsConnection {
+  readonly #socket: WebSocket;
+  readonly #timers: Timers;
+  readonly #callbacks: ConnectionCallbacks;
+  readonly #frameQueue: SeedTtsFrame[] = [];
+  readonly #waiters = new Set<PromiseWithResolvers<SeedTtsFrame>>();
+  #socketError: unknown;
+
+  constructor(socket: WebSocket, timers: Timers, callbacks: ConnectionCallbacks) {
+    this.#socket = socket;
+    this.#timers = timers;
+    this.#callbacks = callbacks;
+    socket.on('message', (data: Buffer, isBinary) => this.#receive(data, isBinary));
+    socket.on('error', () => this.#fail(new Error('Seed TTS WebSocket failed')));
+    socket.on('close', () => this.#fail(new Error('Seed TTS WebSocket closed unexpectedly')));
+  }
+
+  get isOpen(): boolean {
+    return isOpen(this.#socket);
+  }
+
+  async waitForOpen(timeoutMs: number): Promise<void> {
+    if (this.isOpen) return;
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const timer = this.#timers.setTimer(() => reject(new Error('Seed TTS WebSocket handshake timed out')), timeoutMs);
+    this.#socket
+      .once('open', resolve)
+      .once('error', () => reject(new Error(HANDSHAKE_FAILED)))
+      .once('close', () => reject(new Error('Seed TTS WebSocket closed before authorization completed')))
+      .once('unexpected-response', (_request, response: IncomingMessage) => {
+        reject(refusal(response));
+        response.destroy();
+      });
+    await promise.finally(() => this.#timers.clearTimer(timer));
+  }
+
+  send(ttsEvent: number, options?: TtsEventOptions): void {
+    if (!this.isOpen) throw new Error('Seed TTS WebSocket is not open');
+    const frame = encodeTtsEvent(ttsEvent, options);
+    try {
+      this.#socket.send(frame);
+    } catch (cause) {
+      throw new Error('Seed TTS WebSocket send failed', { cause });
+    }
+  }
+
+  /** What arrived before a failure is still handed out. */
+  async nextFrame(timeoutMs: number): Promise<SeedTtsFrame> {
+    const queued = this.#frameQueue.shift();
+    if (queued) return queued;
+    if (this.#socketError) throw this.#socketError;
+    const waiter = Promise.withResolvers<SeedTtsFrame>();
+    this.#waiters.add(waiter);
+    const timer = this.#timers.setTimer(() => {
+      this.#waiters.delete(waiter);
+      waiter.reject(new Error('Seed TTS provider response timed out'));
+    }, timeoutMs);
+    return waiter.promise.finally(() => this.#timers.clearTimer(timer));
+  }
+
+  async receiveExpected(expected: number, timeoutMs: number, sessionId?: string): Promise<SeedTtsFrame> {
+    const frame = await this.nextFrame(timeoutMs);
+    if (frame.event !== expected)
+      throw new Error(`Seed TTS protocol expected event ${expected}, received ${frame.event || 'none'}`);
+    if (sessionId && frame.sessionId && frame.sessionId !== sessionId)
+      throw new Error('Seed TTS acknowledged an unexpected session');
+    return frame;
+  }
+
+  /** Whoever still reads gets `error`. A socket that is not open has no one to say goodbye to. */
+  end(code: number, reason: string, error: unknown): void {
+    this.#refuseReaders(error);
+    if (this.isOpen) this.#socket.close(code, reason.slice(0, 120));
+    else this.#socket.terminate();
+  }
+
+  #receive(data: Buffer, isBinary: boolean): void {
+    try {
+      this.#callbacks.onProviderFrame?.();
+      this.#deliver(readFrame(data, isBinary));
+    } catch (error) {
+      this.#fail(error);
+    }
+  }
+
+  /** A frame behind a failure is dropped: it could make a failed clause look finished. */
+  #deliver(frame: SeedTtsFrame): void {
+    if (this.#socketError) return;
+    const [oldest] = this.#waiters;
+    if (!oldest) return void this.#frameQueue.push(frame);
+    this.#waiters.delete(oldest);
+    oldest.resolve(frame);
+  }
+
+  #fail(error: unknown): void {
+    if (this.#socketError) return;
+    this.#refuseReaders(error);
+    this.#callbacks.onFailure();
+  }
+
+  #refuseReaders(error: unknown): void {
+    this.#socketError ??= error;
+    for (const waiter of this.#waiters) waiter.reject(error);
+    this.#waiters.clear();
+  }
+}

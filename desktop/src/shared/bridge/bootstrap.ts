@@ -1,0 +1,52 @@
+// The start-up record: all that the main page needs to draw its panels. Its only secret is the gateway's token.
+import type { JsonRecovery } from '../host/json-recovery.ts';
+import type { MembershipSnapshot } from '../membership/membership-types.ts';
+import type { LoggingHealth, OperationalWarning } from '../host/operations.ts';
+import type {
+  ApiConnectionSnapshot,
+  CredentialStatuses,
+  DirectStatuses,
+  GatewayConnection,
+  NativeVoice,
+  PublicProviderCatalog,
+} from '../providers/provider-types.ts';
+import type { PublicChatConfiguration } from '../public-chat/public-chat-settings.ts';
+import type { PresenterProfileSnapshot, Settings, StyleCatalog } from '../host/settings.ts';
+
+/** A field of the type `null` belongs to a feature that is not built yet. */
+export interface BootstrapReply {
+  readonly appName: string;
+  readonly supportModeAllowed: boolean;
+  readonly productMode: string;
+  readonly styleCatalog: StyleCatalog;
+  readonly publicChatLanguages: readonly { readonly code: string; readonly label: string }[];
+  readonly nativeVoices: readonly NativeVoice[];
+  readonly version: string;
+  readonly platform: string;
+  readonly settings: Settings;
+  readonly settingsRecovery: JsonRecovery;
+  readonly previousRunUnclean: boolean;
+  readonly logPath: string;
+  readonly loggingHealth: LoggingHealth;
+  readonly operationalWarnings: readonly OperationalWarning[];
+  readonly packaged: boolean;
+  readonly blindTestRequired: boolean;
+  readonly providerCatalog: PublicProviderCatalog;
+  readonly membership: MembershipSnapshot;
+  readonly apiConnections: ApiConnectionSnapshot;
+  readonly credentialStatuses: CredentialStatuses;
+  readonly directStatuses: DirectStatuses;
+  readonly directGateway: GatewayConnection;
+  readonly memory: null;
+  readonly contextMemory: null;
+  readonly presenterProfiles: PresenterProfileSnapshot;
+  readonly productKnowledge: null;
+  readonly marketCompliance: null;
+  readonly publicChatConfiguration: PublicChatConfiguration;
+  readonly publicChatStatus: null;
+  readonly businessAssistant: null;
+  readonly liveAcceptance: null;
+  readonly capabilityBoundary: Readonly<Record<string, boolean | string | number>>;
+  readonly controlledCuePlannerSmoke: null;
+  readonly controlledCandidateSoak: null;
+}

@@ -1,0 +1,49 @@
+// What the host pushes to the pages. A subscription member's name is also the kind of its event.
+import type { DirectWalletStatus, HostedEvent } from '../membership/membership-platform-types.ts';
+import type { MembershipEvent } from '../membership/membership-types.ts';
+import type { OperationalWarning } from '../host/operations.ts';
+import type { OverlayPayload, OverlayRenderContext } from '../host/overlay.ts';
+import type { Settings } from '../host/settings.ts';
+import type { UpdateStatus } from '../host/updates.ts';
+
+/** `onOverlayPayload` goes to the overlay's page, all others to the main window's. */
+export interface BridgeEvents {
+  onUpdateStatus: UpdateStatus;
+  onTranslationHistoryWarning: { readonly message: string };
+  onHostedEvent: HostedEvent;
+  onDirectWallet: DirectWalletStatus;
+  onProductImportProgress: { readonly stage: string; readonly message: string };
+  onContextMemoryStatus: unknown;
+  onOverlayPayload: OverlayPayload;
+  onOverlayRendered: OverlayRenderContext;
+  onSettingsChanged: Settings;
+  onMembershipEvent: MembershipEvent;
+  onPublicChatEvent: unknown;
+  onBusinessAssistantEvent:
+    | { readonly kind: 'comment-ingested'; readonly highFrequency: boolean }
+    | { readonly kind: 'session-reset' };
+  onProductKnowledgeEvent: unknown;
+  onMarketComplianceEvent: unknown;
+  onOperationalWarning: OperationalWarning;
+}
+
+export const bridgeEvents = [
+  'onUpdateStatus',
+  'onTranslationHistoryWarning',
+  'onHostedEvent',
+  'onDirectWallet',
+  'onProductImportProgress',
+  'onContextMemoryStatus',
+  'onOverlayPayload',
+  'onOverlayRendered',
+  'onSettingsChanged',
+  'onMembershipEvent',
+  'onPublicChatEvent',
+  'onBusinessAssistantEvent',
+  'onProductKnowledgeEvent',
+  'onMarketComplianceEvent',
+  'onOperationalWarning',
+] as const satisfies readonly (keyof BridgeEvents)[];
+
+/** An event for a window that does not exist is lost; nothing is queued. */
+export type PushEvent = <Kind extends keyof BridgeEvents>(kind: Kind, payload: BridgeEvents[Kind]) => void;

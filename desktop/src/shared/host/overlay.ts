@@ -1,0 +1,71 @@
+// What the main page, the host and the overlay page tell each other about a subtitle.
+import type { Rectangle } from '../geometry.ts';
+import type { Settings } from './settings.ts';
+import { asRecord } from '../values.ts';
+
+export const SUBTITLE_FONT_SIZE = { minimum: 18, maximum: 72, default: 34 } as const;
+
+export const OVERLAY_EVIDENCE = {
+  speaking: '真实接口会话',
+  betweenSentences: '等待下一句',
+  notRunning: '未运行',
+} as const;
+
+/** Which stretch of which live session a subtitle belongs to. */
+export interface OverlayDiagnosticContext {
+  readonly sessionId: string;
+  readonly segmentStartElapsedMs: number;
+  /** Of the provider connection. */
+  readonly generation: number;
+}
+
+export interface OverlayUpdateRequest {
+  /** A translated subtitle is live. */
+  readonly active: boolean;
+  /** A session with voice or subtitle output runs, whether or not a sentence is showing. */
+  readonly sessionActive?: boolean;
+  readonly source?: string;
+  readonly translation?: string;
+  readonly provider?: string;
+  readonly fontSize?: number;
+  readonly position?: Settings['subtitlePosition'];
+  readonly itemId?: string;
+  readonly diagnosticContext?: OverlayDiagnosticContext;
+}
+
+export interface OverlayReply {
+  /** An overlay window exists. */
+  readonly accepted: boolean;
+  readonly renderExpected: boolean;
+  readonly requestId: number;
+}
+
+/** The optional fields are missing only in the payload that stands before the first update. */
+export interface OverlayPayload {
+  readonly requestId?: number;
+  /** The host waits for the page to confirm that it drew this payload. */
+  readonly renderExpected?: boolean;
+  readonly active: boolean;
+  readonly source: string;
+  readonly translation: string;
+  readonly provider: 'qwen' | 'volcengine';
+  readonly evidence: (typeof OVERLAY_EVIDENCE)[keyof typeof OVERLAY_EVIDENCE];
+  readonly fontSize: number;
+  readonly position: Settings['subtitlePosition'];
+  readonly itemId?: string;
+}
+
+export interface OverlayRenderContext extends OverlayDiagnosticContext {
+  readonly requestId: number;
+}
+
+const MAX_CAPTION_COORDINATE = 32_768;
+
+const isCoordinate = (value: unknown): value is number =>
+  typeof value === 'number' && Math.abs(value) <= MAX_CAPTION_COORDINATE;
+
+/** What the overlay page may report, and the host accepts, as the place of the caption box. */
+export function isCaptionRectangle(value: unknown): value is Rectangle {
+  const { x, y, width, height } = asRecord(value);
+  return [x, y].every(isCoordinate) && [width, height].every((length) => isCoordinate(length) && length > 0);
+}

@@ -1,0 +1,89 @@
+// How wide a text stands in the overlay, and the places where it may be cut, each with a rank for how well it reads.
+import { finiteBetween, clamp } from '../../../src/shared/values.ts';
+import { findAtomicSpans, type TextSpan } from './atomic-spans.ts';
+
+/** Scripts of full-width signs, or of words without spaces between them. */
+const WIDE_SCRIPT = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Arabic}]/u;
+
+export const SPACE_WIDTH = 0.28;
+const WIDTHS = [
+  [/\s/u, SPACE_WIDTH],
+  [/\p{Extended_Pictographic}/u, 1.1],
+  [WIDE_SCRIPT, 1],
+  [/\p{N}/u, 0.62],
+  [/\p{Lu}/u, 0.64],
+  [/\p{Ll}/u, 0.54],
+  [/\p{P}/u, 0.34],
+] as const;
+
+const WORD_END_RANK = 2;
+const RANKS = [
+  [/[.!?。！？；;]/u, 4],
+  [/[,，:：、]/u, 3],
+  [/\s/u, WORD_END_RANK],
+  [WIDE_SCRIPT, 1],
+] as const;
+
+/** In widths of one Chinese character. */
+export function graphemeVisualWidth(grapheme: string): number {
+  return WIDTHS.find(([pattern]) => pattern.test(grapheme))?.[1] ?? 0.72;
+}
+
+/** The width of one cue: the overlay shows two lines below 52 px and one from there on. */
+export function subtitleVisualBudget(fontSize?: number): number {
+  const size = finiteBetween(fontSize, 18, 72, 34);
+  return clamp(Math.floor((560 * (size < 52 ? 2 : 1)) / size), 6, 48);
+}
+
+export interface VisualGrapheme extends TextSpan {
+  readonly text: string;
+  readonly units: number;
+}
+
+/** A flag or any one code point, with its marks, modifiers and tags and whatever a zero-width joiner ties to it. */
+const GRAPHEME_WITHOUT_SEGMENTER =
+  /(?:\p{Regional_Indicator}{2}|.)(?:\p{M}|\p{Emoji_Modifier}|[\u{e0020}-\u{e007f}]|\u200d|(?<=\u200d).)*/gsu;
+
+export function segmentVisualGraphemes(text: string): VisualGrapheme[] {
+  const graphemes = Intl.Segmenter
+    ? Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment)
+    : (text.match(GRAPHEME_WITHOUT_SEGMENTER) ?? []);
+  let end = 0;
+  return graphemes.map((grapheme) => ({
+    text: grapheme,
+    start: end,
+    end: (end += grapheme.length),
+    units: graphemeVisualWidth(grapheme),
+  }));
+}
+
+export function visualWidth(text: string): number {
+  return segmentVisualGraphemes(text).reduce((width, { units }) => width + units, 0);
+}
+
+export interface CueBoundary {
+  readonly index: number;
+  /** 4 after a sentence, 3 after a clause, 2 after a word, 1 between wide signs, else 0. */
+  readonly rank: number;
+  /** The width of the text before it. */
+  readonly units: number;
+}
+
+function wordEnds(text: string): Set<number> {
+  const segments = Intl.Segmenter ? [...new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)] : [];
+  return new Set(segments.filter(({ isWordLike }) => isWordLike).map(({ index, segment }) => index + segment.length));
+}
+
+/** In order; the last one is the end of the text. */
+export function rankCueBoundaries(text: string): CueBoundary[] {
+  const spans = findAtomicSpans(text);
+  const afterWords = wordEnds(text);
+  let units = 0;
+  return segmentVisualGraphemes(text)
+    .map((grapheme) => {
+      const rank = RANKS.find(([pattern]) => pattern.test(grapheme.text))?.[1] ?? 0;
+      units += grapheme.units;
+      return { index: grapheme.end, rank: afterWords.has(grapheme.end) ? Math.max(rank, WORD_END_RANK) : rank, units };
+    })
+    .filter(({ index }) => !spans.some(({ start, end }) => start < index && index < end));
+}

@@ -1,0 +1,168 @@
+// Plays the provider's own translated speech sentence by sentence. It drops audio rather than play it under the wrong text.
+import type { Timer } from '../../../src/shared/timers.ts';
+import { futureQueuedAudioMs } from './backlog.ts';
+import { guardPlayerCallbacks } from './callback-guard.ts';
+import { presentDirectly } from './direct-presentation.ts';
+import { Intake } from './intake.ts';
+import { Lineup, type SubtitleOnlyRequestResult } from './lineup.ts';
+import {
+  completeConfig,
+  type IntegratedPlayerCallbacks,
+  type IntegratedSentenceItem,
+  type IntegratedSentencePlayerConfig,
+  type SentenceTextUpdate,
+  type StopReason,
+  type TextUnit,
+} from './player-options.ts';
+import { presentInSequence } from './sequential-presentation.ts';
+import { updateTexts } from './text-updates.ts';
+import { DRAIN_GRACE_MS } from '../playback/pcm-playback.ts';
+
+export interface AcousticRecoveryFlushResult extends SubtitleOnlyRequestResult {
+  readonly protectedItemId: string | null;
+  readonly acceptingSpeech: boolean;
+}
+
+export type IntegratedPlayerSnapshot = ReturnType<IntegratedSentencePlayer['snapshot']>;
+
+export class IntegratedSentencePlayer {
+  readonly #lineup: Lineup;
+  readonly #intake: Intake;
+  #drain: PromiseWithResolvers<void> | null = null;
+  #drainTimer: Timer | null = null;
+
+  constructor(callbacks: IntegratedPlayerCallbacks, config: IntegratedSentencePlayerConfig) {
+    this.#lineup = new Lineup({
+      settings: completeConfig(config),
+      notify: guardPlayerCallbacks(callbacks),
+      presentation: config.directPresentation ? presentDirectly : presentInSequence,
+      onCompleted: () => this.#settleDrain(),
+    });
+    this.#intake = new Intake(this.#lineup);
+  }
+
+  /** The sentence before must be finished first. False when this one is refused; it must still be finished. */
+  startSentence(item: IntegratedSentenceItem, unit: TextUnit | string = {}): boolean {
+    return this.#intake.start(item, typeof unit === 'string' ? { textUnitId: unit } : unit);
+  }
+
+  /** Reaches any open sentence of the update's unit, also one that is finished and still playing. */
+  updateReceivingSentence(update: SentenceTextUpdate): boolean {
+    return updateTexts(this.#lineup, update);
+  }
+
+  /** The samples are held, not copied. All packets of a sentence have one sample rate. */
+  pushPcm(samples: Int16Array, sampleRate: number): boolean {
+    return this.#intake.push({ samples, sampleRate });
+  }
+
+  /** True when the sentence has audio on the graph, or has had, and nothing went wrong with it. */
+  finishSentence(): boolean {
+    return this.#intake.finish();
+  }
+
+  /** For good: the sentence that is being heard plays to its end, and no further audio is scheduled. */
+  requestSubtitleOnly(_reason = 'severe-backlog', quiet = false): SubtitleOnlyRequestResult {
+    return this.#lineup.requestSubtitleOnly({ quiet });
+  }
+
+  /** For a lost connection: only the sentence that is being heard plays on, and new sentences may follow it. */
+  flushPendingForAcousticRecovery(): AcousticRecoveryFlushResult {
+    const lineup = this.#lineup;
+    const { activePlan, waitingPlans } = lineup;
+    this.#intake.reset();
+    for (const plan of lineup.plans) plan.acousticRecoverySealed = true;
+    const droppedChunks = lineup.abortAll(waitingPlans, 'acoustic-recovery-future-sentence');
+    for (const plan of waitingPlans) lineup.audio.cancel(plan, 'acoustic-input-recovery');
+    for (const plan of waitingPlans) lineup.completeIfReady(plan);
+    if (activePlan) lineup.advance(activePlan);
+    return {
+      currentProtected: activePlan !== null,
+      protectedItemId: activePlan?.item.id ?? null,
+      droppedSentences: waitingPlans.length,
+      droppedChunks,
+      acceptingSpeech: !lineup.stopped && !lineup.subtitleOnlyRequested,
+    };
+  }
+
+  /** Final, like `stop`, but what has arrived of the sentence that is being heard plays out first. */
+  drainCurrentReceivedAudio(): Promise<void> {
+    if (this.#drain) return this.#drain.promise;
+    this.#drain = Promise.withResolvers();
+    this.#intake.accepting = false;
+    this.#lineup.subtitleOnlyRequested = true;
+    this.flushPendingForAcousticRecovery();
+    this.#drainTimer = this.#lineup.settings.timers.setTimer(() => this.stop(), this.queuedAudioMs() + DRAIN_GRACE_MS);
+    this.#settleDrain();
+    return this.#drain.promise;
+  }
+
+  /** Checks every deadline once. True when that ended something. */
+  tick(now = this.#lineup.settings.now()): boolean {
+    return this.#intake.tick(now);
+  }
+
+  /** False when the unit has no open sentence, or the audience already has something of it. */
+  rejectSentenceForTranslationSafety(textUnitId: string): boolean {
+    return this.#intake.withholding.reject(textUnitId.trim());
+  }
+
+  ignoreNextProviderSentenceForTranslationSafety(textUnitId: string): boolean {
+    return this.#intake.withholding.withhold(textUnitId.trim());
+  }
+
+  /** How far the audience is behind the provider. */
+  queuedAudioMs(): number {
+    return this.#lineup.audio.queuedAudioMs;
+  }
+
+  /** The audio that is not scheduled yet, without that of the current sentence. */
+  futureQueuedAudioMs(): number {
+    return futureQueuedAudioMs(this.#lineup);
+  }
+
+  isNaturallyIdle(): boolean {
+    return !this.#lineup.stopped && this.#lineup.plans.size === 0 && !this.#intake.ignoredSentenceOpen;
+  }
+
+  snapshot() {
+    const lineup = this.#lineup;
+    const plans = [...lineup.plans].map((plan) => plan.snapshot());
+    return {
+      stopped: lineup.stopped,
+      subtitleOnlyRequested: lineup.subtitleOnlyRequested,
+      ignoredSentenceOpen: this.#intake.ignoredSentenceOpen,
+      receivingItemId: lineup.receivingPlan?.item.id ?? null,
+      activeItemId: lineup.activePlan?.item.id ?? null,
+      planCount: plans.length,
+      pendingChunkCount: plans.reduce((total, plan) => total + plan.pendingChunkCount, 0),
+      scheduledSourceCount: plans.reduce((total, plan) => total + plan.scheduledSourceCount, 0),
+      naturallyIdle: this.isNaturallyIdle(),
+      plans,
+    };
+  }
+
+  /** Final: to go on, the owner makes a new player. */
+  stop(reason: StopReason = 'session-stop'): void {
+    const lineup = this.#lineup;
+    if (lineup.stopped) return;
+    lineup.stopped = true;
+    this.#intake.accepting = false;
+    this.#intake.reset();
+    for (const plan of lineup.plans) {
+      plan.completed = true;
+      lineup.abort(plan, `${reason}-buffered-audio`);
+      lineup.audio.cancel(plan, reason);
+    }
+    lineup.plans.clear();
+    lineup.activePlan = null;
+    lineup.notify('onSubtitle', null);
+    this.#settleDrain();
+  }
+
+  #settleDrain(): void {
+    if (!this.#lineup.stopped && !this.isNaturallyIdle()) return;
+    this.#lineup.settings.timers.clearTimer(this.#drainTimer);
+    this.#drain?.resolve();
+  }
+}

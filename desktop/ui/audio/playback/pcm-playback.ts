@@ -1,0 +1,60 @@
+// Plays one chunk of speech at an exact time of the audio graph. When that is, each player decides for itself.
+import type { AudioGraph, AudioStage, PcmSource } from './audio-graph.ts';
+import { pcm16ToFloat } from '../pcm16.ts';
+
+/** How much longer than its audio a drain waits for a graph that may have stopped running. */
+export const DRAIN_GRACE_MS = 1000;
+
+export interface PcmPlayback {
+  readonly graph: AudioGraph;
+  readonly destination: AudioStage;
+  readonly samples: Int16Array;
+  readonly sampleRate: number;
+  /** In seconds of the graph's clock. */
+  readonly startAt: number;
+  /** Called once, in a later turn, when the chunk has played out or was stopped. */
+  readonly onEnded: (chunk: ScheduledChunk) => void;
+}
+
+export interface ScheduledChunk {
+  readonly startAt: number;
+  readonly endAt: number;
+  readonly durationMs: number;
+  /** Silences the chunk at once. Safe at any time, also twice. */
+  stop(): void;
+}
+
+/** Null when the graph refuses the chunk; nothing of it stays connected then. */
+export function schedulePcm(playback: PcmPlayback): ScheduledChunk | null {
+  const { samples, sampleRate, startAt, onEnded } = playback;
+  const source = startSource(playback);
+  if (!source) return null;
+  const chunk: ScheduledChunk = {
+    startAt,
+    endAt: startAt + samples.length / sampleRate,
+    durationMs: (samples.length * 1000) / sampleRate,
+    stop: () => source.stop(),
+  };
+  source.addEventListener('ended', () => {
+    source.disconnect();
+    onEnded(chunk);
+  });
+  return chunk;
+}
+
+function startSource({ graph, destination, samples, sampleRate, startAt }: PcmPlayback): PcmSource | null {
+  let source: PcmSource | undefined;
+  try {
+    const buffer = graph.createBuffer(1, samples.length, sampleRate);
+    pcm16ToFloat(samples, buffer.getChannelData(0));
+    source = graph.createBufferSource();
+    source.buffer = buffer;
+    source.connect(destination);
+    source.start(startAt);
+    return source;
+  } catch {
+    // Why the graph refused makes no difference to what a player does next.
+    source?.disconnect();
+    return null;
+  }
+}

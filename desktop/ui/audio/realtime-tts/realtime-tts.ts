@@ -1,0 +1,277 @@
+// The client of the gateway's voice socket: one request at a time, with time limits and a bounded reconnect.
+import { errorMessage } from '../../../src/shared/errors.ts';
+import { systemTimers, type Timer } from '../../../src/shared/timers.ts';
+import { isOneOf } from '../../../src/shared/values.ts';
+import { guardCallbacks, type Notify } from '../playback/guarded-callbacks.ts';
+import { TtsConnection, ttsCloses, type TtsClose } from './connection.ts';
+import { QwenTtsRealtimeProtocol, type TtsSessionConfig, type TtsVoiceConfig } from './protocol.ts';
+import { afterResponseEvent, awaitingResponse, responseViolation, type ResponseProgress } from './response-order.ts';
+import type { TtsResponseEvent, TtsServerEvent } from './server-events.ts';
+import {
+  defaultLimits,
+  type RealtimeTtsCallbacks,
+  type RealtimeTtsOptions,
+  type TtsConfigUpdate,
+  type TtsStatus,
+} from './session-options.ts';
+
+export const isTextDigest = (text: string) => /^[0-9a-f]{64}$/.test(text);
+
+interface ActiveTtsRequest {
+  readonly id: string;
+  readonly submittedAtMs: number;
+  progress: ResponseProgress;
+}
+
+export class RealtimeTtsSession {
+  readonly #options: Required<Omit<RealtimeTtsOptions, 'callbacks'>>;
+  readonly #notify: Notify<RealtimeTtsCallbacks>;
+  #config: TtsSessionConfig;
+  #deferredConfig: TtsSessionConfig | null = null;
+  #url = '';
+  #status: TtsStatus = 'idle';
+  #connection: TtsConnection | null = null;
+  #connecting: { resolve(): void; reject(error: Error): void } | null = null;
+  #request: ActiveTtsRequest | null = null;
+  /** What follows the end of the current connection. */
+  #afterClose: 'reconnect' | 'restart' | 'end' = 'reconnect';
+  #reconnectAttempts = 0;
+  #reconnectTimer: Timer | null = null;
+  #serverResponseRegistered = false;
+
+  constructor({ callbacks = {}, ...options }: RealtimeTtsOptions) {
+    const { protocol = new QwenTtsRealtimeProtocol(), now = Date.now, timers = systemTimers } = options;
+    this.#options = { ...defaultLimits, ...options, protocol, now, timers };
+    this.#config = protocol.validateConfig(options.config);
+    this.#notify = guardCallbacks(callbacks, (_name, error) => callbacks.onError?.(errorMessage(error)));
+  }
+
+  getStatus(): TtsStatus {
+    return this.#status;
+  }
+
+  /** Resolves when the session is first ready. */
+  async connect(url: string): Promise<void> {
+    if (!url) throw new Error('TTS WebSocket URL cannot be empty');
+    if (!isOneOf(this.#status, ['idle', 'closed', 'failed'])) {
+      throw new Error(`Cannot connect TTS session while ${this.#status}`);
+    }
+    this.#url = url;
+    this.#reconnectAttempts = 0;
+    return new Promise((resolve, reject) => {
+      this.#connecting = { resolve, reject };
+      this.#open('connecting');
+    });
+  }
+
+  synthesize(requestId: string, text: string, submittedAtMs = this.#options.now()): void {
+    const connection = this.#readyConnection();
+    if (!connection) throw new Error(`TTS session is not ready: ${this.#status}`);
+    if (this.#request) throw new Error(`TTS request ${this.#request.id} is still active`);
+    connection.send(this.#options.protocol.appendText(text));
+    connection.send(this.#options.protocol.commitText());
+    this.#awaitResponse(connection, requestId, submittedAtMs);
+  }
+
+  /** Registers the one response that a platform's server speaks without being sent a text. */
+  expectServerSynthesis(requestId: string, textSha256: string, submittedAtMs = this.#options.now()): void {
+    const connection = this.#readyConnection();
+    if (!connection || this.#request || this.#serverResponseRegistered || !requestId || !isTextDigest(textSha256)) {
+      throw new Error('Hosted opening response is not expected');
+    }
+    this.#serverResponseRegistered = true;
+    this.#awaitResponse(connection, requestId, submittedAtMs);
+  }
+
+  /** A server takes one configuration for each connection, so a change costs a new one. */
+  updateConfig(change: Partial<TtsVoiceConfig>): TtsConfigUpdate {
+    const config = this.#options.protocol.validateConfig({ ...this.#config, ...change });
+    if (JSON.stringify(config) === JSON.stringify(this.#config)) return 'unchanged';
+    this.#deferredConfig = config;
+    if (this.#request) return 'deferred_reconnect';
+    this.#finishThen('restart');
+    return 'requires_reconnect';
+  }
+
+  finish(): void {
+    this.#finishThen('end');
+  }
+
+  abort(reason: string = ttsCloses.unwanted.reason): void {
+    this.#disconnect({ ...ttsCloses.unwanted, reason });
+    this.#connecting?.reject(new Error(`TTS connection aborted: ${reason}`));
+    this.#interrupt(reason);
+    this.#setStatus('closed');
+  }
+
+  #open(status: 'connecting' | 'reconnecting'): void {
+    const { socketFactory, timers, protocol, connectTimeoutMs } = this.#options;
+    this.#disconnect(ttsCloses.unwanted);
+    this.#afterClose = 'reconnect';
+    const connection: TtsConnection = new TtsConnection(socketFactory(this.#url), timers, {
+      onMessage: (data) => this.#receive(connection, protocol.parseServerMessage(data)),
+      onError: () => this.#notify('onError', 'TTS connection failed'),
+      onClose: (code, reason) => this.#closed(`connection_closed:${code}:${reason}`),
+    });
+    connection.setDeadline('handshake', connectTimeoutMs, () => {
+      this.#giveUp('TTS connection timed out', ttsCloses.connectionTimeout);
+    });
+    this.#connection = connection;
+    this.#setStatus(status);
+  }
+
+  #readyConnection(): TtsConnection | null {
+    return this.#status === 'ready' && this.#connection?.isOpen ? this.#connection : null;
+  }
+
+  #awaitResponse(connection: TtsConnection, id: string, submittedAtMs: number): void {
+    this.#request = { id, submittedAtMs, progress: awaitingResponse };
+    connection.setDeadline('synthesis', this.#options.synthesisTimeoutMs, () => {
+      connection.close(ttsCloses.synthesisTimeout);
+      this.#interrupt('synthesis_timeout');
+      this.#notify('onError', `TTS synthesis timed out for ${id}`);
+    });
+    this.#setStatus('synthesizing');
+  }
+
+  #receive(connection: TtsConnection, event: TtsServerEvent): void {
+    if (this.#status === 'failed') return;
+    switch (event.type) {
+      case 'ignored':
+        return;
+      case 'session_created':
+        connection.send(this.#options.protocol.sessionUpdate(this.#config));
+        return this.#setStatus('configuring');
+      case 'session_ready':
+        return this.#receiveReady(connection);
+      case 'session_finished':
+        return this.#receiveFinish(connection);
+      case 'error':
+        this.#notify('onError', event.message);
+        this.#adoptDeferredConfig();
+        return this.#fail(event.message, ttsCloses.providerError);
+      case 'response_protocol_error':
+        return this.#violate(connection, event.message);
+      default:
+        return this.#receiveResponse(connection, event);
+    }
+  }
+
+  #receiveReady(connection: TtsConnection): void {
+    connection.clearDeadline('handshake');
+    this.#connecting?.resolve();
+    this.#setStatus('ready');
+    this.#notify('onReady');
+  }
+
+  #receiveResponse(connection: TtsConnection, event: TtsResponseEvent): void {
+    const { completedIds } = connection;
+    const rules = { ...this.#options.protocol.responseProtocolCapabilities(this.#url), completedIds };
+    const violation = responseViolation(event, this.#request?.progress, rules);
+    if (violation) return this.#violate(connection, violation);
+    const request = this.#request!;
+    const requestId = request.id;
+    request.progress = afterResponseEvent(request.progress, event);
+    if (event.type === 'audio') {
+      if (request.progress.audioDeltaCount === 1) {
+        const latencyMs = Math.max(0, Math.round(this.#options.now() - request.submittedAtMs));
+        this.#notify('onFirstAudio', { requestId, latencyMs });
+      }
+      this.#notify('onAudio', { requestId, base64: event.base64 });
+    } else if (event.type === 'response_done') {
+      connection.clearDeadline('synthesis');
+      completedIds.add(event.responseId!);
+      this.#reconnectAttempts = 0;
+      this.#request = null;
+      if (this.#deferredConfig) this.#finishThen('restart');
+      else this.#setStatus('ready');
+      this.#notify('onResponseDone', requestId);
+    }
+  }
+
+  #receiveFinish(connection: TtsConnection): void {
+    if (this.#request) return this.#violate(connection, 'session.finished arrived before response.done');
+    if (this.#afterClose === 'reconnect') {
+      return this.#violate(connection, 'session.finished arrived before the client finished the session');
+    }
+    this.#disconnect(ttsCloses.finished);
+    this.#ended();
+  }
+
+  /** The close that follows is an unexpected one, so the session reconnects. */
+  #violate(connection: TtsConnection, detail: string): void {
+    const message = `TTS response protocol violation: ${detail}`;
+    const wasOpen = connection.isOpen;
+    connection.close(ttsCloses.violation);
+    this.#notify('onError', message);
+    this.#interrupt(message);
+    if (!wasOpen) this.#setStatus('failed');
+  }
+
+  #finishThen(afterClose: 'restart' | 'end'): void {
+    this.#afterClose = afterClose;
+    if (!this.#connection?.isOpen) return this.#ended();
+    this.#connection.send(this.#options.protocol.finishSession());
+    this.#connection.setDeadline('handshake', this.#options.connectTimeoutMs, () => {
+      this.#deferredConfig = null;
+      this.#giveUp('TTS session finish timed out', ttsCloses.finishTimeout);
+    });
+    this.#setStatus('finishing');
+  }
+
+  #closed(reason: string): void {
+    const connection = this.#connection;
+    this.#interrupt(reason);
+    if (this.#connection !== connection) return; // The owner aborted on hearing of the interruption.
+    if (this.#afterClose !== 'reconnect') return this.#ended();
+    const { maxReconnectAttempts, reconnectDelayMs, timers } = this.#options;
+    if (this.#reconnectAttempts >= maxReconnectAttempts) {
+      return this.#giveUp(`TTS reconnect failed after ${this.#reconnectAttempts} attempts`, ttsCloses.unwanted);
+    }
+    this.#reconnectAttempts++;
+    this.#reconnectTimer = timers.setTimer(() => this.#open('reconnecting'), reconnectDelayMs);
+    this.#setStatus('reconnecting');
+  }
+
+  /** The connection is over, as the owner asked. */
+  #ended(): void {
+    if (this.#afterClose === 'end') return this.abort();
+    this.#adoptDeferredConfig();
+    if (this.#url) this.#open('reconnecting');
+  }
+
+  #adoptDeferredConfig(): void {
+    this.#config = this.#deferredConfig ?? this.#config;
+    this.#deferredConfig = null;
+  }
+
+  #giveUp(message: string, close: TtsClose): void {
+    this.#fail(message, close);
+    this.#notify('onError', message);
+  }
+
+  #fail(message: string, close: TtsClose): void {
+    this.#disconnect(close);
+    this.#connecting?.reject(new Error(message));
+    this.#setStatus('failed');
+    this.#interrupt(message);
+  }
+
+  #disconnect(close: TtsClose): void {
+    this.#options.timers.clearTimer(this.#reconnectTimer);
+    this.#connection?.abandon(close);
+    this.#connection = null;
+  }
+
+  #interrupt(reason: string): void {
+    const request = this.#request;
+    this.#request = null;
+    if (request) this.#notify('onInterrupted', { requestId: request.id, reason });
+  }
+
+  #setStatus(status: TtsStatus): void {
+    if (status === this.#status) return;
+    this.#status = status;
+    this.#notify('onStatus', status);
+  }
+}

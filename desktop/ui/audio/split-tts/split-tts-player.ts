@@ -1,0 +1,170 @@
+// Speaks the translation with a separate voice, sentence by sentence, and shows each cue while its voice plays.
+import { collapseWhitespace } from '../../../src/shared/text.ts';
+import { sleep, systemTimers, type Timers } from '../../../src/shared/timers.ts';
+import type { TtsConfigUpdate } from '../realtime-tts/session-options.ts';
+import type { TtsVoiceConfig } from '../realtime-tts/protocol.ts';
+import type { SpeechItem } from '../speech-core/speech-item.ts';
+import type { AdmissionResult } from './admission.ts';
+import { Drains } from './drains.ts';
+import type {
+  SplitTtsCallbacks,
+  SplitTtsPlayerConfig,
+  SplitTtsSnapshot,
+  SpokenCue,
+  SubtitleFallbackCue,
+} from './player-options.ts';
+import { VoicePipeline } from './voice-pipeline.ts';
+
+const POLL_INTERVAL_MS = 50;
+const STOP_REASON = 'player_stopped';
+
+export class SplitTtsPlayer {
+  readonly #pipeline: VoicePipeline;
+  readonly #drains: Drains;
+  readonly #timers: Timers;
+  #stopped = false;
+
+  constructor(callbacks: SplitTtsCallbacks, config: SplitTtsPlayerConfig = {}) {
+    this.#timers = config.timers ?? systemTimers;
+    this.#pipeline = new VoicePipeline(callbacks, config, () => {
+      this.#drains.settleIfPlayedOut();
+      this.#pipeline.notify('onSnapshot', this.#snapshot());
+    });
+    this.#drains = new Drains(this.#pipeline, this.#timers);
+  }
+
+  /** Resolves when the voice is ready. Sentences may be queued before. */
+  connect(url: string): Promise<void> {
+    return this.#pipeline.connect(url);
+  }
+
+  enqueue(text: string, sourceText = ''): SpeechItem | null {
+    return this.enqueueBatch([{ text, sourceText }])?.[0] ?? null;
+  }
+
+  /** Never waits. Null when the sentence was refused, and also when it was deferred and will still be spoken. */
+  enqueueBatch(cues: readonly SpokenCue[], structuralKey?: string): SpeechItem[] | null {
+    const items = this.#pipeline.admission.offer({ cues, structuralKey });
+    return items?.length ? this.#advanced(items) : null;
+  }
+
+  /** Waits while the sentence could not even be deferred. */
+  enqueueBatchWhenCapacityAvailable(
+    cues: readonly SpokenCue[],
+    stillValid = () => true,
+    structuralKey?: string,
+  ): Promise<AdmissionResult> {
+    return this.#advanced(this.#pipeline.admission.offerWhenPossible({ cues, structuralKey }, stillValid));
+  }
+
+  /** Refuses every waiting caller. Gives how many deferred sentences it discarded. */
+  cancelPendingAdmissions({ discardDeferred = false } = {}): number {
+    return this.#advanced(this.#drains.cancelAdmissions(discardDeferred));
+  }
+
+  /** For a source sentence that arrives after its translation; it fills only cues that have none. */
+  bindSourceText(structuralKey: string, rawSourceText: string): void {
+    const sourceText = collapseWhitespace(rawSourceText);
+    if (!structuralKey || !sourceText) return;
+    this.#pipeline.admission.bindSourceText(structuralKey, sourceText);
+    this.#pipeline.ledger.bindSourceText(structuralKey, sourceText);
+  }
+
+  cancelUnplayedBySource(structuralKey: string, reason = 'provider_source_relation_conflict') {
+    return this.#advanced(this.#drains.cancelBySource(structuralKey, reason));
+  }
+
+  flushPendingForAcousticRecovery(reason = 'acoustic_recovery') {
+    return this.#advanced(this.#drains.flush(reason));
+  }
+
+  drainCurrentReceivedAudio(): Promise<void> {
+    return this.#advanced(this.#drains.playReceivedAudio(() => this.stop()));
+  }
+
+  drainUnplayedForSubtitleFallback(reason = 'tts_terminal_failure'): SubtitleFallbackCue[] {
+    return this.#advanced(this.#drains.takeUnplayed(reason));
+  }
+
+  requestSubtitleOnlyAfterCurrent(reason = 'severe_backlog') {
+    return this.#advanced(this.#drains.subtitleOnlyAfterCurrent(reason));
+  }
+
+  requestSubtitleOnlyAfterExistingQueue() {
+    return this.#advanced(this.#drains.subtitleOnlyAfterExistingQueue());
+  }
+
+  updateSynthesisConfig(change: Partial<TtsVoiceConfig>): TtsConfigUpdate {
+    const { client, pump } = this.#pipeline;
+    if (!client) throw new Error('独立发声尚未连接');
+    pump.forgetPace();
+    return client.updateConfig(change);
+  }
+
+  /** False when the time ran out first. With 0 it tells how things stand now. */
+  waitForIdle(timeoutMs = 10_000): Promise<boolean> {
+    const { ledger, pump } = this.#pipeline;
+    // A deferred sentence needs no term of its own: it moves into the ledger as soon as there is room.
+    return this.#poll(timeoutMs, () => (ledger.cues.length === 0 && !pump.currentCue) || undefined);
+  }
+
+  waitForPlaybackIdle(timeoutMs?: number): Promise<boolean> {
+    return this.waitForIdle(timeoutMs);
+  }
+
+  waitForServerOpeningPlayed(timeoutMs = 45_000): Promise<boolean> {
+    const { opening, admission, ledger } = this.#pipeline;
+    return this.#poll(timeoutMs, () => {
+      if (!opening || opening.state === 'failed' || !admission.accepting) return false;
+      if (opening.state === 'completed') return this.#pipeline.isOutputRunning || undefined;
+      return ledger.has(opening.itemId) ? undefined : false;
+    });
+  }
+
+  /** Final: to go on, the owner makes a new player. */
+  stop(): void {
+    if (this.#stopped) return;
+    this.#stopped = true;
+    const pipeline = this.#pipeline;
+    pipeline.admission.close();
+    pipeline.admission.discardDeferred();
+    pipeline.ledger.clear(STOP_REASON);
+    pipeline.line.cancelAll();
+    pipeline.abortClient(STOP_REASON);
+    pipeline.closeOutput();
+    pipeline.advance();
+  }
+
+  #advanced<Result>(result: Result): Result {
+    this.#pipeline.advance();
+    return result;
+  }
+
+  /** Looks until there is an answer. */
+  async #poll(timeoutMs: number, look: () => boolean | undefined): Promise<boolean> {
+    const { now } = this.#pipeline;
+    const deadline = now() + timeoutMs;
+    for (;;) {
+      const answer = look();
+      if (answer !== undefined || now() >= deadline) return answer ?? false;
+      await sleep(POLL_INTERVAL_MS, this.#timers);
+    }
+  }
+
+  #snapshot(): SplitTtsSnapshot {
+    const { ledger, line, pump, pendingBatches, now } = this.#pipeline;
+    const { playing, cues } = ledger;
+    return {
+      pendingItems: pendingBatches,
+      queuedAudioMs: line.queuedAudioMs,
+      oldestPendingAgeMs: cues[0] ? Math.round(now() - cues[0].createdAtMs) : 0,
+      droppedItems: this.#drains.droppedParentBatches,
+      currentText: (playing ?? pump.currentCue)?.text ?? '',
+      activePlayback: playing !== undefined,
+      scheduledSourceCount: line.scheduledSourceCount,
+      pendingChunkCount: line.pendingChunkCount,
+      protectedParentBatches: ledger.protectedBatchCount,
+      subtitleOnlyReady: this.#drains.isSubtitleOnlyReady,
+    };
+  }
+}

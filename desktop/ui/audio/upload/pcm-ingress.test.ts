@@ -1,0 +1,135 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
+import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
+import { ExpeditableWait, ResponseStallDetector, withAttemptTimeout } from './reconnect-tools.ts';
+import { RealtimePcmIngress, type IngressState } from './pcm-ingress.ts';
+
+const on = (generation: number): IngressState => ({
+  inputPreflightAccepted: true,
+  reconnecting: false,
+  activeConnectionGeneration: generation,
+});
+const reconnecting = { ...on(0), reconnecting: true };
+
+/** Chunks are numbered by their samples; `wire` lists what was sent, a replayed chunk with an "r". */
+function upload(provider: ProviderId) {
+  const socket = { backlogged: false, broken: false };
+  const wire: string[] = [];
+  const ingress = new RealtimePcmIngress(
+    () => assert.ok(!socket.broken, 'socket closed'),
+    () => !socket.backlogged,
+    (pcm, replay) => wire.push(`${pcm[0]}${replay ? 'r' : ''}`),
+  );
+  const chunk = new Int16Array(1600);
+  const say = (number: number, state: IngressState, zeroFill = false) =>
+    ingress.executeContinuous(provider, state, chunk.fill(number), zeroFill);
+  return { ingress, socket, wire, say };
+}
+
+const afterReconnect = [
+  ['qwen', '1 2 3 2r 3r 4 5'],
+  ['volcengine', '1 2 3 4 5'],
+] as const;
+for (const [provider, expected] of afterReconnect)
+  test(`${provider}: what was said before and during a reconnect arrives in order`, () => {
+    const { ingress, wire, say } = upload(provider);
+    assert.equal(say(1, on(0)).decision.reason, 'missing-connection-generation');
+    assert.equal(ingress.flush(on(1)), 3200);
+    assert.equal(ingress.audioBuffer.acknowledge(1), true);
+    say(2, on(1));
+    say(3, on(1));
+    assert.equal(ingress.audioBuffer.acknowledge(2), false);
+    ingress.audioBuffer.disconnect();
+    assert.equal(ingress.audioBuffer.acknowledge(0), false);
+    assert.equal(say(4, reconnecting).decision.reason, 'reconnecting');
+    const { counters, frameCounters, bytesSent } = say(5, on(2));
+    assert.equal(wire.join(' '), expected);
+    assert.deepEqual([counters.localPreflight, counters.captured, frameCounters.captured], [1, 3, 1]);
+    assert.equal(bytesSent, 3200 * frameCounters.sent);
+  });
+
+test('a full socket and a failing send lose nothing', () => {
+  const { ingress, socket, wire, say } = upload('qwen');
+  socket.backlogged = true;
+  say(1, on(1));
+  Object.assign(socket, { backlogged: false, broken: true });
+  assert.throws(() => say(2, on(1)), /socket closed/);
+  socket.broken = false;
+  ingress.flush(on(1));
+  assert.deepEqual([wire, ingress.snapshot().sendFailed], [['1', '2'], 1]);
+});
+
+test('beyond two minutes the oldest audio goes, and is counted', () => {
+  const { ingress, wire, say } = upload('qwen');
+  for (let number = 1; number <= 1201; number++) say(number, on(1));
+  ingress.audioBuffer.disconnect();
+  say(1202, reconnecting);
+  const expected = { pendingBytes: 3_840_000, unconfirmedBytes: 0, droppedPendingMs: 100, droppedUnconfirmedMs: 100 };
+  assert.deepEqual(ingress.audioBuffer.snapshot(), expected);
+  ingress.flush(on(2));
+  assert.deepEqual([wire[1201], wire.at(-1)], ['3r', '1202']);
+});
+
+test('held input goes as silence; a microphone not yet accepted, or after the stop, not at all', () => {
+  const { ingress, wire, say } = upload('qwen');
+  assert.equal(say(1, { ...on(1), inputPreflightAccepted: false }).counters.suppressed, 1);
+  assert.equal(say(2, on(1), true).zeroFilled, true);
+  ingress.stop();
+  say(3, on(1));
+  ingress.reset();
+  say(4, on(1));
+  assert.deepEqual(wire, ['0', '4']);
+});
+
+test('a provider has stalled only while fresh speech has long gone unanswered', () => {
+  const stall = new ResponseStallDetector();
+  const send = (level: number, fromMs: number, toMs: number, replay = false) => {
+    for (let at = fromMs + 100; at <= toMs; at += 100) stall.sent(new Int16Array(1600).fill(level), at, replay);
+    return stall.stalled(toMs);
+  };
+  assert.equal(send(199, 0, 20_000), false);
+  assert.equal(send(5000, 20_000, 40_000, true), false);
+  stall.message(40_000);
+  assert.equal(send(200, 40_000, 51_900), false);
+  assert.equal(send(200, 51_900, 52_000), true);
+  assert.equal(stall.stalled(53_001), false);
+});
+
+test('a wait is cut short by the network, and a newer wait or a cancel ends it with false', async () => {
+  const clock = new ManualClock();
+  const waiting = new ExpeditableWait(clock);
+  const ends: string[] = [];
+  const wait = (ms: number) => void waiting.wait(ms).then((elapsed) => ends.push(`${elapsed} at ${clock.now()}`));
+  assert.equal(waiting.expedite(), false);
+  wait(8000);
+  wait(30_000);
+  await clock.advance(1000);
+  assert.equal(waiting.expedite(), true);
+  await clock.advance(1000);
+  wait(1000);
+  waiting.cancel();
+  await clock.advance(60_000);
+  assert.deepEqual(ends, ['false at 0', 'true at 1300', 'false at 2000']);
+});
+
+test('an attempt that hangs is aborted after twenty seconds; one cancelled at once never runs', async () => {
+  const clock = new ManualClock();
+  const hanging = new AbortController();
+  const timedOut = assert.rejects(
+    withAttemptTimeout(() => new Promise(() => {}), hanging, clock),
+    /translation-attempt-timeout/,
+  );
+  await clock.advance(19_999);
+  assert.equal(hanging.signal.aborted, false);
+  await clock.advance(1);
+  await timedOut;
+
+  const cancelled = new AbortController();
+  let ran = false;
+  const attempt = withAttemptTimeout(async () => (ran = true), cancelled, clock);
+  cancelled.abort('stop');
+  await assert.rejects(attempt, /session-start-cancelled/);
+  assert.equal(await withAttemptTimeout(async () => 'ready', new AbortController(), clock), 'ready');
+  assert.deepEqual([ran, clock.pendingTimers], [false, 0]);
+});

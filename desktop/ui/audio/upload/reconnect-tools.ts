@@ -1,0 +1,107 @@
+// Three tools of the way back to a provider: noticing that it went silent, waiting for the next try, limiting a try.
+import { systemTimers, type Timer, type Timers } from '../../../src/shared/timers.ts';
+import { rootMeanSquare } from '../microphone/chunk-health.ts';
+import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
+
+export const TRANSLATION_ATTEMPT_TIMEOUT_MS = 20_000;
+export const RECONNECT_EXPEDITE_MS = 300;
+export const UPSTREAM_STALL_TIMEOUT_MS = 12_000;
+export const UPSTREAM_STALL_VOICED_MS = 10_000;
+export const UPSTREAM_STALL_VOICED_RMS = 200;
+export const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;
+
+/** A provider has stalled when it stays silent while the presenter has been talking for long, and still is. */
+export class ResponseStallDetector {
+  #lastMessageAt = 0;
+  #voicedMs = 0;
+  #lastVoicedAt = -Infinity;
+
+  message(nowMs: number): void {
+    this.#lastMessageAt = nowMs;
+    this.#voicedMs = 0;
+    this.#lastVoicedAt = -Infinity;
+  }
+
+  sent(pcm: Int16Array, nowMs: number, replay = false): void {
+    if (replay || rootMeanSquare(pcm) < UPSTREAM_STALL_VOICED_RMS) return;
+    this.#voicedMs += (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
+    this.#lastVoicedAt = nowMs;
+  }
+
+  stalled(nowMs: number): boolean {
+    return (
+      this.#voicedMs >= UPSTREAM_STALL_VOICED_MS &&
+      nowMs - this.#lastMessageAt >= UPSTREAM_STALL_TIMEOUT_MS &&
+      nowMs - this.#lastVoicedAt <= UPSTREAM_STALL_RECENT_VOICE_MS
+    );
+  }
+}
+
+/** One wait at a time, which the network coming back cuts short. */
+export class ExpeditableWait {
+  readonly #timers: Timers;
+  #timer: Timer | null = null;
+  #complete: ((elapsed: boolean) => void) | null = null;
+
+  constructor(timers = systemTimers) {
+    this.#timers = timers;
+  }
+
+  /** False when it was cancelled, or replaced by another wait. */
+  wait(ms: number): Promise<boolean> {
+    this.cancel();
+    return new Promise((resolve) => {
+      this.#complete = resolve;
+      this.#endIn(ms);
+    });
+  }
+
+  /** False when nothing waits. */
+  expedite(ms = RECONNECT_EXPEDITE_MS): boolean {
+    if (this.#complete) this.#endIn(ms);
+    return this.#complete !== null;
+  }
+
+  cancel(): void {
+    this.#end(false);
+  }
+
+  #endIn(ms: number): void {
+    this.#timers.clearTimer(this.#timer);
+    this.#timer = this.#timers.setTimer(() => this.#end(true), ms);
+  }
+
+  #end(elapsed: boolean): void {
+    this.#timers.clearTimer(this.#timer);
+    this.#complete?.(elapsed);
+    this.#timer = this.#complete = null;
+  }
+}
+
+const abortFailure = ({ reason }: AbortSignal) =>
+  reason instanceof Error ? reason : new Error('session-start-cancelled');
+
+/** Runs one connection attempt, and fails as soon as the controller is aborted: by its owner, or by the time limit. */
+export async function withAttemptTimeout<Result>(
+  run: (signal: AbortSignal) => Promise<Result>,
+  controller: AbortController,
+  timers = systemTimers,
+): Promise<Result> {
+  const { signal } = controller;
+  if (signal.aborted) throw abortFailure(signal);
+  const aborted = Promise.withResolvers<never>();
+  const onAbort = () => aborted.reject(abortFailure(signal));
+  signal.addEventListener('abort', onAbort);
+  const timer = timers.setTimer(
+    () => controller.abort(new Error('translation-attempt-timeout')),
+    TRANSLATION_ATTEMPT_TIMEOUT_MS,
+  );
+  // One step later, so that an owner who aborts at once never opens a socket.
+  const attempt = Promise.resolve().then(() => (signal.aborted ? aborted.promise : run(signal)));
+  try {
+    return await Promise.race([aborted.promise, attempt]);
+  } finally {
+    timers.clearTimer(timer);
+    signal.removeEventListener('abort', onAbort);
+  }
+}

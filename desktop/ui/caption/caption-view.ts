@@ -1,0 +1,24 @@
+// What the caption box shows for a payload.
+import { OVERLAY_EVIDENCE, SUBTITLE_FONT_SIZE, type OverlayPayload } from '../../src/shared/host/overlay.ts';
+import { clamp } from '../../src/shared/values.ts';
+
+export function captionView(payload: Partial<OverlayPayload>) {
+  const { active = false, translation = '', fontSize = 0, itemId = '' } = payload;
+  const source = active ? (payload.source ?? '').trim() : '';
+  const { minimum, maximum, default: defaultSize } = SUBTITLE_FONT_SIZE;
+  return {
+    itemId,
+    translation,
+    source,
+    fontSize: fontSize > 0 ? clamp(fontSize, minimum, maximum) : defaultSize,
+    /** The classes of the root element. */
+    states: {
+      inactive: !active,
+      middle: payload.position === 'middle',
+      bottom: payload.position !== 'middle',
+      'target-only': !source,
+      empty: !translation && !source,
+      idle: !active && payload.evidence === OVERLAY_EVIDENCE.notRunning,
+    },
+  };
+}

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { durationMs } from '../../../stand-ins/wav.ts';
+import { startDesktop } from '../../harness/desktop.ts';
+import { heardSentences } from '../voices/pilot-tones.ts';
+import { markedSentences } from '../voices/sentences.ts';
+import { prepareBursts } from './bursts.ts';
+
+test('speech that comes in bursts reaches the cable once, in order, and at most 1.5 times faster', async (t) => {
+  const sentences = markedSentences(4, 0.6);
+  const record = await prepareBursts(await startDesktop(t));
+  const { recording, subtitles, stretches, outcomes, drops } = await record(sentences);
+
+  const heard = heardSentences(recording, sentences.length);
+  assert.deepEqual(
+    heard.map(({ sentence }) => sentence),
+    [...sentences.keys()],
+  );
+  // A busy machine can only open holes, which lengthen a sentence but add nothing to its sound.
+  for (const { sentence, startMs, endMs, soundingMs } of heard) {
+    const spokenMs = durationMs(sentences[sentence]!.sound);
+    assert.ok(endMs - startMs >= spokenMs / 1.5, `${spokenMs} ms were over after ${endMs - startMs}`);
+    assert.ok(soundingMs <= spokenMs * 1.1, `${spokenMs} ms sounded for ${soundingMs}`);
+  }
+  assert.ok(stretches.length > 0, 'the bursts made no backlog');
+  assert.deepEqual(drops, []);
+  assert.deepEqual(
+    outcomes.map(({ playable }) => playable),
+    sentences.map(() => true),
+  );
+  assert.deepEqual(
+    subtitles.map(({ text }) => text),
+    sentences.map(({ translation }) => translation),
+  );
+});

@@ -1,0 +1,51 @@
+// Marks each sentence with an unbroken tone above its speech. A recording then tells, 10 ms by 10 ms, which sentence
+// was playing, and tells a hole in the playback from a pause of the speaker.
+import type { Sound } from '../../../stand-ins/wav.ts';
+import { atRate } from '../../../stand-ins/speech/sound.ts';
+
+const WINDOW_MS = 10;
+const AMPLITUDE = 3000;
+const pilotHz = (sentence: number) => 8400 + 400 * sentence;
+
+export function withPilot(sound: Sound, sentence: number): Sound {
+  const { samples, sampleRate } = atRate(sound, 24_000);
+  const step = (2 * Math.PI * pilotHz(sentence)) / sampleRate;
+  return { sampleRate, samples: samples.map((sample, index) => sample / 2 + AMPLITUDE * Math.sin(step * index)) };
+}
+
+function amplitudeAt(hz: number, { samples, sampleRate }: Sound): number {
+  const step = (2 * Math.PI * hz) / sampleRate;
+  const along = (wave: (angle: number) => number) =>
+    samples.reduce((sum, sample, index) => sum + sample * wave(step * index), 0);
+  return (2 * Math.hypot(along(Math.sin), along(Math.cos))) / samples.length;
+}
+
+export interface HeardSentence {
+  readonly sentence: number;
+  readonly startMs: number;
+  endMs: number;
+  soundingMs: number;
+  largestGapMs: number;
+}
+
+/** In the order of the recording. A sentence that comes back after another one is listed again. */
+export function heardSentences({ samples, sampleRate }: Sound, sentenceCount: number): HeardSentence[] {
+  const size = (sampleRate * WINDOW_MS) / 1000;
+  const heard: HeardSentence[] = [];
+  for (let start = 0; start + size <= samples.length; start += size) {
+    const window = { sampleRate, samples: samples.subarray(start, start + size) };
+    const amplitudes = Array.from({ length: sentenceCount }, (_, sentence) => amplitudeAt(pilotHz(sentence), window));
+    const loudest = Math.max(...amplitudes);
+    if (loudest < AMPLITUDE / 3) continue;
+    const sentence = amplitudes.indexOf(loudest);
+    const atMs = (start / size) * WINDOW_MS;
+    if (heard.at(-1)?.sentence !== sentence) {
+      heard.push({ sentence, startMs: atMs, endMs: atMs, soundingMs: 0, largestGapMs: 0 });
+    }
+    const current = heard.at(-1)!;
+    current.largestGapMs = Math.max(current.largestGapMs, atMs - current.endMs);
+    current.soundingMs += WINDOW_MS;
+    current.endMs = atMs + WINDOW_MS;
+  }
+  return heard;
+}

@@ -5,12 +5,12 @@ import { parseArgs } from 'node:util';
 import { audioOf, converse } from '../../stand-ins/speech/client.ts';
 import { CHUNK_MS, qwenTranslationDialogue } from '../../stand-ins/speech/dialogues.ts';
 import { QWEN_VOICE_RATE } from '../../stand-ins/speech/qwen-events.ts';
+import { pcmSamples, writeWav, type Sound } from '../../stand-ins/wav.ts';
 import { mandarinSentences } from '../../tests/fixtures/speech/mandarin.ts';
 import { QWEN38_VOICES } from '../src/providers/catalog/qwen38-voices.ts';
 import { errorMessage } from '../src/shared/errors.ts';
 import { sleep } from '../src/shared/timers.ts';
 import { inRepository } from './repository.ts';
-import { pcmSamples, writeWav, type Sound } from '../../stand-ins/wav.ts';
 
 const LIMIT_MS = 30_000;
 

@@ -2,9 +2,9 @@
 import type { HostBridge } from '../src/shared/bridge/bridge-sides.ts';
 import type { Rectangle } from '../src/shared/geometry.ts';
 import { isCaptionRectangle, type OverlayPayload } from '../src/shared/host/overlay.ts';
-import { elementById } from './dom/element-by-id.ts';
 import { CaptionReporter } from './caption/caption-reporter.ts';
 import { captionView } from './caption/caption-view.ts';
+import { elementById } from './dom/element-by-id.ts';
 
 declare const morvikHost: HostBridge;
 

@@ -1,6 +1,6 @@
 // Signing in, verification codes, registration and the profile.
-import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/shared/providers/provider-configs.ts';
 import { PROVIDER_CATALOG } from '../../desktop/src/providers/catalog/provider-catalog.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/shared/providers/provider-configs.ts';
 import type { ProviderId } from '../../desktop/src/shared/providers/provider-types.ts';
 import { textOf } from '../../desktop/src/shared/values.ts';
 import { acceptedDigests } from './legal-routes.ts';

@@ -1,7 +1,7 @@
 // Runs the stand-in by itself, where an unpackaged build looks for it. MEMBERSHIP_STAND_IN_FILE keeps its state.
 import { buildConfig } from '../../desktop/src/base/build-config.ts';
-import { DEMO_ACCOUNT } from './state.ts';
 import { startMembershipService } from './server.ts';
+import { DEMO_ACCOUNT } from './state.ts';
 
 const { url } = await startMembershipService({
   port: Number(new URL(buildConfig.developmentMembershipUrl).port),

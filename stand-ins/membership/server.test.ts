@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
-import { DEMO_ACCOUNT } from './state.ts';
 import { startMembershipService } from './server.ts';
+import { DEMO_ACCOUNT } from './state.ts';
 
 test('with a file, a sign-in outlives a restart of the stand-in', async (t) => {
   const file = join(temporaryFolder(t), 'state.json');

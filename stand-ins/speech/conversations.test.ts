@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { durationMs, pcmBytes } from '../wav.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { QWEN38_MODEL, type QwenUsage } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord } from '../../desktop/src/shared/values.ts';
 import { mandarinSpeech } from '../../tests/fixtures/speech/mandarin.ts';
+import { durationMs, pcmBytes } from '../wav.ts';
 import { astEvents, astRequest } from './ast-messages.ts';
 import { audioOf } from './client.ts';
 import { qwenTranslationDialogue, seedTtsDialogue, volcengineAstDialogue } from './dialogues.ts';

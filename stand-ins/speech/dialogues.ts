@@ -1,8 +1,8 @@
 // A whole conversation with each of the four services, from the client's side.
 import { randomUUID } from 'node:crypto';
-import { pcmBytes, type Sound } from '../wav.ts';
 import { QWEN38_MODEL } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, parseJson, textOf } from '../../desktop/src/shared/values.ts';
+import { pcmBytes, type Sound } from '../wav.ts';
 import { astEvents, astRequest, astResponse, type AstRequest } from './ast-messages.ts';
 import type { Dialogue, Message } from './client.ts';
 import { decodeEvent } from './qwen-events.ts';

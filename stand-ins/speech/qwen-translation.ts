@@ -1,11 +1,11 @@
 // Qwen's live translation, in the events of the 3.8 model or of the older ones.
-import { durationMs } from '../wav.ts';
 import {
   QWEN38_MODEL,
   type QwenTranslationEvent,
   type QwenUsage,
 } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, type PlainRecord } from '../../desktop/src/shared/values.ts';
+import { durationMs } from '../wav.ts';
 import { createInterpreter, type Interpreter, type Turn } from './interpreter.ts';
 import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames } from './qwen-events.ts';
 import type { Sentence } from './script.ts';

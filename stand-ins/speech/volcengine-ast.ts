@@ -4,8 +4,8 @@ import { OVERSIZED_BYTES, type FaultFrames } from './faults.ts';
 import { createInterpreter, type Interpreter, type TextWriter, type Turn } from './interpreter.ts';
 import type { Sentence } from './script.ts';
 import { startStandIn, type Call, type Conversation, type StandIn, type StandInOptions } from './server.ts';
-import { volcengineAccess } from './volcengine-access.ts';
 import { readDelivery } from './voice.ts';
+import { volcengineAccess } from './volcengine-access.ts';
 
 export type VolcengineAstStandIn = StandIn<AstRequest>;
 

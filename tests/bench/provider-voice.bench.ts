@@ -1,12 +1,12 @@
 // What the audience hears of the provider's voice when it comes in bursts: holes, subtitle timing, speed and pitch.
-import { durationMs, type Sound } from '../../stand-ins/wav.ts';
 import { concatPcm16 } from '../../desktop/ui/audio/pcm16.ts';
 import { atRate } from '../../stand-ins/speech/sound.ts';
-import { startDesktop } from '../harness/desktop.ts';
+import { durationMs, type Sound } from '../../stand-ins/wav.ts';
 import { prepareBursts } from '../audio/provider-voice/bursts.ts';
 import { heardSentences } from '../audio/voices/pilot-tones.ts';
 import { markedSentences, saleSentences } from '../audio/voices/sentences.ts';
 import { soundingMs, soxPitchHz } from '../audio/voices/sound-measures.ts';
+import { startDesktop } from '../harness/desktop.ts';
 import { report } from './figures.ts';
 
 const MAX_GAP_MS = 60;

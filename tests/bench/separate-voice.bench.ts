@@ -1,10 +1,10 @@
 // What the audience hears of the separate voice: holes, subtitle timing, and the pitch while a backlog is caught up.
 import { defaultCatchUp } from '../../desktop/ui/audio/testing/catch-up-settings.ts';
-import { startDesktop } from '../harness/desktop.ts';
 import { openStudio } from '../audio/separate-voice/studio.ts';
 import { heardSentences } from '../audio/voices/pilot-tones.ts';
 import { markedSentences, saleSentences } from '../audio/voices/sentences.ts';
 import { soundingMs, soxPitchHz } from '../audio/voices/sound-measures.ts';
+import { startDesktop } from '../harness/desktop.ts';
 import { report } from './figures.ts';
 
 const SENTENCES = 5;

@@ -2,8 +2,8 @@
 import { once } from 'node:events';
 import { existsSync, writeFileSync } from 'node:fs';
 import { startHelper, stopHelper, type Helper } from '../../desktop/scripts/helper-process.ts';
-import { pcmSamples, type Sound } from '../../stand-ins/wav.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
+import { pcmSamples, type Sound } from '../../stand-ins/wav.ts';
 
 /** As `enumerateDevices` tells them. The speakers are the default output, so only a page that chooses it is recorded. */
 export const DEVICE_LABELS = { microphone: '桌面麦克风', cable: 'CABLE Input', speakers: '扬声器' } as const;

@@ -1,8 +1,8 @@
 // Reports what the speech detector makes of Mandarin speech under a fan, music and a tone at several levels.
 // With a folder as its argument it leaves the recordings there, for another detector to judge the same sound.
 import { join } from 'node:path';
-import { writeWav } from '../../stand-ins/wav.ts';
 import { pcm16ToFloat } from '../../desktop/ui/audio/pcm16.ts';
+import { writeWav } from '../../stand-ins/wav.ts';
 import { blocksOf, CHUNK_MS, Ear, HANGOVER_MS } from '../audio/ear/ear.ts';
 import { disturbances, speechInRoom } from '../audio/ear/rooms.ts';
 

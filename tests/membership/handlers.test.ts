@@ -5,8 +5,8 @@ import { readJson } from '../../desktop/src/base/durable-json.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { signedInHost } from '../../desktop/src/host/testing/signed-in-host.ts';
 import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
-import { PRIVACY_VERSION } from '../../desktop/src/shared/host/agreements.ts';
 import type { BridgeMember } from '../../desktop/src/shared/bridge/bridge-sides.ts';
+import { PRIVACY_VERSION } from '../../desktop/src/shared/host/agreements.ts';
 
 const QWEN = { name: '千问', protocolKind: 'qwen-livetranslate-realtime' };
 const CUSTOM = { ...QWEN, config: { realtimeWsUrl: 'wss://gateway.test/realtime' } };

@@ -11,12 +11,12 @@ import { createPlatformSessions } from '../../desktop/src/membership/platform-ro
 import { sessionRequestOf, type QuoteSettings } from '../../desktop/src/membership/platform-route/quote.ts';
 import { DEMO_LOGIN, signedInMember } from '../../desktop/src/membership/testing/member.ts';
 import { createMemoryDialogs } from '../../desktop/src/platform/testing/memory-platform.ts';
-import { appends, append, Page, update } from '../../desktop/src/providers/gateway/testing/page.ts';
-import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/shared/providers/provider-configs.ts';
 import { createProviderGateway } from '../../desktop/src/providers/gateway/provider-gateway.ts';
 import { createQwenRelay } from '../../desktop/src/providers/gateway/relays/qwen-relay.ts';
+import { appends, append, Page, update } from '../../desktop/src/providers/gateway/testing/page.ts';
 import type { DirectWalletStatus, HostedEvent } from '../../desktop/src/shared/membership/membership-platform-types.ts';
 import type { MembershipEvent } from '../../desktop/src/shared/membership/membership-types.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/shared/providers/provider-configs.ts';
 import { PROVIDER_HOSTS } from '../../desktop/src/shared/providers/provider-hosts.ts';
 import { createCertificate, trustCertificate } from '../../stand-ins/certificate.ts';
 import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';

@@ -4,9 +4,9 @@ import type { Platform } from '../platform/platform.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { asRecord } from '../shared/values.ts';
 import { createHostState, type HostOptions, type HostState } from './host-state.ts';
-import { refuseReleaseTests } from './unbuilt/qa.ts';
 import { finalizeShutdown } from './shutdown.ts';
 import { handleAppReady, handleStartupFailure } from './startup.ts';
+import { refuseReleaseTests } from './unbuilt/qa.ts';
 
 function leaveAsSecondLaunch({ platform, launch }: HostState): void {
   if (launch.secondInstanceProbePath)

@@ -1,26 +1,26 @@
 // The host's services. Each is created once, in this order, and lives until the shutdown whoever signs in or out.
+import type { MembershipClient } from '../membership/membership-client.ts';
 import type { DirectTransport } from '../membership/platform-route/direct-transport.ts';
 import type { PlatformSessions } from '../membership/platform-route/platform-sessions.ts';
-import type { MembershipClient } from '../membership/membership-client.ts';
 import type { ApiConnectionStore } from '../providers/access/api-connection-store.ts';
 import type { CredentialVault } from '../providers/access/credential-vault.ts';
 import type { ProviderGateway } from '../providers/gateway/provider-gateway.ts';
 import type { GatewayConnection } from '../shared/providers/provider-types.ts';
 import type { EndpointConsents } from './endpoint-consent/endpoint-consent-wiring.ts';
 import type { Logger } from './logging/host-logger.ts';
+import type { OperationalWarnings } from './logging/operational-warnings.ts';
+import type { PresenterProfileStore } from './settings/presenter-profile-store.ts';
+import type { SettingsService } from './settings/settings-service.ts';
 import type { BusinessAssistant, createMarketComplianceRuleStore } from './unbuilt/business.ts';
+import type * as memory from './unbuilt/memory.ts';
 import type { initializeProductKnowledgeStore } from './unbuilt/product-knowledge.ts';
 import type { createVodIveziPublicChatService } from './unbuilt/public-chat.ts';
 import type { createLiveAcceptanceStore } from './unbuilt/qa.ts';
 import type { SessionMetrics } from './unbuilt/session-control.ts';
-import type { OperationalWarnings } from './logging/operational-warnings.ts';
-import type { PresenterProfileStore } from './settings/presenter-profile-store.ts';
-import type { SettingsService } from './settings/settings-service.ts';
 import type { UpdateChecker } from './updates/update-check.ts';
 import type { MainWindowControl } from './windows/main-window.ts';
 import type { OverlayControl } from './windows/overlay-window.ts';
 import type { RiskReminder } from './windows/risk-reminder.ts';
-import type * as memory from './unbuilt/memory.ts';
 
 export interface Logging {
   readonly operationalWarnings: OperationalWarnings;

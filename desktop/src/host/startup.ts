@@ -4,15 +4,15 @@ import { writeJsonAtomic } from '../base/durable-json.ts';
 import { redactForLog } from '../base/redaction.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { textOf } from '../shared/values.ts';
+import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
 import type { HostState } from './host-state.ts';
 import { applicationIdentity, productMode } from './product.ts';
 import { registerIpc } from './requests/register.ts';
-import type { HostServices } from './services.ts';
-import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
 import { initializeDirectRuntime } from './service-wiring/providers.ts';
 import { initializeLogging, initializeStores, loadPersistentState } from './service-wiring/records.ts';
 import { createWindowControls, openWindows } from './service-wiring/windows.ts';
+import type { HostServices } from './services.ts';
 
 function askForAgreement(host: HostState) {
   return ensureStartupPrivacy({

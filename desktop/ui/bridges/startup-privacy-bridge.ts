@@ -1,6 +1,6 @@
 // The bridge of the first-run agreement page: three requests, and nothing of the application's own bridge.
-import { privacyRequestKind, type StartupPrivacyCalls } from '../../src/shared/host/agreements.ts';
 import type { BridgeChannel } from '../../src/shared/bridge/bridge-channel.ts';
+import { privacyRequestKind, type StartupPrivacyCalls } from '../../src/shared/host/agreements.ts';
 
 export const name = 'startupPrivacy';
 

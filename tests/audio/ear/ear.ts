@@ -2,14 +2,14 @@
 import { bytesToBase64 } from '../../../desktop/src/shared/base64.ts';
 import { newEventId } from '../../../desktop/src/shared/identifiers.ts';
 import { InputQualityMonitor, SustainedHealthMonitor } from '../../../desktop/ui/audio/microphone/input-quality.ts';
-import { PlaybackEchoMonitor } from '../../../desktop/ui/audio/microphone/playback-echo.ts';
 import { PcmChunker } from '../../../desktop/ui/audio/microphone/pcm-chunker.ts';
+import { PlaybackEchoMonitor } from '../../../desktop/ui/audio/microphone/playback-echo.ts';
 import { StreamingResampler } from '../../../desktop/ui/audio/microphone/streaming-resampler.ts';
-import { RealtimePcmIngress } from '../../../desktop/ui/audio/upload/pcm-ingress.ts';
 import {
   SpeechActivityDetector,
   type SpeechDecision,
 } from '../../../desktop/ui/audio/speech-activity/speech-activity-detector.ts';
+import { RealtimePcmIngress } from '../../../desktop/ui/audio/upload/pcm-ingress.ts';
 
 export const CHUNK_MS = 100;
 export const HANGOVER_MS = 800;

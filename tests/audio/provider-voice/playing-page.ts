@@ -5,7 +5,6 @@ import type {
   TranslationClientEvent,
 } from '../../../desktop/src/shared/providers/realtime-events.ts';
 import { sleep } from '../../../desktop/src/shared/timers.ts';
-import type { AudioGraph } from '../../../desktop/ui/audio/playback/audio-graph.ts';
 import { IntegratedSentencePlayer } from '../../../desktop/ui/audio/integrated/integrated-sentence-player.ts';
 import type {
   IntegratedAudioDrop,
@@ -13,6 +12,7 @@ import type {
   TimeStretchReport,
 } from '../../../desktop/ui/audio/integrated/player-options.ts';
 import { decodeBase64Pcm16 } from '../../../desktop/ui/audio/pcm16.ts';
+import type { AudioGraph } from '../../../desktop/ui/audio/playback/audio-graph.ts';
 import { liveProviderVoice } from '../../../desktop/ui/audio/testing/provider-voice-settings.ts';
 import { outputNamed } from '../voices/output-device.ts';
 

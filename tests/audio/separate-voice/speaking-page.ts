@@ -1,7 +1,7 @@
 // A page that speaks sentences with the separate voice into a chosen output, and shows their subtitles.
-import { SplitTtsPlayer } from '../../../desktop/ui/audio/split-tts/split-tts-player.ts';
 import type { LocalTimeStretch } from '../../../desktop/ui/audio/split-tts/catch-up.ts';
 import type { SubtitleFallbackCue } from '../../../desktop/ui/audio/split-tts/player-options.ts';
+import { SplitTtsPlayer } from '../../../desktop/ui/audio/split-tts/split-tts-player.ts';
 import { outputNamed } from '../voices/output-device.ts';
 
 export interface SpeechOrder {

@@ -1,5 +1,4 @@
 // One take of either voice: the real gateway before stand-ins that say the given sentences, and a recorder on the cable.
-import { durationMs } from '../../../stand-ins/wav.ts';
 import { until } from '../../../desktop/src/base/testing/until.ts';
 import {
   certificate,
@@ -10,6 +9,7 @@ import {
 import type { Fault } from '../../../stand-ins/speech/faults.ts';
 import { saleScript, type Sentence } from '../../../stand-ins/speech/script.ts';
 import { startSpeechStandIns } from '../../../stand-ins/speech/stand-ins.ts';
+import { durationMs } from '../../../stand-ins/wav.ts';
 import type { VirtualAudio } from '../../harness/virtual-audio.ts';
 
 /** More than lies between the graph and the recorder. */

@@ -7,9 +7,9 @@ import { inRepository } from '../../../scripts/repository.ts';
 import type { PageWindow } from '../../platform/platform.ts';
 import { createMemoryPlatform } from '../../platform/testing/memory-platform.ts';
 import { privacyRequestKind } from '../../shared/host/agreements.ts';
+import { builtAppPath } from '../windows/testing/built-app-path.ts';
 import { createPrivacyReceipt, loadPrivacyDocuments, privacyReceiptMatches } from './privacy-documents.ts';
 import { ensureStartupPrivacy, runPrivacyBoundary } from './startup-privacy.ts';
-import { builtAppPath } from '../windows/testing/built-app-path.ts';
 
 const SHIPPED = inRepository('desktop/src/legal');
 const documents = loadPrivacyDocuments(SHIPPED);

@@ -9,6 +9,7 @@ import {
   type StartupPrivacyCalls,
 } from '../../shared/host/agreements.ts';
 import { isSha256Hex } from '../../shared/sha256.ts';
+import { pageFiles } from '../windows/page-files.ts';
 import {
   createPrivacyReceipt,
   loadPrivacyDocuments,
@@ -16,7 +17,6 @@ import {
   privacyReceiptMatches,
   type PrivacyReceipt,
 } from './privacy-documents.ts';
-import { pageFiles } from '../windows/page-files.ts';
 
 const PROFILE = 'startup-privacy';
 

@@ -1,9 +1,9 @@
 // Keys go to a custom endpoint only after the member confirmed that very address in the host's own dialog.
 import type { Log } from '../../base/log.ts';
 import type { Question } from '../../platform/platform.ts';
-import { ENDPOINT_KEYS, validateRealtimeWsUrl } from '../../shared/providers/provider-endpoints.ts';
-import { providerOfProtocol } from '../../providers/catalog/provider-catalog.ts';
 import { canonicalizeProviderEndpointConsent } from '../../providers/access/provider-endpoint-consent.ts';
+import { providerOfProtocol } from '../../providers/catalog/provider-catalog.ts';
+import { ENDPOINT_KEYS, validateRealtimeWsUrl } from '../../shared/providers/provider-endpoints.ts';
 import {
   ENDPOINT_PURPOSES,
   PROVIDERS,

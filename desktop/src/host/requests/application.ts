@@ -5,8 +5,8 @@ import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { asRecord } from '../../shared/values.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices } from '../services.ts';
-import { getBootstrap } from './start-up-record.ts';
 import { openUpdateDownload } from '../updates/update-check.ts';
+import { getBootstrap } from './start-up-record.ts';
 
 export function applicationRequests(host: HostState, services: HostServices) {
   const { lifecycle, dialogs } = host.platform;

@@ -7,8 +7,8 @@ import { validateRechargeUrl } from '../../providers/access/api-connection-store
 import { DEFAULT_PROVIDER_CONFIGS } from '../../shared/providers/provider-configs.ts';
 import type { EndpointDecision } from '../endpoint-consent/endpoint-consent-wiring.ts';
 import type { HostState } from '../host-state.ts';
-import type { HostServices } from '../services.ts';
 import { apiConnectionSnapshot } from '../service-wiring/providers.ts';
+import type { HostServices } from '../services.ts';
 
 export function membershipRequests(host: HostState, services: HostServices) {
   const { settings, endpointConsents } = services;

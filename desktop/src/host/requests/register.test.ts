@@ -4,10 +4,10 @@ import { test } from 'node:test';
 import { inRepository } from '../../../scripts/repository.ts';
 import type { BridgeMember } from '../../shared/bridge/bridge-sides.ts';
 import { errorMessage } from '../../shared/errors.ts';
-import { NOT_BUILT } from '../unbuilt/requests.ts';
 import { expectedGuards, expectedLiveRefusals } from '../testing/expected-refusals.ts';
 import { signedInHost } from '../testing/signed-in-host.ts';
 import { startedHost } from '../testing/started-host.ts';
+import { NOT_BUILT } from '../unbuilt/requests.ts';
 
 const members = expectedGuards.map(({ member }) => member as BridgeMember);
 const failureOf = (answer: Promise<unknown>) => answer.then(() => undefined, errorMessage);

@@ -1,8 +1,8 @@
 // The bridge's members for the settings, the presenter profiles and the consent to a custom endpoint.
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
-import { createPresenterProfileRequests } from '../settings/presenter-profile-requests.ts';
 import type { HostServices } from '../services.ts';
+import { createPresenterProfileRequests } from '../settings/presenter-profile-requests.ts';
 import { createSettingsSaveRequest } from '../settings/settings-save-request.ts';
 
 export function settingsRequests({ accountScope, runtime, log }: HostState, services: HostServices) {

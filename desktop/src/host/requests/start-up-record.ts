@@ -3,11 +3,11 @@ import { publicProviderCatalog } from '../../providers/catalog/provider-catalog.
 import { QWEN38_VOICES } from '../../providers/catalog/qwen38-voices.ts';
 import type { BootstrapReply } from '../../shared/bridge/bootstrap.ts';
 import type { HostState } from '../host-state.ts';
-import { publicChatLanguageCatalog } from '../unbuilt/public-chat.ts';
 import { appName, capabilityBoundary, osName, productMode } from '../product.ts';
+import { apiConnectionSnapshot } from '../service-wiring/providers.ts';
 import type { HostServices } from '../services.ts';
 import { publicStyleCatalog } from '../settings/style-policy.ts';
-import { apiConnectionSnapshot } from '../service-wiring/providers.ts';
+import { publicChatLanguageCatalog } from '../unbuilt/public-chat.ts';
 
 export async function getBootstrap({ platform, launch }: HostState, services: HostServices): Promise<BootstrapReply> {
   const credentialStatuses = await services.credentialVault.statuses();

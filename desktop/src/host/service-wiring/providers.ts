@@ -12,10 +12,10 @@ import { validateVodIveziCredentials } from '../../public-chat/vodivezi-credenti
 import type { HostedEvent } from '../../shared/membership/membership-platform-types.ts';
 import type { ApiConnectionSnapshot } from '../../shared/providers/provider-types.ts';
 import type { HostState } from '../host-state.ts';
-import { createTranslationHistoryStore } from '../unbuilt/memory.ts';
-import { createVodIveziPublicChatService } from '../unbuilt/public-chat.ts';
 import { createProviderGatewayRuntimeOptions } from '../logging/provider-gateway-metrics-bridge.ts';
 import type { Logging, Membership, PersistentState, ProviderRuntime, Stores } from '../services.ts';
+import { createTranslationHistoryStore } from '../unbuilt/memory.ts';
+import { createVodIveziPublicChatService } from '../unbuilt/public-chat.ts';
 import { membershipAddress } from './membership.ts';
 import { reactToPublicChat } from './public-chat.ts';
 

@@ -1,17 +1,17 @@
 // Opens what the installation keeps whoever is signed in: the log, the settings and the local stores.
 import { createEndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
-import { createLogger } from '../logging/host-logger.ts';
 import type { HostState } from '../host-state.ts';
+import { createLogger } from '../logging/host-logger.ts';
+import { createOperationalWarnings } from '../logging/operational-warnings.ts';
+import { markRunStarted } from '../run-state.ts';
+import type { Logging, PersistentState, Stores } from '../services.ts';
+import { createPresenterProfileStore } from '../settings/presenter-profile-store.ts';
+import { createSettingsService } from '../settings/settings-service.ts';
 import { createBusinessAssistant, createMarketComplianceRuleStore } from '../unbuilt/business.ts';
 import { createContextMemory, createMaterialTermImport, initializeMemoryStore } from '../unbuilt/memory.ts';
 import { initializeProductKnowledgeStore } from '../unbuilt/product-knowledge.ts';
 import { createLiveAcceptanceStore } from '../unbuilt/qa.ts';
 import { createSessionMetricsCollector } from '../unbuilt/session-control.ts';
-import { createOperationalWarnings } from '../logging/operational-warnings.ts';
-import { createPresenterProfileStore } from '../settings/presenter-profile-store.ts';
-import { markRunStarted } from '../run-state.ts';
-import type { Logging, PersistentState, Stores } from '../services.ts';
-import { createSettingsService } from '../settings/settings-service.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
 
 export function initializeLogging({ platform, push, appDataPath, liveSessionId }: HostState): Logging {

@@ -4,10 +4,10 @@ import { test, type TestContext } from 'node:test';
 import { readFiles, writeFiles } from '../../base/testing/folder-files.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
+import { openStoredSettings } from '../testing/stored-settings.ts';
 import { createPresenterProfileRequests } from './presenter-profile-requests.ts';
 import { createPresenterProfileStore } from './presenter-profile-store.ts';
 import { sanitizeSettings } from './settings-record.ts';
-import { openStoredSettings } from '../testing/stored-settings.ts';
 
 const idOf = (number: number) => `profile_${String(number).padStart(32, '0')}`;
 const stored = (number: number, change = {}) => ({

@@ -1,6 +1,6 @@
 // Which addresses an enterprise proxy may have.
-import { isLoopbackHostname } from '../../shared/loopback.ts';
 import type { ProxyValidation } from '../../shared/host/settings.ts';
+import { isLoopbackHostname } from '../../shared/loopback.ts';
 import { plainString } from '../../shared/text.ts';
 
 export function validateProxyBaseUrl(address: unknown): ProxyValidation {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
-import { DEFAULT_SETTINGS, sanitizeSettings } from './settings-record.ts';
 import { validateProxyBaseUrl } from './proxy-address.ts';
+import { DEFAULT_SETTINGS, sanitizeSettings } from './settings-record.ts';
 
 const fresh = { ...DEFAULT_SETTINGS, providerConfigs: sanitizeProviderConfigs(null) };
 

@@ -1,9 +1,7 @@
 // The settings of a fresh installation, and how any value becomes a complete and valid settings record.
-import { DEFAULT_PROVIDER_CONFIGS, sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
 import { isSupportedTarget, supportsAudioOutput } from '../../providers/catalog/provider-catalog.ts';
 import { QWEN38_DEFAULT_VOICE, QWEN38_VOICE_IDS } from '../../providers/catalog/qwen38-voices.ts';
 import { DEFAULT_PUBLIC_CHAT_SETTINGS, sanitizePublicChatSettings } from '../../public-chat/public-chat-settings.ts';
-import { PROVIDERS } from '../../shared/providers/provider-types.ts';
 import {
   BUSINESS_MARKETS,
   CONNECTION_MODES,
@@ -13,6 +11,8 @@ import {
   SUBTITLE_DISPLAY_MODES,
   type Settings,
 } from '../../shared/host/settings.ts';
+import { DEFAULT_PROVIDER_CONFIGS, sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
+import { PROVIDERS } from '../../shared/providers/provider-types.ts';
 import { isSha256Hex } from '../../shared/sha256.ts';
 import { plainString } from '../../shared/text.ts';
 import { asRecord, deepFreeze, finiteBetween, isCount, isOneOf, recordOf } from '../../shared/values.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
-import { createSettingsSaveRequest } from './settings-save-request.ts';
 import { openStoredSettings } from '../testing/stored-settings.ts';
+import { createSettingsSaveRequest } from './settings-save-request.ts';
 
 function setUp(t: TestContext, duringConsentCheck: (host: { account: string; live: boolean }) => void) {
   const { settings } = openStoredSettings(temporaryFolder(t));

@@ -12,8 +12,8 @@ import type { BridgeEvents } from '../../shared/bridge/bridge-events.ts';
 import type { BridgeMember } from '../../shared/bridge/bridge-sides.ts';
 import type { OperationalLogRecord } from '../../shared/host/operations.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
-import { start } from '../main.ts';
 import { createPrivacyReceipt, loadPrivacyDocuments } from '../agreement/privacy-documents.ts';
+import { start } from '../main.ts';
 import { builtAppPath } from '../windows/testing/built-app-path.ts';
 
 const LEGAL = 'desktop/src/legal';

@@ -7,10 +7,10 @@ import { test, type TestContext } from 'node:test';
 import { createCertificate } from '../../../../stand-ins/certificate.ts';
 import { buildConfig } from '../../base/build-config.ts';
 import { until } from '../../base/testing/until.ts';
-import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import type { UpdateStatus } from '../../shared/host/updates.ts';
-import { compareVersions, fetchManifest, validateManifest } from './update-manifest.ts';
+import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { createUpdateChecker, type UpdateCheckerOptions } from './update-check.ts';
+import { compareVersions, fetchManifest, validateManifest } from './update-manifest.ts';
 
 const HOUR_MS = 3_600_000;
 const START = 1000 * HOUR_MS;

@@ -3,8 +3,8 @@ import { backgroundTimers } from '../../base/background-timers.ts';
 import { buildConfig } from '../../base/build-config.ts';
 import type { Log } from '../../base/log.ts';
 import { errorCode } from '../../shared/errors.ts';
-import type { Timer, Timers } from '../../shared/timers.ts';
 import type { UpdateStatus } from '../../shared/host/updates.ts';
+import type { Timer, Timers } from '../../shared/timers.ts';
 import { isOneOf } from '../../shared/values.ts';
 import { compareVersions, FAILURE_REASONS, fetchManifest, parseVersion, validateManifest } from './update-manifest.ts';
 

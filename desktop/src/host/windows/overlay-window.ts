@@ -4,12 +4,12 @@ import { smallerSize, type Rectangle } from '../../shared/geometry.ts';
 import type { OverlayRenderContext, OverlayReply } from '../../shared/host/overlay.ts';
 import type { Settings } from '../../shared/host/settings.ts';
 import { asRecord } from '../../shared/values.ts';
+import { clipCaptionArea } from './caption-area.ts';
 import {
   calculateOverlayBounds,
   DEFAULT_OVERLAY_SIZE,
   resolveOverlayBoundsForDisplay,
 } from './overlay-window-placement.ts';
-import { clipCaptionArea } from './caption-area.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';
 import { secureWindow, type PageWatchOptions } from './secure-window.ts';

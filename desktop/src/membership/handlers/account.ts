@@ -1,7 +1,7 @@
 // The bridge's members for the account: signing in, the profile, agreements and consents, tickets.
-import { DOCUMENT_KINDS, DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
 import { checkedMembershipTicketAttachmentRequest, retryHint } from '../../shared/bridge/bridge-checks.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
+import { DOCUMENT_KINDS, DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
 import { asRecord, isOneOf } from '../../shared/values.ts';
 import { consentChange } from '../compliance.ts';
 import { openAfterConfirmation } from '../dialogs.ts';

@@ -1,6 +1,6 @@
 // The bridge's members for platform sessions and for money.
-import { DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
+import { DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
 import type { Refund, RefundOutcome } from '../../shared/membership/membership-money-types.ts';
 import { openAfterConfirmation } from '../dialogs.ts';
 import { failure } from '../errors.ts';

@@ -1,5 +1,6 @@
 // What the membership's bridge handlers use of the rest of the host.
 import type { Log } from '../../base/log.ts';
+import type { Settings } from '../../shared/host/settings.ts';
 import type { ProviderProbeResult } from '../../shared/providers/provider-probe.ts';
 import type {
   ApiConnection,
@@ -13,7 +14,6 @@ import type {
   ProviderId,
   SavedConnections,
 } from '../../shared/providers/provider-types.ts';
-import type { Settings } from '../../shared/host/settings.ts';
 import type { DialogOptions } from '../dialogs.ts';
 import type { MembershipClient } from '../membership-client.ts';
 import type { PlatformSessions } from '../platform-route/platform-sessions.ts';

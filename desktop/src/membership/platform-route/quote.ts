@@ -1,10 +1,10 @@
 // The price of a platform session, as the member is asked about it and as the start later checks it.
 import { randomUUID } from 'node:crypto';
-import { perMinuteBeans } from '../../shared/membership/bean-pricing.ts';
 import { codedError } from '../../shared/errors.ts';
+import type { Settings } from '../../shared/host/settings.ts';
+import { perMinuteBeans } from '../../shared/membership/bean-pricing.ts';
 import { ROUTE_CHANGED_MESSAGE } from '../../shared/membership/membership-errors.ts';
 import type { HostedCatalog, PlatformQuote, RoutePrice } from '../../shared/membership/membership-platform-types.ts';
-import type { Settings } from '../../shared/host/settings.ts';
 import { failure } from '../errors.ts';
 import { isCompanyFunded, type DirectSessionRequest } from './contract.ts';
 

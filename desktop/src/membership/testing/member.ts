@@ -1,8 +1,8 @@
 // A real membership client in front of the real stand-in, on a clock that only the test moves.
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { DEMO_ACCOUNT, newAccount } from '../../../../stand-ins/membership/state.ts';
 import { startMembershipService } from '../../../../stand-ins/membership/server.ts';
+import { DEMO_ACCOUNT, newAccount } from '../../../../stand-ins/membership/state.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { until } from '../../base/testing/until.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';

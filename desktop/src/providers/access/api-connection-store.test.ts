@@ -4,10 +4,10 @@ import { test, type TestContext } from 'node:test';
 import { readFiles, writeFiles } from '../../base/testing/folder-files.ts';
 import { holdFile } from '../../base/testing/held-file.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
+import { sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
 import { sha256Hex } from '../../shared/sha256.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { createApiConnectionStore } from './api-connection-store.ts';
-import { sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
 
 const protocolKind = 'qwen-livetranslate-realtime';
 

@@ -4,6 +4,8 @@ import { accountKey } from '../../base/account-key.ts';
 import { readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
 import { isSecretFreeRecord } from '../../base/secret-fields.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
+import { sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
+import { MAX_ADDRESS_LENGTH } from '../../shared/providers/provider-endpoints.ts';
 import {
   PROVIDERS,
   type ApiConnection,
@@ -13,9 +15,7 @@ import {
 } from '../../shared/providers/provider-types.ts';
 import { plainString } from '../../shared/text.ts';
 import { asRecord, deepFreeze, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
-import { MAX_ADDRESS_LENGTH } from '../../shared/providers/provider-endpoints.ts';
 import { PROVIDER_CATALOG, providerOfProtocol } from '../catalog/provider-catalog.ts';
-import { sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
 
 export interface ApiConnectionStoreOptions {
   readonly filePath: string;

@@ -12,6 +12,7 @@ import type {
   CredentialStatuses,
 } from '../../shared/providers/provider-types.ts';
 import { asRecord, textOf } from '../../shared/values.ts';
+import { providerOfProtocol } from '../catalog/provider-catalog.ts';
 import {
   credentialProvider,
   credentialStatus,
@@ -20,7 +21,6 @@ import {
   type CredentialChecks,
   type StoredCredentials,
 } from './credentials.ts';
-import { providerOfProtocol } from '../catalog/provider-catalog.ts';
 import { readEnvelope, scopedRecords, withRecord, writeEnvelope, type CredentialVaultEnvelope } from './vault-file.ts';
 
 export interface CredentialVaultOptions extends CredentialChecks {

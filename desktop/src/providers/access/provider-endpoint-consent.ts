@@ -1,4 +1,5 @@
 // The custom endpoints to which a member has allowed keys and speech to go. Only fingerprints are kept, no addresses.
+import { canonicalHostname } from '../../shared/providers/provider-endpoints.ts';
 import {
   ENDPOINT_PURPOSES,
   PROVIDERS,
@@ -7,7 +8,6 @@ import {
 } from '../../shared/providers/provider-types.ts';
 import { isSha256, sha256 } from '../../shared/sha256.ts';
 import { asRecord, isOneOf } from '../../shared/values.ts';
-import { canonicalHostname } from '../../shared/providers/provider-endpoints.ts';
 
 export const CONSENT_SCHEMA_VERSION = 2;
 

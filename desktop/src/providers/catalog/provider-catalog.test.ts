@@ -1,14 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
-  isSupportedTarget,
-  publicProviderCatalog,
-  supportsAudioOutput,
-  supportsQwenIndependentTts,
-  supportsVolcengineIndependentTts,
-  volcengineTtsVoice,
-} from './provider-catalog.ts';
-import {
   DEFAULT_PROVIDER_CONFIGS,
   buildQwenRealtimeUrl,
   buildQwenTtsUrl,
@@ -17,6 +9,14 @@ import {
   sanitizeProviderConfigs,
 } from '../../shared/providers/provider-configs.ts';
 import { isOfficialProviderEndpointHost, validateRealtimeWsUrl } from '../../shared/providers/provider-endpoints.ts';
+import {
+  isSupportedTarget,
+  publicProviderCatalog,
+  supportsAudioOutput,
+  supportsQwenIndependentTts,
+  supportsVolcengineIndependentTts,
+  volcengineTtsVoice,
+} from './provider-catalog.ts';
 
 const CUSTOM = 'wss://gateway.test/live';
 const QWEN_MODEL = 'model=qwen3.8-livetranslate-flash-realtime';

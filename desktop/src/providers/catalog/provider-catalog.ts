@@ -1,4 +1,11 @@
 // What the host knows of the two speech providers: their languages and voices, their hosts, their configurations.
+import { DEFAULT_PROVIDER_CONFIGS } from '../../shared/providers/provider-configs.ts';
+import {
+  QWEN_LANGUAGES,
+  QWEN_TTS_LANGUAGE_TYPES,
+  VOLCENGINE_LANGUAGES,
+  VOLCENGINE_TTS_VOICES,
+} from '../../shared/providers/provider-languages.ts';
 import {
   PROVIDERS,
   type CredentialField,
@@ -9,13 +16,6 @@ import {
 } from '../../shared/providers/provider-types.ts';
 import { plainString } from '../../shared/text.ts';
 import { deepFreeze, isOneOf, recordOf } from '../../shared/values.ts';
-import { DEFAULT_PROVIDER_CONFIGS } from '../../shared/providers/provider-configs.ts';
-import {
-  QWEN_LANGUAGES,
-  QWEN_TTS_LANGUAGE_TYPES,
-  VOLCENGINE_LANGUAGES,
-  VOLCENGINE_TTS_VOICES,
-} from '../../shared/providers/provider-languages.ts';
 
 interface Provider extends PublicProvider {
   readonly credentialFields: readonly CredentialField[];

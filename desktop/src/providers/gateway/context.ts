@@ -1,4 +1,11 @@
 // The settings and credentials that one socket, status or probe works with, and whether they are enough to dial.
+import {
+  buildQwenRealtimeUrl,
+  buildQwenTtsUrl,
+  buildVolcengineRealtimeUrl,
+  buildVolcengineTtsUrl,
+  sanitizeProviderConfigs,
+} from '../../shared/providers/provider-configs.ts';
 import type {
   Credentials,
   DirectStatus,
@@ -7,13 +14,6 @@ import type {
   ProviderId,
 } from '../../shared/providers/provider-types.ts';
 import { configuredCredentials } from '../access/credentials.ts';
-import {
-  buildQwenRealtimeUrl,
-  buildQwenTtsUrl,
-  buildVolcengineRealtimeUrl,
-  buildVolcengineTtsUrl,
-  sanitizeProviderConfigs,
-} from '../../shared/providers/provider-configs.ts';
 import {
   isSupportedTarget,
   PROVIDER_CATALOG,

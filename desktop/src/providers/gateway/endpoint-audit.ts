@@ -1,7 +1,7 @@
 // The last check before a key leaves the machine: the address is the provider's own, or the user consented to it.
+import { ENDPOINT_KEYS, isOfficialProviderEndpointHost } from '../../shared/providers/provider-endpoints.ts';
 import type { EndpointPurpose } from '../../shared/providers/provider-types.ts';
 import { sha256 } from '../../shared/sha256.ts';
-import { ENDPOINT_KEYS, isOfficialProviderEndpointHost } from '../../shared/providers/provider-endpoints.ts';
 import { endpointUrl, type ProviderContext } from './context.ts';
 import type { ProviderGatewayOptions } from './options.ts';
 

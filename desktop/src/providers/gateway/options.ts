@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { WebSocketServer } from 'ws';
 import type { Log } from '../../base/log.ts';
+import type { Settings } from '../../shared/host/settings.ts';
 import type {
   ApiConnection,
   Credentials,
@@ -11,7 +12,6 @@ import type {
   ProtocolKind,
   ProviderId,
 } from '../../shared/providers/provider-types.ts';
-import type { Settings } from '../../shared/host/settings.ts';
 import type { Timing } from '../provider-socket.ts';
 import type { ProbeSubstitutes } from './probes/probe-phase.ts';
 import type { CreateTtsClient } from './seed-tts.ts';

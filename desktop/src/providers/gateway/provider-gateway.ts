@@ -20,10 +20,10 @@ import { auditEndpoint } from './endpoint-audit.ts';
 import type { ProviderGatewayOptions } from './options.ts';
 import { probeProvider } from './probes/probe.ts';
 import { createQwenRelay } from './relays/qwen-relay.ts';
-import { safeError } from './safe-error.ts';
-import { CLOSE, closeSocket } from './sockets.ts';
 import { createVolcengineRelay } from './relays/volcengine-relay.ts';
 import { createVolcengineTtsRelay } from './relays/volcengine-tts-relay.ts';
+import { safeError } from './safe-error.ts';
+import { CLOSE, closeSocket } from './sockets.ts';
 
 const HOST = '127.0.0.1';
 

@@ -1,7 +1,7 @@
 // The Seed TTS client for a configuration and a target language, as relay and probe both need it.
 import type { Log } from '../../base/log.ts';
-import type { Credentials, VolcengineConfig } from '../../shared/providers/provider-types.ts';
 import { buildVolcengineTtsUrl } from '../../shared/providers/provider-configs.ts';
+import type { Credentials, VolcengineConfig } from '../../shared/providers/provider-types.ts';
 import { volcengineTtsVoice } from '../catalog/provider-catalog.ts';
 import type { Timing } from '../provider-socket.ts';
 import { PersistentVolcengineTtsClient, type VolcengineTtsClientOptions } from '../volcengine/volcengine-tts-client.ts';

@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
 import { temporaryPathFor } from '../../base/replace-file.ts';
 import { isSecretFreeRecord } from '../../base/secret-fields.ts';
+import { QWEN_REALTIME_PATH } from '../../shared/providers/provider-configs.ts';
+import { validateRealtimeWsUrl } from '../../shared/providers/provider-endpoints.ts';
 import { QWEN38_MODEL } from '../../shared/providers/realtime-events.ts';
 import { asRecord, isOneOf, isPlainRecord, parseJson, type PlainRecord } from '../../shared/values.ts';
 import { PROVIDER_CATALOG } from '../catalog/provider-catalog.ts';
-import { QWEN_REALTIME_PATH } from '../../shared/providers/provider-configs.ts';
-import { validateRealtimeWsUrl } from '../../shared/providers/provider-endpoints.ts';
 
 export const MODEL = QWEN38_MODEL;
 export const MARKER = 'qwen38-model-migration.json';

@@ -6,9 +6,9 @@ import { startSeedTts } from '../../../../stand-ins/speech/seed-tts.ts';
 import { until } from '../../base/testing/until.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { APP, certificate, closeSeenBy, KEY } from '../gateway/testing/rig.ts';
-import { buildVolcengineTtsHeaders } from './volcengine-tts-options.ts';
 import { PersistentVolcengineTtsClient } from './volcengine-tts-client.ts';
 import { encodeTtsFrame, type TtsFrameInput } from './volcengine-tts-codec.ts';
+import { buildVolcengineTtsHeaders } from './volcengine-tts-options.ts';
 
 const hello = { text: 'Hello.', onAudio() {} };
 

@@ -1,9 +1,9 @@
 // What a Seed TTS connection may be given: its address, identifiers, credentials and speed.
 import { randomUUID } from 'node:crypto';
-import { isProviderIdentifier } from '../../shared/identifiers.ts';
-import type { Credentials } from '../../shared/providers/provider-types.ts';
 import { RATE_MAX, RATE_MIN } from '../../shared/host/settings.ts';
+import { isProviderIdentifier } from '../../shared/identifiers.ts';
 import { DEFAULT_PROVIDER_CONFIGS } from '../../shared/providers/provider-configs.ts';
+import type { Credentials } from '../../shared/providers/provider-types.ts';
 
 export const {
   ttsWsUrl: DEFAULT_ENDPOINT,

@@ -1,7 +1,8 @@
 // The start-up record: all that the main page needs to draw its panels. Its only secret is the gateway's token.
 import type { JsonRecovery } from '../host/json-recovery.ts';
-import type { MembershipSnapshot } from '../membership/membership-types.ts';
 import type { LoggingHealth, OperationalWarning } from '../host/operations.ts';
+import type { PresenterProfileSnapshot, Settings, StyleCatalog } from '../host/settings.ts';
+import type { MembershipSnapshot } from '../membership/membership-types.ts';
 import type {
   ApiConnectionSnapshot,
   CredentialStatuses,
@@ -11,7 +12,6 @@ import type {
   PublicProviderCatalog,
 } from '../providers/provider-types.ts';
 import type { PublicChatConfiguration } from '../public-chat/public-chat-settings.ts';
-import type { PresenterProfileSnapshot, Settings, StyleCatalog } from '../host/settings.ts';
 
 /** A field of the type `null` belongs to a feature that is not built yet. */
 export interface BootstrapReply {

@@ -1,10 +1,6 @@
 // What a page passes to each request member of the bridge, and what it gets back.
-import type { BootstrapReply } from './bootstrap.ts';
-import type { MembershipCalls } from './bridge-membership-calls.ts';
 import type { Rectangle } from '../geometry.ts';
-import type { Ticket } from '../membership/membership-types.ts';
 import type { OverlayReply, OverlayUpdateRequest } from '../host/overlay.ts';
-import type { EndpointConsentReply, EndpointConsentRequest } from '../providers/provider-types.ts';
 import type {
   PresenterProfileApplied,
   PresenterProfileChoice,
@@ -15,6 +11,10 @@ import type {
   Settings,
 } from '../host/settings.ts';
 import type { UpdateStatus } from '../host/updates.ts';
+import type { Ticket } from '../membership/membership-types.ts';
+import type { EndpointConsentReply, EndpointConsentRequest } from '../providers/provider-types.ts';
+import type { BootstrapReply } from './bootstrap.ts';
+import type { MembershipCalls } from './bridge-membership-calls.ts';
 
 /** `unknown` stands where the feature that owns a value has not given it a type yet. */
 export interface BridgeCalls extends MembershipCalls {

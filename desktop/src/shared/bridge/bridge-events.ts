@@ -1,10 +1,10 @@
 // What the host pushes to the pages. A subscription member's name is also the kind of its event.
-import type { DirectWalletStatus, HostedEvent } from '../membership/membership-platform-types.ts';
-import type { MembershipEvent } from '../membership/membership-types.ts';
 import type { OperationalWarning } from '../host/operations.ts';
 import type { OverlayPayload, OverlayRenderContext } from '../host/overlay.ts';
 import type { Settings } from '../host/settings.ts';
 import type { UpdateStatus } from '../host/updates.ts';
+import type { DirectWalletStatus, HostedEvent } from '../membership/membership-platform-types.ts';
+import type { MembershipEvent } from '../membership/membership-types.ts';
 
 /** `onOverlayPayload` goes to the overlay's page, all others to the main window's. */
 export interface BridgeEvents {

@@ -1,6 +1,6 @@
 // The bridge's request members for the member's account, the platform and the member's own connections.
 import type { DocumentKind } from '../host/agreements.ts';
-import type { VerificationError } from './bridge-checks.ts';
+import type { OutputMode } from '../host/settings.ts';
 import type {
   CreatedOrder,
   Order,
@@ -57,7 +57,7 @@ import type {
   DirectStatuses,
   ProviderId,
 } from '../providers/provider-types.ts';
-import type { OutputMode } from '../host/settings.ts';
+import type { VerificationError } from './bridge-checks.ts';
 
 interface Opened {
   readonly opened: boolean;

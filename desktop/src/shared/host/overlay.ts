@@ -1,7 +1,7 @@
 // What the main page, the host and the overlay page tell each other about a subtitle.
 import type { Rectangle } from '../geometry.ts';
-import type { Settings } from './settings.ts';
 import { asRecord } from '../values.ts';
+import type { Settings } from './settings.ts';
 
 export const SUBTITLE_FONT_SIZE = { minimum: 18, maximum: 72, default: 34 } as const;
 

@@ -1,11 +1,11 @@
 // The providers' non-secret connection settings: their defaults, their normal form, and the addresses they lead to.
 import { isProviderIdentifier } from '../identifiers.ts';
-import { PROVIDER_HOSTS } from './provider-hosts.ts';
-import type { EndpointPurpose, ProviderConfigs, ProviderId, QwenConfig, VolcengineConfig } from './provider-types.ts';
-import { QWEN38_MODEL } from './realtime-events.ts';
 import { plainString } from '../text.ts';
 import { asRecord, deepFreeze, type PlainRecord } from '../values.ts';
 import { ENDPOINT_KEYS, validateRealtimeWsUrl } from './provider-endpoints.ts';
+import { PROVIDER_HOSTS } from './provider-hosts.ts';
+import type { EndpointPurpose, ProviderConfigs, ProviderId, QwenConfig, VolcengineConfig } from './provider-types.ts';
+import { QWEN38_MODEL } from './realtime-events.ts';
 
 export const QWEN_REALTIME_PATH = '/api-ws/v1/realtime';
 

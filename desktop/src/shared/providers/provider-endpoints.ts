@@ -1,8 +1,8 @@
 // Which realtime addresses are a provider's own, and whether any other may be used.
-import { PROVIDER_HOSTS } from './provider-hosts.ts';
-import { PROVIDERS, type ProviderId } from './provider-types.ts';
 import { plainString } from '../text.ts';
 import { deepFreeze, isOneOf } from '../values.ts';
+import { PROVIDER_HOSTS } from './provider-hosts.ts';
+import { PROVIDERS, type ProviderId } from './provider-types.ts';
 
 interface OfficialHosts {
   readonly exact: readonly string[];

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { classifyQwenServerFrame, qwenSafeProviderErrorCode } from './qwen-frames.ts';
 import { sha256 } from '../sha256.ts';
+import { classifyQwenServerFrame, qwenSafeProviderErrorCode } from './qwen-frames.ts';
 
 const legacy = { code: 'InvalidApiKey', message: '密钥不对', request_id: 'r-1' };
 const error = {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { buildCuePlanEntries, planSynchronizedCues } from './cue-planner.ts';
 import { findAtomicSpans } from './atomic-spans.ts';
 import { segmentVisualGraphemes, subtitleVisualBudget } from './cue-boundaries.ts';
+import { buildCuePlanEntries, planSynchronizedCues } from './cue-planner.ts';
 
 const LONG =
   'This is a deliberately long translated subtitle used only for packaged user-interface layout verification. It must wrap cleanly without clipping, overlapping controls, or creating horizontal scrolling.';

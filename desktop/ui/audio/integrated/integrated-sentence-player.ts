@@ -1,5 +1,6 @@
 // Plays the provider's own translated speech sentence by sentence. It drops audio rather than play it under the wrong text.
 import type { Timer } from '../../../src/shared/timers.ts';
+import { DRAIN_GRACE_MS } from '../playback/pcm-playback.ts';
 import { futureQueuedAudioMs } from './backlog.ts';
 import { guardPlayerCallbacks } from './callback-guard.ts';
 import { presentDirectly } from './direct-presentation.ts';
@@ -16,7 +17,6 @@ import {
 } from './player-options.ts';
 import { presentInSequence } from './sequential-presentation.ts';
 import { updateTexts } from './text-updates.ts';
-import { DRAIN_GRACE_MS } from '../playback/pcm-playback.ts';
 
 export interface AcousticRecoveryFlushResult extends SubtitleOnlyRequestResult {
   readonly protectedItemId: string | null;

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
+import { SpeechActivityDetector } from '../speech-activity/speech-activity-detector.ts';
+import { chunksOf, noise, tone, vowel } from '../testing/signals.ts';
 import { classifyInputChunk } from './chunk-health.ts';
 import { decideInputContinuity, InputQualityMonitor, SustainedHealthMonitor } from './input-quality.ts';
 import { PlaybackEchoMonitor } from './playback-echo.ts';
-import { SpeechActivityDetector } from '../speech-activity/speech-activity-detector.ts';
-import { chunksOf, noise, tone, vowel } from '../testing/signals.ts';
 
 const room = (count: number) => chunksOf(noise(-70), count);
 const zeros = (count: number) => chunksOf(() => 0, count);

@@ -1,6 +1,6 @@
 // Rates the microphone while a session runs, and says what the session does about it. Nothing here ever stops it.
-import { classifyInputChunk, percentileDb, rangeOf, SILENCE_DB, type ChunkHealth } from './chunk-health.ts';
 import type { SpeechDecision } from '../speech-activity/speech-activity-detector.ts';
+import { classifyInputChunk, percentileDb, rangeOf, SILENCE_DB, type ChunkHealth } from './chunk-health.ts';
 
 /** Warns for as long as one unhealthy classification has lasted several chunks in a row. */
 export class SustainedHealthMonitor {

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { CaptureContinuityMeter, PcmChunker } from './pcm-chunker.ts';
-import { classifyInputChunk, rmsDbfs } from './chunk-health.ts';
-import { downmixChannels, StreamingResampler } from './streaming-resampler.ts';
 import { concatPcm16, floatToPcm16 } from '../pcm16.ts';
 import { chunksOf, noise, tone, type Signal } from '../testing/signals.ts';
+import { classifyInputChunk, rmsDbfs } from './chunk-health.ts';
+import { CaptureContinuityMeter, PcmChunker } from './pcm-chunker.ts';
+import { downmixChannels, StreamingResampler } from './streaming-resampler.ts';
 
 const samplesOf = (signal: Signal, length: number) => Float32Array.from({ length }, (_, k) => signal(k));
 

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
-import { playAiOpening } from './opening-prompt.ts';
 import { FakeAudioGraph } from '../testing/fake-audio-graph.ts';
 import { ScriptedSocket } from '../testing/scripted-socket.ts';
 import { audio, audioDone, created, done, serviceError } from '../testing/tts-frames.ts';
+import { playAiOpening } from './opening-prompt.ts';
 
 function startOpening(state: AudioContextState = 'running') {
   const clock = new ManualClock();

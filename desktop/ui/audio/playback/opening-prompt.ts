@@ -1,11 +1,11 @@
 // Plays the opening that a platform's server speaks before a session may translate. All of it is heard, or it fails.
 import { systemTimers, type Timers } from '../../../src/shared/timers.ts';
 import { asRecord } from '../../../src/shared/values.ts';
-import type { AudioGraph, AudioStage } from './audio-graph.ts';
-import { schedulePcm, type ScheduledChunk } from './pcm-playback.ts';
 import { decodeBase64Pcm16 } from '../pcm16.ts';
 import { TTS_SAMPLE_RATE } from '../realtime-tts/protocol.ts';
 import { closeSocket, openWebSocket, type SocketFactory } from '../text-socket.ts';
+import type { AudioGraph, AudioStage } from './audio-graph.ts';
+import { schedulePcm, type ScheduledChunk } from './pcm-playback.ts';
 
 const MAX_FRAME_LENGTH = 2 * 1024 * 1024;
 const MAX_SAMPLES = 60 * TTS_SAMPLE_RATE;

@@ -1,6 +1,6 @@
 // Plays one chunk of speech at an exact time of the audio graph. When that is, each player decides for itself.
-import type { AudioGraph, AudioStage, PcmSource } from './audio-graph.ts';
 import { pcm16ToFloat } from '../pcm16.ts';
+import type { AudioGraph, AudioStage, PcmSource } from './audio-graph.ts';
 
 /** How much longer than its audio a drain waits for a graph that may have stopped running. */
 export const DRAIN_GRACE_MS = 1000;

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
-import { RealtimeTtsSession } from './realtime-tts.ts';
 import { ScriptedSocket } from '../testing/scripted-socket.ts';
 import { audio, audioDone, created, done, handshake, serviceError, wholeResponse } from '../testing/tts-frames.ts';
+import { RealtimeTtsSession } from './realtime-tts.ts';
 
 function dial(provider = 'qwen') {
   const clock = new ManualClock();

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { chunksOf, mix, noise, tone, vowel, type Signal } from '../testing/signals.ts';
 import { computeSpectralFeatures, measurePeriodicity } from './spectral-features.ts';
 import { SpeechActivityDetector } from './speech-activity-detector.ts';
-import { chunksOf, mix, noise, tone, vowel, type Signal } from '../testing/signals.ts';
 
 function listener(detector = new SpeechActivityDetector()) {
   let nowMs = 0;

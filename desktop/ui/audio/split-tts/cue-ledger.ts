@@ -1,6 +1,6 @@
 // The cues that the player is not done with, in the order of their admission, each with the sentence it belongs to.
-import { SynchronizedSpeechQueue } from '../speech-core/speech-queue.ts';
 import type { SpeechItem, SpeechItemState } from '../speech-core/speech-item.ts';
+import { SynchronizedSpeechQueue } from '../speech-core/speech-queue.ts';
 import type { SpokenCue, SubtitleFallbackCue } from './player-options.ts';
 
 /** One sentence. It lives as long as one of its cues does. */

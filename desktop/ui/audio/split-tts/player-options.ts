@@ -1,8 +1,8 @@
 // What the owner of a separate-voice player gives it and hears from it.
 import type { Timers } from '../../../src/shared/timers.ts';
 import type { AudioGraph, AudioStage } from '../playback/audio-graph.ts';
-import type { TtsStatus } from '../realtime-tts/session-options.ts';
 import type { TtsVoiceConfig } from '../realtime-tts/protocol.ts';
+import type { TtsStatus } from '../realtime-tts/session-options.ts';
 import type { SpeechItem } from '../speech-core/speech-item.ts';
 import type { SocketFactory } from '../text-socket.ts';
 import type { LocalTimeStretch, PlaybackBoundaryDecision, TimeStretchMetric } from './catch-up.ts';

@@ -1,8 +1,8 @@
 // Speaks the translation with a separate voice, sentence by sentence, and shows each cue while its voice plays.
 import { collapseWhitespace } from '../../../src/shared/text.ts';
 import { sleep, systemTimers, type Timers } from '../../../src/shared/timers.ts';
-import type { TtsConfigUpdate } from '../realtime-tts/session-options.ts';
 import type { TtsVoiceConfig } from '../realtime-tts/protocol.ts';
+import type { TtsConfigUpdate } from '../realtime-tts/session-options.ts';
 import type { SpeechItem } from '../speech-core/speech-item.ts';
 import type { AdmissionResult } from './admission.ts';
 import { Drains } from './drains.ts';

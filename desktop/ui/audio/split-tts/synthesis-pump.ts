@@ -1,9 +1,9 @@
 // Has the queued cues synthesized one at a time, and passes their audio through a time compressor to the playback line.
 import { errorMessage } from '../../../src/shared/errors.ts';
-import type { Notify } from '../playback/guarded-callbacks.ts';
 import { decodeBase64Pcm16 } from '../pcm16.ts';
-import type { PlaybackLine } from './split-playback.ts';
+import type { Notify } from '../playback/guarded-callbacks.ts';
 import { PitchPreservingTimeCompressor } from '../playback/time-compression.ts';
+import type { Admission } from './admission.ts';
 import {
   chooseBoundaryDecision,
   compressionFigures,
@@ -13,9 +13,9 @@ import {
   type LocalTimeStretch,
   type PlaybackBoundaryDecision,
 } from './catch-up.ts';
-import type { Admission } from './admission.ts';
 import type { Cue, CueLedger } from './cue-ledger.ts';
 import type { SplitTtsCallbacks } from './player-options.ts';
+import type { PlaybackLine } from './split-playback.ts';
 
 const KEPT_PACE_MEASURES = 8;
 

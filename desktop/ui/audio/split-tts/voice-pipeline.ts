@@ -2,15 +2,15 @@
 import { systemTimers } from '../../../src/shared/timers.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { guardCallbacks, type Notify } from '../playback/guarded-callbacks.ts';
-import { RealtimeTtsSession } from '../realtime-tts/realtime-tts.ts';
 import { TTS_SAMPLE_RATE } from '../realtime-tts/protocol.ts';
+import { RealtimeTtsSession } from '../realtime-tts/realtime-tts.ts';
 import type { RealtimeTtsCallbacks } from '../realtime-tts/session-options.ts';
-import { PlaybackLine } from './split-playback.ts';
 import { openWebSocket } from '../text-socket.ts';
 import { Admission } from './admission.ts';
 import { batchesOf, CueLedger, type Cue } from './cue-ledger.ts';
 import type { SplitTtsCallbacks, SplitTtsPlayerConfig } from './player-options.ts';
 import { ServerOpening } from './server-opening.ts';
+import { PlaybackLine } from './split-playback.ts';
 import { SynthesisPump } from './synthesis-pump.ts';
 import { VoiceOutput } from './voice-output.ts';
 

@@ -1,8 +1,8 @@
 // An audio graph that runs on a manual clock and remembers everything that was started on it.
 import type { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
-import type { AudioGraph, AudioStage, GainStage, PcmBuffer, PcmSource } from '../playback/audio-graph.ts';
 import { PCM16_FULL_SCALE } from '../pcm16.ts';
+import type { AudioGraph, AudioStage, GainStage, PcmBuffer, PcmSource } from '../playback/audio-graph.ts';
 
 export class FakeStage implements GainStage {
   readonly gain = { value: 1 };

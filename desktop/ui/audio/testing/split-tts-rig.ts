@@ -1,7 +1,7 @@
 // A separate-voice player on a fake graph, with the test as its voice server.
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
-import { SplitTtsPlayer } from '../split-tts/split-tts-player.ts';
 import type { SplitTtsCallbacks, SplitTtsPlayerConfig } from '../split-tts/player-options.ts';
+import { SplitTtsPlayer } from '../split-tts/split-tts-player.ts';
 import { CallbackRecord } from './callback-record.ts';
 import { FakeAudioGraph } from './fake-audio-graph.ts';
 import { ScriptedSocket } from './scripted-socket.ts';

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
-import { ExpeditableWait, ResponseStallDetector, withAttemptTimeout } from './reconnect-tools.ts';
 import { RealtimePcmIngress, type IngressState } from './pcm-ingress.ts';
+import { ExpeditableWait, ResponseStallDetector, withAttemptTimeout } from './reconnect-tools.ts';
 
 const on = (generation: number): IngressState => ({
   inputPreflightAccepted: true,

@@ -3,9 +3,9 @@ import { test } from 'node:test';
 import type { Fault } from '../../../../../stand-ins/speech/faults.ts';
 import { until } from '../../../base/testing/until.ts';
 import type { ProviderId } from '../../../shared/providers/provider-types.ts';
+import { closeSeenBy, startRig, type RigOptions } from '../testing/rig.ts';
 import { classifyProviderProbeFailure } from './probe-failures.ts';
 import type { ProbeSubstitutes } from './probe-phase.ts';
-import { closeSeenBy, startRig, type RigOptions } from '../testing/rig.ts';
 
 const passed = {
   ok: true,

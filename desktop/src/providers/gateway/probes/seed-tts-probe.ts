@@ -2,9 +2,9 @@
 import { randomUUID } from 'node:crypto';
 import type { Credentials, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
 import { monotonicMs } from '../../provider-socket.ts';
+import { seedTtsFor, type SeedTtsOptions, type TtsClient } from '../seed-tts.ts';
 import { markProbeFailureObservation, wasObserved } from './probe-failures.ts';
 import type { PhaseResult } from './probe-phase.ts';
-import { seedTtsFor, type SeedTtsOptions, type TtsClient } from '../seed-tts.ts';
 
 /** One for every target that Seed TTS has a voice for. */
 const greetings = new Map([

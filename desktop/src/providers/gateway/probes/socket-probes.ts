@@ -2,6 +2,11 @@
 import { randomUUID } from 'node:crypto';
 import { errorCode } from '../../../shared/errors.ts';
 import { newEventId } from '../../../shared/identifiers.ts';
+import {
+  buildQwenRealtimeUrl,
+  buildQwenTtsUrl,
+  buildVolcengineRealtimeUrl,
+} from '../../../shared/providers/provider-configs.ts';
 import type {
   Credentials,
   EndpointPurpose,
@@ -10,11 +15,6 @@ import type {
 } from '../../../shared/providers/provider-types.ts';
 import { systemTimers } from '../../../shared/timers.ts';
 import { parseJson } from '../../../shared/values.ts';
-import {
-  buildQwenRealtimeUrl,
-  buildQwenTtsUrl,
-  buildVolcengineRealtimeUrl,
-} from '../../../shared/providers/provider-configs.ts';
 import { qwenTtsLanguageType } from '../../catalog/provider-catalog.ts';
 import { dialOptions, dialWebSocket, isOpen, MIB, monotonicMs, type Timing } from '../../provider-socket.ts';
 import { modelOf, sessionForModel } from '../../qwen/qwen-protocol.ts';
@@ -25,10 +25,10 @@ import {
   VOLCENGINE_AST_EVENTS,
 } from '../../volcengine/volcengine-ast-codec.ts';
 import { qwenHeaders, volcengineHeaders } from '../headers.ts';
-import { classifyQwenProbeFrame, markProbeFailureObservation } from './probe-failures.ts';
-import type { PhaseResult } from './probe-phase.ts';
 import { safeError, withoutCredentials } from '../safe-error.ts';
 import { closeSocket, guarded } from '../sockets.ts';
+import { classifyQwenProbeFrame, markProbeFailureObservation } from './probe-failures.ts';
+import type { PhaseResult } from './probe-phase.ts';
 
 const PROBE_TIMEOUT_MS = 12_000;
 

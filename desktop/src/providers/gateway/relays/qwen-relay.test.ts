@@ -2,16 +2,16 @@ import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
 import type { Fault, LineFault } from '../../../../../stand-ins/speech/faults.ts';
 import { saleScript } from '../../../../../stand-ins/speech/script.ts';
-import { mandarinSpeech } from '../../../../../tests/fixtures/speech/mandarin.ts';
 import { pcmBytes } from '../../../../../stand-ins/wav.ts';
+import { mandarinSpeech } from '../../../../../tests/fixtures/speech/mandarin.ts';
 import { until } from '../../../base/testing/until.ts';
 import { classifyQwenServerFrame } from '../../../shared/providers/qwen-frames.ts';
 import { QWEN38_MODEL } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, type PlainRecord } from '../../../shared/values.ts';
-import { createQwenRelay } from './qwen-relay.ts';
 import { append, appends, appendText, commit, failure, finish } from '../testing/page.ts';
 import { translationSession, ttsSession, update } from '../testing/page.ts';
 import { closeSeenBy, KEY, startRig, type Rig, type RigOptions } from '../testing/rig.ts';
+import { createQwenRelay } from './qwen-relay.ts';
 
 const PATH = '/api/realtime/qwen';
 const SOURCE = 'conversation.item.input_audio_transcription';

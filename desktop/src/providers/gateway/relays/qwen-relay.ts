@@ -1,15 +1,14 @@
 // Joins a page's socket to Qwen. Both speak the same events, so frames pass as they are, but for the few that must not.
 import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
+import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../../../shared/providers/provider-configs.ts';
 import type { Credentials, EndpointPurpose, QwenConfig } from '../../../shared/providers/provider-types.ts';
 import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../shared/providers/qwen-frames.ts';
 import { QWEN38_MODEL } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, parseJson, type PlainRecord } from '../../../shared/values.ts';
-import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../../../shared/providers/provider-configs.ts';
 import { dialOptions, dialWebSocket, isOpen, MIB, type Dial, type Timing } from '../../provider-socket.ts';
 import { modelOf, normalizedLegacyProviderErrorEvent, sessionForModel } from '../../qwen/qwen-protocol.ts';
 import { qwenHeaders } from '../headers.ts';
-import { createQwenUpstream } from './qwen-upstream.ts';
 import { safeError, withoutCredentials } from '../safe-error.ts';
 import {
   afterPageClose,
@@ -22,6 +21,7 @@ import {
   sendJson,
   type Close,
 } from '../sockets.ts';
+import { createQwenUpstream } from './qwen-upstream.ts';
 
 const KINDS = {
   translation: { logPrefix: 'direct.qwen', handshakeMs: 8500, buildUrl: buildQwenRealtimeUrl },

@@ -4,12 +4,12 @@ import type { Log } from '../../../base/log.ts';
 import type { EndpointPurpose } from '../../../shared/providers/provider-types.ts';
 import { systemTimers, type Timer } from '../../../shared/timers.ts';
 import { isOpen, MIB, monotonicMs, type Timing } from '../../provider-socket.ts';
+import { closeSocket, guarded, type Close } from '../sockets.ts';
 import {
   openingFailureCategoryOf,
   queuedQwenOpeningReplayUnsafe,
   shouldRetryQwenTranslationOpening,
 } from './qwen-opening-retry.ts';
-import { closeSocket, guarded, type Close } from '../sockets.ts';
 
 const RETRY_DELAY_MS = 200;
 const QUEUE_LIMIT = 2 * MIB;

@@ -1,7 +1,7 @@
 // Between the page's events and Volcengine's speech translation, in both directions, and the record of a real dial.
+import { canonicalHostname, isOfficialProviderEndpointHost } from '../../../shared/providers/provider-endpoints.ts';
 import type { VolcengineTranslationEvent } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, textOf } from '../../../shared/values.ts';
-import { canonicalHostname, isOfficialProviderEndpointHost } from '../../../shared/providers/provider-endpoints.ts';
 import { isSupportedTarget } from '../../catalog/provider-catalog.ts';
 import {
   VOLCENGINE_AST_EVENTS as EVENTS,

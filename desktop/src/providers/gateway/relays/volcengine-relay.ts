@@ -3,9 +3,9 @@ import { randomUUID } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
+import { buildVolcengineRealtimeUrl } from '../../../shared/providers/provider-configs.ts';
 import type { Credentials, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
 import { asRecord, parseJson } from '../../../shared/values.ts';
-import { buildVolcengineRealtimeUrl } from '../../../shared/providers/provider-configs.ts';
 import { dialOptions, dialWebSocket, isOpen, MIB, type Dial } from '../../provider-socket.ts';
 import {
   decodeResponse,

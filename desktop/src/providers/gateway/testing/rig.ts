@@ -6,10 +6,10 @@ import { createCertificate, trustCertificate } from '../../../../../stand-ins/ce
 import type { StandIn, StandInOptions } from '../../../../../stand-ins/speech/server.ts';
 import { startSpeechStandIns } from '../../../../../stand-ins/speech/stand-ins.ts';
 import { until } from '../../../base/testing/until.ts';
+import { sanitizeProviderConfigs } from '../../../shared/providers/provider-configs.ts';
 import type { GatewayConnection, QwenConfig, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
 import { ManualClock } from '../../../shared/testing/manual-clock.ts';
 import type { PlainRecord } from '../../../shared/values.ts';
-import { sanitizeProviderConfigs } from '../../../shared/providers/provider-configs.ts';
 import type { GatewaySettings, ProviderGatewayOptions } from '../options.ts';
 import { createProviderGateway } from '../provider-gateway.ts';
 import { Page } from './page.ts';

@@ -16,7 +16,7 @@ const imports = [
   ['desktop/src/host/main.ts', '../../../stand-ins/membership/server.ts', false],
   ['desktop/src/host/main.ts', '../shared/testing/manual-clock.ts', false],
   ['desktop/src/host/main.test.ts', '../../../stand-ins/membership/server.ts', true],
-  ['desktop/ui/audio/upload/pcm-ingress.ts', '../session/session-policy.ts', false],
+  ['desktop/ui/audio/upload/pcm-ingress.ts', '../../session/session-policy.ts', false],
   ['desktop/ui/overlay.ts', '../src/host/main.ts', false],
 ] as const;
 for (const [file, source, allowed] of imports)

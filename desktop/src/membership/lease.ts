@@ -3,9 +3,9 @@ import { errorCode } from '../shared/errors.ts';
 import type { PlatformSettlement } from '../shared/membership/membership-platform-types.ts';
 import type { MembershipEventKind, TranslationTuning } from '../shared/membership/membership-types.ts';
 import type { Timer, Timers } from '../shared/timers.ts';
-import { failure } from './errors.ts';
-import type { Ask } from './http.ts';
 import { anyRecord, identifier, oneOf, optional, orElse, reply, whole } from './readers.ts';
+import { failure } from './service/errors.ts';
+import type { Ask } from './service/http.ts';
 
 /** How long a live sale goes on after the service was last heard. */
 export const OFFLINE_GRACE_MS = 1_800_000;

@@ -10,19 +10,19 @@ import type {
   MembershipSnapshot,
 } from '../shared/membership/membership-types.ts';
 import type { Timers } from '../shared/timers.ts';
-import { createAccount, password } from './account.ts';
-import { serviceAddress } from './address.ts';
-import { createCompliance } from './compliance.ts';
-import { createHttp } from './http.ts';
+import { createAccount, password } from './account/account.ts';
+import { createCompliance } from './account/compliance.ts';
+import { createSessionFile, loadInstallId, type SignIn } from './account/session-file.ts';
 import { createLeases } from './lease.ts';
-import { createOrders } from './orders.ts';
+import { createOrders } from './money/orders.ts';
+import { createWallet } from './money/wallet.ts';
 import { createPlatformClient } from './platform-route/client.ts';
 import { anyRecord, read, record, text, trimmed } from './readers.ts';
-import * as replies from './replies.ts';
-import { createSessionFile, loadInstallId, type SignIn } from './session-file.ts';
-import { createSupportReports } from './support-reports.ts';
-import { createTickets } from './tickets.ts';
-import { createWallet } from './wallet.ts';
+import { serviceAddress } from './service/address.ts';
+import { createHttp } from './service/http.ts';
+import * as replies from './service/replies.ts';
+import { createSupportReports } from './support/support-reports.ts';
+import { createTickets } from './support/tickets.ts';
 
 export const IDLE_REFRESH_MS = 300_000;
 

@@ -1,8 +1,8 @@
 // Field tables for what the service and the pages send: only the listed fields pass, each checked for type and length.
 import type { MembershipErrorCode } from '../shared/membership/membership-errors.ts';
 import { isOneOf, isPlainRecord, type PlainRecord } from '../shared/values.ts';
-import { isWebAddress } from './address.ts';
-import { failure } from './errors.ts';
+import { isWebAddress } from './service/address.ts';
+import { failure } from './service/errors.ts';
 
 /** Gives the value in its checked form, or raises `Malformed`. */
 export type Reader<Value> = (value: unknown) => Value;

@@ -1,9 +1,9 @@
 // Creates the membership client, and ends what belonged to a member when the account changes.
 import { join } from 'node:path';
 import { buildConfig } from '../../base/build-config.ts';
-import { ensureLocalMembershipService } from '../../membership/local-service.ts';
 import { createMembershipClient } from '../../membership/membership-client.ts';
 import { endsAccountWork } from '../../membership/platform-route/platform-sessions.ts';
+import { ensureLocalMembershipService } from '../../membership/service/local-service.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import type { MembershipEvent, MembershipSnapshot } from '../../shared/membership/membership-types.ts';
 import { asRecord } from '../../shared/values.ts';

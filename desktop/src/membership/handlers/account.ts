@@ -3,10 +3,10 @@ import { checkedMembershipTicketAttachmentRequest, retryHint } from '../../share
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { DOCUMENT_KINDS, DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
 import { asRecord, isOneOf } from '../../shared/values.ts';
-import { consentChange } from '../compliance.ts';
+import { consentChange } from '../account/compliance.ts';
 import { openAfterConfirmation } from '../dialogs.ts';
-import { failure, MembershipClientError } from '../errors.ts';
 import { read } from '../readers.ts';
+import { failure, MembershipClientError } from '../service/errors.ts';
 import type { MembershipServices } from './services.ts';
 
 export function createAccountHandlers(services: MembershipServices) {

@@ -3,7 +3,7 @@ import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
 import type { Refund, RefundOutcome } from '../../shared/membership/membership-money-types.ts';
 import { openAfterConfirmation } from '../dialogs.ts';
-import { failure } from '../errors.ts';
+import { failure } from '../service/errors.ts';
 import type { MembershipServices } from './services.ts';
 
 const AGREEMENT = `《${DOCUMENT_NAMES.membership}》`;

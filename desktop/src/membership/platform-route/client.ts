@@ -2,11 +2,11 @@
 import { errorCode } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { HostedCatalog, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
-import { failure, MembershipClientError } from '../errors.ts';
-import type { Ask } from '../http.ts';
+import type { PendingPlatformRequest } from '../account/session-file.ts';
 import type { Leases } from '../lease.ts';
 import { identifier, read } from '../readers.ts';
-import type { PendingPlatformRequest } from '../session-file.ts';
+import { failure, MembershipClientError } from '../service/errors.ts';
+import type { Ask } from '../service/http.ts';
 import { ZERO_USAGE, type DirectSession, type DirectSessionRequest, type UsageReport } from './contract.ts';
 import * as replies from './replies.ts';
 

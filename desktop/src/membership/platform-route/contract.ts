@@ -3,7 +3,7 @@ import { codedError } from '../../shared/errors.ts';
 import type { PlatformOutputMode, ServicePolicy } from '../../shared/membership/membership-platform-types.ts';
 import { PROVIDER_HOSTS } from '../../shared/providers/provider-hosts.ts';
 import { QWEN38_MODEL } from '../../shared/providers/realtime-events.ts';
-import { failure } from '../errors.ts';
+import { failure } from '../service/errors.ts';
 
 const BEIJING_WORKSPACES = `.cn-beijing${PROVIDER_HOSTS.dashscopeWorkspaceSuffix}`;
 

@@ -6,7 +6,7 @@ import { isLoopbackHostname } from '../../shared/loopback.ts';
 import type { PlatformConnectionView, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
 import type { GatewayConnection } from '../../shared/providers/provider-types.ts';
 import { systemTimers } from '../../shared/timers.ts';
-import { failure } from '../errors.ts';
+import { failure } from '../service/errors.ts';
 import { createBoundSession, type BoundSession, type BoundSessionOptions } from './bound-session.ts';
 import { hostedTranslationOutputMode, type DirectSession } from './contract.ts';
 import { systemDial } from './pinned-dial.ts';

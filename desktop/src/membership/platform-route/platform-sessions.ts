@@ -7,8 +7,8 @@ import type { PlatformQuote } from '../../shared/membership/membership-platform-
 import type { MembershipEvent } from '../../shared/membership/membership-types.ts';
 import { asRecord } from '../../shared/values.ts';
 import { confirm, type DialogOptions } from '../dialogs.ts';
-import { failure } from '../errors.ts';
 import type { MembershipClient } from '../membership-client.ts';
+import { failure } from '../service/errors.ts';
 import type { DirectTransport } from './direct-transport.ts';
 import type { HostedTransport } from './hosted-transport.ts';
 import { priceOfRoute, priceTexts, quoteOf, type ConfirmedQuote, type QuoteSettings } from './quote.ts';

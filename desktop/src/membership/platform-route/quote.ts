@@ -5,7 +5,7 @@ import type { Settings } from '../../shared/host/settings.ts';
 import { perMinuteBeans } from '../../shared/membership/bean-pricing.ts';
 import { ROUTE_CHANGED_MESSAGE } from '../../shared/membership/membership-errors.ts';
 import type { HostedCatalog, PlatformQuote, RoutePrice } from '../../shared/membership/membership-platform-types.ts';
-import { failure } from '../errors.ts';
+import { failure } from '../service/errors.ts';
 import { isCompanyFunded, type DirectSessionRequest } from './contract.ts';
 
 export const QUOTE_VALID_MS = 120_000;

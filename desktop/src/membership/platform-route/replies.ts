@@ -23,7 +23,7 @@ import {
   whole,
   type Reader,
 } from '../readers.ts';
-import { bearerToken } from '../replies.ts';
+import { bearerToken } from '../service/replies.ts';
 import type { DirectSession, UsageReport } from './contract.ts';
 
 const label = text(128);

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Fault } from '../../../stand-ins/membership/state.ts';
-import { until } from '../base/testing/until.ts';
+import type { Fault } from '../../../../stand-ins/membership/state.ts';
+import { until } from '../../base/testing/until.ts';
+import { DEMO_LOGIN, OTHER_LOGIN, signedInMember, signedOutMember } from '../testing/member.ts';
 import { REQUEST_TIMEOUT_MS } from './http.ts';
-import { DEMO_LOGIN, OTHER_LOGIN, signedInMember, signedOutMember } from './testing/member.ts';
 
 const STATUS = 'GET membership/status';
 const INVALID = { code: 'MEMBERSHIP_RESPONSE_INVALID', message: '会员服务返回了无法识别的数据', retryable: false };

@@ -10,11 +10,11 @@ import {
   type RegistrationRequest,
   type VerificationChannel,
   type VerificationRequest,
-} from '../shared/membership/membership-types.ts';
+} from '../../shared/membership/membership-types.ts';
+import { flag, matching, oneOf, optional, read, record, reply, text, trimmed, where } from '../readers.ts';
+import type { Ask } from '../service/http.ts';
+import * as replies from '../service/replies.ts';
 import { acceptedAgreements } from './compliance.ts';
-import type { Ask } from './http.ts';
-import { flag, matching, oneOf, optional, read, record, reply, text, trimmed, where } from './readers.ts';
-import * as replies from './replies.ts';
 
 const TARGETS = { SMS: /^1\d{10}$/, EMAIL: /^(?=.{3,254}$)[^\s@]+@[^\s@]+\.[^\s@]+$/ };
 

@@ -3,10 +3,10 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { access, constants } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
-import { buildConfig } from '../base/build-config.ts';
-import { codedError, errorCode } from '../shared/errors.ts';
-import { sleep, type Timers } from '../shared/timers.ts';
-import { asRecord } from '../shared/values.ts';
+import { buildConfig } from '../../base/build-config.ts';
+import { codedError, errorCode } from '../../shared/errors.ts';
+import { sleep, type Timers } from '../../shared/timers.ts';
+import { asRecord } from '../../shared/values.ts';
 
 const PROBE_TIMEOUT_MS = 1000;
 const PROBE_INTERVAL_MS = 250;

@@ -1,11 +1,11 @@
 // One request to the membership service, and the one place that drops the late answer of an old account.
-import { isMachineCode, MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES, retryHint } from '../shared/bridge/bridge-checks.ts';
-import type { MembershipErrorCode } from '../shared/membership/membership-errors.ts';
-import type { TicketImage } from '../shared/membership/membership-types.ts';
-import type { Timers } from '../shared/timers.ts';
-import { asRecord, parseJson } from '../shared/values.ts';
+import { isMachineCode, MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES, retryHint } from '../../shared/bridge/bridge-checks.ts';
+import type { MembershipErrorCode } from '../../shared/membership/membership-errors.ts';
+import type { TicketImage } from '../../shared/membership/membership-types.ts';
+import type { Timers } from '../../shared/timers.ts';
+import { asRecord, parseJson } from '../../shared/values.ts';
+import { read, snakeCase, type Reader } from '../readers.ts';
 import { failure, MembershipClientError } from './errors.ts';
-import { read, snakeCase, type Reader } from './readers.ts';
 
 export const REQUEST_TIMEOUT_MS = 10_000;
 const MAX_JSON_BYTES = 1024 * 1024;

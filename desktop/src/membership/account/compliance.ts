@@ -5,11 +5,11 @@ import {
   type ConsentChange,
   type ConsentType,
   type LegalResourceAction,
-} from '../shared/membership/membership-types.ts';
-import { failure } from './errors.ts';
-import type { Ask } from './http.ts';
-import { anyRecord, flag, oneOf, read, record, text } from './readers.ts';
-import * as replies from './replies.ts';
+} from '../../shared/membership/membership-types.ts';
+import { anyRecord, flag, oneOf, read, record, text } from '../readers.ts';
+import { failure } from '../service/errors.ts';
+import type { Ask } from '../service/http.ts';
+import * as replies from '../service/replies.ts';
 
 export const acceptedAgreements = replies.onePerAgreement(
   record<AgreementAcceptance>({ ...replies.agreementFields, accepted: oneOf([true]) }),

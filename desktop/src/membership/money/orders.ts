@@ -10,10 +10,8 @@ import {
   type Refund,
   type RefundPreview,
   type RefundRequest,
-} from '../shared/membership/membership-money-types.ts';
-import { asRecord } from '../shared/values.ts';
-import { failure } from './errors.ts';
-import type { Ask } from './http.ts';
+} from '../../shared/membership/membership-money-types.ts';
+import { asRecord } from '../../shared/values.ts';
 import {
   flag,
   identifier,
@@ -28,7 +26,9 @@ import {
   time,
   webAddress,
   whole,
-} from './readers.ts';
+} from '../readers.ts';
+import { failure } from '../service/errors.ts';
+import type { Ask } from '../service/http.ts';
 
 const planCode = oneOf(PLAN_CODES);
 const paymentProvider = oneOf(PAYMENT_PROVIDERS);

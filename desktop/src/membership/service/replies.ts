@@ -1,5 +1,5 @@
 // What the service may answer about the account. Anything else is `MEMBERSHIP_RESPONSE_INVALID`.
-import { DOCUMENT_KINDS } from '../shared/host/agreements.ts';
+import { DOCUMENT_KINDS } from '../../shared/host/agreements.ts';
 import {
   CONSENT_TYPES,
   MEMBERSHIP_STATUSES,
@@ -15,8 +15,8 @@ import {
   type RegistrationPolicy,
   type ServiceTemplates,
   type VerificationChallenge,
-} from '../shared/membership/membership-types.ts';
-import { asRecord } from '../shared/values.ts';
+} from '../../shared/membership/membership-types.ts';
+import { asRecord } from '../../shared/values.ts';
 import {
   anyRecord,
   flag,
@@ -31,7 +31,7 @@ import {
   where,
   whole,
   type Reader,
-} from './readers.ts';
+} from '../readers.ts';
 
 /** It goes into a header, so it holds nothing but visible ASCII. */
 export const bearerToken = matching(/^[!-~]{8,4096}$/);

@@ -1,8 +1,8 @@
 // The model wallet. It can be read; topping it up and refunding it stay closed until payments are switched on.
-import type { Wallet } from '../shared/membership/membership-money-types.ts';
-import { failure } from './errors.ts';
-import type { Ask } from './http.ts';
-import { reply, text, webAddress, whole } from './readers.ts';
+import type { Wallet } from '../../shared/membership/membership-money-types.ts';
+import { reply, text, webAddress, whole } from '../readers.ts';
+import { failure } from '../service/errors.ts';
+import type { Ask } from '../service/http.ts';
 
 const wallet = reply<Wallet>({
   // A session may run on into its grace, which leaves a debt.

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { VERIFICATION_CODE } from '../../../stand-ins/membership/state.ts';
-import type { MembershipClient } from './membership-client.ts';
-import { acceptanceOf, DEMO_LOGIN, signedInMember, signedOutMember } from './testing/member.ts';
+import { VERIFICATION_CODE } from '../../../../stand-ins/membership/state.ts';
+import type { MembershipClient } from '../membership-client.ts';
+import { acceptanceOf, DEMO_LOGIN, signedInMember, signedOutMember } from '../testing/member.ts';
 
 async function verify(client: MembershipClient, target: string, purpose: string) {
   const channel = target.includes('@') ? 'EMAIL' : 'SMS';

@@ -1,5 +1,5 @@
 // Which addresses may be trusted with the member's password.
-import { isLoopbackHostname } from '../shared/loopback.ts';
+import { isLoopbackHostname } from '../../shared/loopback.ts';
 
 /** The address without a final slash; an empty one stays empty and means "not configured". */
 export function serviceAddress(text: string): string {

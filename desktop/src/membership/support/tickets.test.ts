@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { OTHER_LOGIN, signedInMember } from './testing/member.ts';
+import { OTHER_LOGIN, signedInMember } from '../testing/member.ts';
 
 const PNG = Uint8Array.from(Buffer.from('89504e470d0a1a0a0000000dff00', 'hex'));
 

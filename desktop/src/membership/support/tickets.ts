@@ -1,5 +1,5 @@
 // The member's support tickets and their pictures.
-import { MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES } from '../shared/bridge/bridge-checks.ts';
+import { MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES } from '../../shared/bridge/bridge-checks.ts';
 import {
   IMAGE_TYPES,
   TICKET_CATEGORIES,
@@ -8,8 +8,7 @@ import {
   type TicketAttachment,
   type TicketImage,
   type TicketRequest,
-} from '../shared/membership/membership-types.ts';
-import type { Ask } from './http.ts';
+} from '../../shared/membership/membership-types.ts';
 import {
   identifier,
   list,
@@ -24,7 +23,8 @@ import {
   trimmed,
   where,
   whole,
-} from './readers.ts';
+} from '../readers.ts';
+import type { Ask } from '../service/http.ts';
 
 /** How the first twelve bytes of each kind of picture read in hexadecimal. */
 const SIGNATURES: Record<ImageType, RegExp> = {

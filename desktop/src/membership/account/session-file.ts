@@ -1,15 +1,15 @@
 // What the client keeps between runs: the id of this installation, and the sign-in, encrypted.
 import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
-import { readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../base/durable-json.ts';
-import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
-import { replaceFile } from '../base/replace-file.ts';
-import { errorCode, errorMessage } from '../shared/errors.ts';
-import { isUuidV4 } from '../shared/identifiers.ts';
-import type { Membership } from '../shared/membership/membership-types.ts';
-import { asRecord, parseJson } from '../shared/values.ts';
-import { identifier, nullable, oneOf, orElse, record } from './readers.ts';
-import { accountId, bearerToken, membershipOf } from './replies.ts';
+import { readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
+import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
+import { replaceFile } from '../../base/replace-file.ts';
+import { errorCode, errorMessage } from '../../shared/errors.ts';
+import { isUuidV4 } from '../../shared/identifiers.ts';
+import type { Membership } from '../../shared/membership/membership-types.ts';
+import { asRecord, parseJson } from '../../shared/values.ts';
+import { identifier, nullable, oneOf, orElse, record } from '../readers.ts';
+import { accountId, bearerToken, membershipOf } from '../service/replies.ts';
 
 /** A platform session that was asked for and whose end the service has not confirmed. */
 export interface PendingPlatformRequest {

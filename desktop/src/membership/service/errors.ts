@@ -1,5 +1,5 @@
 // The error with which every operation of the membership client fails.
-import { membershipErrorText, type MembershipErrorCode } from '../shared/membership/membership-errors.ts';
+import { membershipErrorText, type MembershipErrorCode } from '../../shared/membership/membership-errors.ts';
 
 interface Refusal {
   readonly status?: number;

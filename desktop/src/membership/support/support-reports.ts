@@ -1,8 +1,8 @@
 // Sending a problem report so that neither a second click nor a retry after a lost answer makes a second ticket.
 import { randomUUID } from 'node:crypto';
-import type { Ticket } from '../shared/membership/membership-types.ts';
-import { failure } from './errors.ts';
-import type { Ask } from './http.ts';
+import type { Ticket } from '../../shared/membership/membership-types.ts';
+import { failure } from '../service/errors.ts';
+import type { Ask } from '../service/http.ts';
 import { ticket } from './tickets.ts';
 
 interface Attempt {

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
-import { startMembershipService } from '../../../stand-ins/membership/server.ts';
-import { repositoryRoot } from '../../scripts/repository.ts';
-import { temporaryFolder } from '../base/testing/temporary-folder.ts';
-import { systemTimers } from '../shared/timers.ts';
+import { startMembershipService } from '../../../../stand-ins/membership/server.ts';
+import { repositoryRoot } from '../../../scripts/repository.ts';
+import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
+import { systemTimers } from '../../shared/timers.ts';
 import {
   ensureLocalMembershipService,
   probeLocalService,

@@ -5,17 +5,17 @@ import { QWEN38_MODEL, type QwenUsage } from '../../desktop/src/shared/providers
 import { asRecord } from '../../desktop/src/shared/values.ts';
 import { mandarinSpeech } from '../../tests/fixtures/speech/mandarin.ts';
 import { durationMs, pcmBytes } from '../wav.ts';
-import { astEvents, astRequest } from './ast-messages.ts';
-import { audioOf } from './client.ts';
-import { qwenTranslationDialogue, seedTtsDialogue, volcengineAstDialogue } from './dialogues.ts';
-import { startQwen } from './qwen.ts';
+import { atRate } from './answering/sound.ts';
+import { audioOf } from './client/client.ts';
+import { qwenTranslationDialogue, seedTtsDialogue, volcengineAstDialogue } from './client/dialogues.ts';
+import { speechServices } from './client/services.ts';
+import { startQwen } from './qwen/qwen.ts';
 import { saleScript } from './script.ts';
-import { jsonFrame, seedEvents, seedTypes } from './seed-tts-frames.ts';
-import { startSeedTts } from './seed-tts.ts';
-import { speechServices } from './services.ts';
-import { atRate } from './sound.ts';
 import { eventsOf, heardAs, oneSentence, serve, textsOf } from './testing/calls.ts';
-import { startVolcengineAst } from './volcengine-ast.ts';
+import { astEvents, astRequest } from './volcengine/ast-messages.ts';
+import { jsonFrame, seedEvents, seedTypes } from './volcengine/seed-tts-frames.ts';
+import { startSeedTts } from './volcengine/seed-tts.ts';
+import { startVolcengineAst } from './volcengine/volcengine-ast.ts';
 
 const { qwenTranslation, qwenTts, volcengineAst, seedTts } = speechServices;
 const speech = mandarinSpeech();

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { describe, test, type TestContext } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { ManualClock } from '../../desktop/src/shared/testing/manual-clock.ts';
-import { audioOf, type Client } from './client.ts';
+import { audioOf, type Client } from './client/client.ts';
+import { speechServices, type SpeechService } from './client/services.ts';
 import type { Fault } from './faults.ts';
-import { speechServices, type SpeechService } from './services.ts';
 import { eventsOf, oneSentence, serve } from './testing/calls.ts';
 
 const { qwenTranslation, qwenTts, volcengineAst, seedTts } = speechServices;

@@ -1,9 +1,9 @@
 // All speech stand-ins at once, behind one certificate.
 import { createCertificate } from '../certificate.ts';
-import { startQwen } from './qwen.ts';
-import { startSeedTts } from './seed-tts.ts';
+import { startQwen } from './qwen/qwen.ts';
 import type { StandInOptions } from './server.ts';
-import { startVolcengineAst } from './volcengine-ast.ts';
+import { startSeedTts } from './volcengine/seed-tts.ts';
+import { startVolcengineAst } from './volcengine/volcengine-ast.ts';
 
 /** A given `port` is Qwen's; the other two take the next ones. */
 export async function startSpeechStandIns(options: StandInOptions = {}) {

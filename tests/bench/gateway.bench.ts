@@ -19,12 +19,12 @@ import {
 } from '../../desktop/src/providers/volcengine/volcengine-tts-codec.ts';
 import type { ProviderId } from '../../desktop/src/shared/providers/provider-types.ts';
 import { classifyQwenServerFrame } from '../../desktop/src/shared/providers/qwen-frames.ts';
-import { astEvents, astResponse } from '../../stand-ins/speech/ast-messages.ts';
 import type { Frame } from '../../stand-ins/speech/faults.ts';
-import { encodeEvent, qwenFaultFrames } from '../../stand-ins/speech/qwen-events.ts';
-import { startQwen } from '../../stand-ins/speech/qwen.ts';
+import { encodeEvent, qwenFaultFrames } from '../../stand-ins/speech/qwen/qwen-events.ts';
+import { startQwen } from '../../stand-ins/speech/qwen/qwen.ts';
 import { startStandIn, type Call } from '../../stand-ins/speech/server.ts';
-import { startVolcengineAst } from '../../stand-ins/speech/volcengine-ast.ts';
+import { astEvents, astResponse } from '../../stand-ins/speech/volcengine/ast-messages.ts';
+import { startVolcengineAst } from '../../stand-ins/speech/volcengine/volcengine-ast.ts';
 import { mandarinSpeech } from '../fixtures/speech/mandarin.ts';
 import { percentile, report } from './figures.ts';
 

@@ -1,6 +1,6 @@
 // What the audience hears of the provider's voice when it comes in bursts: holes, subtitle timing, speed and pitch.
 import { concatPcm16 } from '../../desktop/ui/audio/pcm16.ts';
-import { atRate } from '../../stand-ins/speech/sound.ts';
+import { atRate } from '../../stand-ins/speech/answering/sound.ts';
 import { durationMs, type Sound } from '../../stand-ins/wav.ts';
 import { prepareBursts } from '../audio/provider-voice/bursts.ts';
 import { heardSentences } from '../audio/voices/pilot-tones.ts';

@@ -8,7 +8,7 @@ import { decodeTtsFrame, encodeTtsFrame } from '../../desktop/src/providers/volc
 import { errorMessage } from '../../desktop/src/shared/errors.ts';
 import { classifyQwenServerFrame } from '../../desktop/src/shared/providers/qwen-frames.ts';
 import { parseJson } from '../../desktop/src/shared/values.ts';
-import { astResponse } from '../../stand-ins/speech/ast-messages.ts';
+import { astResponse } from '../../stand-ins/speech/volcengine/ast-messages.ts';
 
 export interface Decoder {
   /** Good frames, to be mutated. */

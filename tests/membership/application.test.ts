@@ -9,7 +9,7 @@ import type { HostBridge } from '../../desktop/src/shared/bridge/bridge-sides.ts
 import type { MembershipEvent } from '../../desktop/src/shared/membership/membership-types.ts';
 import { startMembershipService } from '../../stand-ins/membership/server.ts';
 import { TOKEN_PREFIX, VERIFICATION_CODE } from '../../stand-ins/membership/state.ts';
-import { startQwen } from '../../stand-ins/speech/qwen.ts';
+import { startQwen } from '../../stand-ins/speech/qwen/qwen.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 

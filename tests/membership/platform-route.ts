@@ -20,7 +20,7 @@ import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/shared/providers/pro
 import { PROVIDER_HOSTS } from '../../desktop/src/shared/providers/provider-hosts.ts';
 import { createCertificate, trustCertificate } from '../../stand-ins/certificate.ts';
 import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';
-import { startQwen } from '../../stand-ins/speech/qwen.ts';
+import { startQwen } from '../../stand-ins/speech/qwen/qwen.ts';
 import { mandarinSentences } from '../fixtures/speech/mandarin.ts';
 
 export const ROUTE = { routeId: 'route-qwen-beijing' };

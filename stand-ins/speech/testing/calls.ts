@@ -1,7 +1,7 @@
 // A stand-in and a client that talks to it, for the length of one test.
 import type { TestContext } from 'node:test';
 import { mandarinSentences } from '../../../tests/fixtures/speech/mandarin.ts';
-import { converse, type Client, type Dialogue } from '../client.ts';
+import { converse, type Client, type Dialogue } from '../client/client.ts';
 import { saleScript } from '../script.ts';
 import type { StandIn, StandInOptions } from '../server.ts';
 

@@ -1,6 +1,6 @@
 // Marks each sentence with an unbroken tone above its speech. A recording then tells, 10 ms by 10 ms, which sentence
 // was playing, and tells a hole in the playback from a pause of the speaker.
-import { atRate } from '../../../stand-ins/speech/sound.ts';
+import { atRate } from '../../../stand-ins/speech/answering/sound.ts';
 import type { Sound } from '../../../stand-ins/wav.ts';
 
 const WINDOW_MS = 10;

@@ -1,6 +1,6 @@
 // What the stand-ins say in a take: the first sentences of the sale, plain or marked with pilot tones.
+import { partOf } from '../../../stand-ins/speech/answering/sound.ts';
 import { saleScript, type Sentence } from '../../../stand-ins/speech/script.ts';
-import { partOf } from '../../../stand-ins/speech/sound.ts';
 import { withPilot } from './pilot-tones.ts';
 
 export const saleSentences = (count: number) => saleScript().sentences.slice(0, count);

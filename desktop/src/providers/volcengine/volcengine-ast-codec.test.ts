@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { astRequest, astResponse } from '../../../../stand-ins/speech/ast-messages.ts';
+import { astRequest, astResponse } from '../../../../stand-ins/speech/volcengine/ast-messages.ts';
 import { decodeResponse, encodeAudio, encodeFinishSession, encodeStartSession } from './volcengine-ast-codec.ts';
 
 const bytes = (hex: string) => Buffer.from(hex.replaceAll(' ', ''), 'hex');

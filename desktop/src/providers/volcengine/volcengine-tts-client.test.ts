@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Fault, LineFault } from '../../../../stand-ins/speech/faults.ts';
-import { startSeedTts } from '../../../../stand-ins/speech/seed-tts.ts';
+import { startSeedTts } from '../../../../stand-ins/speech/volcengine/seed-tts.ts';
 import { until } from '../../base/testing/until.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { APP, certificate, closeSeenBy, KEY } from '../gateway/testing/rig.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
-import { astResponse } from '../../../../../stand-ins/speech/ast-messages.ts';
 import type { LineFault } from '../../../../../stand-ins/speech/faults.ts';
 import { saleScript } from '../../../../../stand-ins/speech/script.ts';
+import { astResponse } from '../../../../../stand-ins/speech/volcengine/ast-messages.ts';
 import { pcmBytes } from '../../../../../stand-ins/wav.ts';
 import { mandarinSpeech } from '../../../../../tests/fixtures/speech/mandarin.ts';
 import { until } from '../../../base/testing/until.ts';

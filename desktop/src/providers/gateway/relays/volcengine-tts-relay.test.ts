@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
+import { atRate } from '../../../../../stand-ins/speech/answering/sound.ts';
 import { saleScript } from '../../../../../stand-ins/speech/script.ts';
-import { atRate } from '../../../../../stand-ins/speech/sound.ts';
 import { decodeWav, encodeWav, pcmBytes, pcmSamples } from '../../../../../stand-ins/wav.ts';
 import { until } from '../../../base/testing/until.ts';
 import { asRecord, type PlainRecord } from '../../../shared/values.ts';

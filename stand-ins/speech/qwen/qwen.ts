@@ -1,9 +1,9 @@
 // The stand-in of Qwen's realtime services. As at the provider, they share one address and the model's name chooses.
-import type { PlainRecord } from '../../desktop/src/shared/values.ts';
+import type { PlainRecord } from '../../../desktop/src/shared/values.ts';
+import { startStandIn, type Service, type StandIn, type StandInOptions } from '../server.ts';
 import { decodeEvent } from './qwen-events.ts';
 import { qwenTranslation } from './qwen-translation.ts';
 import { qwenTts } from './qwen-tts.ts';
-import { startStandIn, type Service, type StandIn, type StandInOptions } from './server.ts';
 
 export type QwenStandIn = StandIn<PlainRecord>;
 

@@ -1,9 +1,9 @@
 // Sending speech at a service's pace, and finding the speech for a text.
-import { isOneOf } from '../../desktop/src/shared/values.ts';
-import { durationMs, pcmBytes, type Sound } from '../wav.ts';
-import type { Line } from './line.ts';
-import type { Script } from './script.ts';
-import type { Call } from './server.ts';
+import { isOneOf } from '../../../desktop/src/shared/values.ts';
+import { durationMs, pcmBytes, type Sound } from '../../wav.ts';
+import type { Line } from '../line.ts';
+import type { Script } from '../script.ts';
+import type { Call } from '../server.ts';
 import { atRate, atTempo, partOf } from './sound.ts';
 
 const CHUNK_MS = 100;

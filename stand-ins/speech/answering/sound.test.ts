@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { durationMs, type Sound } from '../wav.ts';
-import { saleScript } from './script.ts';
+import { durationMs, type Sound } from '../../wav.ts';
+import { saleScript } from '../script.ts';
 import { atRate, atTempo } from './sound.ts';
 import { soundOfText } from './voice.ts';
 

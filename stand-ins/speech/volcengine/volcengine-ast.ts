@@ -1,10 +1,10 @@
 // The stand-in of Volcengine's speech translation (AST v4): one session a connection.
+import { createInterpreter, type Interpreter, type TextWriter, type Turn } from '../answering/interpreter.ts';
+import { readDelivery } from '../answering/voice.ts';
+import { OVERSIZED_BYTES, type FaultFrames } from '../faults.ts';
+import type { Sentence } from '../script.ts';
+import { startStandIn, type Call, type Conversation, type StandIn, type StandInOptions } from '../server.ts';
 import { astEvents, astRequest, astResponse, type AstRequest, type AstResponse } from './ast-messages.ts';
-import { OVERSIZED_BYTES, type FaultFrames } from './faults.ts';
-import { createInterpreter, type Interpreter, type TextWriter, type Turn } from './interpreter.ts';
-import type { Sentence } from './script.ts';
-import { startStandIn, type Call, type Conversation, type StandIn, type StandInOptions } from './server.ts';
-import { readDelivery } from './voice.ts';
 import { volcengineAccess } from './volcengine-access.ts';
 
 export type VolcengineAstStandIn = StandIn<AstRequest>;

@@ -1,9 +1,9 @@
 // `npm run stand-ins:talk`: holds a whole conversation with each stand-in, in real time, and prints it.
-import { sleep } from '../../desktop/src/shared/timers.ts';
-import { mandarinSentences, mandarinSpeech } from '../../tests/fixtures/speech/mandarin.ts';
+import { sleep } from '../../../desktop/src/shared/timers.ts';
+import { mandarinSentences, mandarinSpeech } from '../../../tests/fixtures/speech/mandarin.ts';
+import { saleScript } from '../script.ts';
 import { converse, type Heard } from './client.ts';
 import { CHUNK_MS } from './dialogues.ts';
-import { saleScript } from './script.ts';
 import { speechServices } from './services.ts';
 
 const speech = mandarinSpeech(mandarinSentences.slice(0, 2));

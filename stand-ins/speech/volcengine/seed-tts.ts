@@ -1,10 +1,10 @@
 // The stand-in of Seed TTS 2.0: one connection, and on it one session after another.
 import { randomUUID } from 'node:crypto';
-import { asRecord, parseJson, textOf, type PlainRecord } from '../../desktop/src/shared/values.ts';
-import { OVERSIZED_BYTES, type FaultFrames } from './faults.ts';
+import { asRecord, parseJson, textOf, type PlainRecord } from '../../../desktop/src/shared/values.ts';
+import { readDelivery, synthesize, type Delivery } from '../answering/voice.ts';
+import { OVERSIZED_BYTES, type FaultFrames } from '../faults.ts';
+import { startStandIn, type Call, type Conversation, type StandIn, type StandInOptions } from '../server.ts';
 import { decodeSeedFrame, encodeSeedFrame, jsonFrame, seedEvents, seedTypes } from './seed-tts-frames.ts';
-import { startStandIn, type Call, type Conversation, type StandIn, type StandInOptions } from './server.ts';
-import { readDelivery, synthesize, type Delivery } from './voice.ts';
 import { volcengineAccess } from './volcengine-access.ts';
 
 export interface SeedTtsRequest {

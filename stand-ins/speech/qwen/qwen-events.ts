@@ -1,9 +1,9 @@
 // Qwen's framing, which its translation and its voice share: one JSON event a text frame.
 import { randomUUID } from 'node:crypto';
-import { newEventId } from '../../desktop/src/shared/identifiers.ts';
-import type { QwenTranslationEvent, QwenTtsEvent } from '../../desktop/src/shared/providers/realtime-events.ts';
-import { isPlainRecord, parseJson, type PlainRecord } from '../../desktop/src/shared/values.ts';
-import { OVERSIZED_BYTES, type FaultFrames } from './faults.ts';
+import { newEventId } from '../../../desktop/src/shared/identifiers.ts';
+import type { QwenTranslationEvent, QwenTtsEvent } from '../../../desktop/src/shared/providers/realtime-events.ts';
+import { isPlainRecord, parseJson, type PlainRecord } from '../../../desktop/src/shared/values.ts';
+import { OVERSIZED_BYTES, type FaultFrames } from '../faults.ts';
 
 export const QWEN_VOICE_RATE = 24000;
 

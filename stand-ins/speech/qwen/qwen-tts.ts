@@ -1,10 +1,10 @@
 // Qwen's realtime voice in its "commit" mode: one response for each committed text.
-import type { QwenTtsEvent } from '../../desktop/src/shared/providers/realtime-events.ts';
-import { asRecord, type PlainRecord } from '../../desktop/src/shared/values.ts';
-import { createQueue } from './queue.ts';
+import type { QwenTtsEvent } from '../../../desktop/src/shared/providers/realtime-events.ts';
+import { asRecord, type PlainRecord } from '../../../desktop/src/shared/values.ts';
+import { createQueue } from '../answering/queue.ts';
+import { readDelivery, synthesize } from '../answering/voice.ts';
+import type { Call, Conversation } from '../server.ts';
 import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames } from './qwen-events.ts';
-import type { Call, Conversation } from './server.ts';
-import { readDelivery, synthesize } from './voice.ts';
 
 export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
   const send = (event: QwenTtsEvent) => call.line.send(encodeEvent(event));

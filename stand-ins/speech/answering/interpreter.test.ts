@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { ManualClock } from '../../desktop/src/shared/testing/manual-clock.ts';
-import { sleep } from '../../desktop/src/shared/timers.ts';
-import { mandarinSentences } from '../../tests/fixtures/speech/mandarin.ts';
-import { pcmBytes } from '../wav.ts';
-import type { LineFault } from './faults.ts';
+import { ManualClock } from '../../../desktop/src/shared/testing/manual-clock.ts';
+import { sleep } from '../../../desktop/src/shared/timers.ts';
+import { mandarinSentences } from '../../../tests/fixtures/speech/mandarin.ts';
+import { pcmBytes } from '../../wav.ts';
+import type { LineFault } from '../faults.ts';
+import type { Line } from '../line.ts';
+import { firstSentence } from '../testing/calls.ts';
 import { createInterpreter } from './interpreter.ts';
-import type { Line } from './line.ts';
-import { firstSentence } from './testing/calls.ts';
 
 const recording = mandarinSentences[0]!;
 

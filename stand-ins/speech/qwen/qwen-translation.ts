@@ -3,13 +3,13 @@ import {
   QWEN38_MODEL,
   type QwenTranslationEvent,
   type QwenUsage,
-} from '../../desktop/src/shared/providers/realtime-events.ts';
-import { asRecord, type PlainRecord } from '../../desktop/src/shared/values.ts';
-import { durationMs } from '../wav.ts';
-import { createInterpreter, type Interpreter, type Turn } from './interpreter.ts';
+} from '../../../desktop/src/shared/providers/realtime-events.ts';
+import { asRecord, type PlainRecord } from '../../../desktop/src/shared/values.ts';
+import { durationMs } from '../../wav.ts';
+import { createInterpreter, type Interpreter, type Turn } from '../answering/interpreter.ts';
+import type { Sentence } from '../script.ts';
+import type { Call, Conversation } from '../server.ts';
 import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames } from './qwen-events.ts';
-import type { Sentence } from './script.ts';
-import type { Call, Conversation } from './server.ts';
 
 const DEFAULT_SILENCE_MS = 800;
 const AUDIO_MS_PER_TOKEN = 80;

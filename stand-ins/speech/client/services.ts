@@ -1,10 +1,10 @@
 // The four services in one table, for whatever goes through all of them: the demonstration, the tests, the benchmark.
+import { startQwen } from '../qwen/qwen.ts';
+import type { StandIn, StandInOptions } from '../server.ts';
+import { startSeedTts } from '../volcengine/seed-tts.ts';
+import { startVolcengineAst } from '../volcengine/volcengine-ast.ts';
 import type { Dialogue } from './client.ts';
 import * as dialogues from './dialogues.ts';
-import { startQwen } from './qwen.ts';
-import { startSeedTts } from './seed-tts.ts';
-import type { StandIn, StandInOptions } from './server.ts';
-import { startVolcengineAst } from './volcengine-ast.ts';
 
 export interface SpeechService {
   readonly title: string;

@@ -1,8 +1,8 @@
 // A plain `ws` client that holds one conversation and notes what it heard.
 import { EventEmitter, once } from 'node:events';
 import { WebSocket } from 'ws';
-import type { PlainRecord } from '../../desktop/src/shared/values.ts';
-import type { Frame } from './faults.ts';
+import type { PlainRecord } from '../../../desktop/src/shared/values.ts';
+import type { Frame } from '../faults.ts';
 
 export interface Message {
   readonly event: string;

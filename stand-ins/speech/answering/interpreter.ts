@@ -1,8 +1,8 @@
 // What both translation services do with the audio they hear, and when; each service only puts it into its own frames.
+import type { Sentence } from '../script.ts';
+import type { Call } from '../server.ts';
 import { createLevelGate, type Utterance } from './level-gate.ts';
 import { createQueue } from './queue.ts';
-import type { Sentence } from './script.ts';
-import type { Call } from './server.ts';
 import { atRate } from './sound.ts';
 import { speak, type Mouth } from './voice.ts';
 

@@ -1,12 +1,12 @@
 // A whole conversation with each of the four services, from the client's side.
 import { randomUUID } from 'node:crypto';
-import { QWEN38_MODEL } from '../../desktop/src/shared/providers/realtime-events.ts';
-import { asRecord, parseJson, textOf } from '../../desktop/src/shared/values.ts';
-import { pcmBytes, type Sound } from '../wav.ts';
-import { astEvents, astRequest, astResponse, type AstRequest } from './ast-messages.ts';
+import { QWEN38_MODEL } from '../../../desktop/src/shared/providers/realtime-events.ts';
+import { asRecord, parseJson, textOf } from '../../../desktop/src/shared/values.ts';
+import { pcmBytes, type Sound } from '../../wav.ts';
+import { decodeEvent } from '../qwen/qwen-events.ts';
+import { astEvents, astRequest, astResponse, type AstRequest } from '../volcengine/ast-messages.ts';
+import { decodeSeedFrame, jsonFrame, seedEvents, seedTypes } from '../volcengine/seed-tts-frames.ts';
 import type { Dialogue, Message } from './client.ts';
-import { decodeEvent } from './qwen-events.ts';
-import { decodeSeedFrame, jsonFrame, seedEvents, seedTypes } from './seed-tts-frames.ts';
 
 export const CHUNK_MS = 100;
 const CHUNK_SAMPLES = 1600;

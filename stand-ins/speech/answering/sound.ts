@@ -1,6 +1,6 @@
 // Fitting a recorded sentence to what a client asked for: its sample rate, its tempo, a part of it.
-import { clamp } from '../../desktop/src/shared/values.ts';
-import type { Sound } from '../wav.ts';
+import { clamp } from '../../../desktop/src/shared/values.ts';
+import type { Sound } from '../../wav.ts';
 
 /** Cubic interpolation: good enough for raising the rate of speech. */
 export function atRate(sound: Sound, sampleRate: number): Sound {

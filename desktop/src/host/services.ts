@@ -12,6 +12,9 @@ import type { OperationalWarnings } from './logging/operational-warnings.ts';
 import type { PresenterProfileStore } from './settings/presenter-profile-store.ts';
 import type { SettingsService } from './settings/settings-service.ts';
 import type { BusinessAssistant, createMarketComplianceRuleStore } from './unbuilt/business.ts';
+import type * as history from './unbuilt/history.ts';
+import type * as liveContext from './unbuilt/live-context.ts';
+import type * as materials from './unbuilt/materials.ts';
 import type * as memory from './unbuilt/memory.ts';
 import type { initializeProductKnowledgeStore } from './unbuilt/product-knowledge.ts';
 import type { createVodIveziPublicChatService } from './unbuilt/public-chat.ts';
@@ -37,8 +40,8 @@ export interface PersistentState {
 
 export interface Stores {
   readonly memoryStore: ReturnType<typeof memory.initializeMemoryStore>;
-  readonly contextMemory: ReturnType<typeof memory.createContextMemory>;
-  readonly translationMaterials: ReturnType<typeof memory.createMaterialTermImport>;
+  readonly contextMemory: ReturnType<typeof liveContext.createContextMemory>;
+  readonly translationMaterials: ReturnType<typeof materials.createMaterialTermImport>;
   readonly presenterProfileStore: PresenterProfileStore;
   readonly productKnowledgeStore: ReturnType<typeof initializeProductKnowledgeStore>;
   readonly marketComplianceStore: ReturnType<typeof createMarketComplianceRuleStore>;
@@ -51,7 +54,7 @@ export interface Membership {
 }
 
 export interface ProviderRuntime {
-  readonly translationHistoryStore: ReturnType<typeof memory.createTranslationHistoryStore>;
+  readonly translationHistoryStore: ReturnType<typeof history.createTranslationHistoryStore>;
   readonly credentialVault: CredentialVault;
   readonly apiConnectionStore: ApiConnectionStore;
   readonly directTransport: DirectTransport;

@@ -3,6 +3,7 @@ import type { Log } from '../../base/log.ts';
 import type { Question } from '../../platform/platform.ts';
 import { canonicalizeProviderEndpointConsent } from '../../providers/access/provider-endpoint-consent.ts';
 import { providerOfProtocol } from '../../providers/catalog/provider-catalog.ts';
+import type { RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import { ENDPOINT_KEYS, validateRealtimeWsUrl } from '../../shared/providers/provider-endpoints.ts';
 import {
   ENDPOINT_PURPOSES,
@@ -15,6 +16,7 @@ import {
 } from '../../shared/providers/provider-types.ts';
 import { sha256 } from '../../shared/sha256.ts';
 import { plainString } from '../../shared/text.ts';
+import { fieldsOf } from '../../shared/unchecked.ts';
 import { asRecord, isOneOf, recordOf, type PlainRecord } from '../../shared/values.ts';
 import { initializeProviderEndpointConsentStore } from './endpoint-consent-file.ts';
 
@@ -131,8 +133,10 @@ export function createEndpointConsents({ filePath, getScope, ask, log }: Endpoin
   }
 
   /** A page's request for one of the settings' own endpoints; the page then saves the settings with it. */
-  async function requestAdvancedEndpointConsent(request: unknown): Promise<EndpointConsentReply> {
-    const { provider, purpose, url } = asRecord(request);
+  async function requestAdvancedEndpointConsent(
+    request: RequestOf<'requestAdvancedEndpointConsent'>,
+  ): Promise<EndpointConsentReply> {
+    const { provider, purpose, url } = fieldsOf(request);
     if (!isOneOf(provider, PROVIDERS) || !isOneOf(purpose, ENDPOINT_PURPOSES))
       throw new Error('高级接口授权请求不完整');
     const decision = await confirmAdvancedEndpoint(provider, purpose, url);

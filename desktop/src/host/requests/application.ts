@@ -2,7 +2,6 @@
 import { readFile } from 'node:fs/promises';
 import { qwen38VoiceSampleFile } from '../../providers/catalog/qwen38-voices.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
-import { asRecord } from '../../shared/values.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices } from '../services.ts';
 import { openUpdateDownload } from '../updates/update-check.ts';
@@ -22,7 +21,7 @@ export function applicationRequests(host: HostState, services: HostServices) {
     }),
 
     nativeVoiceSample(request) {
-      const file = qwen38VoiceSampleFile(asRecord(request).voice, lifecycle.appPath);
+      const file = qwen38VoiceSampleFile(request?.voice, lifecycle.appPath);
       if (!file) throw new Error('请选择可用声音。');
       return readFile(file);
     },

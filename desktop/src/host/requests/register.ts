@@ -4,7 +4,15 @@ import { bridgeRequests } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices } from '../services.ts';
-import { unbuiltRequests } from '../unbuilt/requests.ts';
+import { unbuiltBusinessRequests } from '../unbuilt/business.ts';
+import { unbuiltHistoryRequests } from '../unbuilt/history.ts';
+import { unbuiltLiveContextRequests } from '../unbuilt/live-context.ts';
+import { unbuiltMaterialsRequests } from '../unbuilt/materials.ts';
+import { unbuiltMemoryRequests } from '../unbuilt/memory.ts';
+import { unbuiltProductKnowledgeRequests } from '../unbuilt/product-knowledge.ts';
+import { unbuiltPublicChatRequests } from '../unbuilt/public-chat.ts';
+import { unbuiltQaRequests } from '../unbuilt/qa.ts';
+import { unbuiltSessionControlRequests } from '../unbuilt/session-control.ts';
 import { applicationRequests } from './application.ts';
 import { membershipRequests } from './membership.ts';
 import { refusalOf } from './sender-rules.ts';
@@ -19,7 +27,15 @@ function senderWindow(window: PageWindow, { mainWindow, overlay }: HostServices)
 
 export function registerIpc(host: HostState, services: HostServices): void {
   const handlers: BridgeHandlers = {
-    ...unbuiltRequests,
+    ...unbuiltSessionControlRequests,
+    ...unbuiltMemoryRequests,
+    ...unbuiltMaterialsRequests,
+    ...unbuiltHistoryRequests,
+    ...unbuiltLiveContextRequests,
+    ...unbuiltProductKnowledgeRequests,
+    ...unbuiltBusinessRequests,
+    ...unbuiltPublicChatRequests,
+    ...unbuiltQaRequests,
     ...applicationRequests(host, services),
     ...settingsRequests(host, services),
     ...windowRequests(services),
@@ -31,6 +47,7 @@ export function registerIpc(host: HostState, services: HostServices): void {
       const circumstances = { ...sender, signedIn: host.accountScope() !== '', liveSessionId: host.liveSessionId() };
       const refusal = refusalOf(bridgeRequests[member], circumstances, values[0]);
       if (refusal !== undefined) throw new Error(refusal);
-      return handlers[member].apply(sender, values);
+      // The one place where a page's values take on a row's shape; `Unchecked` promises nothing that they could break.
+      return Reflect.apply(handlers[member], sender, values);
     });
 }

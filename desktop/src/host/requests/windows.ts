@@ -1,6 +1,5 @@
 // The bridge's members for the subtitle overlay and for the reminders that only the seller sees.
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
-import { asRecord } from '../../shared/values.ts';
 import type { HostServices } from '../services.ts';
 
 export function windowRequests({ overlay, riskReminder, settings }: HostServices) {
@@ -8,7 +7,7 @@ export function windowRequests({ overlay, riskReminder, settings }: HostServices
     showOverlay: () => overlay.setOverlayVisible(true),
     hideOverlay: () => overlay.setOverlayVisible(false),
     setOverlayInteractiveBounds: overlay.setOverlayInteractiveBounds,
-    speechRiskReminder: (request) => riskReminder.speechRiskReminder(asRecord(request).text),
+    speechRiskReminder: (request) => riskReminder.speechRiskReminder(request?.text),
     noSpeechReminder: riskReminder.noSpeechReminder,
 
     updateOverlay(request) {
@@ -16,7 +15,7 @@ export function windowRequests({ overlay, riskReminder, settings }: HostServices
     },
 
     confirmOverlayRendered(request) {
-      return overlay.confirmOverlayRendered(asRecord(request).requestId, this);
+      return overlay.confirmOverlayRendered(request?.requestId, this);
     },
 
     /** Every save applies the overlay's mouse policy. */

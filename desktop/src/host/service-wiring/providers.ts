@@ -14,7 +14,7 @@ import type { ApiConnectionSnapshot } from '../../shared/providers/provider-type
 import type { HostState } from '../host-state.ts';
 import { createProviderGatewayRuntimeOptions } from '../logging/provider-gateway-metrics-bridge.ts';
 import type { Logging, Membership, PersistentState, ProviderRuntime, Stores } from '../services.ts';
-import { createTranslationHistoryStore } from '../unbuilt/memory.ts';
+import { createTranslationHistoryStore } from '../unbuilt/history.ts';
 import { createVodIveziPublicChatService } from '../unbuilt/public-chat.ts';
 import { membershipAddress } from './membership.ts';
 import { reactToPublicChat } from './public-chat.ts';

@@ -1,12 +1,13 @@
 // What a page can do with the presenter profiles, once the bridge has let its request through.
 import type { Log } from '../../base/log.ts';
+import type { RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import type {
   PresenterProfileApplied,
   PresenterProfileRemoved,
   PresenterProfileSaved,
   Settings,
 } from '../../shared/host/settings.ts';
-import { asRecord } from '../../shared/values.ts';
+import { fieldsOf } from '../../shared/unchecked.ts';
 import type { PresenterProfileStore } from './presenter-profile-store.ts';
 
 export interface PresenterProfileRequestOptions {
@@ -19,8 +20,8 @@ export function createPresenterProfileRequests({ store, saveSettings, log }: Pre
   return Object.freeze({
     getPresenterProfiles: store.snapshot,
 
-    savePresenterProfile(request: unknown): PresenterProfileSaved {
-      const { id, name, settings } = asRecord(request);
+    savePresenterProfile(request: RequestOf<'savePresenterProfile'>): PresenterProfileSaved {
+      const { id, name, settings } = fieldsOf(request);
       const saved = store.save({ id, name, settings });
       log('presenter_profile.saved', {
         profileId: saved.profile.id,
@@ -31,8 +32,8 @@ export function createPresenterProfileRequests({ store, saveSettings, log }: Pre
       return saved;
     },
 
-    applyPresenterProfile(request: unknown): PresenterProfileApplied {
-      const { id, confirmed } = asRecord(request);
+    applyPresenterProfile(request: RequestOf<'applyPresenterProfile'>): PresenterProfileApplied {
+      const { id, confirmed } = fieldsOf(request);
       if (confirmed !== true) throw new Error('必须明确确认后才能切换主播方案');
       const profile = store.get(id);
       const settings = saveSettings(profile.settings);
@@ -47,8 +48,8 @@ export function createPresenterProfileRequests({ store, saveSettings, log }: Pre
       return { profile, settings, snapshot: store.snapshot() };
     },
 
-    removePresenterProfile(request: unknown): PresenterProfileRemoved {
-      const { id, confirmed } = asRecord(request);
+    removePresenterProfile(request: RequestOf<'removePresenterProfile'>): PresenterProfileRemoved {
+      const { id, confirmed } = fieldsOf(request);
       if (confirmed !== true) throw new Error('必须明确确认后才能删除主播方案');
       const result = store.remove(id);
       log('presenter_profile.removed', { profileId: result.removed.id, profileName: result.removed.name });

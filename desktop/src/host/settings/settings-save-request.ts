@@ -1,6 +1,6 @@
 // A page's request to save the settings: switching the public chat on needs the member's consent first.
+import type { RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import type { Settings } from '../../shared/host/settings.ts';
-import { asRecord } from '../../shared/values.ts';
 import type { SettingsService } from './settings-service.ts';
 
 export interface SettingsSaveRequestOptions {
@@ -17,9 +17,9 @@ export function createSettingsSaveRequest({
   isLive,
   requireChatConsent,
 }: SettingsSaveRequestOptions) {
-  return async (request: unknown): Promise<Settings> => {
+  return async (request: RequestOf<'saveSettings'>): Promise<Settings> => {
     // Any true-ish value switches the chat on, so any true-ish value needs the consent.
-    if (asRecord(asRecord(request).publicChat).enabled && !settings.current().publicChat.enabled) {
+    if (request?.publicChat?.enabled && !settings.current().publicChat.enabled) {
       const account = getScope();
       await requireChatConsent();
       if (!account || getScope() !== account || isLive()) throw new Error('账号或同传状态已变化，请重新操作。');

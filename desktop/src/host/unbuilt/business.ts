@@ -1,5 +1,6 @@
 // Stands in for the business assistant and the market rules, which are not built yet: both hold nothing.
 import type { BusinessMarket } from '../../shared/host/settings.ts';
+import { unbuilt } from './requests.ts';
 
 export interface ChatComment {
   readonly sourceMessageId: string;
@@ -23,3 +24,14 @@ export type BusinessAssistant = ReturnType<typeof createBusinessAssistant>;
 export function createMarketComplianceRuleStore(_options: { readonly filePath: string }) {
   return Object.freeze({ snapshot: () => null });
 }
+
+export const unbuiltBusinessRequests = unbuilt(
+  'getMarketCompliance',
+  'preflightMarketComplianceImport',
+  'commitMarketComplianceImport',
+  'setMarketComplianceRuleStatus',
+  'rollbackMarketComplianceImport',
+  'exportMarketCompliance',
+  'getBusinessAssistantDashboard',
+  'analyzeBusinessTranslation',
+);

@@ -2,6 +2,7 @@
 import { validatePublicChatConfiguration } from '../../public-chat/public-chat-settings.ts';
 import type { CredentialStatus } from '../../shared/providers/provider-types.ts';
 import type { PublicChatSettings } from '../../shared/public-chat/public-chat-settings.ts';
+import { unbuilt } from './requests.ts';
 
 export interface PublicChatEvent {
   readonly kind: string;
@@ -29,3 +30,12 @@ export function createVodIveziPublicChatService({ getSettings, getCredentialStat
 }
 
 export const publicChatLanguageCatalog = () => [];
+
+export const unbuiltPublicChatRequests = unbuilt(
+  'getPublicChatConfiguration',
+  'getPublicChatStatus',
+  'probePublicChat',
+  'setPublicChatPaused',
+  'preparePublicChatReply',
+  'sendPreparedPublicChatReply',
+);

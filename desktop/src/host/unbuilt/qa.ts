@@ -1,4 +1,5 @@
 // Stands in for the release tooling, which is not built yet: a start that asks for one of its modes is refused.
+import { unbuilt } from './requests.ts';
 
 const RELEASE_TEST_SWITCH =
   /^--(?:smoke-|real-api-|run-controlled-|enable-controlled-|packaged-smoke-|candidate-soak-|migration-audit-)[^=]*/;
@@ -22,3 +23,15 @@ export function refuseReleaseTests(argv: readonly string[], environment: NodeJS.
 export function createLiveAcceptanceStore(_options: { readonly filePath: string }) {
   return Object.freeze({ summarize: (_options: { readonly tiktokAccountAvailable: boolean }) => null });
 }
+
+export const unbuiltQaRequests = unbuilt(
+  'submitPackagedCuePlannerSmoke',
+  'submitPackagedCandidateSoak',
+  'freezeBlindTestSegment',
+  'getLiveAcceptance',
+  'chooseLiveAcceptanceEvidence',
+  'updateLiveAcceptanceCheckpoint',
+  'exportLiveAcceptance',
+  'writeAbExperimentTemplate',
+  'analyzeAbExperiment',
+);

@@ -1,5 +1,6 @@
 // Stands in for the session metrics, which are not built yet: nothing is collected and no file is written.
 import type { OperationalLogRecord } from '../../shared/host/operations.ts';
+import { unbuilt } from './requests.ts';
 
 export interface SessionMetricsOptions {
   readonly filePath: string;
@@ -18,3 +19,17 @@ export function createSessionMetricsCollector(_options: SessionMetricsOptions) {
 }
 
 export type SessionMetrics = ReturnType<typeof createSessionMetricsCollector>;
+
+export const unbuiltSessionControlRequests = unbuilt(
+  'exportLogs',
+  'exportSupportReport',
+  'submitSupportReport',
+  'probeConnection',
+  'probeProxy',
+  'startRuntime',
+  'stopRuntime',
+  'completeSourceWitnessStop',
+  'recordEvent',
+  'getSessionMetrics',
+  'exportSessionMetrics',
+);

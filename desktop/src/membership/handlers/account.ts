@@ -2,7 +2,8 @@
 import { checkedMembershipTicketAttachmentRequest, retryHint } from '../../shared/bridge/bridge-checks.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { DOCUMENT_KINDS, DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
-import { asRecord, isOneOf } from '../../shared/values.ts';
+import { fieldsOf } from '../../shared/unchecked.ts';
+import { isOneOf } from '../../shared/values.ts';
 import { consentChange } from '../account/compliance.ts';
 import { openAfterConfirmation } from '../dialogs.ts';
 import { read } from '../readers.ts';
@@ -62,7 +63,7 @@ export function createAccountHandlers(services: MembershipServices) {
     createMembershipTicket: client.createTicket,
     getMembershipTicket: client.getTicket,
     closeMembershipTicket: client.closeTicket,
-    replyMembershipTicket: (request) => client.replyTicket(asRecord(request).ticketId, asRecord(request).body),
+    replyMembershipTicket: (request) => client.replyTicket(request?.ticketId, request?.body),
     logoutMembership: () => changeAccount(client.logout),
 
     loginMembership(request) {
@@ -115,12 +116,12 @@ export function createAccountHandlers(services: MembershipServices) {
     },
 
     uploadMembershipTicketAttachment(request) {
-      const { ticketId, ...image } = asRecord(checkedMembershipTicketAttachmentRequest(request));
+      const { ticketId, ...image } = fieldsOf(checkedMembershipTicketAttachmentRequest(request));
       return client.uploadTicketAttachment(ticketId, image);
     },
 
     getMembershipTicketAttachment(request) {
-      const { ticketId, attachmentId } = asRecord(request);
+      const { ticketId, attachmentId } = fieldsOf(request);
       return client.getTicketAttachment(ticketId, attachmentId);
     },
   } satisfies Partial<BridgeHandlers>;

@@ -1,6 +1,6 @@
 // The bridge's members for the member's own API connections and keys.
 import { buildConfig } from '../../base/build-config.ts';
-import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
+import type { BridgeHandlers, RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import type { ServiceTemplates } from '../../shared/membership/membership-types.ts';
 import {
   PROVIDERS,
@@ -9,7 +9,8 @@ import {
   type ProviderId,
 } from '../../shared/providers/provider-types.ts';
 import { plainString } from '../../shared/text.ts';
-import { asRecord, isOneOf } from '../../shared/values.ts';
+import { fieldsOf } from '../../shared/unchecked.ts';
+import { isOneOf } from '../../shared/values.ts';
 import { openAfterConfirmation } from '../dialogs.ts';
 import type { MembershipServices } from './services.ts';
 
@@ -46,8 +47,8 @@ export function createConnectionHandlers(services: MembershipServices) {
     return status;
   }
 
-  async function saveConnection(request: unknown): Promise<void> {
-    const { id, protocolKind } = asRecord(request);
+  async function saveConnection(request: RequestOf<'saveApiConnection'>): Promise<void> {
+    const { id, protocolKind } = fieldsOf(request);
     const existing = connectionStore.get(id);
     if (existing && existing.protocolKind !== protocolKind) throw new Error('已保存的连接不能更换协议，请新建连接');
     const { input, endpointDecisions } = await undisturbed(() => services.prepareApiConnectionForSave(request));
@@ -80,7 +81,7 @@ export function createConnectionHandlers(services: MembershipServices) {
     removeApiConnection: (id) => changeConnections(() => removeConnection(id)),
 
     saveApiConnectionCredentials(request) {
-      const { connectionId, credentials } = asRecord(request);
+      const { connectionId, credentials } = fieldsOf(request);
       const { id, protocolKind } = connectionOf(connectionId);
       return changeConnections(() => vault.saveConnection(id, protocolKind, credentials));
     },
@@ -91,7 +92,7 @@ export function createConnectionHandlers(services: MembershipServices) {
     },
 
     async probeApiConnection(request) {
-      const { connectionId, targetLanguage, outputMode } = asRecord(request);
+      const { connectionId, targetLanguage, outputMode } = fieldsOf(request);
       const { id, provider } = connectionOf(connectionId);
       publicChat.cancelPreflight();
       const result = await gateway.probe(provider, plainString(targetLanguage), plainString(outputMode), id);

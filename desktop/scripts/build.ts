@@ -13,7 +13,7 @@ const sources = (pattern: string) =>
     inRepository('desktop', file),
   );
 
-/** Tests build side by side while other tests' windows load, so a file is replaced whole or left alone. */
+/** Tests build in parallel while other tests load these files, so a file is replaced atomically or not at all. */
 function publish(path: string, content: Uint8Array): void {
   if (existsSync(path) && readFileSync(path).equals(content)) return;
   const temporary = temporaryPathFor(path);
@@ -22,7 +22,7 @@ function publish(path: string, content: Uint8Array): void {
   renameSync(temporary, path);
 }
 
-/** Scripts become classic ones: Chromium runs no module script from a local file. */
+/** Bundles to classic scripts, because Chromium does not run module scripts from local files. */
 export async function bundle(options: esbuild.BuildOptions): Promise<void> {
   const { outputFiles } = await esbuild.build({
     bundle: true,

@@ -1,4 +1,4 @@
-// Linux programs that serve a script or a test and never outlive it, however it ends.
+// Starts Linux helper programs for a script or a test. They always end when this process ends.
 import { spawn, type ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable } from 'node:stream';
@@ -26,7 +26,7 @@ export function startHelper(program: string, args: readonly string[], env = proc
   return { program, child, exited, complaints: () => complaints };
 }
 
-/** The first thing that it prints; fails when it ends without a word. */
+/** Returns the helper's first output. Fails if it exits without printing anything. */
 export async function helperOutput({ program, child, exited, complaints }: Helper): Promise<string> {
   const printed = await Promise.race([once(child.stdout, 'data'), exited]);
   if (!Array.isArray(printed)) throw new Error(`${program} did not start: ${complaints().trim()}`);

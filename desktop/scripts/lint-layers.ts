@@ -1,4 +1,4 @@
-// The linter's rule on what may import what. docs/architecture.md tells the same in words.
+// The linter's rule on what may import what. docs/architecture.md describes the same rule.
 import { dirname, relative, resolve } from 'node:path';
 import { repositoryRoot } from './repository.ts';
 
@@ -24,7 +24,10 @@ interface Layer {
   readonly runsInPages?: true;
 }
 
-/** The first row whose folder holds a file counts. Scripts, stand-ins and tests have no row and may import anything. */
+/**
+ * The first row whose folder contains the file applies. Scripts, stand-ins and tests have no row and may import
+ * anything.
+ */
 const layers: readonly Layer[] = [
   { folder: shared, mayImport: [], runsInPages: true },
   { folder: base, mayImport: [shared] },

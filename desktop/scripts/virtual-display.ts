@@ -12,7 +12,7 @@ export interface VirtualDisplay {
 
 export async function startVirtualDisplay(): Promise<VirtualDisplay> {
   const screen = `${VIRTUAL_SCREEN.width}x${VIRTUAL_SCREEN.height}x24`;
-  // With `-displayfd` the server picks a free number itself, and tells it once it takes connections.
+  // With `-displayfd` the server picks a free number itself, and prints it once it accepts connections.
   const server = startHelper('Xvfb', ['-displayfd', '1', '-screen', '0', screen, '-nolisten', 'tcp', '-noreset']);
   const name = `:${await helperOutput(server)}`;
   const manager = startHelper('openbox', ['--sm-disable', '--startup', 'echo ready'], {

@@ -41,7 +41,7 @@ export async function buildWindowsFolder(folder: string): Promise<void> {
       outfile: join(folder, 'host.cjs'),
       platform: 'node',
       format: 'cjs',
-      // The last two are optional speed-ups that `ws` looks for and does without.
+      // The last two are optional native modules: `ws` works without them.
       external: ['electron', 'bufferutil', 'utf-8-validate'],
       logOverride: { 'empty-import-meta': 'error' },
     }),

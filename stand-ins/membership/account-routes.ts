@@ -101,7 +101,7 @@ export const accountRoutes: Routes = {
   'POST account/cancel': member((account, call) => {
     assertPassword(account, call.body.password);
     useCode(call, 'CANCEL_ACCOUNT', call.body.channel === 'EMAIL' ? account.email : account.phone);
-    // Money in the wallet has to be paid back first, which takes a person.
+    // Money in the wallet has to be paid back first, which support staff do by hand.
     if (account.walletMicro > 0) {
       const completion_due_at = isoTime(call.now + 15 * 86_400_000);
       return { cancelled: false, status: 'SUBMITTED', requested_at: isoTime(call.now), completion_due_at };

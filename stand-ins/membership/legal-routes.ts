@@ -20,7 +20,7 @@ const documentRows = (call: Call) =>
     url: documentAddress(call, kind),
   }));
 
-/** What an account keeps of three rows that accept exactly the current texts. */
+/** The digests to store for an account, given three rows that accept exactly the current texts. */
 export function acceptedDigests(rows: unknown): Account['agreements'] {
   const given = Array.isArray(rows) ? rows.map(asRecord) : [];
   const digests = DOCUMENT_KINDS.map((kind) => {

@@ -17,7 +17,9 @@ export interface Call {
   print(line: string): void;
 }
 
-/** A route answers a record, which is sent as JSON, or a `Blob`. Its key is its method and its path below "/api/v1/". */
+/**
+ * A route returns a record, which is sent as JSON, or a `Blob`. Its key is its method and its path below "/api/v1/".
+ */
 export type Routes = Record<string, (call: Call) => object>;
 
 export class Refusal extends Error {

@@ -8,7 +8,7 @@ import { member, newId, newToken, refuse, type Call, type Routes } from './route
 import type { Account, PlatformSession, Task } from './state.ts';
 
 const INTERVAL_SECONDS = 15;
-/** After this much silence a task gives way to the account's next one. */
+/** After this long without a request, a task may be replaced by the account's next one. */
 const SILENCE_MS = 180_000;
 
 const MICRO_PER_TOKEN = { audio_input_token: 40, text_output_token: 100, audio_output_token: 160 };
@@ -89,7 +89,7 @@ function startSession(account: Account, call: Call): PlatformSession {
 const costOf = (usage: Record<string, string> = {}) =>
   Object.entries(MICRO_PER_TOKEN).reduce((sum, [item, micro]) => sum + micro * Number(usage[item] ?? 0), 0);
 
-/** Takes the next sequence, or the last one again unchanged; anything else is a fault of the client. */
+/** Accepts the next sequence number, or an unchanged repeat of the last report. Anything else is a client error. */
 function takeReport(account: Account, call: Call, final: boolean) {
   const session = heardFrom(call.state.platformSessions, account, call);
   const paidByWallet = call.state.platform.fundingSource === 'WALLET';
@@ -102,7 +102,7 @@ function takeReport(account: Account, call: Call, final: boolean) {
   if (!isDeepStrictEqual(report, last)) {
     const expected = (last?.sequence ?? 0) + 1;
     const cost = costOf(report.usage) - costOf(last?.usage);
-    // The final totals hold those of a report that never arrived.
+    // The final totals include those of a report that never arrived.
     if (!(cost >= 0) || !(final ? report.sequence >= expected : report.sequence === expected))
       refuse('INVALID_REQUEST');
     if (paidByWallet) account.walletMicro -= cost;

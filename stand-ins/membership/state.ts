@@ -4,7 +4,9 @@ import { PROVIDER_HOSTS } from '../../desktop/src/shared/providers/provider-host
 import { QWEN38_MODEL } from '../../desktop/src/shared/providers/realtime-events.ts';
 import type { PlainRecord } from '../../desktop/src/shared/values.ts';
 
-/** The stand-in's own; the real service knows none of them. The id is fixed, so that keys and history stay visible. */
+/**
+ * Exists only in the stand-in, not in the real service. The id is fixed, so that saved keys and history stay visible.
+ */
 export const DEMO_ACCOUNT = { id: 'account-demo', phone: '13800000000', password: 'tingfan123' } as const;
 export const VERIFICATION_CODE = '246810';
 
@@ -78,13 +80,13 @@ export interface Ticket {
 }
 
 export type Fault =
-  /** Refused; nothing is done. */
+  /** The request is refused and has no effect. */
   | { readonly code: string; readonly status?: number; readonly retryAfterSeconds?: number }
-  /** Done, and answered once the promise has settled. */
+  /** The request takes effect; the response is sent once the promise has settled. */
   | { readonly until: Promise<unknown> }
-  /** Done, and the connection dropped in place of the answer. */
+  /** The request takes effect; the connection is dropped instead of responding. */
   | { readonly drop: true }
-  /** Done, and this text sent in place of the answer. */
+  /** The request takes effect; this text is sent instead of the response. */
   | { readonly raw: string; readonly status?: number };
 
 export interface StoredState {
@@ -100,7 +102,7 @@ export interface StoredState {
 }
 
 export interface MembershipState extends StoredState {
-  /** What the next request suffers, by route as the tables write it: "POST tickets/:id/close". */
+  /** The fault to inject into the next request, by route as the tables write it: "POST tickets/:id/close". */
   readonly next: Record<string, Fault>;
   /** The route of each request, in the order of arrival. */
   readonly requests: string[];
@@ -139,7 +141,7 @@ export function freshState(): StoredState {
       available: true,
       fundingSource: 'COMPANY_BETA',
       endpoint: `wss://${PROVIDER_HOSTS.dashscopeMainland}/api-ws/v1/realtime?model=${QWEN38_MODEL}`,
-      // The pin of no key: until a test puts its provider's here, no dial gets as far as sending a token.
+      // Matches no key: until a test sets its provider's pin here, every dial fails before a token is sent.
       pins: [Buffer.alloc(32).toString('base64')],
     },
   };

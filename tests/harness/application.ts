@@ -8,7 +8,7 @@ export interface LaunchOptions {
   /** The path of a module that exports `start(platform)`, to run in place of the real host. */
   readonly script?: string;
   readonly args?: readonly string[];
-  /** On top of the desktop's own, which passes on next to nothing of the test's environment. */
+  /** Added to the desktop's environment, which inherits almost nothing from the test's. */
   readonly environment?: NodeJS.ProcessEnv;
 }
 
@@ -18,9 +18,9 @@ export interface Application extends Pages {
   readonly exited: Promise<number | null>;
   /** What it has printed so far: its output, then its errors. */
   output(): string;
-  /** Asks for the ordered shutdown and gives the exit code. */
+  /** Requests an orderly shutdown and returns the exit code. */
   quit(): Promise<number | null>;
-  /** SIGKILL, to the host alone. */
+  /** Sends SIGKILL to the host process only. */
   kill(): Promise<void>;
 }
 

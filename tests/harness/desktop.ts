@@ -39,7 +39,7 @@ export interface TestDesktop {
   close(): Promise<void>;
 }
 
-/** Puts an `xdg-open` that only takes notes first on the search path. */
+/** Puts a fake `xdg-open`, which only records its address, first on the search path. */
 function recordOpenedAddresses(folder: string) {
   const notes = join(folder, 'opened-addresses');
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${notes}'\n`, { mode: 0o755 });

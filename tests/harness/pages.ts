@@ -8,7 +8,7 @@ export interface Pages {
   page(role: string): Promise<Page>;
   /** Waits for a question, an error box or a file dialog. */
   dialog(): Promise<Page>;
-  /** Waits for a dialog, presses the button with exactly that label, and gives the dialog's text. */
+  /** Waits for a dialog, presses the button with exactly that label, and returns the dialog's text. */
   pressDialogButton(label: string): Promise<string>;
   /** Waits for an open or save dialog and answers it with that path. */
   chooseFile(path: string): Promise<void>;
@@ -25,7 +25,7 @@ export async function pressClosingButton(page: Page, label: string): Promise<voi
   await closed;
 }
 
-/** `endpoints` tells the debugging address of every browser that the run has started so far. */
+/** `endpoints` returns the debugging address of every browser that the run has started so far. */
 export function watchPages(endpoints: () => readonly string[]): Pages {
   const known = new Set<string>();
   const contexts: BrowserContext[] = [];
@@ -34,7 +34,7 @@ export function watchPages(endpoints: () => readonly string[]): Pages {
     known.add(endpoint);
     // The pages keep their own fonts and colour scheme, and a chosen file its real path.
     const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true, isLocal: true });
-    // Unless someone listens, Playwright answers the page's dialogs, and with them the host's veto on closing.
+    // Without a listener Playwright answers the page's dialogs itself, which would override the host's veto on closing.
     contexts.push(browser.contexts()[0]!.on('dialog', () => {}));
   }
 

@@ -1,4 +1,4 @@
-// The virtual screen as its user has it: what is to be seen there, the mouse and the keys.
+// The virtual screen as a user sees and operates it: windows, pixels, mouse and keyboard.
 import { execFile } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { promisify } from 'node:util';
@@ -20,7 +20,7 @@ export interface ScreenWindow {
   readonly id: number;
   /** "main", "overlay", "dialog-1" and so on. */
   readonly role: string;
-  /** Of the content, without the frame. */
+  /** The bounds of the content, without the frame. */
   readonly bounds: Rectangle;
   readonly framed: boolean;
   readonly focused: boolean;
@@ -36,7 +36,7 @@ export interface Screen {
   screenshot(file: string, part?: Rectangle): Promise<void>;
   /** As "#rrggbb". */
   colourAt(point: Point): Promise<string>;
-  /** A real click, which goes to whichever window takes the mouse there. */
+  /** A real click, which goes to whichever window receives mouse input there. */
   click(point: Point): Promise<void>;
   /** Anything else that xdotool can do: `input('key', 'ctrl+n')`, `input('mousedown', 1)`. */
   input(...command: (string | number)[]): Promise<void>;

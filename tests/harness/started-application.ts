@@ -1,4 +1,4 @@
-// The application past its agreement, with the main page loaded and its bridge at hand.
+// The application past its agreement, with the main page loaded and its bridge ready to call.
 import { acceptAgreement } from '../../desktop/src/host/testing/started-host.ts';
 import type { BridgeCalls } from '../../desktop/src/shared/bridge/bridge-calls.ts';
 import type { BridgeMember } from '../../desktop/src/shared/bridge/bridge-sides.ts';

@@ -25,7 +25,7 @@ export interface TestPage extends Pick<OpenPlatform, 'platform' | 'close'> {
 
 const EMPTY_PAGE = '<!doctype html><meta charset="utf-8"><title>测试页</title><body><script src="page.js"></script>';
 
-/** Builds a bridge script's source into `folder`, and gives the path that a window takes as `bridge`. */
+/** Builds a bridge script's source into `folder`, and returns the path that a window takes as `bridge`. */
 export async function buildBridge(source: string, folder: string): Promise<string> {
   await bundleBridges([source], folder);
   return join(folder, source.replace(/^.*[\\/]|\.ts$/g, '') + '.js');

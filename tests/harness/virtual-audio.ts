@@ -1,11 +1,13 @@
-// A sound server of one's own: a microphone that speaks what it is given, and a cable that records what a page plays.
+// A private sound server: a microphone that plays a given file, and a virtual cable that records what a page plays.
 import { once } from 'node:events';
 import { existsSync, writeFileSync } from 'node:fs';
 import { startHelper, stopHelper, type Helper } from '../../desktop/scripts/helper-process.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { pcmSamples, type Sound } from '../../stand-ins/wav.ts';
 
-/** As `enumerateDevices` tells them. The speakers are the default output, so only a page that chooses it is recorded. */
+/**
+ * As `enumerateDevices` reports them. The speakers are the default output, so only a page that chooses it is recorded.
+ */
 export const DEVICE_LABELS = { microphone: '桌面麦克风', cable: 'CABLE Input', speakers: '扬声器' } as const;
 
 export interface Recording {
@@ -36,7 +38,7 @@ const serverScript = (socket: string) =>
     `load-module module-remap-source master=mouth.monitor source_name=microphone source_properties=${described(DEVICE_LABELS.microphone)}`,
     'set-default-sink speakers',
     'set-default-source microphone',
-    // Last, so that the socket's existence means that all is there.
+    // Loaded last, so that everything is ready once the socket exists.
     `load-module module-native-protocol-unix socket=${socket} auth-anonymous=1`,
   ].join('\n');
 
@@ -56,7 +58,7 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
   return {
     async speak(wavFile) {
       const player = start('paplay', '--device=mouth', wavFile);
-      // No code: the desktop was closed in mid-sentence.
+      // There is no exit code if the desktop was closed during playback.
       if (await player.exited) throw new Error(`${wavFile} could not be spoken: ${player.complaints()}`);
     },
     async recordCable(sampleRate = 24_000) {

@@ -1,4 +1,4 @@
-// The name under which a file keeps one member's data without telling who the member is.
+// The key under which a file stores one member's data without revealing who the member is.
 import { sha256Hex } from '../shared/sha256.ts';
 import { plainString } from '../shared/text.ts';
 

@@ -16,7 +16,7 @@ export interface WriteJsonOptions {
   readonly requireValidPrevious?: boolean;
 }
 
-/** No longer than this: these waits block the thread that relays the live sound. */
+/** Keep these short: the waits block the thread that relays live audio. */
 const HELD_FILE_DELAYS_MS = [5, 15, 30];
 
 function patiently<Result>(attempt: () => Result): Result {
@@ -52,7 +52,7 @@ function fsyncDirectoryBestEffort(folder: string): void {
   }
 }
 
-/** The old file stays until the new one is whole on disk: a crash here costs the last change, never the file. */
+/** The old file stays until the new one is completely on disk, so a crash loses only the last change. */
 function writeFileDurably(path: string, text: string, beforeRename?: () => void): void {
   const temporary = temporaryPathFor(path);
   try {
@@ -63,7 +63,7 @@ function writeFileDurably(path: string, text: string, beforeRename?: () => void)
     try {
       fs.rmSync(temporary, { force: true });
     } catch {
-      // The failure of the write is the one to report; a leftover temporary file harms nothing.
+      // Report the write error, not this one. A leftover temporary file is harmless.
     }
     throw error;
   }
@@ -81,7 +81,7 @@ function keepBackup(path: string, { validatePrevious, requireValidPrevious }: Wr
   }
 }
 
-/** Gives the absolute path. After a failure the file is as it was. */
+/** Returns the absolute path. After a failure the file is unchanged. */
 export function writeJsonAtomic(filePath: string, value: unknown, options: WriteJsonOptions = {}): string {
   const path = resolve(filePath);
   const json: string | undefined = JSON.stringify(value, null, 2);
@@ -98,7 +98,7 @@ function inspect(path: string, validate?: Check): Reading {
   try {
     return { state: 'good', value: parseAndValidateJson(readText(path), validate) };
   } catch (error) {
-    // Only the file system's errors have a code, and they say nothing against the content.
+    // Only file system errors have a code, and they do not mean that the content is damaged.
     const code = errorCode(error);
     if (!code) return { state: 'damaged' };
     return { state: code === 'ENOENT' ? 'missing' : 'held' };
@@ -110,14 +110,14 @@ function writesBack(path: string, value: unknown): boolean {
     writeJsonAtomic(path, value);
     return true;
   } catch {
-    // The backup's value is answered all the same, and `repairPending` tells the caller to read again later.
+    // The backup's value is still returned, and `repairPending` tells the caller to read again later.
     return false;
   }
 }
 
 /**
- * The file, else its backup, else the fallback; the file is repaired on the way. A file that another program holds may
- * be perfectly good, so nothing is written while one of the two is held. Without `validate` any JSON value passes.
+ * Reads the file, else its backup, else returns the fallback, and repairs the file if needed. A file locked by another
+ * program may be valid, so nothing is written while either file is locked. Without `validate` any JSON value passes.
  */
 export function readJsonWithBackup<Value>(
   filePath: string,
@@ -155,12 +155,12 @@ export function readJsonWithBackup<Value>(
   });
 }
 
-/** Whether the read had to leave the files as they were. Their owner then reads again before it next writes. */
+/** Whether the read could not repair the files. The caller must then read again before its next write. */
 export function repairPending({ kind, performed }: JsonRecovery): boolean {
   return !performed && kind !== 'none' && kind !== 'missing';
 }
 
-/** Refuses a write that would build on a stand-in for the file's real content. */
+/** Throws if a write would be based on a backup or fallback value instead of the file's real content. */
 export function requireRepaired(recovery: JsonRecovery): void {
   if (repairPending(recovery)) throw new Error('本机数据文件暂时无法读写，可能正被其他程序占用；请稍后重试');
 }

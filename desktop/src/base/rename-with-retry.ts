@@ -1,4 +1,4 @@
-// Renaming on Windows, where a virus scanner or the search indexer holds a fresh file for a moment.
+// Renaming on Windows, where a virus scanner or the search indexer locks a new file for a moment.
 import { rename } from 'node:fs/promises';
 import { errorCode } from '../shared/errors.ts';
 import { sleep } from '../shared/timers.ts';

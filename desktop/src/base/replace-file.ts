@@ -16,7 +16,7 @@ export async function replaceFile(path: string, text: string, options?: RenameOp
     await writeFile(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
     await renameWithTransientRetry(temporary, path, options);
   } catch (error) {
-    // The failure of the write is the one to report; a leftover temporary file harms nothing.
+    // Report the write error, not this one. A leftover temporary file is harmless.
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }

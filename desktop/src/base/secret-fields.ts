@@ -1,11 +1,11 @@
-// Telling by the names of its keys that a value may carry a secret.
+// Detects from its key names whether a value may contain a secret.
 import { isPlainRecord, type PlainRecord } from '../shared/values.ts';
 
 export const SECRET_FIELD_PATTERN =
   /api.?key|access.?key|secret|password|authorization|bearer|token|cookie|session.?id|tt.?target.?idc/i;
 
 export function containsForbiddenSecretFields(value: unknown): boolean {
-  // The set grows while it is walked: no depth overflows the stack, and a cycle is entered once.
+  // The set grows during the loop, so deep nesting cannot overflow the stack and a cycle is visited only once.
   const reached = new Set([value]);
   for (const item of reached) {
     if (typeof item !== 'object' || item === null) continue;

@@ -1,4 +1,4 @@
-// Reading what a `catch` caught.
+// Helpers for reading a caught error.
 import { asRecord, textOf } from './values.ts';
 
 export function errorMessage(error: unknown): string {
@@ -12,7 +12,7 @@ export function errorCode(error: unknown): string {
   return typeof code === 'string' ? code : '';
 }
 
-/** An error that a machine tells by its code; the message is for the seller where there is one. */
+/** Creates an error with a machine-readable code. The message, if given, is meant for the seller. */
 export function codedError(code: string, message = code): Error & { readonly code: string } {
   return Object.assign(new Error(message), { code });
 }

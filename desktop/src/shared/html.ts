@@ -1,4 +1,4 @@
-// Putting a text into markup so that it is shown as it stands.
+// Escapes text so that HTML shows it literally.
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 

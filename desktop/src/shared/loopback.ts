@@ -1,4 +1,4 @@
-// The names under which an address means this machine.
+// The host names that refer to this machine.
 
 const LOOPBACK_HOSTNAMES = ['127.0.0.1', 'localhost', '[::1]'];
 

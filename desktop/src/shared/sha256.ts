@@ -1,4 +1,5 @@
-// SHA-256 (FIPS 180-4) for host and pages alike. A page's own digest is asynchronous, and the frame parsers cannot wait.
+// SHA-256 (FIPS 180-4) for host and pages alike. A page's own digest is asynchronous, and the frame parsers are
+// synchronous.
 
 function firstPrimes(count: number): number[] {
   const primes: number[] = [];
@@ -58,17 +59,17 @@ export function sha256Hex(message: string | Uint8Array): string {
   return Array.from(state, (word) => word.toString(16).padStart(8, '0')).join('');
 }
 
-/** The form in which logs and events name something without telling it. */
+/** The digest format with which logs and events identify a value without revealing it. */
 export function sha256(text: string): string {
   return `sha256:${sha256Hex(text)}`;
 }
 
-/** Whether it has the form that `sha256Hex` gives. */
+/** Whether it has the form that `sha256Hex` returns. */
 export function isSha256Hex(value: unknown): value is string {
   return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 }
 
-/** Whether it has the form that `sha256` gives. */
+/** Whether it has the form that `sha256` returns. */
 export function isSha256(value: unknown): value is string {
   return typeof value === 'string' && /^sha256:[0-9a-f]{64}$/.test(value);
 }

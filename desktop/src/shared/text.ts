@@ -1,4 +1,4 @@
-// The ways in which texts are tidied everywhere. Lengths count UTF-16 code units.
+// Helpers that trim and normalize text. Lengths count UTF-16 code units.
 
 /** A text trimmed and cut to `maximum`; anything that is not text is empty. */
 export function plainString(value: unknown, maximum = 256): string {
@@ -14,7 +14,7 @@ export function plainLine(value: unknown, maximum: number): string {
   return typeof value === 'string' ? collapseWhitespace(value).slice(0, maximum) : '';
 }
 
-/** The same for two spellings of a corrected term that differ only in width, case or spacing. */
+/** Returns the same key for two spellings of a corrected term that differ only in width, case or spacing. */
 export function normalizeCorrectionKey(text: string): string {
   return collapseWhitespace(text.normalize('NFKC').toLowerCase());
 }

@@ -1,11 +1,11 @@
-// Timers as something that is handed in, so that a test passes its own and never sleeps.
+// Timers as an injected dependency, so that a test can pass its own and never sleeps.
 
 export type Timer = object | number;
 
 export interface Timers {
   setTimer(run: () => void, delayMs: number): Timer;
   setRepeatingTimer(run: () => void, intervalMs: number): Timer;
-  /** Ends a timer of either kind; without one it does nothing. */
+  /** Clears a timeout or an interval. Does nothing for null or undefined. */
   clearTimer(timer: Timer | null | undefined): void;
 }
 

@@ -1,4 +1,4 @@
-// Reading values that nobody vouches for: a page's request, a file, a peer's frame.
+// Helpers for reading untrusted values: a page's request, a file, a peer's frame.
 
 export type PlainRecord = Record<string, unknown>;
 
@@ -19,7 +19,10 @@ export function clamp(value: number, minimum: number, maximum: number): number {
   return Math.min(maximum, Math.max(minimum, value));
 }
 
-/** Null, false and "" count as 0 and so give the lower bound; only what is no number at all gives the fallback. */
+/**
+ * Null, false and "" count as 0 and so give the lower bound; only a value that is not a number at all gives the
+ * fallback.
+ */
 export function finiteBetween(value: unknown, minimum: number, maximum: number, fallback: number): number {
   const number = isPlainRecord(value) ? Number.NaN : Number(Array.isArray(value) ? textOf(value) : value);
   return Number.isFinite(number) ? clamp(number, minimum, maximum) : fallback;
@@ -31,12 +34,12 @@ export function textOf(value: unknown): string {
     // oxlint-disable-next-line typescript/no-base-to-string -- "[object Object]" is the wanted text of a record
     return String(value ?? '');
   } catch {
-    // Parsed JSON can carry a `toString` that is no function.
+    // Parsed JSON can carry a `toString` that is not a function.
     return '[object Object]';
   }
 }
 
-/** The parsed text, or undefined (which no JSON text means) when it is not JSON. */
+/** Returns the parsed value, or undefined if the text is not JSON. Valid JSON never parses to undefined. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

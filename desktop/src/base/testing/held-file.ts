@@ -1,9 +1,10 @@
-// Another program holding a file, as a virus scanner does on Windows. Linux has no such lock, so the calls are bent.
+// Simulates a file locked by another program, such as a Windows virus scanner. Linux has no such lock, so the file
+// system calls are mocked.
 import fs from 'node:fs';
 import type { TestContext } from 'node:test';
 import { codedError } from '../../shared/errors.ts';
 
-/** Refuses to replace the file and, unless it is `readable`, to read it. The result lets go of it. */
+/** Makes replacing the file fail, and reading it too unless `readable` is set. Returns a function that unlocks it. */
 export function holdFile(t: TestContext, path: string, { readable = false, attempts = Infinity } = {}): () => void {
   const { readFileSync, renameSync } = fs;
   let refusalsLeft = attempts;

@@ -1,4 +1,4 @@
-// Weighs what a process really holds on to, for tests and benchmarks that look for a leak.
+// Measures the memory that a process retains, for tests and benchmarks that look for a leak.
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 

@@ -1,9 +1,11 @@
-// Waiting for something real (a socket, a process, a window) to have happened, without guessing how long it takes.
+// Waits for a real event (of a socket, a process or a window) without guessing how long it takes.
 import { setTimeout as sleep } from 'node:timers/promises';
 
 type Nothing = false | 0 | '' | null | undefined;
 
-/** The first truthy result of `look`. The limit only turns a hang into a failure that names what was awaited. */
+/**
+ * Returns the first truthy result of `look`. The limit only turns a hang into a failure that names what was awaited.
+ */
 export async function until<Result>(
   look: () => Result | Nothing | Promise<Result | Nothing>,
   limitMs = 30_000,

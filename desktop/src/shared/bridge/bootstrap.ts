@@ -1,4 +1,4 @@
-// The start-up record: all that the main page needs to draw its panels. Its only secret is the gateway's token.
+// The start-up record: everything the main page needs to draw its panels. Its only secret is the gateway's token.
 import type { JsonRecovery } from '../host/json-recovery.ts';
 import type { LoggingHealth, OperationalWarning } from '../host/operations.ts';
 import type { PresenterProfileSnapshot, Settings, StyleCatalog } from '../host/settings.ts';

@@ -3,7 +3,7 @@
 export interface BridgeChannel {
   /** Requests reach the host in the order they were made. A failure carries the host's message unchanged. */
   request(kind: string, ...values: unknown[]): Promise<unknown>;
-  /** The result ends this one subscription. */
+  /** Returns a function that ends this subscription. */
   listen(kind: string, callback: (payload: unknown) => void): () => void;
 }
 

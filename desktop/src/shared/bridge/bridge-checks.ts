@@ -3,7 +3,7 @@ import { asRecord, isCount } from '../values.ts';
 
 export const MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES = 5 * 1024 * 1024;
 
-/** The host repeats this check: the page's one only spares it the transfer. */
+/** The host repeats this check: checking in the page only avoids a useless transfer. */
 export function checkedMembershipTicketAttachmentRequest<Request>(request: Request): Request {
   const { byteLength } = asRecord(asRecord(request).bytes);
   if (!isCount(byteLength) || byteLength < 1 || byteLength > MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES)

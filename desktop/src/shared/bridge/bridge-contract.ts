@@ -7,7 +7,7 @@ export type BridgeGuard = 'trusted' | 'main' | 'trusted+main' | 'history' | 'ove
 
 export interface BridgeRequest {
   readonly from: BridgeGuard;
-  /** What the wrong one of the two trusted windows is told, where that is not the usual text. */
+  /** The error text for a request from the wrong trusted window, if it differs from the default. */
   readonly wrongSender?: string;
   /** The refusal while a live session runs. */
   readonly live?: string;
@@ -15,7 +15,7 @@ export interface BridgeRequest {
   readonly liveOnlyFor?: string | boolean;
   /** The refusal unless the request's `sessionId` names the running session. */
   readonly needsSession?: string;
-  /** Makes the one value that is sent out of the page's arguments. Without it they are sent as they are. */
+  /** Combines the page's arguments into the one value that is sent. Without it they are sent unchanged. */
   readonly shape?: (...values: unknown[]) => unknown;
 }
 

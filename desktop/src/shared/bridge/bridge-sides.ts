@@ -7,7 +7,10 @@ import type { BridgeEvents } from './bridge-events.ts';
 
 export type BridgeMember = keyof BridgeCalls;
 
-/** `morvikHost`, as the pages of the main window and the overlay find it. A subscription gives its own end. */
+/**
+ * `morvikHost`, as the pages of the main window and the overlay find it. Subscribing returns a function that
+ * unsubscribes.
+ */
 export type HostBridge = {
   readonly [Member in BridgeMember]: (
     ...values: Parameters<BridgeCalls[Member]>

@@ -1,4 +1,4 @@
-// How the reading of a durable file ended; the main window shows it.
+// The recovery status after reading a durable file. The main window shows it.
 
 export interface JsonRecovery {
   readonly kind: 'none' | 'backup-restored' | 'missing' | 'defaulted-after-corruption';

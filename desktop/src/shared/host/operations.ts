@@ -1,6 +1,6 @@
 // The records of the operations log, and what the main page learns when the log is in trouble.
 
-/** One line of the log, and unchanged the input of the session metrics. */
+/** One line of the log. The session metrics receive the same record. */
 export interface OperationalLogRecord {
   readonly at: string;
   readonly type: string;

@@ -11,11 +11,11 @@ export const OVERLAY_EVIDENCE = {
   notRunning: '未运行',
 } as const;
 
-/** Which stretch of which live session a subtitle belongs to. */
+/** Which part of which live session a subtitle belongs to. */
 export interface OverlayDiagnosticContext {
   readonly sessionId: string;
   readonly segmentStartElapsedMs: number;
-  /** Of the provider connection. */
+  /** The generation of the provider connection. */
   readonly generation: number;
 }
 
@@ -40,7 +40,7 @@ export interface OverlayReply {
   readonly requestId: number;
 }
 
-/** The optional fields are missing only in the payload that stands before the first update. */
+/** The optional fields are missing only in the initial payload, before the first update. */
 export interface OverlayPayload {
   readonly requestId?: number;
   /** The host waits for the page to confirm that it drew this payload. */

@@ -61,14 +61,14 @@ export interface Settings {
   readonly localCatchupOldestPendingAgeMs: number;
   readonly localStrongCatchupQueuedAudioMs: number;
   readonly localStrongCatchupOldestPendingAgeMs: number;
-  /** With this much audio queued, or an item as old as the next, the voice gives way to subtitles. */
+  /** Subtitles replace the voice when this much audio is queued, or when an item reaches the age in the next field. */
   readonly subtitleOnlyQueuedAudioMs: number;
   readonly oldestPendingSevereMs: number;
   readonly localCatchupRate: number;
   readonly localStrongCatchupRate: number;
   readonly firstClauseHoldMs: number;
   readonly sameSentenceBinding: true;
-  /** A `PresenterStyleId` in the current record; a profile's copy is settled only when it is applied. */
+  /** A `PresenterStyleId` in the current record; a profile's copy is resolved only when it is applied. */
   readonly presenterStyle: string;
   readonly customStyle: string;
   readonly businessMarket: BusinessMarket;

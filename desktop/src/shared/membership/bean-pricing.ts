@@ -30,7 +30,7 @@ function minuteOf(items: readonly PriceItem[], name: keyof typeof TOKENS_PER_SEC
   return Number.isFinite(unit) && unit >= 0 ? unit * TOKENS_PER_SECOND[name] * 60 : null;
 }
 
-/** Null unless all three kinds of token have a sound price. */
+/** Null unless all three kinds of token have a valid price. */
 export function perMinuteMicro(items: readonly PriceItem[]): MinuteRates | null {
   const input = minuteOf(items, 'audio_input_token');
   const text = minuteOf(items, 'text_output_token');
@@ -45,13 +45,13 @@ export function perMinuteBeans(items: readonly PriceItem[]): MinuteRates | null 
   return rates && { silence: beans(rates.silence), typical: beans(rates.typical), continuous: beans(rates.continuous) };
 }
 
-/** At most two decimals; empty for a price that is none. */
+/** At most two decimals; empty for an invalid price. */
 export function beansPerThousand({ numerator, denominator }: TokenPrice): string {
   const beans = (numerator * 1000) / (denominator * MICRO_PER_BEAN);
   return denominator > 0 && Number.isFinite(beans) ? String(Number(beans.toFixed(2))) : '';
 }
 
-/** How long a balance lasts, from talking without a pause to the typical mix; empty when that cannot be told. */
+/** How long a balance lasts, from talking without a pause to the typical mix; empty when that cannot be calculated. */
 export function playableText(micro: number | null | undefined, items: readonly PriceItem[]): string {
   const rates = perMinuteMicro(items);
   if (!rates || rates.typical <= 0 || micro == null || !Number.isFinite(micro) || micro < 0) return '';

@@ -99,7 +99,7 @@ const NOT_FOUND_BY_TEXT = new Set<string>([
   'COMPANY_TEST_FUNDING_REVOKED',
 ] satisfies MembershipErrorCode[]);
 
-/** The way back from a text to its code. Where two codes share a text, the first pair counts. */
+/** Maps a text back to its code. If two codes share a text, the first pair applies. */
 export const LEGACY_MESSAGE_CODES: readonly (readonly [text: string, code: string])[] = Object.entries(ERROR_MESSAGES)
   .filter(([code]) => !NOT_FOUND_BY_TEXT.has(code))
   .flatMap(([code, text]) => {

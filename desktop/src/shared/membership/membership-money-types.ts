@@ -67,7 +67,7 @@ export interface RefundOutcome {
 }
 
 export interface Wallet {
-  /** 10,000 make a bean, 1,000,000 a yuan. */
+  /** In micro-units: 10,000 are one bean, 1,000,000 are one yuan. */
   readonly availableMicro: number;
   readonly agreement: { readonly version: string; readonly url: string };
 }

@@ -104,7 +104,7 @@ export type LegalResourceAction = 'about' | 'complaint' | 'privacyRequest' | 'ca
 export interface LegalResource {
   readonly title: string;
   readonly paragraphs: readonly string[];
-  /** Shown as text: no bridge member opens a free address. */
+  /** Shown as text: no bridge member opens an arbitrary address. */
   readonly links: readonly { readonly label: string; readonly url: string }[];
 }
 
@@ -180,7 +180,7 @@ export interface NotificationPreferences {
 export interface TicketAttachment {
   readonly id: string;
   readonly mediaType: ImageType;
-  /** Its size. */
+  /** The size in bytes. */
   readonly bytes: number;
 }
 

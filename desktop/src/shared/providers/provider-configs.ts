@@ -42,7 +42,10 @@ function safeIdentifier(value: unknown, fallback: string, maximum = 160): string
   return isProviderIdentifier(text) ? text : fallback;
 }
 
-/** A refused address is emptied but stays refused, so that keys never go to the default in its place. */
+/**
+ * A rejected address is emptied but keeps its rejected flag, so that keys are never sent to the default address
+ * instead.
+ */
 function sanitizeEndpoint(block: PlainRecord, provider: ProviderId, purpose: EndpointPurpose) {
   const { urlKey, confirmedKey, rejectedKey } = ENDPOINT_KEYS[purpose];
   const verdict = validateRealtimeWsUrl(block[urlKey], { provider, advancedConfirmed: block[confirmedKey] === true });

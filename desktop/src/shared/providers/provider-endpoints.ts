@@ -35,7 +35,7 @@ export function canonicalHostname(hostname: string): string {
 
 /** Without a known provider, the hosts of both count. */
 export function isOfficialProviderEndpointHost(provider: unknown, hostname: string): boolean {
-  // The whole name is judged: cut to a length first, a foreign name could be made to end in an official suffix.
+  // Check the whole name: truncating it first could make a foreign name end in an official suffix.
   const host = canonicalHostname(hostname.trim());
   return (isOneOf(provider, PROVIDERS) ? [provider] : PROVIDERS).some((id) => {
     const { exact, suffixes } = OFFICIAL_PROVIDER_ENDPOINTS[id];

@@ -1,4 +1,4 @@
-// What "check my connection" answers: the result of a probe, or the kind of its failure.
+// What "check my connection" returns: the result of a probe, or the kind of its failure.
 
 export type ProbeFailureCode =
   | 'authentication'
@@ -22,7 +22,7 @@ export interface ProviderProbeResult {
   /** Every phase that ran was answered by the real provider. */
   readonly ok: boolean;
   readonly actualProviderCall: boolean;
-  /** Of the translation phase, like the next two. */
+  /** This field and the next two describe the translation phase. */
   readonly latencyMs: number;
   readonly providerResponseObserved?: boolean;
   readonly evidenceClass?: ProbeEvidenceClass;

@@ -8,7 +8,7 @@ export type EndpointPurpose = (typeof ENDPOINT_PURPOSES)[number];
 
 export type ProtocolKind = 'qwen-livetranslate-realtime' | 'seed-liveinterpret-2.0-ast-v4';
 
-/** The two addresses of a provider. A rejected one was emptied, and no official default steps in for it. */
+/** The two addresses of a provider. A rejected one was emptied, and is not replaced by the official default. */
 export interface EndpointConfig {
   readonly realtimeWsUrl: string;
   readonly advancedRealtimeWsConfirmed: boolean;
@@ -123,13 +123,13 @@ export interface ApiConnectionRequest {
   readonly rechargeUrl?: string;
 }
 
-/** The connection that each road uses. */
+/** The connection that is used for each purpose. */
 export interface ResolvedConnections {
   readonly translationConnectionId: string | null;
   readonly voiceConnectionId: string | null;
 }
 
-/** A road without a connection of its own takes the unified one. */
+/** A purpose without a connection of its own takes the unified one. */
 export interface ApiConnectionSelection extends ResolvedConnections {
   readonly unifiedConnectionId: string | null;
 }

@@ -1,4 +1,4 @@
-// What a parsed frame from Qwen is: an event, an old-style error (kept as hashes, never as text), or nothing valid.
+// Classifies a parsed frame from Qwen: an event, an old-style error (kept as hashes, never as text), or invalid.
 import { isSha256, sha256 } from '../sha256.ts';
 import { asRecord, isCount, isOneOf, isPlainRecord, textOf, type PlainRecord } from '../values.ts';
 
@@ -46,7 +46,7 @@ export function qwenProtocolLooksSensitive(value: unknown): boolean {
   return KEY_LIKE.test(text) || WORKSPACE_LIKE.test(text);
 }
 
-/** The code when it is plainly a code, else its hash: a provider might echo a key there. */
+/** Returns the value if it has the format of a code, else its hash: a provider might echo a key there. */
 export function qwenSafeProviderErrorCode(value: unknown): string {
   const code = textOf(value);
   return /^[\w.-]{1,80}$/.test(code) && !qwenProtocolLooksSensitive(code) ? code : sha256(code);
@@ -80,7 +80,7 @@ function legacyErrorMetadata(frame: PlainRecord): QwenLegacyErrorMetadata | null
   });
 }
 
-/** The metadata of a frame that is exactly what the relay makes of an old-style error. */
+/** Returns the metadata if the frame is exactly the relay's normalized form of an old-style error. */
 function normalizedLegacyErrorMetadata(frame: PlainRecord): QwenLegacyErrorMetadata | null {
   const error = asRecord(frame.error);
   const { category, code, detail_length, message_hash, request_id_hash } = error;

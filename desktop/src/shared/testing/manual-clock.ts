@@ -1,4 +1,4 @@
-// A clock that moves only when a test says so. Hand it in as `timers`, and its `now` as `now`.
+// A clock that moves only when a test says so. Pass it as `timers`, and its `now` as `now`.
 import { setImmediate as promisesSettled } from 'node:timers/promises';
 import type { Timer, Timers } from '../timers.ts';
 

@@ -1,4 +1,4 @@
-// What one run of the host knows from its first moment, and how its early services reach those that come later.
+// The state that exists from the start of the host, and through which early services reach those created later.
 import { join } from 'node:path';
 import { backgroundTimers } from '../base/background-timers.ts';
 import type { Log } from '../base/log.ts';
@@ -38,7 +38,10 @@ export function createHostState(platform: Platform, options: HostOptions) {
     runtime,
     runtimeStopCoordinator: createSingleFlightStopCoordinator(),
     providerFailoverAuthorization: createProviderFailoverAuthorization(),
-    /** Those created so far: for the shutdown, which may come at any step, and for callbacks into a later service. */
+    /**
+     * The services created so far. Used by the shutdown, which may begin at any step, and by callbacks into later
+     * services.
+     */
     services,
 
     /** Set once the agreement is accepted; never cleared. */
@@ -52,7 +55,7 @@ export function createHostState(platform: Platform, options: HostOptions) {
     mainWindow,
     /** Does nothing before the logger exists. */
     log,
-    /** To the main window's page. */
+    /** Sends an event to the main window's page. */
     push,
     /** Empty while signed out, and before the membership client exists. */
     accountScope: (): string => services.membershipClient?.accountScope() ?? '',

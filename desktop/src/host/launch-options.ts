@@ -1,4 +1,4 @@
-// What the command line asks of this run.
+// Parses the command-line options of this run.
 import { resolve } from 'node:path';
 import { clamp } from '../shared/values.ts';
 
@@ -22,7 +22,7 @@ export interface RealApiSmoke {
 
 export interface LaunchOptions {
   readonly supportModeAllowed: boolean;
-  /** Where a launch that finds another one running leaves its evidence. */
+  /** The file in which a second launch records that another instance was running. */
   readonly secondInstanceProbePath: string | null;
   readonly smokeTest: SmokeTest | null;
   readonly realApiSmoke: RealApiSmoke | null;

@@ -1,4 +1,4 @@
-// The entry of the host: one instance for each user-data folder, its start-up, and its answers to the desktop's events.
+// The entry of the host: one instance for each user-data folder, its start-up, and its handling of desktop events.
 import { writeJsonAtomic } from '../base/durable-json.ts';
 import type { Platform } from '../platform/platform.ts';
 import { errorMessage } from '../shared/errors.ts';
@@ -21,7 +21,7 @@ function leaveAsSecondLaunch({ platform, launch }: HostState): void {
   platform.lifecycle.quit();
 }
 
-/** However often a quit is asked for, it is held back until the one shutdown has finished. */
+/** Delays every quit request until the shutdown, which runs only once, has finished. */
 function shutDownBeforeQuitting(host: HostState): void {
   const { lifecycle } = host.platform;
   let shutdownComplete = false;
@@ -59,7 +59,7 @@ function followLifecycle(host: HostState): void {
   });
 }
 
-/** Resolves when the start-up is over, however it went; a failure asks to quit with the exit code 1. */
+/** Resolves when the start-up is over, even if it failed. A failure requests a quit with exit code 1. */
 export async function start(platform: Platform, options: HostOptions = {}): Promise<HostState> {
   const { lifecycle } = platform;
   const host = createHostState(platform, options);

@@ -1,4 +1,4 @@
-// The marker by which a start learns whether the run before it reached its shutdown.
+// The marker file that tells a start whether the previous run shut down cleanly.
 import { join } from 'node:path';
 import { readJson, writeJsonAtomic } from '../base/durable-json.ts';
 import { asRecord } from '../shared/values.ts';

@@ -1,4 +1,4 @@
-// The host's services. Each is created once, in this order, and lives until the shutdown whoever signs in or out.
+// The host's services. Each is created once, in this order, and lives until the shutdown even when the account changes.
 import type { MembershipClient } from '../membership/membership-client.ts';
 import type { DirectTransport } from '../membership/platform-route/direct-transport.ts';
 import type { PlatformSessions } from '../membership/platform-route/platform-sessions.ts';

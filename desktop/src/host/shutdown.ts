@@ -10,7 +10,7 @@ async function endLiveSession({ runtime, services, log }: HostState): Promise<vo
   const { directTransport, platformSessions, membershipClient, translationHistoryStore } = services;
   const ended = runtime.stop(REASON);
   if (ended) log('runtime.stopped', { ...ended });
-  // Neither of the two fails.
+  // Neither call throws.
   if (directTransport?.publicView()) await platformSessions?.stopPlatformSession();
   else await membershipClient?.endTranslation(REASON);
   if (ended) await translationHistoryStore?.end(ended.id, REASON);
@@ -45,7 +45,7 @@ const steps: Record<string, (host: HostState) => unknown> = {
   logger: ({ services }) => services.logger?.close(),
 };
 
-/** Never fails: a step that does is logged, and costs neither the quit nor the steps after it. */
+/** Never throws. A failing step is logged, and the remaining steps and the quit still happen. */
 export async function finalizeShutdown(host: HostState): Promise<void> {
   if (!host.businessInitialized) return;
   for (const [step, run] of Object.entries(steps)) {

@@ -1,4 +1,4 @@
-// The start-up: the agreement, then every service in the order of their needs, then the bridge, and the windows last.
+// The start-up: the agreement, then every service in dependency order, then the bridge, and the windows last.
 import { join } from 'node:path';
 import { writeJsonAtomic } from '../base/durable-json.ts';
 import { redactForLog } from '../base/redaction.ts';
@@ -23,7 +23,7 @@ function askForAgreement(host: HostState) {
   });
 }
 
-/** Null when a quit came during one of the waits: its shutdown has begun, and must not be followed by new services. */
+/** Returns null if a quit was requested meanwhile: the shutdown has begun, so no more services may be created. */
 async function createServices(host: HostState): Promise<HostServices | null> {
   function add<Created extends Partial<HostServices>>(created: Created): Created {
     Object.assign(host.services, created);
@@ -58,7 +58,7 @@ export async function handleAppReady(host: HostState): Promise<void> {
   if (!services) return;
   registerIpc(host, services);
   openWindows(host, services);
-  // Only now: the last window to close ends the application.
+  // Not earlier, because closing the last window ends the application.
   agreement.close();
   services.updateChecker.scheduleAutomaticCheck();
   const { version, packaged } = lifecycle;
@@ -75,11 +75,11 @@ function writeSmokeFailure(evidencePath: string, error: string): void {
       error,
     });
   } catch {
-    // The exit code tells the run's caller of the failure all the same.
+    // The exit code still reports the failure to the caller.
   }
 }
 
-/** No window is shown; the reason goes to whoever typed the command, and to the log when there is one by now. */
+/** Shows no window. The reason is printed for whoever ran the command, and logged if the log already exists. */
 export function handleStartupFailure({ platform, process, launch, log }: HostState, error: unknown): void {
   const message = errorMessage(error);
   log('app.startup_failed', { message });

@@ -24,7 +24,7 @@ export interface PrivacyReceipt {
   readonly documents: Readonly<Record<DocumentKind, string>>;
 }
 
-/** `trim` also takes a byte-order mark for white space. */
+/** `trim` also removes a byte-order mark. */
 const isFinished = (body: string) =>
   body !== '' &&
   body === body.trim() &&
@@ -38,7 +38,7 @@ function loadDocument(directory: string, kind: DocumentKind): PrivacyDocument {
   return Object.freeze({ kind, title: DOCUMENT_NAMES[kind], version: PRIVACY_VERSION, body, sha256: sha256Hex(body) });
 }
 
-/** One missing or unfinished text refuses the whole set: nobody can consent to a draft. */
+/** If one text is missing or unfinished, the whole set is rejected: nobody can consent to a draft. */
 export function loadPrivacyDocuments(directory: string): PrivacyDocuments {
   try {
     return recordOf(DOCUMENT_KINDS, (kind) => loadDocument(directory, kind));

@@ -30,7 +30,7 @@ export interface StartupPrivacyOptions {
 
 export interface StartupPrivacyDecision {
   readonly accepted: boolean;
-  /** After an acceptance, call it once another window exists: the last window to close ends the application. */
+  /** After an acceptance, call this only once another window exists: closing the last window ends the application. */
   readonly close: () => void;
 }
 
@@ -38,7 +38,7 @@ function finishedDocuments(directory: string): PrivacyDocuments | null {
   try {
     return loadPrivacyDocuments(directory);
   } catch {
-    // The window opens all the same, and says that there is nothing to accept yet.
+    // The window still opens, and says that there is nothing to accept yet.
     return null;
   }
 }
@@ -59,7 +59,9 @@ function createAgreementWindow({ lifecycle, profiles, windows }: StartupPrivacyO
   return window;
 }
 
-/** The first acceptance, refusal or closing of the window decides; a receipt that cannot be written decides nothing. */
+/**
+ * The first acceptance, refusal or window close is the decision. An acceptance counts only once its receipt is written.
+ */
 function awaitDecision(window: PageWindow, documents: PrivacyDocuments | null, options: StartupPrivacyOptions) {
   const decision = Promise.withResolvers<boolean>();
   let decided = false;

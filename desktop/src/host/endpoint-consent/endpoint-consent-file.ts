@@ -33,7 +33,10 @@ export function initializeProviderEndpointConsentStore(filePath: string, log: Lo
 
   return Object.freeze({
     forReading: () => current().store,
-    /** Fails while the file cannot be read: a grant would replace its consents, and a revocation would miss them. */
+    /**
+     * Throws while the file is unreadable: a grant would overwrite the stored consents, and a revocation would miss
+     * them.
+     */
     forChange() {
       const { store, recovery } = current();
       requireRepaired(recovery);

@@ -1,4 +1,4 @@
-// Keys go to a custom endpoint only after the member confirmed that very address in the host's own dialog.
+// Keys go to a custom endpoint only after the member confirmed that exact address in the host's own dialog.
 import type { Log } from '../../base/log.ts';
 import type { Question } from '../../platform/platform.ts';
 import { canonicalizeProviderEndpointConsent } from '../../providers/access/provider-endpoint-consent.ts';
@@ -24,7 +24,7 @@ export interface EndpointConsentOptions {
   readonly filePath: string;
   /** The signed-in account; while it is empty no custom endpoint is allowed. */
   readonly getScope: () => string;
-  /** Shows a native question over the main window and gives the index of the pressed button. */
+  /** Shows a native question over the main window and returns the index of the pressed button. */
   readonly ask: (question: Question) => Promise<number>;
   readonly log: Log;
 }
@@ -46,7 +46,7 @@ const PROVIDER_ENDPOINT_SPECS = PROVIDERS.flatMap((provider) =>
 /** The gateway adds the model to a Qwen address. */
 const endpointAllowedQueryKeys = (provider: ProviderId) => (provider === 'qwen' ? ['model'] : []);
 
-/** Judges only the form of the address: whether it is allowed is for the consents to say. */
+/** Checks only the format of the address. The consents decide whether it is allowed. */
 const checkForm = (provider: ProviderId, address: unknown) =>
   validateRealtimeWsUrl(address, { provider, advancedConfirmed: true });
 
@@ -83,7 +83,7 @@ export function createEndpointConsents({ filePath, getScope, ask, log }: Endpoin
   const revoke = (provider: ProviderId, purpose: EndpointPurpose, connectionId?: string) =>
     store.forChange().revoke(provider, purpose, endpointConsentContextFingerprint(connectionId));
 
-  /** The gateway's question before each dial. */
+  /** The gateway calls this before each connection to a provider. */
   function isEndpointConsentGranted(endpoint: Endpoint & { readonly connectionId?: string }): boolean {
     return store.forReading().isGranted(inContext(endpoint, endpoint.connectionId));
   }
@@ -176,7 +176,7 @@ export function createEndpointConsents({ filePath, getScope, ask, log }: Endpoin
     return { input: { ...given, config }, endpointDecisions };
   }
 
-  /** Leaves a connection exactly the consents of these decisions: none, for one that is being removed. */
+  /** Replaces a connection's consents with those of these decisions. Pass none when the connection is removed. */
   function replaceApiConnectionConsents(
     { id }: Pick<ApiConnection, 'id'>,
     endpointDecisions: readonly EndpointDecision[],

@@ -27,7 +27,7 @@ export interface LoggerOptions {
   readonly now?: () => number;
 }
 
-/** The records at a session's two ends are written outside of it, and name it in their detail. */
+/** The start and end records of a session are written while it is not live, so their detail carries its id. */
 function sessionNamedBy(type: string, { id }: PlainRecord): string | null {
   const marksSession = type === 'runtime.started' || type === 'runtime.stopped';
   return marksSession && typeof id === 'string' ? id.slice(0, 120) : null;
@@ -52,7 +52,7 @@ export function createLogger(options: LoggerOptions) {
 
   const write = createProviderGatewayMetricsBridge({ buildRecord, enqueueRecord: operations.enqueue, recordMetrics });
 
-  // Only a write prunes the folder, and old transcripts must go even when nobody speaks in this run.
+  // Only a write prunes the folder, and old transcripts must be deleted even when nobody speaks in this run.
   const retentionCheck = { rawTextPersisted: false, cleanupTriggeredOnDevelopmentStart: true };
   analysis?.enqueue(datedRecord('local_analysis.retention_check', null, retentionCheck));
 
@@ -61,7 +61,7 @@ export function createLogger(options: LoggerOptions) {
     writeWithMetricsAcceptance: write.writeWithMetricsAcceptance,
     providerGatewayMetricsBridge: write,
 
-    /** Unredacted, and apart from the operations log and the metrics. Takes the event as a page sent it. */
+    /** Writes unredacted text, separately from the operations log and the metrics. `event` is unchecked page input. */
     writeLocalAnalysisTranscript(event: unknown): boolean {
       if (!analysis) return false;
       const detail = localAnalysisDetail(asRecord(event));

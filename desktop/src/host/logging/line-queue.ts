@@ -1,5 +1,5 @@
-// The log lines that wait for the next append. They wait as bytes outside the heap: thousands of waiting strings would
-// be copied by every garbage collection, and the live sound would wait for that.
+// The log lines waiting to be appended. They are stored as bytes outside the heap: every garbage collection would copy
+// thousands of strings, and that would delay live audio.
 
 const LINE_FEED = 0x0a;
 
@@ -21,7 +21,10 @@ export class LineQueue {
     this.#space = Buffer.allocUnsafe(2 * maxBytes);
   }
 
-  /** Takes a line that fits the limit and ends with its only line feed. Gives the number of old lines that made room. */
+  /**
+   * Takes a line that fits the limit and ends with its only line feed. Returns how many old lines were dropped to make
+   * room.
+   */
   add(line: string, lineBytes: number): number {
     let evicted = 0;
     for (; this.bytes + lineBytes > this.#maxBytes; evicted++) this.#evictOldest();

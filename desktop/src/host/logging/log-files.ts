@@ -1,4 +1,4 @@
-// The files of one log folder: a file a day, numbered ones when that is full, and only the recent ones kept.
+// Manages a log folder: one file per day, numbered files when that one is full, and removal of old files.
 import { open, readdir, rm, stat, truncate } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 
@@ -20,7 +20,7 @@ export async function appendWholly(path: string, content: Buffer): Promise<void>
   try {
     const { size } = await file.stat();
     await file.appendFile(content).catch(async (error: unknown) => {
-      // The failure of the write is the one to report.
+      // Report the write error, not this one.
       await truncate(path, size).catch(() => {});
       throw error;
     });
@@ -29,7 +29,7 @@ export async function appendWholly(path: string, content: Buffer): Promise<void>
   }
 }
 
-/** Null for a file that is not there, or no longer. */
+/** Returns null if the file does not exist. */
 const inspect = (path: string) => stat(path).catch(() => null);
 
 /** Its operations must not overlap. */
@@ -38,7 +38,7 @@ export function createLogFiles({ directory, now, maxFileBytes, maxFiles, retenti
   let current: { readonly path: string; size: number } | null = null;
 
   async function logFileNames(): Promise<string[]> {
-    // A folder that cannot be listed may still take the append.
+    // Appending may still work in a folder that cannot be listed.
     const entries = await readdir(directory, { withFileTypes: true }).catch(() => []);
     return entries.filter((entry) => entry.isFile() && LOG_FILE_NAME.test(entry.name)).map(({ name }) => name);
   }
@@ -66,7 +66,7 @@ export function createLogFiles({ directory, now, maxFileBytes, maxFiles, retenti
     const newestFirst = files.toSorted((a, b) => b.at - a.at || (a.path < b.path ? 1 : -1));
     const cutOff = now().getTime() - retentionDays * DAY_MS;
     const surplus = newestFirst.filter(({ at }, rank) => at < cutOff || rank >= maxFiles - 1);
-    // A file that another program holds goes after a later batch.
+    // A file locked by another program is deleted after a later batch.
     await Promise.allSettled(surplus.map(({ path }) => rm(path)));
   }
 

@@ -1,4 +1,5 @@
-// A log sink that the live sound never waits for: a bounded queue, written in batches, every loss counted and told.
+// A log sink that never blocks live audio: a bounded queue, written in batches. Every lost record is counted and
+// reported.
 import { mkdir, statfs } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { backgroundTimers } from '../../base/background-timers.ts';
@@ -101,7 +102,7 @@ export function createOperationalLogger(options: OperationalLoggerOptions = {}) 
     try {
       if (code !== 'ok') options.onWarning?.(health());
     } catch {
-      // The only place left to report a failing listener would be this very log.
+      // Ignored: the only place to report a failing listener is this same log.
     }
   }
 

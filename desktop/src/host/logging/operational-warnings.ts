@@ -4,7 +4,7 @@ import type { OperationalWarning } from '../../shared/host/operations.ts';
 const KEPT_WARNINGS = 10;
 
 export interface OperationalWarningsOptions {
-  /** To the main window, when there is one. */
+  /** Sends the warning to the main window, when there is one. */
   readonly push: (warning: OperationalWarning) => void;
   readonly now?: () => number;
 }

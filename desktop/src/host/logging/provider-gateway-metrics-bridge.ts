@@ -1,4 +1,5 @@
-// The record writer, which gives the log and the session metrics the very same record, and its way into the gateway.
+// The record writer, which passes the same record to the log and the session metrics, and the gateway options that use
+// it.
 import type { OperationalLogRecord } from '../../shared/host/operations.ts';
 import type { PlainRecord } from '../../shared/values.ts';
 
@@ -43,7 +44,7 @@ interface GatewayReaders {
   readonly getConnectionCredentials?: Reader;
 }
 
-/** A gateway that logged past the record writer would leave the session metrics without its dials. */
+/** The gateway must log through the record writer, or the session metrics would miss its connection attempts. */
 export function createProviderGatewayRuntimeOptions<Readers extends GatewayReaders>({
   providerGatewayMetricsBridge: logger,
   ...readers

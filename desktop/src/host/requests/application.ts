@@ -1,4 +1,4 @@
-// The bridge's members for the application itself: the start-up record, updates, and what ships with it.
+// The bridge handlers for the application itself: the start-up record, updates, and what ships with it.
 import { readFile } from 'node:fs/promises';
 import { qwen38VoiceSampleFile } from '../../providers/catalog/qwen38-voices.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';

@@ -1,4 +1,4 @@
-// Hands the membership's own bridge members what they use of the rest of the host.
+// Passes to the membership's bridge handlers the host services that they need.
 import { createAccountHandlers } from '../../membership/handlers/account.ts';
 import { createConnectionHandlers } from '../../membership/handlers/connections.ts';
 import { createPlatformHandlers } from '../../membership/handlers/platform.ts';

@@ -1,4 +1,4 @@
-// Gives every member of the bridge its handler, behind the guard and the refusals of its row.
+// Registers a handler for every bridge request. The sender check and the refusals of its table row run first.
 import type { PageWindow } from '../../platform/platform.ts';
 import { bridgeRequests } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
@@ -19,7 +19,7 @@ import { refusalOf } from './sender-rules.ts';
 import { settingsRequests } from './settings.ts';
 import { windowRequests } from './windows.ts';
 
-/** By identity, never by role: a window that has been replaced is foreign. */
+/** Compares window identity, not role: a window that has been replaced is no longer trusted. */
 function senderWindow(window: PageWindow, { mainWindow, overlay }: HostServices): RequestSender['window'] {
   if (window === mainWindow.window()) return 'main';
   return window === overlay.window() ? 'overlay' : 'foreign';

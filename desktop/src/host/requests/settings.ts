@@ -1,4 +1,4 @@
-// The bridge's members for the settings, the presenter profiles and the consent to a custom endpoint.
+// The bridge handlers for the settings, the presenter profiles and the consent to a custom endpoint.
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices } from '../services.ts';

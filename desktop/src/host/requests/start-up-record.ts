@@ -1,4 +1,4 @@
-// Gathers the start-up record anew for each request. It is no atomic snapshot: the events that follow make up for that.
+// Builds the start-up record for each request. It is not an atomic snapshot: later events bring the page up to date.
 import { publicProviderCatalog } from '../../providers/catalog/provider-catalog.ts';
 import { QWEN38_VOICES } from '../../providers/catalog/qwen38-voices.ts';
 import type { BootstrapReply } from '../../shared/bridge/bootstrap.ts';

@@ -1,4 +1,4 @@
-// The bridge's members for the subtitle overlay and for the reminders that only the seller sees.
+// The bridge handlers for the subtitle overlay and for the reminders that only the seller sees.
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import type { HostServices } from '../services.ts';
 

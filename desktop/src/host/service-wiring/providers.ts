@@ -1,4 +1,5 @@
-// Creates the road to the speech providers: keys, saved connections, the platform's transports and the gateway.
+// Creates everything needed to reach the speech providers: keys, saved connections, platform transports and the
+// gateway.
 import type { Log } from '../../base/log.ts';
 import { createDirectTransport } from '../../membership/platform-route/direct-transport.ts';
 import { createHostedTransport } from '../../membership/platform-route/hosted-transport.ts';
@@ -21,7 +22,7 @@ import { reactToPublicChat } from './public-chat.ts';
 
 type EarlierServices = Logging & PersistentState & Stores & Membership;
 
-/** A code may come from the service, so only what has the form of one enters the log. */
+/** The code may come from the service, so it is logged only if it has the format of a code. */
 export function logHostedEvent(log: Log, { code, state }: Record<'code' | 'state', string>): void {
   log('hosted.session_event', {
     code: /^[A-Z][A-Z_]{0,63}$/.test(code) ? code : null,

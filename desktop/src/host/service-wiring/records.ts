@@ -1,4 +1,4 @@
-// Opens what the installation keeps whoever is signed in: the log, the settings and the local stores.
+// Opens the data that does not depend on the signed-in account: the log, the settings and the local stores.
 import { createEndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
 import type { HostState } from '../host-state.ts';
 import { createLogger } from '../logging/host-logger.ts';

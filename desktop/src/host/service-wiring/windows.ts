@@ -6,7 +6,7 @@ import { createOverlayControl } from '../windows/overlay-window.ts';
 import { installPageSecurity } from '../windows/page-security.ts';
 import { createRiskReminder } from '../windows/risk-reminder.ts';
 
-/** No window exists yet: the bridge's handlers, which need these, must be there before any page. */
+/** Opens no window yet: the bridge handlers need these controls, and must be registered before any page loads. */
 export function createWindowControls(host: HostState, earlier: Logging & PersistentState): WindowControls {
   const { platform, log, timers } = host;
   const isQuitting = () => host.quitting;

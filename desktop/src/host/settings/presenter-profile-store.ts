@@ -17,7 +17,9 @@ const MAX_PRESENTER_PROFILES = 20;
 const MAX_NAME_LENGTH = 80;
 const PROFILE_ID_PATTERN = /^profile_[0-9a-f]{32}$/;
 
-/** Not the settings' rule: a bare "token" passes here, and is dropped with every other unknown key. */
+/**
+ * Differs from the rule for settings: a key named just "token" passes here, and is dropped later like any unknown key.
+ */
 const FORBIDDEN_KEY_PATTERN =
   /api.?key|access.?(key|token)|session.?id|private.?key|secret|password|authorization|bearer|cookie/i;
 

@@ -68,7 +68,10 @@ export const DEFAULT_SETTINGS: Settings = deepFreeze({
 
 type NumberKey = { [Key in keyof Settings]: Settings[Key] extends number ? Key : never }[keyof Settings];
 
-/** Never fails. What is missing mostly takes its default, but a record from before the platform means own keys. */
+/**
+ * Never fails. What is missing mostly takes its default, but a record older than the platform route uses the seller's
+ * own keys.
+ */
 export function sanitizeSettings(input: unknown): Settings {
   const given = asRecord(input);
   const choice = <Key extends keyof Settings>(key: Key, choices: readonly Settings[Key][]) => {

@@ -18,7 +18,7 @@ export function createSettingsSaveRequest({
   requireChatConsent,
 }: SettingsSaveRequestOptions) {
   return async (request: RequestOf<'saveSettings'>): Promise<Settings> => {
-    // Any true-ish value switches the chat on, so any true-ish value needs the consent.
+    // Any truthy value switches the chat on, so any truthy value needs the consent.
     if (request?.publicChat?.enabled && !settings.current().publicChat.enabled) {
       const account = getScope();
       await requireChatConsent();

@@ -22,7 +22,9 @@ export interface SettingsServiceOptions {
   readonly log: Log;
   /** Ends the public chat's check before a broadcast, when a change has made its result stale. */
   readonly cancelPreflight: () => void;
-  /** The new record is current by then. What this throws fails a save that has already been stored. */
+  /**
+   * Called after the new record has become current. If it throws, the save fails although the record is already stored.
+   */
   readonly onChanged: (settings: Settings) => void;
 }
 
@@ -98,8 +100,9 @@ export function createSettingsService({
   }
 
   /**
-   * When another program held the file at the start, the record came from the backup or the defaults, and writing it
-   * would replace the seller's real settings. So the file is read again first. Tells whether it held something else.
+   * When another program locked the file at the start, the record came from the backup or the defaults, and writing it
+   * would replace the seller's real settings. So the file is read again first. Returns whether its content was
+   * different.
    */
   function reloadsHeldFile(): boolean {
     if (!repairPending(stored.recovery)) return false;
@@ -122,7 +125,7 @@ export function createSettingsService({
     if (!proxy.ok) throw new Error(proxy.error);
     if (reloadsHeldFile()) throw new Error('设置文件此前被其他程序占用，现已重新载入；请核对后再保存');
 
-    // A stale page or a presenter profile must not move the context memory's consent or the time of the update check.
+    // A stale page or a presenter profile must not change the context memory's consent or the time of the update check.
     const { contextMemoryEnabled, contextMemoryOwnerHash } = allowContextMemoryChange ? given : settings;
     const wanted = {
       ...given,
@@ -131,7 +134,7 @@ export function createSettingsService({
       updateLastCheckedAt: settings.updateLastCheckedAt,
     };
     const candidate = settle(consents.applyTrustedProviderEndpointConsents(wanted, { strict: true }));
-    // Before the write: should that fail, an endpoint that the seller gave up must not stay trusted.
+    // Revoke before writing: even if the write fails, an endpoint that the seller removed must not stay trusted.
     consents.applyTrustedProviderEndpointConsents(candidate, { strict: true, revokeUnused: true });
     write(candidate);
     adopt(candidate);
@@ -140,7 +143,7 @@ export function createSettingsService({
     return candidate;
   }
 
-  /** For the update checker alone; nobody is told of it. */
+  /** Only for the update checker. Does not call `onChanged`. */
   function setLastCheckedAt(updateLastCheckedAt: number): void {
     reloadsHeldFile();
     const record = { ...settings, updateLastCheckedAt };
@@ -150,7 +153,7 @@ export function createSettingsService({
 
   return Object.freeze({
     current: () => settings,
-    /** How the reading of the file ended. */
+    /** The recovery status of the last read of the file. */
     recovery: () => stored.recovery,
     saveSettings,
     setLastCheckedAt,

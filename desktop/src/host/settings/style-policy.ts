@@ -64,7 +64,7 @@ const styleOf = (id: string): PresenterStyle => PRESENTER_STYLES.find((style) =>
 
 const plain = (text: string, maximum: number) => plainLine(text.normalize('NFKC'), maximum);
 
-/** Settles the style, the seller's own wishes, and the TTS model that the style needs. */
+/** Resolves the style, the seller's own instructions, and the TTS model that the style needs. */
 export function applyPresenterStyleSettings(settings: Settings): Settings {
   const { providerConfigs } = settings;
   const style = settings.provider === 'volcengine' ? NATURAL : styleOf(settings.presenterStyle);

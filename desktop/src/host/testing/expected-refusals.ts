@@ -1,4 +1,4 @@
-// What every member of the bridge must refuse, written down apart from the table that the host runs on.
+// What every member of the bridge must refuse, listed independently of the table that the host uses.
 
 const UNKNOWN = '拒绝未知窗口请求';
 const MAIN_ONLY = '该操作只允许由主控制窗口发起';

@@ -18,7 +18,7 @@ import { builtAppPath } from '../windows/testing/built-app-path.ts';
 
 const LEGAL = 'desktop/src/legal';
 
-/** Leaves the receipt that takes a start straight to the main window, on any platform. */
+/** Writes the agreement receipt, so that a start on any platform goes straight to the main window. */
 export function acceptAgreement(userData: string): void {
   const receipt = createPrivacyReceipt(loadPrivacyDocuments(inRepository(LEGAL)));
   writeJsonAtomic(join(userData, 'startup-privacy-consent.json'), receipt);
@@ -32,7 +32,7 @@ export function readLog(userData: string): OperationalLogRecord[] {
     .map((line) => JSON.parse(line) as OperationalLogRecord);
 }
 
-/** A `process` of the host's own, so that its exit code and its listeners are not the test runner's. */
+/** A separate `process` object, so that the host does not change the test runner's exit code or listeners. */
 export function hostProcess(argv: string[] = [], env: NodeJS.ProcessEnv = {}) {
   const printed: string[] = [];
   const stderr = { write: (text: string) => printed.push(text) };
@@ -52,7 +52,7 @@ export function prepareHost(t: TestContext, { argv, env, firstStart, ...options 
     platform.lifecycle.quit();
     await platform.exited;
   }
-  // Before the folders' own clean-up, which a later shutdown would undo.
+  // Quit before the folders are removed: a later shutdown would create them again.
   t.after(quit);
 
   const { userData = temporaryFolder(t), appPath = builtAppPath(t) } = options;

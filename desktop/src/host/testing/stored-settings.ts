@@ -1,4 +1,5 @@
-// The settings and their endpoint consents on a real folder, joined as the host joins them, with a member to script.
+// The settings and their endpoint consents on a real folder, wired as in the host, with a member that the test
+// controls.
 import { join } from 'node:path';
 import { createMemoryDialogs } from '../../platform/testing/memory-platform.ts';
 import type { Settings } from '../../shared/host/settings.ts';

@@ -1,4 +1,4 @@
-// Stands in for the public chat, which is not built yet: it never connects, and only judges its settings.
+// Stands in for the public chat, which is not built yet: it never connects, and only validates its settings.
 import { validatePublicChatConfiguration } from '../../public-chat/public-chat-settings.ts';
 import type { CredentialStatus } from '../../shared/providers/provider-types.ts';
 import type { PublicChatSettings } from '../../shared/public-chat/public-chat-settings.ts';

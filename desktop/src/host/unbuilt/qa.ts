@@ -10,7 +10,9 @@ const BLIND_TEST_VARIABLES = [
   'MORVIK_H1_EXPECTED_RUNTIME_ARTIFACT_SHA256',
 ];
 
-/** An ordinary start in place of such a run would use the seller's own data, and leave its caller without evidence. */
+/**
+ * Starting normally instead would use the seller's real data, and produce none of the evidence that the caller expects.
+ */
 export function refuseReleaseTests(argv: readonly string[], environment: NodeJS.ProcessEnv, packaged: boolean): void {
   const variables = packaged ? BLIND_TEST_VARIABLES : [...BLIND_TEST_VARIABLES, 'INKRIVER_SOURCE_WITNESS_RUN_ID'];
   const asked = [

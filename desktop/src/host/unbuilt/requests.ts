@@ -1,4 +1,4 @@
-// The members of the bridge whose feature is not built yet. They pass their guards and refusals, and then say so.
+// Handlers for bridge requests whose feature is not built yet. After the usual checks they report that it is missing.
 import type { BridgeMember } from '../../shared/bridge/bridge-sides.ts';
 import { recordOf } from '../../shared/values.ts';
 

@@ -1,4 +1,4 @@
-// Asks once a day, or when the seller wants to know, whether a newer release exists. It never downloads one.
+// Checks for a newer release once a day, or on the seller's request. It never downloads one.
 import { backgroundTimers } from '../../base/background-timers.ts';
 import { buildConfig } from '../../base/build-config.ts';
 import type { Log } from '../../base/log.ts';
@@ -14,7 +14,7 @@ export const STARTUP_DELAY_MS = 10_000;
 
 export interface UpdateCheckerOptions {
   readonly currentVersion: string;
-  /** The time of the last attempt, which outlives the process; 0 before the first. */
+  /** The time of the last attempt, kept across restarts; 0 before the first. */
   readonly getLastCheckedAt: () => number;
   readonly setLastCheckedAt: (checkedAt: number) => void | Promise<void>;
   readonly onStatus: (status: UpdateStatus) => void;
@@ -35,7 +35,7 @@ export function createUpdateChecker(options: UpdateCheckerOptions) {
   async function attempt(): Promise<UpdateStatus> {
     const checkedAt = now();
     try {
-      // Stored first, so that a restart does not bring a failing check back within the day.
+      // Stored before the check, so that a restart does not repeat a failing check on the same day.
       await options.setLastCheckedAt(checkedAt);
       const { version, releaseNotes } = validateManifest(await requestManifest());
       const status = compareVersions(version, currentVersion) > 0 ? 'available' : 'latest';

@@ -1,4 +1,4 @@
-// The manifest of the latest release: fetched within fixed limits, and believed only in its exact form.
+// The manifest of the latest release: fetched within fixed limits, and accepted only in its exact format.
 import type { ClientRequest, IncomingMessage } from 'node:http';
 import https from 'node:https';
 import { backgroundTimers } from '../../base/background-timers.ts';
@@ -92,7 +92,7 @@ export interface FetchManifestOptions {
   readonly timers?: Timers;
 }
 
-/** On a connection of its own: no cookie, no account, no proxy, no redirect. */
+/** Uses a separate connection: no cookies, account, proxy or redirects. */
 function download({ get = https.get, timers = backgroundTimers }: FetchManifestOptions): Promise<string> {
   const body = Promise.withResolvers<string>();
   const fail = (reason: FailureReason) => body.reject(failure(reason));

@@ -1,4 +1,4 @@
-// The caption rectangle that the overlay page reports: the one part of its window that takes the mouse.
+// The caption rectangle that the overlay page reports: the one part of its window that receives mouse input.
 import type { Rectangle, Size } from '../../shared/geometry.ts';
 import { isCaptionRectangle } from '../../shared/host/overlay.ts';
 

@@ -12,7 +12,7 @@ const MINIMUM_SIZE = { width: 1100, height: 680 };
 export interface MainWindowOptions extends PageWatchOptions {
   readonly platform: Pick<Platform, 'lifecycle' | 'windows' | 'displays'>;
   readonly isQuitting: () => boolean;
-  /** For every notification of a move; the overlay's `followMainWindow` belongs here. */
+  /** Called on every move. Pass the overlay's `followMainWindow` here. */
   readonly onMoved: () => void;
 }
 

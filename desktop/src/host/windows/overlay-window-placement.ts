@@ -28,7 +28,7 @@ export function isBoundsFullyWithinWorkArea(bounds: Rectangle | undefined, workA
   );
 }
 
-/** Centred above the bottom edge. On a low display the margin gives way first, then the height. */
+/** Centred above the bottom edge. On a low display the margin shrinks first, then the height. */
 export function calculateOverlayBounds(
   workArea: Rectangle,
   size: Size,

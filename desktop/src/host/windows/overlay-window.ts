@@ -34,7 +34,7 @@ export interface OverlayOptions extends PageWatchOptions {
 
 type Sender = Pick<PageIdentity, 'topFrame'>;
 
-/** Its operations take a page's values as they come; which window may call them is the caller's to check. */
+/** Its operations accept unchecked values from a page. The caller must check which window may call them. */
 export function createOverlayControl(options: OverlayOptions) {
   const { platform, displayForMainWindow, getSettings, log } = options;
   const files = pageFiles(platform.lifecycle);
@@ -49,14 +49,16 @@ export function createOverlayControl(options: OverlayOptions) {
 
   const pushLatestPayload = () => current?.send('onOverlayPayload', feed.latest());
 
-  /** Where a window can be shaped only the caption takes the mouse; elsewhere it is the whole window or nothing. */
+  /**
+   * If the window can be shaped, only the caption receives mouse input. Otherwise the whole window does, or none of it.
+   */
   function applyOverlayMousePolicy(): void {
     if (!current) return;
     const { canShape } = platform.windows;
     try {
       if (canShape && captionArea) current.setShape(captionArea);
     } catch (error) {
-      // Unshaped, the invisible rest of the window would swallow the clicks meant for the programs below.
+      // Without a shape, the invisible rest of the window would block the clicks meant for the programs below.
       current.setClickThrough(true);
       throw error;
     }

@@ -9,7 +9,7 @@ export const DEFAULT_PROFILE = '';
 export interface PageSecurityOptions {
   readonly profiles: PageProfiles;
   readonly mainWindow: () => PageWindow | null;
-  /** Asked for every request, so that a changed proxy setting applies at once. */
+  /** Called for every request, so that a changed proxy setting applies at once. */
   readonly reachableAddresses: () => ReachableAddresses;
   readonly log: Log;
 }

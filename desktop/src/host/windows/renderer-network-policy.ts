@@ -11,7 +11,7 @@ export interface ReachableAddresses {
 const PLAIN_SCHEMES = ['http:', 'ws:'];
 const SECURE_SCHEMES = ['https:', 'wss:'];
 
-/** Names are compared as written: "localhost" is not a gateway at 127.0.0.1. */
+/** Host names are compared literally: "localhost" does not match a gateway at 127.0.0.1. */
 const reaches = (target: URL, server: URL, schemes: readonly string[]) =>
   target.host === server.host && schemes.includes(target.protocol);
 

@@ -56,9 +56,9 @@ export function createRiskReminder(options: RiskReminderOptions) {
       current?.hide();
     }, RISK_REMINDER_MS);
     current.loadMarkup(riskReminderMarkup(text)).then(
-      // A page that took longer than the reminder lasts must not appear: nothing would hide it again.
+      // If the page loaded after the reminder expired, do not show it: nothing would hide it again.
       () => hideTimer && current?.show({ focus: false }),
-      // A newer reminder took its place, or the window went away.
+      // Ignored: a newer reminder replaced this one, or the window was closed.
       () => {},
     );
   }

@@ -73,7 +73,7 @@ export function createSubtitleFeed({ savedFontSize, isOnAir }: SubtitleFeedOptio
       return ticket;
     },
 
-    /** The context of the awaited update when this confirms it, which happens at most once; else null. */
+    /** Returns the context of the awaited update if `requestId` confirms it (at most once), else null. */
     confirm(requestId: unknown): OverlayRenderContext | null {
       const confirmed = awaited;
       if (!confirmed || confirmed.requestId !== requestId || !isOnAir(confirmed.sessionId)) return null;

@@ -1,4 +1,4 @@
-// The host's windows on an in-memory desktop with two displays, joined as the host joins them.
+// The host's windows on an in-memory desktop with two displays, wired as in the host.
 import type { TestContext } from 'node:test';
 import { createMemoryPlatform, type MemoryPlatformOptions } from '../../../platform/testing/memory-platform.ts';
 import type { OverlayRenderContext } from '../../../shared/host/overlay.ts';
@@ -49,7 +49,7 @@ export function createDesk(t: TestContext, desktop: Partial<MemoryPlatformOption
     onRendered: (context) => void host.rendered.push(context),
   });
   const reminder = createRiskReminder({ ...common, windows: platform.windows, displayForMainWindow, timers: clock });
-  /** Lets the pages that are loading arrive. */
+  /** Lets pending page loads finish. */
   const loaded = () => clock.advance(0);
   return { platform, clock, host, log: common.log, main, overlay, reminder, loaded };
 }

@@ -1,4 +1,4 @@
-// The native questions of the membership: "取消" and one verb, over the main window.
+// The membership's native confirmation dialogs: "取消" and one action button, shown over the main window.
 import type { Dialogs, PageWindow, Question } from '../platform/platform.ts';
 
 export interface DialogOptions {

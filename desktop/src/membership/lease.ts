@@ -7,10 +7,12 @@ import { anyRecord, identifier, oneOf, optional, orElse, reply, whole } from './
 import { failure } from './service/errors.ts';
 import type { Ask } from './service/http.ts';
 
-/** How long a live sale goes on after the service was last heard. */
+/** How long a live sale goes on after the service last responded. */
 export const OFFLINE_GRACE_MS = 1_800_000;
 
-/** Only these end a lease. Any other answer counts as none: a fault of the service must not end a live sale. */
+/**
+ * Only these end a lease. Any other error is treated as no response: a fault of the service must not end a live sale.
+ */
 const LEASE_REFUSALS = [
   'LEASE_NOT_FOUND',
   'LEASE_INACTIVE',
@@ -27,8 +29,8 @@ export interface Lease {
 
 export interface StartedLease extends Lease {
   /**
-   * Undoes this one start: ends the lease only if this call began it and it is still held. A doubled start that was
-   * handed the running session's lease so cannot cut that session.
+   * Undoes this start: ends the lease only if this call created it and it is still held. So a duplicate start, which
+   * was given the running session's lease, cannot end that session.
    */
   abandon(reason: string): Promise<void>;
 }
@@ -85,7 +87,7 @@ export function createLeases({ ask, timers, now, generation, emit, endDirectSess
   let ending: Promise<unknown> = Promise.resolve();
   let endRequests = 0;
 
-  /** Forgets the lease without a word to the service; says whether there was one. */
+  /** Forgets the lease without notifying the service. Returns whether there was one. */
   function drop(): boolean {
     if (!held) return false;
     if (held.kind === 'own-key') timers.clearTimer(held.heartbeats);
@@ -158,7 +160,7 @@ export function createLeases({ ask, timers, now, generation, emit, endDirectSess
     const reason = reasonText.slice(0, 80);
     const account = generation();
     drop();
-    // The service closes a lease that falls silent, so a failed end costs only time.
+    // The service closes a lease that gets no heartbeats, so a failure here only delays the end.
     const confirmed = confirmEnd(hold, reason).catch(() => false);
     ending = confirmed;
     const serverConfirmed = await confirmed;
@@ -184,7 +186,7 @@ export function createLeases({ ask, timers, now, generation, emit, endDirectSess
     isHeld: () => held !== null,
     isBusy: () => held !== null || starting !== null,
     graceUntil: () => (held?.kind === 'own-key' ? held.graceUntil : null),
-    /** Grows with every request to end, also with one that found no lease: a start still under way then gives up. */
+    /** Incremented by every request to end, even when there was no lease, so that a start in progress gives up. */
     startGeneration: () => endRequests,
 
     holdPlatform(sessionId: string): void {

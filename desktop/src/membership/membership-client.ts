@@ -1,4 +1,4 @@
-// The client of the membership service: it knows who is signed in, and joins the operations on that account.
+// The client of the membership service: it knows who is signed in, and combines the operations on that account.
 import { backgroundTimers } from '../base/background-timers.ts';
 import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
 import { errorCode } from '../shared/errors.ts';
@@ -92,7 +92,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     options.onEvent({ kind, at: isoNow(), detail: reasonCode ? { reasonCode } : {}, state: snapshot() });
   }
 
-  /** The one way in which the account changes. Whatever is still under way for the old one is stale from here on. */
+  /** The only function that changes the account. Work still in progress for the old account is stale from here on. */
   function switchTo(next: SignIn | null, kind: MembershipEventKind, reasonCode?: string): Promise<void> {
     signIn = next;
     signInGeneration++;
@@ -104,10 +104,10 @@ export function createMembershipClient(options: MembershipClientOptions) {
     return saved;
   }
 
-  /** A file that stays behind holds a token that the service refuses. */
+  /** If the file cannot be removed, it only holds a token that the service rejects. */
   const loseSignIn = (kind: MembershipEventKind, code: string) => switchTo(null, kind, code).catch(() => {});
 
-  /** Where the file cannot be written, the change holds for this run only. */
+  /** If the file cannot be written, the change lasts for this run only. */
   async function amend(change: Partial<SignIn>): Promise<void> {
     signIn &&= { ...signIn, ...change };
     await sessionFile.save(signIn).catch(() => {});
@@ -126,7 +126,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
   }
 
   function refreshWhenIdle(): void {
-    // Its failure has gone out as an event.
+    // The failure has already been emitted as an event.
     if (signIn && !leases.isHeld()) refreshStatus().catch(() => {});
   }
 
@@ -140,7 +140,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   async function login(input: unknown): Promise<MembershipSnapshot> {
     const granted = await ask('POST auth/login', replies.login, { access: 'login', body: read(loginRequest, input) });
-    // Where the file cannot be written, the member is signed in for this run only.
+    // If the file cannot be written, the member is signed in for this run only.
     await switchTo({ ...granted, pendingPlatformRequest: null }, 'logged-in').catch(() => {});
     return snapshot();
   }
@@ -149,7 +149,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     const account = generation();
     const isCurrent = () => signIn !== null && account === generation();
     await leases.endTranslation('logout');
-    // A member can always sign out here, whatever the service does.
+    // Signing out locally always succeeds, even if this request fails.
     if (isCurrent()) await ask('POST auth/logout', anyRecord).catch(() => {});
     if (isCurrent())
       await switchTo(null, 'logged-out').catch((cause: unknown) => {

@@ -20,7 +20,7 @@ const TARGETS = { SMS: /^1\d{10}$/, EMAIL: /^(?=.{3,254}$)[^\s@]+@[^\s@]+\.[^\s@
 
 const channel = oneOf(VERIFICATION_CHANNELS);
 const target = trimmed(text(254));
-// What makes a good password is the service's to say, with a text of its own.
+// The service checks the password's strength, and has its own error for a weak one.
 export const password = text(256);
 const verified = { challengeId: text(128), verificationCode: trimmed(matching(/^\d{4,10}$/)) };
 

@@ -33,7 +33,7 @@ const signIn = record<SignIn>({
 
 const isInstallRecord = (value: unknown) => asRecord(value).version === 1 && isUuidV4(asRecord(value).installId);
 
-/** A file that is only unreadable keeps its id: with a new one, the service would count this machine as a new device. */
+/** Throws while the file is unreadable: with a new id, the service would count this machine as a new device. */
 export function loadInstallId(filePath: string): string {
   const fresh = { version: 1, installId: randomUUID() };
   const { value, recovery } = readJsonWithBackup(filePath, fresh, { validate: isInstallRecord });
@@ -76,10 +76,10 @@ export function createSessionFile(filePath: string, codec: ProtectedStringCodec,
       return isOurs && orElse(signIn, null)(stored);
     },
 
-    /** One after the other, so that a slow write never brings a sign-in back after its removal. */
+    /** Writes run in order, so that a slow write cannot restore a sign-in that was removed. */
     save(current: SignIn | null): Promise<void> {
       const written = writes.then(() => write(current));
-      // The failure belongs to the caller of that one write.
+      // The error is reported to the caller of that write, and must not fail the next one.
       writes = written.catch(() => {});
       return written;
     },

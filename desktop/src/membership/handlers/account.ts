@@ -1,4 +1,4 @@
-// The bridge's members for the account: signing in, the profile, agreements and consents, tickets.
+// The bridge handlers for the account: signing in, the profile, agreements and consents, tickets.
 import { checkedMembershipTicketAttachmentRequest, retryHint } from '../../shared/bridge/bridge-checks.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { DOCUMENT_KINDS, DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
@@ -18,7 +18,7 @@ export function createAccountHandlers(services: MembershipServices) {
     if (client.snapshot().authenticated) throw new Error(message);
   }
 
-  /** Keys and connections belong to an account, so the page gets them anew with each change of it. */
+  /** Keys and connections belong to an account, so the page gets them again whenever the account changes. */
   async function changeAccount(change: () => Promise<unknown>) {
     publicChat.cancelPreflight();
     await change();
@@ -30,7 +30,7 @@ export function createAccountHandlers(services: MembershipServices) {
     return { state: client.snapshot(), credentialStatuses, directStatuses, apiConnections };
   }
 
-  /** The chat ends here first, so that it is off even when the service cannot be told. */
+  /** Stops the chat locally first, so that it is off even when the service is unreachable. */
   async function withdrawChatChannel(): Promise<void> {
     const account = client.accountScope();
     const assertAccount = () => {
@@ -41,7 +41,7 @@ export function createAccountHandlers(services: MembershipServices) {
     publicChat.cancelPreflight();
     const settings = services.settings();
     await services.saveSettings({ ...settings, publicChat: { ...settings.publicChat, enabled: false } });
-    // Else the next account's chat login would be removed.
+    // Otherwise the next account's chat login would be removed.
     assertAccount();
     await vault.remove('vodivezi');
     assertAccount();

@@ -1,4 +1,4 @@
-// The bridge's members for the member's own API connections and keys.
+// The bridge handlers for the member's own API connections and keys.
 import { buildConfig } from '../../base/build-config.ts';
 import type { BridgeHandlers, RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import type { ServiceTemplates } from '../../shared/membership/membership-types.ts';
@@ -23,7 +23,9 @@ export function createConnectionHandlers(services: MembershipServices) {
     return connection;
   }
 
-  /** The bridge's refusals held when the request came; after a dialog or a request they may not. */
+  /**
+   * The bridge's checks passed when the request arrived, but the state may change during a dialog or a service call.
+   */
   async function undisturbed<Result>(wait: () => Promise<Result>): Promise<Result> {
     const account = client.accountScope();
     const result = await wait();
@@ -31,7 +33,7 @@ export function createConnectionHandlers(services: MembershipServices) {
     return result;
   }
 
-  /** The chat's preflight has checked the connections as they were. */
+  /** Cancels the chat's preflight, because its result is for the old connections. */
   async function changeConnections(change: () => unknown) {
     publicChat.cancelPreflight();
     await change();

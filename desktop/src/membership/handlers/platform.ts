@@ -1,4 +1,4 @@
-// The bridge's members for platform sessions and for money.
+// The bridge handlers for platform sessions and for money.
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
 import type { Refund, RefundOutcome } from '../../shared/membership/membership-money-types.ts';
@@ -11,7 +11,7 @@ const AGREEMENT = `《${DOCUMENT_NAMES.membership}》`;
 export function createPlatformHandlers(services: MembershipServices) {
   const { client, platformSessions } = services;
 
-  /** The refund stands even when the membership cannot be read after it. */
+  /** The refund is valid even when the membership cannot be read after it. */
   async function withRefreshedStatus(refund: Refund): Promise<RefundOutcome> {
     const state = await client.refreshStatus().catch(() => null);
     return { refund, state, statusRefreshRequired: state === null };

@@ -25,7 +25,7 @@ export interface BoundSessionOptions extends UsageRequests {
   now(): number;
 }
 
-/** The service said no, as against saying nothing or nonsense. */
+/** The service explicitly refused. A missing or invalid response does not count. */
 const isRefusal = (error: unknown) =>
   error instanceof MembershipClientError && !error.retryable && error.code !== 'MEMBERSHIP_RESPONSE_INVALID';
 

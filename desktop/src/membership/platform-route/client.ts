@@ -1,4 +1,5 @@
-// The requests of a platform session. Its request id is on disk before it is asked for, so no crash leaves one open.
+// The requests of a platform session. Its request id is on disk before the request is sent, so a session can be closed
+// after a crash.
 import { errorCode } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { HostedCatalog, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
@@ -41,7 +42,7 @@ export function createPlatformClient({ ask, leases, generation, pending, setPend
     return catalog;
   }
 
-  /** Gives null when the service had closed the session already, which is as good as its confirmation. */
+  /** Returns null if the service had already closed the session, which counts as a confirmation. */
   async function stopDirectSession(usageReport: UsageReport): Promise<replies.UsageAcknowledgement | null> {
     const { session_id } = usageReport;
     leases.markStopping(session_id);
@@ -108,7 +109,7 @@ export function createPlatformClient({ ask, leases, generation, pending, setPend
     /** No session of the hosted route is ever open. */
     retryHostedSession: () => Promise.reject(failure('ACTIVE_TASK_CONFLICT')),
 
-    /** Retires what an earlier run or a failed start left behind; never the request of a start that is under way. */
+    /** Cancels a request left by an earlier run or a failed start, but never the request of a start in progress. */
     async settlePendingPlatformRequest(): Promise<PlatformSettlement | null> {
       const request = pending();
       return request && !starting ? retire(request) : null;

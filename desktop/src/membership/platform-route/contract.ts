@@ -31,7 +31,7 @@ export interface DirectSession {
   readonly funding_source: string;
   readonly service_policy: ServicePolicy;
   readonly price: { readonly id: string };
-  /** Blanked by whoever is done with it. */
+  /** Set to the empty string once it is no longer needed. */
   token: string;
   readonly endpoint: string;
   readonly model: string;
@@ -61,7 +61,7 @@ function isPlatformHost(hostname: string): boolean {
   return hostname === PROVIDER_HOSTS.dashscopeMainland || /^[\w-]+$/.test(workspace);
 }
 
-/** The address itself, when it is one to which the platform's token may be sent. */
+/** Returns the address if the platform's token may be sent to it; throws otherwise. */
 export function endpoint(address: string): string {
   const url = URL.parse(address);
   const expected = url && `wss://${url.hostname}/api-ws/v1/realtime?model=${QWEN38_MODEL}`;

@@ -31,7 +31,7 @@ export interface DirectConnectionOptions {
   /** Resolves when it is this socket's turn to dial. */
   token(): Promise<string>;
   onReady(): void;
-  /** May raise, which ends the relay. */
+  /** May throw, which ends the relay. */
   onUsage(usage: unknown): void;
 }
 
@@ -53,7 +53,7 @@ export function openDirectConnection(page: WebSocket, options: DirectConnectionO
     timers.clearTimer(deadline);
     page.close(code, reason);
     page.resume();
-    // Not left to the page's answer: until that came, its audio would reach the provider unmetered.
+    // Close now instead of waiting for the page to close: until then its audio would reach the provider unmetered.
     provider?.close(code, reason);
   }
 

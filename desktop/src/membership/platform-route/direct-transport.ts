@@ -21,7 +21,7 @@ export interface DirectTransportOptions
 
 interface Binding {
   readonly account: string;
-  /** Names the session to the page's socket. */
+  /** Identifies the session in the address of the page's socket. */
   readonly alias: string;
   readonly view: Omit<PlatformConnectionView, 'state'>;
   readonly session: BoundSession;
@@ -77,7 +77,7 @@ export function createDirectTransport({ getAccount, ...options }: DirectTranspor
 
   function close(): void {
     bound?.session.close();
-    // Nobody can settle it without its sign-in; the service closes a session that sends no reports.
+    // The session cannot be settled without its account's sign-in. The service closes a session that sends no reports.
     if (bound?.account !== getAccount()) bound = null;
   }
 
@@ -88,7 +88,7 @@ export function createDirectTransport({ getAccount, ...options }: DirectTranspor
       if (bound === binding) bound = null;
       return { ...acknowledgement, ...outcome, state: 'CLOSED' };
     } catch {
-      // The state tells the failure: the session stays bound, and a later stop sends the same report again.
+      // The state reports the failure: the session stays bound, and a later stop sends the same report again.
       return { ...outcome, state: 'RECONCILING' };
     }
   }

@@ -1,4 +1,4 @@
-// The host's state of the platform route: the confirmed quote, and what voids it and the starts that are under way.
+// The host's state of the platform route: the confirmed quote, and the events that cancel it and any start in progress.
 import { randomUUID } from 'node:crypto';
 import type { WebSocketServer } from 'ws';
 import type { Log } from '../../base/log.ts';
@@ -23,7 +23,7 @@ export interface PlatformSessionsOptions extends DialogOptions {
   readonly now?: () => number;
 }
 
-/** Whether whatever was begun for the member before this event has to end. */
+/** Whether this event must end all work that was started for the member before it. */
 export function endsAccountWork({ kind, state }: MembershipEvent): boolean {
   return kind === 'logged-in' || !state.authenticated || kind === 'finish-current-sentence-and-stop';
 }
@@ -63,7 +63,7 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
     }
   }
 
-  /** For every stop request and for the shutdown: the confirmed quote is void, and a start under way gives up. */
+  /** Called on every stop request and at shutdown. Discards the confirmed quote and cancels a start in progress. */
   function cancelPlatformStart(): void {
     startGeneration++;
     confirmed = null;
@@ -71,7 +71,7 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
 
   async function getHostedStatus() {
     const view = directTransport.publicView();
-    // Nothing else would ever repeat an unconfirmed stop, and until it is confirmed no platform session starts.
+    // Retry the unconfirmed stop here: nothing else does, and no platform session can start until it is confirmed.
     if (view?.state === 'RECONCILING') return directTransport.stop();
     return view ?? client.settlePendingPlatformRequest();
   }
@@ -79,7 +79,7 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
   return Object.freeze({
     confirmPlatformQuote,
     confirmedHostedQuote: () => confirmed,
-    /** For the start that has used the quote. */
+    /** Called by the start that has used the quote. */
     clearConfirmedQuote: () => void (confirmed = null),
     /** A start captures it before its waits and gives up when it has changed. */
     hostedStartGeneration: () => startGeneration,
@@ -92,7 +92,7 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
     upgrade: (offer: OfferedUpgrade, server: WebSocketServer) =>
       directTransport.upgrade(offer, server) || hostedTransport.upgrade(offer),
 
-    /** The first thing to do with each event of the membership client. */
+    /** Call this first for each event of the membership client. */
     onMembershipEvent(event: MembershipEvent): void {
       if (!endsAccountWork(event)) return;
       cancelPlatformStart();

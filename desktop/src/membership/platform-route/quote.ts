@@ -27,7 +27,7 @@ export function priceOfRoute({ direct_price: price }: HostedCatalog, routeId: un
   return price;
 }
 
-/** What the price dialog says. Nobody is asked to agree to a price that cannot be told. */
+/** The texts of the price dialog. The member is never asked to agree to a price that cannot be calculated. */
 export function priceTexts(price: RoutePrice, fundingSource: string): { message: string; detail: string } {
   if (isCompanyFunded(fundingSource))
     return { message: '公测期间免费使用', detail: '本场同传使用平台接口，不扣除模型余额。' };

@@ -104,7 +104,7 @@ const walletStatus = reply<DirectWalletStatus>({
 export interface UsageAcknowledgement {
   readonly session_id: string;
   readonly accepted_sequence: number;
-  /** Null when a field of it is missing or unsound; the acknowledgement counts all the same. */
+  /** Null if one of its fields is missing or invalid. The acknowledgement is still valid. */
   readonly wallet: DirectWalletStatus | null;
 }
 

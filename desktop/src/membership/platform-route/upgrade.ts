@@ -12,7 +12,7 @@ export interface OfferedUpgrade {
 }
 
 export function refuseUpgrade({ socket }: OfferedUpgrade): void {
-  // A page that has gone already cannot be told.
+  // Ignored: the page has already disconnected.
   socket.on('error', () => {});
   socket.end('HTTP/1.1 409 Conflict\r\nConnection: close\r\n\r\n', () => socket.destroy());
 }

@@ -15,7 +15,9 @@ const providerUsage = record({
   output_tokens_details: details,
 } satisfies Partial<Record<keyof QwenUsage, unknown>>);
 
-/** Tokens that no known detail accounts for mean that the provider names them otherwise: they would go unmetered. */
+/**
+ * If the known details do not add up to the total, the provider uses other field names and tokens would go unmetered.
+ */
 const isItemised = (total: number, { text_tokens, audio_tokens }: ReturnType<typeof details>) =>
   total === 0 || text_tokens + audio_tokens > 0;
 
@@ -51,7 +53,7 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
     },
   });
 
-  /** The service may have taken a report whose answer was lost, so that one goes out again as it was. */
+  /** The service may have accepted a report whose response was lost, so that report is sent again unchanged. */
   async function send(): Promise<UsageAcknowledgement> {
     const acknowledgement = await requests.heartbeat((unacknowledged ??= nextReport()));
     unacknowledged = null;
@@ -63,7 +65,7 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
   return {
     report,
 
-    /** Takes the `usage` of a "response.done"; raises "DIRECT_USAGE_INVALID" when it cannot be read. */
+    /** Takes the `usage` of a "response.done"; throws "DIRECT_USAGE_INVALID" when it cannot be read. */
     add(usage: unknown): void {
       const { input, output } = tokensOf(usage);
       totals.audioInput += input.audio_tokens;
@@ -71,9 +73,9 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
       totals.audioOutput += output.audio_tokens;
     },
 
-    /** The final report; after a failure the same one again. */
+    /** Sends the final report. After a failure, the next call sends the same report again. */
     async settle(): Promise<UsageAcknowledgement | null> {
-      // Only to leave no gap in the sequence: the final totals hold that report's tokens in any case.
+      // Sent only to avoid a gap in the sequence numbers: the final totals include that report's tokens anyway.
       if (unacknowledged && !finalReport) await report().catch(() => {});
       return requests.stop((finalReport ??= nextReport()));
     },

@@ -13,7 +13,7 @@ export function serviceAddress(text: string): string {
   return url.origin + url.pathname.replace(/\/+$/, '');
 }
 
-/** An address that may be handed to the default browser, which would also run a `file:` one. */
+/** Whether the address is safe to open in the default browser, which would also open a `file:` address. */
 export function isWebAddress(text: string): boolean {
   const url = URL.parse(text);
   if (!url || url.username || url.password) return false;

@@ -8,7 +8,7 @@ interface Refusal {
 
 export class MembershipClientError extends Error {
   readonly code: string;
-  /** The HTTP status of the service's refusal; 0 when the failure arose here. */
+  /** The HTTP status of the service's refusal; 0 when the failure is local. */
   readonly status: number;
   /** Whether the same request may succeed later. */
   readonly retryable: boolean;
@@ -24,7 +24,7 @@ export class MembershipClientError extends Error {
   }
 }
 
-/** A failure that the client finds by itself, and so one that the table has a text for. */
+/** Creates the error for a failure that the client detects itself. Every such code has a text in the table. */
 export function failure(code: MembershipErrorCode): MembershipClientError {
   return new MembershipClientError(code);
 }

@@ -1,4 +1,4 @@
-// One request to the membership service, and the one place that drops the late answer of an old account.
+// One request to the membership service, and the one place that drops a late response meant for the previous account.
 import { isMachineCode, MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES, retryHint } from '../../shared/bridge/bridge-checks.ts';
 import type { MembershipErrorCode } from '../../shared/membership/membership-errors.ts';
 import type { TicketImage } from '../../shared/membership/membership-types.ts';
@@ -10,7 +10,7 @@ import { failure, MembershipClientError } from './errors.ts';
 export const REQUEST_TIMEOUT_MS = 10_000;
 const MAX_JSON_BYTES = 1024 * 1024;
 
-/** With these the service says that the sign-in is over. */
+/** The service's error codes that mean the sign-in is no longer valid. */
 const SIGN_IN_REFUSALS = [
   'SESSION_INVALID',
   'SESSION_EXPIRED',
@@ -23,12 +23,12 @@ const SIGN_IN_REFUSALS = [
 export interface RequestOptions {
   /** "member" is the default. "login" sends no token either, but like "member" it must not outlive a change of account. */
   readonly access?: 'member' | 'login' | 'public';
-  /** Sent as JSON, its own names in snake_case. */
+  /** Sent as JSON, with its field names in snake_case. */
   readonly body?: object;
   readonly upload?: TicketImage;
   /** The reader gets `{ mediaType, bytes }` in place of parsed JSON. */
   readonly download?: true;
-  /** The failure when the time is up; with it the time also covers `beforeRequest`. */
+  /** The error code for a timeout. When it is set, the timeout also covers `beforeRequest`. */
   readonly timeoutCode?: MembershipErrorCode;
 }
 
@@ -42,7 +42,7 @@ export interface HttpOptions {
   readonly timers: Timers;
   headers(): Record<string, string>;
   token(): string | undefined;
-  /** Grows with every sign-in and sign-out. */
+  /** Incremented by every sign-in and sign-out. */
   generation(): number;
   beforeRequest(): Promise<unknown>;
   onReachable(reachable: boolean): void;
@@ -51,7 +51,7 @@ export interface HttpOptions {
 
 interface Answer {
   readonly status: number;
-  /** Undefined when it is too long or no JSON. */
+  /** Undefined when it is too long or not JSON. */
   readonly content: unknown;
 }
 
@@ -80,7 +80,7 @@ function payloadOf({ body, upload }: RequestOptions): { type?: string; payload?:
   return { type: 'application/json', payload: JSON.stringify(Object.fromEntries(fields)) };
 }
 
-/** The failure that an answer other than a success stands for. Only the service's code is read, never its text. */
+/** Converts an unsuccessful response to an error. Only the service's code is read, never its text. */
 function refusalOf({ status, content }: Answer): MembershipClientError {
   const { code, retry_after_seconds } = asRecord(asRecord(content).error);
   if (status >= 400 && isMachineCode(code))
@@ -111,7 +111,7 @@ export function createHttp(options: HttpOptions): Ask {
     return { status: response.status, content: await contentOf(response, response.ok && request.download === true) };
   }
 
-  /** The answer, or the code for why there is none. */
+  /** Returns the response, or an error code if there is none. */
   async function exchange(route: Route, token: string | undefined, request: RequestOptions, isStale: () => boolean) {
     const limit = new AbortController();
     const timeUp = new Promise((resolve) => limit.signal.addEventListener('abort', resolve));
@@ -123,7 +123,7 @@ export function createHttp(options: HttpOptions): Ask {
       timer ??= startTime();
       return await send(route, token, request, limit.signal);
     } catch {
-      // What the network says names addresses and helps no seller; all of it means "no answer".
+      // Network errors contain addresses and do not help the seller, so all are reported as "no response".
       return (limit.signal.aborted && request.timeoutCode) || 'MEMBERSHIP_UNREACHABLE';
     } finally {
       timers.clearTimer(timer);

@@ -44,7 +44,10 @@ export async function probeLocalService(address: string = buildConfig.developmen
   }
 }
 
-/** The shell parses its arguments again, so it gets the launcher's fixed name only; the paths go around it. */
+/**
+ * The shell parses its arguments again, so it gets the launcher's fixed name only; the paths are not passed as
+ * arguments.
+ */
 function runLauncher({ shell, launcherPath, configPath }: Launch, onEnded: () => void): void {
   const folder = dirname(launcherPath);
   spawn(shell, ['/d', '/c', `.\\${relative(folder, launcherPath)}`], {

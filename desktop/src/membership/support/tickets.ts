@@ -26,7 +26,7 @@ import {
 } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 
-/** How the first twelve bytes of each kind of picture read in hexadecimal. */
+/** The first twelve bytes of each image type, in hexadecimal. */
 const SIGNATURES: Record<ImageType, RegExp> = {
   'image/jpeg': /^ffd8ff/,
   'image/png': /^89504e470d0a1a0a/,

@@ -1,4 +1,4 @@
-// A real membership client in front of the real stand-in, on a clock that only the test moves.
+// A real membership client connected to the membership stand-in, on a clock that only the test moves.
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { startMembershipService } from '../../../../stand-ins/membership/server.ts';
@@ -68,7 +68,7 @@ export async function signedOutMember(t: TestContext, overrides: Partial<Members
     /** The events since the last call, each as its kind and its reason code. */
     takeEvents: () => events.splice(0).map(({ kind, detail }) => [kind, detail.reasonCode].join(' ').trim()),
 
-    /** The service does the next request to `route` and keeps its answer back. */
+    /** The service handles the next request to `route`, but delays its response. */
     holdAnswer(route: string) {
       const { promise, resolve } = Promise.withResolvers<void>();
       state.next[route] = { until: promise };

@@ -1,9 +1,9 @@
-// Tells the seller, right after a sentence, that it held a claim which the streaming platform may punish.
+// Warns the seller, right after a sentence, that it contained a claim which the streaming platform may punish.
 import { RISK_PATTERNS, type RiskCode } from './risk-patterns.ts';
 
 export const MAX_SENTENCE_LENGTH = 5000;
 
-/** Of several risks in one sentence the first listed is named. */
+/** If a sentence has several risks, the first in this list is reported. */
 const REMINDERS: readonly (readonly [RiskCode, string])[] = [
   ['absolute-promise', '绝对化说法，TikTok 可能判为虚假宣传'],
   ['medical-efficacy', '功效或医疗说法，TikTok 可能判违规'],

@@ -12,7 +12,7 @@ export interface LiveContextTextConfig {
   readonly model: string;
 }
 
-/** Every allowed endpoint, with the beginning of the names of its models. */
+/** Every allowed endpoint, with the prefix of its model names. */
 const MODEL_PREFIXES = new Map([
   [`https://${PROVIDER_HOSTS.dashscopeMainland}/compatible-mode/v1/chat/completions`, 'qwen'],
   [`https://${PROVIDER_HOSTS.dashscopeInternational}/compatible-mode/v1/chat/completions`, 'qwen'],

@@ -1,4 +1,4 @@
-// The keeper of the one live session, whose record is what "live" means everywhere, and the guard against two stops.
+// Holds the record of the one live session, which defines "live" everywhere, and prevents two concurrent stops.
 import type { EndedRuntimeSession, RuntimeSessionRecord } from '../shared/session-control/runtime-session.ts';
 import { isOneOf, textOf, type PlainRecord } from '../shared/values.ts';
 
@@ -63,7 +63,7 @@ export function createSingleFlightStopCoordinator<Outcome>() {
     },
     /** Fails with the running stop's own failure. */
     waitForStop: (): Promise<unknown> => running ?? Promise.resolve(),
-    /** A stop during a stop joins the first; its own work never runs. */
+    /** A call during a running stop returns that stop's result; its own `work` never runs. */
     stop(work: () => Promise<Outcome>): Promise<Outcome> {
       if (running) return running;
       const { promise, resolve } = Promise.withResolvers<Outcome>();

@@ -1,4 +1,4 @@
-// The named API connections of each account, and which of them is used for what. Their keys lie in the vault.
+// The named API connections of each account, and which of them is used for what. Their keys are stored in the vault.
 import { resolve } from 'node:path';
 import { accountKey } from '../../base/account-key.ts';
 import { readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
@@ -78,7 +78,10 @@ function sanitizeConnection(
   };
 }
 
-/** The entry whose selection names only connections that exist, and a unified one whenever there is any. */
+/**
+ * Builds an entry whose selection refers only to existing connections. If there are any, one is selected as the unified
+ * one.
+ */
 function entryOf(
   connections: readonly ApiConnection[],
   wanted: Partial<Record<keyof ApiConnectionSelection, unknown>>,

@@ -1,4 +1,5 @@
-// The only place that keeps the keys of outside services: encrypted by the operating system, apart for each account.
+// The only place that keeps the keys of outside services: encrypted by the operating system, separately for each
+// account.
 import { rename as renameFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { accountKey } from '../../base/account-key.ts';
@@ -39,7 +40,7 @@ export type CredentialVault = ReturnType<typeof createCredentialVault>;
 interface Slot {
   readonly key: string;
   readonly provider: CredentialProvider;
-  /** Fails the call when it may not go on, because another account has signed in since it began. */
+  /** Throws if another account has signed in since the call began. */
   contextScopeCheck(moment?: 'committed'): void;
 }
 
@@ -90,7 +91,7 @@ export function createCredentialVault(options: CredentialVaultOptions) {
       const text = await codec.decrypt(Buffer.from(textOf(ciphertext), 'base64'));
       return { credentials: asRecord(JSON.parse(text)), updatedAt: textOf(updatedAt) };
     } catch {
-      // The cause stays behind: a parser's message quotes the text it read.
+      // The cause is left out, because a parser's message quotes the decrypted text.
       throw undecryptable(slot.provider);
     }
   }
@@ -149,7 +150,7 @@ export function createCredentialVault(options: CredentialVaultOptions) {
       qwen: await statusOf(providerSlot('qwen')),
       volcengine: await statusOf(providerSlot('volcengine')),
       vodivezi: await statusOf(providerSlot('vodivezi')),
-      // The live context is an extra: its unreadable key must not keep the main window from starting.
+      // The live context is optional: its unreadable key must not keep the main window from starting.
       'context-text': await statusOf(contextSlot).catch(() => credentialStatus('context-text', null, options)),
     };
     contextSlot.contextScopeCheck();
@@ -159,7 +160,7 @@ export function createCredentialVault(options: CredentialVaultOptions) {
   async function get(provider: unknown): Promise<Credentials | null> {
     const stored = await read(providerSlot(provider));
     if (!stored) return null;
-    // What is allowed for the live context may have narrowed since its record was saved.
+    // The rules for the live context may have become stricter since this record was saved.
     return provider === 'context-text'
       ? normalizeCredentials(provider, stored.credentials, options)
       : stored.credentials;

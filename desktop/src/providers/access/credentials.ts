@@ -26,7 +26,7 @@ export const PROVIDER_LABELS: Readonly<Record<CredentialProvider, string>> = {
   'context-text': '本场记忆文本接口',
 };
 
-/** The rules that belong to the public chat and to the live-context memory. Each throws what it refuses. */
+/** The rules that belong to the public chat and to the live-context memory. Each throws on invalid input. */
 export interface CredentialChecks {
   readonly validateVodIveziCredentials: (input: unknown) => Credentials;
   readonly normalizeLiveContextTextConfig: (input: unknown) => Credentials;
@@ -88,7 +88,7 @@ function isComplete(provider: CredentialProvider, credentials: Credentials, chec
     normalizeCredentials(provider, credentials, checks);
     return true;
   } catch {
-    // A status only says whether; the reason is told when the credentials are saved or used.
+    // A status is only yes or no. The reason is reported when the credentials are saved or used.
     return false;
   }
 }

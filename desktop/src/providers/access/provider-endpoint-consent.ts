@@ -11,11 +11,11 @@ import { asRecord, isOneOf } from '../../shared/values.ts';
 
 export const CONSENT_SCHEMA_VERSION = 2;
 
-/** The place of one consent: a later grant for the same place replaces the earlier one. */
+/** What a consent applies to. A later grant with the same values replaces the earlier one. */
 interface ConsentPlace {
   readonly provider: ProviderId;
   readonly purpose: EndpointPurpose;
-  /** Names the account and the connection. */
+  /** Identifies the account and the connection. */
   readonly contextFingerprint: string;
 }
 
@@ -148,7 +148,7 @@ export function createProviderEndpointConsentStore({ initial, persist, now = Dat
         const { fingerprint } = canonicalizeProviderEndpointConsent(endpoint);
         return consents.some((consent) => samePlace(consent, endpoint) && consent.fingerprint === fingerprint);
       } catch {
-        // What could not have been granted is not granted.
+        // An invalid endpoint cannot have a consent.
         return false;
       }
     },

@@ -46,7 +46,7 @@ export function createProviderFailoverAuthorization({
     return { confirmationToken, expiresAt: new Date(pending.expiresAtMs).toISOString() };
   }
 
-  /** A failed attempt uses the confirmation up as well, so that a token cannot be guessed at. */
+  /** A failed attempt also consumes the confirmation, so that the token cannot be found by repeated guessing. */
   function consume({ previousSessionId, confirmationToken }: FailoverRequest): true {
     const expected = pending;
     clear();

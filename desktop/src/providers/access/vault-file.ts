@@ -1,4 +1,4 @@
-// The layout of the vault's file: encrypted records, apart for each account.
+// The layout of the vault's file: encrypted records, separate for each account.
 import { readFile } from 'node:fs/promises';
 import type { RenameOptions } from '../../base/rename-with-retry.ts';
 import { replaceFile } from '../../base/replace-file.ts';
@@ -7,7 +7,7 @@ import { asRecord, isPlainRecord, type PlainRecord } from '../../shared/values.t
 
 export interface CredentialVaultEnvelope {
   readonly version: 2;
-  /** From before there were accounts. Nobody can tell whose they are, so they are carried along and never used. */
+  /** Records from before accounts existed. Their owner is unknown, so they are kept but never used. */
   readonly records: PlainRecord;
   readonly scopes: PlainRecord;
 }

@@ -1,4 +1,5 @@
-// Which page sockets the gateway lets in, and for what: decisions only, so that each refusal is a row of a test.
+// Decides which page sockets the gateway accepts, and for what. The functions are pure, so each refusal is easy to
+// test.
 import { timingSafeEqual } from 'node:crypto';
 import { isProviderIdentifier } from '../../shared/identifiers.ts';
 import { PROVIDERS, type EndpointPurpose, type ProviderId } from '../../shared/providers/provider-types.ts';
@@ -29,13 +30,13 @@ export function secureTokenEqual(expected: string, actual: string | null): boole
   return left.length === right.length && timingSafeEqual(left, right);
 }
 
-/** Nothing for a stranger, a wrong token and an unknown path alike. */
+/** Returns undefined for an unknown peer, a wrong token or an unknown path, without saying which. */
 export function authorizedRoute(peer: string | undefined, url: URL, token: string): Route | undefined {
   const authorized = isLoopback(peer) && secureTokenEqual(token, url.searchParams.get('gateway_token'));
   return authorized ? routes.get(url.pathname) : undefined;
 }
 
-/** What can be refused from the query alone, once no platform transport wanted the socket. */
+/** The refusal that follows from the query alone. Checked after no platform transport has taken the socket. */
 export function queryRefusal({ provider, purpose }: Route, query: URLSearchParams): string | undefined {
   if (query.has('hosted_session') || query.has('direct_session')) return FORBIDDEN;
   const [voice, ...moreVoices] = query.getAll('preview_voice');
@@ -53,7 +54,7 @@ export interface RelayOrder {
   readonly previewVoice: string | null;
 }
 
-/** Nothing when the provider cannot serve what is asked. */
+/** Returns undefined when the provider cannot serve what is asked. */
 export function relayOrder(
   context: ProviderContext,
   purpose: EndpointPurpose,

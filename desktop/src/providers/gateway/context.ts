@@ -72,7 +72,7 @@ export function servesTarget(provider: ProviderId, purpose: EndpointPurpose, tar
   return provider === 'qwen' ? supportsQwenIndependentTts(target) : supportsVolcengineIndependentTts(target);
 }
 
-/** Why `build` fails; empty when it does not. */
+/** Returns the error message of `build`, or the empty string if it succeeds. */
 function obstacleTo(build: () => unknown): string {
   try {
     build();

@@ -7,7 +7,7 @@ export function qwenHeaders({ apiKey }: Credentials, { workspaceId }: Partial<Qw
   return { Authorization: `Bearer ${apiKey}`, ...(workspaceId && { 'X-DashScope-WorkSpace': workspaceId }) };
 }
 
-/** Speech translation is sent every credential there is, unlike Seed TTS. */
+/** Speech translation receives all credentials, unlike Seed TTS. */
 export function volcengineHeaders(credentials: Credentials, resourceId: string): Record<string, string> {
   const { apiKey, appId, appKey, accessKey } = credentials;
   return {
@@ -20,7 +20,7 @@ export function volcengineHeaders(credentials: Credentials, resourceId: string):
   };
 }
 
-/** Empty unless the header is plainly an id: it goes into the log and to the page. */
+/** Empty unless the header has the format of an id: it goes into the log and to the page. */
 export function normalizeProviderTraceId(header: string | readonly string[] | undefined): string {
   const traceId = (typeof header === 'string' ? header : header?.[0])?.trim() ?? '';
   return isProviderIdentifier(traceId) ? traceId : '';

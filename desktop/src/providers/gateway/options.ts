@@ -18,7 +18,7 @@ import type { CreateTtsClient } from './seed-tts.ts';
 
 export type GatewaySettings = Pick<Settings, 'apiSource' | 'targetLanguage' | 'providerConfigs'>;
 
-/** A page's upgrade that has shown the token. */
+/** A page's upgrade request that has passed the token check. */
 export interface GatewayUpgrade {
   readonly request: IncomingMessage;
   readonly socket: Duplex;
@@ -28,7 +28,7 @@ export interface GatewayUpgrade {
   readonly component: EndpointPurpose;
 }
 
-/** Every getter is asked afresh for each socket, status and probe. */
+/** Every getter is called again for each socket, status and probe. */
 export interface ProviderGatewayOptions extends Timing, ProbeSubstitutes {
   readonly getSettings: () => GatewaySettings;
   readonly getCredentials: (provider: ProviderId) => Promise<Credentials | null | undefined>;

@@ -59,7 +59,8 @@ export function createProviderGateway(options: ProviderGatewayOptions) {
   let connection: GatewayConnection | undefined;
 
   const server = createServer(answerNotFound).on('upgrade', (request, socket, head) => {
-    // From here on nobody else listens, and a page may reset the connection while the vault is being read.
+    // From here on no other listener handles socket errors, and a page may reset the connection while the vault is
+    // read.
     socket.on('error', () => socket.destroy());
     upgrade(request, socket, head).catch((error: unknown) => {
       logFailure(error);
@@ -85,7 +86,7 @@ export function createProviderGateway(options: ProviderGatewayOptions) {
     if (!order) return refuse(socket, BAD_REQUEST);
     webSockets.handleUpgrade(request, socket, head, (page) => {
       active.add(page);
-      // Its errors are the relay's business; the listener is for a socket that never gets one.
+      // The relay handles the socket's errors. This listener is for a socket that never gets a relay.
       page.on('error', () => {}).on('close', () => active.delete(page));
       auditEndpoint(options, context, purpose);
       startRelay(page, order, options);
@@ -105,7 +106,7 @@ export function createProviderGateway(options: ProviderGatewayOptions) {
   async function close(): Promise<void> {
     for (const page of active) closeSocket(page, ...CLOSE.shutdown);
     active.clear();
-    // Also turns away the upgrades that are still waiting for the vault.
+    // Also rejects the upgrades that are still waiting for the vault.
     webSockets.close();
     await new Promise((stopped) => server.close(stopped).closeAllConnections());
     connection = undefined;

@@ -5,7 +5,7 @@ import { textOf } from '../../shared/values.ts';
 const BEARER = /bearer\s+\S+/gi;
 const NAMED_SECRET = /((?:(?:api|access|app)[ _-]?(?:key|token|id)|secret|password)\s*(?:(?:=|:|is)\s*)?)[^\s,;]+/gi;
 
-/** Anything shorter would also be found in harmless text and in Base64 sound. */
+/** Shorter values could also match harmless text or Base64 audio. */
 const MIN_SECRET_LENGTH = 8;
 
 export function safeError(error: unknown, fallback: string): string {
@@ -13,7 +13,7 @@ export function safeError(error: unknown, fallback: string): string {
   return text.replace(BEARER, 'Bearer [REDACTED]').replace(NAMED_SECRET, '$1[REDACTED]').slice(0, 500) || fallback;
 }
 
-/** For what a provider says to the page: the page needs its words, but a provider may quote the key that it refuses. */
+/** Removes credentials from provider text that goes to the page: a provider may quote the key that it rejects. */
 export function withoutCredentials(text: string, { apiKey, appId, appKey, accessKey }: Credentials): string {
   return [apiKey, accessKey, appKey, appId].reduce<string>(
     (rest, secret = '') => (secret.length < MIN_SECRET_LENGTH ? rest : rest.replaceAll(secret, '[REDACTED]')),

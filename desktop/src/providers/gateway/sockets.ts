@@ -33,11 +33,11 @@ export function closeSocket(socket: WebSocket | undefined, code = 1000, reason =
   try {
     socket.close(code, reason.slice(0, 120));
   } catch {
-    // Whoever closes is done with the socket and has no use for the news.
+    // Ignored: the caller no longer needs the socket.
   }
 }
 
-/** A listener whose exception goes to `fail`. Thrown from a socket's event, it would end the host. */
+/** Wraps a listener so that its exception goes to `fail`. Thrown from a socket event, it would be uncaught. */
 export function guarded<Arguments extends unknown[]>(
   listener: (...values: Arguments) => void,
   fail: (error: unknown) => void,

@@ -1,4 +1,4 @@
-// Where Qwen's wire differs from the page's events: the sessions of the 3.8 model, and errors of the old style.
+// Where Qwen's protocol differs from the page's events: the sessions of the 3.8 model, and errors of the old style.
 import { LEGACY_ERROR_TYPE, type QwenLegacyErrorMetadata } from '../../shared/providers/qwen-frames.ts';
 import { QWEN38_MODEL } from '../../shared/providers/realtime-events.ts';
 import { plainString } from '../../shared/text.ts';

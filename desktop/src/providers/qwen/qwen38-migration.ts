@@ -17,7 +17,7 @@ const REPLACED_MODELS = ['qwen3.5-livetranslate-flash-realtime', 'qwen3.5-livetr
 
 const stopped = (reason: string) => new Error(`千问模型升级已停止：${reason}`);
 
-/** Somebody else's server may not know the new model. */
+/** A custom server may not support the new model. */
 function usesOfficialEndpoint({ realtimeWsRejected, realtimeWsUrl = '' }: PlainRecord): boolean {
   if (realtimeWsRejected || typeof realtimeWsUrl !== 'string') return false;
   const verdict = validateRealtimeWsUrl(realtimeWsUrl, { provider: 'qwen' });
@@ -52,7 +52,7 @@ function configsOfProfiles({ schemaVersion, profiles }: PlainRecord): unknown[] 
   });
 }
 
-/** The files to examine, each with the way to the Qwen configurations in it that are dialled directly. */
+/** The files to examine, each with a function that finds its directly dialled Qwen configurations. */
 const FILES = [
   { name: 'settings.json', configsOf: configsOfSettings },
   { name: 'api-connections.json', configsOf: configsOfConnections },
@@ -63,7 +63,7 @@ type FileKind = (typeof FILES)[number];
 
 interface ConfigFile {
   readonly path: string;
-  /** Absent when the file is. */
+  /** Absent if the file does not exist. */
   readonly original?: Buffer;
   /** Already upgraded; absent unless the file holds JSON. */
   readonly content?: PlainRecord;
@@ -112,7 +112,9 @@ function preserveOriginal(path: string, original: Buffer): void {
   if (!readFileSync(copy).equals(original)) throw stopped('原始备份与当前文件不一致，请联系支持');
 }
 
-/** A refusal comes before the first file is changed, and leaves the marker unwritten: the next start tries again. */
+/**
+ * Any refusal happens before the first file is changed, and leaves the marker unwritten: the next start tries again.
+ */
 export function migrateQwen38Configs(directory: string): {
   completed: true;
   alreadyApplied: boolean;

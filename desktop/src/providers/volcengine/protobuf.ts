@@ -29,7 +29,9 @@ export const bytesField = (field: number, bytes: Uint8Array) =>
 
 export const textField = (field: number, text: string) => bytesField(field, Buffer.from(text));
 
-/** Of each field number, the first value of either wire type. The bytes are views of the message, not copies. */
+/**
+ * The first value of each field number, for each of the two wire types. The bytes are views of the message, not copies.
+ */
 export interface Fields {
   readonly numbers: ReadonlyMap<number, number>;
   readonly bytes: ReadonlyMap<number, Buffer>;

@@ -75,7 +75,7 @@ export function encodeFinishSession(sessionId: string): Buffer {
   return request(sessionId, REQUEST_EVENTS.FINISH_SESSION);
 }
 
-/** What the message does not hold is 0 or empty. Times are milliseconds. */
+/** A field that the message lacks is 0 or empty. Times are milliseconds. */
 export interface AstResponse {
   readonly event: number;
   readonly data: Buffer;

@@ -1,4 +1,4 @@
-// One lasting connection to Seed TTS, over which clauses are spoken one after another, each as a session of its own.
+// One persistent connection to Seed TTS, over which clauses are spoken one after another, each as a session of its own.
 import { randomUUID } from 'node:crypto';
 import type { Log } from '../../base/log.ts';
 import { errorMessage } from '../../shared/errors.ts';
@@ -123,7 +123,7 @@ export class PersistentVolcengineTtsClient {
     if (this.connected) return { connectionId: this.#connectionId, warmupMs: 0, reused: true };
     if (!['idle', 'closed', 'failed'].includes(this.#state))
       throw new Error(`Seed TTS cannot connect while ${this.#state}`);
-    // A connection that the provider failed may still have its socket open.
+    // After a provider error the socket may still be open.
     this.abort();
     const startedAt = this.#now();
     const connection = this.#dial();
@@ -142,7 +142,7 @@ export class PersistentVolcengineTtsClient {
     return { connectionId: this.#connectionId, warmupMs, reused: false };
   }
 
-  /** A clause that fails costs the connection and is never sent again: part of it may have been heard. */
+  /** If a clause fails, the connection is closed and the clause is not sent again: part of it may have been heard. */
   async synthesize(request: SynthesisRequest): Promise<SynthesisResult> {
     const connection = this.#connection;
     if (!connection || !this.connected) throw new Error('Seed TTS connection is not ready');
@@ -180,7 +180,7 @@ export class PersistentVolcengineTtsClient {
     try {
       if (!connection?.isOpen) return;
       connection.send(EVENTS.FINISH_CONNECTION);
-      // The answer is a courtesy: whatever comes, or does not come, the connection ends.
+      // The reply is optional: the connection is closed whether or not it arrives.
       await connection.receiveExpected(EVENTS.CONNECTION_FINISHED, this.timeoutMs).catch(() => {});
     } finally {
       this.#end(1000, 'seed_tts_finished', 'Seed TTS connection closed');
@@ -206,7 +206,7 @@ export class PersistentVolcengineTtsClient {
     return this.#connection;
   }
 
-  /** Opens the clause's session and hands in its whole text. Answers how long the opening took. */
+  /** Opens the clause's session and sends its whole text. Returns how long the opening took. */
   async #submit(connection: SeedTtsConnection, clause: Clause): Promise<number> {
     const { sessionId } = clause;
     const send = (ttsEvent: number, text?: string) =>

@@ -85,7 +85,7 @@ function nibble(value: number, what: string): number {
   return value;
 }
 
-/** Signed and unsigned alike: both are the number modulo 2^32. */
+/** Encodes signed and unsigned numbers the same way: modulo 2^32. */
 function word(value: number): Buffer {
   const bytes = Buffer.allocUnsafe(WORD_BYTES);
   bytes.writeUInt32BE(value >>> 0);
@@ -141,7 +141,7 @@ export function decodeTtsFrame(frame: Buffer): SeedTtsFrame {
   const { headerSize, type, flag } = readHeader(frame);
   let offset = headerSize;
 
-  /** Steps over a field and tells where it began. */
+  /** Skips a field and returns its start offset. */
   function take(size: number, what: string): number {
     if (offset + size > frame.length) throw new Error(`Seed TTS frame ended before ${what}`);
     offset += size;

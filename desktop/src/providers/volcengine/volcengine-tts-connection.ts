@@ -1,4 +1,4 @@
-// One socket to Seed TTS as a stream of frames that can be awaited. Nothing of it outlives a reconnect.
+// One socket to Seed TTS as a stream of frames that can be awaited. A reconnect replaces the whole object.
 import type { IncomingMessage } from 'node:http';
 import type { WebSocket } from 'ws';
 import type { Timers } from '../../shared/timers.ts';
@@ -14,7 +14,7 @@ import {
 
 export interface ConnectionCallbacks {
   readonly onProviderFrame?: () => void;
-  /** The first failure, unless the connection was ended before it. */
+  /** Called on the first failure, unless the connection was ended before it. */
   readonly onFailure: () => void;
 }
 
@@ -89,7 +89,7 @@ export class SeedTtsConnection {
     }
   }
 
-  /** What arrived before a failure is still handed out. */
+  /** Frames that arrived before a failure are still returned. */
   async nextFrame(timeoutMs: number): Promise<SeedTtsFrame> {
     const queued = this.#frameQueue.shift();
     if (queued) return queued;
@@ -112,7 +112,7 @@ export class SeedTtsConnection {
     return frame;
   }
 
-  /** Whoever still reads gets `error`. A socket that is not open has no one to say goodbye to. */
+  /** Pending reads are rejected with `error`. A close frame is sent only if the socket is open. */
   end(code: number, reason: string, error: unknown): void {
     this.#refuseReaders(error);
     if (this.isOpen) this.#socket.close(code, reason.slice(0, 120));
@@ -128,7 +128,7 @@ export class SeedTtsConnection {
     }
   }
 
-  /** A frame behind a failure is dropped: it could make a failed clause look finished. */
+  /** A frame that follows a failure is dropped: it could make a failed clause look finished. */
   #deliver(frame: SeedTtsFrame): void {
     if (this.#socketError) return;
     const [oldest] = this.#waiters;

@@ -37,7 +37,9 @@ export function normalizeSpeedRatio(value: number): number {
   return value;
 }
 
-/** An API key goes alone. Of app id and app key, either stands in for the other. */
+/**
+ * An API key is sent without other credentials. If the app id or the app key is missing, the other is used for both.
+ */
 function credentialHeaders(credentials: Credentials): Record<string, string> {
   const { apiKey, appId, appKey, accessKey } = credentials;
   if (apiKey?.trim()) return { 'X-Api-Key': apiKey.trim() };

@@ -1,4 +1,4 @@
-// Why a probe failed, as one of ten categories. A provider's words choose the category and go no further.
+// Why a probe failed, as one of ten categories. The provider's text selects the category and is never passed on.
 import type { ProbeFailureCode } from '../../../shared/providers/provider-probe.ts';
 import type { EndpointPurpose, ProviderId } from '../../../shared/providers/provider-types.ts';
 import {
@@ -20,7 +20,7 @@ interface ProbeErrorOptions extends ProbePhase {
   readonly legacyError?: QwenLegacyErrorMetadata;
 }
 
-/** After an old-style error of Qwen it also has the six fields of `legacyError` as its own. */
+/** For an old-style Qwen error, the six fields of `legacyError` are also copied onto this error. */
 export class ProviderProbeError extends Error {
   override readonly name = 'ProviderProbeError';
   readonly code: ProbeFailureCode;
@@ -61,7 +61,7 @@ const SEED_TTS_FORBIDDEN: Category = {
   message: '火山发声接口拒绝访问（HTTP 403），请检查 API Key 的语音合成授权与资源开通状态',
 };
 
-/** The first row that is found in the lower-cased text counts. */
+/** The first row that matches the lower-cased text applies. */
 const categories: readonly (readonly [RegExp, Category])[] = [
   [
     /credential|(?:api|access|app).?key|app.?id|auth|forbidden|401|403|鉴权|密钥|凭证/s,
@@ -92,7 +92,7 @@ function categoryOf(error: unknown, { provider, phase }: ProbePhase): Category {
 
 export const wasObserved = (error: unknown) => asRecord(error).providerResponseObserved === true;
 
-/** The error itself, so that fields such as its HTTP status survive. */
+/** Returns the same error object, so that fields such as its HTTP status are kept. */
 export function markProbeFailureObservation(error: unknown, observed: boolean): Error {
   const failure = error instanceof Error ? error : new Error('供应商接口检查失败');
   return Object.assign(failure, { providerResponseObserved: observed, actualProviderCall: observed });

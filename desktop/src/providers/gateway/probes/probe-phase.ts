@@ -28,7 +28,7 @@ type Substitute<Config, More extends unknown[] = []> = (
   ...more: More
 ) => Promise<PhaseResult>;
 
-/** Run in place of the real phases. Whatever they answer, they never count as a call to a provider. */
+/** Run in place of the real phases. Whatever they return, they never count as a call to a provider. */
 export interface ProbeSubstitutes {
   readonly probeTranslation?: Substitute<ProviderConfig, [qwenOutputMode?: 'voice' | 'subtitles']>;
   readonly probeQwenTts?: Substitute<QwenConfig>;

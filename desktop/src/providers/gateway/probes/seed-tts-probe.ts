@@ -1,4 +1,5 @@
-// The probe of Seed TTS, which accepts a connection more readily than it speaks: only real sound proves it.
+// The probe of Seed TTS. The service may accept a connection and still not speak, so only received audio counts as
+// success.
 import { randomUUID } from 'node:crypto';
 import type { Credentials, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
 import { monotonicMs } from '../../provider-socket.ts';
@@ -23,7 +24,7 @@ export interface SeedTtsPhaseResult extends PhaseResult {
   readonly probeKind: 'minimal-synthesis-pcm-verification';
 }
 
-/** Answers how many bytes of sound came. */
+/** Returns the number of audio bytes received. */
 async function greet(ttsClient: TtsClient, text: string): Promise<number> {
   let countedBytes = 0;
   const onAudio = (pcm: Buffer) => void (countedBytes += pcm.length);

@@ -1,4 +1,4 @@
-// The probes that ask a provider to set up a session and hang up as soon as it agrees. None sends any sound.
+// The probes that ask a provider to set up a session and disconnect as soon as it agrees. None sends any sound.
 import { randomUUID } from 'node:crypto';
 import { errorCode } from '../../../shared/errors.ts';
 import { newEventId } from '../../../shared/identifiers.ts';
@@ -43,7 +43,10 @@ interface Exchange {
   readonly isAcceptance: (data: Buffer, isBinary: boolean) => boolean;
 }
 
-/** The system's own text would mislead the classifier: it names host and port, and not that the network is at fault. */
+/**
+ * The system's own text would mislead the classifier: it names the host and port, but does not say that the network
+ * failed.
+ */
 function socketFailure(error: Error, service: string): Error {
   return new Error('syscall' in error ? `socket ${errorCode(error)}` : safeError(error, `${service}真实接口连接失败`));
 }

@@ -1,4 +1,4 @@
-// When a failed opening to Qwen may be tried once more: it was the network's fault, and nothing can be said twice.
+// Decides whether to retry a failed opening to Qwen: only after a network fault, and only if no speech can be repeated.
 import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import { asRecord, parseJson } from '../../../shared/values.ts';
 
@@ -41,7 +41,7 @@ export interface FailedOpening {
   readonly queuedMessages: readonly string[];
 }
 
-/** Serves the voice as well as the translation. */
+/** Used for TTS connections as well as translation connections. */
 export function shouldRetryQwenTranslationOpening(opening: FailedOpening): boolean {
   return (
     opening.attempt === 1 &&

@@ -1,4 +1,4 @@
-// Joins a page's socket to Qwen. Both speak the same events, so frames pass as they are, but for the few that must not.
+// Connects a page's socket to Qwen. Both use the same events, so most frames are forwarded unchanged.
 import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
 import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../../../shared/providers/provider-configs.ts';
@@ -43,7 +43,7 @@ interface RelayOptions extends Timing {
 interface PlatformRoute {
   readonly kind: 'translation';
   readonly directCredentialBoundary: true;
-  /** Answers the address to dial, or throws when the platform may not send its token there. */
+  /** Returns the address to dial, or throws when the platform may not send its token there. */
   readonly endpoint: (url: string) => string;
 }
 
@@ -62,7 +62,7 @@ function forQwen38(text: string): string {
   return JSON.stringify({ ...message, session: sessionForModel(message.session, QWEN38_MODEL) });
 }
 
-/** Answers the first provider socket, or nothing when the page is gone already. */
+/** Returns the first socket to the provider, or undefined if the page has already disconnected. */
 export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): WebSocket | undefined {
   const { kind, config, credentials, createWebSocket = dialWebSocket } = options;
   const { logPrefix, handshakeMs, buildUrl } = KINDS[kind];
@@ -119,7 +119,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     const verdict = classifyQwenServerFrame(frame);
     if (verdict.kind === 'invalid') throw new Error('千问返回了无法识别的协议帧');
     if (verdict.kind !== 'event') return endOnLegacyError(verdict.metadata);
-    // The hook gets the frame as it came, so that it can tell when the token is quoted.
+    // The hook gets the unredacted frame, so that it can detect a quoted token.
     showToHook(text === received ? verdict.record : asRecord(parseJson(received)));
     client.send(text);
   }

@@ -17,11 +17,11 @@ const MAX_BUFFERED_BYTES = 2 * MIB;
 
 export interface QwenUpstreamOptions extends Timing {
   readonly kind: EndpointPurpose;
-  /** Gives nothing when the page is gone. */
+  /** Returns undefined if the page has disconnected. */
   readonly dial: () => WebSocket | undefined;
   readonly mayRetry: boolean;
   readonly log: Log;
-  /** May throw, which is a failure. */
+  /** If it throws, the relay fails. */
   readonly onMessage: (data: Buffer, isBinary: boolean) => void;
   readonly onClose: (code: number, reason: Buffer) => void;
   readonly onFailure: (error: unknown) => void;
@@ -44,7 +44,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
   const { log, onFailure, timers = systemTimers, now = monotonicMs } = options;
   const queue: string[] = [];
   let queuedLength = 0;
-  /** None between two attempts and after the end: the events of any other socket are ignored. */
+  /** Undefined between two attempts and after the end. Events of any other socket are ignored. */
   let current: Attempt | undefined;
   let retryTimer: Timer | undefined;
 
@@ -125,7 +125,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
       log('connect_retry_attempted', { attempt: 2, queuedMessageCount: queue.length, replayQueueSafe: true });
   }
 
-  /** The queue was safe when the retry began, and this keeps it so until the second socket is open. */
+  /** The queue was safe to replay when the retry began. This check keeps it safe until the second socket is open. */
   function requireReplayable(text: string): void {
     if (!queuedQwenOpeningReplayUnsafe([text])) return;
     const reason = current ? 'unsafe-message-during-attempt2-connecting' : 'unsafe-message-during-retry-backoff';
@@ -133,7 +133,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
     throw new Error('千问连接重试等待期间收到不可安全重放的业务消息，本次会话已停止');
   }
 
-  /** Throws when the text can be neither sent nor kept. */
+  /** Throws when the text can be neither sent nor queued. */
   function send(text: string): void {
     if (current && isOpen(current.socket)) return transmit(current.socket, text);
     if (retryTimer !== undefined || (current?.number === 2 && !current.opened)) requireReplayable(text);

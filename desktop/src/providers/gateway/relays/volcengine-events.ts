@@ -1,4 +1,5 @@
-// Between the page's events and Volcengine's speech translation, in both directions, and the record of a real dial.
+// Converts between the page's events and Volcengine's speech translation messages, and builds the log record of a real
+// dial.
 import { canonicalHostname, isOfficialProviderEndpointHost } from '../../../shared/providers/provider-endpoints.ts';
 import type { VolcengineTranslationEvent } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, textOf } from '../../../shared/values.ts';
@@ -10,7 +11,7 @@ import {
   type StartSession,
 } from '../../volcengine/volcengine-ast-codec.ts';
 
-/** All that is read of the page's "session.update". */
+/** Reads the fields that are used from the page's "session.update". */
 export function astSessionOf(session: unknown, socketTarget: string): Omit<StartSession, 'sessionId'> {
   const { modalities, translation } = asRecord(session);
   const { language, corpus } = asRecord(translation);

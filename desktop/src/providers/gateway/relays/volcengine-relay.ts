@@ -1,4 +1,5 @@
-// Joins a page's socket to one session of Volcengine's speech translation: JSON events here, protobuf there.
+// Connects a page's socket to one session of Volcengine's speech translation: JSON events to the page, protobuf to the
+// provider.
 import { randomUUID } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { WebSocket } from 'ws';
@@ -52,7 +53,7 @@ function waitingLine<Item extends { readonly length: number }>(limit: number) {
   };
 }
 
-/** Answers the provider socket. */
+/** Returns the socket to the provider. */
 export function createVolcengineRelay(client: WebSocket, options: VolcengineRelayOptions): WebSocket {
   const { config, credentials, logger, createWebSocket = dialWebSocket } = options;
   const url = buildVolcengineRealtimeUrl(config);

@@ -1,4 +1,5 @@
-// Lets a page drive Seed TTS with the events of Qwen's TTS: one clause at a time, and no text ever lost in silence.
+// Lets a page drive Seed TTS with the events of Qwen's TTS: one clause at a time, and no text is dropped without an
+// error.
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
@@ -23,7 +24,7 @@ function speedRatioOf(session: unknown): number {
   return speedRatio;
 }
 
-/** Answers the Seed TTS client. */
+/** Returns the Seed TTS client. */
 export function createVolcengineTtsRelay(client: WebSocket, options: VolcengineTtsRelayOptions): TtsClient {
   const { logger } = options;
   const { speaker, ttsClient: upstream } = seedTtsFor(options);
@@ -130,7 +131,7 @@ export function createVolcengineTtsRelay(client: WebSocket, options: VolcengineT
     .on('error', () => abort('local_seed_tts_client_failed'))
     .on('close', () => abort('local_seed_tts_client_closed'));
   upstream.connect().then(announce, (error: unknown) => {
-    // A finish ends an opening that is still under way, and the page has asked for just that.
+    // Finishing aborts an opening in progress. The page asked for that, so it is not an error.
     if (!finishing) fail(error);
   });
   return upstream;

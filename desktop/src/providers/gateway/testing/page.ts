@@ -1,4 +1,4 @@
-// A page's end of a gateway socket, which keeps all that it hears.
+// A page's end of a gateway socket, which records everything it receives.
 import { once } from 'node:events';
 import { WebSocket } from 'ws';
 import { pcmBytes, type Sound } from '../../../../../stand-ins/wav.ts';
@@ -49,7 +49,7 @@ export class Page {
     this.closed = new Promise((resolve) => this.socket.on('close', (code, why) => resolve([code, why.toString()])));
   }
 
-  /** A text goes as it is, bytes as a binary frame, anything else as an event. */
+  /** A text is sent unchanged, bytes as a binary frame, anything else as an event. */
   send(...messages: (object | string)[]): void {
     for (const message of messages) {
       const raw = typeof message === 'string' || message instanceof Buffer;
@@ -57,7 +57,7 @@ export class Page {
     }
   }
 
-  /** Ends when the gateway has handled all that was sent: it answers pings in turn. */
+  /** Resolves when the gateway has handled everything sent so far: it answers a ping only after earlier messages. */
   async handled(): Promise<void> {
     this.socket.ping();
     await once(this.socket, 'pong');

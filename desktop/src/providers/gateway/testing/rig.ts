@@ -1,4 +1,4 @@
-// A real gateway before the speech stand-ins. Every test that uses it ends with a search for the planted secrets.
+// A real gateway connected to the speech stand-ins. Every test that uses it ends with a search for the planted secrets.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import type { TestContext } from 'node:test';

@@ -9,7 +9,7 @@ export interface Helper {
   /** Settles with the exit code; null after a signal. */
   readonly exited: Promise<number | null>;
   /** What it has written to its error stream so far. */
-  complaints(): string;
+  errorOutput(): string;
 }
 
 export function startHelper(program: string, args: readonly string[], env = process.env): Helper {
@@ -20,16 +20,16 @@ export function startHelper(program: string, args: readonly string[], env = proc
     detached: true,
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  let complaints = '';
-  child.stderr.setEncoding('utf8').on('data', (text: string) => (complaints += text));
+  let errorOutput = '';
+  child.stderr.setEncoding('utf8').on('data', (text: string) => (errorOutput += text));
   const exited = once(child, 'exit').then(([code]) => code as number | null);
-  return { program, child, exited, complaints: () => complaints };
+  return { program, child, exited, errorOutput: () => errorOutput };
 }
 
 /** Returns the helper's first output. Fails if it exits without printing anything. */
-export async function helperOutput({ program, child, exited, complaints }: Helper): Promise<string> {
+export async function helperOutput({ program, child, exited, errorOutput }: Helper): Promise<string> {
   const printed = await Promise.race([once(child.stdout, 'data'), exited]);
-  if (!Array.isArray(printed)) throw new Error(`${program} did not start: ${complaints().trim()}`);
+  if (!Array.isArray(printed)) throw new Error(`${program} did not start: ${errorOutput().trim()}`);
   return String(printed[0]).trim();
 }
 

@@ -61,7 +61,7 @@ function newTask(kind: string, account: Account, call: Call): Task {
   return { id: newId(kind), accountId: account.id, active: true, lastHeardAt: now };
 }
 
-function heardFrom<Kind extends Task>(tasks: Kind[], account: Account, { ids, now }: Call): Kind {
+function touchTask<Kind extends Task>(tasks: Kind[], account: Account, { ids, now }: Call): Kind {
   const task = tasks.find(({ id, accountId }) => id === ids[0] && accountId === account.id);
   if (!task) refuse('LEASE_NOT_FOUND', 404);
   if (!task.active) refuse('LEASE_INACTIVE', 409);
@@ -91,7 +91,7 @@ const costOf = (usage: Record<string, string> = {}) =>
 
 /** Accepts the next sequence number, or an unchanged repeat of the last report. Anything else is a client error. */
 function takeReport(account: Account, call: Call, final: boolean) {
-  const session = heardFrom(call.state.platformSessions, account, call);
+  const session = touchTask(call.state.platformSessions, account, call);
   const paidByWallet = call.state.platform.fundingSource === 'WALLET';
   const last = session.reports.at(-1);
   const report = {
@@ -127,12 +127,12 @@ export const sessionRoutes: Routes = {
 
   'POST translation-sessions/:id/heartbeat': member((account, call) => {
     assertMembership(account);
-    heardFrom(call.state.leases, account, call).heartbeats++;
+    touchTask(call.state.leases, account, call).heartbeats++;
     return {};
   }),
 
   'POST translation-sessions/:id/end': member((account, call) => {
-    Object.assign(heardFrom(call.state.leases, account, call), { active: false, endReason: textOf(call.body.reason) });
+    Object.assign(touchTask(call.state.leases, account, call), { active: false, endReason: textOf(call.body.reason) });
     return {};
   }),
 
@@ -171,7 +171,7 @@ export const sessionRoutes: Routes = {
   }),
 
   'POST platform-sessions/:id/credential': member((account, call) => ({
-    session_id: heardFrom(call.state.platformSessions, account, call).id,
+    session_id: touchTask(call.state.platformSessions, account, call).id,
     token: newToken(),
   })),
 

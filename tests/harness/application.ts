@@ -32,7 +32,7 @@ export function launchApplication(options: LaunchOptions, desktopEnvironment: No
   const host = startHelper(process.execPath, [...entry, ...args], { ...desktopEnvironment, ...environment });
   let printed = '';
   host.child.stdout.setEncoding('utf8').on('data', (text: string) => (printed += text));
-  const output = () => printed + host.complaints();
+  const output = () => printed + host.errorOutput();
 
   const announcement = new RegExp(`${DEBUGGER_ANNOUNCEMENT} (\\S+)\\n`, 'g');
   function endpoints(): string[] {

@@ -53,13 +53,13 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
   writeFileSync(script, serverScript(socket));
   const server = start('pulseaudio', '-n', '-F', script, '--exit-idle-time=-1', '--daemonize=no', '--use-pid-file=no');
   await until(() => existsSync(socket) || server.child.exitCode !== null);
-  if (!existsSync(socket)) throw new Error(`The sound server did not start: ${server.complaints()}`);
+  if (!existsSync(socket)) throw new Error(`The sound server did not start: ${server.errorOutput()}`);
 
   return {
     async speak(wavFile) {
       const player = start('paplay', '--device=mouth', wavFile);
       // There is no exit code if the desktop was closed during playback.
-      if (await player.exited) throw new Error(`${wavFile} could not be spoken: ${player.complaints()}`);
+      if (await player.exited) throw new Error(`${wavFile} could not be spoken: ${player.errorOutput()}`);
     },
     async recordCable(sampleRate = 24_000) {
       const format = ['--format=s16le', `--rate=${sampleRate}`, '--channels=1', '--latency-msec=50'];

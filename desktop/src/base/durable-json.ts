@@ -17,10 +17,10 @@ export interface WriteJsonOptions {
 }
 
 /** Keep these short: the waits block the thread that relays live audio. */
-const HELD_FILE_DELAYS_MS = [5, 15, 30];
+const LOCKED_FILE_DELAYS_MS = [5, 15, 30];
 
-function patiently<Result>(attempt: () => Result): Result {
-  for (const delayMs of HELD_FILE_DELAYS_MS) {
+function retryWhileLocked<Result>(attempt: () => Result): Result {
+  for (const delayMs of LOCKED_FILE_DELAYS_MS) {
     try {
       return attempt();
     } catch (error) {
@@ -31,7 +31,7 @@ function patiently<Result>(attempt: () => Result): Result {
   return attempt();
 }
 
-const readText = (path: string) => patiently(() => fs.readFileSync(path, 'utf8'));
+const readText = (path: string) => retryWhileLocked(() => fs.readFileSync(path, 'utf8'));
 
 function parseAndValidateJson(text: string, validate?: Check): unknown {
   const content: unknown = JSON.parse(text);
@@ -58,7 +58,7 @@ function writeFileDurably(path: string, text: string, beforeRename?: () => void)
   try {
     fs.writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
     beforeRename?.();
-    patiently(() => fs.renameSync(temporary, path));
+    retryWhileLocked(() => fs.renameSync(temporary, path));
   } catch (error) {
     try {
       fs.rmSync(temporary, { force: true });
@@ -105,7 +105,7 @@ function inspect(path: string, validate?: Check): Reading {
   }
 }
 
-function writesBack(path: string, value: unknown): boolean {
+function tryRestoreFile(path: string, value: unknown): boolean {
   try {
     writeJsonAtomic(path, value);
     return true;
@@ -125,29 +125,29 @@ export function readJsonWithBackup<Value>(
   { validate }: { readonly validate?: Check } = {},
 ): { value: Value; recovery: JsonRecovery } {
   const path = resolve(filePath);
-  const answer = (value: unknown, recovery: JsonRecovery) => ({
+  const result = (value: unknown, recovery: JsonRecovery) => ({
     value: value as Value,
     recovery: Object.freeze(recovery),
   });
 
   const primary = inspect(path, validate);
-  if (primary.state === 'good') return answer(primary.value, NO_RECOVERY);
+  if (primary.state === 'good') return result(primary.value, NO_RECOVERY);
 
   const backup = inspect(`${path}.bak`, validate);
   if (backup.state === 'good')
-    return answer(backup.value, {
+    return result(backup.value, {
       kind: 'backup-restored',
-      performed: primary.state !== 'held' && writesBack(path, backup.value),
+      performed: primary.state !== 'held' && tryRestoreFile(path, backup.value),
       source: `${basename(path)}.bak`,
       warning: '设置主文件损坏，已从上一版备份恢复',
     });
 
   const held = primary.state === 'held' || backup.state === 'held';
   if (primary.state === 'missing' && !held)
-    return answer(fallback, { kind: 'missing', performed: false, source: 'default', warning: '' });
+    return result(fallback, { kind: 'missing', performed: false, source: 'default', warning: '' });
 
   if (!held) writeJsonAtomic(path, fallback);
-  return answer(fallback, {
+  return result(fallback, {
     kind: 'defaulted-after-corruption',
     performed: !held,
     source: 'default',

@@ -101,7 +101,7 @@ export function createLeases({ ask, timers, now, generation, emit, endDirectSess
     emit('finish-current-sentence-and-stop', reasonCode);
   }
 
-  async function beat(hold: OwnKeyHold): Promise<void> {
+  async function sendHeartbeat(hold: OwnKeyHold): Promise<void> {
     if (hold.beating) return;
     hold.beating = true;
     const code = await ask(`POST translation-sessions/${hold.lease.id}/heartbeat`, anyRecord).then(
@@ -133,7 +133,7 @@ export function createLeases({ ask, timers, now, generation, emit, endDirectSess
     if (held?.kind === 'platform') await settlePlatformLease(held);
     if (account !== generation()) throw failure('MEMBERSHIP_REQUEST_STALE');
     const lease = await ask('POST translation-sessions', grantedLease, { body: request });
-    const heartbeats = timers.setRepeatingTimer(() => void beat(hold), lease.intervalSeconds * 1000);
+    const heartbeats = timers.setRepeatingTimer(() => void sendHeartbeat(hold), lease.intervalSeconds * 1000);
     const hold: OwnKeyHold = {
       kind: 'own-key',
       lease,

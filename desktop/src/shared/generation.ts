@@ -2,7 +2,7 @@
 
 /** Taken before a wait and asked after it. */
 export interface GenerationMark {
-  /** False from the next `advance` on, and never true again: not even when the same account signs in anew. */
+  /** False from the next `advance` on, and never true again: not even when the same account signs in again. */
   isCurrent(): boolean;
 }
 

@@ -15,7 +15,7 @@ export interface LogFilesOptions {
 }
 
 /** A disk that fills up in mid-write would leave half a line, and that would spoil the next record too. */
-export async function appendWholly(path: string, content: Buffer): Promise<void> {
+export async function appendAllOrNothing(path: string, content: Buffer): Promise<void> {
   const file = await open(path, 'a');
   try {
     const { size } = await file.stat();

@@ -127,9 +127,9 @@ for (const [code, freeBytes, message] of diskTroubles)
 test('a write that breaks off leaves no half line', { skip: process.platform === 'win32' }, (t) => {
   const file = join(temporaryFolder(t), DAY_FILE);
   const script = `
-    import { appendWholly } from ${JSON.stringify(import.meta.resolve('./log-files.ts'))};
+    import { appendAllOrNothing } from ${JSON.stringify(import.meta.resolve('./log-files.ts'))};
     for (const line of ['first', 'x'.repeat(100_000), 'third'])
-      await appendWholly(${JSON.stringify(file)}, line + '\\n').catch(({ code }) => console.log(code));`;
+      await appendAllOrNothing(${JSON.stringify(file)}, line + '\\n').catch(({ code }) => console.log(code));`;
   // The system lets this process's files grow to a few kilobytes only.
   const limited = ['-c', 'ulimit -f 8 && exec "$@"', 'sh', process.execPath, '--input-type=module', '-e', script];
   assert.equal(execFileSync('sh', limited, { encoding: 'utf8' }), 'EFBIG\n');

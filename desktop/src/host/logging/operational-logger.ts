@@ -8,7 +8,7 @@ import type { LoggingHealth, LoggingHealthCode } from '../../shared/host/operati
 import type { Timer, Timers } from '../../shared/timers.ts';
 import { clamp } from '../../shared/values.ts';
 import { LineQueue, type Batch } from './line-queue.ts';
-import { appendWholly, createLogFiles } from './log-files.ts';
+import { appendAllOrNothing, createLogFiles } from './log-files.ts';
 
 const MIB = 1024 * 1024;
 export const DEFAULT_MAX_FILE_BYTES = 5 * MIB;
@@ -57,7 +57,7 @@ function withDefaults({ now = Date.now, ...options }: OperationalLoggerOptions) 
     retentionDays: clamp(options.retentionDays || 14, 1, 365),
     flushIntervalMs: clamp(options.flushIntervalMs || 250, 10, 5000),
     minFreeBytes: options.minFreeBytes ?? DEFAULT_MIN_FREE_BYTES,
-    appendFile: options.appendFile ?? appendWholly,
+    appendFile: options.appendFile ?? appendAllOrNothing,
     getFreeBytes: options.getFreeBytes ?? (() => freeBytesOf(directory)),
     now: () => new Date(now() || 0),
     timers: options.timers ?? backgroundTimers,

@@ -104,7 +104,7 @@ export function createSettingsService({
    * would replace the seller's real settings. So the file is read again first. Returns whether its content was
    * different.
    */
-  function reloadsHeldFile(): boolean {
+  function reloadIfWasLocked(): boolean {
     if (!repairPending(stored.recovery)) return false;
     const again = read();
     requireRepaired(again.recovery);
@@ -123,7 +123,7 @@ export function createSettingsService({
     const given = asRecord(request);
     const proxy = validateProxyBaseUrl(given.proxyBaseUrl);
     if (!proxy.ok) throw new Error(proxy.error);
-    if (reloadsHeldFile()) throw new Error('设置文件此前被其他程序占用，现已重新载入；请核对后再保存');
+    if (reloadIfWasLocked()) throw new Error('设置文件此前被其他程序占用，现已重新载入；请核对后再保存');
 
     // A stale page or a presenter profile must not change the context memory's consent or the time of the update check.
     const { contextMemoryEnabled, contextMemoryOwnerHash } = allowContextMemoryChange ? given : settings;
@@ -145,7 +145,7 @@ export function createSettingsService({
 
   /** Only for the update checker. Does not call `onChanged`. */
   function setLastCheckedAt(updateLastCheckedAt: number): void {
-    reloadsHeldFile();
+    reloadIfWasLocked();
     const record = { ...settings, updateLastCheckedAt };
     write(record);
     settings = record;

@@ -26,7 +26,7 @@ export function createConnectionHandlers(services: MembershipServices) {
   /**
    * The bridge's checks passed when the request arrived, but the state may change during a dialog or a service call.
    */
-  async function undisturbed<Result>(wait: () => Promise<Result>): Promise<Result> {
+  async function recheckAfter<Result>(wait: () => Promise<Result>): Promise<Result> {
     const account = client.accountScope();
     const result = await wait();
     if (account !== client.accountScope() || services.isLive()) throw new Error('账号或同传状态已变化，请重新操作。');
@@ -53,7 +53,7 @@ export function createConnectionHandlers(services: MembershipServices) {
     const { id, protocolKind } = fieldsOf(request);
     const existing = connectionStore.get(id);
     if (existing && existing.protocolKind !== protocolKind) throw new Error('已保存的连接不能更换协议，请新建连接');
-    const { input, endpointDecisions } = await undisturbed(() => services.prepareApiConnectionForSave(request));
+    const { input, endpointDecisions } = await recheckAfter(() => services.prepareApiConnectionForSave(request));
     const { connections } = connectionStore.save(input);
     // The store puts a new connection last.
     const saved = connections.find((connection) => connection.id === existing?.id) ?? connections.at(-1)!;
@@ -124,7 +124,7 @@ export function createConnectionHandlers(services: MembershipServices) {
     },
 
     async saveCredentials(provider, credentials) {
-      if (provider === 'vodivezi') await undisturbed(() => client.compliance.assertConsent('vodivezi_channel'));
+      if (provider === 'vodivezi') await recheckAfter(() => client.compliance.assertConsent('vodivezi_channel'));
       const status = await changeCredentials(provider, () => vault.save(provider, credentials));
       log('credentials.saved', { provider, authMode: status.authMode, presentFields: status.presentFields });
       return status;

@@ -85,7 +85,7 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
     }
   }
 
-  async function turnToDial(): Promise<void> {
+  async function waitForDialTurn(): Promise<void> {
     const waitMs = Math.max(0, nextDialAt - now());
     nextDialAt = now() + waitMs + DIAL_SPACING_MS;
     if (waitMs > 0) await sleep(waitMs, timers);
@@ -109,7 +109,7 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
       createQwenRelay: options.createQwenRelay,
       async token() {
         const token = unusedToken || (await freshToken());
-        await turnToDial();
+        await waitForDialTurn();
         return token;
       },
       onReady: () => progress(unusedToken ? 'DIRECT_READY' : 'DIRECT_RETRY_READY'),

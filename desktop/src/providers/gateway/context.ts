@@ -73,7 +73,7 @@ export function servesTarget(provider: ProviderId, purpose: EndpointPurpose, tar
 }
 
 /** Returns the error message of `build`, or the empty string if it succeeds. */
-function obstacleTo(build: () => unknown): string {
+function errorMessageOf(build: () => unknown): string {
   try {
     build();
     return '';
@@ -88,8 +88,8 @@ export function directStatus(
   credentials: Credentials = {},
 ): DirectStatus {
   const configs = sanitizeProviderConfigs(settings.providerConfigs);
-  const obstacle = obstacleTo(() => endpointUrl(configs, provider, 'translation'));
-  const voiceObstacle = obstacleTo(() => {
+  const obstacle = errorMessageOf(() => endpointUrl(configs, provider, 'translation'));
+  const voiceObstacle = errorMessageOf(() => {
     endpointUrl(configs, provider, 'tts');
     if (provider === 'volcengine')
       buildVolcengineTtsHeaders(credentials, { resourceId: configs.volcengine.ttsResourceId });

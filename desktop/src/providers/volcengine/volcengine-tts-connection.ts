@@ -114,7 +114,7 @@ export class SeedTtsConnection {
 
   /** Pending reads are rejected with `error`. A close frame is sent only if the socket is open. */
   end(code: number, reason: string, error: unknown): void {
-    this.#refuseReaders(error);
+    this.#rejectReaders(error);
     if (this.isOpen) this.#socket.close(code, reason.slice(0, 120));
     else this.#socket.terminate();
   }
@@ -139,11 +139,11 @@ export class SeedTtsConnection {
 
   #fail(error: unknown): void {
     if (this.#socketError) return;
-    this.#refuseReaders(error);
+    this.#rejectReaders(error);
     this.#callbacks.onFailure();
   }
 
-  #refuseReaders(error: unknown): void {
+  #rejectReaders(error: unknown): void {
     this.#socketError ??= error;
     for (const waiter of this.#waiters) waiter.reject(error);
     this.#waiters.clear();

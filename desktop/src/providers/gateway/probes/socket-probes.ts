@@ -51,7 +51,7 @@ function socketFailure(error: Error, service: string): Error {
   return new Error('syscall' in error ? `socket ${errorCode(error)}` : safeError(error, `${service}真实接口连接失败`));
 }
 
-async function holdExchange(exchange: Exchange, timing: Timing): Promise<PhaseResult> {
+async function runExchange(exchange: Exchange, timing: Timing): Promise<PhaseResult> {
   const { timers = systemTimers, now = monotonicMs } = timing;
   const { service } = exchange;
   const { promise: accepted, resolve, reject } = Promise.withResolvers<void>();
@@ -114,7 +114,7 @@ export async function probeQwen(
     translation: { language: targetLanguage },
   };
   const exchange = qwenExchange('translation', config, credentials, sessionForModel(session, modelOf(url)));
-  const result = await holdExchange({ service: '千问', url, ...exchange }, timing);
+  const result = await runExchange({ service: '千问', url, ...exchange }, timing);
   return outputMode === 'voice' ? { ...result, integratedAudioSessionReady: true, audioVerified: false } : result;
 }
 
@@ -134,7 +134,7 @@ export async function probeQwenTts(
     sample_rate: 24000,
     speech_rate: 1.3,
   });
-  return holdExchange({ service: '千问独立发声', url: buildQwenTtsUrl(config), ...exchange }, timing);
+  return runExchange({ service: '千问独立发声', url: buildQwenTtsUrl(config), ...exchange }, timing);
 }
 
 function isAstAcceptance(data: Buffer): boolean {
@@ -159,5 +159,5 @@ export async function probeVolcengine(
     farewell: encodeFinishSession(sessionId),
     isAcceptance: isAstAcceptance,
   };
-  return holdExchange(exchange, timing);
+  return runExchange(exchange, timing);
 }

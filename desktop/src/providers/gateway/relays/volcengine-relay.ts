@@ -40,7 +40,7 @@ export interface VolcengineRelayOptions {
 }
 
 /** Holds what cannot be sent yet. An item that would bring it to the limit is dropped. */
-function waitingLine<Item extends { readonly length: number }>(limit: number) {
+function boundedQueue<Item extends { readonly length: number }>(limit: number) {
   const items: Item[] = [];
   let size = 0;
   return {
@@ -62,8 +62,8 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     dialOptions(volcengineHeaders(credentials, config.resourceId), 12_000, 4 * MIB),
   );
   const sessionId = randomUUID();
-  const queuedControl = waitingLine<string>(MIB / 2);
-  const queuedAudio = waitingLine<Buffer>(4 * MIB);
+  const queuedControl = boundedQueue<string>(MIB / 2);
+  const queuedAudio = boundedQueue<Buffer>(4 * MIB);
   let configured = false;
   let sessionStarted = false;
   let finishRequested = false;

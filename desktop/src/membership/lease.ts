@@ -2,8 +2,9 @@
 import { errorCode } from '../shared/errors.ts';
 import type { PlatformSettlement } from '../shared/membership/membership-platform-types.ts';
 import type { MembershipEventKind, TranslationTuning } from '../shared/membership/membership-types.ts';
+import { anyRecord, identifier, oneOf, optional, orElse, whole } from '../shared/readers.ts';
 import type { Timer, Timers } from '../shared/timers.ts';
-import { anyRecord, identifier, oneOf, optional, orElse, reply, whole } from './readers.ts';
+import { reply } from './readers.ts';
 import { failure } from './service/errors.ts';
 import type { Ask } from './service/http.ts';
 

@@ -9,6 +9,7 @@ import type {
   MembershipEventKind,
   MembershipSnapshot,
 } from '../shared/membership/membership-types.ts';
+import { anyRecord, record, text, trimmed } from '../shared/readers.ts';
 import type { Timers } from '../shared/timers.ts';
 import { createAccount, password } from './account/account.ts';
 import { createCompliance } from './account/compliance.ts';
@@ -17,7 +18,7 @@ import { createLeases } from './lease.ts';
 import { createOrders } from './money/orders.ts';
 import { createWallet } from './money/wallet.ts';
 import { createPlatformClient } from './platform-route/client.ts';
-import { anyRecord, read, record, text, trimmed } from './readers.ts';
+import { read } from './readers.ts';
 import { serviceAddress } from './service/address.ts';
 import { createHttp } from './service/http.ts';
 import * as replies from './service/replies.ts';

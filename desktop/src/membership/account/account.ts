@@ -11,7 +11,8 @@ import {
   type VerificationChannel,
   type VerificationRequest,
 } from '../../shared/membership/membership-types.ts';
-import { flag, matching, oneOf, optional, read, record, reply, text, trimmed, where } from '../readers.ts';
+import { flag, matching, oneOf, optional, record, text, trimmed, where } from '../../shared/readers.ts';
+import { read, reply } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 import * as replies from '../service/replies.ts';
 import { acceptedAgreements } from './compliance.ts';

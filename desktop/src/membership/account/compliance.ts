@@ -6,7 +6,8 @@ import {
   type ConsentType,
   type LegalResourceAction,
 } from '../../shared/membership/membership-types.ts';
-import { anyRecord, flag, oneOf, read, record, text } from '../readers.ts';
+import { anyRecord, flag, oneOf, record, text } from '../../shared/readers.ts';
+import { read } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import * as replies from '../service/replies.ts';

@@ -7,8 +7,8 @@ import { replaceFile } from '../../base/replace-file.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { Membership } from '../../shared/membership/membership-types.ts';
+import { identifier, nullable, oneOf, orElse, record } from '../../shared/readers.ts';
 import { asRecord, parseJson } from '../../shared/values.ts';
-import { identifier, nullable, oneOf, orElse, record } from '../readers.ts';
 import { accountId, bearerToken, membershipOf } from '../service/replies.ts';
 
 /** A platform session that was asked for and whose end the service has not confirmed. */

@@ -11,7 +11,6 @@ import {
   type RefundPreview,
   type RefundRequest,
 } from '../../shared/membership/membership-money-types.ts';
-import { asRecord } from '../../shared/values.ts';
 import {
   flag,
   identifier,
@@ -19,14 +18,14 @@ import {
   nullable,
   oneOf,
   optional,
-  read,
   record,
-  reply,
   text,
   time,
   webAddress,
   whole,
-} from '../readers.ts';
+} from '../../shared/readers.ts';
+import { asRecord } from '../../shared/values.ts';
+import { read, reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 

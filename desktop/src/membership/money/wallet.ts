@@ -1,6 +1,7 @@
 // The model wallet. It can be read; topping it up and refunding it stay closed until payments are switched on.
 import type { Wallet } from '../../shared/membership/membership-money-types.ts';
-import { reply, text, webAddress, whole } from '../readers.ts';
+import { text, webAddress, whole } from '../../shared/readers.ts';
+import { reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 

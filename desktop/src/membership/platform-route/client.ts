@@ -3,9 +3,10 @@
 import { errorCode } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { HostedCatalog, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
+import { identifier } from '../../shared/readers.ts';
 import type { PendingPlatformRequest } from '../account/session-file.ts';
 import type { Leases } from '../lease.ts';
-import { identifier, read } from '../readers.ts';
+import { read } from '../readers.ts';
 import { failure, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import { ZERO_USAGE, type DirectSession, type DirectSessionRequest, type UsageReport } from './contract.ts';

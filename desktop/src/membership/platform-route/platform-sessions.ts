@@ -2,10 +2,10 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocketServer } from 'ws';
 import type { Log } from '../../base/log.ts';
+import type { RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import { errorCode } from '../../shared/errors.ts';
 import type { PlatformQuote } from '../../shared/membership/membership-platform-types.ts';
 import type { MembershipEvent } from '../../shared/membership/membership-types.ts';
-import { asRecord } from '../../shared/values.ts';
 import { confirm, type DialogOptions } from '../dialogs.ts';
 import type { MembershipClient } from '../membership-client.ts';
 import { failure } from '../service/errors.ts';
@@ -50,11 +50,11 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
   }
 
   /** Null when the member cancels. */
-  async function confirmPlatformQuote(request: unknown): Promise<PlatformQuote | null> {
+  async function confirmPlatformQuote(request: RequestOf<'confirmHostedQuote'>): Promise<PlatformQuote | null> {
     if (hostedQuoteBusy) throw new Error('请先完成当前操作或停止翻译');
     hostedQuoteBusy = true;
     try {
-      return await askForQuote(asRecord(request).routeId);
+      return await askForQuote(request?.routeId);
     } catch (error) {
       log('runtime.start_failed', { code: errorCode(error) });
       throw error;

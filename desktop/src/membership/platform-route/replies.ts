@@ -17,12 +17,12 @@ import {
   oneOf,
   optional,
   orElse,
-  reply,
   text,
   where,
   whole,
   type Reader,
-} from '../readers.ts';
+} from '../../shared/readers.ts';
+import { reply } from '../readers.ts';
 import { bearerToken } from '../service/replies.ts';
 import type { DirectSession, UsageReport } from './contract.ts';
 

@@ -1,7 +1,7 @@
 // Counting a platform session's tokens and reporting them, so that none is lost and none is charged twice.
 import { codedError } from '../../shared/errors.ts';
 import type { QwenUsage } from '../../shared/providers/realtime-events.ts';
-import { optional, orElse, record, whole } from '../readers.ts';
+import { optional, orElse, record, whole } from '../../shared/readers.ts';
 import type { UsageReport } from './contract.ts';
 import type { UsageAcknowledgement } from './replies.ts';
 

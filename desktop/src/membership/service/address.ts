@@ -12,10 +12,3 @@ export function serviceAddress(text: string): string {
     throw new Error('正式会员服务必须使用 HTTPS；开发环境只允许本机 HTTP');
   return url.origin + url.pathname.replace(/\/+$/, '');
 }
-
-/** Whether the address is safe to open in the default browser, which would also open a `file:` address. */
-export function isWebAddress(text: string): boolean {
-  const url = URL.parse(text);
-  if (!url || url.username || url.password) return false;
-  return url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackHostname(url.hostname));
-}

@@ -2,9 +2,10 @@
 import { isMachineCode, MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES, retryHint } from '../../shared/bridge/bridge-checks.ts';
 import type { MembershipErrorCode } from '../../shared/membership/membership-errors.ts';
 import type { TicketImage } from '../../shared/membership/membership-types.ts';
+import type { Reader } from '../../shared/readers.ts';
 import type { Timers } from '../../shared/timers.ts';
 import { asRecord, parseJson } from '../../shared/values.ts';
-import { read, snakeCase, type Reader } from '../readers.ts';
+import { read, snakeCase } from '../readers.ts';
 import { failure, MembershipClientError } from './errors.ts';
 
 export const REQUEST_TIMEOUT_MS = 10_000;
@@ -73,7 +74,7 @@ async function contentOf(response: Response, download: boolean): Promise<unknown
   return { mediaType: response.headers.get('content-type'), bytes: new Uint8Array(bytes) };
 }
 
-function payloadOf({ body, upload }: RequestOptions): { type?: string; payload?: BodyInit } {
+function payloadOf({ body, upload }: RequestOptions): { type?: string; payload?: RequestInit['body'] } {
   if (upload) return { type: upload.mediaType, payload: new Uint8Array(upload.bytes) };
   if (!body) return {};
   const fields = Object.entries(body).map(([key, value]) => [snakeCase(key), value as unknown]);

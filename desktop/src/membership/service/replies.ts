@@ -16,7 +16,6 @@ import {
   type ServiceTemplates,
   type VerificationChallenge,
 } from '../../shared/membership/membership-types.ts';
-import { asRecord } from '../../shared/values.ts';
 import {
   anyRecord,
   flag,
@@ -24,14 +23,15 @@ import {
   matching,
   nullable,
   oneOf,
-  reply,
   text,
   time,
   webAddress,
   where,
   whole,
   type Reader,
-} from '../readers.ts';
+} from '../../shared/readers.ts';
+import { asRecord } from '../../shared/values.ts';
+import { reply } from '../readers.ts';
 
 /** It goes into a header, so it holds nothing but visible ASCII. */
 export const bearerToken = matching(/^[!-~]{8,4096}$/);

@@ -15,15 +15,14 @@ import {
   nullable,
   oneOf,
   optional,
-  read,
   record,
-  reply,
   text,
   time,
   trimmed,
   where,
   whole,
-} from '../readers.ts';
+} from '../../shared/readers.ts';
+import { read, reply } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 
 /** The first twelve bytes of each image type, in hexadecimal. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { importRefusal } from './lint-layers.ts';
+import { importRefusal, nameRefusal } from './lint-layers.ts';
 
 const imports = [
   ['desktop/src/shared/text.ts', 'node:crypto', false],
@@ -18,7 +18,27 @@ const imports = [
   ['desktop/src/host/main.test.ts', '../../../stand-ins/membership/server.ts', true],
   ['desktop/ui/audio/upload/pcm-ingress.ts', '../../session/session-policy.ts', false],
   ['desktop/ui/overlay.ts', '../src/host/main.ts', false],
+  ['desktop/ui/session/start.ts', '../audio/pcm16.ts', true],
+  ['desktop/ui/workbench/frame.ts', '../shell/screens.ts', false],
+  ['desktop/ui/shell/screens.ts', '../startup/wiring.ts', false],
+  ['desktop/ui/shell/screens.ts', '../caption/caption-view.ts', false],
+  ['desktop/ui/startup/wiring.ts', '../shell/screens.ts', true],
+  ['desktop/ui/unlisted/panel.ts', '../shell/screens.ts', false],
+  ['desktop/src/base/sqlite.ts', 'node:sqlite', true],
+  ['desktop/src/memory/store.ts', 'node:sqlite', false],
 ] as const;
 for (const [file, source, allowed] of imports)
   test(`${file} ${allowed ? 'may' : 'may not'} import ${source}`, () =>
     assert.equal(importRefusal(file, source) === null, allowed));
+
+const names = [
+  ['desktop/ui/overlay.ts', 'morvikHost', true],
+  ['desktop/ui/startup/wiring.ts', 'morvikHost', true],
+  ['desktop/ui/bridges/host-bridge.ts', 'morvikHost', true],
+  ['desktop/ui/shell/screens.ts', 'morvikHost', false],
+  ['desktop/ui/overlay.ts', 'innerHTML', false],
+  ['desktop/ui/shell/screens.test.ts', 'innerHTML', true],
+] as const;
+for (const [file, name, allowed] of names)
+  test(`${file} ${allowed ? 'may' : 'may not'} name ${name}`, () =>
+    assert.equal(nameRefusal(file, name) === null, allowed));

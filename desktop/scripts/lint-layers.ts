@@ -1,5 +1,6 @@
-// The linter's rule on what may import what. docs/architecture.md describes the same rule.
+// The linter's rules on what may import what, and on the names that pages may not use. docs/architecture.md describes the same rule.
 import { dirname, relative, resolve } from 'node:path';
+import { recordOf } from '../src/shared/values.ts';
 import { repositoryRoot } from './repository.ts';
 
 const shared = 'desktop/src/shared/';
@@ -16,6 +17,12 @@ const features = [
   'public-chat',
   'qa',
 ].map((feature) => `desktop/src/${feature}/`);
+const ui = 'desktop/ui/';
+const bridges = `${ui}bridges/`;
+/** From the lowest to the highest: each may import those before it. */
+const pageFolders = ['dom', 'messages', 'state', 'audio', 'session', 'account', 'workbench', 'shell'].map(
+  (folder) => `${ui}${folder}/`,
+);
 
 interface Layer {
   readonly folder: string;
@@ -35,21 +42,50 @@ const layers: readonly Layer[] = [
   ...features.map((folder) => ({ folder, mayImport: [shared, base, platformTypes] })),
   { folder: 'desktop/src/host/', mayImport: [shared, base, platformTypes, ...features] },
   { folder: 'desktop/src/', mayImport: ['package.json'] },
-  { folder: 'desktop/ui/audio/', mayImport: [shared], runsInPages: true },
-  { folder: 'desktop/ui/', mayImport: [shared], runsInPages: true },
+  ...pageFolders.map((folder, rank): Layer => ({
+    folder,
+    mayImport: [shared, ...pageFolders.slice(0, rank)],
+    runsInPages: true,
+  })),
+  { folder: `${ui}caption/`, mayImport: [shared, `${ui}dom/`], runsInPages: true },
+  { folder: bridges, mayImport: [shared], runsInPages: true },
+  { folder: ui, mayImport: [shared], runsInPages: true },
 ];
 
+/** The packages that only one place may name, each with the start of that place's path. */
+const packageOwners: Readonly<Record<string, readonly string[]>> = {
+  electron: [`${platform}electron/`],
+  // The instance lock stores nothing: it only borrows SQLite's file locks.
+  'node:sqlite': [`${base}sqlite.ts`, `${platform}chromium/instance-lock.ts`],
+};
+
+/** Each of these turns text into markup. */
+const markupSinks = new Set([
+  'innerHTML',
+  'outerHTML',
+  'insertAdjacentHTML',
+  'setHTMLUnsafe',
+  'parseHTMLUnsafe',
+  'createContextualFragment',
+  'DOMParser',
+  'srcdoc',
+  'document.write',
+  'document.writeln',
+]);
+
 const isTestCode = (path: string) => path.endsWith('.test.ts') || path.includes('/testing/');
+const isPageEntry = (path: string) => `${dirname(path)}/` === ui || path.startsWith(`${ui}startup/`);
 const fromRoot = (path: string) => relative(repositoryRoot, path).replaceAll('\\', '/');
 
 /** Why `file` (relative to the repository) may not import `source`, or null when it may. */
 export function importRefusal(file: string, source: string): string | null {
   const layer = layers.find(({ folder }) => file.startsWith(folder));
   if (!layer || isTestCode(file)) return null;
+  if (layer.folder === ui && !isPageEntry(file)) return 'This page folder has no place among the layers yet.';
   if (!source.startsWith('.')) {
     if (layer.runsInPages) return `${layer.folder} runs in pages and imports no package.`;
-    if (source === 'electron' && !file.startsWith(`${platform}electron/`)) return 'Only its adapter knows Electron.';
-    return null;
+    const owners = packageOwners[source];
+    return !owners || owners.some((owner) => file.startsWith(owner)) ? null : `Only for ${owners.join(', ')}.`;
   }
   const target = fromRoot(resolve(repositoryRoot, dirname(file), source));
   if (isTestCode(target)) return 'The application imports no test code.';
@@ -57,26 +93,62 @@ export function importRefusal(file: string, source: string): string | null {
   return allowed.some((prefix) => target.startsWith(prefix)) ? null : `Allowed here: ${allowed.join(', ')}.`;
 }
 
-interface ImportNode {
-  readonly source?: { readonly value?: unknown } | null;
+/** Why `file` may not use `name` (of a variable or a property, or as a text), or null when it may. */
+export function nameRefusal(file: string, name: string): string | null {
+  if (!file.startsWith(ui) || isTestCode(file)) return null;
+  if (markupSinks.has(name)) return 'Outside text is only ever text: build elements and set `textContent`.';
+  if (name === 'morvikHost' && !isPageEntry(file) && !file.startsWith(bridges))
+    return "Only a page's entry names the bridge: take the members that you use as arguments.";
+  return null;
 }
+
+/** The few fields of the linter's syntax tree that these rules read. */
+interface SyntaxNode {
+  readonly name?: string;
+  readonly value?: unknown;
+  readonly source?: SyntaxNode | null;
+  readonly object?: SyntaxNode;
+  readonly property?: SyntaxNode;
+  readonly specifiers?: readonly SyntaxNode[];
+}
+
 interface RuleContext {
   readonly filename: string;
-  report(problem: { node: ImportNode; message: string }): void;
+  report(problem: { node: SyntaxNode; message: string }): void;
 }
 
-function create(context: RuleContext) {
-  const check = (node: ImportNode) => {
-    const source = node.source?.value;
-    const message = typeof source === 'string' && importRefusal(fromRoot(context.filename), source);
-    if (message) context.report({ node, message });
-  };
+/** For each kind of node, why it is refused in a file, or null. */
+type Refusals = Readonly<Record<string, (node: SyntaxNode, file: string) => string | null>>;
+
+function rule(refusals: Refusals) {
   return {
-    ImportDeclaration: check,
-    ImportExpression: check,
-    ExportAllDeclaration: check,
-    ExportNamedDeclaration: check,
+    create(context: RuleContext) {
+      const file = fromRoot(context.filename);
+      return recordOf(Object.keys(refusals), (kind) => (node: SyntaxNode) => {
+        const message = refusals[kind]!(node, file);
+        if (message) context.report({ node, message });
+      });
+    },
   };
 }
 
-export default { meta: { name: 'layers' }, rules: { imports: { create } } };
+const refusedImport = ({ source }: SyntaxNode, file: string) =>
+  typeof source?.value === 'string' ? importRefusal(file, source.value) : null;
+
+const RE_EXPORT = 'A name is exported once, at its definition, and imported from there.';
+
+export default {
+  meta: { name: 'layers' },
+  rules: {
+    imports: rule({ ImportDeclaration: refusedImport, ImportExpression: refusedImport }),
+    names: rule({
+      Identifier: ({ name = '' }, file) => nameRefusal(file, name),
+      Literal: ({ value }, file) => nameRefusal(file, String(value)),
+      MemberExpression: ({ object, property }, file) => nameRefusal(file, `${object?.name}.${property?.name}`),
+    }),
+    'no-re-export': rule({
+      ExportAllDeclaration: () => RE_EXPORT,
+      ExportNamedDeclaration: ({ specifiers }) => (specifiers?.length ? RE_EXPORT : null),
+    }),
+  },
+};

@@ -14,6 +14,10 @@ const checks = [
     command: ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.pages.json'],
     advice: 'The types of the pages do not fit: mend the errors above.',
   },
+  {
+    command: ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.host.json'],
+    advice: 'The types of the host do not fit: mend the errors above.',
+  },
   { command: ['node_modules/oxlint/bin/oxlint'], advice: 'The linter objects: mend the findings above.' },
   {
     command: ['node_modules/oxfmt/bin/oxfmt', '--check'],

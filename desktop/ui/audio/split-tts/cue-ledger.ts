@@ -61,6 +61,10 @@ export class CueLedger {
     return this.#cues.has(id);
   }
 
+  find(id: string): Cue | undefined {
+    return this.#cues.get(id);
+  }
+
   inState(state: SpeechItemState): Cue[] {
     return this.cues.filter((cue) => this.#item(cue).state === state);
   }

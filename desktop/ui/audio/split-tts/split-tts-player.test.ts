@@ -153,6 +153,36 @@ test('a cue that the graph refuses does not hold up the next', async () => {
   assert.deepEqual(rig.played, [[2, 25, 125]]);
 });
 
+for (const [moment, acceptedChunksMs] of [
+  ['its first chunk', []],
+  ['a later chunk', [100]],
+] as const) {
+  test(`a cue gets its fallback subtitle, once, when the graph refuses ${moment}`, async () => {
+    const rig = await connectedRig();
+    rig.player.enqueueBatch([{ text: 'one', sourceText: '一' }], 'key');
+    rig.begin(...acceptedChunksMs);
+    rig.graph.refusesToStart = true;
+    rig.more(100, 100);
+    rig.end();
+    assert.deepEqual(rig.calls('onSubtitleFallback'), [
+      [[{ text: 'one', sourceText: '一', structuralKey: 'key' }], 'audio_output_unavailable'],
+    ]);
+    assert.equal(await rig.player.waitForIdle(0), true);
+  });
+}
+
+test('a cue whose audio was waiting gets its fallback subtitle when the graph refuses it', async () => {
+  const rig = await connectedRig();
+  rig.player.enqueueBatch(cuesOf('one', 'two', 'three'));
+  rig.answer(100, 100, 100);
+  rig.graph.refusesToStart = true;
+  rig.clock.tick(125);
+  assert.deepEqual(
+    rig.told('onSubtitleFallback'),
+    ['two', 'three'].map((text) => [{ text, sourceText: '' }]),
+  );
+});
+
 test('a callback that throws is reported, and the voice goes on', async () => {
   const broken = () => assert.fail('broken');
   const rig = await connectedRig({}, { onSubtitle: broken, onAudioChunk: broken, onError: broken });

@@ -35,6 +35,7 @@ interface SynthesisPumpOptions {
   readonly notify: Notify<SplitTtsCallbacks>;
   /** Throws when the client refuses. */
   readonly request: (cue: Cue) => void;
+  readonly fallBackToSubtitle: (id: string, reason: string) => void;
 }
 
 /**
@@ -101,7 +102,7 @@ export class SynthesisPump {
   interrupt(reason: string): void {
     if (this.currentCue === this.#options.ledger.playing) return this.cutShort(reason);
     const synthesis = this.#take();
-    if (synthesis) this.#handBack(synthesis.cue, reason);
+    if (synthesis) this.#options.fallBackToSubtitle(synthesis.cue.id, reason);
   }
 
   /** Ends the synthesis, and lets the audio that has arrived play. */
@@ -142,7 +143,7 @@ export class SynthesisPump {
   }
 
   #handOff(cue: Cue, backlog: Backlog): void {
-    const { sampleRate, notify, request } = this.#options;
+    const { sampleRate, notify, request, fallBackToSubtitle } = this.#options;
     try {
       const decision = this.#decide(cue, backlog);
       const compressor = new PitchPreservingTimeCompressor(decision.requestedRate, sampleRate);
@@ -153,7 +154,7 @@ export class SynthesisPump {
     } catch (error) {
       // No answer will ever come: waiting for one would leave the voice silent for the rest of the session.
       this.#current = null;
-      this.#handBack(cue, errorMessage(error));
+      fallBackToSubtitle(cue.id, errorMessage(error));
       notify('onError', errorMessage(error));
     }
   }
@@ -167,14 +168,6 @@ export class SynthesisPump {
       msPerCharacter: this.#msPerCharacter,
     };
     return chooseBoundaryDecision({ itemId: cue.id, ...backlog, ...characters }, timeStretch);
-  }
-
-  #handBack(cue: Cue, reason: string): void {
-    const { ledger, line, notify } = this.#options;
-    const subtitle = ledger.asFallback(cue);
-    ledger.fail(cue.id, reason);
-    line.cancel(cue.id);
-    notify('onSubtitleFallback', [subtitle], reason);
   }
 
   #decode(base64: string): Int16Array | null {

@@ -53,11 +53,20 @@ export class VoicePipeline {
         this.opening?.cueEnded(metric);
         ledger.finish(metric.itemId);
       },
-      onCueUnplayable: (itemId) => this.dropCue(itemId, 'audio_output_unavailable'),
+      onCueUnplayable: (itemId) => this.#fallBackToSubtitle(itemId, 'audio_output_unavailable'),
       onProgress: () => this.advance(),
     });
-    const request = (cue: Cue) => this.#request(cue);
-    this.pump = new SynthesisPump({ ledger, admission, line, sampleRate, timeStretch, now, notify, request });
+    this.pump = new SynthesisPump({
+      ledger,
+      admission,
+      line,
+      sampleRate,
+      timeStretch,
+      now,
+      notify,
+      request: (cue) => this.#request(cue),
+      fallBackToSubtitle: (id, reason) => this.#fallBackToSubtitle(id, reason),
+    });
     this.notify = notify;
     this.ledger = ledger;
     this.admission = admission;
@@ -122,6 +131,15 @@ export class VoicePipeline {
   closeOutput(): void {
     this.#output?.close();
     this.#output = null;
+  }
+
+  /** Ends a cue that cannot be spoken, and gives its text to the owner to show as a subtitle. */
+  #fallBackToSubtitle(id: string, reason: string): void {
+    const cue = this.ledger.find(id);
+    const subtitle = cue && this.ledger.asFallback(cue);
+    this.ledger.fail(id, reason);
+    this.line.cancel(id);
+    if (subtitle) this.notify('onSubtitleFallback', [subtitle], reason);
   }
 
   #request({ id, text, createdAtMs }: Cue): void {

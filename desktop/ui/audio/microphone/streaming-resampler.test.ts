@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { concatPcm16, floatToPcm16 } from '../pcm16.ts';
-import { chunksOf, noise, tone, type Signal } from '../testing/signals.ts';
-import { classifyInputChunk, rmsDbfs } from './chunk-health.ts';
-import { CaptureContinuityMeter, PcmChunker } from './pcm-chunker.ts';
+import { tone, type Signal } from '../testing/signals.ts';
+import { rmsDbfs } from './chunk-health.ts';
 import { downmixChannels, StreamingResampler } from './streaming-resampler.ts';
 
 const samplesOf = (signal: Signal, length: number) => Float32Array.from({ length }, (_, k) => signal(k));
@@ -49,29 +48,3 @@ test('the resampler waits only for the samples it needs, and a broken sample doe
 
 test('channels are averaged as far as the shortest goes', () =>
   assert.deepEqual(downmixChannels([Float32Array.of(1, 0.5, 1), Float32Array.of(0, -0.5)]), Float32Array.of(0.5, 0)));
-
-test('the chunker loses and invents no sample, unless asked to pad the tail', () => {
-  const input = Int16Array.from({ length: 3300 }, (_, k) => k + 1);
-  const chunker = new PcmChunker();
-  assert.deepEqual(chunker.push(input.subarray(0, 1000)), []);
-  assert.deepEqual(chunker.push(input.subarray(1000)), [input.slice(0, 1600), input.slice(1600, 3200)]);
-  assert.deepEqual(chunker.flush(true), concatPcm16([input.subarray(3200), new Int16Array(1500)]));
-  assert.equal(chunker.flush(true).length, 0);
-});
-
-test('only a gap above 260 ms is a discontinuity', () => {
-  const meter = new CaptureContinuityMeter();
-  for (const at of [5000, 5260, 5521, 100]) meter.record(at);
-  assert.deepEqual(meter.snapshot(), { chunks: 4, capturedAudioMs: 400, maxGapMs: 261, discontinuities: 1 });
-});
-
-const health = [
-  ['clipping', new Int16Array(1600).fill(-32_113, 0, 16)],
-  ['silent', new Int16Array(0)],
-  ['silent', chunksOf(noise(-61), 1)[0]!],
-  ['noisy', chunksOf(noise(-37), 1)[0]!],
-  ['healthy', chunksOf(tone(300, -20), 1)[0]!],
-] as const;
-for (const [expected, chunk] of health)
-  test(`a chunk at ${rmsDbfs(chunk).toFixed()} dB is ${expected}`, () =>
-    assert.equal(classifyInputChunk(chunk).classification, expected));

@@ -18,7 +18,7 @@ export function evaluateBacklog(lineup: Lineup): void {
   lineup.notify('onSevereBacklog', {
     queuedAudioMs,
     thresholdMs,
-    protectedItemId: lineup.activePlan?.item.id ?? null,
+    protectedItemId: lineup.activePlan?.id ?? null,
     droppedSentenceCount: dropped.droppedSentences,
     droppedChunkCount: dropped.droppedChunks,
   });
@@ -28,8 +28,8 @@ export function evaluateBacklog(lineup: Lineup): void {
 function dropOldest(lineup: Lineup, thresholdMs: number) {
   const dropped = { droppedSentences: 0, droppedChunks: 0 };
   for (const plan of futurePlans(lineup)) {
-    if (plan.pendingChunks.length === 0 || futureQueuedAudioMs(lineup) <= thresholdMs) continue;
-    plan.backlogDropped = true;
+    if (!plan.hasPendingAudio || futureQueuedAudioMs(lineup) <= thresholdMs) continue;
+    plan.markBacklogDropped();
     dropped.droppedSentences++;
     dropped.droppedChunks += lineup.abort(plan, 'severe-backlog-future-sentence');
     lineup.completeIfReady(plan);

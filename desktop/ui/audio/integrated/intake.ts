@@ -2,7 +2,9 @@
 import { evaluateBacklog } from './backlog.ts';
 import type { Lineup } from './lineup.ts';
 import type { DropReason, IntegratedSentenceItem, TextUnit } from './player-options.ts';
-import { IntegratedSentencePlan as Plan, unitIdOf, type PcmChunk } from './sentence-plan.ts';
+import { IntegratedSentencePlan as Plan } from './sentence-plan.ts';
+import { unitIdOf } from './sentence-text.ts';
+import type { PcmChunk } from './sentence-track.ts';
 import { expireTranslationGate } from './sequential-presentation.ts';
 import { Watchdog } from './watchdog.ts';
 import { Withholding } from './withholding.ts';
@@ -18,9 +20,8 @@ type Drop = Parameters<Lineup['reportDrop']>;
 
 export class Intake {
   readonly withholding: Withholding;
-  /** Goes off for good with a drain or the stop. */
-  accepting = true;
   readonly #lineup: Lineup;
+  #accepting = true;
   #ignored: IgnoredSentence | null = null;
 
   constructor(lineup: Lineup) {
@@ -34,9 +35,9 @@ export class Intake {
 
   start(item: IntegratedSentenceItem, unit: TextUnit): boolean {
     const lineup = this.#lineup;
-    if (!this.accepting) return false;
+    if (!this.#accepting) return false;
     if (lineup.receivingPlan || this.#ignored) return this.#refuseOverlap(item);
-    if (this.withholding.textUnitIds.delete(unitIdOf(unit) ?? '')) {
+    if (this.withholding.takeWithheld(unitIdOf(unit) ?? '')) {
       this.#ignore(item, 'translation-safety-blocked');
       return this.#drop('translation-safety-blocked', item.id);
     }
@@ -48,16 +49,15 @@ export class Intake {
       this.#ignore(item, 'sentence-plan-capacity');
       return this.#failClosed('sentence-plan-capacity', item.id);
     }
-    const watchdog: Watchdog = this.#watch(() => plan.isLive || plan.backlogDropped);
+    const watchdog: Watchdog = this.#watch(() => plan.isLive || plan.flags.backlogDropped);
     const plan = new Plan(item, unit, watchdog);
-    lineup.plans.add(plan);
-    lineup.receivingPlan = plan;
+    lineup.startReceiving(plan);
     return true;
   }
 
   push(packet: PcmChunk): boolean {
     if (packet.samples.length === 0) return this.#drop('empty-packet', undefined, [packet]);
-    if (!this.accepting) return false;
+    if (!this.#accepting) return false;
     if (!Number.isFinite(packet.sampleRate) || packet.sampleRate <= 0) return this.#refuseSampleRate(packet);
     if (this.#ignored) {
       const { dropReason, itemId, watchdog } = this.#ignored;
@@ -66,10 +66,10 @@ export class Intake {
       return false;
     }
     const { receivingPlan: plan, activePlan, subtitleOnlyRequested } = this.#lineup;
-    const drop = (reason: DropReason) => this.#drop(reason, plan?.item.id, [packet]);
+    const drop = (reason: DropReason) => this.#drop(reason, plan?.id, [packet]);
     if (subtitleOnlyRequested && plan !== activePlan) return drop('subtitle-only-audio-packet');
-    if (plan?.translationSafetyRejected) return drop('translation-safety-blocked');
-    if (plan?.backlogDropped) {
+    if (plan?.flags.translationSafetyRejected) return drop('translation-safety-blocked');
+    if (plan?.flags.backlogDropped) {
       drop('severe-backlog-future-sentence');
       this.#keepAlive(plan.watchdog);
       return false;
@@ -80,22 +80,21 @@ export class Intake {
   finish(): boolean {
     const lineup = this.#lineup;
     const plan = lineup.receivingPlan;
-    if (!this.accepting) return false;
+    if (!this.#accepting) return false;
     if (this.#ignored) {
       this.#closeIgnored();
       lineup.checkSubtitleOnlyReady();
       return false;
     }
     if (!plan) return this.#failClosed('orphan-sentence-done');
-    plan.responseDone = true;
-    plan.watchdog.clear();
-    lineup.receivingPlan = null;
-    if (plan.isLive && !plan.started && plan.pendingChunks.length === 0) {
+    plan.finishResponse();
+    lineup.endReceiving();
+    if (plan.isLive && !plan.started && !plan.hasPendingAudio) {
       plan.abort();
-      this.#failClosed('provider-done-without-audio', plan.item.id);
+      this.#failClosed('provider-done-without-audio', plan.id);
     }
     lineup.advance(plan);
-    return plan.started && !plan.audioAborted;
+    return plan.started && !plan.flags.audioAborted;
   }
 
   /** True when a deadline has ended something. */
@@ -108,10 +107,15 @@ export class Intake {
 
   /** Expects nothing more of what the provider has begun. */
   reset(): void {
-    this.#lineup.receivingPlan = null;
+    this.#lineup.endReceiving();
     this.#closeIgnored();
-    this.withholding.textUnitIds.clear();
+    this.withholding.clear();
     for (const plan of this.#lineup.plans) plan.clearTimers();
+  }
+
+  /** Accepts no sentence and no packet from now on. */
+  close(): void {
+    this.#accepting = false;
   }
 
   #watch(worthWatching = () => true): Watchdog {
@@ -138,11 +142,11 @@ export class Intake {
   }
 
   #take(plan: Plan, packet: PcmChunk): boolean {
-    plan.pendingChunks.push(packet);
+    plan.track.enqueue(packet);
     if (!this.#keepAlive(plan.watchdog)) return false;
     this.#lineup.pump();
     evaluateBacklog(this.#lineup);
-    return !plan.audioAborted;
+    return !plan.flags.audioAborted;
   }
 
   /** A packet that comes after the deadline but before its timer does not save the sentence. */
@@ -157,7 +161,7 @@ export class Intake {
   #refuseOverlap(item: IntegratedSentenceItem): false {
     const lineup = this.#lineup;
     const unfinished = lineup.receivingPlan;
-    lineup.reportDrop('overlapping-sentence-start', unfinished?.item.id);
+    lineup.reportDrop('overlapping-sentence-start', unfinished?.id);
     if (unfinished) lineup.terminate(unfinished, 'overlapping-sentence-start');
     this.#ignore(item, 'overlapping-sentence-start');
     lineup.requestSubtitleOnly();
@@ -178,7 +182,7 @@ export class Intake {
   #ignore({ id }: IntegratedSentenceItem, dropReason: DropReason): void {
     this.#closeIgnored();
     // A callback may have stopped the player meanwhile.
-    if (this.accepting) this.#ignored = { itemId: id, dropReason, watchdog: this.#watch() };
+    if (this.#accepting) this.#ignored = { itemId: id, dropReason, watchdog: this.#watch() };
   }
 
   #closeIgnored(): void {
@@ -199,9 +203,8 @@ export class Intake {
     const lineup = this.#lineup;
     const plan = lineup.receivingPlan;
     if (!plan?.watchdog.hasExpired(now)) return false;
-    plan.timedOut = true;
-    lineup.receivingPlan = null;
-    lineup.reportDrop('provider-done-timeout', plan.item.id, plan.abort());
+    lineup.endReceiving();
+    lineup.reportDrop('provider-done-timeout', plan.id, plan.timeOut());
     lineup.terminate(plan, 'provider-done-timeout');
     lineup.requestSubtitleOnly();
     return true;

@@ -5,7 +5,7 @@ import { futureQueuedAudioMs } from './backlog.ts';
 import { guardPlayerCallbacks } from './callback-guard.ts';
 import { presentDirectly } from './direct-presentation.ts';
 import { Intake } from './intake.ts';
-import { Lineup, type SubtitleOnlyRequestResult } from './lineup.ts';
+import { Lineup, type AcousticRecoveryFlushResult, type SubtitleOnlyRequestResult } from './lineup.ts';
 import {
   completeConfig,
   type IntegratedPlayerCallbacks,
@@ -17,11 +17,6 @@ import {
 } from './player-options.ts';
 import { presentInSequence } from './sequential-presentation.ts';
 import { updateTexts } from './text-updates.ts';
-
-export interface AcousticRecoveryFlushResult extends SubtitleOnlyRequestResult {
-  readonly protectedItemId: string | null;
-  readonly acceptingSpeech: boolean;
-}
 
 export type IntegratedPlayerSnapshot = ReturnType<IntegratedSentencePlayer['snapshot']>;
 
@@ -68,29 +63,16 @@ export class IntegratedSentencePlayer {
 
   /** For a lost connection: only the sentence that is being heard plays on, and new sentences may follow it. */
   flushPendingForAcousticRecovery(): AcousticRecoveryFlushResult {
-    const lineup = this.#lineup;
-    const { activePlan, waitingPlans } = lineup;
     this.#intake.reset();
-    for (const plan of lineup.plans) plan.acousticRecoverySealed = true;
-    const droppedChunks = lineup.abortAll(waitingPlans, 'acoustic-recovery-future-sentence');
-    for (const plan of waitingPlans) lineup.audio.cancel(plan, 'acoustic-input-recovery');
-    for (const plan of waitingPlans) lineup.completeIfReady(plan);
-    if (activePlan) lineup.advance(activePlan);
-    return {
-      currentProtected: activePlan !== null,
-      protectedItemId: activePlan?.item.id ?? null,
-      droppedSentences: waitingPlans.length,
-      droppedChunks,
-      acceptingSpeech: !lineup.stopped && !lineup.subtitleOnlyRequested,
-    };
+    return this.#lineup.keepOnlyActive();
   }
 
   /** Final, like `stop`, but what has arrived of the sentence that is being heard plays out first. */
   drainCurrentReceivedAudio(): Promise<void> {
     if (this.#drain) return this.#drain.promise;
     this.#drain = Promise.withResolvers();
-    this.#intake.accepting = false;
-    this.#lineup.subtitleOnlyRequested = true;
+    this.#intake.close();
+    this.#lineup.refuseNewSentences();
     this.flushPendingForAcousticRecovery();
     this.#drainTimer = this.#lineup.settings.timers.setTimer(() => this.stop(), this.queuedAudioMs() + DRAIN_GRACE_MS);
     this.#settleDrain();
@@ -132,8 +114,8 @@ export class IntegratedSentencePlayer {
       stopped: lineup.stopped,
       subtitleOnlyRequested: lineup.subtitleOnlyRequested,
       ignoredSentenceOpen: this.#intake.ignoredSentenceOpen,
-      receivingItemId: lineup.receivingPlan?.item.id ?? null,
-      activeItemId: lineup.activePlan?.item.id ?? null,
+      receivingItemId: lineup.receivingPlan?.id ?? null,
+      activeItemId: lineup.activePlan?.id ?? null,
       planCount: plans.length,
       pendingChunkCount: plans.reduce((total, plan) => total + plan.pendingChunkCount, 0),
       scheduledSourceCount: plans.reduce((total, plan) => total + plan.scheduledSourceCount, 0),
@@ -144,19 +126,10 @@ export class IntegratedSentencePlayer {
 
   /** Final: to go on, the owner makes a new player. */
   stop(reason: StopReason = 'session-stop'): void {
-    const lineup = this.#lineup;
-    if (lineup.stopped) return;
-    lineup.stopped = true;
-    this.#intake.accepting = false;
+    if (this.#lineup.stopped) return;
+    this.#intake.close();
     this.#intake.reset();
-    for (const plan of lineup.plans) {
-      plan.completed = true;
-      lineup.abort(plan, `${reason}-buffered-audio`);
-      lineup.audio.cancel(plan, reason);
-    }
-    lineup.plans.clear();
-    lineup.activePlan = null;
-    lineup.notify('onSubtitle', null);
+    this.#lineup.stop(reason);
     this.#settleDrain();
   }
 

@@ -1,14 +1,26 @@
 // The open sentences in their order, which one receives and which one is heard, and every way in which one ends.
 import { BoundedSet } from '../../../src/shared/bounded.ts';
 import type { Notify } from '../playback/guarded-callbacks.ts';
-import type { DropReason, IntegratedPlayerCallbacks, PlayerSettings, SentenceFault } from './player-options.ts';
+import type {
+  DropReason,
+  IntegratedPlayerCallbacks,
+  PlayerSettings,
+  SentenceFault,
+  StopReason,
+} from './player-options.ts';
 import { SentenceAudio } from './sentence-audio.ts';
-import type { IntegratedSentencePlan as Plan, PcmChunk } from './sentence-plan.ts';
+import type { IntegratedSentencePlan as Plan } from './sentence-plan.ts';
+import type { PcmChunk } from './sentence-track.ts';
 
 export interface SubtitleOnlyRequestResult {
   readonly currentProtected: boolean;
   readonly droppedSentences: number;
   readonly droppedChunks: number;
+}
+
+export interface AcousticRecoveryFlushResult extends SubtitleOnlyRequestResult {
+  readonly protectedItemId: string | null;
+  readonly acceptingSpeech: boolean;
 }
 
 interface LineupOptions {
@@ -25,15 +37,13 @@ export class Lineup {
   readonly settings: PlayerSettings;
   readonly notify: Notify<IntegratedPlayerCallbacks>;
   readonly audio: SentenceAudio;
-  readonly plans = new Set<Plan>();
-  readonly retiredTextUnitIds = new BoundedSet<string>(RETIRED_UNIT_LIMIT);
-  receivingPlan: Plan | null = null;
-  /** The presenting sentence: the one that is heard first, and that is protected when others are dropped. */
-  activePlan: Plan | null = null;
-  /** Both for good. */
-  subtitleOnlyRequested = false;
-  stopped = false;
+  readonly #plans = new Set<Plan>();
+  readonly #retiredTextUnitIds = new BoundedSet<string>(RETIRED_UNIT_LIMIT);
   readonly #options: LineupOptions;
+  #receivingPlan: Plan | null = null;
+  #activePlan: Plan | null = null;
+  #subtitleOnlyRequested = false;
+  #stopped = false;
   #subtitleOnlyReadyNotified = false;
   #scheduling = false;
 
@@ -45,23 +55,55 @@ export class Lineup {
     this.audio = new SentenceAudio({
       settings,
       notify,
-      plans: this.plans,
+      plans: this.#plans,
       onChunkEnded: (plan) => this.advance(plan),
       onUnplayable: (plan, chunk) => this.failScheduling(plan, chunk),
     });
   }
 
-  /** Every open sentence but the presenting one. */
-  get waitingPlans(): Plan[] {
-    return [...this.plans].filter((plan) => plan !== this.activePlan);
+  get plans(): ReadonlySet<Plan> {
+    return this.#plans;
+  }
+
+  /** The sentence that the provider's packets belong to. */
+  get receivingPlan(): Plan | null {
+    return this.#receivingPlan;
+  }
+
+  /** The sentence that is heard first, and that is kept when others are dropped. */
+  get activePlan(): Plan | null {
+    return this.#activePlan;
+  }
+
+  get subtitleOnlyRequested(): boolean {
+    return this.#subtitleOnlyRequested;
+  }
+
+  get stopped(): boolean {
+    return this.#stopped;
   }
 
   planOfUnit(textUnitId: string): Plan | undefined {
-    return [...this.plans].find((plan) => plan.textUnitId === textUnitId);
+    return [...this.#plans].find((plan) => plan.text.unitId === textUnitId);
+  }
+
+  /** Whether the unit's sentence was completed recently. */
+  isRetiredUnit(textUnitId: string): boolean {
+    return this.#retiredTextUnitIds.has(textUnitId);
+  }
+
+  /** Appends a sentence, which receives the provider's packets from now on. */
+  startReceiving(plan: Plan): void {
+    this.#plans.add(plan);
+    this.#receivingPlan = plan;
+  }
+
+  endReceiving(): void {
+    this.#receivingPlan = null;
   }
 
   reportDrop(reason: DropReason, itemId?: string, chunks: readonly PcmChunk[] = []): void {
-    const plan = [...this.plans].find(({ item }) => item.id === itemId);
+    const plan = [...this.#plans].find(({ id }) => id === itemId);
     const sentence = plan?.reference ?? (itemId !== undefined && { itemId });
     const decodedSamples = chunks.reduce((total, { samples }) => total + samples.length, 0);
     this.notify('onDrop', { reason, ...sentence, chunkCount: chunks.length, decodedSamples });
@@ -73,33 +115,28 @@ export class Lineup {
 
   /** Everything that may follow when less of a sentence is left to play or to wait for. */
   advance(plan: Plan): void {
-    if (plan === this.activePlan) this.#schedule(() => this.audio.drain(plan));
+    if (plan === this.#activePlan) this.#schedule(() => this.audio.drain(plan));
     this.pump();
     this.completeIfReady(plan);
   }
 
   /** False when the owner could not show the subtitle. */
   present(plan: Plan): boolean {
-    this.activePlan = plan;
-    return this.notify('onSubtitle', { ...plan.item });
+    this.#activePlan = plan;
+    return this.notify('onSubtitle', { ...plan.text.item });
   }
 
   endPresentation(plan: Plan): void {
-    if (plan !== this.activePlan) return;
-    this.activePlan = null;
+    if (plan !== this.#activePlan) return;
+    this.#activePlan = null;
     this.notify('onSubtitle', null);
   }
 
   /** Gives how many chunks that dropped. Audio on the graph plays on. */
   abort(plan: Plan, reason: DropReason): number {
     const dropped = plan.abort();
-    if (dropped.length > 0) this.reportDrop(reason, plan.item.id, dropped);
+    if (dropped.length > 0) this.reportDrop(reason, plan.id, dropped);
     return dropped.length;
-  }
-
-  /** All are aborted before the first completes, or the next of them would begin to present. */
-  abortAll(plans: readonly Plan[], reason: DropReason): number {
-    return plans.reduce((dropped, plan) => dropped + this.abort(plan, reason), 0);
   }
 
   /** Silences a sentence whose audio or text cannot be trusted. It stays in the line until the provider closes it. */
@@ -110,8 +147,8 @@ export class Lineup {
   }
 
   failScheduling(plan: Plan, chunk: PcmChunk): void {
-    plan.scheduleFailed = plan.audioAborted = true;
-    this.reportDrop('webaudio-schedule-failed', plan.item.id, [chunk]);
+    plan.markScheduleFailed();
+    this.reportDrop('webaudio-schedule-failed', plan.id, [chunk]);
     this.silence(plan, 'webaudio-schedule-failed');
     this.notify('onError', '厂商一体式声音无法安全安排，已停止后续译音，避免字幕与声音错句');
     this.requestSubtitleOnly();
@@ -129,36 +166,80 @@ export class Lineup {
   }
 
   requestSubtitleOnly({ quiet = false } = {}): SubtitleOnlyRequestResult {
-    if (this.stopped) return { currentProtected: false, droppedSentences: 0, droppedChunks: 0 };
-    this.subtitleOnlyRequested = true;
-    const dropped = this.waitingPlans.filter((plan) => plan.isLive);
-    const droppedChunks = this.abortAll(dropped, 'severe-backlog-future-sentence');
+    if (this.#stopped) return { currentProtected: false, droppedSentences: 0, droppedChunks: 0 };
+    this.#subtitleOnlyRequested = true;
+    const dropped = this.#waitingPlans().filter((plan) => plan.isLive);
+    const droppedChunks = this.#abortAll(dropped, 'severe-backlog-future-sentence');
     for (const plan of dropped) this.completeIfReady(plan);
     if (!quiet) this.checkSubtitleOnlyReady();
-    return { currentProtected: this.activePlan !== null, droppedSentences: dropped.length, droppedChunks };
+    return { currentProtected: this.#activePlan !== null, droppedSentences: dropped.length, droppedChunks };
   }
 
   checkSubtitleOnlyReady(): void {
-    if (this.stopped || !this.subtitleOnlyRequested || this.activePlan || this.#subtitleOnlyReadyNotified) return;
+    if (this.#stopped || !this.#subtitleOnlyRequested || this.#activePlan || this.#subtitleOnlyReadyNotified) return;
     this.#subtitleOnlyReadyNotified = true;
     this.notify('onSubtitleOnlyReady');
   }
 
+  /** Unlike `requestSubtitleOnly`, this drops nothing yet and reports nothing. */
+  refuseNewSentences(): void {
+    this.#subtitleOnlyRequested = true;
+  }
+
+  /** Closes every sentence and drops all but the active one, which plays the audio that has arrived. */
+  keepOnlyActive(): AcousticRecoveryFlushResult {
+    const active = this.#activePlan;
+    const waiting = this.#waitingPlans();
+    for (const plan of this.#plans) plan.seal();
+    const droppedChunks = this.#abortAll(waiting, 'acoustic-recovery-future-sentence');
+    for (const plan of waiting) this.audio.cancel(plan, 'acoustic-input-recovery');
+    for (const plan of waiting) this.completeIfReady(plan);
+    if (active) this.advance(active);
+    return {
+      currentProtected: active !== null,
+      protectedItemId: active?.id ?? null,
+      droppedSentences: waiting.length,
+      droppedChunks,
+      acceptingSpeech: !this.#stopped && !this.#subtitleOnlyRequested,
+    };
+  }
+
+  /** Silences and removes every sentence. Nothing is scheduled afterwards. */
+  stop(reason: StopReason): void {
+    this.#stopped = true;
+    for (const plan of this.#plans) {
+      plan.complete();
+      this.abort(plan, `${reason}-buffered-audio`);
+      this.audio.cancel(plan, reason);
+    }
+    this.#plans.clear();
+    this.#activePlan = null;
+    this.notify('onSubtitle', null);
+  }
+
+  #waitingPlans(): Plan[] {
+    return [...this.#plans].filter((plan) => plan !== this.#activePlan);
+  }
+
+  /** Aborts all before any is completed: completing one would let the next of them start to play. */
+  #abortAll(plans: readonly Plan[], reason: DropReason): number {
+    return plans.reduce((dropped, plan) => dropped + this.abort(plan, reason), 0);
+  }
+
   /** Work that a callback sets off from within is left to the walk that is running: chunks must keep their order. */
   #schedule(work: () => void): void {
-    if (this.#scheduling || this.stopped) return;
+    if (this.#scheduling || this.#stopped) return;
     this.#scheduling = true;
     work();
     this.#scheduling = false;
   }
 
   #complete(plan: Plan): void {
-    if (plan.completed) return;
-    plan.completed = true;
-    plan.clearTimers();
-    this.plans.delete(plan);
-    if (plan === this.receivingPlan) this.receivingPlan = null;
-    if (plan.textUnitId) this.retiredTextUnitIds.add(plan.textUnitId);
+    if (plan.flags.completed) return;
+    plan.complete();
+    this.#plans.delete(plan);
+    if (plan === this.#receivingPlan) this.#receivingPlan = null;
+    if (plan.text.unitId) this.#retiredTextUnitIds.add(plan.text.unitId);
     this.endPresentation(plan);
     this.notify('onSentenceDone', plan.outcome());
     this.pump();

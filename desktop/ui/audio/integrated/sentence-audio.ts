@@ -1,10 +1,10 @@
 // The road of a sentence's packets onto the graph: shorter pauses, a faster pace, and a place behind what is there.
 import type { Notify } from '../playback/guarded-callbacks.ts';
 import { schedulePcm, type ScheduledChunk } from '../playback/pcm-playback.ts';
-import { PitchPreservingTimeCompressor, SilenceRunCompressor } from '../playback/time-compression.ts';
 import { directCatchUpRate, NEARLY_DRY_MS, sequentialCatchUpRate } from './catch-up.ts';
 import type { CancelReason, IntegratedPlayerCallbacks, PlayerSettings } from './player-options.ts';
-import { pendingAudioMs, type IntegratedSentencePlan as Plan, type PcmChunk } from './sentence-plan.ts';
+import { pendingAudioMs, type IntegratedSentencePlan as Plan } from './sentence-plan.ts';
+import type { PcmChunk } from './sentence-track.ts';
 
 interface SentenceAudioOptions {
   readonly settings: PlayerSettings;
@@ -31,13 +31,14 @@ export class SentenceAudio {
   }
 
   playPending(plan: Plan): void {
-    while (plan.isLive && plan.pendingChunks.length > 0) {
-      const chunk = plan.pendingChunks.shift()!;
+    const { settings, onUnplayable } = this.#options;
+    while (plan.isLive && plan.hasPendingAudio) {
+      const chunk = plan.track.dequeue()!;
       try {
-        this.#playAtPace(plan, this.#shortenPauses(plan, chunk));
+        this.#playAtPace(plan, settings.directPresentation ? plan.track.shortenPauses(chunk) : chunk);
       } catch {
         // A compressor refused the sample rate.
-        this.#options.onUnplayable(plan, chunk);
+        onUnplayable(plan, chunk);
       }
     }
   }
@@ -45,25 +46,22 @@ export class SentenceAudio {
   /** Plays what waits, and never lets the compressor hold back what the listener is about to hear. */
   drain(plan: Plan): void {
     this.playPending(plan);
-    if (plan.isClosed || this.#msUntil(plan.lastScheduledEndAt) <= NEARLY_DRY_MS) this.#flushCompressor(plan);
+    if (plan.isClosed || this.#msUntil(plan.track.lastScheduledEndAt) <= NEARLY_DRY_MS) this.#flushCompressor(plan);
   }
 
   /** Plays what the two compressors still hold of a closed sentence. */
   playRest(plan: Plan): void {
-    const { silence } = plan;
-    plan.silence = null;
+    const heldPause = plan.track.finishPauses();
     this.#flushCompressor(plan);
-    if (silence) this.#schedule(plan, { samples: silence.compressor.finish(), sampleRate: silence.sampleRate });
+    if (heldPause) this.#schedule(plan, heldPause);
   }
 
   cancel(plan: Plan, reason: CancelReason): void {
-    for (const source of plan.sources) {
-      plan.sources.delete(source);
-      plan.cancelledChunkCount++;
-      source.stop();
+    for (const source of plan.track.sources) {
+      plan.track.cancelSource(source);
       const remainingMs = Math.round(this.#msUntil(source.endAt));
       const durations = { remainingDurationMs: remainingMs, scheduledDurationMs: remainingMs };
-      this.#options.notify('onNodeCancelled', { itemId: plan.item.id, ...durations, reason });
+      this.#options.notify('onNodeCancelled', { itemId: plan.id, ...durations, reason });
     }
   }
 
@@ -73,15 +71,10 @@ export class SentenceAudio {
 
   #latestEndAt(): number {
     let latest = -Infinity;
-    for (const plan of this.#options.plans) for (const { endAt } of plan.sources) latest = Math.max(latest, endAt);
+    for (const { track } of this.#options.plans) {
+      for (const { endAt } of track.sources) latest = Math.max(latest, endAt);
+    }
     return latest;
-  }
-
-  #shortenPauses(plan: Plan, chunk: PcmChunk): PcmChunk {
-    if (!this.#options.settings.directPresentation) return chunk;
-    const { samples, sampleRate } = chunk;
-    plan.silence ??= { compressor: new SilenceRunCompressor(), sampleRate };
-    return { samples: plan.silence.compressor.push(samples, sampleRate), sampleRate };
   }
 
   #chooseRate(plan: Plan): number {
@@ -89,27 +82,22 @@ export class SentenceAudio {
     if (!catchupPlayback || !plan.started) return 1;
     if (directPresentation) return directCatchUpRate(this.queuedAudioMs);
     if (!streamingAudio) return 1;
-    return sequentialCatchUpRate(this.#msUntil(plan.lastScheduledEndAt), plan.compressor?.requestedRate ?? 1);
+    return sequentialCatchUpRate(this.#msUntil(plan.track.lastScheduledEndAt), plan.track.rate);
   }
 
-  #playAtPace(plan: Plan, { samples, sampleRate }: PcmChunk): void {
-    if (samples.length === 0) return;
+  #playAtPace(plan: Plan, chunk: PcmChunk): void {
+    if (chunk.samples.length === 0) return;
     const rate = this.#chooseRate(plan);
-    if (plan.compressor?.requestedRate !== rate || plan.compressor.sampleRate !== sampleRate)
-      this.#flushCompressor(plan);
-    if (!plan.isLive) return;
-    if (rate > 1) plan.compressor ??= new PitchPreservingTimeCompressor(rate, sampleRate);
-    this.#schedule(plan, { samples: plan.compressor?.push(samples).output ?? samples, sampleRate });
+    if (!plan.track.isCompressingAt(rate, chunk.sampleRate)) this.#flushCompressor(plan);
+    if (plan.isLive) this.#schedule(plan, plan.track.compress(chunk, rate));
   }
 
   #flushCompressor(plan: Plan): void {
-    const { compressor } = plan;
-    if (!compressor) return;
-    plan.compressor = null;
-    const { requestedRate, sampleRate } = compressor;
-    const { output, ...figures } = compressor.finish();
-    this.#options.notify('onTimeStretch', { ...plan.reference, requestedRate, sampleRate, ...figures });
-    this.#schedule(plan, { samples: output, sampleRate });
+    const finished = plan.track.finishCompression();
+    if (!finished) return;
+    const { output, ...figures } = finished;
+    this.#options.notify('onTimeStretch', { ...plan.reference, ...figures });
+    this.#schedule(plan, { samples: output, sampleRate: figures.sampleRate });
   }
 
   #schedule(plan: Plan, chunk: PcmChunk): void {
@@ -129,9 +117,7 @@ export class SentenceAudio {
 
   #record(plan: Plan, { samples, sampleRate }: PcmChunk, source: ScheduledChunk, scheduledDelayMs: number): void {
     const { notify } = this.#options;
-    plan.sources.add(source);
-    plan.scheduledChunkCount++;
-    plan.lastScheduledEndAt = source.endAt;
+    plan.track.addSource(source);
     notify('onAudioScheduled', {
       ...plan.reference,
       scheduledDurationMs: Math.round(source.durationMs),
@@ -141,13 +127,12 @@ export class SentenceAudio {
     });
     if (this.#hasScheduled) return;
     this.#hasScheduled = true;
-    notify('onFirstAudioScheduled', { itemId: plan.item.id, scheduledDelayMs, startAtContextTime: source.startAt });
+    notify('onFirstAudioScheduled', { itemId: plan.id, scheduledDelayMs, startAtContextTime: source.startAt });
   }
 
   #ended(plan: Plan, source: ScheduledChunk): void {
     const { notify, onChunkEnded } = this.#options;
-    if (plan.sources.delete(source)) {
-      plan.naturallyEndedChunkCount++;
+    if (plan.track.endSource(source)) {
       notify('onNodeEnded', { ...plan.reference, scheduledDurationMs: Math.round(source.durationMs) });
     }
     onChunkEnded(plan);

@@ -1,134 +1,168 @@
-// One sentence of the provider from its announcement to its last sound: its texts, its audio and how far it has come.
-import type { ScheduledChunk } from '../playback/pcm-playback.ts';
-import type { PitchPreservingTimeCompressor, SilenceRunCompressor } from '../playback/time-compression.ts';
+// One sentence of the provider, from its announcement to its last sound: its texts, its audio and its progress.
 import type {
   IntegratedSentenceItem,
   SentenceOutcome,
   SentenceProgress,
   SentenceReference,
+  SentenceTextUpdate,
   TextUnit,
 } from './player-options.ts';
+import { SentenceText } from './sentence-text.ts';
+import { SentenceTrack, type PcmChunk } from './sentence-track.ts';
 import type { Watchdog } from './watchdog.ts';
 
-export interface PcmChunk {
-  readonly samples: Int16Array;
-  readonly sampleRate: number;
-}
-
-export const unitIdOf = ({ textUnitId }: TextUnit) => textUnitId?.trim() || null;
+/** Once set, no flag is cleared again. */
+const INITIAL_FLAGS = {
+  responseDone: false,
+  acousticRecoverySealed: false,
+  timedOut: false,
+  completed: false,
+  /** No further audio is scheduled. Chunks that are already on the graph may still play. */
+  audioAborted: false,
+  scheduleFailed: false,
+  backlogDropped: false,
+  translationSafetyRejected: false,
+};
 
 export function pendingAudioMs(plans: Iterable<IntegratedSentencePlan>): number {
-  const chunks = [...plans].flatMap((plan) => plan.pendingChunks);
+  const chunks = [...plans].flatMap((plan) => plan.track.pending);
   return chunks.reduce((total, { samples, sampleRate }) => total + (samples.length * 1000) / sampleRate, 0);
 }
 
 export class IntegratedSentencePlan {
-  item: IntegratedSentenceItem;
-  textUnitId: string | null;
-  /** Implies a unit id and a translated text. */
-  translationFinal: boolean;
-  subtitleFrozen = false;
-
-  readonly pendingChunks: PcmChunk[] = [];
-  /** On the graph, and neither ended nor cancelled. */
-  readonly sources = new Set<ScheduledChunk>();
-  compressor: PitchPreservingTimeCompressor | null = null;
-  silence: { readonly compressor: SilenceRunCompressor; readonly sampleRate: number } | null = null;
-  /** In seconds of the graph's clock. */
-  lastScheduledEndAt: number | null = null;
-  scheduledChunkCount = 0;
-  naturallyEndedChunkCount = 0;
-  cancelledChunkCount = 0;
-
-  responseDone = false;
-  acousticRecoverySealed = false;
-  timedOut = false;
-  completed = false;
-  /** No further audio of it is scheduled. What it has on the graph may still play. */
-  audioAborted = false;
-  scheduleFailed = false;
-  backlogDropped = false;
-  translationSafetyRejected = false;
-
+  readonly id: string;
+  readonly text: SentenceText;
+  readonly track = new SentenceTrack();
   readonly watchdog: Watchdog;
-  translationGate: Watchdog | null = null;
+  /** Limits how long the sentence waits for its final text. */
+  #translationGate: Watchdog | null = null;
+  readonly #flags = { ...INITIAL_FLAGS };
 
   constructor(item: IntegratedSentenceItem, unit: TextUnit, watchdog: Watchdog) {
-    this.item = { ...item, translatedText: item.translatedText.trim(), sourceText: item.sourceText.trim() };
-    this.textUnitId = unitIdOf(unit);
-    this.translationFinal = Boolean(unit.translationFinal && this.textUnitId && this.item.translatedText);
+    this.id = item.id;
+    this.text = new SentenceText(item, unit);
     this.watchdog = watchdog;
   }
 
+  get flags(): Readonly<typeof INITIAL_FLAGS> {
+    return this.#flags;
+  }
+
   get started(): boolean {
-    return this.scheduledChunkCount > 0;
+    return this.track.lastScheduledEndAt !== null;
+  }
+
+  get hasPendingAudio(): boolean {
+    return this.track.pending.length > 0;
   }
 
   /** More of its audio may be scheduled. */
   get isLive(): boolean {
-    return !this.completed && !this.audioAborted;
+    return !this.#flags.completed && !this.#flags.audioAborted;
   }
 
   /** No more packets will come. */
   get isClosed(): boolean {
-    return this.responseDone || this.acousticRecoverySealed;
+    return this.#flags.responseDone || this.#flags.acousticRecoverySealed;
   }
 
   get isPlayedOut(): boolean {
-    return this.isClosed && this.sources.size === 0 && this.pendingChunks.length === 0 && !this.compressor;
+    return this.isClosed && this.track.isEmpty;
   }
 
   get reference(): SentenceReference {
-    const { id, diagnosticGeneration: generation } = this.item;
-    return { itemId: id, ...(generation !== undefined && { generation }) };
+    const generation = this.text.item.diagnosticGeneration;
+    return { itemId: this.id, ...(generation !== undefined && { generation }) };
   }
 
-  /** Gives the chunks that now never play. */
+  /** Returns false when the update is refused. */
+  updateText(update: SentenceTextUpdate): boolean {
+    const accepted = this.text.update(update);
+    if (this.text.isFinal) this.#closeTranslationGate();
+    return accepted;
+  }
+
+  /** The provider has sent the whole sentence. */
+  finishResponse(): void {
+    this.#flags.responseDone = true;
+    this.watchdog.clear();
+  }
+
+  /** The connection is lost, so the sentence ends with the audio that has arrived. */
+  seal(): void {
+    this.#flags.acousticRecoverySealed = true;
+  }
+
+  /** Stops the scheduling of its audio, and returns the chunks that will now never play. */
   abort(): PcmChunk[] {
-    this.audioAborted = true;
-    this.compressor = this.silence = null;
-    return this.pendingChunks.splice(0);
+    this.#flags.audioAborted = true;
+    return this.track.discardUnscheduled();
   }
 
-  closeTranslationGate(): void {
-    this.translationGate?.clear();
-    this.translationGate = null;
+  /** Aborts it because the provider did not finish it in time. Returns the chunks that will now never play. */
+  timeOut(): PcmChunk[] {
+    this.#flags.timedOut = true;
+    return this.abort();
+  }
+
+  markScheduleFailed(): void {
+    this.#flags.scheduleFailed = this.#flags.audioAborted = true;
+  }
+
+  markBacklogDropped(): void {
+    this.#flags.backlogDropped = true;
+  }
+
+  markTranslationRejected(): void {
+    this.#flags.translationSafetyRejected = true;
+  }
+
+  complete(): void {
+    this.#flags.completed = true;
+    this.clearTimers();
+  }
+
+  /** Does nothing when the gate is open already. */
+  openTranslationGate(createWatchdog: () => Watchdog): void {
+    this.#translationGate ??= createWatchdog();
+  }
+
+  hasTranslationGateExpired(now: number): boolean {
+    return this.#translationGate?.hasExpired(now) ?? false;
   }
 
   clearTimers(): void {
     this.watchdog.clear();
-    this.closeTranslationGate();
+    this.#closeTranslationGate();
   }
 
   outcome(): SentenceOutcome {
-    // Whatever cuts a sentence short also aborts it.
-    const playable = this.started && !this.audioAborted;
+    // Everything that cuts a sentence short also aborts it, so this one flag is enough.
+    const playable = this.started && !this.#flags.audioAborted;
     return { ...this.#progress(), playable, naturalPlaybackCompleted: playable };
   }
 
   snapshot() {
     return {
       ...this.#progress(),
-      textUnitId: this.textUnitId,
-      translationFinal: this.translationFinal,
-      subtitleFrozen: this.subtitleFrozen,
-      audioAborted: this.audioAborted,
-      timedOut: this.timedOut,
-      pendingChunkCount: this.pendingChunks.length,
-      scheduledSourceCount: this.sources.size,
+      textUnitId: this.text.unitId,
+      translationFinal: this.text.isFinal,
+      subtitleFrozen: this.text.isFrozen,
+      audioAborted: this.#flags.audioAborted,
+      timedOut: this.#flags.timedOut,
+      pendingChunkCount: this.track.pending.length,
+      scheduledSourceCount: this.track.sources.size,
     };
   }
 
+  #closeTranslationGate(): void {
+    this.#translationGate?.clear();
+    this.#translationGate = null;
+  }
+
   #progress(): SentenceProgress {
-    return {
-      itemId: this.item.id,
-      responseDone: this.responseDone,
-      acousticRecoverySealed: this.acousticRecoverySealed,
-      started: this.started,
-      scheduleFailed: this.scheduleFailed,
-      scheduledChunkCount: this.scheduledChunkCount,
-      naturallyEndedChunkCount: this.naturallyEndedChunkCount,
-      cancelledChunkCount: this.cancelledChunkCount,
-    };
+    const { responseDone, acousticRecoverySealed, scheduleFailed } = this.#flags;
+    const { id: itemId, started, track } = this;
+    return { itemId, responseDone, acousticRecoverySealed, started, scheduleFailed, ...track.counts };
   }
 }

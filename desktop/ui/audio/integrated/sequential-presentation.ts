@@ -4,25 +4,25 @@ import type { IntegratedSentencePlan as Plan } from './sentence-plan.ts';
 import { Watchdog } from './watchdog.ts';
 
 export function presentInSequence(lineup: Lineup): void {
-  const lacksText = (plan: Plan) => !lineup.settings.streamingAudio && !plan.translationFinal;
+  const lacksText = (plan: Plan) => !lineup.settings.streamingAudio && !plan.text.isFinal;
   for (const plan of lineup.plans) {
-    if (plan.responseDone && plan.pendingChunks.length > 0 && lacksText(plan)) openTranslationGate(lineup, plan);
+    if (plan.flags.responseDone && plan.hasPendingAudio && lacksText(plan)) openTranslationGate(lineup, plan);
   }
   for (const plan of lineup.plans) {
-    if (!lineup.activePlan && plan.pendingChunks.length > 0) {
+    if (!lineup.activePlan && plan.hasPendingAudio) {
       if (!lacksText(plan)) begin(lineup, plan);
-      else if (plan.acousticRecoverySealed) lineup.abort(plan, 'missing-translation-text');
+      else if (plan.flags.acousticRecoverySealed) lineup.abort(plan, 'missing-translation-text');
     }
     if (plan === lineup.activePlan) lineup.audio.drain(plan);
     lineup.completeIfReady(plan);
-    if (!plan.completed) return;
+    if (!plan.flags.completed) return;
   }
 }
 
 function begin(lineup: Lineup, plan: Plan): void {
-  plan.subtitleFrozen = true;
+  plan.text.freeze();
   if (lineup.present(plan) || lineup.settings.streamingAudio) return;
-  plan.scheduleFailed = true;
+  plan.markScheduleFailed();
   lineup.abort(plan, 'subtitle-publish-failed');
   lineup.endPresentation(plan);
   lineup.requestSubtitleOnly();
@@ -30,16 +30,17 @@ function begin(lineup: Lineup, plan: Plan): void {
 
 function openTranslationGate(lineup: Lineup, plan: Plan): void {
   const { settings } = lineup;
-  plan.translationGate ??= new Watchdog(settings, {
+  const watch = {
     silenceMs: settings.translationGateTimeoutMs,
     totalMs: Infinity,
     check: () => !expireTranslationGate(lineup, plan, settings.now()),
-  });
+  };
+  plan.openTranslationGate(() => new Watchdog(settings, watch));
 }
 
 /** True when the sentence has waited for its final text in vain, and is dropped. */
 export function expireTranslationGate(lineup: Lineup, plan: Plan, now: number): boolean {
-  if (!plan.translationGate?.hasExpired(now)) return false;
+  if (!plan.hasTranslationGateExpired(now)) return false;
   lineup.abort(plan, 'translation-safety-timeout');
   lineup.completeIfReady(plan);
   return true;

@@ -56,7 +56,7 @@ export class Admission {
     return isDeferred ? [] : null;
   }
 
-  /** Settles in a later `letIn`, when the sentence can be queued or deferred. */
+  /** Settles in a later `admitNext`, when the sentence can be queued or deferred. */
   async offerWhenPossible(sentence: Sentence, stillValid: () => boolean): Promise<AdmissionResult> {
     if (!this.#accepting || sentence.cues.length === 0 || !stillValid()) return null;
     return new Promise((resolve) => {
@@ -69,7 +69,7 @@ export class Admission {
   }
 
   /** Moves the sentence up whose turn it is. False when none can move. */
-  letIn(): boolean {
+  admitNext(): boolean {
     if (!this.#accepting) return false;
     if (this.#deferred.length > 0 && this.#queueHasRoom()) this.#admit(this.#deferred.shift()!);
     else if (this.#waiters.length > 0 && this.#canDefer()) this.#waiters.shift()!.resume();

@@ -7,8 +7,6 @@ import type { SpokenCue, SubtitleFallbackCue } from './player-options.ts';
 export interface ParentBatch {
   /** Names the source sentence that it translates. */
   readonly structuralKey?: string;
-  /** Survives the drops that cut a backlog. */
-  isProtected: boolean;
 }
 
 export interface Cue {
@@ -34,6 +32,8 @@ export class CueLedger {
   readonly #queue: SynchronizedSpeechQueue;
   readonly #cues = new Map<string, Cue>();
   #visibleBatch: ParentBatch | undefined;
+  /** These sentences are kept when a backlog is dropped. */
+  #protectedBatches = new WeakSet<ParentBatch>();
 
   constructor({ capacity, now, onSubtitleChange }: CueLedgerOptions) {
     this.#queue = new SynchronizedSpeechQueue({ provider: 'qwen', maxPendingItems: capacity, now, onSubtitleChange });
@@ -54,7 +54,11 @@ export class CueLedger {
   }
 
   get protectedBatchCount(): number {
-    return batchesOf(this.cues.filter((cue) => cue.batch.isProtected)).size;
+    return batchesOf(this.cues.filter((cue) => this.#protectedBatches.has(cue.batch))).size;
+  }
+
+  get unprotectedCues(): Cue[] {
+    return this.cues.filter((cue) => !this.#protectedBatches.has(cue.batch));
   }
 
   has(id: string): boolean {
@@ -75,7 +79,7 @@ export class CueLedger {
 
   add(cues: readonly SpokenCue[], structuralKey?: string): SpeechItem[] {
     const items = this.#queue.enqueueBatch(cues.map(({ text, sourceText }) => ({ translatedText: text, sourceText })));
-    const batch: ParentBatch = { structuralKey, isProtected: false };
+    const batch: ParentBatch = { structuralKey };
     for (const { id, translatedText, createdAtMs } of items) {
       this.#cues.set(id, { id, text: translatedText, createdAtMs, batch });
     }
@@ -87,6 +91,14 @@ export class CueLedger {
       if (cue.batch.structuralKey !== structuralKey || this.#item(cue).sourceText) continue;
       this.#queue.setSourceText(cue.id, sourceText);
     }
+  }
+
+  protect(batches: Iterable<ParentBatch>): void {
+    for (const batch of batches) this.#protectedBatches.add(batch);
+  }
+
+  protectOnlyVisibleBatch(): void {
+    this.#protectedBatches = new WeakSet(this.#visibleBatch && [this.#visibleBatch]);
   }
 
   /** Takes the oldest queued cue. There must be one. */

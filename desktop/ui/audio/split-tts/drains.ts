@@ -47,7 +47,7 @@ export class Drains {
   /** Keeps only the sentence that is being heard. New ones are still accepted. */
   flush(reason: string) {
     const { admission, ledger } = this.#pipeline;
-    for (const { batch } of ledger.cues) batch.isProtected = batch === ledger.visibleBatch;
+    ledger.protectOnlyVisibleBatch();
     const droppedParentBatches = this.cancelAdmissions(true) + this.#dropUnprotected(reason);
     const protectedParentBatches = ledger.protectedBatchCount;
     return {
@@ -106,7 +106,7 @@ export class Drains {
   #requestSubtitleOnly(keptBatches: Set<ParentBatch>): void {
     this.#pipeline.admission.close();
     this.#subtitleOnlyRequested = true;
-    for (const batch of keptBatches) batch.isProtected = true;
+    this.#pipeline.ledger.protect(keptBatches);
   }
 
   #isSpeaking(): boolean {
@@ -114,8 +114,7 @@ export class Drains {
   }
 
   #dropUnprotected(reason: string): number {
-    const unprotected = this.#pipeline.ledger.cues.filter((cue) => !cue.batch.isProtected);
-    return this.#drop(unprotected, reason);
+    return this.#drop(this.#pipeline.ledger.unprotectedCues, reason);
   }
 
   /** Always gets all that is left of a sentence, so no sentence is counted twice. */

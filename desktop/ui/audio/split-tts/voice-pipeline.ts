@@ -112,7 +112,12 @@ export class VoicePipeline {
 
   /** Moves on whatever can move: a hand-off frees a place in the queue, and an admission feeds the pump. */
   advance(): void {
-    while ((this.#client?.getStatus() === 'ready' && this.pump.step()) || this.admission.letIn());
+    for (;;) {
+      const pumped = this.#client?.getStatus() === 'ready' && this.pump.step();
+      if (pumped) continue;
+      const admitted = this.admission.admitNext();
+      if (!admitted) break;
+    }
     this.#onChange();
   }
 

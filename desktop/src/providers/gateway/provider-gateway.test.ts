@@ -55,17 +55,15 @@ const admissions = [
   ['/api/tts/qwen?TOKEN&target=ar', BAD_REQUEST],
   ['/api/tts/volcengine?TOKEN&target=ru', BAD_REQUEST],
   ['/api/realtime/qwen?TOKEN&connection_id=unknown', ''],
-  ['//', ''],
+  ['//', FORBIDDEN],
+  ['//?TOKEN', FORBIDDEN],
 ] as const;
 
 test('lets in only what it can serve, for those who have the token', async (t) => {
   const rig = await startRig(t);
   for (const [target, answer] of admissions) assert.equal(await answerTo(rig, target), answer, target);
   assert.equal(await answerTo(rig, '/api/realtime/qwen?TOKEN', '127.0.0.2'), FORBIDDEN);
-  assert.deepEqual(rig.logged('direct.gateway.upgrade_failed'), [
-    { message: '所选 API 连接不存在或协议不匹配' },
-    { message: 'Invalid URL' },
-  ]);
+  assert.deepEqual(rig.logged('direct.gateway.upgrade_failed'), [{ message: '所选 API 连接不存在或协议不匹配' }]);
 });
 
 test('answers a plain request with 404', async (t) => {

@@ -73,9 +73,9 @@ export function createProviderGateway(options: ProviderGatewayOptions) {
   }
 
   async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
-    const url = new URL(request.url ?? '', `http://${HOST}`);
-    const route = authorizedRoute(request.socket.remoteAddress, url, gatewayToken);
-    if (!route) return refuse(socket, FORBIDDEN);
+    const url = URL.parse(request.url ?? '', `http://${HOST}`);
+    const route = url && authorizedRoute(request.socket.remoteAddress, url, gatewayToken);
+    if (!url || !route) return refuse(socket, FORBIDDEN);
     const { provider, purpose } = route;
     if (options.hostedUpgrade?.({ request, socket, head, url, provider, component: purpose }, webSockets)) return;
     const refusal = queryRefusal(route, url.searchParams);

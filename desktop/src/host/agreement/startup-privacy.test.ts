@@ -133,6 +133,7 @@ const boundaries = [
   ['a matching receipt', receipt, false, ['initialize']],
   ['consent', null, true, ['save', 'initialize']],
   ['a refusal', null, false, []],
+  ['an answer that is only truthy', null, { accepted: false }, []],
 ] as const;
 for (const [title, stored, consents, expected] of boundaries)
   test(`the flow without a window, given ${title}`, async () => {

@@ -111,7 +111,8 @@ export async function ensureStartupPrivacy(options: StartupPrivacyOptions): Prom
 export interface PrivacyBoundarySteps {
   readonly documents: PrivacyDocuments;
   readonly readReceipt: () => unknown;
-  readonly requestConsent: (documents: PrivacyDocuments) => boolean | Promise<boolean>;
+  /** Only `true`, or a promise of it, is consent. */
+  readonly requestConsent: (documents: PrivacyDocuments) => unknown;
   readonly saveReceipt: (receipt: PrivacyReceipt) => unknown;
   readonly initialize: () => unknown;
 }
@@ -121,7 +122,7 @@ export async function runPrivacyBoundary({ documents, ...steps }: PrivacyBoundar
   if (!DOCUMENT_KINDS.every((kind) => documents[kind].body && isSha256Hex(documents[kind].sha256)))
     throw new Error(NOT_READY);
   if (!privacyReceiptMatches(await steps.readReceipt(), documents)) {
-    if (!(await steps.requestConsent(documents))) return false;
+    if ((await steps.requestConsent(documents)) !== true) return false;
     await steps.saveReceipt(createPrivacyReceipt(documents));
   }
   await steps.initialize();

@@ -209,3 +209,11 @@ test('an uncaught exception is logged', async (t) => {
     detail: { name: 'RangeError', message: 'too far' },
   });
 });
+
+test('a failed start prints its whole reason, with paths but without secrets', async (t) => {
+  const { platform, process, start } = prepareHost(t);
+  platform.lifecycle.ready = () =>
+    Promise.reject(new Error('The browser /usr/bin/b did not start: no display token=abc'));
+  await start();
+  assert.deepEqual(process.printed, ['The browser /usr/bin/b did not start: no display token=[REDACTED]\n']);
+});

@@ -1,9 +1,8 @@
 // The start-up: the agreement, then every service in dependency order, then the bridge, and the windows last.
 import { join } from 'node:path';
 import { writeJsonAtomic } from '../base/durable-json.ts';
-import { redactForLog } from '../base/redaction.ts';
+import { redactSecrets } from '../base/redaction.ts';
 import { errorMessage } from '../shared/errors.ts';
-import { textOf } from '../shared/values.ts';
 import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
 import type { HostState } from './host-state.ts';
 import { applicationIdentity, productMode } from './product.ts';
@@ -83,7 +82,7 @@ function writeSmokeFailure(evidencePath: string, error: string): void {
 export function handleStartupFailure({ platform, process, launch, log }: HostState, error: unknown): void {
   const message = errorMessage(error);
   log('app.startup_failed', { message });
-  process.stderr.write(`${textOf(redactForLog(message))}\n`);
+  process.stderr.write(`${redactSecrets(message)}\n`);
   if (launch.smokeTest) writeSmokeFailure(launch.smokeTest.evidencePath, message);
   process.exitCode = 1;
   platform.lifecycle.quit();

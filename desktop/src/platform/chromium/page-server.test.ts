@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { connect } from 'node:net';
+import { connect, createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
@@ -15,16 +15,27 @@ for (const file of ['pages/index.html', 'pages/images/图 标.svg']) writeFileSy
 symlinkSync(root, join(root, 'pages/link'), 'junction');
 
 const site = { source: { file: join(root, 'pages/index.html') }, scripts: true, prepared: Promise.resolve() };
+/** Answers with the status that the path names, and announces a trailer that it cannot send. */
+const upstream = createServer((socket) =>
+  socket.once('data', (request) => {
+    const status = /^GET \/(\d+)/.exec(request.toString())?.[1];
+    socket.end(`HTTP/1.1 ${status} OK\r\ntrailer: x-sum\r\ncontent-length: 0\r\n\r\n`);
+  }),
+);
+await once(upstream.listen(0, '127.0.0.1'), 'listening');
+after(() => upstream.close());
+const upstreamHost = `127.0.0.1:${(upstream.address() as AddressInfo).port}`;
+
 const server = await startPageServer({
   siteAt: (origin) => (origin === 'http://main.localhost' ? site : undefined),
-  allowRequest: (address) => address.includes('127.0.0.1:1/'),
+  allowRequest: (address) => address.includes('127.0.0.1:1/') || address.includes(upstreamHost),
 });
 after(() => server.close());
 
 /** By a bare socket, because a client would tidy the path first. */
-async function statusOf(requestLine: string, site = 'same-origin'): Promise<string> {
+async function statusOf(requestLine: string, header = 'sec-fetch-site: same-origin'): Promise<string> {
   const socket = connect(server.port, '127.0.0.1');
-  socket.write(`${requestLine} HTTP/1.1\r\nhost: main.localhost\r\nsec-fetch-site: ${site}\r\n\r\n`);
+  socket.write(`${requestLine} HTTP/1.1\r\nhost: main.localhost\r\n${header}\r\n\r\n`);
   return (await text(socket)).split(' ')[1] ?? 'dropped';
 }
 
@@ -50,8 +61,16 @@ for (const [address, expected] of requests)
     assert.equal(await statusOf(`GET ${address}`), expected));
 
 test("another window's page gets none of the files", async () => {
-  assert.equal(await statusOf('GET http://main.localhost/index.html', 'cross-site'), '404');
+  assert.equal(await statusOf('GET http://main.localhost/index.html', 'sec-fetch-site: cross-site'), '404');
 });
+
+const forwarded = [
+  ['a Trailer header', `http://${upstreamHost}/200`, 'trailer: x-sum', '200'],
+  ['a malformed user name', `http://%zz:%zz@${upstreamHost}/200`, undefined, '200'],
+  ['an answer with an impossible status', `http://${upstreamHost}/099`, undefined, 'dropped'],
+] as const;
+for (const [title, address, header, expected] of forwarded)
+  test(`forwarding survives ${title}`, async () => assert.equal(await statusOf(`GET ${address}`, header), expected));
 
 for (const authority of ['127.0.0.1:1', '127.0.0.1:2', '127.0.0.1:99999'])
   test(`a tunnel to ${authority}, which leads nowhere, is closed`, async () => {

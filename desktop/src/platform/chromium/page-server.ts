@@ -22,10 +22,21 @@ export interface PageServer {
 /** A pipeline that fails destroys both its ends, which is how the page learns of it. */
 const leaveItToThePage = () => {};
 
+/** Trailers are not passed on, and Node throws when one is announced for a message that is not chunked. */
+function forwardedHeaders(message: IncomingMessage) {
+  const { 'proxy-connection': _connection, trailer: _trailer, ...headers } = message.headers;
+  return headers;
+}
+
 function forward(url: URL, request: IncomingMessage, response: ServerResponse): void {
-  const { 'proxy-connection': _, ...headers } = request.headers;
-  const onward = httpRequest(url, { method: request.method, headers, agent: false }, (answer) => {
-    response.writeHead(answer.statusCode!, answer.headers);
+  // Without the user part, which Node would fail to decode when malformed. A browser sends credentials as a header.
+  const address = url.origin + url.pathname + url.search;
+  const headers = forwardedHeaders(request);
+  const onward = httpRequest(address, { method: request.method, headers, agent: false }, (answer) => {
+    const { statusCode = 0 } = answer;
+    // Node reads such a status, but throws when asked to write it.
+    if (statusCode < 100) return void response.destroy();
+    response.writeHead(statusCode, forwardedHeaders(answer));
     pipeline(answer, response, leaveItToThePage);
   });
   onward.on('error', () => response.destroy());

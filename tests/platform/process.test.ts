@@ -1,8 +1,11 @@
 // A host on the Chromium platform as a process: launched twice, killed, asked to quit, started without a browser.
 import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { until } from '../../desktop/src/base/testing/until.ts';
+import { readLog } from '../../desktop/src/host/testing/started-host.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { browserProcesses, killWhileStarting, SMALL_HOST } from './kills.ts';
 
@@ -57,7 +60,11 @@ test('a second launch brings the first window to the front and ends; a signal ru
 
 test('what keeps the browser from starting is told in one sentence', async (t) => {
   const desktop = await startDesktop(t);
+  const crashingBrowser = join(desktop.folder, 'crashing-browser');
+  const complaints = 'echo "[1:1:FATAL:main.cc(1)] The reason" >&2; echo "[end of stack trace] Aborted" >&2';
+  writeFileSync(crashingBrowser, `#!/bin/sh\n${complaints}; exit 1`, { mode: 0o755 });
   const hindrances = [
+    [{ TINGFAN_BROWSER: crashingBrowser }, /^The browser \S+ did not start: The reason\n$/],
     [{ TINGFAN_BROWSER: 'no-such-browser' }, /^TINGFAN_BROWSER names "no-such-browser", which does not exist: .*\n$/],
     [{ DISPLAY: '' }, /^The browser \S+ did not start: .+\n$/],
   ] as const;
@@ -66,4 +73,25 @@ test('what keeps the browser from starting is told in one sentence', async (t) =
     assert.equal(await application.exited, 1);
     assert.match(await until(application.output), sentence);
   }
+});
+
+test('under a long temporary folder the browser starts, and a second launch reaches the first', async (t) => {
+  const desktop = await startDesktop(t);
+  const environment = { TMPDIR: join(desktop.folder, 'long'.repeat(30)) };
+  mkdirSync(environment.TMPDIR);
+  const first = await desktop.launch({ script: SMALL_HOST, environment });
+  await first.page('main');
+  await desktop.launch({ script: SMALL_HOST, environment });
+  await until(() => first.output().includes('second launch'));
+});
+
+test('an uncaught exception is in the log before the process ends', async (t) => {
+  const desktop = await startDesktop(t);
+  const userData = join(desktop.folder, 'crashing');
+  const script = join(import.meta.dirname, 'crashing-host.ts');
+  const application = await desktop.launch({ script, environment: { TINGFAN_USER_DATA: userData } });
+  assert.equal(await application.exited, 1);
+  const record = readLog(userData).find(({ type }) => type === 'process.uncaught_exception');
+  assert.deepEqual(record?.detail, { name: 'RangeError', message: 'too far' });
+  await until(() => application.output().includes('RangeError: too far'));
 });

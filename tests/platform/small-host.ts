@@ -14,7 +14,10 @@ export async function start({ lifecycle, profiles, windows, protectedStrings }: 
   await lifecycle.ready();
   profiles.setRules('', { allowMicrophone: () => true, allowRequest: () => false });
   const window = windows.create({ role: 'main', profile: '', title: '测试', bounds: { width: 1280, height: 840 } });
-  lifecycle.on('secondLaunch', () => window.present());
+  lifecycle.on('secondLaunch', () => {
+    console.log('second launch');
+    window.present();
+  });
   await window.loadMarkup('<title>测试</title><html style="background: #0000ff">');
   window.show();
 

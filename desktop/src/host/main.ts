@@ -57,6 +57,7 @@ function followLifecycle(host: HostState): void {
     log('process.uncaught_exception', { name: asRecord(error).name, message: errorMessage(error) });
     services.sessionMetrics?.checkpointSync();
   });
+  lifecycle.on('crashing', (waitFor) => waitFor(services.logger?.flush()));
 }
 
 /** Resolves when the start-up is over, even if it failed. A failure requests a quit with exit code 1. */

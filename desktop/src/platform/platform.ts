@@ -19,6 +19,9 @@ export interface Lifecycle {
   readonly executable: string;
   /** The repository, or in a packaged build its likeness: `desktop/build`, `desktop/src/legal`, `desktop/src/assets`. */
   readonly appPath: string;
+  /** The folder of the files that a packaged build ships beside the application; null when run from sources. */
+  readonly resources: string | null;
+  readonly home: string;
   readonly documents: string;
   /** The per-user root that holds the ordinary user-data folder; `replaceUserData` never moves it. */
   readonly applicationData: string;
@@ -41,6 +44,11 @@ export interface LifecycleEvents {
   allWindowsClosed(): void;
   /** `hold()` keeps the process; call `quit()` again when the shutdown is done. */
   quitRequested(hold: () => void): void;
+  /**
+   * An uncaught exception is about to end the process, without a shutdown; it waits briefly for the work given to
+   * `waitFor`. Only under plain Node: under Electron the application goes on.
+   */
+  crashing(waitFor: (work: Promise<void> | undefined) => void): void;
 }
 
 export interface PageProfiles {
@@ -49,7 +57,7 @@ export interface PageProfiles {
 }
 
 export interface PageRules {
-  /** Asked for one microphone; every other permission is refused without asking. */
+  /** Asked when a page wants audio input. Writing to the clipboard is always granted, everything else is refused. */
   allowMicrophone(page: PageIdentity): boolean;
   /** Asked for every http, https, ws and wss request of a page. Scheme, host and port are certain, the path is not. */
   allowRequest(address: string): boolean;

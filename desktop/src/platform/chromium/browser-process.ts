@@ -7,6 +7,7 @@ import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { sleep } from '../../shared/timers.ts';
 import { DevToolsPipe } from './devtools-pipe.ts';
+import { socketFolder } from './socket-folder.ts';
 
 const START_RETRY_DELAYS_MS = [200, 500, 1000, 3000];
 /** The process gave way to another one on its folder: it handed over (0) or found the profile in use (21). */
@@ -39,23 +40,30 @@ export function writeFirstPreferences(folder: string): void {
 
 export function spawnBrowser({ program, environment, onDebugger }: BrowserSettings, switches: readonly string[]) {
   const child = spawn(program, switches, {
-    env: environment,
+    // The browser creates a socket in its temporary folder.
+    env: { ...environment, TMPDIR: environment.TMPDIR && socketFolder(environment.TMPDIR) },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // In a process group of its own, so that Ctrl+C reaches only the host, which then shuts down in order.
     detached: process.platform !== 'win32',
   });
-  let lastWords = '';
+  let lastLine = '';
+  let fatalLine = '';
   createInterface(child.stderr!).on('line', (line) => {
     const endpoint = /^DevTools listening on (\S+)/.exec(line)?.[1];
     if (endpoint) onDebugger(endpoint);
-    lastWords = line.replace(/^\[.*?\] */, '') || lastWords;
+    lastLine = line.replace(/^\[.*?\] */, '') || lastLine;
+    // The reason of a crash comes first; a stack trace and the complaints of helper processes follow it.
+    if (/^\[[^\]]*\bFATAL:/.test(line)) fatalLine ||= lastLine;
   });
   const exited = once(child, 'exit').then(
     ([code]) => code as number | null,
-    (error: Error) => ((lastWords = error.message), null),
+    (error: Error) => {
+      fatalLine = error.message;
+      return null;
+    },
   );
   const pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  return { child, pipe, exited, lastWords: () => lastWords };
+  return { child, pipe, exited, failureReason: () => fatalLine || lastLine };
 }
 
 /** After a host was killed, its browser holds the folder for a moment longer. */
@@ -68,7 +76,7 @@ export async function spawnUntilItAnswers(settings: BrowserSettings, switches: r
     } catch (cause) {
       const delayMs = START_RETRY_DELAYS_MS[attempt];
       if (!FOLDER_TAKEN_CODES.includes(await started.exited) || delayMs === undefined)
-        throw new Error(`The browser ${settings.program} did not start: ${started.lastWords()}`, { cause });
+        throw new Error(`The browser ${settings.program} did not start: ${started.failureReason()}`, { cause });
       await sleep(delayMs);
     }
   }

@@ -70,7 +70,7 @@ export async function startBrowser(settings: BrowserSettings, folder: string, pr
     await browser.call('Browser.getVersion');
     // It gets a pipe too, so that it cannot stay behind when the host is killed just now.
     const second = spawnBrowser(settings, commandLine);
-    if ((await second.exited) !== 0) throw new Error(`The window did not open: ${second.lastWords()}`);
+    if ((await second.exited) !== 0) throw new Error(`The window did not open: ${second.failureReason()}`);
   }
 
   /** The protocol opens only windows with tabs; the other kind is asked for as a second start of the browser would. */

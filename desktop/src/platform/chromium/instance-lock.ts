@@ -8,6 +8,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { sha256Hex } from '../../shared/sha256.ts';
 import { sleep } from '../../shared/timers.ts';
 import { asRecord } from '../../shared/values.ts';
+import { socketFolder } from './socket-folder.ts';
 
 const SQLITE_BUSY = 5;
 /** The first process may have its lock and not yet its doorbell. */
@@ -21,7 +22,7 @@ export interface InstanceLock {
 /** Not in the user-data folder itself: the path of a socket ends at 107 bytes. */
 function doorbellOf(userData: string): string {
   const name = `tingfan-${sha256Hex(realpathSync(userData)).slice(0, 32)}`;
-  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`);
+  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(socketFolder(tmpdir()), `${name}.sock`);
 }
 
 function listenAt(doorbell: string, onRing: () => void) {

@@ -33,6 +33,8 @@ export interface ChromiumPlatformOptions {
 export interface ChromiumPlatform extends Platform {
   /** Gives back all that the platform holds, without asking anyone and without ending the process. */
   close(): Promise<void>;
+  /** Raises `crashing`, and resolves when the work of its listeners has settled. */
+  announceCrash(): Promise<void>;
 }
 
 function applicationDataRoot({ APPDATA, XDG_CONFIG_HOME }: NodeJS.ProcessEnv, home: string): string {
@@ -108,6 +110,8 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
       version: product.version,
       executable: process.execPath,
       appPath: product.appPath,
+      resources: null,
+      home,
       documents: join(home, 'Documents'),
       applicationData,
       userData: () => userData,
@@ -148,5 +152,10 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
         ?.keepAwake(on),
     ),
     close,
+    async announceCrash() {
+      const pending: unknown[] = [];
+      events.emit('crashing', (work) => pending.push(work));
+      await Promise.allSettled(pending);
+    },
   };
 }

@@ -1,12 +1,22 @@
 // Running a host on the Chromium platform as a process of plain Node.
 import { errorMessage } from '../../shared/errors.ts';
 import type { Platform } from '../platform.ts';
-import { createChromiumPlatform, type Product } from './platform.ts';
+import { createChromiumPlatform, type ChromiumPlatform, type Product } from './platform.ts';
 
 /** Printed before the address of each debugging port, so that a test can join the browser. */
 export const DEBUGGER_ANNOUNCEMENT = 'Browser debugger at';
 
 export type Host = (platform: Platform) => unknown;
+
+const CRASH_WAIT_LIMIT_MS = 5000;
+
+/** Does what Node would do, but first lets the host write its log. */
+function exitAfterCrash(platform: ChromiumPlatform, error: unknown): void {
+  const exit = () => process.exit(1);
+  console.error(error);
+  setTimeout(exit, CRASH_WAIT_LIMIT_MS);
+  void platform.announceCrash().finally(exit);
+}
 
 export async function runOnChromium(start: Host, product: Product): Promise<void> {
   try {
@@ -17,6 +27,7 @@ export async function runOnChromium(start: Host, product: Product): Promise<void
       exit: () => process.exit(),
     });
     for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => platform.lifecycle.quit());
+    process.on('uncaughtException', (error) => exitAfterCrash(platform, error));
     await start(platform);
   } catch (error) {
     // A missing browser or a wrong switch: whoever typed the command needs the sentence, not the stack.

@@ -120,7 +120,7 @@ export class ElectronWindow implements PageWindow {
   }
 
   setClickThrough(on: boolean) {
-    this.#living?.setIgnoreMouseEvents(on, { forward: true });
+    this.#living?.setIgnoreMouseEvents(on);
   }
 
   setContentProtection(on: boolean) {

@@ -1,17 +1,51 @@
 // The platform for the sellers' Windows machines: a thin layer over Electron.
 import { mkdirSync } from 'node:fs';
-import { app, dialog, ipcMain, powerSaveBlocker, nativeTheme, safeStorage, screen, session, shell } from 'electron';
+import {
+  app,
+  dialog,
+  ipcMain,
+  Menu,
+  powerSaveBlocker,
+  nativeTheme,
+  safeStorage,
+  screen,
+  session,
+  shell,
+} from 'electron';
 import { heldBack, Listeners } from '../listeners.ts';
 import type * as Desktop from '../platform.ts';
 import { createRequestRouter } from '../request-router.ts';
 import { REQUEST_CHANNEL } from './channels.ts';
 import { ElectronWindow } from './page-window.ts';
+import { isRequestAllowed } from './request-filter.ts';
+
+const CLIPBOARD_WRITE = 'clipboard-sanitized-write';
+
+/** Switches off the two defaults of Electron that can end a live session. */
+function removeDefaults(): void {
+  // The default menu's shortcuts work even while it is hidden: Ctrl+R would reload the main page.
+  Menu.setApplicationMenu(null);
+  // Without a listener Electron opens an error box, which blocks the event loop. The host writes the log record.
+  process.on('uncaughtException', (error) => console.error(error));
+}
+
+/** At a logoff or a restart Windows tells only the windows, and Electron raises no "before-quit". */
+function quitAtLogoff(window: Electron.BrowserWindow): void {
+  // Windows may end the process right after "session-end", so it is asked to wait until the shutdown is done.
+  window.on('query-session-end', (event) => {
+    event.preventDefault();
+    app.quit();
+  });
+  // A forced logoff does not ask first.
+  window.on('session-end', () => app.quit());
+}
 
 function createLifecycle(): Desktop.Lifecycle {
   const events = new Listeners<Desktop.LifecycleEvents>();
   app.on('second-instance', () => events.emit('secondLaunch'));
   app.on('activate', () => events.emit('activated'));
   app.on('window-all-closed', () => events.emit('allWindowsClosed'));
+  app.on('browser-window-created', (_event, window) => quitAtLogoff(window));
   app.on('before-quit', (event) => {
     if (heldBack((hold) => events.emit('quitRequested', hold))) event.preventDefault();
   });
@@ -22,6 +56,8 @@ function createLifecycle(): Desktop.Lifecycle {
     version: app.getVersion(),
     executable: process.execPath,
     appPath: app.getAppPath(),
+    resources: app.isPackaged ? process.resourcesPath : null,
+    home: app.getPath('home'),
     // Asked only when needed: it throws while the folder is redirected to a drive that is not there.
     get documents() {
       return app.getPath('documents');
@@ -57,17 +93,18 @@ function createProfiles() {
       return rules.get(profile)?.allowMicrophone({ window, topFrame, address: address || page.getURL() }) ?? false;
     };
     guarded.setPermissionRequestHandler((page, permission, answer, details) => {
+      if (permission === CLIPBOARD_WRITE) return answer(true);
       const audioOnly = permission === 'media' && 'mediaTypes' in details && details.mediaTypes?.join() === 'audio';
       answer(audioOnly && allowsMicrophone(page, details.isMainFrame, details.requestingUrl));
     });
     guarded.setPermissionCheckHandler(
       (page, permission, _origin, { mediaType, isMainFrame, requestingUrl }) =>
-        permission === 'media' && mediaType === 'audio' && allowsMicrophone(page, isMainFrame, requestingUrl),
+        permission === CLIPBOARD_WRITE ||
+        (permission === 'media' && mediaType === 'audio' && allowsMicrophone(page, isMainFrame, requestingUrl)),
     );
     guarded.setDevicePermissionHandler(() => false);
-    guarded.webRequest.onBeforeRequest(
-      { urls: ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*'] },
-      (request, answer) => answer({ cancel: !rules.get(profile)?.allowRequest(request.url) }),
+    guarded.webRequest.onBeforeRequest(({ url }, answer) =>
+      answer({ cancel: !isRequestAllowed(url, app.getAppPath(), rules.get(profile)) }),
     );
     sessions.set(profile, guarded);
     return guarded;
@@ -128,6 +165,7 @@ const dialogs: Desktop.Dialogs = {
 const asDisplay = ({ id, workArea }: Electron.Display): Desktop.Display => ({ id: String(id), workArea });
 
 export function createElectronPlatform(): Desktop.Platform {
+  removeDefaults();
   const profiles = createProfiles();
   return {
     lifecycle: createLifecycle(),

@@ -194,6 +194,9 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
       version: options.version ?? '1.0.0',
       executable: process.execPath,
       appPath: options.appPath ?? repositoryRoot,
+      resources: options.packaged ? join(options.userData, 'resources') : null,
+      // Inside the test's temporary folder, so that no test looks into a real home.
+      home: join(options.userData, 'home'),
       documents: join(options.userData, 'documents'),
       applicationData: join(options.userData, '..'),
       userData: () => userData,

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { registerHooks } from 'node:module';
+import { test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import { app, BrowserWindow, Menu, session } from './testing/fake-electron.ts';
+
+registerHooks({
+  resolve: (name, context, next) => next(name === 'electron' ? './testing/fake-electron.ts' : name, context),
+});
+const { createElectronPlatform } = await import('./platform.ts');
+
+const runnerListeners = process.listeners('uncaughtException');
+const platform = createElectronPlatform();
+const exceptionListeners = process.listeners('uncaughtException').filter((added) => !runnerListeners.includes(added));
+
+platform.profiles.setRules('', { allowMicrophone: () => true, allowRequest: (url) => url.includes('//127.0.0.1') });
+const window = platform.windows.create({ role: 'main', profile: '', title: '测试', bounds: { width: 8, height: 6 } });
+const native = BrowserWindow.latest;
+
+test('there is no menu, whose shortcuts would reload or close a live page', () => assert.equal(Menu.current, null));
+
+test("an uncaught exception has a listener, which keeps Electron's error box away, and ends nothing", (t) => {
+  t.mock.method(console, 'error', () => {});
+  const quits = app.quits;
+  assert.equal(exceptionListeners.length, 1);
+  exceptionListeners[0]!(new Error('unexpected'), 'uncaughtException');
+  assert.equal(app.quits, quits);
+});
+
+const own = pathToFileURL(app.getAppPath()).href;
+const requests = [
+  [`${own}/desktop/build/pages/index.html?v=1#top`, true],
+  [`${own}/..notes.txt`, true],
+  [`${own}/../secret.txt`, false],
+  [`${own}/%2e%2e/secret.txt`, false],
+  [`${own}/..%2Fsecret.txt`, false],
+  [`${own}-data/secret.txt`, false],
+  [`${own}/%zz`, false],
+  [own.replace('file://', 'file://other-machine'), false],
+  ['file:///C:/Users/seller/secret.txt', false],
+  ['ws://127.0.0.1:5000/api', true],
+  ['wss://other.test/', false],
+  ['https://other.test/', false],
+  ['data:text/html,reminder', true],
+] as const;
+for (const [url, allowed] of requests)
+  test(`a request for ${url.replace(own, 'APP')} is ${allowed ? 'allowed' : 'refused'}`, async () =>
+    assert.equal(await session.defaultSession.allowsRequest(url), allowed));
+
+const permissions = [
+  ['clipboard-sanitized-write', {}, true],
+  ['clipboard-read', {}, false],
+  ['notifications', {}, false],
+  ['media', { mediaType: 'audio', mediaTypes: ['audio'] }, true],
+  ['media', { mediaType: 'video', mediaTypes: ['audio', 'video'] }, false],
+] as const;
+for (const [permission, details, granted] of permissions)
+  test(`${permission} ${JSON.stringify(details)} is ${granted ? 'granted' : 'denied'}`, async () =>
+    assert.deepEqual(await session.defaultSession.permits(native.webContents, permission, details), {
+      requested: granted,
+      checked: granted,
+    }));
+
+test('click-through asks for no forwarded movement, which would hook the mouse of the whole system', () => {
+  window.setClickThrough(true);
+  assert.deepEqual(native.ignoreMouseCalls, [[true]]);
+});
+
+for (const [name, delays] of [
+  ['query-session-end', 1],
+  ['session-end', 0],
+] as const)
+  test(`${name} starts the ordered shutdown`, (t) => {
+    const quits = app.quits;
+    const preventDefault = t.mock.fn();
+    native.emit(name, { preventDefault });
+    assert.equal(app.quits, quits + 1);
+    assert.equal(preventDefault.mock.callCount(), delays);
+  });

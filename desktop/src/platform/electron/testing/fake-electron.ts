@@ -1,0 +1,92 @@
+// Takes the place of the `electron` module in tests: records what the platform sets up, so that a test can trigger it.
+import { EventEmitter } from 'node:events';
+import { resolve } from 'node:path';
+
+type Answer<Value> = (value: Value) => void;
+
+export const app = Object.assign(new EventEmitter(), {
+  isPackaged: true,
+  quits: 0,
+  getVersion: () => '1.0.0',
+  getAppPath: () => resolve('/programs/汀帆 同传/app'),
+  getPath: (name: string) => resolve('/folders', name),
+  quit() {
+    app.quits++;
+  },
+});
+
+export const Menu = {
+  current: 'default' as unknown,
+  setApplicationMenu: (menu: unknown) => void (Menu.current = menu),
+};
+
+class FakeSession {
+  #filter: { urls: string[] } | undefined;
+  #beforeRequest?: (request: { url: string }, answer: Answer<{ cancel: boolean }>) => void;
+  #requestPermission?: (page: unknown, permission: string, answer: Answer<boolean>, details: object) => void;
+  #checkPermission?: (page: unknown, permission: string, origin: string, details: object) => boolean;
+
+  readonly webRequest = {
+    onBeforeRequest: (...values: [never] | [{ urls: string[] }, never]) => {
+      [this.#filter, this.#beforeRequest] = values.length === 2 ? values : [undefined, values[0]];
+    },
+  };
+
+  setPermissionRequestHandler(handler: never) {
+    this.#requestPermission = handler;
+  }
+
+  setPermissionCheckHandler(handler: never) {
+    this.#checkPermission = handler;
+  }
+
+  setDevicePermissionHandler() {}
+
+  /** As in Electron, a request that the filter does not match passes without a question. */
+  async allowsRequest(url: string): Promise<boolean> {
+    if (this.#filter?.urls.every((pattern) => !pattern.startsWith(new URL(url).protocol))) return true;
+    return new Promise((answer) => this.#beforeRequest?.({ url }, ({ cancel }) => answer(!cancel)));
+  }
+
+  /** Electron has two handlers, and asks one or the other depending on the feature. */
+  async permits(page: unknown, permission: string, details: object) {
+    const requested = await new Promise((answer) => this.#requestPermission?.(page, permission, answer, details));
+    return { requested, checked: this.#checkPermission?.(page, permission, '', details) };
+  }
+}
+
+export const session = { defaultSession: new FakeSession() };
+
+export class BrowserWindow extends EventEmitter {
+  static latest: BrowserWindow;
+  readonly ignoreMouseCalls: unknown[][] = [];
+  readonly webContents = Object.assign(new EventEmitter(), {
+    getURL: () => '',
+    setWindowOpenHandler() {},
+    setWebRTCIPHandlingPolicy() {},
+  });
+
+  constructor() {
+    super();
+    BrowserWindow.latest = this;
+    app.emit('browser-window-created', {}, this);
+  }
+
+  isDestroyed() {
+    return false;
+  }
+
+  setIgnoreMouseEvents(...values: unknown[]) {
+    this.ignoreMouseCalls.push(values);
+  }
+}
+
+export const ipcMain = { handle() {} };
+
+// Imported by the platform, but not reached by any test.
+export const dialog = {};
+export const nativeTheme = {};
+export const powerSaveBlocker = {};
+export const safeStorage = {};
+export const screen = {};
+export const shell = {};

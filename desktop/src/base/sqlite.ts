@@ -1,0 +1,170 @@
+// The one door to SQLite: a connection with its statements and transactions, its migrations, and its kinds of failure.
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { errorMessage } from '../shared/errors.ts';
+import { asRecord } from '../shared/values.ts';
+
+/** SQLite takes neither `undefined` nor a boolean: pass null, and 0 or 1. */
+export type SqlValue = string | number | bigint | Uint8Array | null;
+
+/** The values for the `?` marks in their order, or one record for `:name` marks. */
+export type SqlParameters = SqlValue[] | [Readonly<Record<string, SqlValue>>];
+
+/** Rows have no prototype: spread one before it is compared with a plain object. */
+export interface Statement<Row> {
+  get(...parameters: SqlParameters): Row | undefined;
+  all(...parameters: SqlParameters): Row[];
+  run(...parameters: SqlParameters): { readonly changes: number; readonly lastInsertRowid: number };
+}
+
+export interface Database {
+  /** Runs one or more statements that have no parameters and whose rows nobody reads. */
+  exec(sql: string): void;
+  /** Compiled once for each text, so values belong in parameters. `Row` is the caller's word for the columns. */
+  statement<Row = never>(sql: string): Statement<Row>;
+  /** Takes the write lock at once. The work is synchronous, and transactions do not nest. */
+  transaction<Result>(work: () => Result): Result;
+  /** For the live path: fails at once when another program holds the lock, instead of stalling the event loop. */
+  transactionWithoutWaiting<Result>(work: () => Result): Result;
+  /** Does nothing the second time. */
+  close(): void;
+}
+
+/** Creates the file and its folder when they are missing. A pragma is a text such as "journal_mode = WAL". */
+export function openSqlite(path: string, pragmas: readonly string[] = []): Database {
+  if (path !== ':memory:') mkdirSync(dirname(path), { recursive: true });
+  const connection = new DatabaseSync(path);
+  try {
+    for (const pragma of pragmas) connection.exec(`PRAGMA ${pragma}`);
+    return databaseOver(connection);
+  } catch (error) {
+    // Windows cannot move a damaged file aside while it is open.
+    connection.close();
+    throw error;
+  }
+}
+
+function databaseOver(connection: DatabaseSync): Database {
+  const statements = new Map<string, unknown>();
+  const busyTimeoutMs = Number(connection.prepare('PRAGMA busy_timeout').get()?.timeout);
+
+  function transaction<Result>(work: () => Result): Result {
+    connection.exec('BEGIN IMMEDIATE');
+    try {
+      const result = work();
+      connection.exec('COMMIT');
+      return result;
+    } catch (error) {
+      try {
+        connection.exec('ROLLBACK');
+      } catch {
+        // After some failures, such as a full disk, SQLite has rolled back by itself. The first error is the one to tell.
+      }
+      throw error;
+    }
+  }
+
+  return {
+    exec: (sql) => connection.exec(sql),
+    statement<Row>(sql: string) {
+      if (!statements.has(sql)) statements.set(sql, connection.prepare(sql));
+      // The compiler cannot read SQL, so the type of a row is taken on trust, here and nowhere else.
+      return statements.get(sql) as Statement<Row>;
+    },
+    transaction,
+    transactionWithoutWaiting(work) {
+      connection.exec('PRAGMA busy_timeout = 0');
+      try {
+        return transaction(work);
+      } finally {
+        connection.exec(`PRAGMA busy_timeout = ${busyTimeoutMs}`);
+      }
+    },
+    close() {
+      statements.clear();
+      if (connection.isOpen) connection.close();
+    },
+  };
+}
+
+/** Where a database keeps the version of its schema. */
+export interface VersionPlace {
+  /** The version as it is stored; undefined in a new database. */
+  read(database: Database): string | undefined;
+  write(database: Database, version: number): void;
+}
+
+export const inUserVersion: VersionPlace = {
+  read(database) {
+    const version = database.statement<{ user_version: number }>('PRAGMA user_version').get()?.user_version;
+    return version ? String(version) : undefined;
+  },
+  write: (database, version) => database.exec(`PRAGMA user_version = ${version}`),
+};
+
+/** The row "schema_version" of a table with the texts `key` (its primary key) and `value`. The caller creates the table. */
+export function inTable(table: string): VersionPlace {
+  return {
+    read(database) {
+      if (!hasTable(database, table)) return undefined;
+      return database.statement<{ value: string }>(`SELECT value FROM ${table} WHERE key = 'schema_version'`).get()
+        ?.value;
+    },
+    write(database, version) {
+      database.statement(`INSERT OR REPLACE INTO ${table} (key, value) VALUES ('schema_version', ?)`).run(`${version}`);
+    },
+  };
+}
+
+export function hasTable(database: Database, name: string): boolean {
+  return database.statement("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined;
+}
+
+export interface Migration {
+  /** 0 is a new database, which may go straight to the latest version. */
+  readonly from: number;
+  readonly to: number;
+  apply(database: Database): void;
+}
+
+export interface Schema {
+  readonly versionPlace: VersionPlace;
+  /** In rising order; the last one ends at the current version. */
+  readonly migrations: readonly Migration[];
+  /** The error for a stored version that no migration knows, such as that of a newer release. */
+  unknownVersion(stored: string): Error;
+}
+
+/** Each step is one transaction with its new version. A database of an unknown version is not written to. */
+export function migrate(database: Database, { versionPlace, migrations, unknownVersion }: Schema): void {
+  const stored = versionPlace.read(database);
+  let version = Number(stored ?? 0);
+  const known = version > 0 && migrations.some(({ from, to }) => version === from || version === to);
+  if (stored !== undefined && !known) throw unknownVersion(stored);
+  for (const migration of migrations) {
+    if (migration.from !== version) continue;
+    database.transaction(() => {
+      migration.apply(database);
+      versionPlace.write(database, migration.to);
+    });
+    version = migration.to;
+  }
+}
+
+const SQLITE_BUSY = 5;
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOTADB = 26;
+
+/** The low byte of an extended result code is its family. */
+const resultCode = (error: unknown) => Number(asRecord(error).errcode) & 0xff;
+
+/** The file is noise, cut off or lacks a table. This shows at the first statement that reads it, not at the open. */
+export function isDatabaseDamaged(error: unknown): boolean {
+  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(resultCode(error)) || /no such table/i.test(errorMessage(error));
+}
+
+/** Another connection holds the lock; the file is sound. */
+export function isDatabaseLocked(error: unknown): boolean {
+  return resultCode(error) === SQLITE_BUSY;
+}

@@ -1,6 +1,6 @@
 // The operations log under a storm of events: how long it holds up the event loop, and how many events it can take.
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { performance } from 'node:perf_hooks';
@@ -8,6 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
 import { createLogger, type Logger } from '../../desktop/src/host/logging/host-logger.ts';
 import { report } from './figures.ts';
+import { longestStallMs } from './stalls.ts';
 
 const EVENTS = 100_000;
 const STORM_MS = 10_000;
@@ -41,30 +42,18 @@ async function withLogger<Result>(run: (logger: Logger) => Promise<Result>): Pro
 const writeEvent = (logger: Logger, sequence: number) =>
   logger.write('renderer.audio.chunk_sent', { sequence, provider: 'qwen', queue: { state: 'playing', depthMs: 240 } });
 
-const SCHEDULER_FIGURES = '/proc/thread-self/schedstat';
-
-/** How long this thread has been ready to run while other programs had the processors. Only Linux tells. */
-const displacedMs = existsSync(SCHEDULER_FIGURES)
-  ? () => Number(readFileSync(SCHEDULER_FIGURES, 'utf8').split(' ')[1]) / 1e6
-  : () => 0;
-
-/** Spreads the events evenly, and looks every millisecond at how long the event loop was busy since the last look. */
-async function largestStallsMs(logger: Logger) {
-  const largest = { own: 0, withOthers: 0 };
-  // Weighing collects the garbage of the round before, which is no stall of this one.
+/** Spreads the events evenly over the storm. */
+function largestStallsMs(logger: Logger) {
+  // Measuring the memory collects the garbage of the round before, which is no stall of this one.
   memoryInUse();
-  const start = performance.now();
-  for (let written = 0; written < EVENTS;) {
-    const displacedBefore = displacedMs();
-    const before = performance.eventLoopUtilization();
-    const due = Math.min(EVENTS, ((performance.now() - start) / STORM_MS) * EVENTS);
-    while (written < due) writeEvent(logger, written++);
-    await sleep(1);
-    const { active } = performance.eventLoopUtilization(before);
-    largest.withOthers = Math.max(largest.withOthers, active);
-    largest.own = Math.max(largest.own, active - (displacedMs() - displacedBefore));
-  }
-  return largest;
+  return longestStallMs(async () => {
+    const start = performance.now();
+    for (let written = 0; written < EVENTS;) {
+      const due = Math.min(EVENTS, ((performance.now() - start) / STORM_MS) * EVENTS);
+      while (written < due) writeEvent(logger, written++);
+      await sleep(1);
+    }
+  });
 }
 
 async function eventsASecond(logger: Logger): Promise<number> {

@@ -1,29 +1,12 @@
 // Kills a process that is saving settings, again and again, and checks what each next start finds.
 // By hand: `npm run long -- settings-kills [kills]`.
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempDisposableSync, readdirSync, readFileSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
-import { inRepository } from '../../desktop/scripts/repository.ts';
 import { markRunEnded, markRunStarted } from '../../desktop/src/host/run-state.ts';
 import { openStoredSettings } from '../../desktop/src/host/testing/stored-settings.ts';
-
-/** The last number whose save the process reported as done. */
-async function saveUntilKilled(folder: string): Promise<number> {
-  const saver = spawn(process.execPath, [inRepository('tests/settings/settings-saver.ts'), folder], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  let reported = 0;
-  createInterface(saver.stdout)
-    .once('line', () => setTimeout(() => saver.kill('SIGKILL'), Math.random() * 40))
-    .on('line', (line) => (reported = Number(line)));
-  const [, signal] = await once(saver, 'close');
-  assert.equal(signal, 'SIGKILL');
-  return reported;
-}
+import { killWhileWriting } from '../harness/kill-while-writing.ts';
 
 const numberIn = (file: string) => Number(JSON.parse(readFileSync(file, 'utf8')).microphoneId);
 
@@ -37,7 +20,7 @@ export async function killWhileSaving(folder: string, kills: number) {
   const file = join(folder, 'settings.json');
   openStoredSettings(folder).change({ microphoneId: '0' });
   for (let round = 0; round < kills; round++) {
-    const reported = await saveUntilKilled(folder);
+    const reported = Number((await killWhileWriting('tests/settings/settings-saver.ts', [folder])).at(-1));
     const [saved, backedUp] = [numberIn(file), numberIn(`${file}.bak`)];
     assert.ok(saved === reported || saved === reported + 1, `${reported} was reported, but the file holds ${saved}`);
     assert.ok(backedUp === saved || backedUp === saved - 1, `the file holds ${saved}, but its backup ${backedUp}`);

@@ -1,4 +1,4 @@
-// Replacing a private file without blocking the host: afterwards it holds the old text or the new one, never a part.
+// Replacing a private file without blocking the host: afterwards it holds the old content or the new one, never a part.
 import { randomBytes } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -9,11 +9,11 @@ export function temporaryPathFor(path: string): string {
   return `${path}.${process.pid}-${randomBytes(8).toString('hex')}.tmp`;
 }
 
-export async function replaceFile(path: string, text: string, options?: RenameOptions): Promise<void> {
+export async function replaceFile(path: string, content: string | Uint8Array, options?: RenameOptions): Promise<void> {
   const temporary = temporaryPathFor(path);
   await mkdir(dirname(path), { recursive: true });
   try {
-    await writeFile(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
+    await writeFile(temporary, content, { flag: 'wx', mode: 0o600, flush: true });
     await renameWithTransientRetry(temporary, path, options);
   } catch (error) {
     // Report the write error, not this one. A leftover temporary file is harmless.

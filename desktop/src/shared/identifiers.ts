@@ -8,7 +8,12 @@ export function isUuidV4(value: unknown): value is string {
 
 /** The `event_id` of an event on the gateway's sockets. */
 export function newEventId(): string {
-  return `event_${crypto.randomUUID().replaceAll('-', '')}`;
+  return `event_${compactUuid()}`;
+}
+
+/** A UUID, by default a new one, as 32 lower-case hex digits. */
+export function compactUuid(uuid: string = crypto.randomUUID()): string {
+  return uuid.replaceAll('-', '').toLowerCase();
 }
 
 /** The form of a provider's model, voice, resource and trace ids: safe in a header, an address and a log. */

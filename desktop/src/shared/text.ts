@@ -1,4 +1,4 @@
-// Helpers that trim and normalize text. Lengths count UTF-16 code units.
+// Helpers that trim and normalize text. A `maximum` counts UTF-16 code units.
 
 /** A text trimmed and cut to `maximum`; anything that is not text is empty. */
 export function plainString(value: unknown, maximum = 256): string {
@@ -14,7 +14,17 @@ export function plainLine(value: unknown, maximum: number): string {
   return typeof value === 'string' ? collapseWhitespace(value).slice(0, maximum) : '';
 }
 
+/** Makes full-width letters and digits plain (NFKC), and leaves one space between words and none at the ends. */
+export function foldText(text: string): string {
+  return collapseWhitespace(text.normalize('NFKC'));
+}
+
+/** The length in code points, so that an emoji or a rare Chinese character counts once. */
+export function characterLength(text: string): number {
+  return Array.from(text).length;
+}
+
 /** Returns the same key for two spellings of a corrected term that differ only in width, case or spacing. */
 export function normalizeCorrectionKey(text: string): string {
-  return collapseWhitespace(text.normalize('NFKC').toLowerCase());
+  return foldText(text).toLowerCase();
 }

@@ -24,8 +24,18 @@ export function clamp(value: number, minimum: number, maximum: number): number {
  * fallback.
  */
 export function finiteBetween(value: unknown, minimum: number, maximum: number, fallback: number): number {
-  const number = isPlainRecord(value) ? Number.NaN : Number(Array.isArray(value) ? textOf(value) : value);
+  const number = numberOf(value);
   return Number.isFinite(number) ? clamp(number, minimum, maximum) : fallback;
+}
+
+/** A whole number for a limit or a budget. A missing value, 0 and what is no number give the fallback. */
+export function roundedBetween(value: unknown, minimum: number, maximum: number, fallback: number): number {
+  return clamp(Math.round(numberOf(value) || fallback), minimum, maximum);
+}
+
+/** Like `Number`, which would throw on parsed JSON that carries a `toString` of its own. */
+function numberOf(value: unknown): number {
+  return isPlainRecord(value) ? Number.NaN : Number(Array.isArray(value) ? textOf(value) : value);
 }
 
 /** Any value as text; a missing one is empty. */

@@ -8,6 +8,7 @@ import type {
   PresenterProfileSaved,
   PresenterProfileSnapshot,
 } from '../../shared/host/settings.ts';
+import { compactUuid } from '../../shared/identifiers.ts';
 import { plainLine, plainString } from '../../shared/text.ts';
 import { asRecord, isCount, isPlainRecord, textOf } from '../../shared/values.ts';
 import { sanitizeSettings } from './settings-record.ts';
@@ -136,7 +137,7 @@ export function createPresenterProfileStore({
 
     const updatedAt = isoTime(now());
     const profile = {
-      id: previous?.id ?? `profile_${randomUUID().replaceAll('-', '').toLowerCase()}`,
+      id: previous?.id ?? `profile_${compactUuid(randomUUID())}`,
       name,
       createdAt: previous?.createdAt ?? updatedAt,
       updatedAt,

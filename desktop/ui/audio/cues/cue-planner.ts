@@ -1,5 +1,5 @@
 // Cuts one sentence's translation into at most six cues that fit the overlay, each with its piece of the source.
-import { collapseWhitespace } from '../../../src/shared/text.ts';
+import { characterLength, collapseWhitespace } from '../../../src/shared/text.ts';
 import { finiteBetween } from '../../../src/shared/values.ts';
 import {
   rankCueBoundaries,
@@ -170,7 +170,7 @@ export function planSynchronizedCues(
     visualBudget: subtitleVisualBudget(options.fontSize),
     maxCues: Math.floor(finiteBetween(options.maxCues, 1, MAX_CUES, MAX_CUES)),
   };
-  if (Array.from(text).length > MAX_CODE_POINTS) throw new SynchronizedSubtitlePlanningError('input-too-long', limits);
+  if (characterLength(text) > MAX_CODE_POINTS) throw new SynchronizedSubtitlePlanningError('input-too-long', limits);
   if (!isSpeakable(text)) throw new SynchronizedSubtitlePlanningError('non-speech-cue', limits);
   const cues = splitIntoVisualCues(text, limits.visualBudget, limits.maxCues);
   if (!cues.every(isSpeakable)) throw new SynchronizedSubtitlePlanningError('non-speech-cue', limits);

@@ -1,4 +1,4 @@
-// The script of the subtitle overlay: draws what the host pushes, and answers where and that it drew it.
+// The script of the subtitle overlay: draws what the host sends, reports the caption's place, and confirms each draw.
 import type { HostBridge } from '../src/shared/bridge/bridge-sides.ts';
 import type { Rectangle } from '../src/shared/geometry.ts';
 import { isCaptionRectangle, type OverlayPayload } from '../src/shared/host/overlay.ts';
@@ -42,7 +42,7 @@ function confirmAtNextFrame(payload: OverlayPayload): void {
   const { renderExpected, translation, requestId } = payload;
   if (!renderExpected || !translation || requestId === undefined) return;
   requestAnimationFrame(() => {
-    // The confirmation only feeds a health figure; nothing here depends on its fate.
+    // The confirmation only feeds a health figure, so a failure to send it can be ignored.
     if (payload === drawn && !document.hidden) morvikHost.confirmOverlayRendered(requestId).catch(() => {});
   });
 }
@@ -53,10 +53,10 @@ morvikHost.onOverlayPayload((payload) => {
   const repeated = payload.requestId === drawn?.requestId;
   drawn = payload;
   draw(payload);
-  if (repeated) reporter.reportAfresh();
+  if (repeated) reporter.reportEvenIfUnchanged();
   else reporter.report();
   confirmAtNextFrame(payload);
 });
 new ResizeObserver(() => reporter.report()).observe(caption);
-addEventListener('resize', () => reporter.reportAfresh());
-document.addEventListener('visibilitychange', () => reporter.reportAfresh());
+addEventListener('resize', () => reporter.reportEvenIfUnchanged());
+document.addEventListener('visibilitychange', () => reporter.reportEvenIfUnchanged());

@@ -1,6 +1,6 @@
 // What the audience hears of the separate voice: holes, subtitle timing, and the pitch while a backlog is caught up.
 import { defaultCatchUp } from '../../desktop/ui/audio/testing/catch-up-settings.ts';
-import { openStudio } from '../audio/separate-voice/studio.ts';
+import { openVoiceRecorder } from '../audio/separate-voice/studio.ts';
 import { heardSentences } from '../audio/voices/pilot-tones.ts';
 import { markedSentences, saleSentences } from '../audio/voices/sentences.ts';
 import { soundingMs, soxPitchHz } from '../audio/voices/sound-measures.ts';
@@ -12,7 +12,7 @@ const MAX_GAP_MS = 60;
 
 const desktop = await startDesktop();
 try {
-  const studio = await openStudio(desktop);
+  const studio = await openVoiceRecorder(desktop);
 
   for (const provider of ['qwen', 'volcengine'] as const) {
     const { recording, subtitles, underflowsMs } = await studio.record({

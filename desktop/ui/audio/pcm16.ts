@@ -1,4 +1,4 @@
-// Mono signed 16-bit samples, the form in which all audio travels, and the ways into and out of it.
+// Converts to and from mono signed 16-bit samples, the format of all audio in the application.
 import { base64ToBytes, bytesToBase64 } from '../../src/shared/base64.ts';
 import { clamp } from '../../src/shared/values.ts';
 

@@ -16,7 +16,7 @@ export type SocketFactory = (url: string) => TextSocket;
 
 export const openWebSocket: SocketFactory = (url) => new WebSocket(url);
 
-/** A page may close only with 1000 or 3000 to 4999 and a short reason. What it refuses must still close the socket. */
+/** A browser accepts only code 1000 or 3000 to 4999 and a short reason. The socket is closed even if it refuses. */
 export function closeSocket(socket: Pick<TextSocket, 'close'>, code: number, reason: string): void {
   try {
     socket.close(code, reason);

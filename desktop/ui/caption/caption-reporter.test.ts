@@ -28,7 +28,7 @@ test('a frame reports the box as it is by then, once, and only when the host doe
   await reportAndWait();
   await reportAndWait();
   assert.deepEqual(sent, [null]);
-  reporter.reportAfresh();
+  reporter.reportEvenIfUnchanged();
   await frame();
   assert.deepEqual(sent, [null, null]);
 });

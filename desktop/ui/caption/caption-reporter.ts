@@ -12,14 +12,14 @@ export interface CaptionReporterOptions {
 export class CaptionReporter {
   readonly #options: CaptionReporterOptions;
   #waitingForFrame = false;
-  /** What the host is believed to know. */
+  /** The last report sent to the host. */
   #sent: { readonly json: string } | null = null;
 
   constructor(options: CaptionReporterOptions) {
     this.#options = options;
   }
 
-  /** However often this is called, a frame brings at most one report, and only of a change. */
+  /** Sends at most one report per animation frame, and only when the rectangle has changed. */
   report(): void {
     if (this.#waitingForFrame) return;
     this.#waitingForFrame = true;
@@ -30,8 +30,8 @@ export class CaptionReporter {
     });
   }
 
-  /** For the moments at which the host forgets the rectangle. */
-  reportAfresh(): void {
+  /** Reports even an unchanged rectangle. Call it when the host has forgotten the rectangle. */
+  reportEvenIfUnchanged(): void {
     this.#sent = null;
     this.report();
   }

@@ -1,4 +1,4 @@
-// Finding an element that the page's own markup promises.
+// Finds an element that must exist in the page's own markup.
 
 export function elementById(id: string): HTMLElement;
 export function elementById<Kind extends HTMLElement>(id: string, kind: new () => Kind): Kind;

@@ -11,7 +11,7 @@ export function orderStatusAdvance(stored: OrderState | null | undefined, fetche
   return fetched.status === 'REFUNDED' || (fetched.status === 'PAID' && stored.status !== 'REFUNDED');
 }
 
-/** Shortens the list in place from its end, where the oldest items are, but never by the selected one. */
+/** Removes the oldest items from the end of the list, in place, but never the selected one. */
 export function trimKeepingSelected(list: { readonly id: string }[], selectedId: string | null, maximum: number): void {
   while (list.length > maximum) list.splice(list.at(-1)?.id === selectedId ? -2 : -1, 1);
 }
@@ -39,7 +39,7 @@ export function chatDisplayState(item: ChatItem): ChatDisplayState {
   return DISPLAY_STATES[item.state];
 }
 
-/** The same for the same question however it was typed; an item without letters or digits stays on its own. */
+/** Equal questions get the same key however they were typed. An item without letters or digits gets its own key. */
 export function chatTextKey({ id, translatedText, originalText }: ChatItem): string {
   const text = (translatedText || originalText).normalize('NFKC').toLocaleLowerCase('zh-CN');
   return text.replace(/[^\p{L}\p{N}]+/gu, '') || id;

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { pcm16ToFloat } from '../../../desktop/ui/audio/pcm16.ts';
 import { startDesktop } from '../../harness/desktop.ts';
 import { blocksOf, Ear, HANGOVER_MS } from './ear.ts';
-import { weighWhileHearing } from './hours-of-audio.ts';
+import { measureMemoryWhileListening } from './hours-of-audio.ts';
 import { listenInWindow } from './listening.ts';
 import { disturbances, speechInRoom } from './rooms.ts';
 
@@ -30,6 +30,6 @@ test('a page hears the sentences that are spoken into its microphone', async (t)
 });
 
 test('ten more minutes of audio with outages take no more memory', () => {
-  const [, settled, , later] = weighWhileHearing(4, 5 * 60_000);
+  const [, settled, , later] = measureMemoryWhileListening(4, 5 * 60_000);
   assert.ok(later! - settled! < 500_000, `grew by ${later! - settled!} bytes`);
 });

@@ -1,4 +1,4 @@
-// The microphone's side of the audio pipeline joined as a session joins it. Runs in a page and under Node.
+// The microphone's modules, connected as a session connects them. Runs in a page and under Node.
 import { bytesToBase64 } from '../../../desktop/src/shared/base64.ts';
 import { newEventId } from '../../../desktop/src/shared/identifiers.ts';
 import { InputQualityMonitor, SustainedHealthMonitor } from '../../../desktop/ui/audio/microphone/input-quality.ts';
@@ -39,7 +39,7 @@ export class Ear {
     );
   }
 
-  /** Takes one block of the audio graph and tells what was made of each chunk that it completed. */
+  /** Takes one block from the audio graph, and returns the result for each chunk that it completed. */
   hear(channels: readonly Float32Array[]): SpeechDecision[] {
     return this.#chunker.push(this.#resampler.pushChannels(channels)).map((chunk) => this.#handle(chunk));
   }
@@ -55,7 +55,7 @@ export class Ear {
   }
 }
 
-/** As the audio graph delivers them. */
+/** Cuts samples into blocks, as the audio graph delivers them. */
 export function blocksOf(samples: Float32Array): Float32Array[] {
   return Array.from({ length: Math.ceil(samples.length / 1024) }, (_, k) => samples.subarray(1024 * k, 1024 * (k + 1)));
 }

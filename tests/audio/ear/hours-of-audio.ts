@@ -1,4 +1,4 @@
-// Feeds audio at high speed through ear and upload, with outages and the played voice beside it, and weighs the memory.
+// Feeds audio at high speed through analysis and upload, with outages and playback, and measures the memory in use.
 import { memoryInUse } from '../../../desktop/src/base/testing/memory-in-use.ts';
 import { pcm16ToFloat } from '../../../desktop/ui/audio/pcm16.ts';
 import { blocksOf, Ear } from './ear.ts';
@@ -13,7 +13,7 @@ function followConnection({ ingress, connection, heardMs }: Ear): void {
 }
 
 /** The memory in use after each period, in bytes. */
-export function weighWhileHearing(periods: number, periodMs: number): number[] {
+export function measureMemoryWhileListening(periods: number, periodMs: number): number[] {
   const room = speechInRoom();
   const blocks = blocksOf(pcm16ToFloat(room.samples));
   const played = room.samples.slice(0, 1600);

@@ -1,4 +1,4 @@
-// The provider's voice for real: a window's player hears the Qwen stand-in, which speaks in bursts of three times real time.
+// End to end: a window plays the voice of the Qwen stand-in, which sends bursts at three times real time.
 import { join } from 'node:path';
 import { PcmChunker } from '../../../desktop/ui/audio/microphone/pcm-chunker.ts';
 import { encodeBase64Pcm16 } from '../../../desktop/ui/audio/pcm16.ts';
@@ -11,7 +11,7 @@ import type * as PlayingPage from './playing-page.ts';
 
 declare const testPage: typeof PlayingPage;
 
-/** Gives a function that has the sentences spoken, and records them. */
+/** Returns a function that plays the sentences and records them. */
 export async function prepareBursts(desktop: TestDesktop) {
   const audio = await desktop.startAudio();
   const { page } = await desktop.openTestPage({ script: join(import.meta.dirname, 'playing-page.ts') });

@@ -16,7 +16,7 @@ test('speech that comes in bursts reaches the cable once, in order, and at most 
     heard.map(({ sentence }) => sentence),
     [...sentences.keys()],
   );
-  // A busy machine can only open holes, which lengthen a sentence but add nothing to its sound.
+  // A busy machine can only add gaps, which make a sentence longer but do not add to its sounding time.
   for (const { sentence, startMs, endMs, soundingMs } of heard) {
     const spokenMs = durationMs(sentences[sentence]!.sound);
     assert.ok(endMs - startMs >= spokenMs / 1.5, `${spokenMs} ms were over after ${endMs - startMs}`);

@@ -9,9 +9,9 @@ import { durationMs } from '../../../stand-ins/wav.ts';
 import { startDesktop } from '../../harness/desktop.ts';
 import { heardSentences } from '../voices/pilot-tones.ts';
 import { markedSentences } from '../voices/sentences.ts';
-import { openStudio } from './studio.ts';
+import { openVoiceRecorder } from './studio.ts';
 
-const studio = await openStudio(await startDesktop({ after }));
+const studio = await openVoiceRecorder(await startDesktop({ after }));
 
 const takes = [
   ['qwen', 5],

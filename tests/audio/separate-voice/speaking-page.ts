@@ -11,7 +11,7 @@ export interface SpeechOrder {
   readonly localTimeStretch?: LocalTimeStretch;
 }
 
-/** One subtitle, and the audio that was scheduled and that ended while it stood. */
+/** One subtitle, and the audio that was scheduled and that ended while it was shown. */
 interface ShownSubtitle {
   readonly text: string;
   readonly shownAtMs: number;
@@ -52,6 +52,6 @@ export async function speak({ url, outputLabel, sentences, localTimeStretch }: S
   await player.connect(url);
   await Promise.all(sentences.map((text) => player.enqueueBatchWhenCapacityAvailable([{ text }])));
   await player.waitForPlaybackIdle(60_000);
-  // Left running, so that what the sound device still holds is heard, and no stop closes the socket.
+  // The player is not stopped: the device must still play its buffered audio, and a stop would close the socket.
   return { subtitles, rates, underflowsMs, errors, handedBack };
 }

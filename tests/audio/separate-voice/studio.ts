@@ -1,4 +1,4 @@
-// The separate voice for real: a window's player, the gateway, a provider's stand-in, and a recorder on the cable.
+// The separate voice end to end: a window's player, the gateway, a stand-in, and a recorder on the virtual cable.
 import { join } from 'node:path';
 import type { ProviderId } from '../../../desktop/src/shared/providers/provider-types.ts';
 import type { LocalTimeStretch } from '../../../desktop/ui/audio/split-tts/catch-up.ts';
@@ -14,7 +14,7 @@ interface SeparateVoiceTake extends Omit<Take, 'path'> {
   readonly localTimeStretch?: LocalTimeStretch;
 }
 
-export async function openStudio(desktop: TestDesktop) {
+export async function openVoiceRecorder(desktop: TestDesktop) {
   const audio = await desktop.startAudio();
   const { page } = await desktop.openTestPage({ script: join(import.meta.dirname, 'speaking-page.ts') });
 

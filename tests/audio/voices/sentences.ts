@@ -1,4 +1,4 @@
-// What the stand-ins say in a take: the first sentences of the sale, plain or marked with pilot tones.
+// What the stand-ins say in a recording: the first sentences of the sale, plain or marked with pilot tones.
 import { partOf } from '../../../stand-ins/speech/answering/sound.ts';
 import { saleScript, type Sentence } from '../../../stand-ins/speech/script.ts';
 import { withPilot } from './pilot-tones.ts';

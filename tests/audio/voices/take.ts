@@ -1,4 +1,4 @@
-// One take of either voice: the real gateway before stand-ins that say the given sentences, and a recorder on the cable.
+// Records either voice from the virtual cable, using the real gateway and stand-ins that say the given sentences.
 import { until } from '../../../desktop/src/base/testing/until.ts';
 import {
   certificate,
@@ -12,11 +12,11 @@ import { startSpeechStandIns } from '../../../stand-ins/speech/stand-ins.ts';
 import { durationMs } from '../../../stand-ins/wav.ts';
 import type { VirtualAudio } from '../../harness/virtual-audio.ts';
 
-/** More than lies between the graph and the recorder. */
+/** Longer than the delay between the audio graph and the recorder. */
 const TAIL_MS = 700;
 
 export interface Take {
-  /** Of the gateway's socket. */
+  /** The path of the gateway's socket. */
   readonly path: string;
   readonly sentences: readonly Sentence[];
   readonly faults?: readonly Fault[];

@@ -1,4 +1,4 @@
-// How wide a text stands in the overlay, and the places where it may be cut, each with a rank for how well it reads.
+// Measures a text's width in the overlay, and ranks the places where it may be cut by how well they read.
 import { finiteBetween, clamp } from '../../../src/shared/values.ts';
 import { findAtomicSpans, type TextSpan } from './atomic-spans.ts';
 

@@ -11,16 +11,16 @@ import {
 
 const MAX_CUES = 6;
 const MAX_CODE_POINTS = 2048;
-/** Widths are sums of fractions. */
+/** Widths are sums of fractions, so comparisons must allow for rounding errors. */
 const WIDTH_TOLERANCE = 1e-9;
 const WELL_FILLED = 0.58;
-/** The share of a cue's width that one rank is worth giving up. */
+/** A boundary that ranks one higher is preferred even if it makes the cue shorter by this share of its width. */
 const RANK_WORTH = 0.16;
 
 export interface CuePlanEntry {
   readonly translatedText: string;
   readonly sourceText: string;
-  /** From 1. */
+  /** Counts from 1. */
   readonly sequence: number;
   readonly total: number;
 }
@@ -72,7 +72,7 @@ function withinReach(boundaries: readonly CueBoundary[], start: Place, budget: n
   );
 }
 
-/** The earlier one of equals. */
+/** Returns the boundary with the highest score; on a tie, the earlier one. */
 function best(boundaries: readonly CueBoundary[], score: (boundary: CueBoundary) => number): CueBoundary {
   return boundaries.reduce((winner, next) => (score(next) > score(winner) ? next : winner));
 }
@@ -158,7 +158,7 @@ export function buildCuePlanEntries(cueTexts: readonly string[], sourceText = ''
   }));
 }
 
-/** A whole plan or a `SynchronizedSubtitlePlanningError`, never a part. */
+/** Returns a complete plan or throws a `SynchronizedSubtitlePlanningError`. It never returns part of a plan. */
 export function planSynchronizedCues(
   translatedText: string,
   sourceText = '',

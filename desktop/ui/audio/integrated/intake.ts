@@ -1,4 +1,4 @@
-// The provider's side: a sentence opens, gets packets and closes. What breaks that order is dropped, never guessed at.
+// Receives the provider's sentences: a start, packets, an end. Anything that breaks this order is dropped.
 import { evaluateBacklog } from './backlog.ts';
 import type { Lineup } from './lineup.ts';
 import type { DropReason, IntegratedSentenceItem, TextUnit } from './player-options.ts';
@@ -97,7 +97,7 @@ export class Intake {
     return plan.started && !plan.flags.audioAborted;
   }
 
-  /** True when a deadline has ended something. */
+  /** Returns true when a deadline has passed and a sentence was dropped. */
   tick(now: number): boolean {
     const lineup = this.#lineup;
     const ended = [this.#expireIgnored(now), this.#expireReceiving(now)];
@@ -105,7 +105,7 @@ export class Intake {
     return ended.includes(true);
   }
 
-  /** Expects nothing more of what the provider has begun. */
+  /** Stops waiting for the sentences that the provider has begun. */
   reset(): void {
     this.#lineup.endReceiving();
     this.#closeIgnored();
@@ -118,14 +118,14 @@ export class Intake {
     this.#accepting = false;
   }
 
-  #watch(worthWatching = () => true): Watchdog {
+  #watch(keepWatching = () => true): Watchdog {
     const { settings } = this.#lineup;
     return new Watchdog(settings, {
       silenceMs: settings.sentenceDoneTimeoutMs,
       totalMs: settings.maxSentenceDurationMs,
       check: () => {
         this.tick(settings.now());
-        return worthWatching();
+        return keepWatching();
       },
     });
   }

@@ -36,7 +36,7 @@ export class IntegratedSentencePlayer {
     this.#intake = new Intake(this.#lineup);
   }
 
-  /** The sentence before must be finished first. False when this one is refused; it must still be finished. */
+  /** Finish the previous sentence first. Returns false for a refused sentence, which must still be finished. */
   startSentence(item: IntegratedSentenceItem, unit: TextUnit | string = {}): boolean {
     return this.#intake.start(item, typeof unit === 'string' ? { textUnitId: unit } : unit);
   }
@@ -51,12 +51,12 @@ export class IntegratedSentencePlayer {
     return this.#intake.push({ samples, sampleRate });
   }
 
-  /** True when the sentence has audio on the graph, or has had, and nothing went wrong with it. */
+  /** Returns true when audio of the sentence was scheduled and the sentence was not aborted. */
   finishSentence(): boolean {
     return this.#intake.finish();
   }
 
-  /** For good: the sentence that is being heard plays to its end, and no further audio is scheduled. */
+  /** The sentence being heard plays to its end, and no later one is played. This cannot be undone. */
   requestSubtitleOnly(_reason = 'severe-backlog', quiet = false): SubtitleOnlyRequestResult {
     return this.#lineup.requestSubtitleOnly({ quiet });
   }
@@ -67,7 +67,7 @@ export class IntegratedSentencePlayer {
     return this.#lineup.keepOnlyActive();
   }
 
-  /** Final, like `stop`, but what has arrived of the sentence that is being heard plays out first. */
+  /** Ends the player like `stop`, but first plays the audio that has arrived for the sentence being heard. */
   drainCurrentReceivedAudio(): Promise<void> {
     if (this.#drain) return this.#drain.promise;
     this.#drain = Promise.withResolvers();
@@ -79,12 +79,12 @@ export class IntegratedSentencePlayer {
     return this.#drain.promise;
   }
 
-  /** Checks every deadline once. True when that ended something. */
+  /** Checks every deadline once. Returns true when one had passed. */
   tick(now = this.#lineup.settings.now()): boolean {
     return this.#intake.tick(now);
   }
 
-  /** False when the unit has no open sentence, or the audience already has something of it. */
+  /** Returns false when the unit has no open sentence, or its subtitle or audio has already started. */
   rejectSentenceForTranslationSafety(textUnitId: string): boolean {
     return this.#intake.withholding.reject(textUnitId.trim());
   }
@@ -124,7 +124,7 @@ export class IntegratedSentencePlayer {
     };
   }
 
-  /** Final: to go on, the owner makes a new player. */
+  /** A stopped player cannot be restarted: the owner creates a new one. */
   stop(reason: StopReason = 'session-stop'): void {
     if (this.#lineup.stopped) return;
     this.#intake.close();

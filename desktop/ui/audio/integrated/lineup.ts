@@ -1,4 +1,4 @@
-// The open sentences in their order, which one receives and which one is heard, and every way in which one ends.
+// Owns the open sentences: their order, which one receives packets, which one is heard, and how each one ends.
 import { BoundedSet } from '../../../src/shared/bounded.ts';
 import type { Notify } from '../playback/guarded-callbacks.ts';
 import type {
@@ -113,14 +113,14 @@ export class Lineup {
     this.#schedule(() => this.#options.presentation(this));
   }
 
-  /** Everything that may follow when less of a sentence is left to play or to wait for. */
+  /** Moves playback on after a chunk of the sentence has ended, or after the sentence was closed or aborted. */
   advance(plan: Plan): void {
     if (plan === this.#activePlan) this.#schedule(() => this.audio.drain(plan));
     this.pump();
     this.completeIfReady(plan);
   }
 
-  /** False when the owner could not show the subtitle. */
+  /** Returns false when the owner could not show the subtitle. */
   present(plan: Plan): boolean {
     this.#activePlan = plan;
     return this.notify('onSubtitle', { ...plan.text.item });
@@ -132,7 +132,7 @@ export class Lineup {
     this.notify('onSubtitle', null);
   }
 
-  /** Gives how many chunks that dropped. Audio on the graph plays on. */
+  /** Returns the number of dropped chunks. Audio that is already on the graph keeps playing. */
   abort(plan: Plan, reason: DropReason): number {
     const dropped = plan.abort();
     if (dropped.length > 0) this.reportDrop(reason, plan.id, dropped);
@@ -226,7 +226,7 @@ export class Lineup {
     return plans.reduce((dropped, plan) => dropped + this.abort(plan, reason), 0);
   }
 
-  /** Work that a callback sets off from within is left to the walk that is running: chunks must keep their order. */
+  /** Skips a nested call from a callback, so that chunks keep their order. The outer call does that work. */
   #schedule(work: () => void): void {
     if (this.#scheduling || this.#stopped) return;
     this.#scheduling = true;

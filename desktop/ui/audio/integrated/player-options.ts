@@ -1,4 +1,4 @@
-// What the owner of a provider-voice player gives it and hears from it.
+// The settings, callbacks and reports of the player of the provider's own voice.
 import { systemTimers, type Timers } from '../../../src/shared/timers.ts';
 import type { AudioGraph, AudioStage } from '../playback/audio-graph.ts';
 
@@ -12,9 +12,9 @@ export interface IntegratedSentencePlayerConfig {
   /** A sentence's text may still grow while it plays. */
   readonly streamingAudio?: boolean;
   readonly catchupPlayback?: boolean;
-  /** Before a chunk that has nothing ahead of it. */
+  /** The delay before a chunk starts when no other audio is scheduled. */
   readonly startLeadSeconds?: number;
-  /** How long a sentence may go without a packet, and how long it may receive at all. */
+  /** The longest time between two packets of a sentence, and the longest time for all its packets. */
   readonly sentenceDoneTimeoutMs?: number;
   readonly maxSentenceDurationMs?: number;
   readonly maxPendingSentencePlans?: number;
@@ -22,7 +22,7 @@ export interface IntegratedSentencePlayerConfig {
   readonly translationGateTimeoutMs?: number;
   /** With false, deadlines are checked only by `tick`. */
   readonly enableInternalWatchdog?: boolean;
-  /** Monotonic. */
+  /** A monotonic clock, in milliseconds. */
   readonly now?: () => number;
   readonly timers?: Timers;
 }
@@ -128,7 +128,7 @@ export interface ScheduledAudioReport extends SentenceReference {
   readonly decodedSamples: number;
 }
 
-/** Both durations are what was left to the chunk's end. */
+/** Both durations are the time that remained until the chunk's end. */
 export interface CancelledAudioReport {
   readonly itemId: string;
   readonly remainingDurationMs: number;
@@ -147,7 +147,7 @@ export interface SentenceProgress {
   readonly cancelledChunkCount: number;
 }
 
-/** Both say that the sentence was heard to its end. */
+/** Both flags are true when the sentence was heard to its end. */
 export interface SentenceOutcome extends SentenceProgress {
   readonly playable: boolean;
   readonly naturalPlaybackCompleted: boolean;
@@ -161,25 +161,25 @@ export interface SevereBacklogReport {
   readonly droppedChunkCount: number;
 }
 
-/** All are called synchronously, and may call the player. */
+/** Every callback is called synchronously, and may call back into the player. */
 export interface IntegratedPlayerCallbacks {
   /** The sentence that is being heard, again when its text changes, and null when it is over. */
   onSubtitle(item: IntegratedSentenceItem | null): void;
-  /** What is about to be scheduled, after compression. */
+  /** Receives the samples that are about to be scheduled, after compression. */
   onBeforeAudioSchedule?(samples: Int16Array, sampleRate: number): void;
-  /** After each stretch of a sentence that was played at one raised speed. */
+  /** Called after each part of a sentence that was played at one raised speed. */
   onTimeStretch?(stretch: TimeStretchReport): void;
   onAudioScheduled?(chunk: ScheduledAudioReport): void;
-  /** Once in the player's life. */
+  /** Called only for the first chunk that the player schedules. */
   onFirstAudioScheduled?(first: { itemId: string; scheduledDelayMs: number; startAtContextTime: number }): void;
   /** A chunk has played to its end. */
   onNodeEnded?(chunk: SentenceReference & { scheduledDurationMs: number }): void;
   onNodeCancelled?(chunk: CancelledAudioReport): void;
   onDrop?(drop: IntegratedAudioDrop): void;
-  /** Not for the sentences that `stop` ends. */
+  /** Not called for the sentences that `stop` ends. */
   onSentenceDone?(outcome: SentenceOutcome): void;
   onSevereBacklog?(backlog: SevereBacklogReport): void;
-  /** Once: subtitles only was requested, and the sentence that was being heard is over. */
+  /** Called once, when subtitle-only mode was requested and the sentence being heard is over. */
   onSubtitleOnlyReady?(): void;
   onError?(message: string): void;
 }

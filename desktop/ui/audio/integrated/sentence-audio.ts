@@ -1,4 +1,4 @@
-// The road of a sentence's packets onto the graph: shorter pauses, a faster pace, and a place behind what is there.
+// Puts a sentence's packets on the graph: shortens pauses, raises the speed, and schedules them after earlier audio.
 import type { Notify } from '../playback/guarded-callbacks.ts';
 import { schedulePcm, type ScheduledChunk } from '../playback/pcm-playback.ts';
 import { directCatchUpRate, NEARLY_DRY_MS, sequentialCatchUpRate } from './catch-up.ts';
@@ -10,13 +10,13 @@ interface SentenceAudioOptions {
   readonly settings: PlayerSettings;
   readonly notify: Notify<IntegratedPlayerCallbacks>;
   readonly plans: ReadonlySet<Plan>;
-  /** Also for a chunk that was cancelled. */
+  /** Also called for a chunk that was cancelled. */
   readonly onChunkEnded: (plan: Plan) => void;
   /** The graph or a compressor refused the chunk: the owner must abort the plan. */
   readonly onUnplayable: (plan: Plan, chunk: PcmChunk) => void;
 }
 
-/** Every callback may abort a plan, so each step looks again whether its plan is still live. */
+/** Any callback may abort a plan, so each step checks again that its plan is still live. */
 export class SentenceAudio {
   readonly #options: SentenceAudioOptions;
   #hasScheduled = false;
@@ -43,13 +43,13 @@ export class SentenceAudio {
     }
   }
 
-  /** Plays what waits, and never lets the compressor hold back what the listener is about to hear. */
+  /** Schedules the waiting chunks, and flushes the compressor when the scheduled audio is about to run out. */
   drain(plan: Plan): void {
     this.playPending(plan);
     if (plan.isClosed || this.#msUntil(plan.track.lastScheduledEndAt) <= NEARLY_DRY_MS) this.#flushCompressor(plan);
   }
 
-  /** Plays what the two compressors still hold of a closed sentence. */
+  /** Schedules the samples that the two compressors still hold for a closed sentence. */
   playRest(plan: Plan): void {
     const heldPause = plan.track.finishPauses();
     this.#flushCompressor(plan);
@@ -106,7 +106,7 @@ export class SentenceAudio {
     const { audioContext: graph, audioDestination: destination, startLeadSeconds } = settings;
     notify('onBeforeAudioSchedule', chunk.samples, chunk.sampleRate);
     if (!plan.isLive) return;
-    // Read after the callback, whose work would otherwise eat into the lead.
+    // Read the clock after the callback: the time that the callback takes would otherwise shorten the lead.
     const { currentTime } = graph;
     const latestEndAt = this.#latestEndAt();
     const startAt = latestEndAt >= currentTime ? latestEndAt : currentTime + startLeadSeconds;

@@ -38,7 +38,7 @@ function openTranslationGate(lineup: Lineup, plan: Plan): void {
   plan.openTranslationGate(() => new Watchdog(settings, watch));
 }
 
-/** True when the sentence has waited for its final text in vain, and is dropped. */
+/** Drops a sentence whose final text did not arrive in time, and returns true if it did so. */
 export function expireTranslationGate(lineup: Lineup, plan: Plan, now: number): boolean {
   if (!plan.hasTranslationGateExpired(now)) return false;
   lineup.abort(plan, 'translation-safety-timeout');

@@ -1,4 +1,4 @@
-// The two deadlines of a wait, one for silence and one for its whole length, and the one timer that watches both.
+// Watches two deadlines with one timer: the time since the last activity, and the total time.
 import type { Timer } from '../../../src/shared/timers.ts';
 import type { PlayerSettings } from './player-options.ts';
 
@@ -7,7 +7,7 @@ type Clock = Pick<PlayerSettings, 'now' | 'timers' | 'enableInternalWatchdog'>;
 interface Watch {
   readonly silenceMs: number;
   readonly totalMs: number;
-  /** Acts on the deadline if it has passed. False when it is no longer worth watching. */
+  /** Acts on the deadline if it has passed. Returns false to stop watching. */
   readonly check: () => boolean;
 }
 

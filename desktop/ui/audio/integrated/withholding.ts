@@ -1,4 +1,4 @@
-// Keeps single sentences from the audience whose translation must not be heard.
+// Blocks single sentences whose translation must not be heard.
 import type { Lineup } from './lineup.ts';
 
 const WITHHELD_UNIT_LIMIT = 20;

@@ -2,7 +2,7 @@
 import { clamp } from '../../../src/shared/values.ts';
 import { PCM16_FULL_SCALE } from '../pcm16.ts';
 
-/** The level of nothing at all. */
+/** The level reported for complete silence. */
 export const SILENCE_DB = -120;
 const CLIPPED_AMPLITUDE = 0.98 * PCM16_FULL_SCALE;
 

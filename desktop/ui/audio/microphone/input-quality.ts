@@ -1,4 +1,4 @@
-// Rates the microphone while a session runs, and says what the session does about it. Nothing here ever stops it.
+// Rates the microphone's input during a session and decides how the session reacts. It never stops the session.
 import type { SpeechDecision } from '../speech-activity/speech-activity-detector.ts';
 import { classifyInputChunk, percentileDb, rangeOf, SILENCE_DB, type ChunkHealth } from './chunk-health.ts';
 

@@ -24,7 +24,7 @@ export class PcmChunker {
     return chunks;
   }
 
-  /** What is pending, if anything; `zeroPad` fills it up to a whole chunk. */
+  /** Returns the pending samples, if any. `zeroPad` fills them up to a whole chunk. */
   flush(zeroPad = false): Int16Array {
     const tail = new Int16Array(zeroPad && this.pendingSamples > 0 ? this.chunkSamples : this.pendingSamples);
     tail.set(this.#pending);

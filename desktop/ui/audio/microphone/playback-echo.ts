@@ -3,7 +3,7 @@ import { rmsDbfs } from './chunk-health.ts';
 
 const AUDIBLE_ECHO_DB = -55;
 
-/** From 0 to 1, whatever the gain or sign; sample against sample, without a search for a delay. */
+/** Returns 0 to 1, whatever the gain or sign. Compares sample by sample and does not search for a delay. */
 export function normalizedCorrelation(a: Int16Array, b: Int16Array): number {
   let product = 0;
   let energyOfA = 0;

@@ -3,7 +3,7 @@ import { clampSample, floatToPcm16, MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
 import { dotProduct } from '../products.ts';
 import { designResamplingFilter } from './resampling-filter.ts';
 
-/** As long as the shortest channel. */
+/** The result is as long as the shortest channel. */
 export function downmixChannels(channels: readonly Float32Array[]): Float32Array {
   if (channels.length === 0) return new Float32Array(0);
   const mono = new Float32Array(Math.min(...channels.map((channel) => channel.length)));
@@ -19,7 +19,7 @@ export class StreamingResampler {
   readonly filterTaps: number;
   readonly #halfTaps: number;
   readonly #phaseKernels: readonly Float64Array[];
-  /** Its first `#buffered` entries are the input from `#bufferStart` on; before the stream, its first sample. */
+  /** Holds `#buffered` input samples from `#bufferStart` on. Positions before the stream repeat its first sample. */
   #buffer = new Float64Array(0);
   #buffered = 0;
   #bufferStart = 0;
@@ -43,7 +43,7 @@ export class StreamingResampler {
     return this.pushMono(downmixChannels(channels));
   }
 
-  /** Gives every output sample that the input so far allows. */
+  /** Returns every output sample that the input so far allows. */
   pushMono(samples: Float32Array): Int16Array {
     if (samples.length === 0) return new Int16Array(0);
     if (this.#totalInputSamples === 0) {
@@ -56,7 +56,7 @@ export class StreamingResampler {
     return this.#produce();
   }
 
-  /** Gives the outputs still owed, as though the last sample went on, and starts anew. */
+  /** Returns the remaining output, padding the input with its last sample, and resets the stream. */
   flush(): Int16Array {
     if (this.#totalInputSamples === 0) return new Int16Array(0);
     const lastSample = this.#buffer[this.#buffered - 1]!;
@@ -70,7 +70,7 @@ export class StreamingResampler {
     this.#buffered = this.#totalInputSamples = this.#totalOutputSamples = 0;
   }
 
-  /** Makes room for more samples at the buffer's end and gives that room. */
+  /** Grows the buffer for more samples, and returns the new part. */
   #extend(count: number): Float64Array {
     const start = this.#buffered;
     this.#buffered += count;

@@ -1,4 +1,4 @@
-// The little that the players need of Web Audio. A page's `AudioContext` and its nodes fit these types as they are.
+// The parts of Web Audio that the players use. A page's `AudioContext` and its nodes fit these types as they are.
 
 export interface AudioStage {
   connect(destination: AudioStage): unknown;

@@ -2,7 +2,7 @@
 
 type ArgumentsOf<Callback> = NonNullable<Callback> extends (...values: infer Values) => unknown ? Values : never;
 
-/** Calls the named callback, if there is one. False when it threw. */
+/** Calls the named callback, if there is one. Returns false when it threw. */
 export type Notify<Callbacks> = <Name extends keyof Callbacks>(
   name: Name,
   ...values: ArgumentsOf<Callbacks[Name]>
@@ -20,7 +20,7 @@ export function guardCallbacks<Callbacks extends object>(
       try {
         if (name !== 'onError') report(name, error);
       } catch {
-        // The error callback failed too: nobody is left to tell.
+        // The error callback failed too, so there is nowhere to report this.
       }
       return false;
     }

@@ -1,4 +1,4 @@
-// Plays the opening that a platform's server speaks before a session may translate. All of it is heard, or it fails.
+// Plays the opening that a platform's server speaks before translation starts. It fails unless all of it is played.
 import { systemTimers, type Timers } from '../../../src/shared/timers.ts';
 import { asRecord } from '../../../src/shared/values.ts';
 import { decodeBase64Pcm16 } from '../pcm16.ts';
@@ -19,7 +19,7 @@ export interface AiOpeningOptions {
   readonly destination: AudioStage;
   readonly signal: AbortSignal;
   readonly socketFactory?: SocketFactory;
-  /** For connecting, synthesis and playback together. */
+  /** The time limit for connecting, synthesis and playback together. */
   readonly timeoutMs?: number;
   readonly timers?: Timers;
 }
@@ -34,7 +34,7 @@ class OpeningResponse {
     return this.#phase === 'done';
   }
 
-  /** Gives the frame's audio, if it has any. Throws when it breaks a rule. */
+  /** Returns the frame's audio, if it has any. Throws when it breaks a rule. */
   read(data: unknown): Int16Array | undefined {
     expect(typeof data === 'string' && data.length <= MAX_FRAME_LENGTH);
     const { type, response, response_id, delta } = asRecord(JSON.parse(data));
@@ -74,12 +74,12 @@ function expect(rule: boolean): asserts rule {
 export async function playAiOpening(options: AiOpeningOptions): Promise<void> {
   const { context, signal } = options;
   if (signal.aborted || context.state !== 'running') throw new Error('开场语音提示的声音输出尚未准备好。');
-  // The reason why a socket cannot be made would show its address, which holds a token.
-  const played = await hearOut(options).catch(() => false);
+  // The original error is not passed on: it would show the socket's address, which contains a token.
+  const played = await playToEnd(options).catch(() => false);
   if (!played) throw new Error('开场语音提示未完整播完，本次同传尚未开始。');
 }
 
-async function hearOut(options: AiOpeningOptions): Promise<boolean> {
+async function playToEnd(options: AiOpeningOptions): Promise<boolean> {
   const { url, context: graph, destination, signal } = options;
   const { socketFactory = openWebSocket, timeoutMs = 45_000, timers = systemTimers } = options;
   const socket = socketFactory(url);

@@ -1,8 +1,8 @@
-// Plays one chunk of speech at an exact time of the audio graph. When that is, each player decides for itself.
+// Plays one chunk of speech at an exact time of the audio graph. The caller chooses the time.
 import { pcm16ToFloat } from '../pcm16.ts';
 import type { AudioGraph, AudioStage, PcmSource } from './audio-graph.ts';
 
-/** How much longer than its audio a drain waits for a graph that may have stopped running. */
+/** A drain waits this much longer than its audio lasts, then gives up: the graph may have stopped running. */
 export const DRAIN_GRACE_MS = 1000;
 
 export interface PcmPlayback {
@@ -24,7 +24,7 @@ export interface ScheduledChunk {
   stop(): void;
 }
 
-/** Null when the graph refuses the chunk; nothing of it stays connected then. */
+/** Returns null when the graph refuses the chunk, and then leaves no node connected. */
 export function schedulePcm(playback: PcmPlayback): ScheduledChunk | null {
   const { samples, sampleRate, startAt, onEnded } = playback;
   const source = startSource(playback);

@@ -55,7 +55,7 @@ export class PitchPreservingTimeCompressor {
     this.#weights = new Float32Array(frame);
   }
 
-  /** Gives whatever output became final. */
+  /** Returns the output samples that later input can no longer change. */
   push(chunk: Int16Array): { output: Int16Array } {
     this.#requireOpen();
     this.totalInput += chunk.length;
@@ -215,7 +215,7 @@ export class SilenceRunCompressor {
     return output.subarray(0, length);
   }
 
-  /** Gives what was held of an unfinished pause. The stream may go on afterwards. */
+  /** Returns the samples held back from an unfinished pause. The stream may continue afterwards. */
   finish(): Int16Array {
     this.#quietCount = 0;
     return Int16Array.from(this.#quiet.splice(0));

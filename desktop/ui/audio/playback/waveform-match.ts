@@ -11,7 +11,7 @@ export interface FrameSearch {
   readonly continuation: number;
   readonly first: number;
   readonly last: number;
-  /** Wins among positions that fit equally well. */
+  /** Preferred among positions that fit equally well. */
   readonly nominal: number;
 }
 
@@ -71,31 +71,31 @@ function gather(target: Float64Array, input: Int16Array, start: number): void {
 
 const SPLICE_FADE_SAMPLES = 16;
 
-function spliceCost(made: Int16Array, truth: Int16Array, offset: number, fade: number): number {
+function spliceCost(output: Int16Array, original: Int16Array, offset: number, fade: number): number {
   let difference = 0;
   let energy = 0;
   for (let i = offset; i < offset + fade; i++) {
-    difference += (made[i]! - truth[i]!) ** 2;
-    energy += made[i]! ** 2 + truth[i]! ** 2;
+    difference += (output[i]! - original[i]!) ** 2;
+    energy += output[i]! ** 2 + original[i]! ** 2;
   }
-  const step = offset > 0 ? Math.abs(made[offset - 1]! - truth[offset]!) / 32768 : 0;
+  const step = offset > 0 ? Math.abs(output[offset - 1]! - original[offset]!) / 32768 : 0;
   return difference / Math.max(1, energy) + step;
 }
 
-/** Fades `made` over into `truth`, of the same length, where they are most alike; at least `keep` samples are true. */
-export function spliceInto(made: Int16Array, truth: Int16Array, keep: number): void {
-  const fade = Math.min(SPLICE_FADE_SAMPLES, made.length);
+/** Cross-fades `output` into `original` (same length) where they match best, keeping `keep` or more of its samples. */
+export function spliceInto(output: Int16Array, original: Int16Array, keep: number): void {
+  const fade = Math.min(SPLICE_FADE_SAMPLES, output.length);
   let best = 0;
   let bestCost = Infinity;
-  for (let offset = 0; offset <= made.length - Math.max(fade, keep); offset++) {
-    const cost = spliceCost(made, truth, offset, fade);
+  for (let offset = 0; offset <= output.length - Math.max(fade, keep); offset++) {
+    const cost = spliceCost(output, original, offset, fade);
     if (cost >= bestCost) continue;
     best = offset;
     bestCost = cost;
   }
   for (let i = 0; i < fade; i++) {
     const share = Math.sin(((fade > 1 ? i / (fade - 1) : 1) * Math.PI) / 2) ** 2;
-    made[best + i] = Math.round(made[best + i]! * (1 - share) + truth[best + i]! * share);
+    output[best + i] = Math.round(output[best + i]! * (1 - share) + original[best + i]! * share);
   }
-  made.set(truth.subarray(best + fade), best + fade);
+  output.set(original.subarray(best + fade), best + fade);
 }

@@ -1,4 +1,4 @@
-// One socket of a voice session with all that dies with it: its deadlines and the ids of its completed responses.
+// One socket of a voice session, and the state that ends with it: its deadlines and its completed response ids.
 import { BoundedSet } from '../../../src/shared/bounded.ts';
 import type { Timer, Timers } from '../../../src/shared/timers.ts';
 import { closeSocket, SOCKET_OPEN, type TextSocket } from '../text-socket.ts';
@@ -18,7 +18,7 @@ export const ttsCloses = {
   violation: { code: 4003, reason: 'response_protocol_violation' },
 } as const satisfies Record<string, TtsClose>;
 
-/** The handshake at either end of a session, and the running request. */
+/** "handshake" limits the opening and the closing of a session; "synthesis" limits the running request. */
 type Deadline = 'handshake' | 'synthesis';
 
 interface ConnectionListeners {

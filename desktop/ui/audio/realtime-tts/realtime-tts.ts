@@ -83,7 +83,7 @@ export class RealtimeTtsSession {
     this.#awaitResponse(connection, requestId, submittedAtMs);
   }
 
-  /** A server takes one configuration for each connection, so a change costs a new one. */
+  /** A server accepts one configuration per connection, so a change needs a new connection. */
   updateConfig(change: Partial<TtsVoiceConfig>): TtsConfigUpdate {
     const config = this.#options.protocol.validateConfig({ ...this.#config, ...change });
     if (JSON.stringify(config) === JSON.stringify(this.#config)) return 'unchanged';
@@ -151,7 +151,7 @@ export class RealtimeTtsSession {
         this.#adoptDeferredConfig();
         return this.#fail(event.message, ttsCloses.providerError);
       case 'response_protocol_error':
-        return this.#violate(connection, event.message);
+        return this.#failOnViolation(connection, event.message);
       default:
         return this.#receiveResponse(connection, event);
     }
@@ -168,7 +168,7 @@ export class RealtimeTtsSession {
     const { completedIds } = connection;
     const rules = { ...this.#options.protocol.responseProtocolCapabilities(this.#url), completedIds };
     const violation = responseViolation(event, this.#request?.progress, rules);
-    if (violation) return this.#violate(connection, violation);
+    if (violation) return this.#failOnViolation(connection, violation);
     const request = this.#request!;
     const requestId = request.id;
     request.progress = afterResponseEvent(request.progress, event);
@@ -190,16 +190,16 @@ export class RealtimeTtsSession {
   }
 
   #receiveFinish(connection: TtsConnection): void {
-    if (this.#request) return this.#violate(connection, 'session.finished arrived before response.done');
+    if (this.#request) return this.#failOnViolation(connection, 'session.finished arrived before response.done');
     if (this.#afterClose === 'reconnect') {
-      return this.#violate(connection, 'session.finished arrived before the client finished the session');
+      return this.#failOnViolation(connection, 'session.finished arrived before the client finished the session');
     }
     this.#disconnect(ttsCloses.finished);
     this.#ended();
   }
 
   /** The close that follows is an unexpected one, so the session reconnects. */
-  #violate(connection: TtsConnection, detail: string): void {
+  #failOnViolation(connection: TtsConnection, detail: string): void {
     const message = `TTS response protocol violation: ${detail}`;
     const wasOpen = connection.isOpen;
     connection.close(ttsCloses.violation);
@@ -233,7 +233,7 @@ export class RealtimeTtsSession {
     this.#setStatus('reconnecting');
   }
 
-  /** The connection is over, as the owner asked. */
+  /** Handles a close that the owner asked for. */
   #ended(): void {
     if (this.#afterClose === 'end') return this.abort();
     this.#adoptDeferredConfig();

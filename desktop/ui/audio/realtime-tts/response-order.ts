@@ -83,7 +83,7 @@ function faultOf({ type, responseId, status }: TtsResponseEvent, progress: Respo
   return status ? `reported unexpected status ${status}` : null;
 }
 
-/** The progress after an event that is no violation. */
+/** Returns the progress after a valid event. */
 export function afterResponseEvent(progress: ResponseProgress, event: TtsResponseEvent): ResponseProgress {
   return {
     providerPhase: event.type === 'audio_done' ? 'audio_done' : 'receiving_audio',

@@ -24,7 +24,7 @@ export type TtsServerEvent =
     } & Partial<QwenLegacyErrorMetadata>)
   | { readonly type: 'response_protocol_error'; readonly message: string };
 
-/** The provider's own words never go further: they can repeat a key or the spoken text. */
+/** The provider's error text is never passed on: it can contain a key or the spoken text. */
 const serviceError = { type: 'error', message: 'TTS service returned an error', recoverable: false } as const;
 
 export function parseServerMessage(data: unknown): TtsServerEvent {

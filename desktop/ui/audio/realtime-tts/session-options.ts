@@ -1,4 +1,4 @@
-// What the owner of a voice session gives it and hears from it.
+// The options, limits and callbacks of a voice session.
 import type { Timers } from '../../../src/shared/timers.ts';
 import type { SocketFactory } from '../text-socket.ts';
 import type { QwenTtsRealtimeProtocol, TtsVoiceConfig } from './protocol.ts';
@@ -17,7 +17,7 @@ export type TtsStatus =
 export type TtsConfigUpdate = 'unchanged' | 'deferred_reconnect' | 'requires_reconnect';
 
 export interface RealtimeTtsCallbacks {
-  /** After every handshake, also that of a reconnect. */
+  /** Called after every handshake, including that of a reconnect. */
   onReady?(): void;
   onStatus?(status: TtsStatus): void;
   onFirstAudio?(first: { requestId: string; latencyMs: number }): void;
@@ -31,9 +31,9 @@ export interface RealtimeTtsCallbacks {
 export const defaultLimits = {
   /** Also the time that the server has to confirm a finish. */
   connectTimeoutMs: 12_000,
-  /** For a whole response: audio does not renew it. */
+  /** The limit for a whole response. Arriving audio does not restart it. */
   synthesisTimeoutMs: 12_000,
-  /** Between two completed responses. */
+  /** The count starts again after each completed response. */
   maxReconnectAttempts: 2,
   reconnectDelayMs: 250,
 };

@@ -43,7 +43,7 @@ export class Ambience {
     this.#previousNoise = null;
   }
 
-  /** Remembers a noise that has yet to prove that it stays. */
+  /** Remembers a new noise. It becomes the template only if it continues. */
   suspect(frame: NoiseFrame): void {
     this.provisional = frame;
     this.clearEvidence();

@@ -67,13 +67,13 @@ export function classifyNoiseFrame(chunk: Int16Array, options: SpeechDetectorOpt
   return { ...measures, kind: noiseKindOf(measures, options) };
 }
 
-/** The level that a frame tells of the room: a tone's own power says nothing about what lies under it. */
+/** The room's noise level according to a frame. A tone's own power is left out, since it hides that level. */
 export const floorObservation = (frame: NoiseFrame) => (frame.kind === 'stable_tone' ? frame.residualDb : frame.rmsDb);
 
 const sameNoise = (reference: NoiseFrame | null, frame: NoiseFrame): reference is NoiseFrame =>
   frame.kind !== 'none' && reference?.kind === frame.kind;
 
-/** Whether the frame is the noise of a template, give or take what a real room changes. */
+/** Whether the frame matches a noise template, within the normal variation of a real room. */
 export function matchesTemplate(template: NoiseFrame | null, frame: NoiseFrame): boolean {
   if (!sameNoise(template, frame) || Math.abs(frame.rmsDb - template.rmsDb) > 5) return false;
   if (frame.kind !== 'stable_tone') return true;

@@ -1,4 +1,4 @@
-// Judges every 100 ms chunk of the microphone as speech, noise or silence. It informs; it never holds back the upload.
+// Classifies every 100 ms chunk of the microphone as speech, noise or silence. It never holds back the upload.
 import { Calibration } from './calibration.ts';
 import { resolveDetectorOptions, type SpeechDetectorOptions } from './detector-options.ts';
 import { classifyNoiseFrame, type NoiseFrame, type NoiseKind } from './noise-frames.ts';

@@ -28,7 +28,7 @@ export interface Verdict {
 /** Sound that may turn out to be speech. */
 interface Candidate {
   readonly startedAt: number;
-  /** It began below the entry threshold, by its shape alone. */
+  /** It began below the entry threshold, and was accepted only because it has the shape of a voice. */
   readonly lowLevelVoice: boolean;
   chunks: number;
   /** Chunks of noise since it began. */
@@ -44,7 +44,7 @@ const AMBIENT_NOISE: Verdict = { reason: 'ambient_noise' };
 const VOICED_EVIDENCE_MS = 800;
 const VOICED_EVIDENCE_FRAMES = 6;
 
-/** A broken signal is certain sooner than any noise of a room. */
+/** A signal fault takes fewer chunks to confirm than room noise. */
 const chunksToConfirm = (frame: NoiseFrame, usual: number) => (frame.kind === 'signal_fault' ? 2 : usual);
 
 export class SpeechJudge {
@@ -76,8 +76,12 @@ export class SpeechJudge {
     const noisy = frame.kind !== 'none' && !overAmbient;
 
     let verdict: Verdict;
-    if (this.#speech) verdict = noisy ? this.#noiseDuringSpeech(this.#speech, frame) : this.#goOn(this.#speech, frame);
-    else verdict = noisy ? this.#noise(frame, nowMs) : this.#sound(frame, nowMs, { voicedBoundary, overAmbient });
+    if (this.#speech)
+      verdict = noisy ? this.#noiseDuringSpeech(this.#speech, frame) : this.#continueSpeech(this.#speech, frame);
+    else
+      verdict = noisy
+        ? this.#judgeNoise(frame, nowMs)
+        : this.#judgeSound(frame, nowMs, { voicedBoundary, overAmbient });
     return { ...verdict, noiseKind: frame.kind };
   }
 
@@ -90,7 +94,7 @@ export class SpeechJudge {
     return latest.length === confirmationChunks && movesLikeVoice(latest);
   }
 
-  #goOn(speech: Speech, frame: NoiseFrame): Verdict {
+  #continueSpeech(speech: Speech, frame: NoiseFrame): Verdict {
     this.ambience.clearEvidence();
     if (frame.rmsDb >= this.ambience.exitThresholdDb) {
       speech.hangoverRemaining = this.#options.hangoverChunks;
@@ -113,16 +117,16 @@ export class SpeechJudge {
   }
 
   /** Outside speech, a chunk that is no noise: it opens, feeds or ends a candidate. */
-  #sound(frame: NoiseFrame, nowMs: number, evidence: { voicedBoundary: boolean; overAmbient: boolean }): Verdict {
+  #judgeSound(frame: NoiseFrame, nowMs: number, evidence: { voicedBoundary: boolean; overAmbient: boolean }): Verdict {
     const { ambience } = this;
     ambience.clearEvidence();
     const belowEntry = frame.rmsDb < ambience.enterThresholdDb;
     const lowLevelVoice =
       belowEntry && frame.kind === 'none' && hasVoicedShape(frame) && frame.rmsDb >= ambience.audibleAbove(12);
-    // Both kinds of evidence have already asked for their own lower level.
-    const vouchedFor =
+    // Both kinds of evidence include their own, lower level check, so the entry threshold does not apply.
+    const hasVoiceEvidence =
       evidence.voicedBoundary || evidence.overAmbient || (lowLevelVoice && (this.#candidate?.lowLevelVoice ?? true));
-    if (belowEntry && !vouchedFor) return this.#quiet(frame);
+    if (belowEntry && !hasVoiceEvidence) return this.#judgeQuiet(frame);
 
     const { chunks, startedAt } = this.#feedCandidate(nowMs, lowLevelVoice);
     if (chunks < this.#options.confirmationChunks) return { reason: 'candidate' };
@@ -132,7 +136,7 @@ export class SpeechJudge {
     return { reason: 'speech_confirmed' };
   }
 
-  #quiet(frame: NoiseFrame): Verdict {
+  #judgeQuiet(frame: NoiseFrame): Verdict {
     if (this.#candidate) return this.#rejectCandidate('transient_rejected');
     this.#clearCandidate();
     this.ambience.moveFloorToward(frame.rmsDb);
@@ -140,7 +144,7 @@ export class SpeechJudge {
   }
 
   /** Outside speech, a chunk of noise. */
-  #noise(frame: NoiseFrame, nowMs: number): Verdict {
+  #judgeNoise(frame: NoiseFrame, nowMs: number): Verdict {
     const { template, provisional, enterThresholdDb } = this.ambience;
     if (matchesTemplate(template, frame) || matchesTemplate(provisional, frame)) return this.#familiarNoise(frame);
     return frame.rmsDb >= enterThresholdDb ? this.#loudNoise(frame, nowMs) : this.#faintNoise(frame);
@@ -149,13 +153,13 @@ export class SpeechJudge {
   #familiarNoise(frame: NoiseFrame): Verdict {
     const { ambience } = this;
     const steady = ambience.observeNoise(frame) >= this.#options.noiseConfirmationChunks;
-    if (this.#candidate) return this.#doubt(this.#candidate, frame, this.#options.confirmationChunks);
+    if (this.#candidate) return this.#keepOrRejectCandidate(this.#candidate, frame, this.#options.confirmationChunks);
     if (ambience.provisional && !matchesTemplate(ambience.provisional, frame)) ambience.suspect(frame);
     else if (steady || !ambience.provisional) ambience.adopt(frame);
     return AMBIENT_NOISE;
   }
 
-  /** It counts toward a candidate, since many a word begins with a hiss, but cannot itself confirm speech. */
+  /** The chunk counts toward a candidate, since many words begin with a hiss, but it cannot confirm speech. */
   #loudNoise(frame: NoiseFrame, nowMs: number): Verdict {
     const { ambience } = this;
     if (!this.#candidate) ambience.clearEvidence();
@@ -170,14 +174,18 @@ export class SpeechJudge {
     const { ambience } = this;
     ambience.observeNoise(frame);
     if (this.#candidate)
-      return this.#doubt(this.#candidate, frame, chunksToConfirm(frame, this.#options.confirmationChunks));
+      return this.#keepOrRejectCandidate(
+        this.#candidate,
+        frame,
+        chunksToConfirm(frame, this.#options.confirmationChunks),
+      );
     this.#clearCandidate();
     if (!ambience.provisional) ambience.moveFloorToward(floorObservation(frame));
     return AMBIENT_NOISE;
   }
 
   /** Noise inside a candidate leaves it open until it has had all the chunks that speech would have needed. */
-  #doubt(candidate: Candidate, frame: NoiseFrame, limit: number): Verdict {
+  #keepOrRejectCandidate(candidate: Candidate, frame: NoiseFrame, limit: number): Verdict {
     this.ambience.provisional = frame;
     if (candidate.chunks + ++candidate.ambiguousChunks < limit) return AMBIENT_NOISE;
     this.ambience.clearEvidence();

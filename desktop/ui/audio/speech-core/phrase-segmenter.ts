@@ -32,7 +32,7 @@ export class TtsPhraseSegmenter {
     this.#options = { ...defaults, ...options };
   }
 
-  /** Takes the whole text so far, and gives the phrases that this call releases. */
+  /** Takes the whole text so far, and returns the phrases that this call releases. */
   push(stableText: string, liveText = stableText, final = false): string[] {
     const stable = collapseWhitespace(stableText);
     const pieces = [this.#provisionalOpening(collapseWhitespace(liveText))];
@@ -71,7 +71,7 @@ export class TtsPhraseSegmenter {
 
   *#cutAtBoundaries(stable: string): Generator<string> {
     const { emitWeakBoundaries, minWeakBoundaryWords, minWeakBoundaryChars, emitConfirmedPhrases } = this.#options;
-    // The punctuation that closes a confirmed phrase arrives after that phrase has gone.
+    // The punctuation that closes a confirmed phrase can arrive after that phrase was released.
     const releasesPunctuation = emitConfirmedPhrases && this.#emittedStable > 0;
     const isWorthSpeaking = (piece: string) =>
       countWords(piece) >= minWeakBoundaryWords ||

@@ -1,4 +1,4 @@
-// One utterance on its way from text to heard speech. Every change of state gives a new record.
+// One utterance and its state, from queued text to played speech. Every change of state returns a new record.
 import { collapseWhitespace } from '../../../src/shared/text.ts';
 
 export type SpeechItemState = 'queued' | 'synthesizing' | 'ready' | 'playing' | 'finished' | 'dropped' | 'failed';
@@ -26,7 +26,7 @@ export interface SpeechItemText {
   readonly translatedText: string;
 }
 
-/** Where each state may lead, and the field that keeps when it was entered. */
+/** The states that may follow each state, and the field that records when it was entered. */
 const states = {
   queued: { next: ['synthesizing', 'dropped', 'failed'], enteredAt: 'createdAtMs' },
   synthesizing: { next: ['ready', 'playing', 'dropped', 'failed'], enteredAt: 'synthesisStartedAtMs' },

@@ -51,7 +51,7 @@ export class SynchronizedSpeechQueue {
     return this.#changed(item);
   }
 
-  /** All or nothing, and nothing is dropped to make room. */
+  /** Queues all texts or throws. Nothing is dropped to make room. */
   enqueueBatch(texts: readonly SpeechItemText[]): SpeechItem[] {
     if (texts.length === 0) return [];
     if (this.#pendingIds.length + texts.length > this.#capacity) {

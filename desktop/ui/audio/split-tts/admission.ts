@@ -1,4 +1,4 @@
-// The door of the speech queue. Sentences pass it in the order of their arrival: first those that were deferred,
+// Admits sentences to the speech queue in the order of their arrival: first those that were deferred,
 // then those whose callers wait, then new ones.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
@@ -13,7 +13,7 @@ export interface Sentence {
   readonly structuralKey?: string;
 }
 
-/** The queued items; none when the sentence was deferred; null when it was refused. */
+/** The queued items; an empty list when the sentence was deferred; null when it was refused. */
 export type AdmissionResult = SpeechItem[] | null;
 
 interface AdmissionOptions {
@@ -68,7 +68,7 @@ export class Admission {
     });
   }
 
-  /** Moves the sentence up whose turn it is. False when none can move. */
+  /** Moves the next deferred or waiting sentence forward. Returns false when none can move. */
   admitNext(): boolean {
     if (!this.#accepting) return false;
     if (this.#deferred.length > 0 && this.#queueHasRoom()) this.#admit(this.#deferred.shift()!);
@@ -82,7 +82,7 @@ export class Admission {
     this.#deferred = this.#deferred.map((sentence) => this.#normalized(sentence));
   }
 
-  /** Gives how many it discarded. */
+  /** Returns the number of discarded sentences. */
   discardDeferred(isUnwanted: (sentence: Sentence) => boolean = () => true): number {
     const before = this.#deferred.length;
     this.#deferred = this.#deferred.filter((sentence) => !isUnwanted(sentence));
@@ -93,7 +93,7 @@ export class Admission {
     for (const waiter of this.#waiters.splice(0)) waiter.refuse();
   }
 
-  /** For good. */
+  /** Refuses all waiting and future sentences. It cannot be opened again. */
   close(): void {
     this.#accepting = false;
     this.refuseWaiters();

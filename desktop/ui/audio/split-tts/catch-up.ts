@@ -1,4 +1,4 @@
-// How fast a cue is played, decided once before its synthesis, and the figures that tell what came of it.
+// Decides how fast a cue is played, once before its synthesis, and measures the result.
 import { validateLocalPlaybackRate, type CompressionResult } from '../playback/time-compression.ts';
 
 export interface LocalTimeStretch {
@@ -23,9 +23,9 @@ export interface Backlog {
 export interface CueBacklog extends Backlog {
   readonly itemId: string;
   readonly ownCharacters: number;
-  /** Of every other cue that is still to be synthesized. */
+  /** The characters of all other cues that are still to be synthesized. */
   readonly waitingCharacters: number;
-  /** How long the latest cues were in speech. */
+  /** The measured pace of each of the most recent cues. */
   readonly msPerCharacter: readonly number[];
 }
 
@@ -58,7 +58,7 @@ export interface CompressionFigures {
 export interface TimeStretchMetric extends RateChoice, CompressionFigures {
   readonly scheduledStartAtMonotonicMs?: number;
   readonly scheduledEndAtMonotonicMs?: number;
-  /** Since the end of the cue before. */
+  /** The time since the previous cue ended. */
   readonly gapBeforeMs?: number;
 }
 

@@ -1,4 +1,4 @@
-// The cues that the player is not done with, in the order of their admission, each with the sentence it belongs to.
+// The player's unfinished cues in the order of their admission, each with the sentence that it belongs to.
 import type { SpeechItem, SpeechItemState } from '../speech-core/speech-item.ts';
 import { SynchronizedSpeechQueue } from '../speech-core/speech-queue.ts';
 import type { SpokenCue, SubtitleFallbackCue } from './player-options.ts';
@@ -39,7 +39,7 @@ export class CueLedger {
     this.#queue = new SynchronizedSpeechQueue({ provider: 'qwen', maxPendingItems: capacity, now, onSubtitleChange });
   }
 
-  /** A copy: cues may be ended while it is walked. */
+  /** Returns a copy, so that cues may be ended during a loop over it. */
   get cues(): Cue[] {
     return [...this.#cues.values()];
   }
@@ -48,7 +48,7 @@ export class CueLedger {
     return this.#cues.get(this.#queue.getSnapshot().activeItemId);
   }
 
-  /** The sentence that the audience hears or heard last. It stays so in the pause between two of its cues. */
+  /** The sentence that the audience hears or heard last, also during the pause between two of its cues. */
   get visibleBatch(): ParentBatch | undefined {
     return this.#visibleBatch;
   }

@@ -1,4 +1,4 @@
-// The ways of cutting the player's work short. Each lets the audience hear to its end what it is hearing.
+// The operations that drop the player's pending work. Each lets the audio that is being heard play to its end.
 import type { Timer, Timers } from '../../../src/shared/timers.ts';
 import { DRAIN_GRACE_MS } from '../playback/pcm-playback.ts';
 import { batchesOf, type Cue, type ParentBatch } from './cue-ledger.ts';
@@ -58,7 +58,7 @@ export class Drains {
     };
   }
 
-  /** Nothing more may be paid for: of the sentence being heard, only what has arrived is played. */
+  /** For an empty wallet: requests no more speech, and plays only what has arrived of the sentence being heard. */
   playReceivedAudio(onOverdue: () => void): Promise<void> {
     if (this.#receivedAudioDrain) return this.#receivedAudioDrain.promise;
     const pipeline = this.#pipeline;
@@ -78,7 +78,7 @@ export class Drains {
     this.#receivedAudioDrain?.resolve();
   }
 
-  /** The voice is lost: everything but the playing cue is handed back. */
+  /** For a voice that has failed: removes every cue except the playing one, and returns them as subtitles. */
   takeUnplayed(reason: string): SubtitleFallbackCue[] {
     const { admission, ledger, pump } = this.#pipeline;
     const { playing } = ledger;
@@ -117,7 +117,7 @@ export class Drains {
     return this.#drop(this.#pipeline.ledger.unprotectedCues, reason);
   }
 
-  /** Always gets all that is left of a sentence, so no sentence is counted twice. */
+  /** Callers always pass all remaining cues of a sentence, so no sentence is counted twice. */
   #drop(cues: readonly Cue[], reason: string): number {
     for (const { id } of cues) this.#pipeline.dropCue(id, reason);
     return this.#count(batchesOf(cues).size);

@@ -1,4 +1,4 @@
-// What the owner of a separate-voice player gives it and hears from it.
+// The settings, callbacks and reports of the separate-voice player.
 import type { Timers } from '../../../src/shared/timers.ts';
 import type { AudioGraph, AudioStage } from '../playback/audio-graph.ts';
 import type { TtsVoiceConfig } from '../realtime-tts/protocol.ts';
@@ -22,7 +22,7 @@ export interface SplitTtsPlayerConfig extends Partial<TtsVoiceConfig> {
   readonly serverOpeningText?: { readonly text: string; readonly textSha256: string };
   readonly createAudioContext?: () => AudioGraph;
   readonly socketFactory?: SocketFactory;
-  /** Monotonic. */
+  /** A monotonic clock, in milliseconds. */
   readonly now?: () => number;
   readonly timers?: Timers;
 }
@@ -38,7 +38,7 @@ export interface SubtitleFallbackCue extends Required<SpokenCue> {
   readonly structuralKey?: string;
 }
 
-/** The two counts of items are of sentences, not of cues. */
+/** `pendingItems` and `droppedItems` count sentences, not cues. */
 export interface SplitTtsSnapshot {
   readonly pendingItems: number;
   readonly queuedAudioMs: number;
@@ -61,16 +61,16 @@ export interface SevereBacklog {
   readonly subtitleOnlyReady: false;
 }
 
-/** All are called synchronously, and may call the player. */
+/** Every callback is called synchronously, and may call back into the player. */
 export interface SplitTtsCallbacks {
   /** When a cue's voice starts or its source text arrives late; with "" and null when the voice ends. */
   onSubtitle(text: string, item: SpeechItem | null): void;
   onSnapshot?(snapshot: SplitTtsSnapshot): void;
-  /** Once in the player's life; counted from the admission of the cue. */
+  /** Called only for the player's first audio. The latency counts from the admission of the cue. */
   onFirstAudio?(latencyMs: number): void;
   onFirstWebAudioScheduled?(first: { scheduledDelayMs: number; startAtContextTime: number }): void;
   onPlaybackUnderflow?(underflow: { itemId: string; underflowMs: number }): void;
-  /** What is about to be scheduled, after compression. */
+  /** Receives the samples that are about to be scheduled, after compression. */
   onAudioChunk?(samples: Int16Array, sampleRate: number): void;
   onProviderAudioReceived?(): void;
   onAudioScheduled?(chunk: { scheduledDelayMs: number; scheduledDurationMs: number }): void;
@@ -85,8 +85,9 @@ export interface SplitTtsCallbacks {
   ): void;
   /** A sentence was deferred or refused. */
   onQueueOverflow?(queue: { pendingItems: number; maxPendingItems: number }): void;
-  /** Once for each spell of severe backlog. Despite the name nothing is rejected. */
+  /** Called once each time the backlog becomes severe. Despite the name, nothing is rejected. */
   onSevereBacklogRejected?(backlog: SevereBacklog): void;
+  /** Cues that will not be spoken: their synthesis was interrupted, or the audio graph refused their audio. */
   onSubtitleFallback?(cues: SubtitleFallbackCue[], reason: string): void;
   onStatus?(status: TtsStatus): void;
   onError?(message: string): void;

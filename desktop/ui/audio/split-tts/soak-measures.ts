@@ -7,7 +7,7 @@ export function candidateCueIndex(id: string): number {
 
 type HeapFigures = Record<'usedJSHeapSize' | 'totalJSHeapSize' | 'jsHeapSizeLimit', number | null>;
 
-/** Only Chromium tells these figures. */
+/** Only Chromium provides these figures. */
 export function rendererHeapSnapshot(): HeapFigures & { readonly available: boolean } {
   const { memory } = performance as { memory?: HeapFigures };
   return {

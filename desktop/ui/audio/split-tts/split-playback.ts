@@ -27,14 +27,14 @@ interface PlaybackLineOptions {
   readonly onCueEnd: (metric: TimeStretchMetric) => void;
   /** The graph refused the audio: the owner must cancel the plan and end the cue. */
   readonly onCueUnplayable: (itemId: string) => void;
-  /** After everything that the end of a chunk has set off. */
+  /** Called last when a chunk has ended, after all other callbacks. */
   readonly onProgress: () => void;
 }
 
-/** Every callback may cancel plans, so each step looks again whether its plan is still the playing one. */
+/** Any callback may cancel plans, so each step checks again that its plan is still the playing one. */
 export class PlaybackLine {
   readonly #options: PlaybackLineOptions;
-  /** By cue, in playing order. */
+  /** Keyed by cue id, in playing order. */
   readonly #plans = new Map<string, SplitPlaybackPlan>();
   #playing: SplitPlaybackPlan | null = null;
   #previousEndAt: number | null = null;
@@ -82,7 +82,7 @@ export class PlaybackLine {
     this.#schedulePending(plan);
   }
 
-  /** The cue gets no more audio. Without figures its synthesis was cut off. */
+  /** The cue gets no more audio. `figures` is absent when its synthesis was cut off. */
   close(itemId: string, figures?: CompressionFigures): void {
     const plan = this.#plans.get(itemId);
     if (!plan) return;

@@ -45,21 +45,21 @@ export class SplitTtsPlayer {
   /** Never waits. Null when the sentence was refused, and also when it was deferred and will still be spoken. */
   enqueueBatch(cues: readonly SpokenCue[], structuralKey?: string): SpeechItem[] | null {
     const items = this.#pipeline.admission.offer({ cues, structuralKey });
-    return items?.length ? this.#advanced(items) : null;
+    return items?.length ? this.#advanceAndReturn(items) : null;
   }
 
-  /** Waits while the sentence could not even be deferred. */
+  /** Waits while both the queue and the list of deferred sentences are full. */
   enqueueBatchWhenCapacityAvailable(
     cues: readonly SpokenCue[],
     stillValid = () => true,
     structuralKey?: string,
   ): Promise<AdmissionResult> {
-    return this.#advanced(this.#pipeline.admission.offerWhenPossible({ cues, structuralKey }, stillValid));
+    return this.#advanceAndReturn(this.#pipeline.admission.offerWhenPossible({ cues, structuralKey }, stillValid));
   }
 
-  /** Refuses every waiting caller. Gives how many deferred sentences it discarded. */
+  /** Refuses every waiting caller. Returns the number of deferred sentences that it discarded. */
   cancelPendingAdmissions({ discardDeferred = false } = {}): number {
-    return this.#advanced(this.#drains.cancelAdmissions(discardDeferred));
+    return this.#advanceAndReturn(this.#drains.cancelAdmissions(discardDeferred));
   }
 
   /** For a source sentence that arrives after its translation; it fills only cues that have none. */
@@ -71,27 +71,27 @@ export class SplitTtsPlayer {
   }
 
   cancelUnplayedBySource(structuralKey: string, reason = 'provider_source_relation_conflict') {
-    return this.#advanced(this.#drains.cancelBySource(structuralKey, reason));
+    return this.#advanceAndReturn(this.#drains.cancelBySource(structuralKey, reason));
   }
 
   flushPendingForAcousticRecovery(reason = 'acoustic_recovery') {
-    return this.#advanced(this.#drains.flush(reason));
+    return this.#advanceAndReturn(this.#drains.flush(reason));
   }
 
   drainCurrentReceivedAudio(): Promise<void> {
-    return this.#advanced(this.#drains.playReceivedAudio(() => this.stop()));
+    return this.#advanceAndReturn(this.#drains.playReceivedAudio(() => this.stop()));
   }
 
   drainUnplayedForSubtitleFallback(reason = 'tts_terminal_failure'): SubtitleFallbackCue[] {
-    return this.#advanced(this.#drains.takeUnplayed(reason));
+    return this.#advanceAndReturn(this.#drains.takeUnplayed(reason));
   }
 
   requestSubtitleOnlyAfterCurrent(reason = 'severe_backlog') {
-    return this.#advanced(this.#drains.subtitleOnlyAfterCurrent(reason));
+    return this.#advanceAndReturn(this.#drains.subtitleOnlyAfterCurrent(reason));
   }
 
   requestSubtitleOnlyAfterExistingQueue() {
-    return this.#advanced(this.#drains.subtitleOnlyAfterExistingQueue());
+    return this.#advanceAndReturn(this.#drains.subtitleOnlyAfterExistingQueue());
   }
 
   updateSynthesisConfig(change: Partial<TtsVoiceConfig>): TtsConfigUpdate {
@@ -101,10 +101,10 @@ export class SplitTtsPlayer {
     return client.updateConfig(change);
   }
 
-  /** False when the time ran out first. With 0 it tells how things stand now. */
+  /** Resolves to false on a time-out. With a time-out of 0 it reports the current state. */
   waitForIdle(timeoutMs = 10_000): Promise<boolean> {
     const { ledger, pump } = this.#pipeline;
-    // A deferred sentence needs no term of its own: it moves into the ledger as soon as there is room.
+    // Deferred sentences need no separate check: they move into the ledger as soon as there is room.
     return this.#poll(timeoutMs, () => (ledger.cues.length === 0 && !pump.currentCue) || undefined);
   }
 
@@ -121,7 +121,7 @@ export class SplitTtsPlayer {
     });
   }
 
-  /** Final: to go on, the owner makes a new player. */
+  /** A stopped player cannot be restarted: the owner creates a new one. */
   stop(): void {
     if (this.#stopped) return;
     this.#stopped = true;
@@ -135,17 +135,17 @@ export class SplitTtsPlayer {
     pipeline.advance();
   }
 
-  #advanced<Result>(result: Result): Result {
+  #advanceAndReturn<Result>(result: Result): Result {
     this.#pipeline.advance();
     return result;
   }
 
-  /** Looks until there is an answer. */
-  async #poll(timeoutMs: number, look: () => boolean | undefined): Promise<boolean> {
+  /** Calls `check` until it returns a boolean. Resolves to false on a time-out. */
+  async #poll(timeoutMs: number, check: () => boolean | undefined): Promise<boolean> {
     const { now } = this.#pipeline;
     const deadline = now() + timeoutMs;
     for (;;) {
-      const answer = look();
+      const answer = check();
       if (answer !== undefined || now() >= deadline) return answer ?? false;
       await sleep(POLL_INTERVAL_MS, this.#timers);
     }

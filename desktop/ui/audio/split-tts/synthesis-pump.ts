@@ -1,4 +1,4 @@
-// Has the queued cues synthesized one at a time, and passes their audio through a time compressor to the playback line.
+// Sends the queued cues to synthesis one at a time, and passes their audio through a compressor to playback.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { decodeBase64Pcm16 } from '../pcm16.ts';
 import type { Notify } from '../playback/guarded-callbacks.ts';
@@ -57,7 +57,7 @@ export class SynthesisPump {
     return this.#current?.cue;
   }
 
-  /** One step towards the next request, for a client that is ready. False when there is nothing to do. */
+  /** Takes one step towards the next request. The client must be ready. Returns false when there is nothing to do. */
   step(): boolean {
     const { ledger, line, timeStretch, now } = this.#options;
     const [next] = ledger.inState('queued');
@@ -72,16 +72,16 @@ export class SynthesisPump {
   }
 
   receiveFirstAudio(latencyMs: number): void {
-    if (this.#firstAudioReported || !this.#wanted()) return;
+    if (this.#firstAudioReported || !this.#liveSynthesis()) return;
     this.#firstAudioReported = true;
     this.#options.notify('onFirstAudio', latencyMs);
   }
 
   receiveAudio(base64: string): void {
-    const samples = this.#wanted() && this.#decode(base64);
+    const samples = this.#liveSynthesis() && this.#decode(base64);
     if (!samples) return;
     this.#options.notify('onProviderAudioReceived');
-    const synthesis = this.#wanted();
+    const synthesis = this.#liveSynthesis();
     if (synthesis) this.#play(synthesis, synthesis.compressor.push(samples).output);
   }
 
@@ -116,18 +116,18 @@ export class SynthesisPump {
     else ledger.drop(id, reason);
   }
 
-  /** Another voice speaks at another pace. */
+  /** Call this when the voice changes: the measured pace belongs to the old voice. */
   forgetPace(): void {
     this.#msPerCharacter = [];
   }
 
-  #wanted(): CueSynthesis | null {
+  #liveSynthesis(): CueSynthesis | null {
     return this.#current && this.#options.ledger.has(this.#current.cue.id) ? this.#current : null;
   }
 
-  /** Frees the pump, and gives the synthesis unless it was discarded. */
+  /** Frees the pump, and returns the synthesis unless it was discarded. */
   #take(): CueSynthesis | null {
-    const synthesis = this.#wanted();
+    const synthesis = this.#liveSynthesis();
     this.#current = null;
     return synthesis;
   }
@@ -149,7 +149,7 @@ export class SynthesisPump {
       const compressor = new PitchPreservingTimeCompressor(decision.requestedRate, sampleRate);
       this.#current = { cue, decision, compressor };
       notify('onPlaybackBoundaryDecision', { ...decision });
-      if (this.#wanted()) request(cue);
+      if (this.#liveSynthesis()) request(cue);
       else this.#current = null;
     } catch (error) {
       // No answer will ever come: waiting for one would leave the voice silent for the rest of the session.

@@ -1,4 +1,4 @@
-// The player's way out to the speakers: its own volume stage, on the session's audio graph or on one of its own.
+// The player's output: its own volume stage, on the session's audio graph or on a graph that it creates.
 import { clamp } from '../../../src/shared/values.ts';
 import type { AudioGraph, AudioStage } from '../playback/audio-graph.ts';
 import type { SplitTtsPlayerConfig } from './player-options.ts';

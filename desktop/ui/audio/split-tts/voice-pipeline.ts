@@ -1,4 +1,4 @@
-// Joins the stations of a cue's way: admission, ledger, synthesis over the voice socket, playback line, output.
+// Connects the stages that a cue passes: admission, ledger, synthesis over the voice socket, playback, output.
 import { systemTimers } from '../../../src/shared/timers.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { guardCallbacks, type Notify } from '../playback/guarded-callbacks.ts';
@@ -110,7 +110,7 @@ export class VoicePipeline {
     }
   }
 
-  /** Moves on whatever can move: a hand-off frees a place in the queue, and an admission feeds the pump. */
+  /** Repeats until nothing changes: a new synthesis frees a place in the queue, and an admission feeds the pump. */
   advance(): void {
     for (;;) {
       const pumped = this.#client?.getStatus() === 'ready' && this.pump.step();
@@ -121,7 +121,7 @@ export class VoicePipeline {
     this.#onChange();
   }
 
-  /** Takes a cue out wherever it stands. */
+  /** Removes a cue, whichever stage it has reached. */
   dropCue(id: string, reason: string): void {
     this.ledger.drop(id, reason);
     this.line.cancel(id);
@@ -138,7 +138,7 @@ export class VoicePipeline {
     this.#output = null;
   }
 
-  /** Ends a cue that cannot be spoken, and gives its text to the owner to show as a subtitle. */
+  /** Ends a cue that cannot be spoken, and returns its text to the owner to show as a subtitle. */
   #fallBackToSubtitle(id: string, reason: string): void {
     const cue = this.ledger.find(id);
     const subtitle = cue && this.ledger.asFallback(cue);

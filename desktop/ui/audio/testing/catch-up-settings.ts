@@ -1,4 +1,4 @@
-// Catch-up as a fresh installation has it.
+// The catch-up settings of a fresh installation.
 import type { LocalTimeStretch } from '../split-tts/catch-up.ts';
 
 export const defaultCatchUp = {

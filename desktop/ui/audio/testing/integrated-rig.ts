@@ -37,7 +37,7 @@ export class IntegratedRig extends CallbackRecord<IntegratedPlayerCallbacks> {
     return this.player.startSentence({ id, translatedText: ` ${id}! `, sourceText: '', createdAtMs: 0 }, unit);
   }
 
-  /** One packet of each length. Gives the player's answer to the last. */
+  /** One packet of each length. Returns the player's answer to the last. */
   push(...durationsMs: number[]): boolean {
     return durationsMs.map((ms) => this.player.pushPcm(level(this.#letter.charCodeAt(0), ms), RATE)).at(-1) ?? false;
   }

@@ -1,4 +1,4 @@
-// What the server of a voice socket says, for scripted sockets.
+// The messages of a voice server, for scripted sockets.
 import { encodeBase64Pcm16 } from '../pcm16.ts';
 
 export const handshake = [{ type: 'session.created' }, { type: 'session.updated' }];
@@ -8,7 +8,7 @@ export const created = (id: string) => ({ type: 'response.created', response: { 
 export const audioDone = (id: string) => ({ type: 'response.audio.done', response_id: id });
 export const done = (id: string) => ({ type: 'response.done', response: { id, status: 'completed' } });
 
-/** At 24 kHz. Every sample is `mark`, by which a test knows the audio again. */
+/** At 24 kHz. Every sample has the value `mark`, so that a test can recognise the audio. */
 export function audio(id: string, durationMs = 100, mark = 1000) {
   const delta = encodeBase64Pcm16(new Int16Array(durationMs * 24).fill(mark));
   return { type: 'response.audio.delta', response_id: id, delta };

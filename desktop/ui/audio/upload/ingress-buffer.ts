@@ -28,7 +28,7 @@ class AudioQueue {
     while (this.bytes > INGRESS_BUFFER_CAPACITY_BYTES) this.droppedBytes += this.shift();
   }
 
-  /** Removes the first entry and tells its size. */
+  /** Removes the first entry and returns its size. */
   shift(): number {
     const bytes = this.#entries.shift()?.pcm.byteLength ?? 0;
     this.bytes -= bytes;
@@ -61,21 +61,21 @@ export class IngressAudioBuffer {
     this.#generation = generation;
   }
 
-  /** Confirms everything sent so far, unless it comes from another connection than the active one. */
+  /** Marks everything sent so far as confirmed. Ignores a confirmation from any connection but the active one. */
   acknowledge(generation: number): boolean {
     if (generation === 0 || generation !== this.#generation) return false;
     this.#unconfirmed.takeAll();
     return true;
   }
 
-  /** The next connection first gets what this one never confirmed. */
+  /** Audio that this connection never confirmed is sent first on the next one. */
   disconnect(): void {
     this.#generation = 0;
     const replayed = this.#unconfirmed.takeAll().map((entry) => ({ ...entry, replay: true }));
     for (const entry of [...replayed, ...this.#pending.takeAll()]) this.#pending.push(entry);
   }
 
-  /** Tells the bytes sent. An entry whose `send` throws stays first. */
+  /** Returns the number of bytes sent. An entry whose `send` throws stays first in the queue. */
   drain(canSend: () => boolean, send: (pcm: Int16Array, replay: boolean) => void): number {
     let bytes = 0;
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {

@@ -37,7 +37,7 @@ export type PcmIngressCounters = typeof NO_COUNTS;
 
 export interface PcmIngressResult {
   readonly decision: TransportDecision;
-  /** Buffered audio included. */
+  /** Includes audio that was buffered earlier and sent by this call. */
   readonly bytesSent: number;
   readonly counters: PcmIngressCounters;
   /** What this one call added to each counter. */
@@ -112,7 +112,7 @@ export class RealtimePcmIngress {
     return { ...result, zeroFilled: zeroFill && result.decision.allowTransport };
   }
 
-  /** Sends what is buffered, as far as the socket takes it, and tells the bytes. */
+  /** Sends buffered audio while the socket accepts it, and returns the number of bytes sent. */
   flush(state: IngressState): number {
     if (!this.#acceptingInput || refusalOf(state)) return 0;
     this.audioBuffer.activate(state.activeConnectionGeneration);

@@ -1,4 +1,4 @@
-// Three tools of the way back to a provider: noticing that it went silent, waiting for the next try, limiting a try.
+// Helpers for reconnecting to a provider: detecting a stall, waiting for the next attempt, timing an attempt out.
 import { systemTimers, type Timer, type Timers } from '../../../src/shared/timers.ts';
 import { rootMeanSquare } from '../microphone/chunk-health.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
@@ -37,7 +37,7 @@ export class ResponseStallDetector {
   }
 }
 
-/** One wait at a time, which the network coming back cuts short. */
+/** One wait at a time. It can be ended early, for example when the network comes back. */
 export class ExpeditableWait {
   readonly #timers: Timers;
   #timer: Timer | null = null;
@@ -47,7 +47,7 @@ export class ExpeditableWait {
     this.#timers = timers;
   }
 
-  /** False when it was cancelled, or replaced by another wait. */
+  /** Resolves to false when the wait was cancelled or replaced by another one. */
   wait(ms: number): Promise<boolean> {
     this.cancel();
     return new Promise((resolve) => {
@@ -56,7 +56,7 @@ export class ExpeditableWait {
     });
   }
 
-  /** False when nothing waits. */
+  /** Returns false when no wait is running. */
   expedite(ms = RECONNECT_EXPEDITE_MS): boolean {
     if (this.#complete) this.#endIn(ms);
     return this.#complete !== null;
@@ -96,7 +96,7 @@ export async function withAttemptTimeout<Result>(
     () => controller.abort(new Error('translation-attempt-timeout')),
     TRANSLATION_ATTEMPT_TIMEOUT_MS,
   );
-  // One step later, so that an owner who aborts at once never opens a socket.
+  // Starts one microtask later, so that an owner who aborts at once never opens a socket.
   const attempt = Promise.resolve().then(() => (signal.aborted ? aborted.promise : run(signal)));
   try {
     return await Promise.race([aborted.promise, attempt]);

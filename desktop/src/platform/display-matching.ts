@@ -1,4 +1,4 @@
-// Which display a window belongs to, and where on it a new one stands.
+// Which display a window belongs to, and where a new window is placed.
 import type { Rectangle } from '../shared/geometry.ts';
 import type { Display, WindowOptions } from './platform.ts';
 
@@ -15,7 +15,7 @@ export function bestMatchingDisplay(displays: readonly Display[], bounds: Rectan
   );
 }
 
-/** Bounds that have a place of their own keep it. */
+/** Bounds that already have `x` and `y` keep them. */
 export function centredIn(area: Rectangle, bounds: WindowOptions['bounds']): Rectangle {
   const { width, height } = bounds;
   const { x = area.x + Math.round((area.width - width) / 2), y = area.y + Math.round((area.height - height) / 2) } =

@@ -17,7 +17,7 @@ export interface Lifecycle {
   readonly packaged: boolean;
   readonly version: string;
   readonly executable: string;
-  /** The repository, or in a packaged build its likeness: `desktop/build`, `desktop/src/legal`, `desktop/src/assets`. */
+  /** The folder that holds `desktop/build`, `desktop/src/legal` and `desktop/src/assets`, packaged or not. */
   readonly appPath: string;
   /** The folder of the files that a packaged build ships beside the application; null when run from sources. */
   readonly resources: string | null;
@@ -26,11 +26,11 @@ export interface Lifecycle {
   /** The per-user root that holds the ordinary user-data folder; `replaceUserData` never moves it. */
   readonly applicationData: string;
   userData(): string;
-  /** Before `takeSingleInstance` and `ready`. */
+  /** Must be called before `takeSingleInstance` and `ready`. */
   replaceUserData(folder: string): void;
   /** False: another process holds this user-data folder; it has been told, and this one should quit. */
   takeSingleInstance(): boolean;
-  /** No window and no display before this. From here on the windows follow the system's colour theme. */
+  /** Windows and displays can be used only after this. The windows then follow the system's colour theme. */
   ready(): Promise<void>;
   setIdentity(id: string): void;
   /** Raises `quitRequested`; unless that is held, the process ends with `process.exitCode`. */
@@ -72,7 +72,7 @@ export interface PageIdentity {
 export interface Windows {
   /** Whether `setShape` does anything here. */
   readonly canShape: boolean;
-  /** Returns at once, hidden; later calls on the window wait their turn. */
+  /** Returns a hidden window at once; calls on it are queued until the real window exists. */
   create(options: WindowOptions): PageWindow;
 }
 
@@ -81,7 +81,7 @@ export interface WindowOptions {
   readonly profile: string;
   readonly title: string;
   readonly icon?: string;
-  /** Without a place the window is centred. */
+  /** Without `x` and `y` the window is centred. */
   readonly bounds: Size & Partial<Rectangle>;
   readonly minimumSize?: Size;
   /** The path of a built bridge script; without one the page gets no bridge. */
@@ -108,9 +108,9 @@ export interface PageWindow {
   /** Takes the focus unless told not to. */
   show(options?: { focus?: boolean }): void;
   hide(): void;
-  /** Restored when minimized, in front, focused. */
+  /** Restores the window when it is minimized, brings it to the front and focuses it. */
   present(): void;
-  /** Without asking `closing`. */
+  /** Closes the window without raising `closing`. */
   destroy(): void;
   bounds(): Rectangle;
   setBounds(bounds: Rectangle): void;
@@ -144,7 +144,7 @@ export interface WindowEvents {
 export type RequestHandler = (from: PageIdentity, ...values: unknown[]) => unknown;
 
 export interface Messaging {
-  /** One handler a kind; the result removes it. Of a thrown error only the message reaches the page. */
+  /** One handler per kind; returns a function that removes it. Only the message of an error reaches the page. */
   handle(kind: string, handler: RequestHandler): () => void;
 }
 
@@ -172,7 +172,7 @@ export interface Dialogs {
   showError(title: string, message: string): Promise<void>;
   openFile(choice: FileChoice): Promise<{ canceled: boolean; filePaths: string[] }>;
   saveFile(choice: FileChoice & { readonly defaultPath: string }): Promise<{ canceled: boolean; filePath: string }>;
-  /** The default browser, in front. */
+  /** Opens the address in the default browser and brings that to the front. */
   openAddress(address: string): Promise<void>;
 }
 

@@ -1,4 +1,4 @@
-// The host's end of the messaging, the same on every platform: one handler a kind, and only a message for a failure.
+// The host's end of the messaging, the same on every platform: one handler per kind; errors travel as text.
 import { errorMessage } from '../shared/errors.ts';
 import type { Messaging, PageIdentity, RequestHandler } from './platform.ts';
 

@@ -1,5 +1,5 @@
 // The two scripts that run in a page before any of its own. Both are sent as text, so they use nothing from outside
-// themselves. The isolated world owns the line to the host; the page's world gets one message port to that.
+// themselves. The isolated world owns the channel to the host; the page's world gets one message port to that.
 import type { BridgeChannel, BridgeScript } from '../../shared/bridge/bridge-channel.ts';
 import type { Reply } from '../request-router.ts';
 import { createWireFormat } from './wire-format.ts';
@@ -45,7 +45,7 @@ function hostWorld(wireFormat: typeof createWireFormat): void {
       if (event.navigationType === 'reload') reload = event;
       else if (!event.destination.sameDocument) event.preventDefault();
     }
-    /** The question that this raises goes to the host, which is how it can keep a window that the user closes. */
+    /** The "leave this page?" prompt goes to the host, which can then keep a window that the user closes. */
     function askBeforeClosing(event: Event): void {
       if (!reload || reload.defaultPrevented) event.preventDefault();
       reload = null;
@@ -157,6 +157,6 @@ function pageWorld(bridge: BridgeScript): void {
 
 export const hostWorldScript = `(${String(hostWorld)})(${String(createWireFormat)})`;
 
-/** Takes a built bridge script, which declares `bridge`. Strict, or a page's callback could climb up by `caller`. */
+/** Takes a built bridge script, which declares `bridge`. Strict mode hides our functions from `caller`. */
 export const pageWorldScript = (builtBridge: string) =>
   `(() => { 'use strict';\n${builtBridge}\n;(${String(pageWorld)})(bridge); })()`;

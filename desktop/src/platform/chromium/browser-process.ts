@@ -10,7 +10,7 @@ import { DevToolsPipe } from './devtools-pipe.ts';
 import { socketFolder } from './socket-folder.ts';
 
 const START_RETRY_DELAYS_MS = [200, 500, 1000, 3000];
-/** The process gave way to another one on its folder: it handed over (0) or found the profile in use (21). */
+/** Exit codes when another browser uses the folder: the process handed over to it (0) or gave up (21). */
 const FOLDER_TAKEN_CODES: readonly unknown[] = [0, 21];
 
 const PREFERENCES = {
@@ -27,7 +27,7 @@ export interface BrowserSettings {
   readonly program: string;
   readonly environment: NodeJS.ProcessEnv;
   readonly switches: readonly string[];
-  /** Hears the address of the debugging port, when the switches open one. */
+  /** Called with the address of the debugging port, when the switches open one. */
   onDebugger(endpoint: string): void;
 }
 

@@ -26,7 +26,7 @@ export function findBrowser(environment: NodeJS.ProcessEnv): string {
   );
 }
 
-const NO_QUESTIONS = [
+const NO_PROMPTS = [
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
@@ -35,7 +35,7 @@ const NO_QUESTIONS = [
 ];
 
 /** The browser's own calls would go through the network filter too, and fill the log of blocked requests. */
-const NO_CALLS_HOME = [
+const NO_BACKGROUND_REQUESTS = [
   '--disable-sync',
   '--disable-background-networking',
   '--disable-component-update',
@@ -46,7 +46,7 @@ const NO_CALLS_HOME = [
 ];
 
 /** A live session goes on behind the streaming software, and starts its audio long after the click. */
-const FULL_SPEED_UNATTENDED = [
+const NO_BACKGROUND_THROTTLING = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
@@ -63,9 +63,9 @@ export function browserSwitches(folder: string, proxyPort: number): string[] {
     `--proxy-server=http://127.0.0.1:${proxyPort}`,
     '--proxy-bypass-list=<-loopback>',
     '--disable-dev-shm-usage',
-    ...NO_QUESTIONS,
-    ...NO_CALLS_HOME,
-    ...FULL_SPEED_UNATTENDED,
+    ...NO_PROMPTS,
+    ...NO_BACKGROUND_REQUESTS,
+    ...NO_BACKGROUND_THROTTLING,
     ...OPEN_OUT_OF_SIGHT,
     // The sandbox refuses to run as root. The second switch hides the warning bar about the first.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),

@@ -1,4 +1,4 @@
-// The browser of one profile: opening its windows, closing those that nobody asked for, ending it.
+// The browser of one profile: opening its windows, closing unexpected ones, and ending it.
 import { readlinkSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
@@ -10,7 +10,7 @@ import type { Session } from './devtools-pipe.ts';
 import type { ScreenInfo } from './devtools-protocol.ts';
 
 const CLOSE_LIMIT_MS = 5000;
-const LONGEST_HEAD_START_MS = 1000;
+const LOAD_WAIT_LIMIT_MS = 1000;
 
 /** The page of one window. */
 export interface PageTarget {
@@ -27,7 +27,7 @@ export interface Browser {
   close(): Promise<void>;
 }
 
-/** Says what a second start would say to the running browser, without the third of a second that it takes to load. */
+/** Sends the running browser the message that a second start would send, which saves a third of a second. */
 async function handOverBySocket(folder: string, commandLine: readonly string[]): Promise<void> {
   const socket = connect(readlinkSync(join(folder, 'SingletonSocket')));
   socket.end(['START', folder, 'browser', ...commandLine].join('\0'));
@@ -35,11 +35,11 @@ async function handOverBySocket(folder: string, commandLine: readonly string[]):
 }
 
 /** Windows that open side by side slow each other down, and the first is the one that the user waits for. */
-function headStart({ page }: PageTarget): Promise<void> {
+function loadedOrTimedOut({ page }: PageTarget): Promise<void> {
   return new Promise((over) => {
     page.on('Page.loadEventFired', over);
     page.on('detached', over);
-    backgroundTimers.setTimer(over, LONGEST_HEAD_START_MS);
+    backgroundTimers.setTimer(over, LOAD_WAIT_LIMIT_MS);
   });
 }
 
@@ -85,8 +85,8 @@ export async function startBrowser(settings: BrowserSettings, folder: string, pr
   return {
     openWindow(address) {
       const opening = previousWindow.then(() => open(address));
-      // A window that did not open holds up no other; whoever asked for it hears why.
-      previousWindow = opening.then(headStart, () => {});
+      // A window that did not open must not block the next one; its caller gets the error.
+      previousWindow = opening.then(loadedOrTimedOut, () => {});
       return opening;
     },
     async readScreens() {

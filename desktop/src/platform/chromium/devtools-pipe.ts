@@ -9,7 +9,7 @@ type Result<Method> = Method extends keyof DevToolsResults ? DevToolsResults[Met
 export interface Session {
   /** Fails when the browser refuses the command, and when the page or the browser is gone. */
   call<Method extends string>(method: Method, parameters?: object): Promise<Result<Method>>;
-  /** For a command whose only failure is that its page is gone, which the window hears of by itself. */
+  /** Sends a command and ignores the result. Only for commands that fail just when their page is gone. */
   tell(method: string, parameters?: object): void;
   readonly on: Listeners<DevToolsEvents>['on'];
 }

@@ -31,7 +31,7 @@ export interface DevToolsResults {
 }
 
 export interface DevToolsEvents {
-  /** Not of the protocol: the pipe's own word that a session is over. */
+  /** Not part of the protocol: raised by the pipe when a session ends. */
   detached(): void;
   'Target.attachedToTarget'(event: { sessionId: string; targetInfo: TargetInfo }): void;
   'Target.detachedFromTarget'(event: { sessionId: string }): void;

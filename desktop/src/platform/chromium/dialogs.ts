@@ -1,4 +1,4 @@
-// Dialogs as small windows of their own, and the way to the default browser.
+// Dialogs as small windows of their own, and opening an address in the default browser.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
@@ -36,7 +36,7 @@ async function openAddress(address: string, env: NodeJS.ProcessEnv): Promise<voi
 }
 
 export function createDialogs(ready: () => Promise<WindowSystem>, environment: NodeJS.ProcessEnv): Dialogs {
-  /** Each open dialog, and the window that it holds still. */
+  /** Each open dialog, and the window that it blocks. */
   const parents = new Map<ChromiumWindow, ChromiumWindow | undefined>();
   let lastNumber = 0;
 

@@ -1,4 +1,4 @@
-// One process a user-data folder: a lock that falls with its process however that ends, and a doorbell for the next.
+// One process per user-data folder: a lock that ends with its process, and a socket where a second launch reports.
 import { once } from 'node:events';
 import { chmodSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
@@ -11,31 +11,31 @@ import { asRecord } from '../../shared/values.ts';
 import { socketFolder } from './socket-folder.ts';
 
 const SQLITE_BUSY = 5;
-/** The first process may have its lock and not yet its doorbell. */
-const RINGING = { attempts: 20, pauseMs: 50 };
+/** The first process may already hold the lock but not listen yet. */
+const CONNECT_RETRIES = { attempts: 20, pauseMs: 50 };
 
 export interface InstanceLock {
-  /** Whoever holds the lock keeps this: collected as garbage, the database would let the next process in. */
+  /** Keep a reference to the lock: if its database is garbage-collected, the lock is released. */
   release(): void;
 }
 
 /** Not in the user-data folder itself: the path of a socket ends at 107 bytes. */
-function doorbellOf(userData: string): string {
+function socketPathOf(userData: string): string {
   const name = `tingfan-${sha256Hex(realpathSync(userData)).slice(0, 32)}`;
   return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(socketFolder(tmpdir()), `${name}.sock`);
 }
 
-function listenAt(doorbell: string, onRing: () => void) {
+function listenAt(socketPath: string, onConnection: () => void) {
   const isFile = process.platform !== 'win32';
-  // What a killed process left behind.
-  if (isFile) rmSync(doorbell, { force: true });
-  const server = createServer((visitor) => {
-    visitor.destroy();
-    onRing();
+  // A killed process leaves its socket file behind.
+  if (isFile) rmSync(socketPath, { force: true });
+  const server = createServer((client) => {
+    client.destroy();
+    onConnection();
   });
-  // Without a doorbell a second launch still quits; only the first one's window stays where it is.
+  // Without the socket a second launch still quits; the first one's window is just not brought to the front.
   server.on('error', () => {});
-  return server.listen(doorbell, () => isFile && chmodSync(doorbell, 0o600)).unref();
+  return server.listen(socketPath, () => isFile && chmodSync(socketPath, 0o600)).unref();
 }
 
 /** Null when another process holds the folder. SQLite is here for its file locks, which Node has none of. */
@@ -49,24 +49,24 @@ export function takeInstanceLock(userData: string, onSecondLaunch: () => void): 
     if (asRecord(error).errcode === SQLITE_BUSY) return null;
     throw error;
   }
-  const doorbell = listenAt(doorbellOf(userData), onSecondLaunch);
+  const server = listenAt(socketPathOf(userData), onSecondLaunch);
   return {
     release() {
-      doorbell.close();
+      server.close();
       database.close();
     },
   };
 }
 
-/** Tells the process that holds the folder of this launch. Gives up quietly: that one may just be quitting. */
-export async function ringDoorbell(userData: string): Promise<void> {
-  for (let attempt = 0; attempt < RINGING.attempts; attempt++) {
-    const visitor = connect(doorbellOf(userData));
+/** Reports this launch to the process that holds the folder. Gives up silently, because it may be quitting. */
+export async function notifyFirstInstance(userData: string): Promise<void> {
+  for (let attempt = 0; attempt < CONNECT_RETRIES.attempts; attempt++) {
+    const client = connect(socketPathOf(userData));
     try {
-      await once(visitor, 'connect');
-      return void visitor.destroy();
+      await once(client, 'connect');
+      return void client.destroy();
     } catch {
-      await sleep(RINGING.pauseMs);
+      await sleep(CONNECT_RETRIES.pauseMs);
     }
   }
 }

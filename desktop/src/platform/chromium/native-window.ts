@@ -10,14 +10,14 @@ export interface Outline {
 
 export interface NativeWindow {
   /** Hides the window that has just opened, and gives it its size. */
-  stow(bounds: Rectangle): Promise<void>;
+  hideAndResize(bounds: Rectangle): Promise<void>;
   show(): Promise<void>;
   hide(): Promise<void>;
-  /** Restored when minimized, in front, focused. */
+  /** Restores the window when it is minimized, brings it to the front and focuses it. */
   activate(): Promise<void>;
   setOutline(outline: Outline): void;
   setBounds(bounds: Rectangle): Promise<void>;
-  /** Null while it is minimized, when its place means nothing. */
+  /** Returns null while the window is minimized, because its bounds are then meaningless. */
   readBounds(): Promise<Rectangle | null>;
 }
 
@@ -30,7 +30,7 @@ export async function plainWindow({ id: targetId, page, browser }: PageTarget): 
   const hide = () => set({ windowState: 'minimized' });
   return {
     // In this order, because new bounds restore a minimized window.
-    stow: (bounds) => setBounds(bounds).then(hide),
+    hideAndResize: (bounds) => setBounds(bounds).then(hide),
     show: () => set({ windowState: 'normal' }),
     hide,
     activate: () => page.call('Page.bringToFront'),

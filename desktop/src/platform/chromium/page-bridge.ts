@@ -1,4 +1,4 @@
-// The host's end of the line to one page. The control session says which page speaks, so none can pass for another.
+// The host's end of the channel to one page. The control session identifies the sender, so no page can forge it.
 import { readFile } from 'node:fs/promises';
 import { errorMessage } from '../../shared/errors.ts';
 import { asRecord } from '../../shared/values.ts';
@@ -16,7 +16,7 @@ export interface PageBridgeCallbacks {
   drag(place: { x: number; y: number }): void;
 }
 
-/** Null for anything else: only a page that has broken out of its world sends such a thing, and it is owed no answer. */
+/** Returns null for a malformed message. Only a compromised page sends one, and it gets no reply. */
 export function readPageMessage(text: string): PageMessage | null {
   let message;
   try {
@@ -58,7 +58,7 @@ export class PageBridge {
     });
   }
 
-  /** For every document from now on. The page's world comes first: it must listen when the port is handed over. */
+  /** Applies to every later document. The page's script runs first: it must be listening when the port is sent. */
   async install(bridgeFile: string | undefined): Promise<void> {
     const { page } = this.#target;
     const pageScripts = bridgeFile ? [{ source: pageWorldScript(await readFile(bridgeFile, 'utf8')) }] : [];

@@ -1,4 +1,4 @@
-// The browser's only way out: a forward proxy that answers for the windows' own origins and filters all the rest.
+// The proxy for all of the browser's requests: serves the windows' own origins and filters everything else.
 import { once } from 'node:events';
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
 import { connect, type AddressInfo } from 'node:net';
@@ -20,7 +20,7 @@ export interface PageServer {
 }
 
 /** A pipeline that fails destroys both its ends, which is how the page learns of it. */
-const leaveItToThePage = () => {};
+const ignoreStreamError = () => {};
 
 /** Trailers are not passed on, and Node throws when one is announced for a message that is not chunked. */
 function forwardedHeaders(message: IncomingMessage) {
@@ -37,16 +37,16 @@ function forward(url: URL, request: IncomingMessage, response: ServerResponse): 
     // Node reads such a status, but throws when asked to write it.
     if (statusCode < 100) return void response.destroy();
     response.writeHead(statusCode, forwardedHeaders(answer));
-    pipeline(answer, response, leaveItToThePage);
+    pipeline(answer, response, ignoreStreamError);
   });
   onward.on('error', () => response.destroy());
   response.on('close', () => onward.destroy());
   request.pipe(onward);
 }
 
-/** HTTPS and every WebSocket arrive this way. Only the first byte tells TLS from an open socket; inside TLS, nothing. */
+/** HTTPS and every WebSocket arrive this way. The first byte shows whether it is TLS; the path is never visible. */
 function tunnel(authority: string, socket: Duplex, allowRequest: PageServerOptions['allowRequest']): void {
-  socket.on('error', leaveItToThePage).write('HTTP/1.1 200 OK\r\n\r\n');
+  socket.on('error', ignoreStreamError).write('HTTP/1.1 200 OK\r\n\r\n');
   socket.once('data', (first: Buffer) => {
     const encrypted = first[0] === TLS_HANDSHAKE;
     const url = URL.parse(`${encrypted ? 'wss' : 'ws'}://${authority}/`);
@@ -54,7 +54,7 @@ function tunnel(authority: string, socket: Duplex, allowRequest: PageServerOptio
     socket.pause().unshift(first);
     const port = Number(url.port || (encrypted ? 443 : 80));
     const onward = connect({ host: url.hostname.replace(/^\[|\]$/g, ''), port, noDelay: true });
-    pipeline(socket, onward, socket, leaveItToThePage);
+    pipeline(socket, onward, socket, ignoreStreamError);
   });
 }
 

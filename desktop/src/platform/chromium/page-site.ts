@@ -14,10 +14,10 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.wav': 'audio/wav',
 };
 
-/** What the list leaves out is the point: no new windows, no downloads, no frame that steers the window. */
+/** Left out on purpose: new windows, downloads, and navigation of the window by a frame. */
 const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals';
 
-/** These are no permissions to the browser: it would show its own chooser, or simply do it. */
+/** The browser has no permission for these: it would show its own chooser, or allow them without asking. */
 const REFUSED_FEATURES = ['display-capture', 'usb', 'serial', 'hid', 'fullscreen', 'picture-in-picture', 'payment'];
 
 export type PageSource = { readonly file: string } | { readonly markup: string };
@@ -47,7 +47,7 @@ async function contentAt(source: PageSource, pathname: string): Promise<Buffer |
 
 export async function servePage(site: PageSite, url: URL, request: IncomingMessage, response: ServerResponse) {
   const [preparation] = await Promise.allSettled([site.prepared]);
-  // "No content" leaves the window blank; the host has heard of the failure from its load.
+  // "No content" leaves the window blank; the host gets the error from `load`.
   if (preparation.status === 'rejected') return void response.writeHead(204).end();
   const ownRequest = isOneOf(request.headers['sec-fetch-site'], ['none', 'same-origin']);
   const content = ownRequest ? await contentAt(site.source, url.pathname) : null;

@@ -14,7 +14,7 @@ import type { PageSource } from './page-site.ts';
 import type { Profile } from './profile.ts';
 import { WindowPresence } from './window-presence.ts';
 
-export interface WindowSurroundings {
+export interface WindowDependencies {
   readonly profile: Profile;
   readonly router: RequestRouter;
   readonly bounds: Rectangle;
@@ -28,23 +28,23 @@ export class ChromiumWindow implements PageWindow {
   readonly on = this.#events.on;
   destroyed = false;
   address = '';
-  /** There from the first load on: the browser cannot open a window without an address. */
+  /** Set by the first load: the browser cannot open a window without an address. */
   target: PageTarget | undefined;
-  readonly #surroundings: WindowSurroundings;
+  readonly #dependencies: WindowDependencies;
   readonly #presence: WindowPresence;
   readonly #origin: string;
   #bridge: PageBridge | undefined;
-  /** Where the top frame says it is, which a page can change without loading anything. */
+  /** The top frame's current address, which a page can change without loading anything. */
   #frameAddress = '';
   #prepared: Promise<void> | undefined;
   #loading: PromiseWithResolvers<void> | undefined;
   #lastLoad = Promise.resolve();
 
-  constructor(options: WindowOptions, surroundings: WindowSurroundings) {
+  constructor(options: WindowOptions, dependencies: WindowDependencies) {
     this.options = options;
     this.role = options.role;
-    this.#surroundings = surroundings;
-    this.#presence = new WindowPresence(surroundings.bounds, this.#events);
+    this.#dependencies = dependencies;
+    this.#presence = new WindowPresence(dependencies.bounds, this.#events);
     this.#origin = `http://${options.role}.localhost`;
   }
 
@@ -136,12 +136,12 @@ export class ChromiumWindow implements PageWindow {
     this.target?.page.tell('Page.navigate', { url: this.address });
     const prepared = (this.#prepared ??= this.#open());
     prepared.catch(loading.reject);
-    this.#surroundings.profile.sites.set(this.#origin, { source, scripts: this.options.scripts ?? true, prepared });
+    this.#dependencies.profile.sites.set(this.#origin, { source, scripts: this.options.scripts ?? true, prepared });
     return loading.promise;
   }
 
   async #open(): Promise<void> {
-    const { profile, router, nativeWindow } = this.#surroundings;
+    const { profile, router, nativeWindow } = this.#dependencies;
     const target = await (await profile.browser).openWindow(this.address);
     this.target = target;
     if (this.destroyed) return this.#closeTarget();
@@ -184,7 +184,7 @@ export class ChromiumWindow implements PageWindow {
 
   /** The list is all that the page gets: every other permission reads "denied", and no prompt can hang. */
   async #grantPermissions({ browser }: PageTarget): Promise<void> {
-    const microphone = this.#surroundings.profile.rules()?.allowMicrophone(this.#identity(this.address));
+    const microphone = this.#dependencies.profile.rules()?.allowMicrophone(this.#identity(this.address));
     // Copying a text on a click is something that any page may do, but it counts as a permission here.
     const permissions = ['clipboardSanitizedWrite', ...(microphone ? ['audioCapture'] : [])];
     await browser.call('Browser.grantPermissions', { origin: this.#origin, permissions });

@@ -7,7 +7,7 @@ import type { LifecycleEvents, PageRules, PageWindow, Platform, Power, WindowOpt
 import { createRequestRouter } from '../request-router.ts';
 import { findBrowser } from './browser-program.ts';
 import { createDialogs } from './dialogs.ts';
-import { ringDoorbell, takeInstanceLock, type InstanceLock } from './instance-lock.ts';
+import { notifyFirstInstance, takeInstanceLock, type InstanceLock } from './instance-lock.ts';
 import { createProtectedStrings } from './protected-strings.ts';
 import { startWindowSystem, type WindowSystem } from './window-system.ts';
 
@@ -31,7 +31,7 @@ export interface ChromiumPlatformOptions {
 }
 
 export interface ChromiumPlatform extends Platform {
-  /** Gives back all that the platform holds, without asking anyone and without ending the process. */
+  /** Releases the browsers and the instance lock, without raising `quitRequested` or ending the process. */
   close(): Promise<void>;
   /** Raises `crashing`, and resolves when the work of its listeners has settled. */
   announceCrash(): Promise<void>;
@@ -72,7 +72,7 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
   const hostWindows = new Set<PageWindow>();
   let userData = resolve(environment.TINGFAN_USER_DATA || join(applicationData, product.name));
   let lock: InstanceLock | null = null;
-  let ringing: Promise<void> | undefined;
+  let notifying: Promise<void> | undefined;
   let starting: Promise<WindowSystem> | undefined;
   let started: WindowSystem | undefined;
   let closing: Promise<void> | undefined;
@@ -85,13 +85,13 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
     return started;
   }
 
-  async function giveBack(): Promise<void> {
-    // A start that failed has cleared up after itself, and `ready` has told of it.
-    await Promise.allSettled([starting, ringing]);
+  async function releaseAll(): Promise<void> {
+    // A start that failed has already cleaned up, and `ready` has reported the error.
+    await Promise.allSettled([starting, notifying]);
     await started?.close();
     lock?.release();
   }
-  const close = () => (closing ??= giveBack());
+  const close = () => (closing ??= releaseAll());
 
   function createWindow(windowOptions: WindowOptions): PageWindow {
     const window = windowSystem().create(windowOptions);
@@ -118,13 +118,13 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
       replaceUserData: (folder) => void (userData = folder),
       takeSingleInstance() {
         lock ??= takeInstanceLock(userData, () => events.emit('secondLaunch'));
-        if (!lock) ringing = ringDoorbell(userData);
+        if (!lock) notifying = notifyFirstInstance(userData);
         return lock !== null;
       },
       async ready() {
         await ready();
       },
-      // The task bar knows the windows as the browser's.
+      // The task bar groups the windows under the browser, which cannot be changed.
       setIdentity() {},
       quit() {
         if (!closing && !heldBack((hold) => events.emit('quitRequested', hold))) void close().finally(options.exit);

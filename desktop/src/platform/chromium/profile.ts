@@ -1,4 +1,4 @@
-// One page profile at work: its browser, and the page server that is this browser's only way out.
+// One running page profile: its browser, and the page server through which all of that browser's requests go.
 import { mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -40,7 +40,7 @@ export function startProfile({ settings, folder, rules }: ProfileOptions): Profi
   }
 
   const browser = start();
-  // Whoever needs the browser hears that it failed; closing has nothing to add.
+  // A failed start is reported to those who await `browser`; `close` need not report it again.
   const started = browser.catch(() => null);
   return {
     browser,

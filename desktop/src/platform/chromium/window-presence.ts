@@ -1,4 +1,4 @@
-// Where and how a window stands on the screen. The host's calls count at once; the real window follows in their order.
+// A window's visibility, bounds and shape. The state changes at once; the real window is updated in the same order.
 import { backgroundTimers } from '../../base/background-timers.ts';
 import type { Rectangle } from '../../shared/geometry.ts';
 import type { Timer } from '../../shared/timers.ts';
@@ -6,7 +6,7 @@ import type { Listeners } from '../listeners.ts';
 import type { WindowEvents } from '../platform.ts';
 import type { NativeWindow, Outline } from './native-window.ts';
 
-/** The browser does not tell when the user moves a window, so it is asked. */
+/** The browser does not tell when the user moves a window, so its bounds are polled. */
 const WATCH_INTERVAL_MS = 250;
 
 export class WindowPresence {
@@ -25,7 +25,7 @@ export class WindowPresence {
 
   /** Takes over the window that the browser has just shown: hidden and at its size, before its page is laid out. */
   async attach(native: NativeWindow): Promise<void> {
-    await native.stow(this.bounds);
+    await native.hideAndResize(this.bounds);
     this.#opened.resolve(native);
   }
 
@@ -33,7 +33,7 @@ export class WindowPresence {
     const appears = !this.visible;
     if (appears) {
       this.visible = true;
-      this.#watch = backgroundTimers.setRepeatingTimer(() => void this.#followUser(), WATCH_INTERVAL_MS);
+      this.#watch = backgroundTimers.setRepeatingTimer(() => void this.#pollBounds(), WATCH_INTERVAL_MS);
       void this.#inTurn((native) => native.show());
       // A window manager may place a window anew each time that it appears.
       this.#place();
@@ -51,7 +51,7 @@ export class WindowPresence {
 
   setBounds(bounds: Rectangle): void {
     if (this.visible) this.#place();
-    this.#arriveAt(bounds);
+    this.#updateBounds(bounds);
   }
 
   setOutline(change: Partial<Outline>): void {
@@ -71,17 +71,17 @@ export class WindowPresence {
     });
   }
 
-  async #followUser(): Promise<void> {
+  async #pollBounds(): Promise<void> {
     const known = this.bounds;
     const found = await this.#inTurn((native) => {
       // The browser drops the shape whenever the window's size or state changes.
       native.setOutline(this.#outline);
       return native.readBounds();
     });
-    if (found && this.visible && this.bounds === known) this.#arriveAt(found);
+    if (found && this.visible && this.bounds === known) this.#updateBounds(found);
   }
 
-  #arriveAt(bounds: Rectangle): void {
+  #updateBounds(bounds: Rectangle): void {
     const before = this.bounds;
     this.bounds = bounds;
     if (bounds.x !== before.x || bounds.y !== before.y) this.#events.emit('moved');
@@ -91,7 +91,7 @@ export class WindowPresence {
   #inTurn<Result>(step: (native: NativeWindow) => Result | Promise<Result>): Promise<Result | undefined> {
     const done = this.#steps
       .then(async () => step(await this.#opened.promise))
-      // The window has closed meanwhile, which its owner hears of, or it is maximized and takes no bounds.
+      // The window has closed meanwhile, which its owner is told, or it is maximized and refuses new bounds.
       .catch(() => undefined);
     this.#steps = done;
     return done;

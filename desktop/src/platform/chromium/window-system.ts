@@ -21,7 +21,7 @@ export interface WindowSystemOptions {
 
 export interface WindowSystem {
   readonly canShape: boolean;
-  /** As they were at the start. */
+  /** Read once, at the start. */
   readonly displays: readonly Display[];
   readonly primaryDisplay: Display;
   readonly openWindows: ReadonlySet<ChromiumWindow>;
@@ -60,7 +60,7 @@ export async function startWindowSystem(options: WindowSystemOptions): Promise<W
     if (profile) endings.push(profile.close());
   }
 
-  /** A whole browser is too much to keep for an in-memory profile that shows nothing. */
+  /** Also ends the browser of an in-memory profile when its last window has closed, to free the memory. */
   function forget(window: ChromiumWindow): void {
     openWindows.delete(window);
     const { profile } = window.options;

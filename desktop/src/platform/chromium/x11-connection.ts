@@ -48,7 +48,7 @@ function cookieFor(displayNumber: string, authorityFile = join(homedir(), '.Xaut
   return Buffer.of();
 }
 
-/** Exactly that many bytes of a socket that is not flowing yet. */
+/** Reads exactly that many bytes from a socket that is not flowing yet. */
 async function readBytes(socket: Socket, count: number): Promise<Buffer> {
   for (;;) {
     const bytes = socket.read(count) as Buffer | null;
@@ -78,11 +78,11 @@ export class X11Connection {
   #sequence = 0;
   #unread: Buffer = Buffer.of();
 
-  /** Null where no local X server lets us in. */
+  /** Returns null when no local X server accepts the connection. */
   static async open({ DISPLAY = '', XAUTHORITY }: NodeJS.ProcessEnv): Promise<X11Connection | null> {
     const displayNumber = /^:(\d+)/.exec(DISPLAY)?.[1];
     if (!displayNumber) return null;
-    // An error is followed by "close", which answers whoever still waits.
+    // An error is followed by "close", which settles the pending requests.
     const socket = createConnection(`/tmp/.X11-unix/X${displayNumber}`).on('error', () => {});
     try {
       return new X11Connection(socket, await greet(socket, cookieFor(displayNumber, XAUTHORITY)));
@@ -129,7 +129,7 @@ export class X11Connection {
     return (await this.ask(Opcode.queryExtension, counted(name)))?.readUInt8(9) ?? 0;
   }
 
-  /** Empty when the window does not have it. */
+  /** Returns an empty value when the window lacks the property. */
   async property(window: number, name: string): Promise<Buffer> {
     const reply = await this.ask(
       Opcode.getProperty,

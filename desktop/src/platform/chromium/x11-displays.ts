@@ -15,7 +15,7 @@ function within(monitor: Rectangle, [areaX, areaY, areaWidth = 0, areaHeight = 0
   return width > 0 && height > 0 ? { x, y, width, height } : monitor;
 }
 
-/** The primary one first. None on a scaled desktop, where only the browser knows what its pixels are. */
+/** Returns the primary display first. Returns none on a scaled desktop, where only the browser knows the scale. */
 export async function readX11Displays(x11: X11Connection): Promise<Display[]> {
   const [randr, resources, workArea] = await Promise.all([
     x11.extension('RANDR'),

@@ -13,7 +13,7 @@ const ShapeKind = { drawn: 0, input: 2 } as const;
 const SHAPE_SET = 0;
 const NO_MASK = 0;
 const ADD_STATE = 1;
-/** A window manager obeys a pager, where it may only flash the task bar for an application. */
+/** A window manager always obeys a pager; for an application it may only flash the task bar entry. */
 const FROM_PAGER = 2;
 /** Motif hints: the flag "decorations are given", and no decorations. */
 const NO_DECORATIONS = [2, 0, 0, 0, 0];
@@ -59,7 +59,7 @@ export class X11Desktop {
     }
     return {
       ...plain,
-      stow: (bounds) => hide().then(() => plain.setBounds(bounds)),
+      hideAndResize: (bounds) => hide().then(() => plain.setBounds(bounds)),
       show: () => this.#show(window, options),
       hide,
       activate: () => x11.tellWindowManager(window, '_NET_ACTIVE_WINDOW', FROM_PAGER),
@@ -104,7 +104,7 @@ export class X11Desktop {
     await x11.flush();
   }
 
-  /** Null lifts the shape; an empty list leaves nothing. */
+  /** Null removes the shape; an empty list makes the shape empty. */
   #setShape(window: number, kind: number, parts: readonly Rectangle[] | null, pixelRatio: number): void {
     const head = Buffer.concat([Buffer.of(SHAPE_SET, kind, 0, 0), words(window), halves(0, 0)]);
     const numbers = parts?.flatMap(({ x, y, width, height }) => [x, y, width, height]);

@@ -1,4 +1,4 @@
-// Runs in a page's preload script, in a world of its own: the page gets the bridge's members and nothing under them.
+// Runs in a page's preload script, in an isolated world: the page gets the bridge's members but never `ipcRenderer`.
 import { contextBridge, ipcRenderer } from 'electron';
 import type { BridgeChannel, BridgeScript } from '../../shared/bridge/bridge-channel.ts';
 import type { Reply } from '../request-router.ts';

@@ -84,22 +84,22 @@ export class ElectronWindow implements PageWindow {
   }
 
   show({ focus = true } = {}) {
-    if (focus) this.#living?.show();
-    else this.#living?.showInactive();
+    if (focus) this.#ifOpen?.show();
+    else this.#ifOpen?.showInactive();
   }
 
   hide() {
-    this.#living?.hide();
+    this.#ifOpen?.hide();
   }
 
   present() {
-    if (this.#living?.isMinimized()) this.native.restore();
-    this.#living?.show();
-    this.#living?.focus();
+    if (this.#ifOpen?.isMinimized()) this.native.restore();
+    this.#ifOpen?.show();
+    this.#ifOpen?.focus();
   }
 
   destroy() {
-    this.#living?.destroy();
+    this.#ifOpen?.destroy();
   }
 
   bounds() {
@@ -107,7 +107,7 @@ export class ElectronWindow implements PageWindow {
   }
 
   setBounds(bounds: Rectangle) {
-    this.#living?.setBounds(bounds, false);
+    this.#ifOpen?.setBounds(bounds, false);
   }
 
   contentSize() {
@@ -116,23 +116,23 @@ export class ElectronWindow implements PageWindow {
   }
 
   setShape(shape: Rectangle | null) {
-    this.#living?.setShape(shape ? [shape] : []);
+    this.#ifOpen?.setShape(shape ? [shape] : []);
   }
 
   setClickThrough(on: boolean) {
-    this.#living?.setIgnoreMouseEvents(on);
+    this.#ifOpen?.setIgnoreMouseEvents(on);
   }
 
   setContentProtection(on: boolean) {
-    this.#living?.setContentProtection(on);
+    this.#ifOpen?.setContentProtection(on);
   }
 
   send(kind: string, payload: unknown) {
-    this.#living?.webContents.send(EVENT_CHANNEL, kind, payload);
+    this.#ifOpen?.webContents.send(EVENT_CHANNEL, kind, payload);
   }
 
   /** Electron throws at any call on a destroyed window. */
-  get #living() {
+  get #ifOpen() {
     return this.destroyed ? null : this.native;
   }
 

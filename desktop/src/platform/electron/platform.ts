@@ -49,7 +49,7 @@ function createLifecycle(): Desktop.Lifecycle {
   app.on('before-quit', (event) => {
     if (heldBack((hold) => events.emit('quitRequested', hold))) event.preventDefault();
   });
-  // Left alone, Electron would end with 0 whatever the host has set.
+  // Otherwise Electron would exit with 0, whatever code the host has set.
   app.on('will-quit', () => app.exit(Number(process.exitCode ?? 0)));
   return {
     packaged: app.isPackaged,
@@ -80,7 +80,7 @@ function createLifecycle(): Desktop.Lifecycle {
   };
 }
 
-/** Each profile is guarded from its first use on, and asks for its rules at every request. */
+/** A profile gets its filters at its first use. They look up its current rules at every request. */
 function createProfiles() {
   const rules = new Map<string, Desktop.PageRules>();
   const sessions = new Map<string, Electron.Session>();

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { startHelper, stopHelper } from '../../desktop/scripts/helper-process.ts';
 import { inRepository } from '../../desktop/scripts/repository.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { findBrowser } from '../../desktop/src/platform/chromium/browser-program.ts';
+import { findBrowser } from '../../desktop/src/platform/chromium/browser/browser-program.ts';
 import type { BridgeChannel } from '../../desktop/src/shared/bridge/bridge-channel.ts';
 import { startDesktop, type TestDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';

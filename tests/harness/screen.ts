@@ -4,7 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { VIRTUAL_SCREEN } from '../../desktop/scripts/virtual-display.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { halves, words, X11Connection } from '../../desktop/src/platform/chromium/x11-connection.ts';
+import { halves, words, X11Connection } from '../../desktop/src/platform/chromium/x11/x11-connection.ts';
 import type { Rectangle } from '../../desktop/src/shared/geometry.ts';
 import { encodePng } from './png.ts';
 

@@ -4,8 +4,8 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { findBrowser } from '../../desktop/src/platform/chromium/browser-program.ts';
-import { words, X11Connection } from '../../desktop/src/platform/chromium/x11-connection.ts';
+import { findBrowser } from '../../desktop/src/platform/chromium/browser/browser-program.ts';
+import { words, X11Connection } from '../../desktop/src/platform/chromium/x11/x11-connection.ts';
 import { startDesktop, type TestDesktop } from '../harness/desktop.ts';
 import { createWindow } from './stage.ts';
 

@@ -5,11 +5,11 @@ import { bestMatchingDisplay } from '../display-matching.ts';
 import { heldBack, Listeners } from '../listeners.ts';
 import type { LifecycleEvents, PageRules, PageWindow, Platform, Power, WindowOptions } from '../platform.ts';
 import { createRequestRouter } from '../request-router.ts';
-import { findBrowser } from './browser-program.ts';
-import { createDialogs } from './dialogs.ts';
+import { findBrowser } from './browser/browser-program.ts';
 import { notifyFirstInstance, takeInstanceLock, type InstanceLock } from './instance-lock.ts';
 import { createProtectedStrings } from './protected-strings.ts';
-import { startWindowSystem, type WindowSystem } from './window-system.ts';
+import { createDialogs } from './windows/dialogs.ts';
+import { startWindowSystem, type WindowSystem } from './windows/window-system.ts';
 
 export interface Product {
   /** Names the ordinary user-data folder. */

@@ -1,6 +1,6 @@
 // The desktop's window around a page, as far as the browser's control protocol alone can handle it.
-import type { Rectangle } from '../../shared/geometry.ts';
-import type { PageTarget } from './browser.ts';
+import type { Rectangle } from '../../../shared/geometry.ts';
+import type { PageTarget } from '../browser/browser.ts';
 
 export interface Outline {
   /** The part that is drawn and takes the mouse; null: all of it. */

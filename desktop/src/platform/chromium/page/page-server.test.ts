@@ -5,7 +5,7 @@ import { connect, createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
-import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
+import { temporaryFolder } from '../../../base/testing/temporary-folder.ts';
 import { startPageServer } from './page-server.ts';
 
 const root = temporaryFolder({ after });

@@ -1,9 +1,9 @@
 // A window's visibility, bounds and shape. The state changes at once; the real window is updated in the same order.
-import { backgroundTimers } from '../../base/background-timers.ts';
-import type { Rectangle } from '../../shared/geometry.ts';
-import type { Timer } from '../../shared/timers.ts';
-import type { Listeners } from '../listeners.ts';
-import type { WindowEvents } from '../platform.ts';
+import { backgroundTimers } from '../../../base/background-timers.ts';
+import type { Rectangle } from '../../../shared/geometry.ts';
+import type { Timer } from '../../../shared/timers.ts';
+import type { Listeners } from '../../listeners.ts';
+import type { WindowEvents } from '../../platform.ts';
 import type { NativeWindow, Outline } from './native-window.ts';
 
 /** The browser does not tell when the user moves a window, so its bounds are polled. */

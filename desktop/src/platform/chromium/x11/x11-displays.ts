@@ -1,6 +1,6 @@
 // The displays as the X server tells them. Asking the browser takes a window, and a quarter of a second of every start.
-import type { Rectangle } from '../../shared/geometry.ts';
-import type { Display } from '../platform.ts';
+import type { Rectangle } from '../../../shared/geometry.ts';
+import type { Display } from '../../platform.ts';
 import { words, type X11Connection } from './x11-connection.ts';
 
 const GET_MONITORS = 42;

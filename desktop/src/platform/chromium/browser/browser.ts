@@ -3,7 +3,7 @@ import { readlinkSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { backgroundTimers } from '../../base/background-timers.ts';
+import { backgroundTimers } from '../../../base/background-timers.ts';
 import { spawnBrowser, spawnUntilItAnswers, writeFirstPreferences, type BrowserSettings } from './browser-process.ts';
 import { browserSwitches } from './browser-program.ts';
 import type { Session } from './devtools-pipe.ts';

@@ -1,8 +1,8 @@
 // Noticing that a page hangs, answers again, or has lost its process.
-import { backgroundTimers } from '../../base/background-timers.ts';
-import type { Listeners } from '../listeners.ts';
-import type { WindowEvents } from '../platform.ts';
-import type { PageTarget } from './browser.ts';
+import { backgroundTimers } from '../../../base/background-timers.ts';
+import type { Listeners } from '../../listeners.ts';
+import type { WindowEvents } from '../../platform.ts';
+import type { PageTarget } from '../browser/browser.ts';
 
 const PROBE_INTERVAL_MS = 1000;
 /** Counted in ticks and not by the clock, so that no page counts as hung after the machine has slept. */

@@ -1,7 +1,7 @@
 // The two scripts that run in a page before any of its own. Both are sent as text, so they use nothing from outside
 // themselves. The isolated world owns the channel to the host; the page's world gets one message port to that.
-import type { BridgeChannel, BridgeScript } from '../../shared/bridge/bridge-channel.ts';
-import type { Reply } from '../request-router.ts';
+import type { BridgeChannel, BridgeScript } from '../../../shared/bridge/bridge-channel.ts';
+import type { Reply } from '../../request-router.ts';
 import { createWireFormat } from './wire-format.ts';
 
 export type PageRequest = { type: 'request'; id: number; kind: string; values: unknown[] };

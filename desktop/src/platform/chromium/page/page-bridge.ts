@@ -1,11 +1,11 @@
 // The host's end of the channel to one page. The control session identifies the sender, so no page can forge it.
 import { readFile } from 'node:fs/promises';
-import { errorMessage } from '../../shared/errors.ts';
-import { asRecord } from '../../shared/values.ts';
-import type { Reply } from '../request-router.ts';
+import { errorMessage } from '../../../shared/errors.ts';
+import { asRecord } from '../../../shared/values.ts';
+import type { Reply } from '../../request-router.ts';
+import type { PageTarget } from '../browser/browser.ts';
 import { hostWorldScript, pageWorldScript } from './bridge-injection.ts';
 import type { HostMessage, HostWorld, PageMessage, PageRequest } from './bridge-injection.ts';
-import type { PageTarget } from './browser.ts';
 import { hostWireFormat } from './wire-format.ts';
 
 const WORLD_NAME = 'host';

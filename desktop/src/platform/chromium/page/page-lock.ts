@@ -1,5 +1,5 @@
 // Keeps a window on its one page, and asks the host before the user closes it.
-import type { PageTarget } from './browser.ts';
+import type { PageTarget } from '../browser/browser.ts';
 
 export interface PageLockOptions {
   allowedAddress(): string;

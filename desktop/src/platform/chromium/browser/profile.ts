@@ -3,11 +3,11 @@ import { mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { PageRules } from '../platform.ts';
+import type { PageRules } from '../../platform.ts';
+import { startPageServer } from '../page/page-server.ts';
+import type { PageSite } from '../page/page-site.ts';
 import type { BrowserSettings } from './browser-process.ts';
 import { startBrowser, type Browser } from './browser.ts';
-import { startPageServer } from './page-server.ts';
-import type { PageSite } from './page-site.ts';
 
 export interface ProfileOptions {
   readonly settings: BrowserSettings;

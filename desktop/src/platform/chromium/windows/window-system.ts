@@ -1,14 +1,14 @@
 // All windows of the application, the profiles whose browsers show them, and the displays that they stand on.
 import { join } from 'node:path';
-import { centredIn } from '../display-matching.ts';
-import type { Display, PageRules, WindowOptions } from '../platform.ts';
-import type { RequestRouter } from '../request-router.ts';
-import type { BrowserSettings } from './browser-process.ts';
-import type { Browser } from './browser.ts';
+import { centredIn } from '../../display-matching.ts';
+import type { Display, PageRules, WindowOptions } from '../../platform.ts';
+import type { RequestRouter } from '../../request-router.ts';
+import type { BrowserSettings } from '../browser/browser-process.ts';
+import type { Browser } from '../browser/browser.ts';
+import { startProfile, type Profile } from '../browser/profile.ts';
+import { X11Desktop } from '../x11/x11-window-hints.ts';
 import { plainWindow } from './native-window.ts';
 import { ChromiumWindow } from './page-window.ts';
-import { startProfile, type Profile } from './profile.ts';
-import { X11Desktop } from './x11-window-hints.ts';
 
 const DEFAULT_PROFILE = '';
 

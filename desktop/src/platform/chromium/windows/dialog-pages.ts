@@ -1,6 +1,6 @@
 // The pages that stand for the desktop's own dialogs. Each settles its global `answer` when the user has decided.
-import { escapeHtml } from '../../shared/html.ts';
-import type { FileChoice, Question } from '../platform.ts';
+import { escapeHtml } from '../../../shared/html.ts';
+import type { FileChoice, Question } from '../../platform.ts';
 
 export const DIALOG_WIDTH = 500;
 

@@ -1,6 +1,6 @@
 // The browser's control protocol over a pair of pipes: JSON texts, each closed by a zero byte.
 import type { Readable, Writable } from 'node:stream';
-import { Listeners } from '../listeners.ts';
+import { Listeners } from '../../listeners.ts';
 import type { DevToolsEvents, DevToolsResults } from './devtools-protocol.ts';
 
 type Result<Method> = Method extends keyof DevToolsResults ? DevToolsResults[Method] : void;

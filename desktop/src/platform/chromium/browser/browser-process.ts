@@ -5,9 +5,9 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
-import { sleep } from '../../shared/timers.ts';
+import { sleep } from '../../../shared/timers.ts';
+import { socketFolder } from '../socket-folder.ts';
 import { DevToolsPipe } from './devtools-pipe.ts';
-import { socketFolder } from './socket-folder.ts';
 
 const START_RETRY_DELAYS_MS = [200, 500, 1000, 3000];
 /** Exit codes when another browser uses the folder: the process handed over to it (0) or gave up (21). */

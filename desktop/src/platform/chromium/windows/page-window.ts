@@ -1,17 +1,17 @@
 // One window and its one page: joins the browser's target, the bridge, the lock and the place on the screen.
 import { access } from 'node:fs/promises';
 import { basename } from 'node:path';
-import type { Rectangle } from '../../shared/geometry.ts';
-import { heldBack, Listeners } from '../listeners.ts';
-import type { PageIdentity, PageWindow, WindowEvents, WindowOptions } from '../platform.ts';
-import type { RequestRouter } from '../request-router.ts';
-import type { PageTarget } from './browser.ts';
+import type { Rectangle } from '../../../shared/geometry.ts';
+import { heldBack, Listeners } from '../../listeners.ts';
+import type { PageIdentity, PageWindow, WindowEvents, WindowOptions } from '../../platform.ts';
+import type { RequestRouter } from '../../request-router.ts';
+import type { PageTarget } from '../browser/browser.ts';
+import type { Profile } from '../browser/profile.ts';
+import { PageBridge } from '../page/page-bridge.ts';
+import { watchPageHealth } from '../page/page-health.ts';
+import { lockPage } from '../page/page-lock.ts';
+import type { PageSource } from '../page/page-site.ts';
 import type { NativeWindow } from './native-window.ts';
-import { PageBridge } from './page-bridge.ts';
-import { watchPageHealth } from './page-health.ts';
-import { lockPage } from './page-lock.ts';
-import type { PageSource } from './page-site.ts';
-import type { Profile } from './profile.ts';
 import { WindowPresence } from './window-presence.ts';
 
 export interface WindowDependencies {

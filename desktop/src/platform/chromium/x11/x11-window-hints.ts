@@ -1,9 +1,9 @@
 // What the browser cannot do to its windows, told to the X server: hidden, frameless, on top, shaped, click-through.
 import { randomUUID } from 'node:crypto';
-import type { Rectangle } from '../../shared/geometry.ts';
-import { sleep } from '../../shared/timers.ts';
-import type { Display, WindowOptions } from '../platform.ts';
-import type { NativeWindow } from './native-window.ts';
+import type { Rectangle } from '../../../shared/geometry.ts';
+import { sleep } from '../../../shared/timers.ts';
+import type { Display, WindowOptions } from '../../platform.ts';
+import type { NativeWindow } from '../windows/native-window.ts';
 import { halves, words, X11Connection } from './x11-connection.ts';
 import { readX11Displays } from './x11-displays.ts';
 

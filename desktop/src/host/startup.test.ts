@@ -128,12 +128,7 @@ const failures: [string, RegExp, TestHostOptions, ((userData: string) => void)?]
   ['a plain-http membership address', /必须使用 HTTPS/, { env: { MORVIK_MEMBERSHIP_URL: 'http://members.test' } }],
   ['a version of another form', /./, { version: '1.0' }],
   ['a marker that cannot be written', /run-state/, {}, (folder) => mkdirSync(join(folder, 'run-state.json'))],
-  [
-    'an unreadable sign-in',
-    /会员登录信息无法由当前 Windows 账户读取/,
-    {},
-    (folder) => writeFileSync(join(folder, 'membership-session.vault.json'), '{'),
-  ],
+  ['an unreadable install id', /暂时无法读写/, {}, (folder) => mkdirSync(join(folder, 'membership-install.json'))],
 ];
 for (const [name, reason, options, damage] of failures)
   test(`${name} ends the start with 1, without a window, and the log tells why`, async (t) => {

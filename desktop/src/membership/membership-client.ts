@@ -131,11 +131,12 @@ export function createMembershipClient(options: MembershipClientOptions) {
     if (signIn && !leases.isHeld()) refreshStatus().catch(() => {});
   }
 
+  /** After an `UnreadableSignInError` the client is signed out and ready for use. */
   async function initialize(): Promise<MembershipSnapshot> {
     installId = loadInstallId(options.installFilePath);
+    timers.setRepeatingTimer(refreshWhenIdle, IDLE_REFRESH_MS);
     signIn = await sessionFile.load();
     timers.setTimer(refreshWhenIdle, 0);
-    timers.setRepeatingTimer(refreshWhenIdle, IDLE_REFRESH_MS);
     return snapshot();
   }
 

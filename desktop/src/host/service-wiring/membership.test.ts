@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { TOKEN_PREFIX } from '../../../../stand-ins/membership/state.ts';
+import { until } from '../../base/testing/until.ts';
+import { IDLE_REFRESH_MS } from '../../membership/membership-client.ts';
 import { DEMO_LOGIN } from '../../membership/testing/member.ts';
 import { ERROR_MESSAGES } from '../../shared/membership/membership-errors.ts';
 import { signedInHost } from '../testing/signed-in-host.ts';
@@ -50,6 +52,31 @@ test('a restart restores the sign-in and the connections, and no secret reaches 
   for (const secret of [API_KEY, DEMO_LOGIN.password, TOKEN_PREFIX]) assert.equal(written.includes(secret), false);
   assert.equal(JSON.stringify(second.log()).includes(record.directGateway.gatewayToken), false);
 });
+
+const unreadableSignIns = {
+  'is cut off': '{',
+  'cannot be decrypted': JSON.stringify({ version: 1, ciphertext: btoa('under the key of another Windows account') }),
+};
+for (const [what, content] of Object.entries(unreadableSignIns))
+  test(`with a stored sign-in that ${what} the host starts signed out, and the next sign-in replaces it`, async (t) => {
+    const { userData, env, quit } = await signedInHost(t);
+    await quit();
+    writeFileSync(join(userData, 'membership-session.vault.json'), content);
+
+    const second = await startedHost(t, { userData, env });
+    assert.equal((await second.ask('getBootstrap')).membership.authenticated, false);
+    await second.clock.advance(0);
+    await second.ask('loginMembership', DEMO_LOGIN);
+    second.clock.tick(IDLE_REFRESH_MS);
+    await until(() => second.pushed('onMembershipEvent').some(({ kind }) => kind === 'status-refreshed'));
+    await second.quit();
+    const record = second.log().find(({ type }) => type === 'membership.sign_in_unreadable');
+    assert.match(JSON.stringify(record?.detail), /会员登录信息无法由当前 Windows 账户读取/);
+
+    const third = await startedHost(t, { userData, env });
+    assert.equal((await third.ask('getBootstrap')).membership.authenticated, true);
+    await third.quit();
+  });
 
 test("a developer's local service that is not ready is shown once, and looked for again unless live", async (t) => {
   t.mock.property(process, 'platform', 'win32');

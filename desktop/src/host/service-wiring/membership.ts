@@ -1,6 +1,7 @@
 // Creates the membership client, and ends what belonged to a member when the account changes.
 import { join } from 'node:path';
 import { buildConfig } from '../../base/build-config.ts';
+import { UnreadableSignInError } from '../../membership/account/session-file.ts';
 import { createMembershipClient } from '../../membership/membership-client.ts';
 import { endsAccountWork } from '../../membership/platform-route/platform-sessions.ts';
 import { ensureLocalMembershipService } from '../../membership/service/local-service.ts';
@@ -65,7 +66,7 @@ function reactToMembership({ services, log, push }: HostState, event: Membership
   push('onMembershipEvent', event);
 }
 
-/** Also restores the stored sign-in; one that cannot be read fails the start. */
+/** Also restores the stored sign-in; when that cannot be read, the member is signed out. */
 export async function initializeMembershipClient(host: HostState): Promise<Membership> {
   const { platform, services, appDataPath } = host;
   const membershipClient = createMembershipClient({
@@ -80,7 +81,12 @@ export async function initializeMembershipClient(host: HostState): Promise<Membe
     onEvent: (event) => reactToMembership(host, event),
     timers: host.timers,
   });
-  const state = await membershipClient.initialize();
+  await membershipClient.initialize().catch((error: unknown) => {
+    if (!(error instanceof UnreadableSignInError)) throw error;
+    // Failing here would fail every later start too. The next sign-in replaces the file.
+    host.log('membership.sign_in_unreadable', { message: error.message });
+  });
+  const state = membershipClient.snapshot();
   host.log('membership.client_initialized', {
     configured: state.configured,
     authenticated: state.authenticated,

@@ -11,6 +11,13 @@ import { identifier, nullable, oneOf, orElse, record } from '../../shared/reader
 import { asRecord, parseJson } from '../../shared/values.ts';
 import { accountId, bearerToken, membershipOf } from '../service/replies.ts';
 
+/** The stored sign-in cannot be read or decrypted, as after a reset of the Windows password. */
+export class UnreadableSignInError extends Error {
+  constructor(cause: unknown) {
+    super(`会员登录信息无法由当前 Windows 账户读取：${errorMessage(cause)}`, { cause });
+  }
+}
+
 /** A platform session that was asked for and whose end the service has not confirmed. */
 export interface PendingPlatformRequest {
   readonly requestId: string;
@@ -58,7 +65,7 @@ export function createSessionFile(filePath: string, codec: ProtectedStringCodec,
       return typeof ciphertext === 'string' ? parsed(await codec.decrypt(Buffer.from(ciphertext, 'base64'))) : null;
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return null;
-      throw new Error(`会员登录信息无法由当前 Windows 账户读取：${errorMessage(error)}`, { cause: error });
+      throw new UnreadableSignInError(error);
     }
   }
 

@@ -85,7 +85,16 @@ test("an interrupted run's copy is used again, even of a file cut inside a chara
   assert.equal(migrateQwen38Configs(folder).upgraded, 1);
 });
 
+for (const marker of ['', '{"model": "qwen3', '\0\0\0'])
+  test(`the marker ${JSON.stringify(marker)}, which is not JSON, counts as applied`, (t) => {
+    const before = { [MARKER]: marker, 'settings.json': settings(OLD) };
+    const folder = folderWith(t, before);
+    assert.deepEqual(migrateQwen38Configs(folder), { completed: true, alreadyApplied: true, upgraded: 0 });
+    assert.deepEqual(readFiles(folder), before);
+  });
+
 const stops = [
+  [{ [MARKER]: [] }, '千问模型升级记录无效，请保留数据并联系支持'],
   [{ [MARKER]: { model: MODEL } }, '千问模型升级记录无效，请保留数据并联系支持'],
   [{ 'settings.json': '{' }, '千问模型升级已停止：settings.json 及备份无法读取，原文件已保留'],
   [{ 'settings.json.bak': { a: { apiKey: 'k' } } }, '千问模型升级已停止：settings.json 格式无效，原文件已保留'],

@@ -112,6 +112,13 @@ function preserveOriginal(path: string, original: Buffer): void {
   if (!readFileSync(copy).equals(original)) throw stopped('原始备份与当前文件不一致，请联系支持');
 }
 
+/** The marker is written last, so one that is damaged and no longer JSON still proves a finished run. */
+function saysApplied(markerText: string): boolean {
+  const content = parseJson(markerText);
+  const { model, completed } = asRecord(content);
+  return content === undefined || (model === MODEL && completed === true);
+}
+
 /**
  * Any refusal happens before the first file is changed, and leaves the marker unwritten: the next start tries again.
  */
@@ -122,9 +129,8 @@ export function migrateQwen38Configs(directory: string): {
 } {
   const marker = join(directory, MARKER);
   if (existsSync(marker)) {
-    const { model, completed } = asRecord(JSON.parse(readFileSync(marker, 'utf8')));
-    if (model !== MODEL || completed !== true) throw new Error('千问模型升级记录无效，请保留数据并联系支持');
-    return { completed, alreadyApplied: true, upgraded: 0 };
+    if (!saysApplied(readFileSync(marker, 'utf8'))) throw new Error('千问模型升级记录无效，请保留数据并联系支持');
+    return { completed: true, alreadyApplied: true, upgraded: 0 };
   }
 
   const plans = FILES.map((kind) => plan(directory, kind));

@@ -1,4 +1,4 @@
-// The latest warnings of the logs and the session metrics: pushed as they come, and kept for a page that starts later.
+// The latest warnings about the files on this machine: pushed as they come, and kept for a page that starts later.
 import type { OperationalWarning } from '../../shared/host/operations.ts';
 
 const KEPT_WARNINGS = 10;

@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { WebSocket } from 'ws';
+import { signedInHost } from '../testing/signed-in-host.ts';
 import { startedHost } from '../testing/started-host.ts';
 import { logHostedEvent } from './providers.ts';
 
@@ -28,3 +31,19 @@ test('of a transport event only a well-formed code and state are logged', () => 
     { code: null, state: null },
   ]);
 });
+
+for (const hasBackup of [false, true])
+  test(`damaged connections ${hasBackup ? 'with a backup raise no warning' : 'without a backup raise one warning'}`, async (t) => {
+    const { userData, ask, pushed } = await signedInHost(t);
+    const file = join(userData, 'api-connections.json');
+    writeFileSync(file, '{"version": 1, "sco');
+    if (hasBackup) writeFileSync(`${file}.bak`, '{"version": 1, "scopes": {}}');
+
+    assert.deepEqual((await ask('getBootstrap')).apiConnections.connections, []);
+    const { operationalWarnings } = await ask('getBootstrap');
+    assert.deepEqual(
+      operationalWarnings.map(({ code }) => code),
+      hasBackup ? [] : ['api-connections-damaged'],
+    );
+    assert.deepEqual(pushed('onOperationalWarning'), operationalWarnings);
+  });

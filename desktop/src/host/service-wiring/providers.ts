@@ -59,7 +59,12 @@ function createPlatformRoute(host: HostState, { membershipClient: client, settin
   return { directTransport, platformSessions };
 }
 
-function createAccountStores(host: HostState) {
+const CONNECTIONS_LOST = {
+  code: 'api-connections-damaged',
+  message: '本机保存的 API 连接已损坏且没有可用的备份，请重新添加 API 连接',
+};
+
+function createAccountStores(host: HostState, { operationalWarnings }: EarlierServices) {
   const { accountScope: getScope, appDataPath } = host;
   const codec = host.platform.protectedStrings;
   return {
@@ -76,14 +81,18 @@ function createAccountStores(host: HostState) {
       validateVodIveziCredentials,
       normalizeLiveContextTextConfig,
     }),
-    apiConnectionStore: createApiConnectionStore({ filePath: appDataPath('api-connections.json'), getScope }),
+    apiConnectionStore: createApiConnectionStore({
+      filePath: appDataPath('api-connections.json'),
+      getScope,
+      onConnectionsLost: () => operationalWarnings.publishOperationalWarning(CONNECTIONS_LOST),
+    }),
   };
 }
 
 /** The gateway listens when this resolves. */
 export async function initializeDirectRuntime(host: HostState, earlier: EarlierServices): Promise<ProviderRuntime> {
   const { settings, logger, endpointConsents, businessAssistant } = earlier;
-  const stores = createAccountStores(host);
+  const stores = createAccountStores(host, earlier);
   const route = createPlatformRoute(host, earlier);
   const providerGateway = createProviderGateway({
     ...createProviderGatewayRuntimeOptions({

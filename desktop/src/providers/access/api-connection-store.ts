@@ -21,6 +21,8 @@ export interface ApiConnectionStoreOptions {
   readonly filePath: string;
   /** The signed-in account; while it is empty every operation is refused. */
   readonly getScope: () => string;
+  /** The file was damaged and had no usable backup, so it has been replaced by an empty one. */
+  readonly onConnectionsLost?: () => void;
   readonly now?: () => number;
   readonly randomUUID?: () => string;
 }
@@ -119,6 +121,7 @@ export function createApiConnectionStore(options: ApiConnectionStoreOptions) {
     const account = accountKey(getScope());
     if (!account) throw new Error('请先登录会员账号，再管理本机 API 连接');
     const { value: file, recovery } = readJsonWithBackup(filePath, EMPTY_FILE, { validate: isValidFile });
+    if (recovery.kind === 'defaulted-after-corruption' && recovery.performed) options.onConnectionsLost?.();
     const { connections, selection } = asRecord(file.scopes[account]);
     const stored: ApiConnection[] = Array.isArray(connections) ? connections : [];
     return { account, file, recovery, entry: entryOf(stored.filter(isPlainRecord), asRecord(selection)) };

@@ -68,6 +68,11 @@ for (const [model, textOnly, translation, partial] of qwenSessions)
     const usages = fieldsOf('response.done').map(({ response }) => asRecord(response).usage as QwenUsage);
     const billedVoice = usages.map((usage) => Boolean(usage.output_tokens_details.audio_tokens));
     assert.deepEqual(billedVoice, [!textOnly, !textOnly, !textOnly]);
+    assert.deepEqual(
+      usages.map((usage) => usage.output_tokens_details.text_tokens),
+      [1, 2, 3].map((count) => translations.slice(0, count).join(' ').split(' ').length),
+      'each usage is the running total of the connection',
+    );
     assert.equal(eventsOf(client).at(-1), 'session.finished');
     assert.ok(server.connections[0]?.audio().equals(pcmBytes(speech.samples)));
   });
@@ -114,6 +119,19 @@ for (const [service, order] of voices) {
     assert.ok(Math.abs(audioOf(client.heard).length / 48 - durationMs(sentences[0]!.sound) / 1.3) < 1);
   });
 }
+
+for (const service of [qwenTranslation, qwenTts])
+  test(`${service.title} leaves the closing to the client`, async (t) => {
+    const { server, call } = await serve(t, service.start);
+    const client = call({
+      ...service.dialogue(oneSentence),
+      talk: async ({ send }) => send('{"type":"session.finish"}'),
+    });
+    await until(() => eventsOf(client).includes('session.finished'));
+    // Only a socket that is still open can be closed with this code.
+    server.connections[0]!.strike({ kind: 'close', code: 4321 });
+    assert.equal((await client.ended).code, 4321);
+  });
 
 test('a finish in mid-sentence is answered, and the next connection goes on with the script', async (t) => {
   const { call } = await serve(t, startVolcengineAst);

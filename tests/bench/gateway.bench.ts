@@ -134,6 +134,9 @@ async function memoryOverAnHour(provider: ProviderId): Promise<void> {
     await sleep(200);
     weights.push(memoryInUse());
   }
+  page.on('message', (frame: Buffer) => {
+    if (frame.includes('"session.finished"')) page.close(1000);
+  });
   page.send(JSON.stringify(finish));
   const [code] = await once(page, 'close');
   if (code !== 1000) throw new Error(`The hour ended with close code ${code}.`);

@@ -45,8 +45,10 @@ test('a session translates, reports rising totals, survives a dropped provider a
   const usages = [page, again].flatMap((heard) =>
     heard.heard('response.done').map(({ response }) => (response as { usage: QwenUsage }).usage),
   );
-  const totalOf = (count: number, key: 'input_tokens' | 'output_tokens') =>
-    String(usages.slice(0, count).reduce((sum, usage) => sum + usage[key], 0));
+  // The second usage holds the first; the third is that of a new connection.
+  const counted = [usages.slice(0, 1), usages.slice(1, 2), usages.slice(1, 3)];
+  const totalOf = (sequence: number, key: 'input_tokens' | 'output_tokens') =>
+    String(counted[sequence - 1]!.reduce((sum, usage) => sum + usage[key], 0));
   assert.deepEqual(
     reports(),
     [1, 2, 3].map((sequence) => ({
@@ -65,6 +67,39 @@ test('a session translates, reports rising totals, survives a dropped provider a
   assert.equal(client.snapshot().activeTranslation, false);
   assert.deepEqual(balances, []);
   assert.deepEqual(logs.find(([type]) => type === 'direct.qwen.connected')?.[1], { outcome: 'connected', attempt: 1 });
+});
+
+test('each of two overlapping connections is charged only the growth of its own running total', async (t) => {
+  const { clock, qwen, page, openReady, transport, reports } = await running(t);
+  clock.tick(DIAL_SPACING_MS);
+  const pages = [page, await openReady()];
+  const steps = [
+    { connection: 0, total: 100, charged: 100 },
+    { connection: 0, total: 250, charged: 250 },
+    { connection: 1, total: 40, charged: 290 },
+    { connection: 0, total: 300, charged: 340 },
+    { connection: 1, total: 40, charged: 340 },
+    { connection: 1, total: 30, charged: 340 },
+    { connection: 1, total: 90, charged: 390 },
+  ];
+  for (const { connection, total, charged } of steps) {
+    const usage = {
+      input_tokens: total,
+      output_tokens: 5 * total,
+      input_tokens_details: { audio_tokens: total },
+      output_tokens_details: { text_tokens: 2 * total, audio_tokens: 3 * total },
+    };
+    const answered = pages[connection]!.heard('response.done').length;
+    const frame = JSON.stringify({ type: 'response.done', response: { usage } });
+    qwen.connections[connection]!.strike({ kind: 'frame', frame });
+    await pages[connection]!.hear('response.done', answered + 1);
+    await transport.heartbeatNow();
+    assert.deepEqual(reports().at(-1)?.usage, {
+      audio_input_token: String(charged),
+      text_output_token: String(2 * charged),
+      audio_output_token: String(3 * charged),
+    });
+  }
 });
 
 const otherHost = createCertificate();
@@ -201,6 +236,20 @@ test('a report whose answer was lost goes again unchanged, and the wallet pays e
   assert.deepEqual(await page.closed, [1011, 'WALLET_INSUFFICIENT']);
   assert.equal((await transport.stop())?.state, 'CLOSED');
 });
+
+for (const [what, fault] of [
+  ['never arrived', UNAVAILABLE],
+  ['lost its answer', { drop: true }],
+] as const)
+  test(`the final report alone settles the tokens of a report that ${what}`, async (t) => {
+    const { state, page, transport, reports, requestsTo } = await running(t);
+    await speak(page);
+    state.next[HEARTBEAT] = fault;
+    await transport.heartbeatNow();
+    assert.equal((await transport.stop())?.state, 'CLOSED');
+    assert.equal(requestsTo(HEARTBEAT), 1);
+    assert.notEqual(reports().at(-1)!.usage.audio_input_token, '0');
+  });
 
 test('with the service stopped the session goes on through the grace and no longer', async (t) => {
   const { clock, service, page, transport, codes } = await running(t);

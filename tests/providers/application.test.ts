@@ -35,7 +35,10 @@ function converse({ address, messages }: { address: string; messages: object[] }
   const socket = new WebSocket(address);
   const events: PlainRecord[] = [];
   socket.onopen = () => messages.forEach((message) => socket.send(JSON.stringify(message)));
-  socket.onmessage = ({ data }) => events.push(JSON.parse(data));
+  socket.onmessage = ({ data }) => {
+    events.push(JSON.parse(data));
+    if (events.at(-1)?.type === 'session.finished') socket.close(1000);
+  };
   return new Promise<{ code: number; events: PlainRecord[] }>(
     (done) => (socket.onclose = ({ code }) => done({ code, events })),
   );

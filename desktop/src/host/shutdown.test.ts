@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { test, type TestContext } from 'node:test';
 import { readJson } from '../base/durable-json.ts';
 import { until } from '../base/testing/until.ts';
 import { sessionRequestOf } from '../membership/platform-route/quote.ts';
+import { REQUEST_TIMEOUT_MS } from '../membership/service/http.ts';
 import { asRecord } from '../shared/values.ts';
 import type { HostServices } from './services.ts';
 import { signedInHost } from './testing/signed-in-host.ts';
@@ -74,15 +75,40 @@ test('a quit during the start-up does not wait for it, and nothing more is creat
   assert.equal(endedCleanly(userData), true);
 });
 
-test("a quit settles the platform's session with the service", async (t) => {
-  const { host, platform, service, ask, quit } = await signedInHost(t);
+async function inPlatformSession(t: TestContext) {
+  const run = await signedInHost(t);
+  const { host, platform, ask } = run;
   const { membershipClient, platformSessions, directTransport, directGatewayConnection } =
     host.services as HostServices;
   platform.dialogs.answer = () => 1;
   await ask('confirmHostedQuote', { routeId: 'route-qwen-beijing' });
   const grant = await membershipClient.startDirectSession(sessionRequestOf(platformSessions.confirmedHostedQuote()!));
   directTransport.bind(grant, directGatewayConnection);
+  return { ...run, platformSessions, directTransport };
+}
+
+test("a quit settles the platform's session with the service", async (t) => {
+  const { service, platformSessions, directTransport, quit } = await inPlatformSession(t);
   await quit();
   assert.partialDeepStrictEqual(service.state.platformSessions, [{ reports: [{ final: true }] }]);
   assert.deepEqual([directTransport.publicView(), platformSessions.confirmedHostedQuote()], [null, null]);
+});
+
+test('a silent membership service holds up a quit for one time-out, even with a usage report unanswered', async (t) => {
+  const { service, platform, clock, userData, directTransport } = await inPlatformSession(t);
+  const { next } = service.state;
+  const [heartbeat, stop] = ['POST platform-sessions/:id/heartbeat', 'POST platform-sessions/:id/stop'];
+  const silence = Promise.withResolvers<void>();
+  next[heartbeat] = { until: silence.promise };
+  next[stop] = { until: silence.promise };
+  try {
+    void directTransport.heartbeatNow();
+    await until(() => !next[heartbeat]);
+    platform.lifecycle.quit();
+    await until(() => !next[stop]);
+    await clock.advance(REQUEST_TIMEOUT_MS);
+    await until(() => endedCleanly(userData));
+  } finally {
+    silence.resolve();
+  }
 });

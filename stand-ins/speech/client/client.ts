@@ -20,6 +20,7 @@ export interface Peer {
   readonly send: (frame: Frame) => void;
   /** The next frame with this event; call it in the same turn as the `send` that it answers. */
   readonly hear: (event: string) => Promise<unknown>;
+  readonly close: () => void;
 }
 
 /** The client's side of one service's protocol. */
@@ -66,7 +67,11 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
   let failure = '';
 
   socket.on('open', () => {
-    void dialogue.talk({ send: (frame) => socket.send(frame), hear: (event) => once(arrivals, `heard ${event}`) });
+    void dialogue.talk({
+      send: (frame) => socket.send(frame),
+      hear: (event) => once(arrivals, `heard ${event}`),
+      close: () => socket.close(1000),
+    });
   });
   socket.on('message', (frame: Buffer) => {
     const message = { ...readOrNot(dialogue, frame), atMs: now() - startedAt };

@@ -6,7 +6,7 @@ import { pcmBytes, type Sound } from '../../wav.ts';
 import { decodeEvent } from '../qwen/qwen-events.ts';
 import { astEvents, astRequest, astResponse, type AstRequest } from '../volcengine/ast-messages.ts';
 import { decodeSeedFrame, jsonFrame, seedEvents, seedTypes } from '../volcengine/seed-tts-frames.ts';
-import type { Dialogue, Message } from './client.ts';
+import type { Dialogue, Message, Peer } from './client.ts';
 
 export const CHUNK_MS = 100;
 const CHUNK_SAMPLES = 1600;
@@ -42,6 +42,12 @@ function readQwen(frame: Buffer): Message {
 const qwen = { headers: (key: string) => ({ Authorization: `Bearer ${key}` }), read: readQwen };
 const qwenEvent = (type: string, fields?: object) => JSON.stringify({ type, ...fields });
 
+async function finishQwen({ send, hear, close }: Peer): Promise<void> {
+  send(qwenEvent('session.finish'));
+  await hear('session.finished');
+  close();
+}
+
 export function qwenTranslationDialogue(speaking: Speaking & { model?: string; voice?: string }): Dialogue {
   const { model = QWEN38_MODEL, voice = 'Tina', textOnly } = speaking;
   const modalities = textOnly ? ['text'] : ['text', 'audio'];
@@ -49,11 +55,12 @@ export function qwenTranslationDialogue(speaking: Speaking & { model?: string; v
   return {
     ...qwen,
     query: `?model=${model}`,
-    async talk({ send, hear }) {
+    async talk(peer) {
+      const { send, hear } = peer;
       send(qwenEvent('session.update', { session: { ...output, translation: { language: 'en' }, voice } }));
       await hear('session.updated');
       await upload(speaking, (pcm) => send(qwenEvent('input_audio_buffer.append', { audio: pcm.toString('base64') })));
-      send(qwenEvent('session.finish'));
+      await finishQwen(peer);
     },
   };
 }
@@ -63,7 +70,8 @@ export function qwenTtsDialogue({ texts, tempo = 1 }: Reading): Dialogue {
   return {
     ...qwen,
     query: '?model=qwen3-tts-flash-realtime',
-    async talk({ send, hear }) {
+    async talk(peer) {
+      const { send, hear } = peer;
       send(qwenEvent('session.update', { session }));
       await hear('session.updated');
       for (const text of texts) {
@@ -71,7 +79,7 @@ export function qwenTtsDialogue({ texts, tempo = 1 }: Reading): Dialogue {
         send(qwenEvent('input_text_buffer.commit'));
         await hear('response.done');
       }
-      send(qwenEvent('session.finish'));
+      await finishQwen(peer);
     },
   };
 }

@@ -36,20 +36,33 @@ function describeSession(model: string, silenceMs: number) {
   return { model, ...(model === QWEN38_MODEL ? { audio: { input: detection } } : detection) };
 }
 
-function usageOf(sentence: Sentence, heardMs: number, speaks: boolean): QwenUsage {
-  const heard = Math.ceil(heardMs / AUDIO_MS_PER_TOKEN);
-  const written = sentence.translation.split(' ').length;
-  const spoken = speaks ? Math.ceil(durationMs(sentence.sound) / AUDIO_MS_PER_TOKEN) : 0;
-  return {
-    total_tokens: heard + written + spoken,
-    input_tokens: heard,
-    output_tokens: written + spoken,
-    input_tokens_details: { text_tokens: 0, audio_tokens: heard },
-    output_tokens_details: { text_tokens: written, audio_tokens: spoken },
+/** Adds a sentence, and returns the usage of the whole connection so far. */
+type CountUsage = (sentence: Sentence, heardMs: number) => QwenUsage;
+
+function createUsageCounter({ speaks }: Session): CountUsage {
+  let heard = 0;
+  let written = 0;
+  let spoken = 0;
+  return (sentence, heardMs) => {
+    heard += Math.ceil(heardMs / AUDIO_MS_PER_TOKEN);
+    written += sentence.translation.split(' ').length;
+    if (speaks) spoken += Math.ceil(durationMs(sentence.sound) / AUDIO_MS_PER_TOKEN);
+    return {
+      total_tokens: heard + written + spoken,
+      input_tokens: heard,
+      output_tokens: written + spoken,
+      input_tokens_details: { text_tokens: 0, audio_tokens: heard },
+      output_tokens_details: { text_tokens: written, audio_tokens: spoken },
+    };
   };
 }
 
-function qwenTurn(send: (event: QwenTranslationEvent) => void, session: Session, sentence: Sentence): Turn {
+function qwenTurn(
+  send: (event: QwenTranslationEvent) => void,
+  session: Session,
+  countUsage: CountUsage,
+  sentence: Sentence,
+): Turn {
   const heard = { item_id: newId('item') };
   const answer = { item_id: newId('item'), response_id: newId('resp') };
   const transcription = 'conversation.item.input_audio_transcription';
@@ -88,7 +101,7 @@ function qwenTurn(send: (event: QwenTranslationEvent) => void, session: Session,
     },
     voice: session.speaks ? voice : undefined,
     done({ startMs, endMs }) {
-      const usage = usageOf(sentence, endMs - startMs, session.speaks);
+      const usage = countUsage(sentence, endMs - startMs);
       send({ type: 'response.done', response: { id: answer.response_id, status: 'completed', usage } });
     },
   };
@@ -102,14 +115,15 @@ export function qwenTranslation(call: Call, model: string): Conversation<PlainRe
   function configure(asked: PlainRecord): void {
     if (interpreter) throw new Error('Invalid request: the session is already configured.');
     const session = readSession(model, asked);
-    interpreter = createInterpreter(call, session.silenceMs, (sentence) => qwenTurn(send, session, sentence));
+    const countUsage = createUsageCounter(session);
+    interpreter = createInterpreter(call, session.silenceMs, (sentence) =>
+      qwenTurn(send, session, countUsage, sentence),
+    );
     send({ type: 'session.updated', session: { ...asked, id, ...describeSession(model, session.silenceMs) } });
   }
 
-  function finished(): void {
-    send({ type: 'session.finished' });
-    call.line.finish();
-  }
+  /** The socket stays open: Qwen leaves the closing to the client. */
+  const finished = () => send({ type: 'session.finished' });
 
   function receive({ type, session, audio }: PlainRecord): void {
     if (type === 'session.update') return configure(asRecord(session));

@@ -37,10 +37,8 @@ export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
     void inTurn(() => respond(text));
   }
 
-  function finished(): void {
-    send({ type: 'session.finished' });
-    call.line.finish();
-  }
+  /** The socket stays open: Qwen leaves the closing to the client. */
+  const finished = () => send({ type: 'session.finished' });
 
   function receive({ type, session, text }: PlainRecord): void {
     if (type === 'session.update') configure(asRecord(session));

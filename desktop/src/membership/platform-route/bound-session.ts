@@ -91,13 +91,16 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
     if (waitMs > 0) await sleep(waitMs, timers);
   }
 
-  function meterUsage(usage: unknown): void {
-    try {
-      meter.add(usage);
-    } catch (error) {
-      terminate(errorCode(error));
-      throw error;
-    }
+  function meterConnection(): (usage: unknown) => void {
+    const count = meter.connectionCounter();
+    return (usage) => {
+      try {
+        count(usage);
+      } catch (error) {
+        terminate(errorCode(error));
+        throw error;
+      }
+    };
   }
 
   function attach(page: WebSocket): void {
@@ -113,7 +116,7 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
         return token;
       },
       onReady: () => progress(unusedToken ? 'DIRECT_READY' : 'DIRECT_RETRY_READY'),
-      onUsage: meterUsage,
+      onUsage: meterConnection(),
     });
     connections.add(connection);
     page.on('close', () => connections.delete(connection));

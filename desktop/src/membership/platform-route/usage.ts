@@ -21,14 +21,20 @@ const providerUsage = record({
 const isItemised = (total: number, { text_tokens, audio_tokens }: ReturnType<typeof details>) =>
   total === 0 || text_tokens + audio_tokens > 0;
 
-function tokensOf(value: unknown) {
+const BILLED = ['audioInput', 'textOutput', 'audioOutput'] as const;
+type Tokens = Record<(typeof BILLED)[number], number>;
+
+const noTokens = (): Tokens => ({ audioInput: 0, textOutput: 0, audioOutput: 0 });
+
+function tokensOf(value: unknown): Tokens {
   const usage = orElse(providerUsage, null)(value);
   const readable =
     usage &&
     isItemised(usage.input_tokens, usage.input_tokens_details) &&
     isItemised(usage.output_tokens, usage.output_tokens_details);
   if (!readable) throw codedError('DIRECT_USAGE_INVALID');
-  return { input: usage.input_tokens_details, output: usage.output_tokens_details };
+  const { input_tokens_details: input, output_tokens_details: output } = usage;
+  return { audioInput: input.audio_tokens, textOutput: output.text_tokens, audioOutput: output.audio_tokens };
 }
 
 export interface UsageRequests {
@@ -37,7 +43,7 @@ export interface UsageRequests {
 }
 
 export function createUsageMeter(sessionId: string, requests: UsageRequests) {
-  const totals = { audioInput: 0, textOutput: 0, audioOutput: 0 };
+  const totals = noTokens();
   let sequence = 0;
   let unacknowledged: UsageReport | null = null;
   let finalReport: UsageReport | null = null;
@@ -65,19 +71,26 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
   return {
     report,
 
-    /** Takes the `usage` of a "response.done"; throws "DIRECT_USAGE_INVALID" when it cannot be read. */
-    add(usage: unknown): void {
-      const { input, output } = tokensOf(usage);
-      totals.audioInput += input.audio_tokens;
-      totals.textOutput += output.text_tokens;
-      totals.audioOutput += output.audio_tokens;
+    /**
+     * Returns the counter for one provider connection. The `usage` of a "response.done" is the running total of its
+     * connection, so only its growth is added. The counter throws "DIRECT_USAGE_INVALID" when it cannot read one.
+     */
+    connectionCounter(): (usage: unknown) => void {
+      const counted = noTokens();
+      return (usage) => {
+        const running = tokensOf(usage);
+        for (const kind of BILLED) {
+          const growth = Math.max(0, running[kind] - counted[kind]);
+          counted[kind] += growth;
+          totals[kind] += growth;
+        }
+      };
     },
 
-    /** Sends the final report. After a failure, the next call sends the same report again. */
-    async settle(): Promise<UsageAcknowledgement | null> {
-      // Sent only to avoid a gap in the sequence numbers: the final totals include that report's tokens anyway.
-      if (unacknowledged && !finalReport) await report().catch(() => {});
-      return requests.stop((finalReport ??= nextReport()));
-    },
+    /**
+     * Sends the final report; after a failure the same one again. It does not wait for an unacknowledged report, whose
+     * tokens it includes: against a silent service that would cost a second time-out.
+     */
+    settle: () => requests.stop((finalReport ??= nextReport())),
   };
 }

@@ -31,6 +31,8 @@ test('speech goes up byte for byte; source, translation and voice come down', as
   page.send(update({ ...translationSession, modalities: ['text', 'audio'], voice: 'Ethan' }));
   await page.hear('session.updated');
   page.send(...appends(speech), finish);
+  await page.hear('session.finished');
+  provider.strike({ kind: 'close', code: 1000 });
   assert.deepEqual(await page.closed, [1000, 'finished']);
 
   assert.ok(provider.audio().equals(pcmBytes(speech.samples)));
@@ -63,7 +65,9 @@ test('the separate voice goes to the TTS model', async (t) => {
   const rig = await startRig(t);
   const page = await rig.openPage('/api/tts/qwen');
   page.send(update(ttsSession), appendText('Welcome.'), commit, finish);
-  assert.deepEqual(await page.closed, [1000, 'finished']);
+  await page.hear('session.finished');
+  page.socket.close(1000);
+  await until(() => rig.qwen.connections[0]?.closed);
   assert.deepEqual(rig.qwen.connections[0]?.requests[0]?.session, ttsSession);
   assert.ok(page.audio().length > 0);
   assert.equal(rig.logged('direct.qwen_tts.connected').length, 1);

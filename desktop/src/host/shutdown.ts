@@ -1,4 +1,5 @@
 // The shutdown: the live session ends first, then the outside connections, then the stores, and the log last.
+import { waitAtMost } from '../shared/async.ts';
 import { errorMessage } from '../shared/errors.ts';
 import type { HostState } from './host-state.ts';
 import { markRunEnded } from './run-state.ts';
@@ -23,9 +24,7 @@ function releasePowerBlocker(host: HostState): void {
 }
 
 async function closeGateway({ services, timers }: HostState): Promise<void> {
-  const limit = Promise.withResolvers<void>();
-  const timer = timers.setTimer(limit.resolve, GATEWAY_CLOSE_LIMIT_MS);
-  await Promise.race([services.providerGateway?.close(), limit.promise]).finally(() => timers.clearTimer(timer));
+  await waitAtMost(services.providerGateway?.close(), GATEWAY_CLOSE_LIMIT_MS, timers);
 }
 
 /** In this order. A start that failed or was cut short has created only some of the services. */

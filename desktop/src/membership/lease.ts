@@ -1,5 +1,7 @@
 // The one lease under which a translation may run: an own-key lease with its heartbeats, or a platform session's.
+import { SingleFlight } from '../shared/async.ts';
 import { errorCode } from '../shared/errors.ts';
+import { Generation, type Mark } from '../shared/generation.ts';
 import type { PlatformSettlement } from '../shared/membership/membership-platform-types.ts';
 import type { MembershipEventKind, TranslationTuning } from '../shared/membership/membership-types.ts';
 import { anyRecord, identifier, oneOf, optional, orElse, whole } from '../shared/readers.ts';
@@ -75,18 +77,18 @@ interface LeaseOptions {
   readonly ask: Ask;
   readonly timers: Timers;
   now(): number;
-  generation(): number;
+  markAccount(): Mark;
   emit(kind: MembershipEventKind, reasonCode?: string): void;
   endDirectSession(): Promise<PlatformSettlement | null>;
 }
 
 export type Leases = ReturnType<typeof createLeases>;
 
-export function createLeases({ ask, timers, now, generation, emit, endDirectSession }: LeaseOptions) {
+export function createLeases({ ask, timers, now, markAccount, emit, endDirectSession }: LeaseOptions) {
   let held: OwnKeyHold | PlatformHold | null = null;
-  let starting: Promise<Lease> | null = null;
+  const starting = new SingleFlight<Lease>();
   let ending: Promise<unknown> = Promise.resolve();
-  let endRequests = 0;
+  const endRequests = new Generation();
 
   /** Forgets the lease without notifying the service. Returns whether there was one. */
   function drop(): boolean {
@@ -129,10 +131,10 @@ export function createLeases({ ask, timers, now, generation, emit, endDirectSess
   }
 
   async function begin(request: TranslationRequest): Promise<Lease> {
-    const account = generation();
+    const account = markAccount();
     await ending;
     if (held?.kind === 'platform') await settlePlatformLease(held);
-    if (account !== generation()) throw failure('MEMBERSHIP_REQUEST_STALE');
+    if (!account.isCurrent()) throw failure('MEMBERSHIP_REQUEST_STALE');
     const lease = await ask('POST translation-sessions', grantedLease, { body: request });
     const heartbeats = timers.setRepeatingTimer(() => void sendHeartbeat(hold), lease.intervalSeconds * 1000);
     const hold: OwnKeyHold = {
@@ -155,23 +157,23 @@ export function createLeases({ ask, timers, now, generation, emit, endDirectSess
   }
 
   async function endTranslation(reasonText = 'client-ended'): Promise<{ ended: true; serverConfirmed: boolean }> {
-    endRequests++;
+    endRequests.advance();
     const hold = held;
     if (!hold) return { ended: true, serverConfirmed: false };
     const reason = reasonText.slice(0, 80);
-    const account = generation();
+    const account = markAccount();
     drop();
     // The service closes a lease that gets no heartbeats, so a failure here only delays the end.
     const confirmed = confirmEnd(hold, reason).catch(() => false);
     ending = confirmed;
     const serverConfirmed = await confirmed;
-    if (account === generation()) emit('translation-ended', reason);
+    if (account.isCurrent()) emit('translation-ended', reason);
     return { ended: true, serverConfirmed };
   }
 
   async function startTranslation(request: TranslationRequest): Promise<StartedLease> {
-    const running = held?.kind === 'own-key' ? held.lease : starting;
-    const lease = await (running ?? (starting = begin(request).finally(() => (starting = null))));
+    const running = held?.kind === 'own-key' ? held.lease : starting.running;
+    const lease = await (running ?? starting.run(() => begin(request)));
     return {
       ...lease,
       async abandon(reason) {
@@ -185,10 +187,10 @@ export function createLeases({ ask, timers, now, generation, emit, endDirectSess
     endTranslation,
     drop,
     isHeld: () => held !== null,
-    isBusy: () => held !== null || starting !== null,
+    isBusy: () => held !== null || starting.running !== null,
     graceUntil: () => (held?.kind === 'own-key' ? held.graceUntil : null),
-    /** Incremented by every request to end, even when there was no lease, so that a start in progress gives up. */
-    startGeneration: () => endRequests,
+    /** The mark is stale after any request to end, even with no lease held, so that a start in progress gives up. */
+    markStart: () => endRequests.mark(),
 
     holdPlatform(sessionId: string): void {
       held = { kind: 'platform', sessionId, stopping: false };

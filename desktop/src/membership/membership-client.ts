@@ -2,6 +2,7 @@
 import { backgroundTimers } from '../base/background-timers.ts';
 import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
 import { errorCode } from '../shared/errors.ts';
+import { Generation } from '../shared/generation.ts';
 import type { PlatformSettlement } from '../shared/membership/membership-platform-types.ts';
 import type {
   LoginRequest,
@@ -57,23 +58,23 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   let installId = '';
   let signIn: SignIn | null = null;
-  let signInGeneration = 0;
   let lastCheckedAt: string | null = null;
   let serverReachable: boolean | null = null;
 
-  const generation = () => signInGeneration;
+  const signIns = new Generation();
+  const markAccount = () => signIns.mark();
   const ask = createHttp({
     baseUrl,
     fetch,
     timers,
-    generation,
+    markAccount,
     headers: () => ({ 'x-install-id': installId, 'x-app-version': options.appVersion, 'x-os-name': options.osName }),
     token: () => signIn?.token,
     beforeRequest: async () => options.beforeMembershipRequest?.(),
     onReachable: (reachable) => (serverReachable = reachable),
     onSignInRefused: (code) => void loseSignIn('session-lost', code),
   });
-  const leases = createLeases({ ask, timers, now, generation, emit, endDirectSession });
+  const leases = createLeases({ ask, timers, now, markAccount, emit, endDirectSession });
 
   function snapshot(): MembershipSnapshot {
     const graceUntil = leases.graceUntil();
@@ -96,7 +97,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
   /** The only function that changes the account. Work still in progress for the old account is stale from here on. */
   function switchTo(next: SignIn | null, kind: MembershipEventKind, reasonCode?: string): Promise<void> {
     signIn = next;
-    signInGeneration++;
+    signIns.advance();
     lastCheckedAt = next && isoNow();
     const cutLease = leases.drop();
     const saved = sessionFile.save(next);
@@ -148,8 +149,8 @@ export function createMembershipClient(options: MembershipClientOptions) {
   }
 
   async function logout(): Promise<MembershipSnapshot> {
-    const account = generation();
-    const isCurrent = () => signIn !== null && account === generation();
+    const account = markAccount();
+    const isCurrent = () => signIn !== null && account.isCurrent();
     await leases.endTranslation('logout');
     // Signing out locally always succeeds, even if this request fails.
     if (isCurrent()) await ask('POST auth/logout', anyRecord).catch(() => {});
@@ -173,13 +174,13 @@ export function createMembershipClient(options: MembershipClientOptions) {
     compliance: createCompliance(ask),
     ...createAccount({ ask, snapshot, onCancelled: () => loseSignIn('account-cancelled', 'ACCOUNT_CANCELLED') }),
     ...createTickets(ask),
-    ...createSupportReports({ ask, generation, isSignedIn: () => signIn !== null }),
+    ...createSupportReports({ ask, markAccount, isSignedIn: () => signIn !== null }),
     ...createOrders(ask),
     ...createWallet(ask),
     ...createPlatformClient({
       ask,
       leases,
-      generation,
+      markAccount,
       pending: () => signIn?.pendingPlatformRequest ?? null,
       setPending: (pendingPlatformRequest) => amend({ pendingPlatformRequest }),
     }),

@@ -1,4 +1,5 @@
 // Holds the record of the one live session, which defines "live" everywhere, and prevents two concurrent stops.
+import { SingleFlight } from '../shared/async.ts';
 import type { EndedRuntimeSession, RuntimeSessionRecord } from '../shared/session-control/runtime-session.ts';
 import { isOneOf, textOf, type PlainRecord } from '../shared/values.ts';
 
@@ -56,21 +57,14 @@ export function createRuntimeState(now: () => number = Date.now) {
 export type RuntimeState = ReturnType<typeof createRuntimeState>;
 
 export function createSingleFlightStopCoordinator<Outcome>() {
-  let running: Promise<Outcome> | null = null;
+  const flight = new SingleFlight<Outcome>();
   return Object.freeze({
     get stopping() {
-      return running !== null;
+      return flight.running !== null;
     },
     /** Fails with the running stop's own failure. */
-    waitForStop: (): Promise<unknown> => running ?? Promise.resolve(),
+    waitForStop: (): Promise<unknown> => flight.running ?? Promise.resolve(),
     /** A call during a running stop returns that stop's result; its own `work` never runs. */
-    stop(work: () => Promise<Outcome>): Promise<Outcome> {
-      if (running) return running;
-      const { promise, resolve } = Promise.withResolvers<Outcome>();
-      // Before the work begins, so that the work itself already finds `stopping` true.
-      running = promise.finally(() => (running = null));
-      resolve(new Promise((settle) => settle(work())));
-      return running;
-    },
+    stop: (work: () => Promise<Outcome>): Promise<Outcome> => flight.run(work),
   });
 }

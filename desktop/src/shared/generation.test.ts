@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { Generation } from './generation.ts';
+import { Generation, markValue } from './generation.ts';
 
 test('marks stay current side by side until the generation advances', () => {
   const account = new Generation();
@@ -10,6 +10,15 @@ test('marks stay current side by side until the generation advances', () => {
   assert.equal(first.isCurrent(), false);
   assert.equal(second.isCurrent(), false);
   assert.equal(account.mark().isCurrent(), true);
+});
+
+test('the mark of a value is current again when the value comes back', () => {
+  let account = 'first';
+  const mark = markValue(() => account);
+  account = 'second';
+  assert.equal(mark.isCurrent(), false);
+  account = 'first';
+  assert.equal(mark.isCurrent(), true);
 });
 
 test('of several requests only the latest is current', () => {

@@ -1,8 +1,8 @@
 // What both translation services do with the audio they hear, and when; each service only puts it into its own frames.
+import { SerialQueue } from '../../../desktop/src/shared/async.ts';
 import type { Sentence } from '../script.ts';
 import type { Call } from '../server.ts';
 import { createLevelGate, type Utterance } from './level-gate.ts';
-import { createQueue } from './queue.ts';
 import { atRate } from './sound.ts';
 import { speak, type Mouth } from './voice.ts';
 
@@ -59,15 +59,15 @@ export function createInterpreter(
 ) {
   const { line } = call;
   // The texts of the next sentence already flow while the voice of this one is still speaking.
-  const write = createQueue();
-  const say = createQueue();
+  const writing = new SerialQueue();
+  const saying = new SerialQueue();
 
   function answer(startMs: number): Utterance {
     const sentence = call.nextSentence();
     const turn = newTurn(sentence);
     const source = reveal(sentence.source.split(/(?:)/u), turn.source);
     const translation = reveal(sentence.translation.split(/(?= )/), turn.translation);
-    void write(() => turn.started?.(startMs));
+    void writing.run(() => turn.started?.(startMs));
 
     function writePartials(steps: number): void {
       source.upTo(steps * CHARACTERS_PER_STEP);
@@ -93,12 +93,15 @@ export function createInterpreter(
 
     return {
       lasted(ms) {
-        if (ms % STEP_MS === 0) void write(() => writePartials(ms / STEP_MS));
+        if (ms % STEP_MS === 0) void writing.run(() => writePartials(ms / STEP_MS));
       },
       ended(endMs, lastedMs) {
         const span = { startMs, endMs };
-        const due = Promise.all([write(() => writeFinals(span)), line.wait(turn.voice ? VOICE_MS - lastedMs : 0)]);
-        void say(() => sayTranslation(due, span));
+        const due = Promise.all([
+          writing.run(() => writeFinals(span)),
+          line.wait(turn.voice ? VOICE_MS - lastedMs : 0),
+        ]);
+        void saying.run(() => sayTranslation(due, span));
       },
     };
   }
@@ -109,7 +112,7 @@ export function createInterpreter(
     /** Answers what is still open, then calls `finished`. */
     finish(finished: () => void): void {
       gate.flush();
-      void say(finished);
+      void saying.run(finished);
     },
   };
 }

@@ -1,7 +1,7 @@
 // Qwen's realtime voice in its "commit" mode: one response for each committed text.
+import { SerialQueue } from '../../../desktop/src/shared/async.ts';
 import type { QwenTtsEvent } from '../../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, type PlainRecord } from '../../../desktop/src/shared/values.ts';
-import { createQueue } from '../answering/queue.ts';
 import { readDelivery, synthesize } from '../answering/voice.ts';
 import type { Call, Conversation } from '../server.ts';
 import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames } from './qwen-events.ts';
@@ -9,7 +9,7 @@ import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames } from './qwen-eve
 export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
   const send = (event: QwenTtsEvent) => call.line.send(encodeEvent(event));
   const identity = { id: newId('sess'), model };
-  const inTurn = createQueue();
+  const responses = new SerialQueue();
   let delivery = { sampleRate: QWEN_VOICE_RATE, tempo: 1 };
   let buffered = '';
 
@@ -34,7 +34,7 @@ export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
     const text = buffered;
     if (!text.trim()) throw new Error('Invalid request: the text buffer is empty.');
     buffered = '';
-    void inTurn(() => respond(text));
+    void responses.run(() => respond(text));
   }
 
   /** The socket stays open: Qwen leaves the closing to the client. */
@@ -44,7 +44,7 @@ export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
     if (type === 'session.update') configure(asRecord(session));
     else if (type === 'input_text_buffer.append' && typeof text === 'string') buffered += text;
     else if (type === 'input_text_buffer.commit') commit();
-    else if (type === 'session.finish') void inTurn(finished);
+    else if (type === 'session.finish') void responses.run(finished);
     else throw new Error('Invalid request.');
   }
 

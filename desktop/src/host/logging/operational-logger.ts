@@ -3,6 +3,7 @@
 import { mkdir, statfs } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { backgroundTimers } from '../../base/background-timers.ts';
+import { SerialQueue } from '../../shared/async.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { LoggingHealth, LoggingHealthCode } from '../../shared/host/operations.ts';
 import type { Timer, Timers } from '../../shared/timers.ts';
@@ -79,7 +80,7 @@ export function createOperationalLogger(options: OperationalLoggerOptions = {}) 
   const queue = new LineQueue(maxQueueBytes);
   let state = { code: 'ok' as LoggingHealthCode, message: '', droppedRecords: 0, at: '' };
   let flushTimer: Timer | null = null;
-  let writes = Promise.resolve();
+  const writes = new SerialQueue();
   let closed = false;
 
   function health(): LoggingHealth {
@@ -127,8 +128,8 @@ export function createOperationalLogger(options: OperationalLoggerOptions = {}) 
     timers.clearTimer(flushTimer);
     flushTimer = null;
     const batch = queue.takeAll();
-    if (batch.lines > 0) writes = writes.then(() => write(batch));
-    return writes;
+    if (batch.lines > 0) void writes.run(() => write(batch));
+    return writes.idle();
   }
 
   return Object.freeze({

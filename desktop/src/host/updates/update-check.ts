@@ -2,6 +2,7 @@
 import { backgroundTimers } from '../../base/background-timers.ts';
 import { buildConfig } from '../../base/build-config.ts';
 import type { Log } from '../../base/log.ts';
+import { SingleFlight } from '../../shared/async.ts';
 import { errorCode } from '../../shared/errors.ts';
 import type { UpdateStatus } from '../../shared/host/updates.ts';
 import type { Timer, Timers } from '../../shared/timers.ts';
@@ -29,7 +30,7 @@ export function createUpdateChecker(options: UpdateCheckerOptions) {
   const { currentVersion, requestManifest = fetchManifest, now = Date.now, timers = backgroundTimers } = options;
   parseVersion(currentVersion);
   let published: UpdateStatus | null = null;
-  let running: Promise<UpdateStatus> | null = null;
+  const checking = new SingleFlight<UpdateStatus>();
   let scheduled: Timer | undefined;
 
   async function attempt(): Promise<UpdateStatus> {
@@ -47,7 +48,7 @@ export function createUpdateChecker(options: UpdateCheckerOptions) {
     }
   }
 
-  const check = () => (running ??= attempt().finally(() => (running = null)));
+  const check = () => checking.run(attempt);
   const getStatus = () => structuredClone(published);
 
   function publish(result: UpdateStatus): void {

@@ -2,7 +2,9 @@
 import type { ClientRequest, IncomingMessage } from 'node:http';
 import https from 'node:https';
 import { backgroundTimers } from '../../base/background-timers.ts';
+import { readAtMost } from '../../base/bounded-request.ts';
 import { buildConfig } from '../../base/build-config.ts';
+import { withDeadline } from '../../shared/async.ts';
 import { codedError } from '../../shared/errors.ts';
 import type { Timers } from '../../shared/timers.ts';
 import { asRecord, isCount } from '../../shared/values.ts';
@@ -92,37 +94,28 @@ export interface FetchManifestOptions {
   readonly timers?: Timers;
 }
 
-/** Uses a separate connection: no cookies, account, proxy or redirects. */
+function networkFailure(): never {
+  throw failure('network');
+}
+
+/** Uses a separate connection, which `fetch` cannot promise: no cookies, account, proxy or redirects. */
 function download({ get = https.get, timers = backgroundTimers }: FetchManifestOptions): Promise<string> {
-  const body = Promise.withResolvers<string>();
-  const fail = (reason: FailureReason) => body.reject(failure(reason));
-
-  function collect(response: IncomingMessage): void {
-    const chunks: Buffer[] = [];
-    let bytes = 0;
-    response.on('error', () => fail('network'));
-    const refusal = refusalOf(response);
-    if (refusal) return fail(refusal);
-    response.on('data', (chunk: Buffer) => {
-      bytes += chunk.length;
-      if (bytes > MAX_RESPONSE_BYTES) fail('response_too_large');
-      else chunks.push(chunk);
-    });
-    response.on('end', () => body.resolve(Buffer.concat(chunks).toString()));
-  }
-
   let request: ClientRequest | undefined;
-  const deadline = timers.setTimer(() => fail('timeout'), REQUEST_TIMEOUT_MS);
-  try {
-    request = get(MANIFEST_URL, { agent: false, headers: { Accept: 'application/json' } });
-    request.on('response', collect).on('error', () => fail('network'));
-  } catch {
-    fail('network');
+
+  async function exchange(): Promise<string> {
+    const response = await new Promise<IncomingMessage>((resolve, reject) => {
+      request = get(MANIFEST_URL, { agent: false, headers: { Accept: 'application/json' } });
+      request.on('response', resolve).on('error', reject);
+    }).catch(networkFailure);
+    const refusal = refusalOf(response);
+    if (refusal) throw failure(refusal);
+    const body = await readAtMost(response, MAX_RESPONSE_BYTES).catch(networkFailure);
+    if (!body) throw failure('response_too_large');
+    return body.toString();
   }
-  return body.promise.finally(() => {
-    timers.clearTimer(deadline);
-    request?.destroy();
-  });
+
+  const deadline = { timeoutMs: REQUEST_TIMEOUT_MS, timers, timeoutError: () => failure('timeout') };
+  return withDeadline(exchange, deadline).finally(() => request?.destroy());
 }
 
 /** Fails with one of `FAILURE_REASONS` as the error's code. */

@@ -4,6 +4,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
 import { replaceFile } from '../../base/replace-file.ts';
+import { SerialQueue } from '../../shared/async.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { Membership } from '../../shared/membership/membership-types.ts';
@@ -57,7 +58,7 @@ function parsed(text: string): unknown {
 }
 
 export function createSessionFile(filePath: string, codec: ProtectedStringCodec, baseUrl: string) {
-  let writes: Promise<unknown> = Promise.resolve();
+  const writes = new SerialQueue();
 
   async function decrypted(): Promise<unknown> {
     try {
@@ -84,11 +85,6 @@ export function createSessionFile(filePath: string, codec: ProtectedStringCodec,
     },
 
     /** Writes run in order, so that a slow write cannot restore a sign-in that was removed. */
-    save(current: SignIn | null): Promise<void> {
-      const written = writes.then(() => write(current));
-      // The error is reported to the caller of that write, and must not fail the next one.
-      writes = written.catch(() => {});
-      return written;
-    },
+    save: (current: SignIn | null): Promise<void> => writes.run(() => write(current)),
   };
 }

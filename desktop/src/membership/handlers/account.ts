@@ -1,6 +1,7 @@
 // The bridge handlers for the account: signing in, the profile, agreements and consents, tickets.
 import { checkedMembershipTicketAttachmentRequest, retryHint } from '../../shared/bridge/bridge-checks.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
+import { markValue } from '../../shared/generation.ts';
 import { DOCUMENT_KINDS, DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
 import { fieldsOf } from '../../shared/unchecked.ts';
 import { isOneOf } from '../../shared/values.ts';
@@ -32,11 +33,11 @@ export function createAccountHandlers(services: MembershipServices) {
 
   /** Stops the chat locally first, so that it is off even when the service is unreachable. */
   async function withdrawChatChannel(): Promise<void> {
-    const account = client.accountScope();
+    const account = markValue(client.accountScope);
     const assertAccount = () => {
-      if (account !== client.accountScope()) throw new Error('账号状态已变化，请重新操作。');
+      if (!account.isCurrent()) throw new Error('账号状态已变化，请重新操作。');
     };
-    if (!account) throw failure('MEMBERSHIP_SESSION_REQUIRED');
+    if (!client.accountScope()) throw failure('MEMBERSHIP_SESSION_REQUIRED');
     await publicChat.stop('consent_revoked');
     publicChat.cancelPreflight();
     const settings = services.settings();

@@ -1,6 +1,7 @@
 // The bridge handlers for the member's own API connections and keys.
 import { buildConfig } from '../../base/build-config.ts';
 import type { BridgeHandlers, RequestOf } from '../../shared/bridge/bridge-sides.ts';
+import { markValue } from '../../shared/generation.ts';
 import type { ServiceTemplates } from '../../shared/membership/membership-types.ts';
 import {
   PROVIDERS,
@@ -27,9 +28,9 @@ export function createConnectionHandlers(services: MembershipServices) {
    * The bridge's checks passed when the request arrived, but the state may change during a dialog or a service call.
    */
   async function recheckAfter<Result>(wait: () => Promise<Result>): Promise<Result> {
-    const account = client.accountScope();
+    const account = markValue(client.accountScope);
     const result = await wait();
-    if (account !== client.accountScope() || services.isLive()) throw new Error('账号或同传状态已变化，请重新操作。');
+    if (!account.isCurrent() || services.isLive()) throw new Error('账号或同传状态已变化，请重新操作。');
     return result;
   }
 
@@ -115,10 +116,10 @@ export function createConnectionHandlers(services: MembershipServices) {
     },
 
     async getClientServiceTemplates() {
-      const account = client.accountScope();
-      if (!account) throw new Error('请先登录会员账号。');
+      const account = markValue(client.accountScope);
+      if (!client.accountScope()) throw new Error('请先登录会员账号。');
       return client.getServiceTemplates().catch((error: unknown) => {
-        if (account !== client.accountScope()) throw error;
+        if (!account.isCurrent()) throw error;
         return builtInTemplates();
       });
     },

@@ -1,6 +1,7 @@
 // The requests of a platform session. Its request id is on disk before the request is sent, so a session can be closed
 // after a crash.
 import { errorCode } from '../../shared/errors.ts';
+import type { Mark } from '../../shared/generation.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { HostedCatalog, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
 import { identifier } from '../../shared/readers.ts';
@@ -15,7 +16,7 @@ import * as replies from './replies.ts';
 interface PlatformClientOptions {
   readonly ask: Ask;
   readonly leases: Leases;
-  generation(): number;
+  markAccount(): Mark;
   pending(): PendingPlatformRequest | null;
   setPending(request: PendingPlatformRequest | null): Promise<void>;
 }
@@ -25,7 +26,7 @@ const pathOf = (sessionId: string) => `platform-sessions/${read(identifier, sess
 /** The service has closed the session by itself. */
 const isClosed = (error: unknown) => ['LEASE_NOT_FOUND', 'LEASE_INACTIVE'].includes(errorCode(error));
 
-export function createPlatformClient({ ask, leases, generation, pending, setPending }: PlatformClientOptions) {
+export function createPlatformClient({ ask, leases, markAccount, pending, setPending }: PlatformClientOptions) {
   let starting = false;
 
   const report = (action: 'heartbeat' | 'stop', usageReport: UsageReport) => {
@@ -69,10 +70,10 @@ export function createPlatformClient({ ask, leases, generation, pending, setPend
   }
 
   async function requestSession(request: DirectSessionRequest): Promise<DirectSession> {
-    const account = generation();
-    const start = leases.startGeneration();
+    const account = markAccount();
+    const start = leases.markStart();
     const assertAccount = () => {
-      if (account !== generation()) throw failure('MEMBERSHIP_REQUEST_STALE');
+      if (!account.isCurrent()) throw failure('MEMBERSHIP_REQUEST_STALE');
     };
 
     const earlier = pending();
@@ -84,7 +85,7 @@ export function createPlatformClient({ ask, leases, generation, pending, setPend
     const session = await ask('POST platform-sessions', replies.directSession, { body: request });
     await setPending({ requestId: request.request_id, sessionId: session.session_id });
     assertAccount();
-    if (start === leases.startGeneration() && !leases.isHeld()) {
+    if (start.isCurrent() && !leases.isHeld()) {
       leases.holdPlatform(session.session_id);
       return session;
     }

@@ -1,7 +1,9 @@
 // The platform route through the loopback gateway: the page gets a local address, the provider token stays in the host.
 import { randomBytes } from 'node:crypto';
 import type { WebSocketServer } from 'ws';
+import { SingleFlight } from '../../shared/async.ts';
 import { codedError } from '../../shared/errors.ts';
+import { markValue, type Mark } from '../../shared/generation.ts';
 import { isLoopbackHostname } from '../../shared/loopback.ts';
 import type { PlatformConnectionView, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
 import type { GatewayConnection } from '../../shared/providers/provider-types.ts';
@@ -20,12 +22,12 @@ export interface DirectTransportOptions
 }
 
 interface Binding {
-  readonly account: string;
+  readonly account: Mark;
   /** Identifies the session in the address of the page's socket. */
   readonly alias: string;
   readonly view: Omit<PlatformConnectionView, 'state'>;
   readonly session: BoundSession;
-  stopping?: Promise<PlatformSettlement>;
+  readonly stopping: SingleFlight<PlatformSettlement>;
 }
 
 function localAddress({ baseUrl, gatewayToken }: GatewayConnection, alias: string): string {
@@ -59,7 +61,13 @@ export function createDirectTransport({ getAccount, ...options }: DirectTranspor
       voiceClone: false,
       nativeAudioWithOpeningTts: false,
     } as const;
-    bound = { account: getAccount(), alias, view, session: createBoundSession(grant, sessionOptions) };
+    bound = {
+      account: markValue(getAccount),
+      alias,
+      view,
+      session: createBoundSession(grant, sessionOptions),
+      stopping: new SingleFlight(),
+    };
     grant.token = '';
     return viewOf(bound);
   }
@@ -78,7 +86,7 @@ export function createDirectTransport({ getAccount, ...options }: DirectTranspor
   function close(): void {
     bound?.session.close();
     // The session cannot be settled without its account's sign-in. The service closes a session that sends no reports.
-    if (bound?.account !== getAccount()) bound = null;
+    if (!bound?.account.isCurrent()) bound = null;
   }
 
   async function settle(binding: Binding): Promise<PlatformSettlement> {
@@ -97,7 +105,7 @@ export function createDirectTransport({ getAccount, ...options }: DirectTranspor
   async function stop(): Promise<PlatformSettlement | null> {
     close();
     const binding = bound;
-    return binding && (binding.stopping ??= settle(binding).finally(() => (binding.stopping = undefined)));
+    return binding && binding.stopping.run(() => settle(binding));
   }
 
   return Object.freeze({

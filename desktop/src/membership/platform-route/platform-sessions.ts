@@ -4,6 +4,7 @@ import type { WebSocketServer } from 'ws';
 import type { Log } from '../../base/log.ts';
 import type { RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import { errorCode } from '../../shared/errors.ts';
+import { markValue } from '../../shared/generation.ts';
 import type { PlatformQuote } from '../../shared/membership/membership-platform-types.ts';
 import type { MembershipEvent } from '../../shared/membership/membership-types.ts';
 import { confirm, type DialogOptions } from '../dialogs.ts';
@@ -39,13 +40,17 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
   async function askForQuote(routeId: unknown): Promise<PlatformQuote | null> {
     if (settings().apiSource !== 'platform' || settings().outputMode === 'original')
       throw new Error('请先选择平台接口及翻译输出方式');
-    const account = client.accountScope();
+    const account = markValue(client.accountScope);
     const catalog = await client.getHostedCatalog();
     const price = priceOfRoute(catalog, routeId);
     const texts = priceTexts(price, catalog.funding_source);
     if (!(await confirm(options, { title: '确认使用平台接口', ...texts, verb: '开始同传' }))) return null;
-    if (account !== client.accountScope()) throw failure('MEMBERSHIP_REQUEST_STALE');
-    confirmed = { account, quote: quoteOf(catalog, price, settings(), now()), requestId: randomUUID() };
+    if (!account.isCurrent()) throw failure('MEMBERSHIP_REQUEST_STALE');
+    confirmed = {
+      account: client.accountScope(),
+      quote: quoteOf(catalog, price, settings(), now()),
+      requestId: randomUUID(),
+    };
     return confirmed.quote;
   }
 

@@ -1,4 +1,5 @@
 // Counting a platform session's tokens and reporting them, so that none is lost and none is charged twice.
+import { SingleFlight } from '../../shared/async.ts';
 import { codedError } from '../../shared/errors.ts';
 import type { QwenUsage } from '../../shared/providers/realtime-events.ts';
 import { optional, orElse, record, whole } from '../../shared/readers.ts';
@@ -47,7 +48,7 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
   let sequence = 0;
   let unacknowledged: UsageReport | null = null;
   let finalReport: UsageReport | null = null;
-  let flight: Promise<UsageAcknowledgement> | null = null;
+  const reporting = new SingleFlight<UsageAcknowledgement>();
 
   const nextReport = (): UsageReport => ({
     session_id: sessionId,
@@ -66,7 +67,7 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
     return acknowledgement;
   }
 
-  const report = () => (flight ??= send().finally(() => (flight = null)));
+  const report = () => reporting.run(send);
 
   return {
     report,

@@ -1,5 +1,9 @@
 // One request to the membership service, and the one place that drops a late response meant for the previous account.
+import { boundedRequest, type BoundedReply } from '../../base/bounded-request.ts';
+import { SingleFlight, TIMED_OUT, withDeadline } from '../../shared/async.ts';
 import { isMachineCode, MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES, retryHint } from '../../shared/bridge/bridge-checks.ts';
+import { errorCode } from '../../shared/errors.ts';
+import type { Mark } from '../../shared/generation.ts';
 import type { MembershipErrorCode } from '../../shared/membership/membership-errors.ts';
 import type { TicketImage } from '../../shared/membership/membership-types.ts';
 import type { Reader } from '../../shared/readers.ts';
@@ -43,8 +47,8 @@ export interface HttpOptions {
   readonly timers: Timers;
   headers(): Record<string, string>;
   token(): string | undefined;
-  /** Incremented by every sign-in and sign-out. */
-  generation(): number;
+  /** The mark is stale after any sign-in or sign-out. */
+  markAccount(): Mark;
   beforeRequest(): Promise<unknown>;
   onReachable(reachable: boolean): void;
   onSignInRefused(code: string): void;
@@ -56,22 +60,10 @@ interface Answer {
   readonly content: unknown;
 }
 
-async function bytesOf(response: Response, limit: number): Promise<Buffer | undefined> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of response.body ?? []) {
-    size += chunk.byteLength;
-    if (size > limit) return undefined;
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
-}
-
-async function contentOf(response: Response, download: boolean): Promise<unknown> {
-  const bytes = await bytesOf(response, download ? MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES : MAX_JSON_BYTES);
-  if (!bytes) return undefined;
-  if (!download) return parseJson(bytes.toString());
-  return { mediaType: response.headers.get('content-type'), bytes: new Uint8Array(bytes) };
+function contentOf({ ok, headers, body }: BoundedReply, { download }: RequestOptions): unknown {
+  if (!body) return undefined;
+  if (ok && download) return { mediaType: headers.get('content-type'), bytes: new Uint8Array(body) };
+  return body.length > MAX_JSON_BYTES ? undefined : parseJson(body.toString());
 }
 
 function payloadOf({ body, upload }: RequestOptions): { type?: string; payload?: RequestInit['body'] } {
@@ -92,14 +84,10 @@ function refusalOf({ status, content }: Answer): MembershipClientError {
 }
 
 export function createHttp(options: HttpOptions): Ask {
-  const { timers } = options;
-  let preparing: Promise<unknown> | null = null;
+  const deadline = { timeoutMs: REQUEST_TIMEOUT_MS, timers: options.timers };
+  const preparation = new SingleFlight<unknown>();
 
-  function prepare(): Promise<unknown> {
-    return (preparing ??= options.beforeRequest().finally(() => (preparing = null)));
-  }
-
-  async function send(route: Route, token: string | undefined, request: RequestOptions, signal: AbortSignal) {
+  async function send(route: Route, token: string | undefined, request: RequestOptions, signal?: AbortSignal) {
     const [method, path] = route.split(' ');
     const { type, payload } = payloadOf(request);
     const headers = {
@@ -107,27 +95,29 @@ export function createHttp(options: HttpOptions): Ask {
       ...(type && { 'content-type': type }),
       ...(token && { authorization: `Bearer ${token}` }),
     };
-    const init = { method, headers, body: payload, signal, redirect: 'manual' } as const;
-    const response = await options.fetch(`${options.baseUrl}/api/v1/${path}`, init);
-    return { status: response.status, content: await contentOf(response, response.ok && request.download === true) };
+    const reply = await boundedRequest(`${options.baseUrl}/api/v1/${path}`, {
+      ...deadline,
+      fetch: options.fetch,
+      method,
+      headers,
+      body: payload,
+      signal,
+      maxBytes: request.download ? MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES : MAX_JSON_BYTES,
+    });
+    return { status: reply.status, content: contentOf(reply, request) };
   }
 
   /** Returns the response, or an error code if there is none. */
   async function exchange(route: Route, token: string | undefined, request: RequestOptions, isStale: () => boolean) {
-    const limit = new AbortController();
-    const timeUp = new Promise((resolve) => limit.signal.addEventListener('abort', resolve));
-    const startTime = () => timers.setTimer(() => limit.abort(), REQUEST_TIMEOUT_MS);
-    let timer = request.timeoutCode && startTime();
+    async function prepareAndSend(signal?: AbortSignal) {
+      await preparation.run(() => options.beforeRequest());
+      return isStale() ? 'MEMBERSHIP_REQUEST_STALE' : send(route, token, request, signal);
+    }
     try {
-      await Promise.race([prepare(), timeUp]);
-      if (isStale()) return 'MEMBERSHIP_REQUEST_STALE';
-      timer ??= startTime();
-      return await send(route, token, request, limit.signal);
-    } catch {
-      // Network errors contain addresses and do not help the seller, so all are reported as "no response".
-      return (limit.signal.aborted && request.timeoutCode) || 'MEMBERSHIP_UNREACHABLE';
-    } finally {
-      timers.clearTimer(timer);
+      return await (request.timeoutCode ? withDeadline(prepareAndSend, deadline) : prepareAndSend());
+    } catch (error) {
+      // What the network says names addresses and helps no seller; all of it means "no answer".
+      return (errorCode(error) === TIMED_OUT && request.timeoutCode) || 'MEMBERSHIP_UNREACHABLE';
     }
   }
 
@@ -136,8 +126,8 @@ export function createHttp(options: HttpOptions): Ask {
     if (!options.baseUrl) throw failure('MEMBERSHIP_NOT_CONFIGURED');
     const token = access === 'member' ? options.token() : undefined;
     if (access === 'member' && !token) throw failure('MEMBERSHIP_SESSION_REQUIRED');
-    const generation = options.generation();
-    const isStale = () => access !== 'public' && generation !== options.generation();
+    const account = options.markAccount();
+    const isStale = () => access !== 'public' && !account.isCurrent();
 
     const answer: Answer | MembershipErrorCode = await exchange(route, token, request, isStale);
     if (isStale()) throw failure('MEMBERSHIP_REQUEST_STALE');

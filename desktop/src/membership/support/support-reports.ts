@@ -1,30 +1,32 @@
 // Sending a problem report so that neither a second click nor a retry after a lost answer makes a second ticket.
 import { randomUUID } from 'node:crypto';
+import { SingleFlight } from '../../shared/async.ts';
+import type { Mark } from '../../shared/generation.ts';
 import type { Ticket } from '../../shared/membership/membership-types.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import { ticket } from './tickets.ts';
 
 interface Attempt {
-  readonly generation: number;
+  readonly account: Mark;
   readonly clientRequestId: string;
+  readonly sending: SingleFlight<Ticket>;
   report?: unknown;
-  flight?: Promise<Ticket>;
 }
 
 interface SupportReportOptions {
   readonly ask: Ask;
   isSignedIn(): boolean;
-  generation(): number;
+  markAccount(): Mark;
 }
 
-export function createSupportReports({ ask, isSignedIn, generation }: SupportReportOptions) {
+export function createSupportReports({ ask, isSignedIn, markAccount }: SupportReportOptions) {
   let pending: Attempt | null = null;
 
   async function send(attempt: Attempt, buildReport: () => unknown): Promise<Ticket> {
     attempt.report ??= structuredClone(await buildReport());
     // The report was gathered for one account and must not be filed under the next.
-    if (attempt.generation !== generation()) throw failure('MEMBERSHIP_REQUEST_STALE');
+    if (!attempt.account.isCurrent()) throw failure('MEMBERSHIP_REQUEST_STALE');
     const { clientRequestId, report } = attempt;
     const created = await ask('POST support-reports', ticket, { body: { clientRequestId, report } });
     pending = null;
@@ -34,9 +36,10 @@ export function createSupportReports({ ask, isSignedIn, generation }: SupportRep
   return {
     async submitSupportReport(buildReport: () => unknown): Promise<Ticket> {
       if (!isSignedIn()) throw failure('MEMBERSHIP_SESSION_REQUIRED');
-      if (pending?.generation !== generation()) pending = { generation: generation(), clientRequestId: randomUUID() };
+      if (!pending?.account.isCurrent())
+        pending = { account: markAccount(), clientRequestId: randomUUID(), sending: new SingleFlight() };
       const attempt = pending;
-      return (attempt.flight ??= send(attempt, buildReport).finally(() => (attempt.flight = undefined)));
+      return attempt.sending.run(() => send(attempt, buildReport));
     },
   };
 }

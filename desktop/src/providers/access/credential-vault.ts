@@ -4,7 +4,9 @@ import { rename as renameFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { accountKey } from '../../base/account-key.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
+import { SerialQueue } from '../../shared/async.ts';
 import { codedError } from '../../shared/errors.ts';
+import { markValue } from '../../shared/generation.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type {
   CredentialProvider,
@@ -63,14 +65,14 @@ function connectionSlot(connectionId: unknown, protocolKind: unknown): Slot {
 export function createCredentialVault(options: CredentialVaultOptions) {
   const { codec, getScope, now = Date.now, rename = renameFile, renameWait } = options;
   const filePath = resolve(options.filePath);
-  let lastWrite: Promise<unknown> = Promise.resolve();
+  const writes = new SerialQueue();
 
   /** Only the live-context record is bound to the account that began the call: it sends speech to a third service. */
   function providerSlot(name: unknown): Slot {
     const provider = credentialProvider(name);
-    const scope = getScope();
+    const account = markValue(getScope);
     const contextScopeCheck = (moment?: 'committed') => {
-      if (provider === 'context-text' && getScope() !== scope) throw accountChanged(moment);
+      if (provider === 'context-text' && !account.isCurrent()) throw accountChanged(moment);
     };
     return { key: provider, provider, contextScopeCheck };
   }
@@ -131,10 +133,7 @@ export function createCredentialVault(options: CredentialVaultOptions) {
 
   /** One write at a time, so that none builds on a file that another is about to replace. */
   function serializedWrite(slot: Slot, credentials: Credentials | null): Promise<CredentialStatus> {
-    const turn = () => write(slot, credentials);
-    const result = lastWrite.then(turn, turn);
-    lastWrite = result;
-    return result;
+    return writes.run(() => write(slot, credentials));
   }
 
   const status = async (slot: Slot) => credentialStatus(slot.provider, await read(slot), options);

@@ -1,6 +1,7 @@
 // One socket to Seed TTS as a stream of frames that can be awaited. A reconnect replaces the whole object.
 import type { IncomingMessage } from 'node:http';
 import type { WebSocket } from 'ws';
+import { withDeadline } from '../../shared/async.ts';
 import type { Timers } from '../../shared/timers.ts';
 import { isOpen } from '../provider-socket.ts';
 import {
@@ -67,7 +68,6 @@ export class SeedTtsConnection {
   async waitForOpen(timeoutMs: number): Promise<void> {
     if (this.isOpen) return;
     const { promise, resolve, reject } = Promise.withResolvers<void>();
-    const timer = this.#timers.setTimer(() => reject(new Error('Seed TTS WebSocket handshake timed out')), timeoutMs);
     this.#socket
       .once('open', resolve)
       .once('error', () => reject(new Error(HANDSHAKE_FAILED)))
@@ -76,7 +76,8 @@ export class SeedTtsConnection {
         reject(refusal(response));
         response.destroy();
       });
-    await promise.finally(() => this.#timers.clearTimer(timer));
+    const timeoutError = () => new Error('Seed TTS WebSocket handshake timed out');
+    await withDeadline(() => promise, { timeoutMs, timers: this.#timers, timeoutError });
   }
 
   send(ttsEvent: number, options?: TtsEventOptions): void {
@@ -94,13 +95,8 @@ export class SeedTtsConnection {
     const queued = this.#frameQueue.shift();
     if (queued) return queued;
     if (this.#socketError) throw this.#socketError;
-    const waiter = Promise.withResolvers<SeedTtsFrame>();
-    this.#waiters.add(waiter);
-    const timer = this.#timers.setTimer(() => {
-      this.#waiters.delete(waiter);
-      waiter.reject(new Error('Seed TTS provider response timed out'));
-    }, timeoutMs);
-    return waiter.promise.finally(() => this.#timers.clearTimer(timer));
+    const timeoutError = () => new Error('Seed TTS provider response timed out');
+    return withDeadline((signal) => this.#waitForFrame(signal), { timeoutMs, timers: this.#timers, timeoutError });
   }
 
   async receiveExpected(expected: number, timeoutMs: number, sessionId?: string): Promise<SeedTtsFrame> {
@@ -117,6 +113,13 @@ export class SeedTtsConnection {
     this.#rejectReaders(error);
     if (this.isOpen) this.#socket.close(code, reason.slice(0, 120));
     else this.#socket.terminate();
+  }
+
+  #waitForFrame(signal: AbortSignal): Promise<SeedTtsFrame> {
+    const waiter = Promise.withResolvers<SeedTtsFrame>();
+    this.#waiters.add(waiter);
+    signal.addEventListener('abort', () => this.#waiters.delete(waiter));
+    return waiter.promise;
   }
 
   #receive(data: Buffer, isBinary: boolean): void {

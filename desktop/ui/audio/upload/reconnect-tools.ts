@@ -1,4 +1,5 @@
 // Helpers for reconnecting to a provider: detecting a stall, waiting for the next attempt, timing an attempt out.
+import { unlessAborted } from '../../../src/shared/async.ts';
 import { systemTimers, type Timer, type Timers } from '../../../src/shared/timers.ts';
 import { rootMeanSquare } from '../microphone/chunk-health.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
@@ -88,20 +89,21 @@ export async function withAttemptTimeout<Result>(
   timers = systemTimers,
 ): Promise<Result> {
   const { signal } = controller;
-  if (signal.aborted) throw abortFailure(signal);
-  const aborted = Promise.withResolvers<never>();
-  const onAbort = () => aborted.reject(abortFailure(signal));
-  signal.addEventListener('abort', onAbort);
   const timer = timers.setTimer(
     () => controller.abort(new Error('translation-attempt-timeout')),
     TRANSLATION_ATTEMPT_TIMEOUT_MS,
   );
-  // Starts one microtask later, so that an owner who aborts at once never opens a socket.
-  const attempt = Promise.resolve().then(() => (signal.aborted ? aborted.promise : run(signal)));
+  async function attempt(): Promise<Result> {
+    // Starts one microtask later, so that an owner who aborts at once never opens a socket.
+    await Promise.resolve();
+    signal.throwIfAborted();
+    return run(signal);
+  }
   try {
-    return await Promise.race([aborted.promise, attempt]);
+    return await unlessAborted(attempt, signal);
+  } catch (error) {
+    throw signal.aborted ? abortFailure(signal) : error;
   } finally {
     timers.clearTimer(timer);
-    signal.removeEventListener('abort', onAbort);
   }
 }

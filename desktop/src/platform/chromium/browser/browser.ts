@@ -4,6 +4,7 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { backgroundTimers } from '../../../base/background-timers.ts';
+import { SerialQueue } from '../../../shared/async.ts';
 import { spawnBrowser, spawnUntilItAnswers, writeFirstPreferences, type BrowserSettings } from './browser-process.ts';
 import { browserSwitches } from './browser-program.ts';
 import type { Session } from './devtools-pipe.ts';
@@ -81,12 +82,12 @@ export async function startBrowser(settings: BrowserSettings, folder: string, pr
     return target;
   }
 
-  let previousWindow = Promise.resolve();
+  const openings = new SerialQueue();
   return {
     openWindow(address) {
-      const opening = previousWindow.then(() => open(address));
+      const opening = openings.run(() => open(address));
       // A window that did not open must not block the next one; its caller gets the error.
-      previousWindow = opening.then(loadedOrTimedOut, () => {});
+      void openings.run(() => opening.then(loadedOrTimedOut, () => {}));
       return opening;
     },
     async readScreens() {

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
-import { sleep } from '../../../shared/timers.ts';
+import { waitAtMost } from '../../../shared/async.ts';
 import { centredIn } from '../../display-matching.ts';
 import type { Dialogs, FileChoice } from '../../platform.ts';
 import { DIALOG_WIDTH, openFilePage, questionPage, saveFilePage, type Notice } from './dialog-pages.ts';
@@ -31,7 +31,7 @@ async function openAddress(address: string, env: NodeJS.ProcessEnv): Promise<voi
   // As a parsed URL it cannot begin with a dash and pass for a switch.
   const opener = spawn(program, [...args, new URL(address).href], { env, stdio: 'ignore', detached: true });
   opener.unref();
-  await Promise.race([once(opener, 'exit'), sleep(OPENER_VERDICT_MS)]);
+  await waitAtMost(once(opener, 'exit'), OPENER_VERDICT_MS);
   if (opener.exitCode) throw new Error('无法打开默认浏览器');
 }
 

@@ -1,6 +1,7 @@
 // One window and its one page: joins the browser's target, the bridge, the lock and the place on the screen.
 import { access } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { SerialQueue } from '../../../shared/async.ts';
 import type { Rectangle } from '../../../shared/geometry.ts';
 import { heldBack, Listeners } from '../../listeners.ts';
 import type { PageIdentity, PageWindow, WindowEvents, WindowOptions } from '../../platform.ts';
@@ -38,7 +39,7 @@ export class ChromiumWindow implements PageWindow {
   #frameAddress = '';
   #prepared: Promise<void> | undefined;
   #loading: PromiseWithResolvers<void> | undefined;
-  #lastLoad = Promise.resolve();
+  readonly #loads = new SerialQueue();
 
   constructor(options: WindowOptions, dependencies: WindowDependencies) {
     this.options = options;
@@ -125,8 +126,7 @@ export class ChromiumWindow implements PageWindow {
 
   #loadInTurn(source: PageSource, path: string): Promise<void> {
     this.address = `${this.#origin}/${path}`;
-    const load = () => this.#load(source);
-    return (this.#lastLoad = this.#lastLoad.then(load, load));
+    return this.#loads.run(() => this.#load(source));
   }
 
   async #load(source: PageSource): Promise<void> {

@@ -1,5 +1,6 @@
 // The probes that ask a provider to set up a session and disconnect as soon as it agrees. None sends any sound.
 import { randomUUID } from 'node:crypto';
+import { withDeadline } from '../../../shared/async.ts';
 import { errorCode } from '../../../shared/errors.ts';
 import { newEventId } from '../../../shared/identifiers.ts';
 import {
@@ -69,14 +70,13 @@ async function runExchange(exchange: Exchange, timing: Timing): Promise<PhaseRes
     .on('message', guarded(receive, reject))
     .on('error', (error) => reject(socketFailure(error, service)))
     .on('close', () => reject(new Error(`${service}在鉴权完成前关闭连接`)));
-  const timer = timers.setTimer(() => reject(new Error(`${service}真实鉴权会话等待超时`)), PROBE_TIMEOUT_MS);
+  const timeoutError = () => new Error(`${service}真实鉴权会话等待超时`);
   try {
-    await accepted;
+    await withDeadline(() => accepted, { timeoutMs: PROBE_TIMEOUT_MS, timers, timeoutError });
     return { ok: true, latencyMs: now() - startedAt, actualProviderCall: true, providerResponseObserved: true };
   } catch (error) {
     throw markProbeFailureObservation(error, observed);
   } finally {
-    timers.clearTimer(timer);
     if (isOpen(socket)) socket.send(exchange.farewell);
     closeSocket(socket, 1000, 'probe complete');
   }

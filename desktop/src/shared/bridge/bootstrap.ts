@@ -3,6 +3,7 @@ import type { JsonRecovery } from '../host/json-recovery.ts';
 import type { LoggingHealth, OperationalWarning } from '../host/operations.ts';
 import type { PresenterProfileSnapshot, Settings, StyleCatalog } from '../host/settings.ts';
 import type { MembershipSnapshot } from '../membership/membership-types.ts';
+import type { ProductKnowledgeSnapshotRecord } from '../product-knowledge/product-maintenance.ts';
 import type {
   ApiConnectionSnapshot,
   CredentialStatuses,
@@ -40,7 +41,7 @@ export interface BootstrapReply {
   readonly memory: null;
   readonly contextMemory: null;
   readonly presenterProfiles: PresenterProfileSnapshot;
-  readonly productKnowledge: null;
+  readonly productKnowledge: ProductKnowledgeSnapshotRecord | null;
   readonly marketCompliance: null;
   readonly publicChatConfiguration: PublicChatConfiguration;
   readonly publicChatStatus: null;

@@ -5,6 +5,8 @@ import type { Settings } from '../host/settings.ts';
 import type { UpdateStatus } from '../host/updates.ts';
 import type { DirectWalletStatus, HostedEvent } from '../membership/membership-platform-types.ts';
 import type { MembershipEvent } from '../membership/membership-types.ts';
+import type { ImportProgressEvent } from '../product-knowledge/product-documents.ts';
+import type { ProductKnowledgeEvent } from '../product-knowledge/product-maintenance.ts';
 
 /** `onOverlayPayload` goes to the overlay's page, all others to the main window's. */
 export interface BridgeEvents {
@@ -12,7 +14,7 @@ export interface BridgeEvents {
   onTranslationHistoryWarning: { readonly message: string };
   onHostedEvent: HostedEvent;
   onDirectWallet: DirectWalletStatus;
-  onProductImportProgress: { readonly stage: string; readonly message: string };
+  onProductImportProgress: ImportProgressEvent;
   onContextMemoryStatus: unknown;
   onOverlayPayload: OverlayPayload;
   onOverlayRendered: OverlayRenderContext;
@@ -22,7 +24,7 @@ export interface BridgeEvents {
   onBusinessAssistantEvent:
     | { readonly kind: 'comment-ingested'; readonly highFrequency: boolean }
     | { readonly kind: 'session-reset' };
-  onProductKnowledgeEvent: unknown;
+  onProductKnowledgeEvent: ProductKnowledgeEvent;
   onMarketComplianceEvent: unknown;
   onOperationalWarning: OperationalWarning;
 }

@@ -86,7 +86,16 @@ export type ProxyValidation =
   | { readonly ok: true; readonly value: string; readonly kind: ProxyKind }
   | { readonly ok: false; readonly error: string };
 
-export type PresenterStyleId = 'natural' | 'gentle' | 'friendly' | 'energetic' | 'professional' | 'brisk' | 'custom';
+export const PRESENTER_STYLE_IDS = [
+  'natural',
+  'gentle',
+  'friendly',
+  'energetic',
+  'professional',
+  'brisk',
+  'custom',
+] as const;
+export type PresenterStyleId = (typeof PRESENTER_STYLE_IDS)[number];
 
 export interface PresenterStyle {
   readonly id: PresenterStyleId;

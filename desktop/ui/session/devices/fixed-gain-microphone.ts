@@ -1,0 +1,43 @@
+// Opens a microphone without automatic gain, which would raise the room's noise in every pause.
+import { asRecord } from '../../../src/shared/values.ts';
+
+export type CaptureConstraintProfile = 'fixed-gain-exact' | 'fixed-gain-compatible';
+
+/** `navigator.mediaDevices` fits this type as it is. */
+export interface MicrophoneSource<Stream> {
+  getUserMedia(constraints: MediaStreamConstraints): Promise<Stream>;
+}
+
+function constraintsOf(microphoneId: string, autoGainControl: ConstrainBoolean): MediaStreamConstraints {
+  return {
+    audio: {
+      ...(microphoneId && { deviceId: { exact: microphoneId } }),
+      channelCount: { ideal: 1 },
+      echoCancellation: { ideal: true },
+      noiseSuppression: { ideal: true },
+      autoGainControl,
+      sampleRate: { ideal: 48_000 },
+    },
+    video: false,
+  };
+}
+
+function refusesFixedGain(error: unknown): boolean {
+  const { name, constraint } = asRecord(error);
+  return name === 'OverconstrainedError' && (!constraint || constraint === 'autoGainControl');
+}
+
+/** A saved device that is missing is a failure: the default device never takes its place. */
+export async function openFixedGainMicrophone<Stream>(
+  devices: MicrophoneSource<Stream>,
+  microphoneId = '',
+): Promise<{ stream: Stream; captureConstraintProfile: CaptureConstraintProfile }> {
+  try {
+    const stream = await devices.getUserMedia(constraintsOf(microphoneId, { exact: false }));
+    return { stream, captureConstraintProfile: 'fixed-gain-exact' };
+  } catch (error) {
+    if (!refusesFixedGain(error)) throw error;
+    const stream = await devices.getUserMedia(constraintsOf(microphoneId, { ideal: false }));
+    return { stream, captureConstraintProfile: 'fixed-gain-compatible' };
+  }
+}

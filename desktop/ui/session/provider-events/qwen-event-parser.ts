@@ -1,0 +1,123 @@
+// Turns Qwen's frames into provider events, and adds up the deltas in which a sentence's text arrives.
+import {
+  classifyQwenServerFrame,
+  LEGACY_ERROR_TYPE,
+  qwenSafeProviderErrorCode,
+} from '../../../src/shared/providers/qwen-frames.ts';
+import { asRecord, isPlainRecord, type PlainRecord } from '../../../src/shared/values.ts';
+import { decodeFrame, providerEventText, providerTimes } from './frame-fields.ts';
+import { providerErrorMetadata } from './provider-error.ts';
+import type { EventContent, NormalizedProviderEvent, ProviderEventParser } from './provider-event.ts';
+import { normalizeProviderText, safeProviderId } from './provider-text.ts';
+
+const MAX_UNIT_CHARACTERS = 65_536;
+const MAX_UNIT_EVENTS = 8192;
+const MAX_OPEN_UNITS = 64;
+const SERVICE_ERROR = '千问服务返回错误';
+
+const IGNORED: EventContent = { kind: 'ignored' };
+const failure = (errorMessage: string): EventContent => ({ kind: 'error', errorMessage });
+
+function linkOf(frame: PlainRecord): EventContent {
+  const { id, type, role } = asRecord(frame.item);
+  const translationProviderUnitId = safeProviderId(id);
+  const sourceProviderUnitId = safeProviderId(frame.previous_item_id);
+  if (type !== 'message' || role !== 'assistant' || !translationProviderUnitId || !sourceProviderUnitId) return IGNORED;
+  return { kind: 'source_translation_link', translationProviderUnitId, sourceProviderUnitId };
+}
+
+const growingText = (frame: PlainRecord) => ({
+  stableText: providerEventText(frame),
+  provisionalText: normalizeProviderText(frame.stash),
+});
+
+export class QwenRealtimeEventParser implements ProviderEventParser {
+  readonly provider = 'qwen';
+  readonly #deltaUnits = new Map<string, { text: string; readonly eventIds: Set<string> }>();
+
+  parse(frame: unknown): NormalizedProviderEvent {
+    const { provider } = this;
+    const decoded = decodeFrame(frame);
+    if (!isPlainRecord(decoded)) return { provider, rawType: 'invalid', ...failure('千问返回了无效 JSON') };
+    const classified = classifyQwenServerFrame(decoded);
+    if (classified.kind === 'invalid') return { provider, rawType: 'invalid', ...failure('千问返回了无效事件类型') };
+    if (classified.kind !== 'event') {
+      const { rawType, metadata } = classified;
+      return { provider, rawType, ...failure(SERVICE_ERROR), providerErrorType: LEGACY_ERROR_TYPE, ...metadata };
+    }
+    const { type } = classified;
+    const base = { provider, rawType: type, ...providerTimes(decoded) } as const;
+    if (type !== 'error' && !type.includes('.failed')) return { ...base, ...this.#contentOf(type, decoded) };
+    const rawType = qwenSafeProviderErrorCode(type);
+    return { ...base, rawType, ...failure(SERVICE_ERROR), ...providerErrorMetadata(provider, decoded) };
+  }
+
+  discardOpenUnits(): void {
+    this.#deltaUnits.clear();
+  }
+
+  #contentOf(type: string, frame: PlainRecord): EventContent {
+    const item = safeProviderId(frame.item_id);
+    const providerUnitId = item ?? safeProviderId(frame.response_id);
+    switch (type) {
+      case 'session.updated':
+        return { kind: 'session_ready' };
+      case 'session.finished':
+        this.discardOpenUnits();
+        return { kind: 'session_finished' };
+      case 'input_audio_buffer.speech_started':
+        return { kind: 'speech_started', providerUnitId: item };
+      case 'input_audio_buffer.speech_stopped':
+        return { kind: 'speech_stopped', providerUnitId: item };
+      case 'conversation.item.created':
+        return linkOf(frame);
+      case 'response.audio.started':
+        return { kind: 'audio_started', providerUnitId };
+      case 'response.audio.delta':
+        if (typeof frame.delta !== 'string') return failure('千问返回了无效声音数据');
+        return frame.delta ? { kind: 'audio', providerUnitId, audioBase64: frame.delta } : IGNORED;
+      case 'response.audio.done':
+        return { kind: 'audio_done', providerUnitId };
+      case 'conversation.item.input_audio_transcription.delta':
+        return this.#addDelta('source', item, frame);
+      case 'conversation.item.input_audio_transcription.text':
+        return { kind: 'source_partial', providerUnitId: item, ...growingText(frame) };
+      case 'conversation.item.input_audio_transcription.completed':
+        this.#deltaUnits.delete(`source:${item}`);
+        return { kind: 'source_final', providerUnitId: item, stableText: providerEventText(frame) };
+      case 'response.text.delta':
+      case 'response.audio_transcript.delta':
+        return this.#addDelta('translation', providerUnitId, frame);
+      case 'response.text.text':
+      case 'response.audio_transcript.text':
+        return { kind: 'translation_partial', providerUnitId, ...growingText(frame) };
+      case 'response.text.done':
+      case 'response.audio_transcript.done': {
+        const stableText = providerEventText(frame);
+        if (stableText) this.#deltaUnits.delete(`translation:${providerUnitId}`);
+        return { kind: 'translation_final', providerUnitId, stableText };
+      }
+      default:
+        return IGNORED;
+    }
+  }
+
+  #addDelta(side: 'source' | 'translation', providerUnitId: string | undefined, frame: PlainRecord): EventContent {
+    const { delta } = frame;
+    if (typeof delta !== 'string' || !providerUnitId) return failure('千问返回了无效增量文本或缺少消息编号');
+    const key = `${side}:${providerUnitId}`;
+    const unit = this.#deltaUnits.get(key) ?? { text: '', eventIds: new Set<string>() };
+    const eventId = safeProviderId(frame.event_id);
+    if (eventId && unit.eventIds.has(eventId)) return IGNORED;
+    const overflows =
+      unit.text.length + delta.length > MAX_UNIT_CHARACTERS ||
+      unit.eventIds.size >= MAX_UNIT_EVENTS ||
+      (!this.#deltaUnits.has(key) && this.#deltaUnits.size >= MAX_OPEN_UNITS);
+    if (overflows) return failure('千问增量文本超过安全上限');
+
+    unit.text += delta;
+    if (eventId) unit.eventIds.add(eventId);
+    this.#deltaUnits.set(key, unit);
+    return { kind: `${side}_partial`, providerUnitId, stableText: normalizeProviderText(unit.text) };
+  }
+}

@@ -1,0 +1,111 @@
+// Folds the provider's partial and final texts into the entries of the saved transcript, and writes them in batches.
+import { systemTimers, type Timer, type Timers } from '../../src/shared/timers.ts';
+import { isFinalText, textSideOf, type NormalizedProviderEvent } from './provider-events/provider-event.ts';
+
+const FLUSH_DELAY_MS = 500;
+const ENTRIES_PER_WRITE = 128;
+
+export interface TranslationHistoryEntry {
+  readonly id: string;
+  readonly kind: 'source' | 'translation';
+  readonly text: string;
+  readonly final: boolean;
+  /** When the entry first appeared, counted from `startedAt`. */
+  readonly atMs: number;
+}
+
+export interface RecorderOptions {
+  readonly timers?: Timers;
+  readonly now?: () => number;
+  /** Keeps the entries of a resumed session apart from those before the pause, whose ids begin the same way. */
+  readonly idPrefix?: string;
+  /** A reading of `now`. A resumed session passes that of the first recorder. */
+  readonly startedAt?: number;
+}
+
+type WriteEntries = (entries: readonly TranslationHistoryEntry[]) => Promise<unknown>;
+
+function textAfter(event: NormalizedProviderEvent, known: string | undefined): string {
+  const { stableText = '', provisionalText = '' } = event;
+  if (isFinalText(event)) return (stableText + provisionalText).trim() || (known ?? '');
+  return (event.provisionalMode === 'append' ? (known ?? stableText) : stableText) + provisionalText;
+}
+
+export class TranslationHistoryRecorder {
+  readonly #write: WriteEntries;
+  readonly #failed: () => void;
+  readonly #options: Required<RecorderOptions>;
+  /** Their texts are not trimmed yet: a piece that is appended may follow a space. */
+  readonly #entries = new Map<string, TranslationHistoryEntry>();
+  readonly #pendingIds = new Set<string>();
+  /** For each lane, its unfinished entry that has no provider unit. */
+  readonly #openIds = new Map<string, string>();
+  #sequence = 0;
+  #timer: Timer | null = null;
+  #writes: Promise<unknown> = Promise.resolve();
+  #closed = false;
+
+  constructor(write: WriteEntries, failed: () => void, options: RecorderOptions = {}) {
+    const { timers = systemTimers, now = Date.now, idPrefix = '', startedAt = now() } = options;
+    this.#write = write;
+    this.#failed = failed;
+    this.#options = { timers, now, idPrefix, startedAt };
+  }
+
+  accept(event: NormalizedProviderEvent, generation: number): void {
+    const kind = textSideOf(event);
+    if (this.#closed || !kind) return;
+    const { timers, now, idPrefix, startedAt } = this.#options;
+    const final = isFinalText(event);
+    const lane = `${idPrefix}${generation}:${event.provider}:${kind}`;
+    const id = this.#idOf(event, lane);
+    const known = this.#entries.get(id);
+    if (known?.final && !final) return;
+    const text = textAfter(event, known?.text);
+    if (!text.trim() || (known?.text === text && known.final === final)) return;
+
+    this.#entries.set(id, { id, kind, text, final, atMs: known?.atMs ?? Math.max(0, Math.round(now() - startedAt)) });
+    this.#pendingIds.add(id);
+    if (!event.providerUnitId) {
+      if (final) this.#openIds.delete(lane);
+      else this.#openIds.set(lane, id);
+    }
+    this.#timer ??= timers.setTimer(() => void this.flush(), FLUSH_DELAY_MS);
+  }
+
+  /** Resolves when every write so far has ended. A failed write is reported through `failed` and tried again later. */
+  async flush(): Promise<void> {
+    this.#options.timers.clearTimer(this.#timer);
+    this.#timer = null;
+    const ids = [...this.#pendingIds];
+    this.#pendingIds.clear();
+    const written = this.#writeAll(ids);
+    this.#writes = this.#writes.then(() => written);
+    await this.#writes;
+  }
+
+  close(): Promise<void> {
+    this.#closed = true;
+    return this.flush();
+  }
+
+  #idOf({ providerUnitId, startTimeMs, endTimeMs }: NormalizedProviderEvent, lane: string): string {
+    if (providerUnitId) return `${lane}:unit:${providerUnitId}`;
+    const openId = this.#openIds.get(lane);
+    if (openId) return openId;
+    if (startTimeMs !== undefined && endTimeMs !== undefined) return `${lane}:time:${startTimeMs}:${endTimeMs}`;
+    return `${lane}:local:${++this.#sequence}`;
+  }
+
+  async #writeAll(ids: readonly string[]): Promise<void> {
+    const entries = ids.map((id) => this.#entries.get(id)!).map((entry) => ({ ...entry, text: entry.text.trim() }));
+    const writes: Promise<unknown>[] = [];
+    for (let start = 0; start < entries.length; start += ENTRIES_PER_WRITE)
+      writes.push(Promise.try(this.#write, entries.slice(start, start + ENTRIES_PER_WRITE)));
+    const outcomes = await Promise.allSettled(writes);
+    if (outcomes.every(({ status }) => status === 'fulfilled')) return;
+    // Only the ids are queued again, so that a late failure cannot bring back an older text.
+    for (const id of ids) this.#pendingIds.add(id);
+    this.#failed();
+  }
+}

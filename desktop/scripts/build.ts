@@ -3,6 +3,7 @@ import { existsSync, globSync, mkdirSync, readFileSync, renameSync, statSync, wr
 import { basename, dirname, join } from 'node:path';
 import * as esbuild from 'esbuild';
 import { temporaryPathFor } from '../src/base/replace-file.ts';
+import { joinMarkup } from './join-markup.ts';
 import { legalManifest } from './legal-manifest.ts';
 import { inRepository } from './repository.ts';
 
@@ -59,7 +60,7 @@ async function renderIcons(folder: string): Promise<void> {
 /** Every markup, script and style sheet at the top of `desktop/ui` keeps its name in `pages`, beside the icons. */
 export async function buildPages(buildFolder: string): Promise<void> {
   const outdir = join(buildFolder, 'pages');
-  for (const markup of sources('ui/*.html')) publish(join(outdir, basename(markup)), readFileSync(markup));
+  for (const markup of sources('ui/*.html')) publish(join(outdir, basename(markup)), Buffer.from(joinMarkup(markup)));
   await Promise.all([bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir }), renderIcons(outdir)]);
 }
 

@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { pageTests } from '../testing/page-tests.ts';
+import type * as controls from './controls.ts';
+import type * as dialog from './dialog.ts';
+import type * as questions from './questions.ts';
+import type * as builder from './shell-element.ts';
+
+const openPage = pageTests<typeof dialog & typeof questions & typeof controls & typeof builder>(import.meta, {
+  modules: ['./dialog.ts', './questions.ts', './controls.ts', './shell-element.ts'],
+  body: '<div id="shell-root"><button>首页</button></div><button id="opener">打开</button>',
+});
+
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
+
+test('focuses the first usable control, keeps Tab inside, and returns the focus at Escape', async (t) => {
+  const { page, ui, savePictures } = await openPage(t);
+  await page.focus('#opener');
+  await ui.evaluate(({ openDialog, shellElement, shellButton, shellInput, shellToggle, shellField }) => {
+    const content = shellElement(
+      'div',
+      'tf-dialog-content',
+      Object.assign(shellInput('搜索'), { hidden: true }),
+      shellElement('div', 'tf-actions', shellButton('停用', null, 'danger', true), shellButton('更多', null, 'text')),
+      shellField('声音', shellElement('select', '', new Option('温暖甜美')), '下一场生效'),
+      shellField('问题', shellInput('例：多久发货')),
+      shellToggle('显示原话', true, () => {}),
+      shellToggle('允许拖动字幕', false, () => {}),
+      shellElement('div', 'tf-actions', shellButton('删除', null, 'danger'), shellButton('保存', null, 'primary')),
+    );
+    openDialog('选择声音', content, { sheet: true });
+  });
+  assert.equal(await focused(page), '更多');
+  await savePictures('dialog');
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Shift+Tab');
+  assert.equal(await focused(page), '保存');
+  await page.keyboard.press('Tab');
+  assert.equal(await focused(page), '关闭');
+  await page.getByRole('dialog', { name: '选择声音' }).press('Escape');
+  await page.locator('dialog').waitFor({ state: 'detached' });
+  assert.equal(await focused(page), '打开');
+});
+
+test('closes all dialogs at once, each once, and focuses the shell when the opener is gone', async (t) => {
+  const { page, ui } = await openPage(t);
+  await page.focus('#opener');
+  const closing = await ui.evaluate(async ({ openDialog, closeAllDialogs, shellElement }) => {
+    const closed: string[] = [];
+    const dialogs = ['一', '二'].map((title) =>
+      openDialog(title, shellElement('div'), { onClose: () => closed.push(title) }),
+    );
+    document.getElementById('opener')!.remove();
+    closeAllDialogs();
+    const left = document.querySelectorAll('dialog').length;
+    await new Promise((resolve) => dialogs[0]!.element.addEventListener('close', resolve));
+    return { closed, left, ended: dialogs.every(({ signal }) => signal.aborted) };
+  });
+  assert.deepEqual(closing, { closed: ['二', '一'], left: 0, ended: true });
+  assert.equal(await focused(page), '首页');
+});
+
+test('a confirmation is true only for "确定", and false when its lifetime ends', async (t) => {
+  const { page, ui } = await openPage(t);
+  for (const button of ['确定', '取消', '关闭']) {
+    const answer = ui.evaluate(({ askConfirmation }) => askConfirmation('停止吗？\n<b>真的</b>'));
+    assert.equal(await page.locator('dialog p').innerText(), '停止吗？\n<b>真的</b>');
+    await page.getByRole('button', { name: button }).click();
+    assert.equal(await answer, button === '确定');
+  }
+  const withdrawn = await ui.evaluate(({ askConfirmation }) => {
+    const session = new AbortController();
+    const answers = [askConfirmation('一', session.signal), askConfirmation('二', AbortSignal.abort())];
+    session.abort();
+    return Promise.all(answers);
+  });
+  assert.deepEqual(withdrawn, [false, false]);
+  assert.equal(await page.locator('dialog').count(), 0);
+});
+
+test('a text question takes Enter, but not the Enter that confirms pinyin', async (t) => {
+  const { page, ui } = await openPage(t);
+  const answer = ui.evaluate(({ askText }) => askText('审批依据', '旧的'));
+  await page.getByLabel('审批依据').dispatchEvent('keydown', { key: 'Enter', isComposing: true });
+  await page.keyboard.insertText('新的');
+  await page.keyboard.press('Enter');
+  assert.equal(await answer, '新的');
+
+  const cancelled = ui.evaluate(({ askText }) => askText('审批依据', '旧的'));
+  await page.getByLabel('审批依据').press('Escape');
+  assert.equal(await cancelled, null);
+});

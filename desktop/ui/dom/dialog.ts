@@ -1,0 +1,75 @@
+// The modal dialog of the main window, with its focus rules. Each opening builds a new one, and closing removes it.
+import { shellIconButton } from './controls.ts';
+import { whenEnded } from './lifetime.ts';
+import { shellElement, shellTextElement } from './shell-element.ts';
+import { setAttributes } from './update.ts';
+
+export interface DialogOptions {
+  /** The wider form, for pickers and longer forms. */
+  readonly sheet?: boolean;
+  /** Called once, however the dialog was closed. */
+  readonly onClose?: () => void;
+  /** The dialog closes when this lifetime ends. */
+  readonly signal?: AbortSignal;
+}
+
+export interface OpenDialog {
+  readonly element: HTMLDialogElement;
+  /** The dialog's own lifetime, for its listeners and requests. */
+  readonly signal: AbortSignal;
+  close(): void;
+}
+
+// A page has one stack of modal dialogs, so these two belong to the page and not to a panel.
+const openDialogs = new Set<OpenDialog>();
+let dialogsOpened = 0;
+
+/** Wrap `content` in an element of the class `tf-dialog-content`. */
+export function openDialog(title: string, content: HTMLElement, options: DialogOptions = {}): OpenDialog {
+  const opener = document.activeElement;
+  const lifetime = new AbortController();
+  const heading = setAttributes(shellTextElement('h2', title), { id: `tf-dialog-title-${++dialogsOpened}` });
+  const closeButton = shellIconButton('关闭', 'close', close);
+  const header = shellElement('header', 'tf-dialog-header', heading, closeButton);
+  const element = shellElement('dialog', options.sheet ? 'tf-dialog tf-dialog--sheet' : 'tf-dialog', header, content);
+  const dialog: OpenDialog = { element, signal: lifetime.signal, close };
+
+  // All at once: the browser's own event comes a task later, when the next dialog may already need the content.
+  function close(): void {
+    if (!openDialogs.delete(dialog)) return;
+    element.close();
+    element.remove();
+    lifetime.abort();
+    options.onClose?.();
+    if (opener instanceof HTMLElement && opener.isConnected) opener.focus();
+    else document.querySelector<HTMLElement>('#shell-root button')?.focus();
+  }
+
+  element.addEventListener('close', close);
+  element.addEventListener('keydown', (event) => keepTabInside(element, event));
+  document.body.append(setAttributes(element, { 'aria-labelledby': heading.id }));
+  openDialogs.add(dialog);
+  element.showModal();
+  (usableControls(content, 'input, button, textarea')[0] ?? closeButton).focus();
+  whenEnded(lifetime.signal, whenEnded(options.signal, close));
+  return dialog;
+}
+
+/** From the top down, so that the focus ends where it was before the first one opened. */
+export function closeAllDialogs(): void {
+  for (const dialog of Array.from(openDialogs).reverse()) dialog.close();
+}
+
+function usableControls(root: HTMLElement, selector: string): HTMLElement[] {
+  const controls = Array.from(root.querySelectorAll<HTMLElement>(selector));
+  return controls.filter((control) => !control.matches(':disabled') && control.checkVisibility());
+}
+
+function keepTabInside(dialog: HTMLDialogElement, event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return;
+  const stops = usableControls(dialog, 'button, input, textarea, select, summary, [tabindex="0"]');
+  if (event.shiftKey) stops.reverse();
+  if (stops.length > 0 && document.activeElement !== stops.at(-1)) return;
+  event.preventDefault();
+  stops[0]?.focus();
+}

@@ -1,0 +1,49 @@
+// Updates in place. Each writes only when something differs, so a redraw keeps focus, selection and half-typed pinyin.
+
+export function setText(element: Element, text: string): void {
+  if (element.textContent !== text) element.textContent = text;
+}
+
+export function setValue(field: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement, value: string): void {
+  if (field.value !== value) field.value = value;
+}
+
+export function setClass(element: Element, className: string): void {
+  if (element.className !== className) element.className = className;
+}
+
+export function setHidden(element: Element, hidden: boolean): void {
+  element.toggleAttribute('hidden', hidden);
+}
+
+/** Null removes an attribute. A flag is written as "true" or "false", as `aria-*` expects. Returns the element. */
+export function setAttributes<Kind extends Element>(
+  element: Kind,
+  attributes: Readonly<Record<string, string | number | boolean | null>>,
+): Kind {
+  for (const [attribute, value] of Object.entries(attributes)) {
+    if (value === null) element.removeAttribute(attribute);
+    else if (element.getAttribute(attribute) !== String(value)) element.setAttribute(attribute, String(value));
+  }
+  return element;
+}
+
+export interface SelectOption {
+  /** The option's value. */
+  readonly id: string;
+  readonly label: string;
+  readonly disabled?: boolean;
+}
+
+/** Refills a select and chooses `chosenId`, by default its present choice. If that is gone, the first is chosen. */
+export function setOptions(select: HTMLSelectElement, options: readonly SelectOption[], chosenId = select.value): void {
+  while (select.length > options.length) select.remove(select.length - 1);
+  for (const [index, { id, label, disabled = false }] of options.entries()) {
+    const option = select.options[index] ?? select.appendChild(new Option());
+    setAttributes(option, { value: id });
+    setText(option, label);
+    option.toggleAttribute('disabled', disabled);
+  }
+  const chosen = options.find(({ id }) => id === chosenId) ?? options.find(({ disabled }) => !disabled);
+  setValue(select, chosen?.id ?? '');
+}

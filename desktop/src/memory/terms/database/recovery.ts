@@ -1,0 +1,53 @@
+// The marker file that remembers a rebuilt database, from one start to the next, until the seller acknowledges it.
+import fs from 'node:fs';
+import { basename } from 'node:path';
+import { readJson, writeJsonAtomic } from '../../../base/durable-json.ts';
+import type { MemoryRecoveryStatus } from '../../../shared/memory/memory-types.ts';
+import { asRecord } from '../../../shared/values.ts';
+
+const markerOf = (databasePath: string) => `${databasePath}.recovery.json`;
+
+const HEALTHY: MemoryRecoveryStatus = {
+  kind: 'none',
+  performed: false,
+  requiresAcknowledgement: false,
+  acknowledged: true,
+  recoveredFilename: '',
+  warning: '',
+};
+
+function unacknowledged(kind: MemoryRecoveryStatus['kind'], recoveredFilename: string, warning: string) {
+  return { kind, performed: true, requiresAcknowledgement: true, acknowledged: false, recoveredFilename, warning };
+}
+
+export function setDamagedDatabaseAside(path: string, detectedAt: string): MemoryRecoveryStatus {
+  const aside = `${path}.corrupt-${detectedAt.replace(/[^a-z0-9]/gi, '')}`;
+  const warning = '记忆库损坏，软件已隔离损坏文件并重建空库；确认前禁止启动译音';
+  const status = unacknowledged('corrupt-rebuilt', basename(aside), warning);
+  // The marker first: after a crash between the two steps, an empty memory must not look healthy.
+  writeJsonAtomic(markerOf(path), { schemaVersion: 1, detectedAt, ...status });
+  for (const suffix of ['', '-wal', '-shm'])
+    if (fs.existsSync(path + suffix)) fs.renameSync(path + suffix, aside + suffix);
+  return status;
+}
+
+export function readRecoveryMarker(databasePath: string): MemoryRecoveryStatus {
+  if (!fs.existsSync(markerOf(databasePath))) return HEALTHY;
+  const marker = asRecord(readJson(markerOf(databasePath), null));
+  if (marker.schemaVersion !== 1 || marker.kind !== 'corrupt-rebuilt' || marker.requiresAcknowledgement !== true)
+    return unacknowledged(
+      'recovery-marker-invalid',
+      '',
+      '记忆库恢复标记损坏，无法确认原有术语是否完整；确认前禁止启动译音',
+    );
+  const filename = typeof marker.recoveredFilename === 'string' ? basename(marker.recoveredFilename) : '';
+  return unacknowledged('corrupt-rebuilt', filename, '上次记忆库损坏重建尚未由主播确认；确认前禁止启动译音');
+}
+
+export function removeRecoveryMarker(databasePath: string): void {
+  try {
+    fs.rmSync(markerOf(databasePath), { force: true });
+  } catch (cause) {
+    throw new Error('无法保存记忆库恢复确认；为安全起见仍禁止启动译音', { cause });
+  }
+}

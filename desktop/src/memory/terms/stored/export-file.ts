@@ -1,0 +1,65 @@
+// The backup of the term memory: its entries and pending candidates, and nothing that was said in a session.
+import type { MemoryCandidate, StoredMemoryEntry } from '../../../shared/memory/memory-types.ts';
+import { asRecord, isOneOf, isPlainRecord, textOf } from '../../../shared/values.ts';
+import { MAX_MEMORY_CANDIDATES, MAX_MEMORY_ENTRIES } from '../limits.ts';
+import { refuseForbiddenKeys } from '../request-rules.ts';
+import { change, type StoreParts } from '../store-parts.ts';
+import { saveCandidate } from './candidates.ts';
+import { saveNormalized } from './entries.ts';
+import { normalizedCandidate, normalizedEntry } from './term-requests.ts';
+
+export interface MemoryExportFile {
+  readonly format: 'morvik-live-memory';
+  readonly schemaVersion: 2;
+  readonly exportedAt: string;
+  /** An import does not apply it. */
+  readonly enabled: boolean;
+  readonly entries: readonly StoredMemoryEntry[];
+  readonly candidates: readonly MemoryCandidate[];
+  readonly privacyBoundary: string;
+}
+
+export function exportData({ settings, entries, candidates, now }: StoreParts): MemoryExportFile {
+  return {
+    format: 'morvik-live-memory',
+    schemaVersion: 2,
+    exportedAt: now(),
+    enabled: settings.read().enabled,
+    entries: entries.list(),
+    candidates: candidates.list('pending', MAX_MEMORY_CANDIDATES),
+    privacyBoundary: '不包含原始录音、整场转写、API 密钥和逐句查询原文',
+  };
+}
+
+function readExportFile(file: unknown) {
+  if (!isPlainRecord(file)) throw new Error('导入文件格式不正确');
+  refuseForbiddenKeys(file, '导入文件包含密钥字段，已拒绝写入记忆库');
+  const schemaVersion = Number(textOf(file.schemaVersion));
+  if (!isOneOf(schemaVersion, [1, 2]) || !Array.isArray(file.entries))
+    throw new Error('导入文件不是受支持的汀帆同传记忆库格式');
+  if (file.entries.length > MAX_MEMORY_ENTRIES) throw new Error(`单次导入不能超过 ${MAX_MEMORY_ENTRIES} 条`);
+  const listed: unknown[] = schemaVersion === 2 && Array.isArray(file.candidates) ? file.candidates : [];
+  const pending = listed.filter((candidate) => asRecord(candidate).status === 'pending');
+  return {
+    schemaVersion,
+    entries: file.entries.map(normalizedEntry),
+    candidates: pending.slice(0, MAX_MEMORY_CANDIDATES).map(normalizedCandidate),
+  };
+}
+
+/** Takes all of the file or nothing. */
+export function importData(parts: StoreParts, file: unknown) {
+  const { schemaVersion, entries, candidates } = readExportFile(file);
+
+  /** Returns how many stored entries were replaced. */
+  function saveAll(at: string): number {
+    const saved = entries.map((entry) => saveNormalized(parts, entry, `import-v${schemaVersion}`, at));
+    for (const candidate of candidates) saveCandidate(parts, candidate, at);
+    return saved.filter(({ replacedExisting }) => replacedExisting).length;
+  }
+
+  const replaced = entries.length + candidates.length > 0 ? change(parts, saveAll) : 0;
+  const counts = { imported: entries.length, candidates: candidates.length, replaced };
+  parts.log('memory.imported', { sourceSchemaVersion: schemaVersion, ...counts });
+  return counts;
+}

@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import { errorCode } from '../shared/errors.ts';
 import { NO_RECOVERY, type JsonRecovery } from '../shared/host/json-recovery.ts';
+import { DATA_FILE_LOCKED_MESSAGE } from '../shared/host/storage-messages.ts';
 import { isFileHeld } from './rename-with-retry.ts';
 import { temporaryPathFor } from './replace-file.ts';
 
@@ -162,7 +163,7 @@ export function repairPending({ kind, performed }: JsonRecovery): boolean {
 
 /** Throws if a write would be based on a backup or fallback value instead of the file's real content. */
 export function requireRepaired(recovery: JsonRecovery): void {
-  if (repairPending(recovery)) throw new Error('本机数据文件暂时无法读写，可能正被其他程序占用；请稍后重试');
+  if (repairPending(recovery)) throw new Error(DATA_FILE_LOCKED_MESSAGE);
 }
 
 /** The content of a JSON file without a backup, or the fallback when it is missing, unreadable or not JSON. */

@@ -7,6 +7,7 @@ import { containsForbiddenSecretFields, isSecretFreeRecord } from '../../base/se
 import { migrateQwen38Configs } from '../../providers/qwen/qwen38-migration.ts';
 import { validatePublicChatConfiguration } from '../../public-chat/public-chat-settings.ts';
 import type { ProxyKind, Settings } from '../../shared/host/settings.ts';
+import { SETTINGS_RELOADED_MESSAGE } from '../../shared/host/storage-messages.ts';
 import { asRecord } from '../../shared/values.ts';
 import type { EndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
 import { validateProxyBaseUrl } from './proxy-address.ts';
@@ -123,7 +124,7 @@ export function createSettingsService({
     const given = asRecord(request);
     const proxy = validateProxyBaseUrl(given.proxyBaseUrl);
     if (!proxy.ok) throw new Error(proxy.error);
-    if (reloadIfWasLocked()) throw new Error('设置文件此前被其他程序占用，现已重新载入；请核对后再保存');
+    if (reloadIfWasLocked()) throw new Error(SETTINGS_RELOADED_MESSAGE);
 
     // A stale page or a presenter profile must not change the context memory's consent or the time of the update check.
     const { contextMemoryEnabled, contextMemoryOwnerHash } = allowContextMemoryChange ? given : settings;

@@ -1,0 +1,23 @@
+// The texts that say why a live session ended.
+
+export const SESSION_STOP_MESSAGES = {
+  balanceExhausted: '余额已用完，本场同传已停止。请充值后重新开始。',
+  membershipEnded: '同传已停止：会员会话已结束',
+  membershipCheckInterrupted: '同传已停止：会员校验中断，请检查网络后重试',
+  loginExpired: '同传已停止：登录已失效，请重新登录',
+  serviceInterrupted: '同传已停止：翻译服务中断，请重试',
+} as const;
+
+/** After such a stop, the voice still finishes the audio that it has received. */
+export function isWalletStopReason(reason: string): boolean {
+  return reason === 'membership_WALLET_INSUFFICIENT' || reason === 'hosted_wallet_insufficient';
+}
+
+/** Empty when the seller ended the session. */
+export function sessionStopMessage(reason: string): string {
+  if (reason === 'user' || reason === 'window_closed') return '';
+  if (isWalletStopReason(reason)) return SESSION_STOP_MESSAGES.balanceExhausted;
+  if (reason === 'membership_offline_grace_ended') return SESSION_STOP_MESSAGES.membershipCheckInterrupted;
+  if (!reason.startsWith('membership_')) return SESSION_STOP_MESSAGES.serviceInterrupted;
+  return /session|auth/i.test(reason) ? SESSION_STOP_MESSAGES.loginExpired : SESSION_STOP_MESSAGES.membershipEnded;
+}

@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { DATA_FILE_LOCKED_MESSAGE } from '../../src/shared/host/storage-messages.ts';
+import { LEGACY_MESSAGE_CODES } from '../../src/shared/membership/membership-errors.ts';
+import { USER_MESSAGES_BY_CODE as BY_CODE, messageOfCode } from './code-messages.ts';
+import { GENERIC_FAILURE_MESSAGE as GENERIC, KNOWN_USER_MESSAGES, SUPPORT_REPORT_HINT } from './known-messages.ts';
+import { PASS_THROUGH_MESSAGES } from './pass-through.ts';
+import { isMembershipUnreachable, safeFallbackMessage, userMessage } from './user-message.ts';
+
+const FALLBACK = '设置没有保存成功，请重试。';
+const UPLOADED = '工单已提交；已上传 1/3 张图片，其余图片失败：';
+const backlog = (count: number) => `译音积压，已跳过 ${count} 句（本场共 12 句），观众没听到这几句。`;
+
+const cases: [string, unknown, string][] = [
+  ['a code, whatever the message', { code: 'RATE_LIMITED', message: 'SESSION_EXPIRED' }, BY_CODE.RATE_LIMITED],
+  ['an inherited key as the code', { code: 'toString' }, FALLBACK],
+  ['the first known code of a text', 'NO_SUCH xPLAN_NOT_FOUND RATE_LIMITED', BY_CODE.PLAN_NOT_FOUND],
+  ['a code that is the tail of another', 'MY_RATE_LIMITED', FALLBACK],
+  ['a host text after other words', new Error('Error: 账号或密码不正确'), BY_CODE.INVALID_CREDENTIALS],
+  ['a locked data file', new Error(DATA_FILE_LOCKED_MESSAGE), DATA_FILE_LOCKED_MESSAGE],
+  ['the generic text with the hint', GENERIC + SUPPORT_REPORT_HINT, GENERIC + SUPPORT_REPORT_HINT],
+  ['the generic text alone', GENERIC, FALLBACK],
+  ['the backlog notice', backlog(9999), backlog(9999)],
+  ['a backlog notice with too many digits', backlog(10000), FALLBACK],
+  ['ticket images with an unknown reason', `${UPLOADED}C:\\secret`, UPLOADED + GENERIC],
+  [
+    'ticket images with a host text',
+    `${UPLOADED}每个工单最多上传 3 张图片`,
+    UPLOADED + BY_CODE.TICKET_ATTACHMENT_LIMIT,
+  ],
+  ['two words on one line', '验证码早已过期', BY_CODE.VERIFICATION_INVALID],
+  ['two words on two lines', '验证码\n过期', FALLBACK],
+  ['a network word', 'read econnreset', BY_CODE.MEMBERSHIP_UNREACHABLE],
+  ['a network word inside another', 'networking', FALLBACK],
+  [
+    'a connection code',
+    { code: 'QWEN_RESPONSE_INCOMPLETE' },
+    '翻译连接暂时中断，请检查网络后重试；仍失败时请联系客服。',
+  ],
+  ['a connection code only in the text', 'QWEN_RESPONSE_INCOMPLETE', FALLBACK],
+  ['a getter that throws', new Proxy({}, { get: () => assert.fail() }), FALLBACK],
+  ['nothing', undefined, FALLBACK],
+];
+for (const [what, error, shown] of cases)
+  test(`looks up ${what}`, () => assert.equal(userMessage(error, FALLBACK), shown));
+
+test('every listed text survives a second lookup, and every membership refusal of the host has a text', () => {
+  for (const text of [...KNOWN_USER_MESSAGES, ...PASS_THROUGH_MESSAGES]) assert.equal(userMessage(text), text);
+  for (const [text, code] of LEGACY_MESSAGE_CODES) assert.equal(userMessage(text), messageOfCode(code), code);
+});
+
+test('a fallback is shown only if it is short, plain Chinese', () => {
+  for (const safe of ['好'.repeat(180), '请注意：还剩 123456 次（约 5%）。'])
+    assert.equal(safeFallbackMessage(safe), safe);
+  for (const unsafe of ['', '好'.repeat(181), '失败:重试', '请看 a', '甲/乙', '密钥无效', '订单 1234567', '一\n二'])
+    assert.equal(safeFallbackMessage(unsafe), GENERIC, unsafe);
+});
+
+test('a code decides whether the membership service was unreachable, before the text does', () => {
+  const message = '暂时无法连接会员服务，请重试';
+  assert.equal(isMembershipUnreachable(new Error(message)), true);
+  assert.equal(isMembershipUnreachable('NO_SUCH MEMBERSHIP_UNREACHABLE'), true);
+  assert.equal(isMembershipUnreachable({ code: 'OTHER', message }), false);
+  assert.equal(isMembershipUnreachable(`RATE_LIMITED ${message}`), false);
+});

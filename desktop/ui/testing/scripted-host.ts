@@ -3,13 +3,12 @@ import type { Page } from 'playwright-core';
 import { until } from '../../src/base/testing/until.ts';
 import type { BridgeCalls } from '../../src/shared/bridge/bridge-calls.ts';
 import type { BridgeEvents } from '../../src/shared/bridge/bridge-events.ts';
-import type { BridgeMember } from '../../src/shared/bridge/bridge-sides.ts';
+import type { BridgeMember, ReplyOf } from '../../src/shared/bridge/bridge-sides.ts';
 import { errorMessage } from '../../src/shared/errors.ts';
 import type { ScriptedReply } from './bridge-in-page.ts';
 
 type Values<Member extends BridgeMember> = Parameters<BridgeCalls[Member]>;
-type Reply<Member extends BridgeMember> = ReturnType<BridgeCalls[Member]>;
-type Answer<Member extends BridgeMember> = (...values: Values<Member>) => Reply<Member> | Promise<Reply<Member>>;
+type Answer<Member extends BridgeMember> = (...values: Values<Member>) => ReplyOf<Member> | Promise<ReplyOf<Member>>;
 
 /** An answer that throws is a refusal. */
 export type Answers = { [Member in BridgeMember]?: Answer<Member> };
@@ -34,8 +33,8 @@ export class ScriptedHost {
   }
 
   /** Requests for this member now wait until the test resolves or rejects the result. */
-  hold<Member extends BridgeMember>(member: Member): PromiseWithResolvers<Reply<Member>> {
-    const held = Promise.withResolvers<Reply<Member>>();
+  hold<Member extends BridgeMember>(member: Member): PromiseWithResolvers<ReplyOf<Member>> {
+    const held = Promise.withResolvers<ReplyOf<Member>>();
     // A test may reject it before the request has arrived.
     held.promise.catch(() => {});
     this.answer({ [member]: () => held.promise });

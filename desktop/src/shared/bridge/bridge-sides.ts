@@ -50,3 +50,6 @@ export type BridgeHandlers = {
     ...values: EachUnchecked<Sent<Member>>
   ) => HostReply<Member> | Promise<HostReply<Member>>;
 };
+
+/** What a page gets back from a member. */
+export type ReplyOf<Member extends BridgeMember> = ReturnType<BridgeCalls[Member]>;

@@ -1,0 +1,34 @@
+// What the account panels call in the folders above them. The entry fills these with arrows.
+import type { Settings } from '../../src/shared/host/settings.ts';
+import type { ProblemArea, ReadinessState, SettingsSection, WorkspaceView } from '../state/view-states.ts';
+
+export interface WorkbenchForAccount {
+  setReadiness(state: ReadinessState, detail?: string, area?: ProblemArea): void;
+  /** The area of the error that the readiness card shows, or null when it shows none. */
+  readinessProblem(): ProblemArea | null;
+  renderReadinessMembership(): void;
+  renderSetupGuide(): void;
+  /** The one writer of the start, preflight and readiness action buttons. */
+  renderStartControls(): void;
+  invalidatePreflight(options?: { readonly keepDirectStatuses?: boolean }): void;
+  preflightFingerprint(settings: Settings): string;
+  /** Returns false when unsaved edits of a connection keep the present section. */
+  showSettingsSection(section: SettingsSection): boolean;
+  showWorkspace(view: WorkspaceView): void;
+  requestStop(reason?: string): Promise<void>;
+  showSubtitleOverlay(): Promise<void>;
+}
+
+export interface PanelsForAccount {
+  renderQuickReplies(): void;
+  /** Starts the materials panel's `refresh`, which shows its own failures. Does nothing before that panel exists. */
+  refreshMaterials(): void;
+  /** Hides the problem report's notice and enables its button, after a change of account. */
+  resetSupportReport(): void;
+}
+
+export interface ShellForAccount {
+  selectTranslationService(id: string): Promise<void>;
+  /** Tells the shell's subscribers at once, without waiting for its next poll. */
+  notifyShell(): void;
+}

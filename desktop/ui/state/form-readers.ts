@@ -1,0 +1,27 @@
+// Readers of the settings form. The form is real state, also while the workbench is hidden.
+import { OUTPUT_MODES, type OutputMode } from '../../src/shared/host/settings.ts';
+import { isOneOf } from '../../src/shared/values.ts';
+import type { SelectOption } from '../dom/update.ts';
+import type { UiElements } from './elements/ui-elements.ts';
+
+export function selectedOutputMode({ outputModeChoices }: Pick<UiElements, 'outputModeChoices'>): OutputMode {
+  const mode = outputModeChoices.find((choice) => choice.checked)?.value;
+  return isOneOf(mode, OUTPUT_MODES) ? mode : 'voice';
+}
+
+export function selectedOutputLabel({ output }: Pick<UiElements, 'output'>): string {
+  return output.selectedOptions[0]?.textContent.trim() || '系统默认输出';
+}
+
+/** Whether the page can send its sound to a chosen device. */
+export function audioSinkSelectable(): boolean {
+  return 'setSinkId' in AudioContext.prototype;
+}
+
+export function readSelectOptions(select: HTMLSelectElement): Required<SelectOption>[] {
+  return Array.from(select.options, (option) => ({
+    id: option.value,
+    label: option.textContent || option.value,
+    disabled: option.disabled || select.disabled,
+  }));
+}

@@ -1,0 +1,51 @@
+// The workbench's message line, where every outcome of an action is told. The shell shows its errors and warnings.
+import type { ReportFailure } from '../dom/listeners.ts';
+import { setHidden, setText } from '../dom/update.ts';
+import { readStringField, userMessage } from '../messages/user-message.ts';
+import type { UiElements } from './elements/ui-elements.ts';
+import { readPageMark } from './page-marks.ts';
+
+const TONES = ['normal', 'success', 'warning', 'error'] as const;
+export type MessageTone = (typeof TONES)[number];
+
+export interface MessageLine {
+  showWorkbenchMessage(text: string, tone?: MessageTone): void;
+  /** Also writes the membership panel's own line. */
+  showMemberMessage(text: string, tone?: MessageTone): void;
+  /** Shows the error's message, or else the failure text, as an error. It fits `attachListeners`. */
+  readonly showFailure: ReportFailure;
+}
+
+/** Writes any status line, with the tone as a class. An error passes the user-message lookup first. */
+export function writeMessage(line: HTMLElement, text: string, tone: MessageTone = 'normal'): void {
+  setText(line, tone === 'error' ? userMessage(text) : text);
+  for (const other of TONES) line.classList.toggle(other, other === tone);
+}
+
+export function readMessage(line: HTMLElement): { text: string; tone: MessageTone } {
+  return { text: line.textContent, tone: TONES.find((tone) => line.classList.contains(tone)) ?? 'normal' };
+}
+
+export function createMessageLine(
+  elements: Pick<UiElements, 'message' | 'settingsMessage' | 'serviceSetupStatus' | 'memberMessage'>,
+): MessageLine {
+  function showWorkbenchMessage(text: string, tone?: MessageTone): void {
+    const inSetup = readPageMark('workspace-view') === 'setup';
+    const inServiceSetup = inSetup && readPageMark('settings-section') === 'service';
+    writeMessage(elements.message, text, tone);
+    writeMessage(elements.settingsMessage, text, tone);
+    setHidden(elements.settingsMessage, !inSetup || inServiceSetup);
+    if (inServiceSetup) writeMessage(elements.serviceSetupStatus, text, tone);
+  }
+
+  return {
+    showWorkbenchMessage,
+    showMemberMessage(text, tone) {
+      writeMessage(elements.memberMessage, text, tone);
+      showWorkbenchMessage(text, tone);
+    },
+    showFailure(error, failureText = '') {
+      showWorkbenchMessage(readStringField(error, 'message') || failureText, 'error');
+    },
+  };
+}

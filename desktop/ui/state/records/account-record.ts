@@ -1,0 +1,77 @@
+// Who is signed in, and the guard that drops an answer which arrives after the account has changed.
+import { Generation, type Mark } from '../../../src/shared/generation.ts';
+import type { Wallet } from '../../../src/shared/membership/membership-money-types.ts';
+import type { MemberProfile, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
+
+/** Only "accepted" lets a session start. */
+export type AgreementStatus = 'pending' | 'required' | 'accepted';
+
+/** Taken before a wait, and tested after each. */
+export interface PageContext {
+  readonly pageGeneration: Mark;
+  readonly accountId: string | null;
+}
+
+export class AccountRecord {
+  membershipState: MembershipSnapshot | null = null;
+  agreementState: AgreementStatus = 'pending';
+  /** A sign-in or a reconnect is under way. */
+  membershipConnecting = false;
+  membershipProfile: MemberProfile | null = null;
+  walletSnapshot: Wallet | null = null;
+  /** Part of the materials panel's key, so that it drops what it read for an earlier sign-in. */
+  materialsAccountGeneration = 0;
+  readonly #pageGeneration = new Generation();
+
+  /** Null while signed out. */
+  get signedInAccountId(): string | null {
+    return this.membershipState?.authenticated ? this.membershipState.accountId : null;
+  }
+
+  capturePageContext(): PageContext {
+    return { pageGeneration: this.#pageGeneration.mark(), accountId: this.signedInAccountId };
+  }
+
+  /** A context taken while signed out is never current. */
+  isPageContextCurrent(context: PageContext): boolean {
+    return context.accountId !== null && this.isAccountUnchanged(context);
+  }
+
+  /** The test for an action that is also allowed while signed out, such as saving the settings. */
+  isAccountUnchanged(context: PageContext): boolean {
+    return context.pageGeneration.isCurrent() && context.accountId === this.signedInAccountId;
+  }
+
+  /** Resets nothing, which is right for the start-up's snapshot. Later ones go through `keepMembership` of the state. */
+  keepSnapshot(snapshot: MembershipSnapshot): void {
+    this.membershipState = snapshot;
+  }
+
+  /** Makes every page context stale. */
+  forgetAccount(): void {
+    this.#pageGeneration.advance();
+    this.agreementState = 'pending';
+    this.membershipProfile = null;
+    this.walletSnapshot = null;
+  }
+
+  setAgreementState(state: AgreementStatus): void {
+    this.agreementState = state;
+  }
+
+  setConnecting(connecting: boolean): void {
+    this.membershipConnecting = connecting;
+  }
+
+  keepProfile(profile: MemberProfile): void {
+    this.membershipProfile = profile;
+  }
+
+  keepWallet(wallet: Wallet | null): void {
+    this.walletSnapshot = wallet;
+  }
+
+  advanceMaterialsAccount(): void {
+    this.materialsAccountGeneration++;
+  }
+}

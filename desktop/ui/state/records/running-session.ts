@@ -1,0 +1,15 @@
+// The live session object, as the workbench and the shell see it. The class itself lies in a higher folder.
+
+export interface RunningSession {
+  /** Its stop is waiting for the last sentences. */
+  readonly draining: boolean;
+  readonly hasTranslationBeenReady: boolean;
+  readonly translationRecoveryState: { readonly reconnecting: boolean; readonly attempt: number };
+  /** The pause length that the provider confirmed; null without a usable connection. */
+  readonly currentQwenSilenceDurationMs: number | null;
+  /** How much of the provider's voice waits to be played; null with a separate voice. */
+  readonly audienceQueuedMs: number | null;
+  cancelExpectedSubtitleRender(): void;
+  finishStopImmediately(): void;
+  interruptWalletAudioDrain(): void;
+}

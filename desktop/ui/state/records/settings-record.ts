@@ -1,0 +1,30 @@
+// The saved settings, as the host last gave them.
+import type { Settings } from '../../../src/shared/host/settings.ts';
+
+/** The keys that the window changes in memory, without a save. */
+type UnsavedKey =
+  | 'microphoneId'
+  | 'outputDeviceId'
+  | 'overlayClickThrough'
+  | 'contextMemoryEnabled'
+  | 'contextMemoryOwnerHash';
+
+export class SettingsRecord {
+  currentSettings: Settings | null = null;
+
+  /** For code that runs only after the start-up has applied the settings. */
+  get loaded(): Settings {
+    if (!this.currentSettings) throw new Error('The settings are not known yet');
+    return this.currentSettings;
+  }
+
+  /** Only for `applySettings`, which also fills the form. */
+  replace(settings: Settings): void {
+    this.currentSettings = settings;
+  }
+
+  /** Makes a new record. Does nothing before the settings are known. */
+  patch(changes: Partial<Pick<Settings, UnsavedKey>>): void {
+    if (this.currentSettings) this.currentSettings = { ...this.currentSettings, ...changes };
+  }
+}

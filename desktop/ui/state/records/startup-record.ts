@@ -1,0 +1,16 @@
+// What the start-up leaves behind. The entry writes each field once.
+import type { BootstrapReply } from '../../../src/shared/bridge/bootstrap.ts';
+
+export class StartupRecord {
+  /** Null until the host has answered, and for good after a start-up that failed there. */
+  bootstrapReply: BootstrapReply | null = null;
+  shellMounted = false;
+
+  keepBootstrapReply(reply: BootstrapReply): void {
+    this.bootstrapReply = reply;
+  }
+
+  noteShellMounted(): void {
+    this.shellMounted = true;
+  }
+}

@@ -2,6 +2,9 @@
 import type { MembershipClient } from '../membership/membership-client.ts';
 import type { DirectTransport } from '../membership/platform-route/direct-transport.ts';
 import type { PlatformSessions } from '../membership/platform-route/platform-sessions.ts';
+import type { ImportRoad } from '../product-knowledge/import/import-road.ts';
+import type { PublishProductKnowledge } from '../product-knowledge/maintenance/publishing.ts';
+import type { ProductKnowledgeStore } from '../product-knowledge/store/product-knowledge.ts';
 import type { ApiConnectionStore } from '../providers/access/api-connection-store.ts';
 import type { CredentialVault } from '../providers/access/credential-vault.ts';
 import type { ProviderGateway } from '../providers/gateway/provider-gateway.ts';
@@ -16,7 +19,6 @@ import type * as history from './unbuilt/history.ts';
 import type * as liveContext from './unbuilt/live-context.ts';
 import type * as materials from './unbuilt/materials.ts';
 import type * as memory from './unbuilt/memory.ts';
-import type { initializeProductKnowledgeStore } from './unbuilt/product-knowledge.ts';
 import type { createVodIveziPublicChatService } from './unbuilt/public-chat.ts';
 import type { createLiveAcceptanceStore } from './unbuilt/qa.ts';
 import type { SessionMetrics } from './unbuilt/session-control.ts';
@@ -38,12 +40,17 @@ export interface PersistentState {
   readonly updateChecker: UpdateChecker;
 }
 
-export interface Stores {
+export interface Products {
+  readonly productKnowledgeStore: ProductKnowledgeStore;
+  readonly publishProductKnowledge: PublishProductKnowledge;
+  readonly productImport: ImportRoad;
+}
+
+export interface Stores extends Products {
   readonly memoryStore: ReturnType<typeof memory.initializeMemoryStore>;
   readonly contextMemory: ReturnType<typeof liveContext.createContextMemory>;
   readonly translationMaterials: ReturnType<typeof materials.createMaterialTermImport>;
   readonly presenterProfileStore: PresenterProfileStore;
-  readonly productKnowledgeStore: ReturnType<typeof initializeProductKnowledgeStore>;
   readonly marketComplianceStore: ReturnType<typeof createMarketComplianceRuleStore>;
   readonly liveAcceptanceStore: ReturnType<typeof createLiveAcceptanceStore>;
   readonly businessAssistant: BusinessAssistant;

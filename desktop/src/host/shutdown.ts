@@ -36,6 +36,7 @@ const steps: Record<string, (host: HostState) => unknown> = {
   powerBlocker: releasePowerBlocker,
   gateway: closeGateway,
   termMemory: ({ services }) => services.memoryStore?.close(),
+  productImport: ({ services }) => services.productImport?.cancel(),
   translationMaterials: ({ services }) => services.translationMaterials?.clear(),
   productKnowledge: ({ services }) => services.productKnowledgeStore?.close(),
   businessAssistant: ({ services }) => services.businessAssistant?.reset(),

@@ -3,13 +3,13 @@ import type { PageWindow } from '../../platform/platform.ts';
 import { bridgeRequests } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
+import { productRequests } from '../service-wiring/products.ts';
 import type { HostServices } from '../services.ts';
 import { unbuiltBusinessRequests } from '../unbuilt/business.ts';
 import { unbuiltHistoryRequests } from '../unbuilt/history.ts';
 import { unbuiltLiveContextRequests } from '../unbuilt/live-context.ts';
 import { unbuiltMaterialsRequests } from '../unbuilt/materials.ts';
 import { unbuiltMemoryRequests } from '../unbuilt/memory.ts';
-import { unbuiltProductKnowledgeRequests } from '../unbuilt/product-knowledge.ts';
 import { unbuiltPublicChatRequests } from '../unbuilt/public-chat.ts';
 import { unbuiltQaRequests } from '../unbuilt/qa.ts';
 import { unbuiltSessionControlRequests } from '../unbuilt/session-control.ts';
@@ -32,7 +32,7 @@ export function registerIpc(host: HostState, services: HostServices): void {
     ...unbuiltMaterialsRequests,
     ...unbuiltHistoryRequests,
     ...unbuiltLiveContextRequests,
-    ...unbuiltProductKnowledgeRequests,
+    ...productRequests(host, services),
     ...unbuiltBusinessRequests,
     ...unbuiltPublicChatRequests,
     ...unbuiltQaRequests,

@@ -1,4 +1,5 @@
 // Builds the start-up record for each request. It is not an atomic snapshot: later events bring the page up to date.
+import { productKnowledgeSnapshot } from '../../product-knowledge/maintenance/publishing.ts';
 import { publicProviderCatalog } from '../../providers/catalog/provider-catalog.ts';
 import { QWEN38_VOICES } from '../../providers/catalog/qwen38-voices.ts';
 import type { BootstrapReply } from '../../shared/bridge/bootstrap.ts';
@@ -41,7 +42,7 @@ export async function getBootstrap({ platform, launch }: HostState, services: Ho
     memory: services.memoryStore.getSnapshot(),
     contextMemory,
     presenterProfiles: services.presenterProfileStore.snapshot(),
-    productKnowledge: services.productKnowledgeStore.snapshot(),
+    productKnowledge: productKnowledgeSnapshot(services.productKnowledgeStore),
     marketCompliance: services.marketComplianceStore.snapshot(),
     publicChatConfiguration,
     publicChatStatus: services.publicChatService.snapshot(),

@@ -11,10 +11,10 @@ import { createBusinessAssistant, createMarketComplianceRuleStore } from '../unb
 import { createContextMemory } from '../unbuilt/live-context.ts';
 import { createMaterialTermImport } from '../unbuilt/materials.ts';
 import { initializeMemoryStore } from '../unbuilt/memory.ts';
-import { initializeProductKnowledgeStore } from '../unbuilt/product-knowledge.ts';
 import { createLiveAcceptanceStore } from '../unbuilt/qa.ts';
 import { createSessionMetricsCollector } from '../unbuilt/session-control.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
+import { initializeProductKnowledgeStore } from './products.ts';
 
 export function initializeLogging({ platform, push, appDataPath, liveSessionId }: HostState): Logging {
   const operationalWarnings = createOperationalWarnings({ push: (warning) => push('onOperationalWarning', warning) });
@@ -79,10 +79,7 @@ export function initializeStores(host: HostState): Stores {
     }),
     translationMaterials: createMaterialTermImport(),
     presenterProfileStore: createPresenterProfileStore({ filePath: appDataPath('presenter-profiles-v1.json') }),
-    productKnowledgeStore: initializeProductKnowledgeStore({
-      filePath: appDataPath('product-knowledge-v1.sqlite'),
-      log,
-    }),
+    ...initializeProductKnowledgeStore(host),
     marketComplianceStore: createMarketComplianceRuleStore({
       filePath: appDataPath('market-compliance-rules-v1.json'),
     }),

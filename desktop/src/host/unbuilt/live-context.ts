@@ -9,6 +9,7 @@ export interface ContextMemoryOptions {
 export function createContextMemory({ onStatus }: ContextMemoryOptions) {
   return Object.freeze({
     contextMemoryConfiguration: async () => null,
+    syncLiveContextProductSources(_snapshot?: unknown) {},
     stopContextMemory: (state: 'idle' | 'disabled') => onStatus({ active: false, state }),
   });
 }

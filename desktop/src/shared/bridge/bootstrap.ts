@@ -41,7 +41,7 @@ export interface BootstrapReply {
   readonly memory: null;
   readonly contextMemory: null;
   readonly presenterProfiles: PresenterProfileSnapshot;
-  readonly productKnowledge: ProductKnowledgeSnapshotRecord | null;
+  readonly productKnowledge: ProductKnowledgeSnapshotRecord;
   readonly marketCompliance: null;
   readonly publicChatConfiguration: PublicChatConfiguration;
   readonly publicChatStatus: null;

@@ -1,0 +1,47 @@
+// Joins the product store and its import to the log, the dialogs, the live context and the main window.
+import { createProductImportHandlers } from '../../product-knowledge/import/handlers.ts';
+import { createImportRoad } from '../../product-knowledge/import/import-road.ts';
+import { createProductMaintenanceHandlers } from '../../product-knowledge/maintenance/handlers.ts';
+import { createProductPublisher } from '../../product-knowledge/maintenance/publishing.ts';
+import { createProductKnowledgeStore } from '../../product-knowledge/store/product-knowledge.ts';
+import type { HostState } from '../host-state.ts';
+import type { Products } from '../services.ts';
+import { unbuiltRecognition } from '../unbuilt/product-recognition.ts';
+import { createFileDialogs } from '../windows/file-dialogs.ts';
+
+const hostPorts = (host: HostState) => ({
+  runtimeActive: () => host.liveSessionId() !== null,
+  dialogs: createFileDialogs(host),
+  log: host.log,
+});
+
+export function initializeProductKnowledgeStore(host: HostState): Products {
+  const { services, log, push } = host;
+  const store = createProductKnowledgeStore({
+    databasePath: host.appDataPath('product-knowledge-v1.sqlite'),
+    onEvent: ({ eventName, ...detail }) => log(eventName, detail),
+  });
+  const publishProductKnowledge = createProductPublisher({
+    store,
+    syncLiveContextProductSources: (snapshot) => services.contextMemory?.syncLiveContextProductSources(snapshot),
+    push,
+  });
+  const productImport = createImportRoad({
+    ...hostPorts(host),
+    store,
+    publishProductKnowledge,
+    recognition: unbuiltRecognition,
+  });
+  return { productKnowledgeStore: store, publishProductKnowledge, productImport };
+}
+
+export function productRequests(
+  host: HostState,
+  { productKnowledgeStore: store, publishProductKnowledge, productImport }: Products,
+) {
+  const ports = hostPorts(host);
+  return {
+    ...createProductMaintenanceHandlers({ ...ports, store, publishProductKnowledge }),
+    ...createProductImportHandlers({ ...ports, road: productImport }),
+  };
+}

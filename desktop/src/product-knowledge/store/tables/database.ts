@@ -1,0 +1,111 @@
+// The product database: its five tables, and the revision that counts every change.
+import { inTable, migrate, openSqlite, type Database } from '../../../base/sqlite.ts';
+
+export const PRODUCT_KNOWLEDGE_SCHEMA_VERSION = 1;
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS product_knowledge_meta (
+    key TEXT PRIMARY KEY,
+    value TEXT NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS product_knowledge_entries (
+    id TEXT PRIMARY KEY,
+    sku_key TEXT NOT NULL UNIQUE,
+    status TEXT NOT NULL CHECK (status IN ('draft', 'approved', 'disabled')),
+    current_version INTEGER NOT NULL,
+    snapshot_json TEXT NOT NULL,
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS product_knowledge_versions (
+    product_id TEXT NOT NULL REFERENCES product_knowledge_entries (id) ON DELETE CASCADE,
+    version_number INTEGER NOT NULL,
+    change_kind TEXT NOT NULL,
+    snapshot_json TEXT NOT NULL,
+    created_at TEXT NOT NULL,
+    PRIMARY KEY (product_id, version_number)
+  );
+  CREATE TABLE IF NOT EXISTS product_knowledge_audit (
+    sequence INTEGER PRIMARY KEY AUTOINCREMENT,
+    event_id TEXT NOT NULL UNIQUE,
+    action TEXT NOT NULL,
+    actor_id TEXT NOT NULL,
+    actor_name TEXT NOT NULL,
+    actor_role TEXT NOT NULL,
+    product_id TEXT,
+    product_version INTEGER,
+    base_revision INTEGER NOT NULL,
+    result_revision INTEGER NOT NULL,
+    source_id TEXT,
+    source_version TEXT,
+    source_observed_at TEXT,
+    batch_id TEXT,
+    occurred_at TEXT NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS product_knowledge_import_batches (
+    batch_id TEXT PRIMARY KEY,
+    status TEXT NOT NULL CHECK (status IN ('committed', 'rolled-back')),
+    base_revision INTEGER NOT NULL,
+    commit_revision INTEGER NOT NULL,
+    rollback_revision INTEGER,
+    entry_count INTEGER NOT NULL,
+    source_json TEXT,
+    changes_json TEXT NOT NULL,
+    actor_id TEXT NOT NULL,
+    actor_name TEXT NOT NULL,
+    actor_role TEXT NOT NULL,
+    committed_at TEXT NOT NULL,
+    rollback_actor_id TEXT,
+    rollback_actor_name TEXT,
+    rollback_actor_role TEXT,
+    rolled_back_at TEXT
+  );
+  INSERT OR IGNORE INTO product_knowledge_meta (key, value) VALUES ('revision', '0');`;
+
+function addWhatIsMissing(database: Database): void {
+  database.exec(TABLES);
+  if (!database.statement("SELECT 1 FROM pragma_table_info('product_knowledge_audit') WHERE name = 'batch_id'").get())
+    database.exec('ALTER TABLE product_knowledge_audit ADD COLUMN batch_id TEXT');
+}
+
+export function openProductDatabase(path: string): Database {
+  const database = openSqlite(path, ['foreign_keys = ON']);
+  try {
+    migrate(database, {
+      versionPlace: inTable('product_knowledge_meta'),
+      migrations: [{ from: 0, to: PRODUCT_KNOWLEDGE_SCHEMA_VERSION, apply: addWhatIsMissing }],
+      unknownVersion: (stored) => new Error(`商品知识库版本 ${stored} 暂不支持，不能自动覆盖`),
+    });
+    // Import batches were added within version 1, so such a file may lack their table and their audit column.
+    addWhatIsMissing(database);
+    return database;
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
+export function readRevision(database: Database): number {
+  const row = database
+    .statement<{ value: string }>("SELECT value FROM product_knowledge_meta WHERE key = 'revision'")
+    .get();
+  return Number(row?.value ?? 0);
+}
+
+export function incrementRevision(database: Database): number {
+  const revision = readRevision(database) + 1;
+  database
+    .statement("INSERT OR REPLACE INTO product_knowledge_meta (key, value) VALUES ('revision', ?)")
+    .run(`${revision}`);
+  return revision;
+}
+
+/** For a read that is too slow for a live session: it is made again only at the first use after a change. */
+export function keptUntilChange<Value>(database: Database, read: () => Value): () => Value {
+  let kept: { readonly revision: number; readonly value: Value } | undefined;
+  return () => {
+    const revision = readRevision(database);
+    if (kept?.revision !== revision) kept = { revision, value: read() };
+    return kept.value;
+  };
+}

@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import fs from 'node:fs';
+import { dirname } from 'node:path';
+import { test } from 'node:test';
+import { databasePath, execIn, fileOf, manyTerms, openedStore, rowsIn, term } from '../testing/opened-store.ts';
+
+const ASIDE = 'memory-v1.sqlite.corrupt-20250301T081530123Z';
+
+const damages: Record<string, (path: string) => void> = {
+  'is noise': (path) => fs.writeFileSync(path, randomBytes(20_000)),
+  'is cut off': (path) => fs.truncateSync(path, 10_000),
+  'lacks its settings': (path) => execIn(path, 'DROP TABLE memory_settings'),
+  'lacks its usage table': (path) => execIn(path, 'DROP TABLE memory_usage_events'),
+};
+for (const [what, damage] of Object.entries(damages))
+  test(`a database that ${what} is set aside, and every start warns until the seller acknowledges it`, (t) => {
+    const { store: old, filePath } = openedStore(t);
+    old.importData(fileOf(manyTerms(50)));
+    old.close();
+    damage(filePath);
+
+    const { store: rebuilt } = openedStore(t, { filePath });
+    const recovery = { kind: 'corrupt-rebuilt', acknowledged: false, recoveredFilename: ASIDE };
+    assert.partialDeepStrictEqual(rebuilt.getSnapshot(), { revision: 0, summary: { total: 0 }, recovery });
+    assert.ok(fs.readdirSync(dirname(filePath)).includes(ASIDE));
+    rebuilt.close();
+
+    const { store, events } = openedStore(t, { filePath });
+    const warning = '上次记忆库损坏重建尚未由主播确认；确认前禁止启动译音';
+    assert.partialDeepStrictEqual(store.getRecoveryStatus(), { ...recovery, warning });
+    assert.throws(() => store.acknowledgeRecovery({ confirmed: 'true' }), /必须由主播明确确认/);
+    store.acknowledgeRecovery({ confirmed: true });
+    assert.equal(store.acknowledgeRecovery({ confirmed: true }).recovery.acknowledged, true);
+    assert.equal(events.filter(({ type }) => type.endsWith('_acknowledged')).length, 1);
+    store.close();
+    assert.equal(openedStore(t, { filePath }).store.getRecoveryStatus().kind, 'none');
+  });
+
+test('a marker that can be neither read nor removed keeps the voice off', (t) => {
+  const filePath = databasePath(t);
+  fs.mkdirSync(`${filePath}.recovery.json`);
+  const { store } = openedStore(t, { filePath });
+  assert.throws(() => store.acknowledgeRecovery({ confirmed: true }), /无法保存记忆库恢复确认/);
+  assert.partialDeepStrictEqual(store.getRecoveryStatus(), { kind: 'recovery-marker-invalid', acknowledged: false });
+});
+
+test('a newer database fails the start and stays where it is', (t) => {
+  const filePath = databasePath(t);
+  execIn(filePath, 'PRAGMA user_version = 3');
+  const message = '记忆库版本 3 高于当前程序支持的 2，已拒绝降级写入';
+  assert.throws(() => openedStore(t, { filePath }), { code: 'MEMORY_SCHEMA_NEWER', message });
+  assert.deepEqual(fs.readdirSync(dirname(filePath)), ['memory-v1.sqlite']);
+});
+
+const ID = `mem_${'a'.repeat(32)}`;
+const version1 = (category: string) => `
+  CREATE TABLE memory_settings (singleton PRIMARY KEY, enabled, revision, updated_at);
+  INSERT INTO memory_settings VALUES (1, 1, 7, '2024-01-02T00:00:00.000Z');
+  CREATE TABLE memory_entries (id, category, source_text, source_key, target_text, target_language, enabled, approved,
+    created_at, updated_at);
+  INSERT INTO memory_entries VALUES ('${ID}', '${category}', '保温杯', '保温杯', 'flask', 'en', 1, 1,
+    '2024-01-01T00:00:00.000Z', '2024-01-02T00:00:00.000Z');
+  PRAGMA user_version = 1`;
+
+test('a version-1 database is copied, migrated and indexed', (t) => {
+  const filePath = databasePath(t);
+  execIn(filePath, version1('product'));
+  const { store } = openedStore(t, { filePath });
+  assert.partialDeepStrictEqual(store.getSnapshot(), { revision: 7, entries: [{ id: ID, priority: 80, version: 1 }] });
+  assert.partialDeepStrictEqual(store.getVersions(ID), [{ changeKind: 'migrated-v1', targetText: 'flask' }]);
+  assert.deepEqual(rowsIn(`${filePath}.pre-v2.bak`, 'SELECT id FROM memory_entries'), [{ id: ID }]);
+  store.upsert(term('保温杯', 'tumbler'));
+  assert.deepEqual(rowsIn(filePath, 'SELECT target_text FROM memory_items_fts'), [{ target_text: 'tumbler' }]);
+});
+
+test('a version-1 row that breaks a rule fails the start and leaves the database at version 1', (t) => {
+  const filePath = databasePath(t);
+  execIn(filePath, version1('slogan'));
+  assert.throws(() => openedStore(t, { filePath }), /CHECK constraint/);
+  assert.deepEqual(rowsIn(filePath, 'SELECT id FROM memory_entries'), [{ id: ID }]);
+});
+
+test('a closed store refuses, and its recall falls back', (t) => {
+  const { store } = openedStore(t);
+  store.close();
+  assert.throws(store.getSnapshot, /记忆库已经关闭/);
+  assert.throws(() => store.beginSession({ sessionId: 's' }), /记忆库已经关闭/);
+  const fallback = { fallback: true, revision: 0, fallbackReason: '记忆库已经关闭' };
+  assert.partialDeepStrictEqual(store.safeRecallForSentence(term('杯', '')), fallback);
+});

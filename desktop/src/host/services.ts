@@ -2,6 +2,7 @@
 import type { MembershipClient } from '../membership/membership-client.ts';
 import type { DirectTransport } from '../membership/platform-route/direct-transport.ts';
 import type { PlatformSessions } from '../membership/platform-route/platform-sessions.ts';
+import type { MemoryStore } from '../memory/terms/memory-store.ts';
 import type { ImportRoad } from '../product-knowledge/import/import-road.ts';
 import type { PublishProductKnowledge } from '../product-knowledge/maintenance/publishing.ts';
 import type { ProductKnowledgeStore } from '../product-knowledge/store/product-knowledge.ts';
@@ -18,7 +19,6 @@ import type { BusinessAssistant, createMarketComplianceRuleStore } from './unbui
 import type * as history from './unbuilt/history.ts';
 import type * as liveContext from './unbuilt/live-context.ts';
 import type * as materials from './unbuilt/materials.ts';
-import type * as memory from './unbuilt/memory.ts';
 import type { createVodIveziPublicChatService } from './unbuilt/public-chat.ts';
 import type { createLiveAcceptanceStore } from './unbuilt/qa.ts';
 import type { SessionMetrics } from './unbuilt/session-control.ts';
@@ -47,7 +47,7 @@ export interface Products {
 }
 
 export interface Stores extends Products {
-  readonly memoryStore: ReturnType<typeof memory.initializeMemoryStore>;
+  readonly memoryStore: MemoryStore;
   readonly contextMemory: ReturnType<typeof liveContext.createContextMemory>;
   readonly translationMaterials: ReturnType<typeof materials.createMaterialTermImport>;
   readonly presenterProfileStore: PresenterProfileStore;

@@ -33,7 +33,11 @@ export interface SessionContextLayers {
 }
 
 /** A product term takes the place of the memory's pair for the same term. */
-function withProductTerms(memory: Session.MemoryLayer, { product }: ApprovedOutwardContent, language: string): WithProduct {
+function withProductTerms(
+  memory: Session.MemoryLayer,
+  { product }: ApprovedOutwardContent,
+  language: string,
+): WithProduct {
   let phrases = mergeTermPhrases(memory.phrases);
   let { entries, truncated } = memory;
   let termCount = 0;
@@ -95,7 +99,10 @@ function buildSessionContextWithCurrentProduct(
 }
 
 function withoutMaterials(context: WithProduct, { revision, preparedCount }: PreparedMaterials) {
-  return { ...context, translationMaterials: { revision, preparedCount, includedCount: 0, excludedCount: preparedCount } };
+  return {
+    ...context,
+    translationMaterials: { revision, preparedCount, includedCount: 0, excludedCount: preparedCount },
+  };
 }
 
 export function assembleSessionContext(layers: SessionContextLayers, request: Request): Session.MemorySessionContext {

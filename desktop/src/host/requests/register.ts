@@ -3,13 +3,13 @@ import type { PageWindow } from '../../platform/platform.ts';
 import { bridgeRequests } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
+import { memoryRequests } from '../service-wiring/memory.ts';
 import { productRequests } from '../service-wiring/products.ts';
 import type { HostServices } from '../services.ts';
 import { unbuiltBusinessRequests } from '../unbuilt/business.ts';
 import { unbuiltHistoryRequests } from '../unbuilt/history.ts';
 import { unbuiltLiveContextRequests } from '../unbuilt/live-context.ts';
 import { unbuiltMaterialsRequests } from '../unbuilt/materials.ts';
-import { unbuiltMemoryRequests } from '../unbuilt/memory.ts';
 import { unbuiltPublicChatRequests } from '../unbuilt/public-chat.ts';
 import { unbuiltQaRequests } from '../unbuilt/qa.ts';
 import { unbuiltSessionControlRequests } from '../unbuilt/session-control.ts';
@@ -28,7 +28,7 @@ function senderWindow(window: PageWindow, { mainWindow, overlay }: HostServices)
 export function registerIpc(host: HostState, services: HostServices): void {
   const handlers: BridgeHandlers = {
     ...unbuiltSessionControlRequests,
-    ...unbuiltMemoryRequests,
+    ...memoryRequests(host, services),
     ...unbuiltMaterialsRequests,
     ...unbuiltHistoryRequests,
     ...unbuiltLiveContextRequests,

@@ -10,10 +10,10 @@ import { createSettingsService } from '../settings/settings-service.ts';
 import { createBusinessAssistant, createMarketComplianceRuleStore } from '../unbuilt/business.ts';
 import { createContextMemory } from '../unbuilt/live-context.ts';
 import { createMaterialTermImport } from '../unbuilt/materials.ts';
-import { initializeMemoryStore } from '../unbuilt/memory.ts';
 import { createLiveAcceptanceStore } from '../unbuilt/qa.ts';
 import { createSessionMetricsCollector } from '../unbuilt/session-control.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
+import { initializeMemoryStore } from './memory.ts';
 import { initializeProductKnowledgeStore } from './products.ts';
 
 export function initializeLogging({ platform, push, appDataPath, liveSessionId }: HostState): Logging {
@@ -69,9 +69,9 @@ export function loadPersistentState(host: HostState): PersistentState {
 }
 
 export function initializeStores(host: HostState): Stores {
-  const { log, push, appDataPath } = host;
+  const { push, appDataPath } = host;
   return {
-    memoryStore: initializeMemoryStore({ filePath: appDataPath('memory-v1.sqlite'), log }),
+    memoryStore: initializeMemoryStore(host),
     contextMemory: createContextMemory({
       onStatus(status) {
         if (!host.quitting) push('onContextMemoryStatus', status);

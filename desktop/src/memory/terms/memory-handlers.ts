@@ -70,7 +70,11 @@ export function createMemoryHandlers(ports: MemoryHandlerPorts): Pick<BridgeHand
       // A session may have started while the dialog was open.
       if (liveSession()) throw new Error(bridgeRequests.importMemory.live);
       const result = store.importData(file);
-      log('memory.import_completed', { filename: basename(path), imported: result.imported, replaced: result.replaced });
+      log('memory.import_completed', {
+        filename: basename(path),
+        imported: result.imported,
+        replaced: result.replaced,
+      });
       return { canceled: false, ...result };
     },
 

@@ -3,6 +3,7 @@ import type { JsonRecovery } from '../host/json-recovery.ts';
 import type { LoggingHealth, OperationalWarning } from '../host/operations.ts';
 import type { PresenterProfileSnapshot, Settings, StyleCatalog } from '../host/settings.ts';
 import type { MembershipSnapshot } from '../membership/membership-types.ts';
+import type { MemorySnapshot } from '../memory/memory-types.ts';
 import type { ProductKnowledgeSnapshotRecord } from '../product-knowledge/product-maintenance.ts';
 import type {
   ApiConnectionSnapshot,
@@ -38,7 +39,7 @@ export interface BootstrapReply {
   readonly credentialStatuses: CredentialStatuses;
   readonly directStatuses: DirectStatuses;
   readonly directGateway: GatewayConnection;
-  readonly memory: null;
+  readonly memory: MemorySnapshot;
   readonly contextMemory: null;
   readonly presenterProfiles: PresenterProfileSnapshot;
   readonly productKnowledge: ProductKnowledgeSnapshotRecord;

@@ -53,9 +53,21 @@ test('a recall takes the best eight, and the usage table keeps its newest 5000 r
   );
   const all = terms.map(({ sourceText }) => sourceText).join('');
   const { entries } = store.recallForSentence(sentence(all, { sessionId: 's', translatedText: 'ITEM 9' }));
-  assert.deepEqual(entries.map(({ priority }) => priority), [9, 8, 7, 6, 5, 4, 3, 2]);
-  assert.deepEqual(store.listUsage({ sessionId: 's' }).filter((row) => row.adopted).map((row) => row.targetText), ['item 9']);
-  assert.deepEqual(store.listUsage({ sessionId: 'oldest' }).map((row) => [row.id, row.sourceText]), [[9, '已删除的记忆']]);
+  assert.deepEqual(
+    entries.map(({ priority }) => priority),
+    [9, 8, 7, 6, 5, 4, 3, 2],
+  );
+  assert.deepEqual(
+    store
+      .listUsage({ sessionId: 's' })
+      .filter((row) => row.adopted)
+      .map((row) => row.targetText),
+    ['item 9'],
+  );
+  assert.deepEqual(
+    store.listUsage({ sessionId: 'oldest' }).map((row) => [row.id, row.sourceText]),
+    [[9, '已删除的记忆']],
+  );
 });
 
 test('while another program holds the lock a recall falls back, and afterwards it works again', (t) => {
@@ -84,16 +96,25 @@ test('corrections are bounded in number and size, and survive a refused transfer
   const transfer = { fromSessionId: 's', toSessionId: 't' };
   assert.throws(() => store.transferSession({ ...transfer, targetLanguage: '?' }), /目标语言格式不正确/);
   assert.partialDeepStrictEqual(store.transferSession(transfer), { transferred: true, correctionCount: 40 });
-  assert.partialDeepStrictEqual(store.transferSession({ ...transfer, toSessionId: 'u' }), { transferred: false, active: true });
+  assert.partialDeepStrictEqual(store.transferSession({ ...transfer, toSessionId: 'u' }), {
+    transferred: false,
+    active: true,
+  });
   assert.equal(store.endSession('s').cleared, false);
 });
 
 test('without a live context a session keeps the last minute of sentences, bounded', (t) => {
   const { store, clock } = openedStore(t);
   store.beginSession({ sessionId: 's' });
-  const say = (stableSourceText: string) => store.updateWorkingContext({ sessionId: 's', stableSourceText }).recentCount;
+  const say = (stableSourceText: string) =>
+    store.updateWorkingContext({ sessionId: 's', stableSourceText }).recentCount;
   assert.deepEqual([say('甲'), say('甲')], [1, 1]);
-  assert.equal(manyTerms(30).map(({ sourceText }) => say(sourceText)).at(-1), 24);
+  assert.equal(
+    manyTerms(30)
+      .map(({ sourceText }) => say(sourceText))
+      .at(-1),
+    24,
+  );
   assert.equal(['a', 'b', 'c', 'd', 'e'].map((letter) => say(letter.repeat(1000))).at(-1), 4);
   clock.tick(60_001);
   assert.equal(store.getWorkingContext('s').recentCount, 0);

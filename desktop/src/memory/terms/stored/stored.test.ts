@@ -54,7 +54,10 @@ test('suggestions merge, a risky one needs a second confirmation, and its eviden
   const { store, filePath } = openedStore(t);
   const { id } = store.createCandidate(term('包邮', 'free post')).candidate;
   const merged = store.createCandidate(term('包邮', 'free shipping', { highRisk: true }));
-  assert.partialDeepStrictEqual(merged, { candidate: { id, evidenceKind: 'operator-suggestion' }, replacedExisting: true });
+  assert.partialDeepStrictEqual(merged, {
+    candidate: { id, evidenceKind: 'operator-suggestion' },
+    replacedExisting: true,
+  });
   assert.equal(store.getSessionContext({ targetLanguage: 'en' }).appliedCount, 0);
   assert.throws(() => store.resolveCandidate(id, 'approve'), /必须再次人工确认/);
   assert.throws(() => store.resolveCandidate(id, 'approve', { confirmedHighRisk: true, targetText: '' }), /不能为空/);
@@ -69,12 +72,17 @@ test('suggestions merge, a risky one needs a second confirmation, and its eviden
   assert.deepEqual(evidence(), []);
   assert.partialDeepStrictEqual(store.listCandidates(), [{ status: 'approved', memoryId: null }]);
   const again = store.createCandidate(term('包邮', 'free')).candidate;
-  assert.partialDeepStrictEqual(store.resolveCandidate(again.id, 'reject'), { candidate: { status: 'rejected' }, memory: null });
+  assert.partialDeepStrictEqual(store.resolveCandidate(again.id, 'reject'), {
+    candidate: { status: 'rejected' },
+    memory: null,
+  });
 });
 
 test('an export comes back whole after a clear, and an import is all or nothing', (t) => {
   const { store } = openedStore(t);
-  store.importData(fileOf([term('杯', 'cup', { approved: false })], { candidates: manyTerms(600, { status: 'pending' }) }));
+  store.importData(
+    fileOf([term('杯', 'cup', { approved: false })], { candidates: manyTerms(600, { status: 'pending' }) }),
+  );
   assert.throws(() => store.createCandidate(term('壶', 'pot')), /待确认记忆已达到 500 条上限/);
   const file = store.exportData();
   assert.equal(

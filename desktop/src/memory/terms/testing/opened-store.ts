@@ -47,5 +47,8 @@ export function execIn(filePath: string, sql: string): void {
 
 export function rowsIn(filePath: string, sql: string): PlainRecord[] {
   using database = new DatabaseSync(filePath);
-  return database.prepare(sql).all().map((row) => ({ ...row }));
+  return database
+    .prepare(sql)
+    .all()
+    .map((row) => ({ ...row }));
 }

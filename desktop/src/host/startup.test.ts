@@ -27,6 +27,7 @@ test('accepting the agreement opens the main window before the agreement closes,
     log().map(({ type }) => type),
     [
       'qwen.model-upgraded',
+      'memory.database_ready',
       'product_knowledge.database_ready',
       'membership.local_service',
       'membership.client_initialized',

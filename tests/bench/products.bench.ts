@@ -1,0 +1,72 @@
+// What 500 products of 20 facts cost the host: one resolution, the largest import, and the stalls during a session.
+import { mkdtempDisposableSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { serialize } from 'node:v8';
+import { createProductMaintenanceHandlers } from '../../desktop/src/product-knowledge/maintenance/handlers.ts';
+import { createProductPublisher } from '../../desktop/src/product-knowledge/maintenance/publishing.ts';
+import { createProductKnowledgeStore } from '../../desktop/src/product-knowledge/store/product-knowledge.ts';
+import { addApproved, numberedProduct } from '../../desktop/src/product-knowledge/testing/products.ts';
+import { median, percentile, report } from './figures.ts';
+import { longestStallMs } from './stalls.ts';
+
+function msOf(run: () => unknown): number {
+  const start = performance.now();
+  run();
+  return performance.now() - start;
+}
+
+using folder = mkdtempDisposableSync(join(tmpdir(), 'tingfan-bench-'));
+const store = createProductKnowledgeStore({ databasePath: join(folder.path, 'products.sqlite') });
+const products = (items: number, length: number) =>
+  Array.from({ length: 500 }, (_, number) => numberedProduct(number, items, length));
+
+const largest = JSON.stringify(products(6, 70));
+let plan = store.preflightImport([]);
+report(
+  `preflight of 500 products in ${Math.round(Buffer.byteLength(largest) / 1024)} KiB`,
+  msOf(() => (plan = store.preflightImport(largest))),
+  'ms',
+);
+report(
+  'their commit',
+  msOf(() => store.commitImport(plan)),
+  'ms',
+);
+
+const ids = store
+  .listEntries()
+  .map(({ id, sku }) => addApproved(store, { ...numberedProduct(Number(sku.slice(4)), 20, 160), id }));
+report('reading all products anew, after a change and at the start', msOf(store.listEntries), 'ms');
+
+const exportPath = join(folder.path, 'export.json');
+const handlers = createProductMaintenanceHandlers({
+  store,
+  // Serialised as the bridge would; the live context's share of a switch is measured with the memory.
+  publishProductKnowledge: createProductPublisher({
+    store,
+    syncLiveContextProductSources() {},
+    push: (_kind, payload) => serialize(payload),
+  }),
+  runtimeActive: () => true,
+  dialogs: { chooseFileToOpen: async () => undefined, chooseFileToSave: async () => exportPath },
+  log() {},
+});
+
+const switches: number[] = [];
+for (const id of ids.slice(0, 20))
+  switches.push(
+    (await longestStallMs(() => serialize(handlers.setCurrentProduct.call({ window: 'main', topFrame: true }, { id }))))
+      .own,
+  );
+report('longest stall of 20 product switches, with event and reply (aim: 50)', Math.max(...switches), 'ms');
+
+for (const text of ['这个多少钱', '第77号保温杯多少钱', '这个和那个哪个好']) {
+  const times = Array.from({ length: 2000 }, () => msOf(() => store.resolveProductReference(text)));
+  report(`resolving ${text}, median (aim: 1)`, median(times), 'ms');
+  report('the same, 99th percentile', percentile(times, 0.99), 'ms');
+}
+
+const { own } = await longestStallMs(() => handlers.exportProductKnowledge());
+report(`longest stall of an export of ${Math.round(statSync(exportPath).size / 1e6)} MB (aim: 50)`, own, 'ms');
+store.close();

@@ -1,0 +1,83 @@
+// A session replayed sentence by sentence through the bridge: its term list, its recalls and its live corrections.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startedHost } from '../../desktop/src/host/testing/started-host.ts';
+import { term } from '../../desktop/src/memory/terms/testing/opened-store.ts';
+
+const scope = { shop: '旗舰店' };
+
+const SENTENCES = [
+  ['家人们晚上好', 'Good evening, everyone', []],
+  ['今天带来青云杯', 'Today we have the Qingyun Cup', [['Qingyun Cup', true, '本句包含“青云杯”', '匹配 1 项业务范围']]],
+  ['杯盖', 'The cover', [['lid', false, '本句就是“杯盖”', '全局记忆']]],
+] as const;
+
+test('each recall shows its terms and reasons; a correction follows a standby switch and ends with the stop', async (t) => {
+  const { host, ask, quit, log, userData } = await startedHost(t);
+  const store = host.services.memoryStore!;
+  for (const entry of [term('青云杯', 'cup'), term('青云杯', 'Qingyun Cup', { scope }), term('杯盖', 'lid')])
+    await ask('upsertMemory', entry);
+
+  const { id: primary } = host.runtime.start({ provider: 'qwen', outputMode: 'subtitles' });
+  store.beginSession({ sessionId: primary, scope });
+  const context = await ask('getMemorySessionContext', { targetLanguage: 'en', scope });
+  assert.deepEqual(context.protectedTargets, ['Qingyun Cup', 'lid']);
+  for (const [sourceText, translatedText, expected] of SENTENCES) {
+    const sentence = { sessionId: primary, stableSourceText: sourceText, sourceId: sourceText, isFinal: true };
+    assert.equal((await ask('updateMemoryWorkingContext', sentence)).active, true);
+    const recall = { sessionId: primary, targetLanguage: 'en', sourceText, translatedText };
+    const { entries } = await ask('recallMemoryForSentence', recall);
+    assert.deepEqual(
+      entries.map(({ targetText, adopted, reasons }) => [targetText, adopted, ...reasons]),
+      expected,
+    );
+  }
+  assert.deepEqual(
+    (await ask('getMemoryUsage', { sessionId: primary })).map((row) => row.sourceText),
+    ['杯盖', '青云杯'],
+  );
+
+  const correct = (sessionId: string, sourceText: string, targetText: string) =>
+    ask('addSessionCorrection', { sessionId, sourceText, targetText });
+  assert.deepEqual((await correct(primary, '吸管', 'straw')).phrases, { 吸管: 'straw' });
+
+  host.runtime.stop('provider_failover_primary_stop');
+  const { id: standby } = host.runtime.start({ provider: 'qwen', outputMode: 'subtitles' });
+  store.transferSession({ fromSessionId: primary, toSessionId: standby });
+  assert.deepEqual((await correct(standby, '杯套', 'sleeve')).phrases, { 吸管: 'straw', 杯套: 'sleeve' });
+  assert.equal((await ask('updateMemoryWorkingContext', { sessionId: primary, stableSourceText: '好' })).active, false);
+
+  host.runtime.stop();
+  store.endSession(standby);
+  assert.deepEqual(store.getSessionCorrections(standby).phrases, {});
+  await quit();
+  const written = JSON.stringify(log()) + readFileSync(join(userData, 'memory-v1.sqlite'), 'utf8');
+  for (const said of ['晚上好', '今天带来', '吸管']) assert.equal(written.includes(said), false, said);
+});
+
+for (const [session, message] of [
+  [{ outputMode: 'original' }, '仅原声模式没有翻译结果，不能提交译法纠错'],
+  [{ outputMode: 'voice', provider: 'volcengine' }, '火山当前不支持直播中自动换入新译法；请停播后加入待确认'],
+] as const)
+  test(`a session with ${JSON.stringify(session)} takes no correction`, async (t) => {
+    const { host, ask } = await startedHost(t);
+    const { id: sessionId } = host.runtime.start(session);
+    await assert.rejects(ask('addSessionCorrection', { sessionId, ...term('杯', 'cup') }), { message });
+  });
+
+test("the current product's approved name wins over the memory's", async (t) => {
+  const { host, ask } = await startedHost(t);
+  const products = host.services.productKnowledgeStore!;
+  await ask('upsertMemory', term('青云杯', 'cup'));
+  const { id } = products.upsert({
+    sku: 'QY-1',
+    name: '青云杯',
+    category: '水杯',
+    terms: [term('青云杯', 'Qingyun Flask')],
+  }).entry;
+  products.approve(id, { reviewer: '店长' });
+  await ask('setCurrentProduct', id);
+  assert.deepEqual((await ask('getMemorySessionContext', 'en')).protectedTargets, ['Qingyun Flask']);
+});

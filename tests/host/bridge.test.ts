@@ -19,8 +19,14 @@ after(async () => {
   await Promise.all([desktop.close(), service.close()]);
 });
 
-// Nobody is there to answer a question, and no browser is to open.
-const dialogs = { ...platform.dialogs, ask: async () => 0, async openAddress() {} };
+// Nobody is there to answer a question or to choose a file, and no browser is to open.
+const dialogs = {
+  ...platform.dialogs,
+  ask: async () => 0,
+  openFile: async () => ({ canceled: true, filePaths: [] }),
+  saveFile: async () => ({ canceled: true, filePath: '' }),
+  async openAddress() {},
+};
 acceptAgreement(desktop.userData);
 await start(
   { ...platform, dialogs },

@@ -78,6 +78,6 @@ test("the current product's approved name wins over the memory's", async (t) => 
     terms: [term('青云杯', 'Qingyun Flask')],
   }).entry;
   products.approve(id, { reviewer: '店长' });
-  await ask('setCurrentProduct', id);
+  await ask('setCurrentProduct', { id });
   assert.deepEqual((await ask('getMemorySessionContext', 'en')).protectedTargets, ['Qingyun Flask']);
 });

@@ -6,8 +6,7 @@ import { term } from '../../desktop/src/memory/terms/testing/opened-store.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 
-const [desktop] = await Promise.all([startDesktop(), build()]);
-after(() => desktop.close());
+const [desktop] = await Promise.all([startDesktop({ after }), build()]);
 
 test('a saved term is in the term list and in the recall', async () => {
   const { ask } = await launchAccepted(desktop);

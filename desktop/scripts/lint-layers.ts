@@ -32,7 +32,7 @@ interface Layer {
 }
 
 /**
- * The first row whose folder contains the file applies. Scripts, stand-ins and tests have no row and may import
+ * The first row whose folder contains the file applies. Scripts and tests have no row and may import
  * anything.
  */
 const layers: readonly Layer[] = [
@@ -42,6 +42,7 @@ const layers: readonly Layer[] = [
   ...features.map((folder) => ({ folder, mayImport: [shared, base, platformTypes] })),
   { folder: 'desktop/src/host/', mayImport: [shared, base, platformTypes, ...features] },
   { folder: 'desktop/src/', mayImport: ['package.json'] },
+  { folder: 'stand-ins/', mayImport: ['desktop/src/', 'tests/fixtures/'] },
   ...pageFolders.map((folder, rank): Layer => ({
     folder,
     mayImport: [shared, ...pageFolders.slice(0, rank)],

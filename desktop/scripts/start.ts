@@ -1,10 +1,12 @@
-// `npm start`: builds the pages, provides a display and the membership stand-in where there are none, and opens the
-// application on the Chromium platform. Arguments after `--` reach the host as its switches.
-import { startMembershipService } from '../../stand-ins/membership/server.ts';
+// `npm start`: builds the pages, provides a display where there is none, starts the stand-ins, and opens the application
+// on the Chromium platform. Arguments after `--` reach the host as its switches.
 import { buildConfig } from '../src/base/build-config.ts';
-import { errorCode, errorMessage } from '../src/shared/errors.ts';
+import type { Network } from '../src/base/network.ts';
+import { errorMessage } from '../src/shared/errors.ts';
 import { build } from './build.ts';
+import { startDevelopmentStandIns } from './development-stand-ins.ts';
 import { inRepository } from './repository.ts';
+import { runApplication } from './run-application.ts';
 import { startVirtualDisplay } from './virtual-display.ts';
 
 async function provideDisplay(): Promise<void> {
@@ -15,21 +17,19 @@ async function provideDisplay(): Promise<void> {
   console.log(`To see them, run \`x11vnc -localhost -display ${name}\` and connect a VNC viewer to it.`);
 }
 
-async function provideMembershipService(): Promise<void> {
-  if (process.env.MORVIK_MEMBERSHIP_URL?.trim()) return;
-  const port = Number(new URL(buildConfig.developmentMembershipUrl).port);
-  try {
-    await startMembershipService({ port, file: inRepository('.local', 'membership-stand-in.json') });
-  } catch (error) {
-    // An earlier `npm start` still runs, and its stand-in serves this one too.
-    if (errorCode(error) !== 'EADDRINUSE') throw error;
-  }
+async function provideStandIns(): Promise<Network> {
+  const { network, membershipUrl, label } = await startDevelopmentStandIns({
+    membershipUrl: process.env.MORVIK_MEMBERSHIP_URL?.trim() ?? '',
+    usualPort: Number(new URL(buildConfig.developmentMembershipUrl).port),
+    stateFile: inRepository('.local', 'membership-stand-in.json'),
+  });
+  process.env.MORVIK_MEMBERSHIP_URL = membershipUrl;
+  console.log(label);
+  return network;
 }
 
-try {
-  await Promise.all([build(), provideDisplay(), provideMembershipService()]);
-} catch (error) {
+const [network] = await Promise.all([provideStandIns(), build(), provideDisplay()]).catch((error: unknown) => {
   console.error(`The application could not be prepared: ${errorMessage(error)}`);
   process.exit(1);
-}
-await import('../src/start-chromium.ts');
+});
+await runApplication(network);

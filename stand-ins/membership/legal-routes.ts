@@ -1,6 +1,5 @@
 // Agreements, consents and legal texts. The three documents are the ones that ship with the application.
 import { join } from 'node:path';
-import { repositoryRoot } from '../../desktop/scripts/repository.ts';
 import { loadPrivacyDocuments } from '../../desktop/src/host/agreement/privacy-documents.ts';
 import { DOCUMENT_KINDS, PRIVACY_VERSION } from '../../desktop/src/shared/host/agreements.ts';
 import { CONSENT_TYPES } from '../../desktop/src/shared/membership/membership-types.ts';
@@ -8,7 +7,7 @@ import { asRecord, isOneOf } from '../../desktop/src/shared/values.ts';
 import { isoTime, member, refuse, type Call, type Routes } from './routes.ts';
 import type { Account } from './state.ts';
 
-const documents = loadPrivacyDocuments(join(repositoryRoot, 'desktop/src/legal'));
+const documents = loadPrivacyDocuments(join(import.meta.dirname, '../../desktop/src/legal'));
 
 export const documentAddress = ({ url }: Call, kind: string) => `${url}/api/v1/documents/${kind}`;
 

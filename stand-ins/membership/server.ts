@@ -18,6 +18,8 @@ export interface MembershipServiceOptions {
   readonly now?: () => number;
   /** Keeps the state from run to run. It holds digests, never a password or a token. */
   readonly file?: string;
+  /** Of the provider's keys, for platform sessions. They replace the stored ones. */
+  readonly pins?: readonly string[];
   /** Gets each verification code in place of an SMS. */
   readonly print?: (line: string) => void;
 }
@@ -63,6 +65,7 @@ function answerOf(route: string, call: Call, fault: Fault | undefined): Answer {
 export async function startMembershipService(options: MembershipServiceOptions = {}): Promise<MembershipService> {
   const { port = 0, now = Date.now, file, print = console.log } = options;
   const state: MembershipState = { ...freshState(), ...asRecord(file && readJson(file, null)), next: {}, requests: [] };
+  if (options.pins) state.platform.pins = [...options.pins];
 
   function save(): void {
     if (file) writeJsonAtomic(file, { ...state, next: undefined, requests: undefined });

@@ -141,7 +141,7 @@ export function freshState(): StoredState {
       available: true,
       fundingSource: 'COMPANY_BETA',
       endpoint: `wss://${PROVIDER_HOSTS.dashscopeMainland}/api-ws/v1/realtime?model=${QWEN38_MODEL}`,
-      // Matches no key: until a test sets its provider's pin here, every dial fails before a token is sent.
+      // Matches no key: until the provider's pin is given, every dial fails before a token is sent.
       pins: [Buffer.alloc(32).toString('base64')],
     },
   };

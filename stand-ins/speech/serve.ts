@@ -1,14 +1,13 @@
 // `npm run stand-ins [-- SCRIPT.json]`: starts the speech stand-ins and tells how to reach them, until Ctrl+C.
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
-import { inRepository } from '../../desktop/scripts/repository.ts';
+import { dirname, join } from 'node:path';
 import { errorCode, errorMessage } from '../../desktop/src/shared/errors.ts';
 import { loadScript, SALE_SCRIPT_FILE } from './script.ts';
 import { startSpeechStandIns } from './stand-ins.ts';
 
 /** Fixed, so that a connection saved in the application still works after a restart. */
 const FIRST_PORT = 18410;
-const certificateFile = inRepository('.local', 'speech-stand-ins.pem');
+const certificateFile = join(import.meta.dirname, '../../.local/speech-stand-ins.pem');
 
 async function serve(scriptFile = SALE_SCRIPT_FILE): Promise<void> {
   const standIns = await startSpeechStandIns({ port: FIRST_PORT, script: loadScript(scriptFile), remember: false });

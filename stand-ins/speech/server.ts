@@ -17,6 +17,8 @@ export interface StandInOptions {
   readonly certificate?: Certificate;
   readonly port?: number;
   readonly script?: Script;
+  /** Every translation connection answers with this before the script goes on. */
+  readonly firstAnswer?: Sentence;
   /** The keys that are let in. Default: any; a dial without one is always refused with 401. */
   readonly keys?: readonly string[];
   /** One for each of the first connections, in order; later connections are healthy. */
@@ -107,10 +109,12 @@ export async function startStandIn<Request>(
   const faults = [...(options.faults ?? [])];
   const connections: Connection<Request>[] = [];
   let sentencesSaid = 0;
-  const nextSentence = () => script.sentences[sentencesSaid++ % script.sentences.length]!;
+  const nextInScript = () => script.sentences[sentencesSaid++ % script.sentences.length]!;
 
   function talk(socket: WebSocket, connection: Connection<Request>, fault?: LineFault & { afterMs?: number }): void {
     const { line, after, strike } = createLine(socket, options.timers ?? systemTimers, options.timeScale ?? 1);
+    const opening = options.firstAnswer ? [options.firstAnswer] : [];
+    const nextSentence = () => opening.shift() ?? nextInScript();
     const { greeting, receive, faultFrames } = service.converse({ line, url: connection.url, script, nextSentence });
     connection.strike = (struck) => strike(struck, faultFrames);
     if (fault) after(fault.afterMs ?? 0, () => connection.strike(fault));

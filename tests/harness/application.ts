@@ -2,11 +2,14 @@
 import { startHelper, stopHelper } from '../../desktop/scripts/helper-process.ts';
 import { inRepository } from '../../desktop/scripts/repository.ts';
 import { DEBUGGER_ANNOUNCEMENT } from '../../desktop/src/platform/chromium/run.ts';
+import type { TestStandIns } from '../../stand-ins/testing/test-stand-ins.ts';
 import { watchPages, type Pages } from './pages.ts';
 
 export interface LaunchOptions {
   /** The path of a module that exports `start(platform)`, to run in place of the real host. */
   readonly script?: string;
+  /** From `startTestStandIns`: the real host gets their membership service, and a network to the others. */
+  readonly standIns?: TestStandIns;
   readonly args?: readonly string[];
   /** Added to the desktop's environment, which inherits almost nothing from the test's. */
   readonly environment?: NodeJS.ProcessEnv;
@@ -24,12 +27,20 @@ export interface Application extends Pages {
   kill(): Promise<void>;
 }
 
+function entryOf({ script, standIns }: LaunchOptions): string[] {
+  if (script) return [inRepository('tests/harness/start-script.ts'), script];
+  if (standIns) return [inRepository('tests/harness/start-with-stand-ins.ts'), JSON.stringify(standIns.addresses)];
+  return [inRepository('desktop/src/start-chromium.ts')];
+}
+
 export function launchApplication(options: LaunchOptions, desktopEnvironment: NodeJS.ProcessEnv): Application {
-  const { script, args = [], environment } = options;
-  const entry = script
-    ? [inRepository('tests/harness/start-script.ts'), script]
-    : [inRepository('desktop/src/start-chromium.ts')];
-  const host = startHelper(process.execPath, [...entry, ...args], { ...desktopEnvironment, ...environment });
+  const { standIns, args = [] } = options;
+  const environment = {
+    ...desktopEnvironment,
+    MORVIK_MEMBERSHIP_URL: standIns?.membership.url,
+    ...options.environment,
+  };
+  const host = startHelper(process.execPath, [...entryOf(options), ...args], environment);
   let printed = '';
   host.child.stdout.setEncoding('utf8').on('data', (text: string) => (printed += text));
   const output = () => printed + host.errorOutput();

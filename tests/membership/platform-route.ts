@@ -2,8 +2,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import type { TestContext } from 'node:test';
-import { connect, type ConnectionOptions } from 'node:tls';
-import { WebSocket, type ClientOptions } from 'ws';
 import { readFiles } from '../../desktop/src/base/testing/folder-files.ts';
 import { createDirectTransport } from '../../desktop/src/membership/platform-route/direct-transport.ts';
 import { createHostedTransport } from '../../desktop/src/membership/platform-route/hosted-transport.ts';
@@ -17,25 +15,17 @@ import { appends, append, Page, update } from '../../desktop/src/providers/gatew
 import type { DirectWalletStatus, HostedEvent } from '../../desktop/src/shared/membership/membership-platform-types.ts';
 import type { MembershipEvent } from '../../desktop/src/shared/membership/membership-types.ts';
 import { DEFAULT_PROVIDER_CONFIGS } from '../../desktop/src/shared/providers/provider-configs.ts';
-import { PROVIDER_HOSTS } from '../../desktop/src/shared/providers/provider-hosts.ts';
-import { createCertificate, trustCertificate } from '../../stand-ins/certificate.ts';
+import { recordOf } from '../../desktop/src/shared/values.ts';
+import { createCertificate } from '../../stand-ins/certificate.ts';
 import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';
+import { networkToStandIns } from '../../stand-ins/network/network-to-stand-ins.ts';
+import { OFFICIAL_HOSTS, STAND_IN_NAMES } from '../../stand-ins/network/routes.ts';
 import { startQwen } from '../../stand-ins/speech/qwen/qwen.ts';
 import { mandarinSentences } from '../fixtures/speech/mandarin.ts';
 
 export const ROUTE = { routeId: 'route-qwen-beijing' };
 
-const servername = PROVIDER_HOSTS.dashscopeMainland;
-const officialCertificate = createCertificate([servername]);
-trustCertificate(officialCertificate);
-
-/** Leads the official host to the stand-in, and changes nothing else of the handshake. */
-function dialTo(port: number) {
-  const createConnection = (tls: ConnectionOptions) =>
-    connect({ ...tls, path: undefined, host: '127.0.0.1', port, servername });
-  return (address: string, options: ClientOptions) =>
-    new WebSocket(address, { ...options, createConnection } as ClientOptions);
-}
+const officialCertificate = createCertificate(OFFICIAL_HOSTS);
 
 /** Says one sentence and waits for the provider's account of it. */
 export async function speak(page: Page): Promise<void> {
@@ -47,7 +37,7 @@ export async function speak(page: Page): Promise<void> {
 export type PlatformRoute = Awaited<ReturnType<typeof platformRoute>>;
 
 /** Every test that uses it ends with a search for the tokens and the password. */
-export async function platformRoute(t: TestContext, certificate = officialCertificate) {
+export async function platformRoute(t: TestContext, certificate = officialCertificate, trusted = certificate) {
   const logs: [type: string, detail: unknown][] = [];
   const notices: HostedEvent[] = [];
   const balances: DirectWalletStatus[] = [];
@@ -78,7 +68,7 @@ export async function platformRoute(t: TestContext, certificate = officialCertif
     onWallet: (balance) => balances.push(balance),
     logger: log,
     createQwenRelay,
-    dial: dialTo(qwen.port),
+    dial: networkToStandIns({ ca: trusted.cert, ports: recordOf(STAND_IN_NAMES, () => qwen.port) }).dial,
     timers: clock,
     now: clock.now,
   });

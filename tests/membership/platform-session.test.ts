@@ -7,7 +7,7 @@ import { DIAL_SPACING_MS } from '../../desktop/src/membership/platform-route/bou
 import { READY_WITHIN_MS } from '../../desktop/src/membership/platform-route/direct-connection.ts';
 import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
 import type { QwenUsage } from '../../desktop/src/shared/providers/realtime-events.ts';
-import { createCertificate, trustCertificate } from '../../stand-ins/certificate.ts';
+import { createCertificate } from '../../stand-ins/certificate.ts';
 import { saleScript } from '../../stand-ins/speech/script.ts';
 import { platformRoute, speak } from './platform-route.ts';
 
@@ -103,15 +103,14 @@ test('each of two overlapping connections is charged only the growth of its own 
 });
 
 const otherHost = createCertificate();
-trustCertificate(otherHost);
 const impostors = [
-  ['a key that is not pinned', undefined, otherHost.pin],
-  ['the pinned key under another name', otherHost, otherHost.pin],
-  ['the pinned key without a trusted issuer', createCertificate(['dashscope.aliyuncs.com']), undefined],
+  ['a key that is not pinned', undefined, otherHost.pin, undefined],
+  ['the pinned key under another name', otherHost, otherHost.pin, undefined],
+  ['the pinned key without a trusted issuer', createCertificate(['dashscope.aliyuncs.com']), undefined, otherHost],
 ] as const;
-for (const [what, certificate, pin] of impostors)
+for (const [what, certificate, pin, trusted] of impostors)
   test(`nothing is sent to a server with ${what}`, async (t) => {
-    const { state, qwen, start, open } = await platformRoute(t, certificate);
+    const { state, qwen, start, open } = await platformRoute(t, certificate, trusted);
     if (pin) state.platform.pins = [pin];
     await start();
     const page = await open();

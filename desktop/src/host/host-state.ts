@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { backgroundTimers } from '../base/background-timers.ts';
 import type { Log } from '../base/log.ts';
+import type { Network } from '../base/network.ts';
 import type { PageWindow, Platform } from '../platform/platform.ts';
 import { createProviderFailoverAuthorization } from '../providers/access/provider-failover-authorization.ts';
 import { createRuntimeState, createSingleFlightStopCoordinator } from '../session-control/runtime-state.ts';
@@ -19,6 +20,8 @@ export interface HostProcess extends Pick<NodeJS.Process, 'argv' | 'env' | 'exit
 export interface HostOptions {
   readonly process?: HostProcess;
   readonly timers?: Timers;
+  /** For development and tests only: no packaged entry passes one, and no setting selects one. */
+  readonly network?: Network;
 }
 
 export function createHostState(platform: Platform, options: HostOptions) {

@@ -1,5 +1,6 @@
 // The entry of the host: one instance for each user-data folder, its start-up, and its handling of desktop events.
 import { writeJsonAtomic } from '../base/durable-json.ts';
+import { systemNetwork } from '../base/network.ts';
 import type { Platform } from '../platform/platform.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { asRecord } from '../shared/values.ts';
@@ -73,7 +74,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
     shutDownBeforeQuitting(host);
     followLifecycle(host);
     await lifecycle.ready();
-    await handleAppReady(host);
+    await handleAppReady(host, options.network ?? systemNetwork);
   } catch (error) {
     handleStartupFailure(host, error);
   }

@@ -1,6 +1,7 @@
 // The start-up: the agreement, then every service in dependency order, then the bridge, and the windows last.
 import { join } from 'node:path';
 import { writeJsonAtomic } from '../base/durable-json.ts';
+import { systemNetwork, type Network } from '../base/network.ts';
 import { redactSecrets } from '../base/redaction.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
@@ -23,13 +24,15 @@ function askForAgreement(host: HostState) {
 }
 
 /** Returns null if a quit was requested meanwhile: the shutdown has begun, so no more services may be created. */
-async function createServices(host: HostState): Promise<HostServices | null> {
+async function createServices(host: HostState, network: Network): Promise<HostServices | null> {
   function add<Created extends Partial<HostServices>>(created: Created): Created {
     Object.assign(host.services, created);
     return created;
   }
 
   const logging = add(initializeLogging(host));
+  // Probes and events go on speaking of a real provider; this record keeps such a run from passing for one.
+  if (network !== systemNetwork) host.log('app.provider_dial_replaced');
   const state = add(loadPersistentState(host));
   const stores = add(initializeStores(host));
   await startLocalMembershipService(host);
@@ -37,12 +40,12 @@ async function createServices(host: HostState): Promise<HostServices | null> {
   const membership = add(await initializeMembershipClient(host));
   if (host.quitting) return null;
   const earlier = { ...logging, ...state, ...stores, ...membership };
-  const providers = add(await initializeDirectRuntime(host, earlier));
+  const providers = add(await initializeDirectRuntime(host, earlier, network));
   if (host.quitting) return null;
   return { ...earlier, ...providers, ...add(createWindowControls(host, earlier)) };
 }
 
-export async function handleAppReady(host: HostState): Promise<void> {
+export async function handleAppReady(host: HostState, network: Network): Promise<void> {
   const { lifecycle } = host.platform;
   if (host.quitting) return;
   lifecycle.setIdentity(applicationIdentity);
@@ -53,7 +56,7 @@ export async function handleAppReady(host: HostState): Promise<void> {
   }
   host.businessInitialized = true;
 
-  const services = await createServices(host);
+  const services = await createServices(host, network);
   if (!services) return;
   registerIpc(host, services);
   openWindows(host, services);

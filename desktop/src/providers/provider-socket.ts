@@ -4,16 +4,12 @@ import type { Timers } from '../shared/timers.ts';
 
 export const MIB = 1024 * 1024;
 
-export interface DialOptions {
+interface DialOptions {
   readonly headers: Record<string, string>;
   readonly handshakeTimeout: number;
   readonly maxPayload: number;
   readonly perMessageDeflate: false;
 }
-
-export type Dial = (url: string, options: DialOptions) => WebSocket;
-
-export const dialWebSocket: Dial = (url, options) => new WebSocket(url, options);
 
 /** Compression is always off: it would cost time on every frame of sound. */
 export function dialOptions(

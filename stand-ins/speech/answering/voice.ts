@@ -31,7 +31,7 @@ export async function speak(line: Line, { samples, sampleRate }: Sound, mouth: M
 
 /** A sentence of the script or a clause of one is spoken as recorded; any other text gets a filler about as long. */
 export function soundOfText(script: Script, text: string): Sound {
-  for (const { translation, sound } of script.sentences) {
+  for (const { translation, sound } of script.sentences.concat(script.notice ?? [])) {
     const at = translation.indexOf(text);
     if (at < 0) continue;
     // With the space after it, a clause ends exactly where the next one begins.

@@ -16,6 +16,6 @@ function record(words: string, file: string): void {
   execFileSync('sox', ['-D', ...rawInput, '-', ...output, ...effects], { input: spoken });
 }
 
-const { sentences, otherText } = readScriptFile(scriptFile);
-for (const { translation, sound } of sentences) record(translation, sound);
+const { sentences, notice, otherText } = readScriptFile(scriptFile);
+for (const { translation, sound } of sentences.concat(notice ?? [])) record(translation, sound);
 record(otherText.words, otherText.sound);

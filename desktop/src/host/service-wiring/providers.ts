@@ -1,6 +1,7 @@
 // Creates everything needed to reach the speech providers: keys, saved connections, platform transports and the
 // gateway.
 import type { Log } from '../../base/log.ts';
+import type { Network } from '../../base/network.ts';
 import { createDirectTransport } from '../../membership/platform-route/direct-transport.ts';
 import { createHostedTransport } from '../../membership/platform-route/hosted-transport.ts';
 import { createPlatformSessions } from '../../membership/platform-route/platform-sessions.ts';
@@ -30,7 +31,11 @@ export function logHostedEvent(log: Log, { code, state }: Record<'code' | 'state
   });
 }
 
-function createPlatformRoute(host: HostState, { membershipClient: client, settings }: EarlierServices) {
+function createPlatformRoute(
+  host: HostState,
+  { membershipClient: client, settings }: EarlierServices,
+  { dial }: Network,
+) {
   const { log, push } = host;
   function forward(event: HostedEvent): void {
     logHostedEvent(log, event);
@@ -46,6 +51,7 @@ function createPlatformRoute(host: HostState, { membershipClient: client, settin
     onWallet: (status) => push('onDirectWallet', status),
     logger: log,
     createQwenRelay,
+    dial,
   });
   const platformSessions = createPlatformSessions({
     client,
@@ -90,10 +96,14 @@ function createAccountStores(host: HostState, { operationalWarnings }: EarlierSe
 }
 
 /** The gateway listens when this resolves. */
-export async function initializeDirectRuntime(host: HostState, earlier: EarlierServices): Promise<ProviderRuntime> {
+export async function initializeDirectRuntime(
+  host: HostState,
+  earlier: EarlierServices,
+  network: Network,
+): Promise<ProviderRuntime> {
   const { settings, logger, endpointConsents, businessAssistant } = earlier;
   const stores = createAccountStores(host, earlier);
-  const route = createPlatformRoute(host, earlier);
+  const route = createPlatformRoute(host, earlier, network);
   const providerGateway = createProviderGateway({
     ...createProviderGatewayRuntimeOptions({
       getSettings: settings.current,
@@ -103,6 +113,7 @@ export async function initializeDirectRuntime(host: HostState, earlier: EarlierS
       isEndpointConsentGranted: endpointConsents.isEndpointConsentGranted,
       providerGatewayMetricsBridge: logger.providerGatewayMetricsBridge,
     }),
+    dial: network.dial,
     hostedUpgrade: route.platformSessions.upgrade,
   });
   const directGatewayConnection = await providerGateway.start();

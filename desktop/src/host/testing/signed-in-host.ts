@@ -1,15 +1,18 @@
 // A started host whose demo member has signed in, and accepted the agreements, at a stand-in of the membership service.
+// Its platform sessions, and every key that begins with "stand-in-", reach the servers in `standIns`.
 import type { TestContext } from 'node:test';
-import { startMembershipService } from '../../../../stand-ins/membership/server.ts';
+import type { StandInsOptions } from '../../../../stand-ins/network/start-stand-ins.ts';
+import { startTestStandIns } from '../../../../stand-ins/testing/test-stand-ins.ts';
 import { acceptanceOf, DEMO_LOGIN } from '../../membership/testing/member.ts';
 import { startedHost, type TestHostOptions } from './started-host.ts';
 
-export async function signedInHost(t: TestContext, options: TestHostOptions = {}) {
-  const service = await startMembershipService({ print() {} });
+export async function signedInHost(t: TestContext, options: TestHostOptions & { standIns?: StandInsOptions } = {}) {
+  const standIns = await startTestStandIns(options.standIns);
+  const { membership: service, network } = standIns;
   const env = { MORVIK_MEMBERSHIP_URL: service.url, ...options.env };
-  const run = await startedHost(t, { ...options, env });
-  t.after(service.close);
+  const run = await startedHost(t, { network, ...options, env });
+  t.after(standIns.close);
   await run.ask('loginMembership', DEMO_LOGIN);
   await run.ask('acceptAccountAgreements', acceptanceOf((await run.ask('getAccountAgreements')).agreements));
-  return { ...run, service, env };
+  return { ...run, service, standIns, env };
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { inRepository } from '../../../scripts/repository.ts';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
+import type { Network } from '../../base/network.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { createMemoryPlatform, type MemoryPlatformOptions } from '../../platform/testing/memory-platform.ts';
 import type { BridgeCalls } from '../../shared/bridge/bridge-calls.ts';
@@ -42,12 +43,13 @@ export function hostProcess(argv: string[] = [], env: NodeJS.ProcessEnv = {}) {
 export interface TestHostOptions extends Partial<MemoryPlatformOptions> {
   readonly argv?: string[];
   readonly env?: NodeJS.ProcessEnv;
+  readonly network?: Network;
   /** A first start, which stops at the agreement. */
   readonly firstStart?: boolean;
 }
 
 /** Everything up to the start, for a test that first scripts the platform or the folder. */
-export function prepareHost(t: TestContext, { argv, env, firstStart, ...options }: TestHostOptions = {}) {
+export function prepareHost(t: TestContext, { argv, env, network, firstStart, ...options }: TestHostOptions = {}) {
   async function quit(): Promise<void> {
     platform.lifecycle.quit();
     await platform.exited;
@@ -67,7 +69,7 @@ export function prepareHost(t: TestContext, { argv, env, firstStart, ...options 
     process,
     clock,
     userData,
-    start: () => start(platform, { process, timers: clock }),
+    start: () => start(platform, { process, timers: clock, network }),
     quit,
     log: () => readLog(userData),
     /** A request of the main page; the values are those that the bridge would send. */

@@ -1,6 +1,7 @@
 // One granted platform session while it is bound to the gateway: its token, its sockets and its usage reports.
 import type { WebSocket } from 'ws';
 import type { Log } from '../../base/log.ts';
+import type { Dial } from '../../base/network.ts';
 import { errorCode } from '../../shared/errors.ts';
 import type { DirectWalletStatus, HostedEvent } from '../../shared/membership/membership-platform-types.ts';
 import { sleep, type Timers } from '../../shared/timers.ts';
@@ -8,7 +9,7 @@ import { OFFLINE_GRACE_MS } from '../lease.ts';
 import { MembershipClientError } from '../service/errors.ts';
 import { endpoint, isCompanyFunded, type DirectSession } from './contract.ts';
 import { openDirectConnection, type CreateRelay, type DirectConnection } from './direct-connection.ts';
-import { pinned, type Dial } from './pinned-dial.ts';
+import { pinned } from './pinned-dial.ts';
 import { createUsageMeter, type UsageRequests } from './usage.ts';
 
 export const DIAL_SPACING_MS = 500;

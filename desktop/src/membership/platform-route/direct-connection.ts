@@ -1,11 +1,11 @@
 // One page socket of a platform session: it gets a token, dials the provider, and watches every frame that comes back.
 import type { WebSocket } from 'ws';
 import type { Log } from '../../base/log.ts';
+import type { Dial } from '../../base/network.ts';
 import { codedError } from '../../shared/errors.ts';
 import type { Timers } from '../../shared/timers.ts';
 import { asRecord } from '../../shared/values.ts';
 import { endpoint } from './contract.ts';
-import type { Dial } from './pinned-dial.ts';
 
 export const READY_WITHIN_MS = 20_000;
 

@@ -11,10 +11,9 @@ import { systemTimers } from '../../shared/timers.ts';
 import { failure } from '../service/errors.ts';
 import { createBoundSession, type BoundSession, type BoundSessionOptions } from './bound-session.ts';
 import { hostedTranslationOutputMode, type DirectSession } from './contract.ts';
-import { systemDial } from './pinned-dial.ts';
 import { refuseUpgrade, type OfferedUpgrade } from './upgrade.ts';
 
-type Replaceable = 'dial' | 'now' | 'timers';
+type Replaceable = 'now' | 'timers';
 
 export interface DirectTransportOptions
   extends Omit<BoundSessionOptions, Replaceable>, Partial<Pick<BoundSessionOptions, Replaceable>> {
@@ -46,7 +45,7 @@ const viewOf = ({ view, session }: Binding): PlatformConnectionView => ({
 export type DirectTransport = ReturnType<typeof createDirectTransport>;
 
 export function createDirectTransport({ getAccount, ...options }: DirectTransportOptions) {
-  const sessionOptions = { dial: systemDial, now: () => performance.now(), timers: systemTimers, ...options };
+  const sessionOptions = { now: () => performance.now(), timers: systemTimers, ...options };
   let bound: Binding | null = null;
 
   function bind(grant: DirectSession, gateway: GatewayConnection): PlatformConnectionView {

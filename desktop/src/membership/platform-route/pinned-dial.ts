@@ -1,12 +1,9 @@
 // Dialling the provider so that the platform's token reaches only a server that shows one of the pinned keys.
 import { createHash, X509Certificate } from 'node:crypto';
 import { checkServerIdentity, type ConnectionOptions } from 'node:tls';
-import { WebSocket, type ClientOptions } from 'ws';
+import type { ClientOptions } from 'ws';
+import type { Dial } from '../../base/network.ts';
 import { codedError } from '../../shared/errors.ts';
-
-export type Dial = (address: string, options: ClientOptions) => WebSocket;
-
-export const systemDial: Dial = (address, options) => new WebSocket(address, options);
 
 function pinOf(certificate: Buffer): string {
   const publicKey = new X509Certificate(certificate).publicKey.export({ type: 'spki', format: 'der' });

@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { WebSocketServer } from 'ws';
 import type { Log } from '../../base/log.ts';
+import type { Dial } from '../../base/network.ts';
 import type { Settings } from '../../shared/host/settings.ts';
 import type {
   ApiConnection,
@@ -39,6 +40,8 @@ export interface ProviderGatewayOptions extends Timing, ProbeSubstitutes {
   ) => Promise<Credentials | null | undefined>;
   readonly isEndpointConsentGranted: (endpoint: EndpointConsentRequest & { readonly connectionId: string }) => boolean;
   readonly logger: Log;
+  /** Opens every socket to a provider, for relays and probes alike. */
+  readonly dial?: Dial;
   /** True when a platform transport has taken the socket; it then completes or refuses the upgrade itself. */
   readonly hostedUpgrade?: (upgrade: GatewayUpgrade, server: WebSocketServer) => boolean;
   readonly createVolcengineTtsClient?: CreateTtsClient;

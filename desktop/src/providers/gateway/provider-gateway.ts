@@ -39,14 +39,22 @@ function refuse(socket: Duplex, answer: string): void {
 function startRelay(page: WebSocket, order: RelayOrder, options: ProviderGatewayOptions): void {
   const { context, purpose, targetLanguage, connectionGeneration, previewVoice } = order;
   const { qwen, volcengine } = context.configs;
-  const common = { credentials: context.credentials, logger: options.logger, timers: options.timers, now: options.now };
-  if (context.provider === 'qwen') createQwenRelay(page, { ...common, kind: purpose, config: qwen });
+  const { dial, logger, timers, now } = options;
+  const common = { credentials: context.credentials, logger, timers, now };
+  if (context.provider === 'qwen')
+    createQwenRelay(page, { ...common, kind: purpose, config: qwen, createWebSocket: dial });
   else if (purpose === 'translation')
-    createVolcengineRelay(page, { ...common, config: volcengine, targetLanguage, connectionGeneration });
+    createVolcengineRelay(page, {
+      ...common,
+      config: volcengine,
+      targetLanguage,
+      connectionGeneration,
+      createWebSocket: dial,
+    });
   else {
     const config = { ...volcengine, ttsVoice: previewVoice ?? volcengine.ttsVoice };
     const createTtsClient = options.createVolcengineTtsClient;
-    createVolcengineTtsRelay(page, { ...common, config, targetLanguage, createTtsClient });
+    createVolcengineTtsRelay(page, { ...common, config, targetLanguage, createTtsClient, socketFactory: dial });
   }
 }
 

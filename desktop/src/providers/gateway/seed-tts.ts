@@ -1,5 +1,6 @@
 // The Seed TTS client for a configuration and a target language, as relay and probe both need it.
 import type { Log } from '../../base/log.ts';
+import type { Dial } from '../../base/network.ts';
 import { buildVolcengineTtsUrl } from '../../shared/providers/provider-configs.ts';
 import type { Credentials, VolcengineConfig } from '../../shared/providers/provider-types.ts';
 import { volcengineTtsVoice } from '../catalog/provider-catalog.ts';
@@ -16,6 +17,7 @@ export interface SeedTtsOptions extends Timing {
   readonly targetLanguage: string;
   readonly logger?: Log;
   readonly createTtsClient?: CreateTtsClient;
+  readonly socketFactory?: Dial;
   readonly onProviderFrame?: () => void;
 }
 

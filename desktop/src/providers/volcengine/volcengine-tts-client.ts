@@ -1,12 +1,13 @@
 // One persistent connection to Seed TTS, over which clauses are spoken one after another, each as a session of its own.
 import { randomUUID } from 'node:crypto';
 import type { Log } from '../../base/log.ts';
+import { systemNetwork, type Dial } from '../../base/network.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { Credentials } from '../../shared/providers/provider-types.ts';
 import { collapseWhitespace } from '../../shared/text.ts';
 import { systemTimers } from '../../shared/timers.ts';
 import { clamp } from '../../shared/values.ts';
-import { dialOptions, dialWebSocket, MIB, monotonicMs, type Dial, type Timing } from '../provider-socket.ts';
+import { dialOptions, MIB, monotonicMs, type Timing } from '../provider-socket.ts';
 import { EVENTS, MESSAGE_TYPES } from './volcengine-tts-codec.ts';
 import { SeedTtsConnection } from './volcengine-tts-connection.ts';
 import {
@@ -198,7 +199,7 @@ export class PersistentVolcengineTtsClient {
   }
 
   #dial(): SeedTtsConnection {
-    const { socketFactory = dialWebSocket, timers = systemTimers, onProviderFrame } = this.#options;
+    const { socketFactory = systemNetwork.dial, timers = systemTimers, onProviderFrame } = this.#options;
     const socket = socketFactory(this.endpoint, dialOptions({ ...this.#headers }, this.timeoutMs, 16 * MIB));
     const onFailure = () => void (this.#state = 'failed');
     this.#state = 'connecting';

@@ -74,12 +74,18 @@ function translationPhase(options: ProviderGatewayOptions, probe: Probe): Promis
 
 function ttsPhase(options: ProviderGatewayOptions, probe: Probe): Promise<PhaseResult> {
   const { provider, configs, credentials, targetLanguage } = probe;
-  const { createVolcengineTtsClient: createTtsClient, logger, timers, now } = options;
+  const { createVolcengineTtsClient: createTtsClient, dial, logger, timers, now } = options;
   const { probeQwenTts: qwen = probeQwenTts, probeVolcengineTts: volcengine = probeVolcengineTts } = options;
   const operation = () =>
     provider === 'qwen'
-      ? qwen(configs.qwen, credentials, targetLanguage, { timers, now })
-      : volcengine(configs.volcengine, credentials, targetLanguage, { createTtsClient, logger, timers, now });
+      ? qwen(configs.qwen, credentials, targetLanguage, { dial, timers, now })
+      : volcengine(configs.volcengine, credentials, targetLanguage, {
+          createTtsClient,
+          socketFactory: dial,
+          logger,
+          timers,
+          now,
+        });
   const substitute = provider === 'qwen' ? options.probeQwenTts : (options.probeVolcengineTts ?? createTtsClient);
   auditEndpoint(options, probe, 'tts');
   return runProbePhase(provider, 'tts', operation, { injected: Boolean(substitute), logger });

@@ -40,7 +40,7 @@ export async function probeVolcengineTts(
   config: VolcengineConfig,
   credentials: Credentials,
   targetLanguage: string,
-  options: Pick<SeedTtsOptions, 'createTtsClient' | 'logger' | 'timers' | 'now'> = {},
+  options: Pick<SeedTtsOptions, 'createTtsClient' | 'socketFactory' | 'logger' | 'timers' | 'now'> = {},
 ): Promise<SeedTtsPhaseResult> {
   const greeting = greetings.get(targetLanguage);
   if (!greeting) throw new Error('火山引擎独立发声当前不支持该目标语言');

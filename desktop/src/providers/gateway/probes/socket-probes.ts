@@ -1,5 +1,6 @@
 // The probes that ask a provider to set up a session and disconnect as soon as it agrees. None sends any sound.
 import { randomUUID } from 'node:crypto';
+import { systemNetwork, type Dial } from '../../../base/network.ts';
 import { withDeadline } from '../../../shared/async.ts';
 import { errorCode } from '../../../shared/errors.ts';
 import { newEventId } from '../../../shared/identifiers.ts';
@@ -17,7 +18,7 @@ import type {
 import { systemTimers } from '../../../shared/timers.ts';
 import { parseJson } from '../../../shared/values.ts';
 import { qwenTtsLanguageType } from '../../catalog/provider-catalog.ts';
-import { dialOptions, dialWebSocket, isOpen, MIB, monotonicMs, type Timing } from '../../provider-socket.ts';
+import { dialOptions, isOpen, MIB, monotonicMs, type Timing } from '../../provider-socket.ts';
 import { modelOf, sessionForModel } from '../../qwen/qwen-protocol.ts';
 import {
   decodeResponse,
@@ -32,6 +33,10 @@ import { classifyQwenProbeFrame, markProbeFailureObservation } from './probe-fai
 import type { PhaseResult } from './probe-phase.ts';
 
 const PROBE_TIMEOUT_MS = 12_000;
+
+interface ExchangeOptions extends Timing {
+  readonly dial?: Dial;
+}
 
 interface Exchange {
   /** What the probe's own failure texts begin with. */
@@ -52,8 +57,8 @@ function socketFailure(error: Error, service: string): Error {
   return new Error('syscall' in error ? `socket ${errorCode(error)}` : safeError(error, `${service}真实接口连接失败`));
 }
 
-async function runExchange(exchange: Exchange, timing: Timing): Promise<PhaseResult> {
-  const { timers = systemTimers, now = monotonicMs } = timing;
+async function runExchange(exchange: Exchange, options: ExchangeOptions): Promise<PhaseResult> {
+  const { timers = systemTimers, now = monotonicMs, dial = systemNetwork.dial } = options;
   const { service } = exchange;
   const { promise: accepted, resolve, reject } = Promise.withResolvers<void>();
   const startedAt = now();
@@ -64,7 +69,7 @@ async function runExchange(exchange: Exchange, timing: Timing): Promise<PhaseRes
     if (exchange.isAcceptance(data, isBinary)) resolve();
   }
 
-  const socket = dialWebSocket(exchange.url, dialOptions(exchange.headers, PROBE_TIMEOUT_MS, MIB));
+  const socket = dial(exchange.url, dialOptions(exchange.headers, PROBE_TIMEOUT_MS, MIB));
   socket
     .on('open', () => socket.send(exchange.opening))
     .on('message', guarded(receive, reject))
@@ -102,7 +107,7 @@ export async function probeQwen(
   credentials: Credentials,
   targetLanguage: string,
   outputMode: 'voice' | 'subtitles' = 'subtitles',
-  timing: Timing = {},
+  options: ExchangeOptions = {},
 ): Promise<PhaseResult> {
   const url = buildQwenRealtimeUrl(config);
   const session = {
@@ -114,7 +119,7 @@ export async function probeQwen(
     translation: { language: targetLanguage },
   };
   const exchange = qwenExchange('translation', config, credentials, sessionForModel(session, modelOf(url)));
-  const result = await runExchange({ service: '千问', url, ...exchange }, timing);
+  const result = await runExchange({ service: '千问', url, ...exchange }, options);
   return outputMode === 'voice' ? { ...result, integratedAudioSessionReady: true, audioVerified: false } : result;
 }
 
@@ -122,7 +127,7 @@ export async function probeQwenTts(
   config: QwenConfig,
   credentials: Credentials,
   targetLanguage: string,
-  timing: Timing = {},
+  options: ExchangeOptions = {},
 ): Promise<PhaseResult> {
   const language_type = qwenTtsLanguageType(targetLanguage);
   if (!language_type) throw new Error('千问独立发声当前不支持该目标语言');
@@ -134,7 +139,7 @@ export async function probeQwenTts(
     sample_rate: 24000,
     speech_rate: 1.3,
   });
-  return runExchange({ service: '千问独立发声', url: buildQwenTtsUrl(config), ...exchange }, timing);
+  return runExchange({ service: '千问独立发声', url: buildQwenTtsUrl(config), ...exchange }, options);
 }
 
 function isAstAcceptance(data: Buffer): boolean {
@@ -148,7 +153,7 @@ export async function probeVolcengine(
   config: VolcengineConfig,
   credentials: Credentials,
   targetLanguage: string,
-  timing: Timing = {},
+  options: ExchangeOptions = {},
 ): Promise<PhaseResult> {
   const sessionId = randomUUID();
   const exchange = {
@@ -159,5 +164,5 @@ export async function probeVolcengine(
     farewell: encodeFinishSession(sessionId),
     isAcceptance: isAstAcceptance,
   };
-  return runExchange(exchange, timing);
+  return runExchange(exchange, options);
 }

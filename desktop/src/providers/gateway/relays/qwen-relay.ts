@@ -1,12 +1,13 @@
 // Connects a page's socket to Qwen. Both use the same events, so most frames are forwarded unchanged.
 import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
+import { systemNetwork, type Dial } from '../../../base/network.ts';
 import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../../../shared/providers/provider-configs.ts';
 import type { Credentials, EndpointPurpose, QwenConfig } from '../../../shared/providers/provider-types.ts';
 import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../shared/providers/qwen-frames.ts';
 import { QWEN38_MODEL } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, parseJson, type PlainRecord } from '../../../shared/values.ts';
-import { dialOptions, dialWebSocket, isOpen, MIB, type Dial, type Timing } from '../../provider-socket.ts';
+import { dialOptions, isOpen, MIB, type Timing } from '../../provider-socket.ts';
 import { modelOf, normalizedLegacyProviderErrorEvent, sessionForModel } from '../../qwen/qwen-protocol.ts';
 import { qwenHeaders } from '../headers.ts';
 import { safeError, withoutCredentials } from '../safe-error.ts';
@@ -64,7 +65,7 @@ function forQwen38(text: string): string {
 
 /** Returns the first socket to the provider, or undefined if the page has already disconnected. */
 export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): WebSocket | undefined {
-  const { kind, config, credentials, createWebSocket = dialWebSocket } = options;
+  const { kind, config, credentials, createWebSocket = systemNetwork.dial } = options;
   const { logPrefix, handshakeMs, buildUrl } = KINDS[kind];
   const onPlatform = options.directCredentialBoundary === true;
   const url = options.directCredentialBoundary ? options.endpoint(config.realtimeWsUrl ?? '') : buildUrl(config);

@@ -4,10 +4,11 @@ import { randomUUID } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
+import { systemNetwork, type Dial } from '../../../base/network.ts';
 import { buildVolcengineRealtimeUrl } from '../../../shared/providers/provider-configs.ts';
 import type { Credentials, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
 import { asRecord, parseJson } from '../../../shared/values.ts';
-import { dialOptions, dialWebSocket, isOpen, MIB, type Dial } from '../../provider-socket.ts';
+import { dialOptions, isOpen, MIB } from '../../provider-socket.ts';
 import {
   decodeResponse,
   encodeAudio,
@@ -55,7 +56,7 @@ function boundedQueue<Item extends { readonly length: number }>(limit: number) {
 
 /** Returns the socket to the provider. */
 export function createVolcengineRelay(client: WebSocket, options: VolcengineRelayOptions): WebSocket {
-  const { config, credentials, logger, createWebSocket = dialWebSocket } = options;
+  const { config, credentials, logger, createWebSocket = systemNetwork.dial } = options;
   const url = buildVolcengineRealtimeUrl(config);
   const upstream = createWebSocket(
     url,

@@ -1,0 +1,30 @@
+// Starts every stand-in that has an official address, on free ports and behind one certificate for those addresses.
+import { recordOf } from '../../desktop/src/shared/values.ts';
+import { createCertificate } from '../certificate.ts';
+import { startQwen } from '../speech/qwen/qwen.ts';
+import type { StandInOptions } from '../speech/server.ts';
+import { startSeedTts } from '../speech/volcengine/seed-tts.ts';
+import { startVolcengineAst } from '../speech/volcengine/volcengine-ast.ts';
+import { networkToStandIns, type StandInAddresses } from './network-to-stand-ins.ts';
+import { OFFICIAL_HOSTS, STAND_IN_NAMES } from './routes.ts';
+
+export interface StandInsOptions {
+  readonly speech?: Omit<StandInOptions, 'certificate' | 'port'>;
+}
+
+export async function startStandIns({ speech }: StandInsOptions = {}) {
+  const certificate = createCertificate(OFFICIAL_HOSTS);
+  const servers = {
+    qwen: await startQwen({ ...speech, certificate }),
+    volcengineAst: await startVolcengineAst({ ...speech, certificate }),
+    seedTts: await startSeedTts({ ...speech, certificate }),
+  };
+  const addresses: StandInAddresses = {
+    ca: certificate.cert,
+    ports: recordOf(STAND_IN_NAMES, (name) => servers[name].port),
+  };
+  async function close(): Promise<void> {
+    await Promise.all(Object.values(servers).map((server) => server.close()));
+  }
+  return Object.freeze({ ...servers, certificate, addresses, network: networkToStandIns(addresses), close });
+}

@@ -4,9 +4,9 @@ import { backgroundTimers } from '../base/background-timers.ts';
 import type { Log } from '../base/log.ts';
 import type { Network } from '../base/network.ts';
 import type { PageWindow, Platform } from '../platform/platform.ts';
-import { createProviderFailoverAuthorization } from '../providers/access/provider-failover-authorization.ts';
-import { createRuntimeState, createSingleFlightStopCoordinator } from '../session-control/runtime-state.ts';
+import { createRuntimeState, createSingleFlightStopCoordinator } from '../session-control/lifecycle/runtime-state.ts';
 import type { PushEvent } from '../shared/bridge/bridge-events.ts';
+import type { RuntimeStopResult } from '../shared/session-control/start-and-stop.ts';
 import type { Timers } from '../shared/timers.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import type { HostServices } from './services.ts';
@@ -39,8 +39,7 @@ export function createHostState(platform: Platform, options: HostOptions) {
     timers,
     launch: readLaunchOptions(process.argv),
     runtime,
-    runtimeStopCoordinator: createSingleFlightStopCoordinator(),
-    providerFailoverAuthorization: createProviderFailoverAuthorization(),
+    runtimeStopCoordinator: createSingleFlightStopCoordinator<RuntimeStopResult | null>(),
     /**
      * The services created so far. Used by the shutdown, which may begin at any step, and by callbacks into later
      * services.
@@ -52,8 +51,6 @@ export function createHostState(platform: Platform, options: HostOptions) {
     /** Never cleared. */
     quitting: false,
     startupPrivacyWindow: null as PageWindow | null,
-    /** Held while a live session runs. */
-    powerBlockerId: null as number | null,
 
     mainWindow,
     /** Does nothing before the logger exists. */

@@ -9,6 +9,7 @@ import type { ProductKnowledgeStore } from '../product-knowledge/store/product-k
 import type { ApiConnectionStore } from '../providers/access/api-connection-store.ts';
 import type { CredentialVault } from '../providers/access/credential-vault.ts';
 import type { ProviderGateway } from '../providers/gateway/provider-gateway.ts';
+import type { SessionControl } from '../session-control/session-control.ts';
 import type { GatewayConnection } from '../shared/providers/provider-types.ts';
 import type { EndpointConsents } from './endpoint-consent/endpoint-consent-wiring.ts';
 import type { Logger } from './logging/host-logger.ts';
@@ -71,10 +72,20 @@ export interface ProviderRuntime {
   readonly publicChatService: ReturnType<typeof createVodIveziPublicChatService>;
 }
 
+export interface SessionServices {
+  readonly sessionControl: SessionControl;
+}
+
 export interface WindowControls {
   readonly mainWindow: MainWindowControl;
   readonly overlay: OverlayControl;
   readonly riskReminder: RiskReminder;
 }
 
-export type HostServices = Logging & PersistentState & Stores & Membership & ProviderRuntime & WindowControls;
+export type HostServices = Logging &
+  PersistentState &
+  Stores &
+  Membership &
+  ProviderRuntime &
+  SessionServices &
+  WindowControls;

@@ -15,11 +15,11 @@ const markerPath = (userData: string) => join(userData, 'run-state.json');
 const endedCleanly = (userData: string) => asRecord(readJson(markerPath(userData), null)).clean;
 
 test('closing the main window ends the live session, its lease, the power blocker and the gateway', async (t) => {
-  const { host, platform, service, userData, ask, log } = await signedInHost(t);
+  const { platform, service, userData, ask, log } = await signedInHost(t);
   const { directGateway } = await ask('getBootstrap');
-  await host.services.membershipClient!.startTranslation({ model: 'qwen', target_language: 'en' });
-  const { id } = host.runtime.start();
-  const blocker = (host.powerBlockerId = platform.power.block());
+  const { id } = await ask('startRuntime', { apiSource: 'platform', outputMode: 'original' });
+  const blocker = 1;
+  assert.equal(platform.power.blocking(blocker), true);
   assert.equal(endedCleanly(userData), false);
 
   platform.window('main')!.close();

@@ -12,15 +12,10 @@ async function endLiveSession({ runtime, services, log }: HostState): Promise<vo
   const ended = runtime.stop(REASON);
   if (ended) log('runtime.stopped', { ...ended });
   // Neither call throws.
-  if (directTransport?.publicView()) await platformSessions?.stopPlatformSession();
-  else await membershipClient?.endTranslation(REASON);
+  if (!directTransport?.publicView()) await membershipClient?.endTranslation(REASON);
+  // Asking a silent service again would hold up the quit for a second time-out.
+  else if (!services.sessionControl?.awaitedStopWasUnconfirmed()) await platformSessions?.stopPlatformSession();
   if (ended) await translationHistoryStore?.end(ended.id, REASON);
-}
-
-function releasePowerBlocker(host: HostState): void {
-  const { powerBlockerId: id, platform } = host;
-  host.powerBlockerId = null;
-  if (id !== null && platform.power.blocking(id)) platform.power.release(id);
 }
 
 async function closeGateway({ services, timers }: HostState): Promise<void> {
@@ -30,10 +25,11 @@ async function closeGateway({ services, timers }: HostState): Promise<void> {
 /** In this order. A start that failed or was cut short has created only some of the services. */
 const steps: Record<string, (host: HostState) => unknown> = {
   platformStart: ({ services }) => services.platformSessions?.cancelPlatformStart(),
+  workUnderWay: ({ services }) => services.sessionControl?.finishWorkUnderWay(),
   contextMemory: ({ services }) => services.contextMemory?.stopContextMemory('disabled'),
   publicChat: ({ services }) => services.publicChatService?.stop(REASON),
   liveSession: endLiveSession,
-  powerBlocker: releasePowerBlocker,
+  powerBlocker: ({ services }) => services.sessionControl?.releasePowerBlock(),
   gateway: closeGateway,
   termMemory: ({ services }) => services.memoryStore?.close(),
   productImport: ({ services }) => services.productImport?.cancel(),

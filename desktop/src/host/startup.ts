@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { writeJsonAtomic } from '../base/durable-json.ts';
 import { systemNetwork, type Network } from '../base/network.ts';
 import { redactSecrets } from '../base/redaction.ts';
+import { createSessionControl } from '../session-control/session-control.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
 import type { HostState } from './host-state.ts';
@@ -11,6 +12,7 @@ import { registerIpc } from './requests/register.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
 import { initializeDirectRuntime } from './service-wiring/providers.ts';
 import { initializeLogging, initializeStores, loadPersistentState } from './service-wiring/records.ts';
+import { sessionControlPorts } from './service-wiring/session-control.ts';
 import { createWindowControls, openWindows } from './service-wiring/windows.ts';
 import type { HostServices } from './services.ts';
 
@@ -42,7 +44,9 @@ async function createServices(host: HostState, network: Network): Promise<HostSe
   const earlier = { ...logging, ...state, ...stores, ...membership };
   const providers = add(await initializeDirectRuntime(host, earlier, network));
   if (host.quitting) return null;
-  return { ...earlier, ...providers, ...add(createWindowControls(host, earlier)) };
+  const features = { ...earlier, ...providers };
+  const session = add({ sessionControl: createSessionControl(sessionControlPorts(host, features)) });
+  return { ...features, ...session, ...add(createWindowControls(host, earlier)) };
 }
 
 export async function handleAppReady(host: HostState, network: Network): Promise<void> {

@@ -22,7 +22,7 @@ test('a live session refuses exactly the members that would change it', async (t
     setContextMemoryEnabled: true,
   };
   const refused: Record<string, string> = {};
-  for (const member of members) {
+  for (const member of members.filter((member) => member !== 'stopRuntime')) {
     const failure = await failureOf(ask(member, firstArguments[member]));
     if (failure && liveTexts.has(failure)) refused[member] = failure;
   }

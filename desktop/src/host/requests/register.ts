@@ -1,6 +1,6 @@
 // Registers a handler for every bridge request. The sender check and the refusals of its table row run first.
 import type { PageWindow } from '../../platform/platform.ts';
-import { bridgeRequests } from '../../shared/bridge/bridge-contract.ts';
+import { bridgeRequests, type BridgeRequest } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
 import { memoryRequests } from '../service-wiring/memory.ts';
@@ -40,14 +40,21 @@ export function registerIpc(host: HostState, services: HostServices): void {
     ...settingsRequests(host, services),
     ...windowRequests(services),
     ...membershipRequests(host, services),
+    ...services.sessionControl.handlers,
   };
-  for (const member of Object.keys(bridgeRequests) as BridgeMember[])
-    host.platform.messaging.handle(member, ({ window, topFrame }, ...values) => {
+
+  function register(kind: string, row: BridgeRequest, handler: (...values: never) => unknown): void {
+    host.platform.messaging.handle(kind, ({ window, topFrame }, ...values) => {
       const sender = { window: senderWindow(window, services), topFrame };
       const circumstances = { ...sender, signedIn: host.accountScope() !== '', liveSessionId: host.liveSessionId() };
-      const refusal = refusalOf(bridgeRequests[member], circumstances, values[0]);
+      const refusal = refusalOf(row, circumstances, values[0]);
       if (refusal !== undefined) throw new Error(refusal);
       // The one place where a page's values take on a row's shape; `Unchecked` promises nothing that they could break.
-      return Reflect.apply(handlers[member], sender, values);
+      return Reflect.apply(handler, sender, values);
     });
+  }
+
+  for (const member of Object.keys(bridgeRequests) as BridgeMember[])
+    register(member, bridgeRequests[member], handlers[member]);
+  for (const [kind, row] of Object.entries(services.sessionControl.unbridgedRequests)) register(kind, row, row.handle);
 }

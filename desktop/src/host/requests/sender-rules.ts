@@ -1,6 +1,7 @@
 // Why a request is refused before its handler sees it: first who sends it, then what the live session forbids.
 import type { BridgeGuard, BridgeRequest } from '../../shared/bridge/bridge-contract.ts';
 import type { RequestSender } from '../../shared/bridge/bridge-sides.ts';
+import { MAIN_WINDOW_ONLY } from '../../shared/bridge/main-window-only.ts';
 import { asRecord } from '../../shared/values.ts';
 
 export interface Circumstances extends RequestSender {
@@ -13,7 +14,7 @@ type Rule = (circumstances: Circumstances, row: BridgeRequest) => string | false
 
 const requireTrustedSender: Rule = ({ window }) => window === 'foreign' && '拒绝未知窗口请求';
 
-const requireMainWindowSender: Rule = ({ window }, { wrongSender = '该操作只允许由主控制窗口发起' }) =>
+const requireMainWindowSender: Rule = ({ window }, { wrongSender = MAIN_WINDOW_ONLY }) =>
   window !== 'main' && wrongSender;
 
 const requireOverlaySender: Rule = ({ window }, { wrongSender = '' }) => window !== 'overlay' && wrongSender;

@@ -10,7 +10,7 @@ export function createContextMemory({ onStatus }: ContextMemoryOptions) {
   return Object.freeze({
     contextMemoryConfiguration: async () => null,
     syncLiveContextProductSources(_snapshot?: unknown) {},
-    stopContextMemory: (state: 'idle' | 'disabled') => onStatus({ active: false, state }),
+    stopContextMemory: (state: 'idle' | 'disabled' | 'failed') => onStatus({ active: false, state }),
   });
 }
 

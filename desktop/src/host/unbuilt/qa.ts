@@ -26,10 +26,9 @@ export function createLiveAcceptanceStore(_options: { readonly filePath: string 
   return Object.freeze({ summarize: (_options: { readonly tiktokAccountAvailable: boolean }) => null });
 }
 
-export const unbuiltQaRequests = unbuilt(
+const refusedRequests = unbuilt(
   'submitPackagedCuePlannerSmoke',
   'submitPackagedCandidateSoak',
-  'freezeBlindTestSegment',
   'getLiveAcceptance',
   'chooseLiveAcceptanceEvidence',
   'updateLiveAcceptanceCheckpoint',
@@ -37,3 +36,9 @@ export const unbuiltQaRequests = unbuilt(
   'writeAbExperimentTemplate',
   'analyzeAbExperiment',
 );
+
+export const unbuiltQaRequests = {
+  ...refusedRequests,
+  // Every start asks for the freeze. No blind test can be running, because a start with its variables is refused.
+  freezeBlindTestSegment: () => ({ enabled: false }),
+};

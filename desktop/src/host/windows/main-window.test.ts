@@ -39,7 +39,7 @@ test('records each change of responsiveness once, and a crash, and saves the met
   events.emit('pageGone', { reason: 'killed', exitCode: 9 });
   const detail = {
     windowRole: 'main',
-    observedBy: 'host-process',
+    observedBy: 'electron-main-process',
     automaticAction: 'none',
     rawTextPersisted: false,
     rawAudioPersisted: false,

@@ -37,4 +37,4 @@ export interface OperationalWarning {
 }
 
 /** The `observedBy` of the records about a hung page. */
-export const WINDOW_OBSERVER = 'host-process';
+export const WINDOW_OBSERVER = 'electron-main-process';

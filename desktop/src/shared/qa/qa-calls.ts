@@ -3,7 +3,7 @@
 export interface QaCalls {
   submitPackagedCuePlannerSmoke(result: unknown): unknown;
   submitPackagedCandidateSoak(result: unknown): unknown;
-  freezeBlindTestSegment(request: unknown): unknown;
+  freezeBlindTestSegment(request: unknown): { readonly enabled: boolean; readonly verified?: boolean };
   getLiveAcceptance(options: unknown): unknown;
   chooseLiveAcceptanceEvidence(): unknown;
   updateLiveAcceptanceCheckpoint(request: unknown): unknown;

@@ -1,16 +1,33 @@
 // The bridge's request members for the live session: its start and stop, probes, metrics and diagnostics.
 import type { Ticket } from '../membership/membership-types.ts';
+import type { ConnectionProbeRequest, ConnectionProbeResult, ProxyProbeResult } from './connection-probe.ts';
+import type {
+  RuntimeStartMetadata,
+  RuntimeStartResult,
+  RuntimeStopResult,
+  SourceWitnessStopReply,
+} from './start-and-stop.ts';
+
+export type MetricsScope = 'current' | 'recent';
+
+export type FileExportReply<Saved = unknown> =
+  | { readonly canceled: true }
+  | ({ readonly canceled: false; readonly filePath: string } & Saved);
 
 export interface SessionControlCalls {
-  exportLogs(): unknown;
-  exportSupportReport(): unknown;
+  exportLogs(): FileExportReply;
+  exportSupportReport(): FileExportReply;
   submitSupportReport(): Ticket;
-  probeConnection(request: unknown): unknown;
-  probeProxy(proxyBaseUrl: unknown): unknown;
-  startRuntime(metadata: unknown): unknown;
-  stopRuntime(reason: unknown): unknown;
-  completeSourceWitnessStop(): unknown;
-  recordEvent(type: unknown, detail: unknown): unknown;
-  getSessionMetrics(scope?: 'current' | 'recent'): unknown;
-  exportSessionMetrics(scope?: 'current' | 'recent'): unknown;
+  probeConnection(request: ConnectionProbeRequest): ConnectionProbeResult;
+  probeProxy(proxyBaseUrl: string): ProxyProbeResult;
+  startRuntime(metadata: RuntimeStartMetadata): RuntimeStartResult;
+  /** Null when there was nothing to stop. */
+  stopRuntime(reason?: string): RuntimeStopResult | null;
+  completeSourceWitnessStop(): SourceWitnessStopReply;
+  /** `accepted`: the session metrics applied the event. Most events are logged either way. */
+  recordEvent(type: string, detail?: object): { readonly accepted: boolean };
+  getSessionMetrics(scope?: MetricsScope): unknown;
+  exportSessionMetrics(
+    scope?: MetricsScope,
+  ): FileExportReply<{ readonly sessionId: string; readonly scope: MetricsScope }>;
 }

@@ -1,7 +1,8 @@
 // Holds the record of the one live session, which defines "live" everywhere, and prevents two concurrent stops.
-import { SingleFlight } from '../shared/async.ts';
-import type { EndedRuntimeSession, RuntimeSessionRecord } from '../shared/session-control/runtime-session.ts';
-import { isOneOf, textOf, type PlainRecord } from '../shared/values.ts';
+import { SingleFlight } from '../../shared/async.ts';
+import type { EndedRuntimeSession, RuntimeSessionRecord } from '../../shared/session-control/runtime-session.ts';
+import type { RuntimeStopResult } from '../../shared/session-control/start-and-stop.ts';
+import { isOneOf, textOf, type PlainRecord } from '../../shared/values.ts';
 
 const WITHOUT_TRANSLATION = {
   provider: 'none',
@@ -63,8 +64,10 @@ export function createSingleFlightStopCoordinator<Outcome>() {
       return flight.running !== null;
     },
     /** Fails with the running stop's own failure. */
-    waitForStop: (): Promise<unknown> => flight.running ?? Promise.resolve(),
+    waitForStop: (): Promise<Outcome | undefined> => flight.running ?? Promise.resolve(undefined),
     /** A call during a running stop returns that stop's result; its own `work` never runs. */
     stop: (work: () => Promise<Outcome>): Promise<Outcome> => flight.run(work),
   });
 }
+
+export type RuntimeStopCoordinator = ReturnType<typeof createSingleFlightStopCoordinator<RuntimeStopResult | null>>;

@@ -1,0 +1,110 @@
+// Fills the ports of session control with the services that a start and a stop run through.
+import { hostedTranslationOutputMode, ZERO_USAGE } from '../../membership/platform-route/contract.ts';
+import { sessionRequestOf } from '../../membership/platform-route/quote.ts';
+import { createProviderFailoverAuthorization } from '../../providers/access/provider-failover-authorization.ts';
+import {
+  publicProviderCatalog,
+  supportsAudioOutput,
+  supportsQwenIndependentTts,
+} from '../../providers/catalog/provider-catalog.ts';
+import type {
+  MemoryPort,
+  PlatformRoutePort,
+  ProductPort,
+  ProviderPort,
+  PublicChatPort,
+  SessionControlPorts,
+} from '../../session-control/ports.ts';
+import type { HostState } from '../host-state.ts';
+import type { HostServices, SessionServices, WindowControls } from '../services.ts';
+import { validateProxyBaseUrl } from '../settings/proxy-address.ts';
+import { sanitizeSettings } from '../settings/settings-record.ts';
+import * as unbuilt from '../unbuilt/session-ports.ts';
+import { createFileDialogs } from '../windows/file-dialogs.ts';
+
+type EarlierServices = Omit<HostServices, keyof SessionServices | keyof WindowControls>;
+
+function memoryPort(services: EarlierServices): MemoryPort {
+  return {
+    ...unbuilt.unbuiltTermMemory,
+    getSnapshot: services.memoryStore.getSnapshot,
+
+    ...unbuilt.unbuiltMaterials,
+
+    ...unbuilt.unbuiltLiveContext,
+    stopContextMemory: services.contextMemory.stopContextMemory,
+
+    ...unbuilt.unbuiltHistory,
+    endHistory: services.translationHistoryStore.end,
+  };
+}
+
+function productPort(_services: EarlierServices): ProductPort {
+  return unbuilt.unbuiltProducts;
+}
+
+function publicChatPort({ publicChatService }: EarlierServices): PublicChatPort {
+  return { ...unbuilt.unbuiltPublicChat, ...publicChatService };
+}
+
+function platformRoutePort(services: EarlierServices): PlatformRoutePort {
+  const { membershipClient: client, platformSessions, directTransport, directGatewayConnection } = services;
+  return {
+    ...platformSessions,
+    hostedTranslationOutputMode,
+    holdsSession: () => directTransport.publicView() !== null,
+    async requestSession(confirmed) {
+      const session = await client.startDirectSession(sessionRequestOf(confirmed));
+      return {
+        terms: session,
+        bind: () => directTransport.bind(session, directGatewayConnection),
+        giveBack: () => client.stopDirectSession({ session_id: session.session_id, sequence: 1, usage: ZERO_USAGE }),
+        forgetToken: () => void (session.token = ''),
+      };
+    },
+  };
+}
+
+function providerPort(services: EarlierServices): ProviderPort {
+  const { membershipClient, providerGateway, apiConnectionStore, credentialVault } = services;
+  return {
+    ...providerGateway,
+    gatewayBaseUrl: services.directGatewayConnection.baseUrl,
+    savedConnections: () => (membershipClient.snapshot().authenticated ? apiConnectionStore.snapshot() : null),
+    credentialStatus: credentialVault.status,
+    credentialStatuses: credentialVault.statuses,
+    publicProviderCatalog,
+    supportsAudioOutput,
+    supportsQwenIndependentTts,
+    createProviderFailoverAuthorization,
+  };
+}
+
+export function sessionControlPorts(host: HostState, services: EarlierServices): SessionControlPorts {
+  const { platform, runtime, runtimeStopCoordinator, log, push, timers } = host;
+  return {
+    runtime,
+    runtimeStopCoordinator,
+    settings: { current: services.settings.current, sanitizeSettings, validateProxyBaseUrl },
+    membership: services.membershipClient,
+    platformRoute: platformRoutePort(services),
+    providers: providerPort(services),
+    memory: memoryPort(services),
+    products: productPort(services),
+    business: services.businessAssistant,
+    publicChat: publicChatPort(services),
+    blindTest: null,
+    metrics: services.sessionMetrics,
+    isSourceWitnessRun: false,
+    desktop: {
+      power: platform.power,
+      files: createFileDialogs(host),
+      isQuitting: () => host.quitting,
+      quit: () => platform.lifecycle.quit(),
+    },
+    log,
+    push,
+    timers,
+    now: Date.now,
+  };
+}

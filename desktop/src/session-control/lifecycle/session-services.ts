@@ -1,0 +1,112 @@
+// Starts and stops the services around a session. A sale can go on without any of them, so their failures are logged
+// and never fail the start.
+import { errorMessage } from '../../shared/errors.ts';
+import type { EndedRuntimeSession, RuntimeSessionRecord } from '../../shared/session-control/runtime-session.ts';
+import { deepFreeze, textOf } from '../../shared/values.ts';
+import type { SessionControlPorts as Ports } from '../ports.ts';
+import type { StartPlan } from './start/start-plan.ts';
+import type { StartRequest } from './start/start-request.ts';
+
+export function resetBusinessAssistant({ business, push }: Ports): void {
+  business.reset();
+  push('onBusinessAssistantEvent', { kind: 'session-reset' });
+}
+
+export function beginWorkingMemory({ memory, log }: Ports, record: RuntimeSessionRecord, scope: unknown): void {
+  const session = { sessionId: record.id, targetLanguage: record.targetLanguage, scope };
+  try {
+    memory.beginSession(session);
+  } catch (error) {
+    log('memory.working_session_fallback', { reason: errorMessage(error), blockedLivePath: false });
+    tryWorkingMemory(memory, session);
+  }
+}
+
+export function tryWorkingMemory(memory: Ports['memory'], session: Parameters<Ports['memory']['beginSession']>[0]) {
+  try {
+    memory.beginSession(session);
+  } catch {
+    // This was the second attempt, and the first failure is logged. The session runs without working memory.
+  }
+}
+
+export function endWorkingMemory({ memory, log }: Ports, sessionId: string): void {
+  try {
+    memory.endSession(sessionId);
+  } catch (error) {
+    log('memory.working_session_clear_failed', { reason: errorMessage(error) });
+  }
+}
+
+export function activateLiveContext({ memory, log }: Ports, sessionId: string, keepExisting: boolean): void {
+  memory.syncLiveContextProductSources();
+  memory.activateContextMemory(sessionId, keepExisting).catch(() => {
+    memory.stopContextMemory('failed');
+    log('memory.context_activation_failed', { blockedLivePath: false });
+  });
+}
+
+export function beginBlindTestSession({ blindTest, settings }: Ports, record: RuntimeSessionRecord, plan: StartPlan) {
+  if (!blindTest) return;
+  const { provider, targetLanguage, outputMode } = record;
+  const { request, boundary } = plan;
+  const running = {
+    ...settings.current(),
+    provider,
+    targetLanguage,
+    outputMode,
+    connectionMode: boundary.connectionMode,
+  };
+  const context = {
+    settingsSnapshot: structuredClone(settings.sanitizeSettings(running)),
+    preflightProviderCallObserved: request.preflightProviderCallObserved === true,
+    priorSegmentBlindSampleMayHaveBeenObserved: request.priorSegmentBlindSampleMayHaveBeenObserved === true,
+    publicChatStartDispatchedBeforeFreeze: running.publicChat.enabled,
+  };
+  blindTest.beginSession(record.id, deepFreeze(context));
+}
+
+export function connectPublicChat({ publicChat, settings, log, push, now }: Ports): void {
+  if (!settings.current().publicChat.enabled) return;
+  publicChat.start().catch((failure: unknown) => {
+    const error = errorMessage(failure) || '公屏双向翻译启动失败';
+    const at = new Date(now()).toISOString();
+    log('public_chat.start_failed', { reason: error });
+    push('onPublicChatEvent', { kind: 'startup-error', at, detail: { error }, status: publicChat.snapshot() });
+  });
+}
+
+/** Returns false when the session's sentences will not be saved. Original output has none to save. */
+export async function beginHistory(ports: Ports, record: RuntimeSessionRecord, request: StartRequest) {
+  const { id, startedAt, targetLanguage, outputMode } = record;
+  if (outputMode === 'original') return true;
+  const sourceLanguage = textOf(request.sourceLanguage) || ports.settings.current().sourceLanguage;
+  try {
+    await ports.memory.beginHistory(id, { startedAt, sourceLanguage, targetLanguage, rehearsal: false });
+    return true;
+  } catch {
+    ports.log('translation_history.save_unavailable', { rawTextPersisted: false });
+    return false;
+  }
+}
+
+/** Never fails. */
+export async function endHistory({ memory, log, push }: Ports, { id, reason }: EndedRuntimeSession): Promise<void> {
+  try {
+    await memory.endHistory(id, reason);
+  } catch {
+    log('translation_history.save_unavailable', { rawTextPersisted: false });
+    push('onTranslationHistoryWarning', { message: '本场翻译记录未能完整保存，请检查本机存储空间。' });
+  }
+}
+
+/** Stops what a standby session would have inherited: live context, public chat, comments and current product. */
+export function stopSessionServices(ports: Ports, reason: string): void {
+  const { memory, publicChat, business, products, settings, push } = ports;
+  memory.stopContextMemory(settings.current().contextMemoryEnabled ? 'idle' : 'disabled');
+  publicChat.stop(reason);
+  business.reset();
+  products.clearCurrentProduct({ reason: 'runtime-stopped' });
+  products.publishProductKnowledge('session-current-product-cleared');
+  push('onBusinessAssistantEvent', { kind: 'session-reset' });
+}

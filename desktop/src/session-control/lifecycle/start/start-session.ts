@@ -1,0 +1,93 @@
+// The start of a live session, phase by phase. It undoes only its own lease or platform session; after any failure the
+// main window sends a stop, which undoes the rest.
+import type { RequestSender } from '../../../shared/bridge/bridge-sides.ts';
+import type { RuntimeSessionRecord } from '../../../shared/session-control/runtime-session.ts';
+import type { RuntimeStartResult } from '../../../shared/session-control/start-and-stop.ts';
+import type { SessionControlPorts } from '../../ports.ts';
+import type { PowerBlock } from '../power-block.ts';
+import * as services from '../session-services.ts';
+import type { Takeover } from '../takeover.ts';
+import { checkAccount, clearTheWay } from './admission.ts';
+import { externalCallPlanOf } from './call-plan.ts';
+import { acquireEntitlement, type Entitlement } from './entitlement.ts';
+import { START_CANCELLED } from './platform-start.ts';
+import { planStart, type AdmittedStart, type StartPlan } from './start-plan.ts';
+import type { StartRequest } from './start-request.ts';
+
+export function createSessionStarter(ports: SessionControlPorts, takeover: Takeover, powerBlock: PowerBlock) {
+  const { runtime, desktop, log } = ports;
+  /** The starts that have been admitted and have not ended. */
+  const contextRuntimeStarts = new Set<Promise<unknown>>();
+
+  function giveUpIfQuitting(): void {
+    if (desktop.isQuitting()) throw new Error(START_CANCELLED);
+  }
+
+  function openRecord({ request, boundary }: StartPlan, { translationTuning }: Entitlement): RuntimeSessionRecord {
+    giveUpIfQuitting();
+    if (ports.blindTest && translationTuning)
+      throw new Error('后台测试调参不能用于当前正式盲测；请先在后台关闭测试调参后重新开始');
+    return runtime.start({
+      ...request,
+      proxyKind: boundary.connectionMode === 'proxy' ? boundary.proxy.kind : 'unset',
+    });
+  }
+
+  /** Runs in the same turn as `openRecord`, so that no stop finds a session that is only half started. */
+  function startServices(record: RuntimeSessionRecord, plan: StartPlan): void {
+    const { request, takesOverFrom } = plan;
+    if (takesOverFrom) takeover.handOver(takesOverFrom, record, request.memoryScope);
+    else {
+      services.resetBusinessAssistant(ports);
+      services.beginWorkingMemory(ports, record, request.memoryScope);
+    }
+    services.activateLiveContext(ports, record.id, takesOverFrom !== null);
+    services.beginBlindTestSession(ports, record, plan);
+    powerBlock.hold();
+    log('runtime.started', { ...record });
+    log('runtime.external_call_plan', externalCallPlanOf(record, ports.settings.current().publicChat.enabled));
+  }
+
+  async function completeStart(
+    record: RuntimeSessionRecord,
+    { request, aiOpeningText }: StartPlan,
+    { translationTuning, hosted }: Entitlement,
+  ): Promise<RuntimeStartResult> {
+    await ports.metrics.flush();
+    // A stop may have run meanwhile. Nothing would ever end a chat or a history that began after it.
+    const stillOpen = runtime.snapshot()?.id === record.id;
+    if (stillOpen) services.connectPublicChat(ports);
+    const applied = translationTuning !== null;
+    log('runtime.translation_tuning_snapshot', { ...translationTuning, applied, sessionId: record.id });
+    const historyAvailable = stillOpen && (await services.beginHistory(ports, record, request));
+    const publicChat = ports.publicChat.snapshot();
+    return { ...record, historyAvailable, translationTuning, aiOpeningText, publicChat, ...(hosted && { hosted }) };
+  }
+
+  async function runAdmitted(start: AdmittedStart): Promise<RuntimeStartResult> {
+    const platformGeneration = ports.platformRoute.hostedStartGeneration();
+    await ports.runtimeStopCoordinator.waitForStop();
+    const plan = await planStart(ports, takeover, start);
+    giveUpIfQuitting();
+    const entitlement = await acquireEntitlement(ports, plan, platformGeneration);
+    let record: RuntimeSessionRecord;
+    try {
+      record = openRecord(plan, entitlement);
+    } catch (error) {
+      await entitlement.abandon(desktop.isQuitting() ? 'app_quit' : 'runtime_start_failed');
+      throw error;
+    }
+    startServices(record, plan);
+    return completeStart(record, plan, entitlement);
+  }
+
+  async function start(request: StartRequest, sender: RequestSender): Promise<RuntimeStartResult> {
+    const consents = await checkAccount(ports, request);
+    clearTheWay(ports);
+    const running = runAdmitted({ ...consents, request, sender }).finally(() => contextRuntimeStarts.delete(running));
+    contextRuntimeStarts.add(running);
+    return running;
+  }
+
+  return Object.freeze({ start, underWay: (): readonly Promise<unknown>[] => [...contextRuntimeStarts] });
+}

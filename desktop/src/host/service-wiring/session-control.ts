@@ -26,12 +26,12 @@ type EarlierServices = Omit<HostServices, keyof SessionServices | keyof WindowCo
 
 function memoryPort(services: EarlierServices): MemoryPort {
   return {
-    ...unbuilt.unbuiltTermMemory,
-    getSnapshot: services.memoryStore.getSnapshot,
+    ...services.memoryStore,
 
     ...unbuilt.unbuiltMaterials,
 
     ...unbuilt.unbuiltLiveContext,
+    syncLiveContextProductSources: () => services.contextMemory.syncLiveContextProductSources(),
     stopContextMemory: services.contextMemory.stopContextMemory,
 
     ...unbuilt.unbuiltHistory,
@@ -39,8 +39,8 @@ function memoryPort(services: EarlierServices): MemoryPort {
   };
 }
 
-function productPort(_services: EarlierServices): ProductPort {
-  return unbuilt.unbuiltProducts;
+function productPort({ productImport, productKnowledgeStore, publishProductKnowledge }: EarlierServices): ProductPort {
+  return { ...productImport, clearCurrentProduct: productKnowledgeStore.clearCurrentProduct, publishProductKnowledge };
 }
 
 function publicChatPort({ publicChatService }: EarlierServices): PublicChatPort {

@@ -1,14 +1,13 @@
 // The bridge's request members for the live session: its start and stop, probes, metrics and diagnostics.
 import type { Ticket } from '../membership/membership-types.ts';
 import type { ConnectionProbeRequest, ConnectionProbeResult, ProxyProbeResult } from './connection-probe.ts';
+import type { MetricsScope, SessionMetricsSnapshot } from './metrics/metrics-snapshot.ts';
 import type {
   RuntimeStartMetadata,
   RuntimeStartResult,
   RuntimeStopResult,
   SourceWitnessStopReply,
 } from './start-and-stop.ts';
-
-export type MetricsScope = 'current' | 'recent';
 
 export type FileExportReply<Saved = unknown> =
   | { readonly canceled: true }
@@ -26,7 +25,7 @@ export interface SessionControlCalls {
   completeSourceWitnessStop(): SourceWitnessStopReply;
   /** `accepted`: the session metrics applied the event. Most events are logged either way. */
   recordEvent(type: string, detail?: object): { readonly accepted: boolean };
-  getSessionMetrics(scope?: MetricsScope): unknown;
+  getSessionMetrics(scope?: MetricsScope): SessionMetricsSnapshot | null;
   exportSessionMetrics(
     scope?: MetricsScope,
   ): FileExportReply<{ readonly sessionId: string; readonly scope: MetricsScope }>;

@@ -103,11 +103,23 @@ function withModel(url: URL, model: string): string {
   return url.href;
 }
 
+export function defaultQwenRealtimeAddress({
+  workspaceId,
+  region,
+}: Pick<QwenConfig, 'workspaceId' | 'region'>): string {
+  // A platform session names no workspace, and the address must still be that of an official host.
+  const host = [workspaceId, QWEN_REGIONS[region].name].filter(Boolean).join('.');
+  return `wss://${host}${PROVIDER_HOSTS.dashscopeWorkspaceSuffix}${QWEN_REALTIME_PATH}`;
+}
+
+export function defaultQwenTtsAddress({ region }: Pick<QwenConfig, 'region'>): string {
+  return `wss://${QWEN_REGIONS[region].ttsHost}${QWEN_REALTIME_PATH}`;
+}
+
 export function buildQwenRealtimeUrl(block: unknown): string {
   const { realtimeWsRejected, realtimeWsUrl, workspaceId, region, realtimeModel } = sanitizeQwen(block);
   if (realtimeWsRejected) throw new Error('千问自定义实时接口尚未完成高级地址确认');
-  const workspaceHost = `${workspaceId}.${QWEN_REGIONS[region].name}${PROVIDER_HOSTS.dashscopeWorkspaceSuffix}`;
-  const url = URL.parse(realtimeWsUrl || (workspaceId && `wss://${workspaceHost}${QWEN_REALTIME_PATH}`));
+  const url = URL.parse(realtimeWsUrl || (workspaceId && defaultQwenRealtimeAddress({ workspaceId, region })));
   if (!url) throw new Error('千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址');
   return withModel(url, realtimeModel);
 }
@@ -115,7 +127,7 @@ export function buildQwenRealtimeUrl(block: unknown): string {
 export function buildQwenTtsUrl(block: unknown): string {
   const { ttsWsRejected, ttsWsUrl, region, ttsModel } = sanitizeQwen(block);
   if (ttsWsRejected) throw new Error('千问自定义 TTS 接口尚未完成高级地址确认');
-  return withModel(new URL(ttsWsUrl || `wss://${QWEN_REGIONS[region].ttsHost}${QWEN_REALTIME_PATH}`), ttsModel);
+  return withModel(new URL(ttsWsUrl || defaultQwenTtsAddress({ region })), ttsModel);
 }
 
 export function buildVolcengineRealtimeUrl(block: unknown): string {

@@ -1,4 +1,4 @@
-// The parts of Web Audio that the players use. A page's `AudioContext` and its nodes fit these types as they are.
+// The parts of Web Audio that the players and the live session use. A page's `AudioContext` and its nodes fit these types as they are.
 
 export interface AudioStage {
   connect(destination: AudioStage): unknown;
@@ -31,4 +31,44 @@ export interface AudioGraph {
   /** Absent where the platform cannot choose the output device. */
   setSinkId?(deviceId: string): Promise<void>;
   close(): Promise<void>;
+}
+
+type AudioParameters<Name extends string> = { readonly [Key in Name]: { value: number } };
+
+export interface FilterStage extends AudioStage, AudioParameters<'frequency' | 'Q'> {
+  type: BiquadFilterType;
+}
+
+export type LimiterStage = AudioStage & AudioParameters<'threshold' | 'knee' | 'ratio' | 'attack' | 'release'>;
+
+export type BlockListener = (event: {
+  readonly inputBuffer: PcmBuffer & { readonly numberOfChannels: number };
+}) => void;
+
+/** Hands every block of samples that passes through it to a listener. */
+export interface TapStage extends AudioStage {
+  addEventListener(type: 'audioprocess', listener: BlockListener): void;
+  removeEventListener(type: 'audioprocess', listener: BlockListener): void;
+}
+
+export interface InputTrack {
+  readonly label: string;
+  contentHint: string;
+  getSettings(): MediaTrackSettings;
+  addEventListener(type: 'ended' | 'mute', listener: () => void, options: { once: true }): void;
+  stop(): void;
+}
+
+export interface InputStream {
+  getAudioTracks(): InputTrack[];
+}
+
+/** A graph that also listens to a microphone, and limits what it plays. */
+export interface LiveAudioGraph extends AudioGraph {
+  readonly sampleRate: number;
+  resume(): Promise<void>;
+  createMediaStreamSource(stream: InputStream): AudioStage;
+  createBiquadFilter(): FilterStage;
+  createDynamicsCompressor(): LimiterStage;
+  createScriptProcessor(blockFrames: number, inputChannels: number, outputChannels: number): TapStage;
 }

@@ -1,11 +1,4 @@
-// How a live session sets up the player of the provider's own voice.
+// How a Qwen session with the default settings sets up the player of the provider's own voice.
+import { providerVoicePolicy } from '../../session/session-policy.ts';
 
-export const liveProviderVoice = {
-  subtitleOnlyQueuedAudioMs: 5000,
-  directPresentation: true,
-  streamingAudio: true,
-  catchupPlayback: true,
-  sentenceDoneTimeoutMs: 15_000,
-  maxSentenceDurationMs: 120_000,
-  translationGateTimeoutMs: 3600,
-};
+export const liveProviderVoice = { ...providerVoicePolicy, subtitleOnlyQueuedAudioMs: 5000, streamingAudio: true };

@@ -1,13 +1,13 @@
 // A socket whose other end is the test.
 import { EventEmitter } from 'node:events';
 import type { PlainRecord } from '../../../src/shared/values.ts';
-import { SOCKET_OPEN, type TextSocket } from '../text-socket.ts';
+import { SOCKET_CLOSED, SOCKET_OPEN, type TextSocket } from '../text-socket.ts';
 
 const SOCKET_CLOSING = 2;
-const SOCKET_CLOSED = 3;
 
 export class ScriptedSocket implements TextSocket {
   readyState = SOCKET_OPEN;
+  bufferedAmount = 0;
   /** What the page sent, parsed. */
   readonly sent: PlainRecord[] = [];
   /** How the page closed it. The close is complete only with `hangUp`. */
@@ -35,12 +35,17 @@ export class ScriptedSocket implements TextSocket {
     }
   }
 
+  open(): void {
+    this.readyState = SOCKET_OPEN;
+    this.#events.emit('open');
+  }
+
   fail(): void {
     this.#events.emit('error');
   }
 
   hangUp(code = 1006, reason = ''): void {
     this.readyState = SOCKET_CLOSED;
-    this.#events.emit('close', { code, reason });
+    this.#events.emit('close', { code, reason, wasClean: code !== 1006 });
   }
 }

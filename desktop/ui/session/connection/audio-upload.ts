@@ -1,0 +1,182 @@
+// Sends the microphone's audio to the provider in order, holds it through an outage, and notices a provider that has stalled.
+import { bytesToBase64 } from '../../../src/shared/base64.ts';
+import type { Timer } from '../../../src/shared/timers.ts';
+import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
+import type { IngressBufferSnapshot } from '../../audio/upload/ingress-buffer.ts';
+import {
+  RealtimePcmIngress,
+  SOCKET_BACKLOG_LIMIT_BYTES,
+  type IngressState,
+  type PcmIngressCounters,
+  type PcmIngressResult,
+} from '../../audio/upload/pcm-ingress.ts';
+import {
+  ResponseStallDetector,
+  UPSTREAM_STALL_RECENT_VOICE_MS,
+  UPSTREAM_STALL_TIMEOUT_MS,
+} from '../../audio/upload/reconnect-tools.ts';
+import type { Parts } from '../session-parts.ts';
+import type { AudioClass } from './translation-connection-lifecycle.ts';
+
+const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
+const CHUNK_BYTES = 100 * BYTES_PER_MS;
+const PUMP_INTERVAL_MS = 50;
+const DROP_REPORT_INTERVAL_MS = 5000;
+
+type Neighbours = Parts<'health' | 'link' | 'microphone' | 'recovery' | 'stopper'>;
+
+const chunkCounts = (counters: PcmIngressCounters) => ({
+  capturedProviderPcmChunks: counters.captured,
+  sentProviderPcmChunks: counters.sent,
+  sentProviderPcmBytes: counters.sentBytes,
+  suppressedProviderPcmChunks: counters.suppressed,
+  failedProviderPcmSendChunks: counters.sendFailed,
+});
+
+export class AudioUpload {
+  readonly #parts: Neighbours;
+  readonly #ingress: RealtimePcmIngress;
+  readonly #stall = new ResponseStallDetector();
+  #timers: Timer[] = [];
+  #zeroFilledChunks = 0;
+  #lastDropReport = { droppedMs: 0, atMs: -Infinity };
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+    this.#ingress = new RealtimePcmIngress(
+      (bytes) => parts.link.socket?.send({ type: 'input_audio_buffer.append', audio: bytesToBase64(bytes) }),
+      () => parts.link.usable && this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES,
+      (pcm, replay) => {
+        this.#stall.sent(pcm, parts.ctx.now(), replay);
+        parts.stopper.drain?.audioSent(pcm.byteLength / BYTES_PER_MS);
+      },
+    );
+  }
+
+  get buffered(): IngressBufferSnapshot {
+    return this.#ingress.audioBuffer.snapshot();
+  }
+
+  /** Nothing waits, neither in the buffer nor in the socket. */
+  get allSent(): boolean {
+    return this.buffered.pendingBytes === 0 && this.#socketBacklog === 0;
+  }
+
+  get counters() {
+    const counters = this.#ingress.snapshot();
+    return {
+      localPreflightPcmChunks: counters.localPreflight,
+      ...chunkCounts(counters),
+      sentProviderAudioMs: Math.round(counters.sentBytes / BYTES_PER_MS),
+      zeroFilledProviderPcmChunks: this.#zeroFilledChunks,
+    };
+  }
+
+  start(): void {
+    const { timers } = this.#parts.ctx;
+    this.#timers = [
+      timers.setRepeatingTimer(() => this.flushBufferedPcm(), PUMP_INTERVAL_MS),
+      timers.setRepeatingTimer(() => this.#checkStall(), UPSTREAM_STALL_RECENT_VOICE_MS),
+    ];
+  }
+
+  stopTimers(): void {
+    for (const timer of this.#timers) this.#parts.ctx.timers.clearTimer(timer);
+  }
+
+  /** Takes no more audio, and drops what it holds. */
+  close(): void {
+    this.#recordAudioBufferDrops({ force: true });
+    this.#ingress.stop();
+  }
+
+  activate(generation: number): void {
+    this.noteProviderAlive();
+    this.#ingress.audioBuffer.activate(generation);
+  }
+
+  noteProviderAlive(): void {
+    this.#stall.message(this.#parts.ctx.now());
+  }
+
+  acknowledge(generation: number): void {
+    this.#ingress.audioBuffer.acknowledge(generation);
+  }
+
+  disconnect(): void {
+    this.#ingress.audioBuffer.disconnect();
+    this.#recordAudioBufferDrops();
+  }
+
+  /** Returns false when there is no connection to send on; the chunk then waits for one. */
+  send(chunk: Int16Array, audioClass: AudioClass, zeroFill: boolean): boolean {
+    const { ctx, health, link } = this.#parts;
+    const result = this.#execute(chunk, zeroFill);
+    if (!result?.decision.allowTransport) return false;
+    if (result.bytesSent > 0) {
+      health.observe('sent', result.frameCounters.sent);
+      if (audioClass === 'speech') health.observe('uploadedSpeech');
+      link.witness.observeBoundary(link.generation, chunkCounts(result.frameCounters));
+    }
+    link.lifecycle.observeAudio(audioClass, ctx.now());
+    link.lifecycle.observeTransmittedAudio(audioClass, result.bytesSent / BYTES_PER_MS);
+    if (zeroFill) this.#zeroFilledChunks++;
+    return true;
+  }
+
+  flushBufferedPcm(): void {
+    const { health, link, recovery } = this.#parts;
+    try {
+      const bytes = this.#ingress.flush(this.#state);
+      health.observe('sent', bytes / CHUNK_BYTES);
+      // The provider counts this audio too. Without it, our timeline would fall behind and no handoff would seem safe.
+      link.lifecycle.observeTransmittedAudio('suppressed_silence', bytes / BYTES_PER_MS);
+    } catch {
+      recovery.sealAndRecover();
+    }
+    this.#recordAudioBufferDrops();
+  }
+
+  get #socketBacklog(): number {
+    return this.#parts.link.socket?.socket.bufferedAmount ?? 0;
+  }
+
+  get #state(): IngressState {
+    const { link, microphone, recovery } = this.#parts;
+    return {
+      inputPreflightAccepted: microphone.accepted,
+      reconnecting: recovery.active,
+      activeConnectionGeneration: link.generation,
+    };
+  }
+
+  #execute(chunk: Int16Array, zeroFill: boolean): PcmIngressResult | null {
+    const { provider, window } = this.#parts.ctx;
+    try {
+      const result = this.#ingress.executeContinuous(provider, this.#state, chunk, zeroFill);
+      this.#recordAudioBufferDrops();
+      return result;
+    } catch {
+      const fault = { kind: 'provider', providerErrorCode: null } as const;
+      window.reportRecoverableFault('真实翻译连接在发送音频时中断；音频已暂存，正在恢复', fault);
+      return null;
+    }
+  }
+
+  #checkStall(): void {
+    const { ctx, link, recovery } = this.#parts;
+    if (!link.usable || !this.#stall.stalled(ctx.now())) return;
+    ctx.events.record('provider.upstream_stalled', { timeoutMs: UPSTREAM_STALL_TIMEOUT_MS });
+    recovery.sealAndRecover();
+  }
+
+  #recordAudioBufferDrops({ force = false } = {}): void {
+    const { events, now } = this.#parts.ctx;
+    const { buffered } = this;
+    const droppedMs = buffered.droppedPendingMs + buffered.droppedUnconfirmedMs;
+    if (droppedMs <= this.#lastDropReport.droppedMs) return;
+    if (!force && now() - this.#lastDropReport.atMs < DROP_REPORT_INTERVAL_MS) return;
+    this.#lastDropReport = { droppedMs, atMs: now() };
+    events.record('audio.recovery_buffer_overflow', buffered);
+  }
+}

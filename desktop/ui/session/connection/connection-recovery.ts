@@ -1,0 +1,221 @@
+// Cuts a faulted connection off and makes a new one, while the broadcast goes on and the seller's speech waits.
+import { errorMessage } from '../../../src/shared/errors.ts';
+import {
+  ExpeditableWait,
+  TRANSLATION_ATTEMPT_TIMEOUT_MS,
+  withAttemptTimeout,
+} from '../../audio/upload/reconnect-tools.ts';
+import { elapsedMs } from '../events/rounding.ts';
+import { START_CANCELLED } from '../session-context.ts';
+import type { Parts } from '../session-parts.ts';
+import { delayForAttempt, PROVIDER_RECONNECT_DELAYS_MS } from '../session-policy.ts';
+import { ATTEMPT_TIMED_OUT } from './connection-handshake.ts';
+
+/** A provider that has never answered gets only these attempts: its key or address is probably wrong. */
+const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
+
+export type SealKind = 'provider' | 'translation-safety';
+
+type Neighbours = Parts<
+  | 'connector'
+  | 'gate'
+  | 'link'
+  | 'microphone'
+  | 'providerVoice'
+  | 'readiness'
+  | 'router'
+  | 'separateVoice'
+  | 'stopper'
+  | 'subtitles'
+  | 'upload'
+>;
+
+export class ConnectionRecovery {
+  readonly #parts: Neighbours;
+  readonly #wait: ExpeditableWait;
+  #phase: 'connected' | 'sealed' | 'reconnecting' = 'connected';
+  #paused = false;
+  #attempt = 0;
+  #runningAttempt: AbortController | null = null;
+  #stopWatchingNetwork = () => {};
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+    this.#wait = new ExpeditableWait(parts.ctx.timers);
+  }
+
+  /** A connection was sealed, and no new one has taken its place yet. */
+  get active(): boolean {
+    return this.#phase !== 'connected';
+  }
+
+  get reconnecting(): boolean {
+    return this.#phase === 'reconnecting';
+  }
+
+  get paused(): boolean {
+    return this.#paused;
+  }
+
+  /** The attempts since the last ready connection; 0 while there has never been one. */
+  get attempt(): number {
+    return this.#attempt;
+  }
+
+  watchNetwork(): void {
+    this.#stopWatchingNetwork = this.#parts.ctx.media.onNetworkOnline(() => this.#wait.expedite());
+  }
+
+  stopWatchingNetwork(): void {
+    this.#stopWatchingNetwork();
+  }
+
+  retryNow(): void {
+    this.#wait.expedite(0);
+  }
+
+  /** There will be no more automatic attempts in this session object. */
+  pause(): void {
+    this.#paused = true;
+    this.#wait.cancel();
+    this.#runningAttempt?.abort(new Error(START_CANCELLED));
+  }
+
+  sealAndRecover(): void {
+    if (this.seal('provider')) void this.recover();
+  }
+
+  giveUp(failureKind: 'rapid_close' | 'reconnect_exhausted', count: number): void {
+    const { window, provider } = this.#parts.ctx;
+    this.seal('provider');
+    window.pauseTranslationAfterProviderFailure(provider, failureKind, count);
+  }
+
+  /** Keeps the sentence being heard and the audio that was not confirmed. Returns false when there is nothing to seal. */
+  seal(kind: SealKind): boolean {
+    const { ctx, connector, link, providerVoice, readiness, router, separateVoice, stopper, subtitles, upload } =
+      this.#parts;
+    if (stopper.drain?.finishSent) {
+      // No new connection could answer the finish, and the stop would wait two minutes for it.
+      stopper.drain.socketClosed(link.generation);
+      return false;
+    }
+    if (this.active || !this.#wanted) return false;
+    this.#phase = 'sealed';
+    upload.disconnect();
+    connector.abortPendingReplacementConnection('provider_generation_fault_sealed');
+    const separate = separateVoice.player?.flushPendingForAcousticRecovery(`runtime-${kind}`);
+    const integrated = providerVoice.player?.flushPendingForAcousticRecovery();
+    const { socket, invalidatedGeneration } = link.detach();
+    readiness.render();
+    this.#recordBoundary('disconnect-recovery-start');
+    const keepsSentence = integrated?.currentProtected ?? false;
+    router.resetTranslationStream({ preserveIntegratedPlayback: keepsSentence && kind === 'provider' });
+    if (kind === 'translation-safety' && !ctx.splitTtsEnabled) subtitles.clearOverlay();
+    if (socket && !socket.isClosed) {
+      if (invalidatedGeneration > 0) void socket.recordCloseRequested();
+      socket.close(`runtime_${kind.replace('-', '_')}`);
+    }
+    ctx.events.record('provider.runtime_fault_generation_sealed', {
+      kind,
+      invalidatedGeneration: invalidatedGeneration || null,
+      splitTtsCurrentSentenceProtected: separate?.currentProtected ?? false,
+      splitTtsDroppedParentBatches: separate?.droppedParentBatches ?? 0,
+      integratedCurrentSentenceProtected: keepsSentence,
+      integratedDroppedFutureSentences: integrated?.droppedSentences ?? 0,
+      integratedDroppedFutureChunks: integrated?.droppedChunks ?? 0,
+    });
+    return true;
+  }
+
+  /** Once a connection has been ready, it tries until it succeeds or is paused. */
+  async recover(): Promise<void> {
+    const { ctx, link } = this.#parts;
+    if (!this.#mayRetry || this.reconnecting || (!this.active && !this.seal('provider'))) return;
+    this.#phase = 'reconnecting';
+    for (let attempt = 1; link.everReady || attempt <= FIRST_READY_DELAYS_MS.length; attempt++) {
+      if (this.#mayRetry) await this.#waitBefore(attempt);
+      if (!this.#mayRetry) break;
+      if (await this.#tryToConnect(attempt)) return;
+    }
+    this.#phase = 'sealed';
+    if (!this.#mayRetry) return;
+    ctx.events.record('provider.translation_reconnect_exhausted', { attempts: FIRST_READY_DELAYS_MS.length });
+    this.giveUp('reconnect_exhausted', FIRST_READY_DELAYS_MS.length);
+  }
+
+  get #wanted(): boolean {
+    const { ctx, gate } = this.#parts;
+    return ctx.translates && !gate.stopping && ctx.window.facts().liveRunning;
+  }
+
+  get #mayRetry(): boolean {
+    return this.#wanted && !this.#paused;
+  }
+
+  #nextDelayMs(attempt: number): number {
+    const { link, stopper } = this.#parts;
+    if (attempt === 1 && stopper.drain?.receiving) return 0;
+    if (!link.everReady) return delayForAttempt(FIRST_READY_DELAYS_MS, attempt);
+    return delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, ++this.#attempt);
+  }
+
+  async #waitBefore(attempt: number): Promise<void> {
+    const { ctx, link } = this.#parts;
+    const delayMs = this.#nextDelayMs(attempt);
+    ctx.window.showSessionStatus(
+      `正在恢复（第 ${attempt} 次连接）`,
+      '断线音频在内存中暂存，最多保留 120 秒；连接恢复后优先补发尚未确认的音频。',
+    );
+    ctx.window.showWorkbenchMessage(`正在恢复翻译连接，${delayMs / 1000} 秒后重试；网络恢复时会提前连接。`, 'normal');
+    const maxAttempts = link.everReady ? null : FIRST_READY_DELAYS_MS.length;
+    ctx.events.record('provider.translation_reconnect_attempt', { attempt, maxAttempts, delayMs });
+    await this.#wait.wait(delayMs);
+  }
+
+  async #tryToConnect(attempt: number): Promise<boolean> {
+    const { ctx, connector, link } = this.#parts;
+    const startedAtMs = ctx.now();
+    const elapsed = () => elapsedMs(startedAtMs, ctx.now());
+    this.#runningAttempt = new AbortController();
+    ctx.events.record('provider.translation_reconnect_started', { attempt, timeoutMs: TRANSLATION_ATTEMPT_TIMEOUT_MS });
+    try {
+      await withAttemptTimeout((signal) => connector.connect(signal), this.#runningAttempt, ctx.timers);
+      if (!link.isOpen || !this.#mayRetry) throw new Error('recovered-socket-already-closed');
+    } catch (error) {
+      if (this.#wanted) this.#abandonAttempt(attempt, elapsed(), errorMessage(error) === ATTEMPT_TIMED_OUT);
+      return false;
+    } finally {
+      this.#runningAttempt = null;
+    }
+    this.#resume(attempt, elapsed());
+    return true;
+  }
+
+  #abandonAttempt(attempt: number, elapsedMs: number, timedOut: boolean): void {
+    const { ctx, link, upload } = this.#parts;
+    upload.disconnect();
+    link.detach().socket?.close('reconnect_attempt_failed');
+    const reasonCode = timedOut ? 'translation_attempt_timeout' : 'same_provider_reconnect_failed';
+    ctx.events.record('provider.translation_reconnect_failed', { attempt, reasonCode, elapsedMs });
+  }
+
+  #resume(attempts: number, elapsedMs: number): void {
+    const { ctx, readiness, upload } = this.#parts;
+    this.#recordBoundary('disconnect-recovery-ready');
+    this.#phase = 'connected';
+    this.#attempt = 0;
+    ctx.window.countRecovery();
+    readiness.render();
+    ctx.window.showSessionStatus('真实会话已恢复', '连接已恢复，正在按顺序补发未确认音频和断线期间的暂存音频。');
+    ctx.window.showWorkbenchMessage('翻译连接已恢复，暂存音频按顺序继续发送。', 'success');
+    ctx.events.record('provider.translation_recovered', { attempts, elapsedMs, ...upload.buffered });
+    upload.flushBufferedPcm();
+  }
+
+  #recordBoundary(reason: string): void {
+    const { ctx, link, microphone } = this.#parts;
+    const detail = { reason, inputPreflightAccepted: microphone.accepted, connectionGeneration: link.generation };
+    ctx.events.record('media.provider_connection_boundary_reset', detail);
+  }
+}

@@ -1,0 +1,189 @@
+// Opens translation connections and listens to them: the first, each reconnect, and a replacement that takes over without a gap.
+import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
+import type { SocketClose } from '../../audio/text-socket.ts';
+import { realtimeTranslationUrl } from '../routes/session-addresses.ts';
+import { START_CANCELLED } from '../session-context.ts';
+import type { Parts } from '../session-parts.ts';
+import { ConnectionHandshake, type HandshakeEndReason } from './connection-handshake.ts';
+import type { ReadyConnection } from './provider-link.ts';
+import { finishAndCloseReplacedSocket } from './retire-socket.ts';
+import { TranslationSocket } from './translation-socket.ts';
+
+const REPLACEMENT_CLOSE_WAIT_MS = 2500;
+/** With this event Qwen confirms all the audio that was uploaded so far. */
+const AUDIO_CONFIRMED = 'conversation.item.input_audio_transcription.completed';
+
+type Neighbours = Parts<'gate' | 'link' | 'providerVoice' | 'readiness' | 'recovery' | 'router' | 'stopper' | 'upload'>;
+
+export interface Replacement {
+  readonly phrases: PhraseMap;
+  readonly handoffReason: 'correction' | 'proactive-rollover';
+  readonly handoffCheckpoint: number;
+}
+
+export class ProviderConnector {
+  readonly #parts: Neighbours;
+  #attempt: ConnectionHandshake | null = null;
+  #replacement: { readonly handshake: ConnectionHandshake; readonly termination: Promise<void> } | null = null;
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+  }
+
+  /** For a session without a connection. Fails with a `ProviderHandshakeFailure` unless the session is stopping. */
+  async connect(signal?: AbortSignal): Promise<void> {
+    const { link } = this.#parts;
+    signal?.throwIfAborted();
+    const socket = this.#open();
+    link.beginAttempt(socket);
+    this.#attempt = new ConnectionHandshake(this.#parts, socket, {
+      phase: 'initial-handshake',
+      phrases: link.phrases,
+      signal,
+      commit: (connection, latencyMs) => this.#activate(connection, latencyMs, null),
+    });
+    this.#listen(socket, this.#attempt);
+    await this.#attempt.completion;
+  }
+
+  /** The present connection goes on until the new one is ready, and also when that fails. */
+  async replace({ phrases, handoffReason, handoffCheckpoint }: Replacement): Promise<void> {
+    const { ctx, link, stopper } = this.#parts;
+    const previous = link.socket;
+    const socket = this.#open();
+    const handshake = new ConnectionHandshake(this.#parts, socket, {
+      phase: 'replacement-handshake',
+      phrases,
+      refusal: () => {
+        if (!previous?.isOpen || previous !== link.socket) return 'previous_session_unavailable';
+        return link.lifecycle.isSafeHandoffCheckpointCurrent(handoffCheckpoint)
+          ? null
+          : 'handoff_checkpoint_invalidated';
+      },
+      commit: (connection, latencyMs) => {
+        this.#takeOver(connection, latencyMs, handoffReason);
+        if (previous) void finishAndCloseReplacedSocket(ctx, previous, handoffReason, stopper.signal);
+      },
+    });
+    const termination = handshake.completion.catch(async () => {
+      if (await socket.waitForClose(REPLACEMENT_CLOSE_WAIT_MS)) return;
+      ctx.events.record('provider.replacement_close_unconfirmed', { handoffReason });
+    });
+    this.#replacement = { handshake, termination };
+    this.#listen(socket, handshake);
+    await termination;
+    this.#replacement = null;
+    await handshake.completion;
+  }
+
+  abortActiveConnection(): void {
+    this.#attempt?.end('session_stop');
+  }
+
+  /** `termination` resolves when the replacement's socket is closed, or was waited for long enough. */
+  abortPendingReplacementConnection(
+    reason: HandshakeEndReason,
+  ): { aborted: boolean; termination: Promise<void> } | null {
+    const pending = this.#replacement;
+    return pending && { aborted: pending.handshake.end(reason), termination: pending.termination };
+  }
+
+  #open(): TranslationSocket {
+    const { ctx, gate, link } = this.#parts;
+    if (gate.stopping) throw new Error(START_CANCELLED);
+    const generation = link.issueGeneration();
+    const url = realtimeTranslationUrl(
+      ctx.settings,
+      generation,
+      ctx.apiConnectionPlan.translation,
+      ctx.socketTargets(),
+    );
+    return new TranslationSocket(ctx, url, generation);
+  }
+
+  #listen(own: TranslationSocket, handshake: ConnectionHandshake): void {
+    const { gate, link, recovery } = this.#parts;
+    const isActive = () => link.socket === own && link.accepts(own.generation);
+    own.socket.addEventListener('open', () => handshake.sendSessionUpdate());
+    own.socket.addEventListener('message', ({ data }) => {
+      if (gate.stopping || typeof data !== 'string') return;
+      if (isActive()) this.#deliver(data, own.generation);
+      else handshake.receive(data);
+    });
+    own.socket.addEventListener('error', () => {
+      if (!handshake.end('socket_error') && isActive()) recovery.sealAndRecover();
+    });
+    own.socket.addEventListener('close', (close) => {
+      const record = link.socket === own ? this.#recordClose(own, close) : null;
+      if (handshake.end('socket_closed_before_ready') || !isActive()) return;
+      if (record?.shouldStop) recovery.giveUp('rapid_close', record.rapidCloseCount);
+      else recovery.sealAndRecover();
+    });
+  }
+
+  #deliver(text: string, generation: number): void {
+    const { router, stopper, upload } = this.#parts;
+    upload.noteProviderAlive();
+    const event = router.handleProviderMessage(text, generation);
+    if (event?.rawType === AUDIO_CONFIRMED) upload.acknowledge(generation);
+    if (event?.kind === 'session_finished') stopper.drain?.providerFinished(generation);
+  }
+
+  #recordClose({ generation }: TranslationSocket, { code, wasClean, reason }: SocketClose) {
+    const { ctx, link } = this.#parts;
+    const record = link.lifecycle.recordActiveClose(ctx.now());
+    ctx.events.record('provider.translation_socket_closed', {
+      connectionGeneration: generation,
+      closeCode: code,
+      wasClean,
+      reasonLength: reason.length,
+      sessionAgeMs: record.sessionAgeMs,
+      rapidCloseCount: record.rapidCloseCount,
+    });
+    return record;
+  }
+
+  #takeOver(connection: ReadyConnection, latencyMs: number, handoffReason: string): void {
+    const { link, providerVoice, router } = this.#parts;
+    const restorePrevious = link.checkpoint();
+    try {
+      router.resetTranslationStream({ preserveIntegratedPlayback: !providerVoice.receiving });
+      this.#activate(connection, latencyMs, handoffReason);
+    } catch (error) {
+      restorePrevious();
+      throw error;
+    }
+  }
+
+  #activate(connection: ReadyConnection, latencyMs: number, handoffReason: string | null): void {
+    const { ctx, link, readiness, upload } = this.#parts;
+    const { events, settings, window, requestedSilenceMs: requestedMs } = ctx;
+    const connectionGeneration = connection.socket.generation;
+    link.activate(connection);
+    upload.activate(connectionGeneration);
+    window.noteMaterialsSubmitted(ctx.memoryContext);
+    if (ctx.provider === 'qwen') {
+      const actualMs = connection.qwenSilenceDurationMs;
+      const confirmed = actualMs === requestedMs;
+      events.record('qwen.server_vad_silence_confirmation', { connectionGeneration, requestedMs, actualMs, confirmed });
+    }
+    window.showMetric('metricSession', `${latencyMs} ms`);
+    events.record('provider.session_ready', {
+      connectionGeneration,
+      latencyMs,
+      outputMode: settings.outputMode,
+      automaticCorrectionHandoff: handoffReason === 'correction',
+      handoffReason,
+      phraseCount: Object.keys(connection.phrases).length,
+    });
+    if (ctx.provider === 'qwen' && settings.prewarmConnection) {
+      const profile = settings.latencyStrategyProfile;
+      events.record('qwen.prewarm.live_translate_ready', {
+        latencyMs,
+        profile,
+        ttsDualSessionReady: ctx.splitTtsEnabled,
+      });
+    }
+    readiness.render();
+  }
+}

@@ -1,0 +1,99 @@
+// Which connection is the session's own at this moment. Only that one gets audio, and only its output counts.
+import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
+import { ProviderIngressWitness } from '../diagnostics/provider-ingress-witness.ts';
+import type { Parts } from '../session-parts.ts';
+import { ProviderConnectionGenerationFence } from './generation-fence.ts';
+import { TranslationConnectionLifecycle } from './translation-connection-lifecycle.ts';
+import type { TranslationSocket } from './translation-socket.ts';
+
+type Neighbours = Parts<'gate' | 'recovery'>;
+
+export interface ReadyConnection {
+  readonly socket: TranslationSocket;
+  readonly phrases: PhraseMap;
+  readonly qwenSilenceDurationMs: number | null;
+}
+
+export class ProviderLink {
+  readonly lifecycle = new TranslationConnectionLifecycle();
+  readonly witness: ProviderIngressWitness;
+  readonly #parts: Neighbours;
+  readonly #fence = new ProviderConnectionGenerationFence();
+  #socket: TranslationSocket | null = null;
+  #lastReady: ReadyConnection | null = null;
+
+  constructor(parts: Neighbours) {
+    const { events, provider } = parts.ctx;
+    this.#parts = parts;
+    this.witness = new ProviderIngressWitness(
+      events,
+      (generation) => provider === 'volcengine' && !parts.gate.stopping && this.accepts(generation),
+    );
+  }
+
+  /** During a first handshake or a reconnect it is not ready yet. */
+  get socket(): TranslationSocket | null {
+    return this.#socket;
+  }
+
+  /** 0 while no connection is ready. */
+  get generation(): number {
+    return this.#fence.activeGeneration;
+  }
+
+  get isOpen(): boolean {
+    return this.#socket?.isOpen ?? false;
+  }
+
+  get usable(): boolean {
+    return this.isOpen && this.generation > 0 && !this.#parts.recovery.active;
+  }
+
+  get everReady(): boolean {
+    return this.lifecycle.hasEverBeenReady;
+  }
+
+  /** The terms of the last ready connection, so that a reconnect or a rollover keeps the live corrections. */
+  get phrases(): PhraseMap {
+    return this.#lastReady?.phrases ?? this.#parts.ctx.memoryContext.phrases;
+  }
+
+  get qwenSilenceDurationMs(): number | null {
+    return this.#lastReady?.qwenSilenceDurationMs ?? null;
+  }
+
+  issueGeneration(): number {
+    return this.#fence.issue();
+  }
+
+  accepts(generation: number): boolean {
+    return this.#fence.accepts(generation);
+  }
+
+  beginAttempt(socket: TranslationSocket): void {
+    this.#socket = socket;
+    this.lifecycle.markConnectionAttemptStarted(this.#parts.ctx.now());
+  }
+
+  activate(connection: ReadyConnection): void {
+    this.#socket = connection.socket;
+    this.#lastReady = connection;
+    this.#fence.activate(connection.socket.generation);
+    this.witness.activateGeneration(connection.socket.generation);
+    this.lifecycle.markReady(this.#parts.ctx.now());
+  }
+
+  /** Returns the function that makes the present connection the session's own again. */
+  checkpoint(): () => void {
+    const ready = this.#lastReady;
+    return () => (ready?.socket.isOpen ? this.activate(ready) : void this.detach());
+  }
+
+  /** From now on the socket's frames, errors and close mean nothing. The caller closes it. */
+  detach(): { readonly socket: TranslationSocket | null; readonly invalidatedGeneration: number } {
+    const socket = this.#socket;
+    this.#socket = null;
+    this.witness.reset();
+    return { socket, invalidatedGeneration: this.#fence.invalidate() };
+  }
+}

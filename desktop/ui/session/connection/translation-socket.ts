@@ -1,0 +1,54 @@
+// One socket to the translation provider, with the generation that it was given.
+import { waitAtMost } from '../../../src/shared/async.ts';
+import { newEventId } from '../../../src/shared/identifiers.ts';
+import type { TranslationClientEvent } from '../../../src/shared/providers/realtime-events.ts';
+import { closeSocket, SOCKET_CLOSED, SOCKET_OPEN, type TextSocket } from '../../audio/text-socket.ts';
+import type { SessionContext } from '../session-context.ts';
+
+/** The code with which the page gives a socket up; the reason says why. */
+const GIVEN_UP = 4000;
+
+export class TranslationSocket {
+  readonly generation: number;
+  readonly socket: TextSocket;
+  readonly #ctx: SessionContext;
+  readonly #closed = Promise.withResolvers<true>();
+
+  constructor(ctx: SessionContext, url: string, generation: number) {
+    this.#ctx = ctx;
+    this.generation = generation;
+    this.socket = ctx.media.openSocket(url);
+    this.socket.addEventListener('close', () => this.#closed.resolve(true));
+  }
+
+  get isOpen(): boolean {
+    return this.socket.readyState === SOCKET_OPEN;
+  }
+
+  get isClosed(): boolean {
+    return this.socket.readyState === SOCKET_CLOSED;
+  }
+
+  send(event: TranslationClientEvent): void {
+    // A browser drops a frame on a closing socket without a word, and the audio in it would be lost.
+    if (!this.isOpen) throw new Error('realtime-provider-socket-not-open');
+    this.socket.send(JSON.stringify({ event_id: newEventId(), ...event }));
+  }
+
+  /** Resolves when the host has answered, or the bridge has failed. */
+  async recordCloseRequested(): Promise<void> {
+    const { events, now } = this.#ctx;
+    const detail = { connectionGeneration: this.generation, requestedAtMonotonicMs: Math.round(now()) };
+    await Promise.allSettled([events.ask('provider.translation_socket_close_requested', detail)]);
+  }
+
+  /** Without a reason it is an ordinary close. */
+  close(reason?: string): void {
+    closeSocket(this.socket, reason ? GIVEN_UP : undefined, reason);
+  }
+
+  /** Resolves to false when the time is up first. */
+  async waitForClose(timeoutMs: number): Promise<boolean> {
+    return this.isClosed || ((await waitAtMost(this.#closed.promise, timeoutMs, this.#ctx.timers)) ?? false);
+  }
+}

@@ -1,0 +1,64 @@
+// The way of each 100 ms chunk: it is judged, checked for echo and uploaded, and may find the moment for a rollover.
+import type { PlaybackEchoEvaluation } from '../../audio/microphone/playback-echo.ts';
+import type { SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
+import type { AudioClass } from '../connection/translation-connection-lifecycle.ts';
+import { roundTo } from '../events/rounding.ts';
+import type { Parts } from '../session-parts.ts';
+import { isSpeaking } from './input-analysis.ts';
+
+/** An echo is confirmed with this many risky chunks in a row, and reported only then. */
+const ECHO_REPORTED_AT_CHUNK = 3;
+
+type Neighbours = Parts<'analysis' | 'connector' | 'echo' | 'handoff' | 'health' | 'link' | 'upload'>;
+
+function audioClassOf(decision: SpeechDecision): AudioClass {
+  if (isSpeaking(decision)) return 'speech';
+  return decision.reason === 'candidate' || decision.reason === 'hangover' ? 'hangover' : 'suppressed_silence';
+}
+
+export class ChunkHandler {
+  readonly #parts: Neighbours;
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+  }
+
+  handlePcmChunk(chunk: Int16Array): void {
+    const { ctx, analysis, echo, handoff, health, upload } = this.#parts;
+    const nowMs = ctx.now();
+    health.observe('captured');
+    const decision = analysis.judge(chunk, nowMs);
+    if (!ctx.translates) return;
+
+    const { inputHeld } = ctx.window.facts();
+    const echoRisk = echo.evaluateMicrophone(chunk);
+    const zeroFill = echoRisk.confirmedRisk || inputHeld;
+    const audioClass = zeroFill ? 'suppressed_silence' : audioClassOf(decision);
+    const mayBeginSpeech = decision.reason === 'candidate' && decision.candidateChunks === 1;
+    if (ctx.provider === 'qwen' && mayBeginSpeech && !inputHeld) this.#keepConnectionForSpeech(nowMs);
+    if (!upload.send(chunk, audioClass, zeroFill)) return;
+    handoff.rolloverWhenDue(audioClass);
+    if (echoRisk.consecutiveRiskChunks === ECHO_REPORTED_AT_CHUNK) this.#reportEcho(echoRisk);
+  }
+
+  /** A handoff now would split the sentence between two connections. */
+  #keepConnectionForSpeech(nowMs: number): void {
+    const { ctx, connector, link } = this.#parts;
+    link.lifecycle.observeLocalSpeechCandidate(nowMs);
+    if (!connector.abortPendingReplacementConnection('fresh_local_candidate_during_handoff')?.aborted) return;
+    ctx.events.record('provider.replacement_handoff_cancelled_for_local_candidate', {
+      connectionGeneration: link.generation,
+      candidateChunks: 1,
+      oldSessionPreserved: link.isOpen,
+    });
+  }
+
+  #reportEcho({ consecutiveRiskChunks, similarity }: PlaybackEchoEvaluation): void {
+    const { window, events } = this.#parts.ctx;
+    window.showWorkbenchMessage(
+      '检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。',
+      'error',
+    );
+    events.record('audio.loopback_blocked', { consecutiveRiskChunks, similarity: roundTo(similarity, 3) });
+  }
+}

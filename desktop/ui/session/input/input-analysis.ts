@@ -1,0 +1,97 @@
+// Judges every chunk of the microphone and reports the speech in it. It never holds a chunk back.
+import type { InputQualitySnapshot } from '../../audio/microphone/input-quality.ts';
+import { SpeechActivityDetector, type SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
+import { elapsedMs } from '../events/rounding.ts';
+import type { Parts } from '../session-parts.ts';
+import { speechDetectorPolicy } from '../session-policy.ts';
+import { calibrationFigures, rejectionFigures, thresholdFigures } from './input-reports.ts';
+import { NoSpeechReminderThrottle } from './no-speech-reminder.ts';
+import { SignalWatch } from './signal-watch.ts';
+
+const detectorPolicyVersion = speechDetectorPolicy.version;
+
+type Neighbours = Parts<'health' | 'latencies' | 'link' | 'microphone' | 'microphoneRecovery' | 'recovery' | 'stopper'>;
+
+export const isSpeaking = ({ reason }: SpeechDecision) => reason === 'speech' || reason === 'speech_confirmed';
+
+export class InputAnalysis {
+  readonly #parts: Neighbours;
+  readonly #detector = new SpeechActivityDetector(speechDetectorPolicy);
+  readonly #reminder = new NoSpeechReminderThrottle();
+  #signal: SignalWatch;
+  #burstActive = false;
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+    this.#signal = new SignalWatch(parts);
+  }
+
+  get quality(): InputQualitySnapshot {
+    return this.#signal.quality;
+  }
+
+  /** For a microphone that is opened again: it may be another device. */
+  restart(): void {
+    this.#detector.reset();
+    this.#signal = new SignalWatch(this.#parts);
+  }
+
+  judge(chunk: Int16Array, nowMs: number): SpeechDecision {
+    const { ctx, health, microphone, stopper } = this.#parts;
+    const { inputHeld, liveRunning } = ctx.window.facts();
+    const chunkHealth = this.#signal.checkHealth(chunk);
+    this.#signal.checkContinuity(nowMs);
+    const decision = this.#detector.decide(chunk, nowMs);
+    if (isSpeaking(decision) && !inputHeld) health.observe('confirmedSpeech');
+    if (this.#reminder.observe(isSpeaking(decision), inputHeld || stopper.begun || !liveRunning, nowMs)) {
+      // A reminder that cannot be shown changes nothing for the translation.
+      ctx.host.noSpeechReminder().catch(() => {});
+    }
+    this.#signal.checkQuality(decision, chunkHealth);
+    if (decision.justCalibrated) {
+      const { processing, captureConstraintProfile } = microphone;
+      ctx.events.record('media.speech_detector_ready', {
+        ...calibrationFigures(decision),
+        ...processing,
+        captureConstraintProfile,
+      });
+      this.#signal.restartQuality();
+    }
+    if (decision.candidateRejected) ctx.events.record('media.speech_candidate_rejected', rejectionFigures(decision));
+    this.#trackBurst(decision, nowMs);
+    if (!inputHeld) this.#reportConfirmedSpeech(decision, nowMs);
+    return decision;
+  }
+
+  endBurst(reason: string): void {
+    if (!this.#burstActive) return;
+    this.#burstActive = false;
+    this.#parts.ctx.events.record('media.speech_burst_ended', { detectorPolicyVersion, reason });
+  }
+
+  #trackBurst({ reason, speechActive, confirmedSpeechAt }: SpeechDecision, nowMs: number): void {
+    if (!speechActive) return this.endBurst(reason);
+    if (reason !== 'speech_confirmed' || this.#burstActive) return;
+    this.#burstActive = true;
+    const backdatedByMs = confirmedSpeechAt === null ? null : elapsedMs(confirmedSpeechAt, nowMs);
+    this.#parts.ctx.events.record('media.speech_burst_started', { detectorPolicyVersion, backdatedByMs });
+  }
+
+  #reportConfirmedSpeech(decision: SpeechDecision, nowMs: number): void {
+    const { ctx, latencies, link, microphone, recovery } = this.#parts;
+    const { confirmedSpeechAt } = decision;
+    if (confirmedSpeechAt === null || !microphone.accepted || recovery.reconnecting || link.generation === 0) return;
+    const isFirst = !latencies.speechConfirmed;
+    // The seller may have begun to speak while the first connection was still being made.
+    if (decision.reason !== 'speech_confirmed' && !(isFirst && link.generation === 1)) return;
+    ctx.events.record(isFirst ? 'media.first_speech_confirmed' : 'media.speech_confirmed', {
+      connectionGeneration: link.generation,
+      detectorPolicyVersion,
+      confirmationChunks: speechDetectorPolicy.confirmationChunks,
+      backdatedByMs: elapsedMs(confirmedSpeechAt, nowMs),
+      ...thresholdFigures(decision),
+      ...microphone.processing,
+    });
+    if (isFirst) latencies.noteFirstSpeech(confirmedSpeechAt);
+  }
+}

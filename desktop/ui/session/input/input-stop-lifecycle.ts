@@ -1,0 +1,41 @@
+// Numbers each opening of the microphone, so that a late callback of an old one is refused, and stops input only once.
+
+export class InputStopLifecycle {
+  #generation = 0;
+  #acceptingInput = false;
+  #stop: Promise<void> | null = null;
+  #stopping = false;
+
+  /** A stop has begun and not ended yet. */
+  get stopping(): boolean {
+    return this.#stopping;
+  }
+
+  open(): number {
+    if (this.#stopping) throw new Error('上一场输入停止尚未完成');
+    this.#acceptingInput = true;
+    this.#stop = null;
+    return ++this.#generation;
+  }
+
+  accepts(generation: number): boolean {
+    return this.#acceptingInput && generation === this.#generation;
+  }
+
+  /** `seal` runs inside this call, when input is already refused. The first stop since `open` wins. */
+  stop<Sealed>(
+    seal: (generation: number) => Sealed,
+    drain: (sealed: Sealed, generation: number) => Promise<void>,
+  ): Promise<void> {
+    if (this.#stop) return this.#stop;
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const generation = this.#generation++;
+    this.#stop = promise;
+    this.#stopping = true;
+    this.#acceptingInput = false;
+    Promise.try(() => drain(seal(generation), generation))
+      .finally(() => (this.#stopping = false))
+      .then(resolve, reject);
+    return promise;
+  }
+}

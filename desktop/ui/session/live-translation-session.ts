@@ -1,0 +1,92 @@
+// One running stretch of live translation, from a start or a resume to a stop or a pause. It is started only once.
+import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
+import type { CorrectionResult } from './connection/connection-handoff.ts';
+import type { SealKind } from './connection/connection-recovery.ts';
+import { createSessionContext, type SessionPlan } from './session-context.ts';
+import { SessionParts } from './session-parts.ts';
+import type { SessionPorts } from './session-ports.ts';
+import { startSession, type StartOutcome } from './start/start-session.ts';
+
+export class LiveTranslationSession {
+  readonly #parts: SessionParts;
+
+  constructor(plan: SessionPlan, ports: SessionPorts) {
+    this.#parts = new SessionParts(createSessionContext(plan, ports));
+  }
+
+  /** Fails with a text for the seller, or with `START_CANCELLED`. After a failure the owner must call `stop`. */
+  start(): Promise<StartOutcome> {
+    return startSession(this.#parts);
+  }
+
+  /** Finishes, speaks and saves what was said so far. A second call ends that at once. */
+  stop(reason = 'user'): Promise<void> {
+    return this.#parts.stopper.stop(reason);
+  }
+
+  /** A stop that drops whatever is unfinished. */
+  pause(reason = 'user_pause'): Promise<void> {
+    return this.#parts.stopper.stop(reason, { discard: true });
+  }
+
+  finishStopImmediately(): void {
+    this.#parts.stopper.finishStopImmediately();
+  }
+
+  interruptWalletAudioDrain(): void {
+    this.#parts.stopper.interruptWalletAudioDrain();
+  }
+
+  flushHistory(): Promise<void> {
+    return this.#parts.router.closeHistory();
+  }
+
+  /** Moves to a new connection that knows these terms. They are all corrections of the live session so far. */
+  applySessionCorrection(phrases: PhraseMap): Promise<CorrectionResult> {
+    return this.#parts.handoff.applySessionCorrection(phrases);
+  }
+
+  sealFaultedProviderGenerationAndQueues(kind: SealKind): boolean {
+    return this.#parts.recovery.seal(kind);
+  }
+
+  recoverTranslationConnection(): Promise<void> {
+    return this.#parts.recovery.recover();
+  }
+
+  pauseAutomaticTranslationRecovery(): void {
+    this.#parts.recovery.pause();
+  }
+
+  beginMicrophoneInputRecovery(): Promise<void> {
+    return this.#parts.microphoneRecovery.begin();
+  }
+
+  cancelExpectedSubtitleRender(): void {
+    this.#parts.health.cancelExpectedSubtitleRender();
+  }
+
+  get draining(): boolean {
+    return this.#parts.stopper.drain?.active ?? false;
+  }
+
+  get hasTranslationBeenReady(): boolean {
+    return this.#parts.link.everReady;
+  }
+
+  get translationRecoveryState(): { readonly reconnecting: boolean; readonly attempt: number } {
+    const { reconnecting, attempt } = this.#parts.recovery;
+    return { reconnecting, attempt };
+  }
+
+  /** The pause after which Qwen ends a sentence, as it confirmed for the open connection. */
+  get currentQwenSilenceDurationMs(): number | null {
+    const { link, gate } = this.#parts;
+    return link.usable && !gate.stopping ? link.qwenSilenceDurationMs : null;
+  }
+
+  /** Null unless the provider's own voice is playing. */
+  audienceQueuedMs(): number | null {
+    return this.#parts.providerVoice.player?.queuedAudioMs() ?? null;
+  }
+}

@@ -1,0 +1,104 @@
+// The session's audio graph on the chosen output device. There is no fallback to another device: the audience would hear nothing.
+import { errorMessage } from '../../../src/shared/errors.ts';
+import type { AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
+import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
+import type { Parts } from '../session-parts.ts';
+
+const LIMITER = { threshold: -3, knee: 0, ratio: 20, attack: 0.003, release: 0.12 } as const;
+
+export interface OutputStages {
+  readonly graph: LiveAudioGraph;
+  readonly plan: LiveMixPlan;
+  /** Everything that the audience hears goes through it. */
+  readonly mixLimiter: AudioStage;
+  /** The volume of the provider's own voice. */
+  readonly playbackGain: AudioStage;
+}
+
+function buildStages(graph: LiveAudioGraph, plan: LiveMixPlan): OutputStages {
+  const mixLimiter = graph.createDynamicsCompressor();
+  for (const name of ['threshold', 'knee', 'ratio', 'attack', 'release'] as const)
+    mixLimiter[name].value = LIMITER[name];
+  mixLimiter.connect(graph.destination);
+  const playbackGain = graph.createGain();
+  playbackGain.gain.value = plan.translatedGain;
+  playbackGain.connect(mixLimiter);
+  return { graph, plan, mixLimiter, playbackGain };
+}
+
+export class AudioOutput {
+  readonly #parts: Parts<'stopper'>;
+  #graph: LiveAudioGraph | null = null;
+  #stages: OutputStages | null = null;
+
+  constructor(parts: Parts<'stopper'>) {
+    this.#parts = parts;
+  }
+
+  get stages(): OutputStages | null {
+    return this.#stages;
+  }
+
+  async prepare(): Promise<void> {
+    const { ctx, stopper } = this.#parts;
+    const graph = (this.#graph = ctx.media.createAudioGraph());
+    try {
+      const plan = await this.#route(graph);
+      stopper.assertStartAllowed();
+      this.#stages = buildStages(graph, plan);
+      await this.#resume(graph);
+      this.#report(graph, plan);
+    } catch (error) {
+      await this.close();
+      stopper.assertStartAllowed();
+      throw error;
+    }
+  }
+
+  async close(): Promise<void> {
+    const graph = this.#graph;
+    this.#stages?.playbackGain.disconnect();
+    this.#stages?.mixLimiter.disconnect();
+    this.#graph = this.#stages = null;
+    // A graph that cannot be closed is closed already.
+    await graph?.close().catch(() => {});
+  }
+
+  async #route(graph: LiveAudioGraph): Promise<LiveMixPlan> {
+    const { settings, window } = this.#parts.ctx;
+    const sinkSelectionSupported = graph.setSinkId !== undefined;
+    const plan = liveMixPlan({ ...settings, outputDeviceLabel: window.selectedOutputLabel(), sinkSelectionSupported });
+    if (plan.errors[0]) throw new Error(plan.errors[0]);
+    if (!settings.outputDeviceId || !(plan.routeSourceToOutput || plan.routeTranslationToOutput)) return plan;
+    if (!graph.setSinkId) throw new Error('当前运行环境无法把同传声音定向到所选设备；同传未启动，平台直播不受影响');
+    await graph.setSinkId(settings.outputDeviceId).catch((cause: unknown) => {
+      throw new Error('所选同传声音输出设备无法打开；请检查虚拟音频设备后重试，平台直播不受影响', { cause });
+    });
+    return plan;
+  }
+
+  async #resume(graph: LiveAudioGraph): Promise<void> {
+    const { ctx, stopper } = this.#parts;
+    const failure = await graph.resume().then(() => null, errorMessage);
+    stopper.assertStartAllowed();
+    if (failure === null && graph.state === 'running') return;
+    ctx.events.record('audio.context_resume_failed', { state: graph.state, errorDetailLength: failure?.length ?? 0 });
+    throw new Error(
+      failure === null
+        ? '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响'
+        : '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响',
+    );
+  }
+
+  #report(graph: LiveAudioGraph, plan: LiveMixPlan): void {
+    const { events, settings } = this.#parts.ctx;
+    events.record('audio.context_ready', { state: graph.state });
+    events.record('audio.routing_prepared', {
+      liveMixEnabled: plan.liveMixEnabled,
+      outputMode: settings.outputMode,
+      outputDeviceSelected: settings.outputDeviceId !== '',
+      sourceVolume: plan.sourceGain,
+      translatedVolume: plan.translatedGain,
+    });
+  }
+}

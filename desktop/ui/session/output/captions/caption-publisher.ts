@@ -1,0 +1,73 @@
+// Rolling captions: the latest two sentences of one connection, one below the other.
+import { BoundedSet } from '../../../../src/shared/bounded.ts';
+import type { CaptionUnit } from './translation-unit-tracker.ts';
+
+const SHOWN_UNITS = 2;
+
+export interface Caption {
+  readonly translation: string;
+  readonly source: string;
+  /** The newest of the shown units. */
+  readonly unitId: string;
+  readonly updatedUnitId: string;
+  readonly generation: number;
+  readonly sentenceCount: number;
+  readonly receivedAtMs: number;
+  readonly displayedAtMs: number;
+}
+
+export class CaptionPublisher {
+  readonly #publish: (caption: Caption) => void;
+  readonly #now: () => number;
+  /** Oldest first. */
+  readonly #shown = new Map<string, { readonly text: string; readonly source: string; readonly final: boolean }>();
+  readonly #retired = new BoundedSet<string>(128);
+  #generation = -1;
+
+  constructor(publish: (caption: Caption) => void, now: () => number) {
+    this.#publish = publish;
+    this.#now = now;
+  }
+
+  get generation(): number {
+    return this.#generation;
+  }
+
+  reset(generation: number): void {
+    if (generation < this.#generation) return;
+    this.#generation = generation;
+    this.#shown.clear();
+    this.#retired.clear();
+  }
+
+  /** Returns false when the unit is not shown: it has scrolled away, or its final text is there already. */
+  update({
+    unitId,
+    text,
+    final,
+    generation,
+    receivedAtMs,
+    source,
+  }: CaptionUnit & { readonly source?: string }): boolean {
+    const known = this.#shown.get(unitId);
+    if (generation !== this.#generation || this.#retired.has(unitId) || !text.trim() || (known?.final && !final))
+      return false;
+    this.#shown.set(unitId, { text: text.trim(), source: source?.trim() || (known?.source ?? ''), final });
+    for (const oldId of [...this.#shown.keys()].slice(0, -SHOWN_UNITS)) {
+      this.#shown.delete(oldId);
+      this.#retired.add(oldId);
+    }
+    const units = [...this.#shown.values()];
+    this.#publish({
+      translation: units.map((unit) => unit.text).join('\n'),
+      source: units.flatMap((unit) => unit.source || []).join('\n'),
+      unitId: [...this.#shown.keys()].at(-1) ?? unitId,
+      updatedUnitId: unitId,
+      generation,
+      sentenceCount: units.length,
+      receivedAtMs,
+      displayedAtMs: this.#now(),
+    });
+    return true;
+  }
+}

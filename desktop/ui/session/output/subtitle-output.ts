@@ -1,0 +1,144 @@
+// Everything that the audience reads goes through here: rolling captions, the cues of the voice, and timed subtitles.
+import { errorMessage } from '../../../src/shared/errors.ts';
+import { clamp } from '../../../src/shared/values.ts';
+import type { SubtitleFallbackCue } from '../../audio/split-tts/player-options.ts';
+import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
+import type { Parts } from '../session-parts.ts';
+import { CaptionMetrics } from './captions/caption-metrics.ts';
+import { CaptionPublisher, type Caption } from './captions/caption-publisher.ts';
+import { TranslationUnitTracker } from './captions/translation-unit-tracker.ts';
+import { outputActions, qwenCueKey, type OutputClause } from './output-clause.ts';
+
+type Neighbours = Parts<'gate' | 'health' | 'link' | 'router'>;
+
+interface Subtitle {
+  readonly translation: string;
+  readonly source: string;
+  readonly itemId: string;
+}
+
+const readingTimeMs = (text: string) => clamp(70 * text.length, 1200, 3000);
+
+export class SubtitleOutput {
+  readonly metrics = new CaptionMetrics();
+  readonly #parts: Neighbours;
+  readonly #tracker = new TranslationUnitTracker();
+  readonly #captions: CaptionPublisher;
+  #approved: Subtitle | null = null;
+  #playingItemId = '';
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+    this.#captions = new CaptionPublisher((caption) => this.#showCaption(caption), parts.ctx.now);
+  }
+
+  /** The empty text when no voice is playing. */
+  notePlaying(itemId: string): void {
+    this.#playingItemId = itemId;
+  }
+
+  publishOverlay(subtitle: Subtitle): void {
+    this.#approved = subtitle;
+    this.#parts.health.observe('subtitle');
+    this.#send(subtitle, true);
+  }
+
+  clearOverlay(): void {
+    this.#approved = null;
+    this.#send(
+      { translation: '', source: '', itemId: this.#playingItemId || this.#parts.router.stream.unit.id },
+      false,
+    );
+  }
+
+  republish(): void {
+    if (this.#approved) this.publishOverlay(this.#approved);
+    else this.clearOverlay();
+  }
+
+  presentNativeCaption(event: NormalizedProviderEvent, generation: number, source: string | undefined): void {
+    const unit = this.#tracker.update(event, generation, this.#parts.ctx.now());
+    if (!unit) return;
+    if (generation !== this.#captions.generation) this.#captions.reset(generation);
+    this.#captions.update({ ...unit, source });
+  }
+
+  /** Shows cues that will not be spoken, one after another, each long enough to be read. */
+  queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
+    const { ctx, gate } = this.#parts;
+    const { epoch } = gate;
+    for (const [index, { text, sourceText, structuralKey }] of cues.entries()) {
+      const show = async () => {
+        if (structuralKey && !this.#isCueKeyCurrent(structuralKey)) return;
+        this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
+        await epoch.hold(readingTimeMs(text));
+      };
+      epoch.queueDisplay(show).catch((error: unknown) => {
+        ctx.window.showWorkbenchMessage(errorMessage(error) || '译音回退字幕显示失败', 'error');
+      });
+    }
+  }
+
+  /** For a step of the speech chain, while its epoch is current. */
+  publishSubtitleAfterLocalGate({ text, source, unitId, providerUnitId }: OutputClause, key: string): void {
+    const { ctx, gate, link, router } = this.#parts;
+    if (router.stream.isWithdrawn(providerUnitId)) return;
+    const structuralKey =
+      ctx.provider === 'qwen' && providerUnitId ? qwenCueKey(gate.epoch.number, providerUnitId) : undefined;
+    this.queueTtsSubtitleFallback([{ text, sourceText: source, structuralKey }], `direct-subtitle-${key}`);
+    ctx.events.record('translation.direct_to_subtitle', outputActions('subtitle-only'));
+    ctx.recordTranscript({
+      stage: 'subtitle-published',
+      sourceText: source,
+      translationText: text,
+      localUnitId: unitId,
+      translationProviderUnitId: providerUnitId,
+      connectionGeneration: link.generation,
+    });
+  }
+
+  /** A finished sentence of a session without a voice. It waits behind those before it. */
+  queueSentence(clause: OutputClause): void {
+    void this.#parts.gate.epoch.queueSpeech(() => this.publishSubtitleAfterLocalGate(clause, clause.unitId));
+  }
+
+  #isCueKeyCurrent(key: string): boolean {
+    const { gate, router } = this.#parts;
+    const prefix = qwenCueKey(gate.epoch.number, '');
+    return key.startsWith(prefix) && !router.stream.isWithdrawn(key.slice(prefix.length));
+  }
+
+  #showCaption(caption: Caption): void {
+    const { translation, source, generation, sentenceCount, receivedAtMs, displayedAtMs } = caption;
+    this.publishOverlay({ translation, source, itemId: caption.unitId });
+    this.#parts.ctx.events.record('provider.caption_presented', {
+      generation,
+      sentenceCount,
+      receivedAtMs,
+      displayedAtMs,
+      presentationDelayMs: displayedAtMs - receivedAtMs,
+      ...this.metrics.caption(caption.updatedUnitId, generation, receivedAtMs, displayedAtMs),
+      textLength: translation.length,
+    });
+  }
+
+  #send({ translation, source: knownSource, itemId }: Subtitle, active: boolean): void {
+    const { ctx, gate, health } = this.#parts;
+    const { settings } = ctx;
+    const source = settings.subtitleDisplayMode === 'target-and-source' ? knownSource : '';
+    const preview = active ? translation : '开始说话后显示译文';
+    ctx.window.showLine('preview', source ? `${preview} · 原文：${source}` : preview);
+    const reply = ctx.host.updateOverlay({
+      active,
+      sessionActive: ctx.translates && !gate.stopping,
+      source,
+      translation,
+      provider: ctx.provider,
+      fontSize: settings.subtitleFontSize,
+      position: settings.subtitlePosition,
+      itemId,
+      diagnosticContext: health.overlayContext,
+    });
+    health.watchOverlayUpdate(reply, active);
+  }
+}

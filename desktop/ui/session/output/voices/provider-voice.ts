@@ -1,0 +1,226 @@
+// Plays the speech that comes with the translation, counts what becomes of it, and falls back to subtitles when it fails.
+import { isOneOf } from '../../../../src/shared/values.ts';
+import { IntegratedSentencePlayer } from '../../../audio/integrated/integrated-sentence-player.ts';
+import type {
+  DropReason,
+  IntegratedAudioDrop,
+  IntegratedPlayerCallbacks,
+  SentenceReference,
+} from '../../../audio/integrated/player-options.ts';
+import { decodeBase64Pcm16 } from '../../../audio/pcm16.ts';
+import { providerDisplayName } from '../../../messages/provider-name.ts';
+import type { Parts } from '../../session-parts.ts';
+import { providerVoicePolicy } from '../../session-policy.ts';
+
+/** After each of these the voice can no longer be trusted to belong to its subtitle. */
+const DEGRADE_REASONS: readonly DropReason[] = [
+  'overlapping-sentence-start',
+  'missing-translation-text',
+  'webaudio-schedule-failed',
+  'orphan-audio-packet',
+  'orphan-sentence-done',
+  'provider-done-timeout',
+  'provider-done-without-audio',
+  'sentence-plan-capacity',
+  'cross-unit-text-update',
+  'text-update-after-playback-start',
+  'invalid-text-update',
+  'subtitle-publish-failed',
+];
+
+type Neighbours = Parts<'echo' | 'health' | 'latencies' | 'link' | 'output' | 'subtitles'>;
+
+function decodePacket(base64: string): Int16Array | null {
+  try {
+    return decodeBase64Pcm16(base64);
+  } catch {
+    return null;
+  }
+}
+
+export class ProviderVoice {
+  readonly #parts: Neighbours;
+  #player: IntegratedSentencePlayer | null = null;
+  /** Why a degrade is due; it happens when the sentence being heard has ended. */
+  #degradeReason: string | null = null;
+  #degraded = false;
+  readonly #dropReasons: Record<string, number> = {};
+  readonly #counts = {
+    integratedAudioChunksReceived: 0,
+    integratedAudioBytesReceived: 0,
+    integratedAudioSamplesDecoded: 0,
+    integratedAudioChunksScheduled: 0,
+    integratedAudioDurationMsScheduled: 0,
+    integratedAudioNodesEnded: 0,
+    integratedAudioNodesCancelled: 0,
+    integratedAudioChunksDropped: 0,
+    integratedAudioSentenceDoneEvents: 0,
+  };
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+  }
+
+  get player(): IntegratedSentencePlayer | null {
+    return this.#player;
+  }
+
+  /** A sentence has begun whose end the provider has not sent yet. */
+  get receiving(): boolean {
+    const snapshot = this.#player?.snapshot();
+    return Boolean(snapshot?.receivingItemId || snapshot?.ignoredSentenceOpen);
+  }
+
+  get degraded(): boolean {
+    return this.#degraded || this.#degradeReason !== null;
+  }
+
+  get counters() {
+    return { ...this.#counts, integratedAudioDropReasons: { ...this.#dropReasons } };
+  }
+
+  createPlayer(): void {
+    const { ctx, output } = this.#parts;
+    if (!ctx.usesProviderVoice || !output.stages) return;
+    this.#player = new IntegratedSentencePlayer(this.#callbacks(), {
+      ...providerVoicePolicy,
+      audioContext: output.stages.graph,
+      audioDestination: output.stages.playbackGain,
+      subtitleOnlyQueuedAudioMs: ctx.settings.subtitleOnlyQueuedAudioMs,
+      streamingAudio: ctx.provider === 'qwen',
+      now: ctx.now,
+      timers: ctx.timers,
+    });
+  }
+
+  /** A player that has failed is replaced too, or the voice would stay off for the rest of the session. */
+  afterStreamReset(preservePlayback: boolean): void {
+    const snapshot = this.#player?.snapshot();
+    const isSpent = snapshot?.subtitleOnlyRequested && !snapshot.activeItemId;
+    if (!snapshot || (preservePlayback && !isSpent)) return;
+    this.#player?.stop('session-handoff');
+    this.createPlayer();
+  }
+
+  stop(): void {
+    this.#player?.stop('session-stop');
+    this.#player = null;
+  }
+
+  requestSubtitleOnly(reason: string): void {
+    this.#degradeReason = reason;
+    this.#player?.requestSubtitleOnly(reason);
+  }
+
+  acceptIntegratedAudio(base64: string): void {
+    const { ctx, latencies } = this.#parts;
+    const samples = decodePacket(base64);
+    const decodedSamples = samples?.length ?? 0;
+    this.#counts.integratedAudioChunksReceived++;
+    this.#counts.integratedAudioBytesReceived += 2 * decodedSamples;
+    this.#counts.integratedAudioSamplesDecoded += decodedSamples;
+    const detail = { chunkBytes: 2 * decodedSamples, decodedSamples, decodeSucceeded: samples !== null };
+    ctx.events.record('provider.integrated_audio_received', detail);
+    latencies.noteProviderVoicePacket();
+
+    const sampleRate = ctx.window.facts().directStatuses[ctx.provider].audioSampleRate;
+    if (!samples) this.recordDrop('decode-failed');
+    else if (!(sampleRate >= 8000 && sampleRate <= 96_000)) this.recordDrop('invalid-sample-rate', decodedSamples);
+    else if (this.#player) this.#player.pushPcm(samples, sampleRate);
+    else this.recordDrop('audio-context-unavailable', decodedSamples);
+  }
+
+  recordDrop(reason: string, decodedSamples = 0, chunkCount = 1): void {
+    this.#counts.integratedAudioChunksDropped += chunkCount;
+    this.#dropReasons[reason] = (this.#dropReasons[reason] ?? 0) + 1;
+    this.#parts.ctx.events.record('provider.integrated_audio_dropped', { reason, decodedSamples, chunkCount });
+  }
+
+  #callbacks(): IntegratedPlayerCallbacks {
+    const { ctx, echo, health, latencies, subtitles } = this.#parts;
+    const { events, now } = ctx;
+    const counts = this.#counts;
+    const subtitleActivatedBeforeAudio = ctx.provider !== 'qwen';
+    return {
+      // Nothing is published here: with this voice the overlay shows the rolling captions.
+      onSubtitle: (item) => subtitles.notePlaying(item?.id ?? ''),
+      onBeforeAudioSchedule: (samples, sampleRate) => echo.rememberPlaybackForLoopback(samples, sampleRate),
+      onTimeStretch: ({ itemId, generation, ...stretch }) => {
+        subtitles.metrics.stretch(stretch.requestedRate);
+        events.record('provider.native_time_stretch', {
+          ...stretch,
+          unitReference: this.#referenceOf({ itemId, generation }),
+          inputAudioMs: (1000 * stretch.inputSamples) / stretch.sampleRate,
+          outputAudioMs: (1000 * stretch.outputSamples) / stretch.sampleRate,
+        });
+      },
+      onAudioScheduled: ({ itemId, generation, ...chunk }) => {
+        health.observeScheduled(chunk);
+        counts.integratedAudioChunksScheduled++;
+        counts.integratedAudioDurationMsScheduled += chunk.scheduledDurationMs;
+        const audioPlannedStartAtMs = now() + chunk.scheduledDelayMs;
+        events.record('provider.integrated_audio_scheduled', {
+          ...chunk,
+          itemIdPresent: itemId !== '',
+          unitReference: this.#referenceOf({ itemId, generation }),
+          audioPlannedStartAtMs,
+          audioPlannedEndAtMs: audioPlannedStartAtMs + chunk.scheduledDurationMs,
+          subtitleActivatedBeforeAudio,
+        });
+      },
+      onFirstAudioScheduled: (first) => latencies.noteAudioScheduled(first),
+      onNodeEnded: ({ scheduledDurationMs, ...sentence }) => {
+        health.observe('played');
+        counts.integratedAudioNodesEnded++;
+        const unitReference = this.#referenceOf(sentence);
+        events.record('provider.integrated_audio_node_ended', {
+          scheduledDurationMs,
+          unitReference,
+          audioEndedAtMs: now(),
+        });
+      },
+      onNodeCancelled: ({ remainingDurationMs, reason }) => {
+        counts.integratedAudioNodesCancelled++;
+        events.record('provider.integrated_audio_node_cancelled', { remainingDurationMs, reason });
+      },
+      onDrop: (drop) => this.#onDrop(drop),
+      onSentenceDone: ({ itemId, ...outcome }) => {
+        const { responseDone, playable, naturalPlaybackCompleted } = outcome;
+        if (responseDone && playable && naturalPlaybackCompleted) counts.integratedAudioSentenceDoneEvents++;
+        const detail = { ...outcome, itemIdPresent: itemId !== '', providerBoundaryObserved: responseDone };
+        events.record('provider.integrated_audio_sentence_done', detail);
+      },
+      onSubtitleOnlyReady: () => this.#activateSubtitleOnly(),
+      onError: (message) => ctx.window.showWorkbenchMessage(`${message}；实时文字仍会继续显示。`, 'error'),
+    };
+  }
+
+  #referenceOf({ itemId, generation = this.#parts.link.generation }: SentenceReference): string {
+    return this.#parts.subtitles.metrics.reference(itemId, generation).unitReference;
+  }
+
+  #onDrop({ reason, decodedSamples, chunkCount, itemId, generation }: IntegratedAudioDrop): void {
+    const { ctx, subtitles } = this.#parts;
+    this.recordDrop(reason, decodedSamples, chunkCount);
+    if (isOneOf(reason, DEGRADE_REASONS)) this.#degradeReason = reason;
+    if (!itemId || reason !== 'severe-backlog-future-sentence') return;
+    subtitles.metrics.skip(chunkCount);
+    ctx.events.record('provider.native_unit_skipped', {
+      unitReference: this.#referenceOf({ itemId, generation }),
+      chunkCount,
+    });
+  }
+
+  #activateSubtitleOnly(): void {
+    const { ctx, subtitles } = this.#parts;
+    const reason = this.#degradeReason;
+    if (this.#degraded || reason === null) return;
+    this.#degraded = true;
+    ctx.window.showSessionStatus(
+      '已安全降级为仅字幕',
+      `${providerDisplayName(ctx.provider)}一体式译音发生积压或句界异常；已在当前句自然播完后停止后续声音。`,
+    );
+    subtitles.republish();
+    ctx.events.record('volcengine.queue.degraded_to_subtitles', { reason });
+  }
+}

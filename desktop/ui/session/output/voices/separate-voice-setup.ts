@@ -1,0 +1,131 @@
+// How a session sets up the player of the separate voice, and what it makes of the player's reports.
+import { TTS_SAMPLE_RATE } from '../../../audio/realtime-tts/protocol.ts';
+import type { TimeStretchMetric } from '../../../audio/split-tts/catch-up.ts';
+import type { SplitTtsCallbacks, SplitTtsPlayerConfig } from '../../../audio/split-tts/player-options.ts';
+import { connectionVoiceId, presenterInstructions, ttsLanguageName } from '../../routes/voice-choice.ts';
+import type { Parts } from '../../session-parts.ts';
+import { dueServerOpening } from '../../start/opening-prompts.ts';
+
+const MAX_WAITING_CLAUSES = 6;
+
+export function separateVoiceConfig({ ctx, output }: Parts<'output'>) {
+  const { settings, voiceProvider } = ctx;
+  const opening = dueServerOpening(ctx);
+  return {
+    voice: connectionVoiceId(settings, ctx.voiceConnection),
+    languageType: ttsLanguageName(voiceProvider, settings.targetLanguage),
+    speechRate: settings.speechRate,
+    sampleRate: TTS_SAMPLE_RATE,
+    maxPendingItems: MAX_WAITING_CLAUSES,
+    volume: settings.translatedVolume,
+    instructions: presenterInstructions(voiceProvider, settings, ctx.window.facts().bootstrapReply.styleCatalog),
+    optimizeInstructions: false,
+    serverOpeningText: opening && { text: opening.text ?? '', textSha256: opening.text_sha256 ?? '' },
+    audioContext: output.stages?.graph,
+    audioDestination: output.stages?.mixLimiter,
+    localTimeStretch: {
+      enabled: voiceProvider === 'qwen' && settings.localTimeStretchEnabled,
+      preservePitch: true,
+      catchupQueuedAudioMs: settings.localCatchupQueuedAudioMs,
+      catchupOldestPendingAgeMs: settings.localCatchupOldestPendingAgeMs,
+      catchupRate: settings.localCatchupRate,
+      strongCatchupQueuedAudioMs: settings.localStrongCatchupQueuedAudioMs,
+      strongCatchupOldestPendingAgeMs: settings.localStrongCatchupOldestPendingAgeMs,
+      strongCatchupRate: settings.localStrongCatchupRate,
+      subtitleOnlyQueuedAudioMs: settings.subtitleOnlyQueuedAudioMs,
+      oldestPendingSevereMs: settings.oldestPendingSevereMs,
+    },
+    socketFactory: ctx.media.openSocket,
+    now: ctx.now,
+    timers: ctx.timers,
+  } satisfies SplitTtsPlayerConfig;
+}
+
+type RateChoice = Pick<
+  TimeStretchMetric,
+  | 'mode'
+  | 'requestedRate'
+  | 'queuedAudioMs'
+  | 'estimatedPendingAudioMs'
+  | 'estimatedTotalWorkMs'
+  | 'oldestPendingAgeMs'
+  | 'sentenceBoundary'
+>;
+
+function rateFigures(choice: RateChoice): RateChoice {
+  const { mode, requestedRate, queuedAudioMs, estimatedPendingAudioMs, estimatedTotalWorkMs, oldestPendingAgeMs } =
+    choice;
+  return {
+    mode,
+    requestedRate,
+    queuedAudioMs,
+    estimatedPendingAudioMs,
+    estimatedTotalWorkMs,
+    oldestPendingAgeMs,
+    sentenceBoundary: true,
+  };
+}
+
+function stretchFigures(metric: TimeStretchMetric) {
+  const { actualRate, inputAudioMs, outputAudioMs, processingDurationMs } = metric;
+  return { ...rateFigures(metric), actualRate, inputAudioMs, outputAudioMs, processingDurationMs };
+}
+
+/** The callbacks that only show and report; none of them changes the voice's state. */
+export function reportingCallbacks(parts: Parts<'echo' | 'health' | 'latencies' | 'subtitles'>): SplitTtsCallbacks {
+  const { ctx, echo, health, latencies, subtitles } = parts;
+  const { events, window, voiceProvider: voice } = ctx;
+  return {
+    onSubtitle(text, item) {
+      subtitles.notePlaying(item?.id ?? '');
+      if (text && item) subtitles.publishOverlay({ translation: text, source: item.sourceText, itemId: item.id });
+      else subtitles.clearOverlay();
+    },
+    onSubtitleFallback: (cues, reason) => subtitles.queueTtsSubtitleFallback(cues, reason),
+    onFirstAudio: (latencyMs) => latencies.noteSeparateVoicePacket(latencyMs),
+    onFirstWebAudioScheduled: (first) => latencies.noteAudioScheduled(first),
+    onAudioChunk: (samples, sampleRate) => echo.rememberPlaybackForLoopback(samples, sampleRate),
+    onProviderAudioReceived: () => health.observe('providerAudio'),
+    onAudioScheduled: (chunk) => health.observeScheduled(chunk),
+    onNodeEnded: () => health.observe('played'),
+    onPlaybackUnderflow: ({ underflowMs }) => events.recordVoice(voice, '.queue.playback_underflow', { underflowMs }),
+    onQueueOverflow: (queue) => events.recordVoice(voice, '.queue.capacity_backpressure', queue),
+    onPlaybackBoundaryDecision: (decision) =>
+      events.recordVoice(voice, '.queue.playback_mode_selected', {
+        ...rateFigures(decision),
+        pitchPreserving: decision.pitchPreserving,
+        actualRate: decision.mode === 'normal' ? 1 : null,
+      }),
+    onTimeStretchApplied: (metric) =>
+      events.recordVoice(voice, '.queue.local_time_stretch_completed', {
+        ...stretchFigures(metric),
+        applied: metric.applied,
+        pitchPreserving: metric.pitchPreserving,
+        subtitleActivatedBeforeAudio: ctx.provider !== 'qwen',
+      }),
+    onTimeStretchLifecycle(phase, metric) {
+      if (phase !== 'completed')
+        return events.recordVoice(voice, `.queue.local_time_stretch_${phase}`, stretchFigures(metric));
+      if (!metric.synthesisComplete) return;
+      events.recordVoice(voice, '.queue.playback_segment_completed', {
+        observedAtMonotonicMs: ctx.now(),
+        scheduledStartAtMonotonicMs: metric.scheduledStartAtMonotonicMs,
+        scheduledEndAtMonotonicMs: metric.scheduledEndAtMonotonicMs,
+        gapBeforeMs: metric.gapBeforeMs,
+        inputAudioMs: metric.inputAudioMs,
+        outputAudioMs: metric.outputAudioMs,
+      });
+    },
+    onSevereBacklogRejected({ reason: _reason, ...backlog }) {
+      window.showWorkbenchMessage(
+        `译音积压 ${backlog.queuedAudioMs} ms，正在按句加速追赶；不会丢句或永久转为仅字幕。`,
+        'error',
+      );
+      events.recordVoice(voice, '.queue.severe_backlog_rejected_before_synthesis', backlog);
+    },
+    onError(message) {
+      window.showWorkbenchMessage(`${message}；平台直播继续，译音连接仅按限定次数恢复。`, 'error');
+      events.recordVoice(voice, '.tts.observable_error', { messageLength: message.length });
+    },
+  };
+}

@@ -1,0 +1,83 @@
+// Hands a clause to the separate voice as cues that fit the overlay. Whatever the voice cannot take becomes a subtitle.
+import { errorMessage } from '../../../../src/shared/errors.ts';
+import { planSynchronizedCues, SynchronizedSubtitlePlanningError } from '../../../audio/cues/cue-planner.ts';
+import type { SpokenCue } from '../../../audio/split-tts/player-options.ts';
+import type { SessionContext } from '../../session-context.ts';
+import type { Parts } from '../../session-parts.ts';
+import { outputActions, qwenCueKey, type OutputClause } from '../output-clause.ts';
+
+const MAX_CUES = 6;
+
+export type ClauseSpeakers = Parts<'gate' | 'link' | 'router' | 'separateVoice' | 'subtitles'>;
+
+/** Clauses reach the voice in the order of these calls: one that waits for room holds back the later ones. */
+export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {
+  const { ctx, gate, router, subtitles } = parts;
+  const { epoch } = gate;
+  const isCurrent = () => epoch.current && !router.stream.isWithdrawn(clause.providerUnitId);
+  void epoch.queueSpeech(async () => {
+    if (!isCurrent()) return;
+    const subtitleKey = await handOver(parts, clause, isCurrent).catch((error: unknown) => {
+      const message = errorMessage(error);
+      ctx.window.showWorkbenchMessage(
+        message
+          ? `本句译音入队失败：${message}；已保留字幕，直播与后续句继续。`
+          : '本句译音入队失败，已保留字幕；直播与后续句继续。',
+        'error',
+      );
+      return clause.unitId;
+    });
+    if (subtitleKey && isCurrent()) subtitles.publishSubtitleAfterLocalGate(clause, subtitleKey);
+  });
+}
+
+/** Resolves to null when the voice has taken the clause, else to the key of the subtitle that must stand in for it. */
+async function handOver(parts: ClauseSpeakers, clause: OutputClause, isCurrent: () => boolean): Promise<string | null> {
+  const { ctx, gate, link, separateVoice } = parts;
+  const { player } = separateVoice;
+  const { providerUnitId } = clause;
+  const connectionGeneration = link.generation;
+  if (!player || separateVoice.unavailable) return clause.unitId;
+  const cues = planCues(ctx, clause);
+  const stillValid = () => isCurrent() && player === separateVoice.player && !separateVoice.unavailable;
+  const key = ctx.provider === 'qwen' && providerUnitId ? qwenCueKey(gate.epoch.number, providerUnitId) : undefined;
+  const admitted = await player.enqueueBatchWhenCapacityAvailable(cues, stillValid, key).catch((error: unknown) => {
+    ctx.events.record('tts.queue_enqueue_failed', { reason: errorMessage(error) || 'queue-unavailable' });
+    return null;
+  });
+  if (!admitted) return 'tts-queue-unavailable';
+
+  ctx.events.record('translation.direct_to_tts', {
+    provider: ctx.voiceProvider,
+    observedAtMonotonicMs: ctx.now(),
+    ...outputActions('split-tts'),
+    synchronizedCueCount: cues.length,
+  });
+  ctx.recordTranscript({
+    stage: 'split-tts-enqueued',
+    sourceText: clause.source,
+    translationText: clause.text,
+    translationProviderUnitId: providerUnitId,
+    localUnitId: clause.unitId,
+    connectionGeneration,
+  });
+  return null;
+}
+
+function planCues({ events, settings }: SessionContext, { text, source }: OutputClause): SpokenCue[] {
+  try {
+    const plan = planSynchronizedCues(text, source, { fontSize: settings.subtitleFontSize, maxCues: MAX_CUES });
+    return plan.map(({ translatedText, sourceText }) => ({ text: translatedText, sourceText }));
+  } catch (error) {
+    if (!(error instanceof SynchronizedSubtitlePlanningError)) throw error;
+    const { code: reasonCode, visualBudget, maxCues, requiredCues = null, blockedVisualUnits = null } = error;
+    events.record('translation.synchronized_cue_planning_rejected', {
+      reasonCode,
+      visualBudget,
+      maxCues,
+      requiredCues,
+      blockedVisualUnits,
+    });
+    return [{ text, sourceText: source }];
+  }
+}

@@ -1,0 +1,133 @@
+// The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
+import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
+import { decodeFrame } from '../provider-events/frame-fields.ts';
+import { errorEventFields, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
+import { createProviderEventParser } from '../provider-events/provider-event-parser.ts';
+import {
+  textOfEvent,
+  textSideOf,
+  type NormalizedProviderEvent,
+  type ProviderEventParser,
+} from '../provider-events/provider-event.ts';
+import { isEmptyTranslationFinal } from '../provider-events/provider-text.ts';
+import type { Parts } from '../session-parts.ts';
+import { INGRESS_RESPONSE_KINDS } from '../session-policy.ts';
+import { TranslationHistoryRecorder } from '../translation-history-recorder.ts';
+import { FirstClauseDiagnostic, recordQwenTextEvidence } from './qwen/qwen-diagnostics.ts';
+import { TranslationStream, type SessionWide, type StreamNeighbours } from './translation-stream.ts';
+
+type Neighbours = StreamNeighbours & Parts<'health' | 'stopper'>;
+
+export class MessageRouter {
+  readonly #parts: Neighbours;
+  readonly #parser: ProviderEventParser;
+  readonly #history: TranslationHistoryRecorder;
+  readonly #sessionWide: SessionWide;
+  readonly #kindCounts: Record<string, number> = {};
+  #stream: TranslationStream;
+  #eventCount = 0;
+
+  constructor(parts: Neighbours) {
+    const { ctx } = parts;
+    let unitSequence = 0;
+    this.#parts = parts;
+    this.#parser = createProviderEventParser(ctx.provider);
+    this.#history = new TranslationHistoryRecorder(
+      (entries) => ctx.host.appendTranslationHistory({ sessionId: ctx.memorySessionId, entries }),
+      () => ctx.window.noteHistorySaveFailed('本场翻译记录未能完整保存，请检查本机存储空间。'),
+      {
+        timers: ctx.timers,
+        now: ctx.now,
+        idPrefix: `${ctx.translationHistoryNamespace}:`,
+        startedAt: ctx.liveStartedAtMs,
+      },
+    );
+    this.#sessionWide = {
+      nextUnitId: () => `sentence-${++unitSequence}`,
+      firstClause: new FirstClauseDiagnostic(parts),
+    };
+    this.#stream = new TranslationStream(parts, this.#sessionWide);
+  }
+
+  get stream(): TranslationStream {
+    return this.#stream;
+  }
+
+  get counters() {
+    return { eventCount: this.#eventCount, providerEventKindCounts: { ...this.#kindCounts } };
+  }
+
+  closeHistory(): Promise<void> {
+    return this.#history.close();
+  }
+
+  /** For a handoff or a fault: nothing of the old connection's sentences reaches the next. */
+  resetTranslationStream({ preserveIntegratedPlayback }: { readonly preserveIntegratedPlayback: boolean }): void {
+    const { gate, health, providerVoice, separateVoice } = this.#parts;
+    health.resetPending();
+    separateVoice.player?.cancelPendingAdmissions({ discardDeferred: true });
+    gate.advance();
+    this.#parser.discardOpenUnits();
+    this.#stream.end();
+    this.#stream = new TranslationStream(this.#parts, this.#sessionWide);
+    providerVoice.afterStreamReset(preserveIntegratedPlayback);
+  }
+
+  /** Returns the message's event, or null when its connection is not the active one. */
+  handleProviderMessage(message: string, generation: number): NormalizedProviderEvent | null {
+    const { ctx, link, stopper } = this.#parts;
+    if (!link.accepts(generation)) {
+      const generations = { connectionGeneration: generation, activeGeneration: link.generation };
+      ctx.events.record('media.provider_output_stale_generation_discarded', {
+        ...generations,
+        deferredInternalRelease: false,
+      });
+      return null;
+    }
+    ctx.window.showMetric('metricEvents', String(++this.#eventCount));
+    const frame = decodeFrame(message);
+    const event = this.#parser.parse(frame);
+    if (event.kind === 'source_final') stopper.drain?.sourceFinal();
+    this.#history.accept(event, generation);
+    this.#observeStage(event);
+    if (!this.#stream.presentAtOnce(event)) this.#route(event, asRecord(frame));
+    return event;
+  }
+
+  #observeStage(event: NormalizedProviderEvent): void {
+    const side = textSideOf(event);
+    if (side && textOfEvent(event).trim()) this.#parts.health.observe(side);
+    if (event.audioBase64) this.#parts.health.observe('providerAudio');
+  }
+
+  #route(event: NormalizedProviderEvent, frame: PlainRecord): void {
+    const { ctx, link } = this.#parts;
+    const { kind } = event;
+    recordQwenTextEvidence(this.#parts, frame, event);
+    this.#kindCounts[kind] = (this.#kindCounts[kind] ?? 0) + 1;
+    if (INGRESS_RESPONSE_KINDS.includes(kind)) link.witness.observeResponse(link.generation, kind);
+
+    if (kind === 'error') return this.#reportError(event);
+    if (kind === 'session_finished')
+      return ctx.events.record('provider.session_finished', { eventCount: this.#eventCount });
+    if (!isEmptyTranslationFinal(event)) return this.#stream.accept(event);
+    ctx.events.record('provider.empty_translation_final_ignored', {
+      rawType: event.rawType,
+      textFieldPresent: Object.hasOwn(frame, 'text'),
+      startTimePresent: typeof frame.start_time === 'number',
+      endTimePresent: typeof frame.end_time === 'number',
+    });
+  }
+
+  #reportError(event: NormalizedProviderEvent): void {
+    const { events, window } = this.#parts.ctx;
+    const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误' } = event;
+    const fields = errorEventFields(event);
+    events.record('provider.error', { rawType, ...fields, providerTraceId });
+    const code = fields.providerErrorCode === UNKNOWN_ERROR_CODE ? null : fields.providerErrorCode;
+    window.reportRecoverableFault(code ? `${errorMessage}（代码 ${code}）` : errorMessage, {
+      kind: 'provider',
+      providerErrorCode: code,
+    });
+  }
+}

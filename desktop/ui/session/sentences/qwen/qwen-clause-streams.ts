@@ -1,0 +1,77 @@
+// Cuts Qwen's confirmed text into clauses for a separate voice while the sentence still grows. Provisional text is never spoken.
+import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
+import type { SessionContext } from '../../session-context.ts';
+import type { ClauseRelease } from '../clause-release.ts';
+import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
+import { QWEN_REMEMBERED_UNITS } from './qwen-native-units.ts';
+
+const ONLY_PUNCTUATION = /^[\p{P}\s]*$/u;
+
+interface ClauseStream {
+  readonly segmenter: TtsPhraseSegmenter;
+  emitted: boolean;
+}
+
+export class QwenClauseStreams {
+  readonly #ctx: SessionContext;
+  readonly #clauses: ClauseRelease;
+  readonly #diagnostic: FirstClauseDiagnostic;
+  readonly #streams = new Map<string, ClauseStream>();
+
+  constructor(ctx: SessionContext, clauses: ClauseRelease, diagnostic: FirstClauseDiagnostic) {
+    this.#ctx = ctx;
+    this.#clauses = clauses;
+    this.#diagnostic = diagnostic;
+  }
+
+  pushPartial(unitId: string, confirmedText: string): void {
+    const { events } = this.#ctx;
+    const activeStreamCount = this.#streams.size;
+    if (!this.#streams.has(unitId) && activeStreamCount >= QWEN_REMEMBERED_UNITS) {
+      const detail = { reasonCode: 'active-stream-capacity', activeStreamCount, finalFallbackPreserved: true } as const;
+      return events.record('provider.stable_translation_partial_ignored', detail);
+    }
+    const releasedClauseCount = this.#release(unitId, confirmedText, '', false);
+    if (releasedClauseCount > 0) events.record('provider.stable_translation_clause_released', { releasedClauseCount });
+  }
+
+  pushFinal(unitId: string, text: string, sourceText: string): void {
+    // The whole source would be wrong under the rest of a sentence that is partly spoken.
+    this.#release(unitId, text, this.#streams.get(unitId)?.emitted ? '' : sourceText, true);
+    this.discard(unitId);
+  }
+
+  discard(unitId: string): void {
+    this.#streams.delete(unitId);
+  }
+
+  #release(unitId: string, text: string, sourceText: string, final: boolean): number {
+    const stream = this.#streams.get(unitId) ?? this.#open(unitId);
+    const isEnglish = this.#ctx.settings.targetLanguage === 'en';
+    const keepsPunctuation = final && !(isEnglish && stream.emitted);
+    const phrases = stream.segmenter
+      .push(text, text, final)
+      .filter((phrase) => keepsPunctuation || !ONLY_PUNCTUATION.test(phrase));
+    const clauses = isEnglish && phrases.length > 1 ? [phrases.join(' ')] : phrases;
+    const released = final ? 'released-final' : 'released-stable';
+    const reasonCode = clauses.length > 0 ? released : 'waiting-for-boundary';
+    this.#diagnostic.note(unitId, { reasonCode, confirmedChars: text.length, releasedClauseCount: clauses.length });
+    stream.emitted ||= clauses.length > 0;
+    this.#clauses.queue(clauses, sourceText, { unitId: `qwen-${unitId}`, providerUnitId: unitId });
+    return clauses.length;
+  }
+
+  #open(unitId: string): ClauseStream {
+    const tuning = this.#ctx.translationTuning;
+    const segmenter = new TtsPhraseSegmenter({
+      emitProvisionalOpening: false,
+      emitThresholdCuts: false,
+      emitWeakBoundaries: tuning?.qwenSpeechSegmentation !== 'sentence',
+      minWeakBoundaryWords: tuning?.qwenMinClauseWords ?? 4,
+      minWeakBoundaryChars: tuning?.qwenMinClauseChars ?? 18,
+    });
+    const stream = { segmenter, emitted: false };
+    this.#streams.set(unitId, stream);
+    return stream;
+  }
+}

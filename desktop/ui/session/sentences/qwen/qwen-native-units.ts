@@ -1,0 +1,76 @@
+// Qwen's sentences as its own voice needs them: the latest text of each, and which one's audio is arriving.
+import { BoundedMap, BoundedSet } from '../../../../src/shared/bounded.ts';
+import type { NormalizedProviderEvent } from '../../provider-events/provider-event.ts';
+import type { Parts } from '../../session-parts.ts';
+
+export const QWEN_REMEMBERED_UNITS = 40;
+
+interface NativeText {
+  readonly text: string;
+  readonly source: string;
+  readonly final: boolean;
+}
+
+export class QwenNativeUnits {
+  readonly #parts: Parts<'link' | 'providerVoice'>;
+  readonly #texts = new BoundedMap<string, NativeText>(QWEN_REMEMBERED_UNITS);
+  readonly #closedAudioUnits = new BoundedSet<string>(QWEN_REMEMBERED_UNITS);
+  #audioUnitId = '';
+
+  constructor(parts: Parts<'link' | 'providerVoice'>) {
+    this.#parts = parts;
+  }
+
+  get allFinal(): boolean {
+    return this.#texts.values().every(({ final }) => final);
+  }
+
+  /** Empty until the sentence has been paired. */
+  sourceOf(unitId: string): string {
+    return this.#texts.get(unitId)?.source ?? '';
+  }
+
+  updateText(textUnitId: string, { text, source, final }: NativeText): void {
+    this.#texts.set(textUnitId, { text, source, final });
+    const update = { textUnitId, translationFinal: final, translatedText: text, sourceText: source };
+    this.#parts.providerVoice.player?.updateReceivingSentence(update);
+  }
+
+  /** A sentence starts with its first packet, and ends with its own end or with a packet of the next. */
+  acceptAudio({ kind, providerUnitId: unitId, audioBase64 }: NormalizedProviderEvent): void {
+    const { providerVoice } = this.#parts;
+    const chunkCount = kind === 'audio' ? 1 : 0;
+    if (!unitId || !providerVoice.player) return providerVoice.recordDrop('missing-provider-audio-unit', 0, chunkCount);
+    if (this.#closedAudioUnits.has(unitId))
+      return providerVoice.recordDrop('closed-provider-audio-unit', 0, chunkCount);
+    if (kind === 'audio_done') return this.#closeAudio(unitId);
+    if (!audioBase64) return;
+    if (unitId !== this.#audioUnitId) this.#openAudio(unitId);
+    providerVoice.acceptIntegratedAudio(audioBase64);
+  }
+
+  /** A sentence that the player refuses is open all the same: the player drops its packets and waits for its end. */
+  #openAudio(unitId: string): void {
+    const { ctx, link, providerVoice } = this.#parts;
+    if (this.#audioUnitId) this.#closeAudio(this.#audioUnitId);
+    this.#audioUnitId = unitId;
+    const { text = '', source = '', final = false } = this.#texts.get(unitId) ?? {};
+    providerVoice.player?.startSentence(
+      {
+        id: unitId,
+        translatedText: text,
+        sourceText: source,
+        createdAtMs: ctx.now(),
+        diagnosticGeneration: link.generation,
+      },
+      { textUnitId: unitId, translationFinal: final },
+    );
+  }
+
+  #closeAudio(unitId: string): void {
+    this.#closedAudioUnits.add(unitId);
+    if (unitId !== this.#audioUnitId) return;
+    this.#audioUnitId = '';
+    this.#parts.providerVoice.player?.finishSentence();
+  }
+}

@@ -1,0 +1,236 @@
+// The road of a Qwen sentence. Its translation is shown and spoken at once; its source joins it when Qwen has linked the two.
+import { qwenCueKey } from '../../output/output-clause.ts';
+import {
+  isAudioEvent,
+  textOfEvent,
+  textSideOf,
+  type NormalizedProviderEvent,
+} from '../../provider-events/provider-event.ts';
+import { mergeOverlappingText } from '../../provider-events/provider-text.ts';
+import { rememberSourceSentence, suggestCorrection } from '../memory-feed.ts';
+import {
+  SentenceFinalPairMatcher,
+  type SentencePair,
+  type SentencePairResult,
+} from '../pairing/sentence-final-pair-matcher.ts';
+import { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
+import type { StreamNeighbours, StreamState } from '../translation-stream.ts';
+import { QwenClauseStreams } from './qwen-clause-streams.ts';
+import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
+import { QWEN_REMEMBERED_UNITS, QwenNativeUnits } from './qwen-native-units.ts';
+
+const provider = 'qwen';
+const TRANSLATING = '正在翻译…';
+
+export class QwenSentences {
+  readonly #parts: StreamNeighbours;
+  readonly #stream: StreamState;
+  readonly #firstClause: FirstClauseDiagnostic;
+  readonly #native: QwenNativeUnits;
+  readonly #clauseStreams: QwenClauseStreams;
+  readonly #relations = new SourceTranslationRelationMap(QWEN_REMEMBERED_UNITS);
+  readonly #pairs = new SentenceFinalPairMatcher(QWEN_REMEMBERED_UNITS);
+  #displayedSourceUnitId = '';
+
+  constructor(parts: StreamNeighbours, stream: StreamState, firstClause: FirstClauseDiagnostic) {
+    this.#parts = parts;
+    this.#stream = stream;
+    this.#firstClause = firstClause;
+    this.#native = new QwenNativeUnits(parts);
+    this.#clauseStreams = new QwenClauseStreams(parts.ctx, stream.clauses, firstClause);
+  }
+
+  get allFinal(): boolean {
+    return this.#native.allFinal;
+  }
+
+  isWithdrawn(unitId: string): boolean {
+    return this.#pairs.translationState(provider, unitId) === 'conflict';
+  }
+
+  /** The whole road of a translation event without a separate voice. Returns false for one without id or text. */
+  acceptNativeText(event: NormalizedProviderEvent): boolean {
+    const { ctx, link, subtitles } = this.#parts;
+    const { providerUnitId: unitId } = event;
+    if (!unitId) return false;
+    const source = this.#native.sourceOf(unitId);
+    subtitles.presentNativeCaption(event, link.generation, source);
+    const text = mergeOverlappingText(event.stableText, event.provisionalText);
+    if (!text) return false;
+    const final = event.kind === 'translation_final';
+    this.#native.updateText(unitId, { text, source, final });
+    this.#stream.accumulator.apply(event);
+    ctx.window.showLine('translation', text);
+    if (!final) return true;
+    // A blank partial may have opened the unit, and an open unit would hold back every rollover.
+    this.#stream.unit.close();
+    ctx.window.recordTranslationHistory(this.#historyKey(unitId), source, text);
+    this.#pairTranslationFinal(unitId, text, event.rawType);
+    return true;
+  }
+
+  accept(event: NormalizedProviderEvent): void {
+    const { ctx, link } = this.#parts;
+    const { kind, providerUnitId: unitId, startTimeMs, endTimeMs } = event;
+    if (kind === 'speech_started' && unitId && startTimeMs !== undefined)
+      link.lifecycle.markProviderSpeechStarted(unitId, startTimeMs);
+    if (kind === 'speech_stopped' && unitId && endTimeMs !== undefined)
+      link.lifecycle.markProviderSpeechStopped(unitId, endTimeMs);
+    if (kind === 'source_translation_link') this.#acceptLink(event);
+    if (isAudioEvent(event) && ctx.usesProviderVoice) this.#native.acceptAudio(event);
+    if (textSideOf(event) === 'source') this.#acceptSource(event);
+    if (kind === 'translation_partial') this.#acceptPartial(event);
+    if (kind === 'translation_final') this.#acceptFinal(event);
+  }
+
+  #acceptSource(event: NormalizedProviderEvent): void {
+    const { window } = this.#parts.ctx;
+    const { providerUnitId } = event;
+    const text = event.kind === 'source_final' ? textOfEvent(event) : '';
+    this.#stream.accumulator.apply(event);
+    if (text) this.#acceptPairResult(this.#pairs.pushSourceFinal({ provider, providerUnitId, text }), event.rawType);
+    if (providerUnitId && providerUnitId !== this.#displayedSourceUnitId) {
+      this.#displayedSourceUnitId = providerUnitId;
+      window.showLine('translation', TRANSLATING);
+    }
+    window.showLine('source', mergeOverlappingText(event.stableText, event.provisionalText) || '正在听…');
+    if (!text) return;
+    window.remindSpeechRisk(text);
+    if (providerUnitId)
+      window.markSelectedQuestionAnswered(provider, providerUnitId, event.startTimeMs, event.endTimeMs);
+  }
+
+  #acceptPartial(event: NormalizedProviderEvent): void {
+    const { providerUnitId: unitId, stableText, provisionalText = '' } = event;
+    this.#stream.accumulator.apply(event);
+    if (unitId && stableText) this.#releaseConfirmedText(unitId, stableText);
+    else if (unitId) {
+      const lengths = { confirmedChars: 0, provisionalChars: provisionalText.length, releasedClauseCount: 0 };
+      this.#firstClause.note(unitId, { reasonCode: 'no-confirmed-text', ...lengths });
+    }
+    this.#showTranslation(event);
+  }
+
+  #releaseConfirmedText(unitId: string, text: string): void {
+    const state = this.#pairs.translationState(provider, unitId);
+    if (state === 'open') return this.#clauseStreams.pushPartial(unitId, text);
+    const reasonCode = state === 'conflict' ? 'relation-conflict' : 'provider-unit-already-final';
+    this.#parts.ctx.events.record('provider.stable_translation_partial_ignored', { reasonCode });
+  }
+
+  #acceptFinal(event: NormalizedProviderEvent): void {
+    const { events, window } = this.#parts.ctx;
+    const { accumulator, unit } = this.#stream;
+    const { providerUnitId: unitId, rawType } = event;
+    const text = textOfEvent(event);
+    if (!unitId) {
+      window.showLine('translation', text);
+      events.record('provider.translation_output_held_for_source');
+      return window.showWorkbenchMessage(
+        '当前千问译文缺少可核对的同句原文关联，已保留在主播工作区，不对外显示或发声；后续句继续。',
+        'error',
+      );
+    }
+    const { changed } = accumulator.apply(event);
+    const wasOpen = this.#pairs.translationState(provider, unitId) === 'open';
+    const { accepted, pair } = this.#pairTranslationFinal(unitId, text, rawType);
+    if (wasOpen && accepted) this.#clauseStreams.pushFinal(unitId, text, pair?.sourceText ?? '');
+    if (!changed) return events.record('provider.duplicate_translation_final_ignored', { rawType });
+    this.#showTranslation(event);
+    if (unit.closed) events.record('provider.translation_final_revision_applied');
+    unit.close();
+  }
+
+  #showTranslation(event: NormalizedProviderEvent): void {
+    const { ctx, latencies } = this.#parts;
+    const { unit } = this.#stream;
+    unit.advance(event);
+    if (unit.text) latencies.noteTranslationVisible();
+    if (event.stableText) latencies.noteConfirmedTranslation();
+    ctx.window.showLine('translation', unit.text || TRANSLATING);
+  }
+
+  #pairTranslationFinal(providerUnitId: string, text: string, rawType: string): SentencePairResult {
+    this.#parts.link.lifecycle.markProviderTranslationFinalForSource(
+      this.#relations.sourceForTranslation(providerUnitId),
+    );
+    const result = this.#pairs.pushTranslationFinal({ provider, providerUnitId, text });
+    this.#acceptPairResult(result, rawType);
+    return result;
+  }
+
+  #acceptLink(event: NormalizedProviderEvent): void {
+    const { ctx, link } = this.#parts;
+    const { sourceProviderUnitId = '', translationProviderUnitId = '', rawType } = event;
+    const related = this.#relations.link(event);
+    const paired = this.#pairs.link(event);
+    const conflict = related.conflict || paired.conflict;
+    ctx.events.record('provider.source_translation_relation', {
+      accepted: related.accepted && paired.accepted,
+      duplicate: related.duplicate || paired.duplicate,
+      conflict,
+      rawType,
+    });
+    if (conflict) return this.#withdraw(paired.conflictedTranslationProviderUnitIds ?? []);
+    if (this.#pairs.translationState(provider, translationProviderUnitId) !== 'open')
+      link.lifecycle.markProviderTranslationFinalForSource(sourceProviderUnitId);
+    this.#acceptPairResult(paired, rawType);
+  }
+
+  #withdraw(unitIds: readonly string[]): void {
+    const { ctx, gate, separateVoice } = this.#parts;
+    for (const unitId of unitIds) this.#clauseStreams.discard(unitId);
+    const cancelled = unitIds.flatMap(
+      (unitId) => separateVoice.player?.cancelUnplayedBySource(qwenCueKey(gate.epoch.number, unitId)) ?? [],
+    );
+    const droppedParentBatches = cancelled.reduce((sum, cancel) => sum + cancel.droppedParentBatches, 0);
+    const currentProtected = cancelled.some((cancel) => cancel.currentProtected);
+    ctx.events.record('provider.source_translation_relation_dropped', { droppedParentBatches, currentProtected });
+    const outlook = currentProtected ? '已开始的当前句会播完，后续句继续。' : '直播与后续句继续。';
+    ctx.window.showWorkbenchMessage(`当前句原文与译文关联冲突，未播片段已撤回；${outlook}`, 'error');
+  }
+
+  #acceptPairResult({ evictedRecords, conflict, reason, pair }: SentencePairResult, rawType: string): void {
+    const { events, window } = this.#parts.ctx;
+    if (evictedRecords > 0) events.record('provider.sentence_pair_state_evicted', { evictedRecords });
+    if (pair) this.#releasePair(pair, rawType);
+    if (!conflict) return;
+    events.record('provider.sentence_pair_record_dropped', { reasonCode: reason });
+    window.showWorkbenchMessage('千问当前句关联冲突，已丢弃该异常片段；直播与后续句继续。', 'error');
+  }
+
+  #releasePair(pair: SentencePair, rawType: string): void {
+    const { ctx, subtitles } = this.#parts;
+    const { translationProviderUnitId: unitId, sourceText: source, translatedText: text } = pair;
+    if (ctx.splitTtsEnabled) this.#showSpokenPair(pair);
+    else if (ctx.usesProviderVoice) this.#native.updateText(unitId, { text, source, final: true });
+    else subtitles.queueSentence({ text, source, unitId: `qwen-${unitId}`, providerUnitId: unitId });
+    ctx.window.recordTranslationHistory(this.#historyKey(unitId), source, text);
+    rememberSourceSentence(ctx, source, pair.sourceProviderUnitId);
+    ctx.events.record('provider.sentence_pair_released', { sourceProviderUnitIdPresent: true, rawType });
+  }
+
+  #showSpokenPair({ sourceProviderUnitId, translationProviderUnitId, sourceText, translatedText }: SentencePair): void {
+    const { ctx, gate, link, separateVoice } = this.#parts;
+    separateVoice.player?.bindSourceText(qwenCueKey(gate.epoch.number, translationProviderUnitId), sourceText);
+    this.#displayedSourceUnitId = sourceProviderUnitId;
+    ctx.window.showLine('source', sourceText);
+    ctx.window.showLine('translation', translatedText);
+    suggestCorrection(ctx, sourceText);
+    ctx.recordTranscript({
+      stage: 'sentence-final',
+      sourceText,
+      translationText: translatedText,
+      sourceProviderUnitId,
+      translationProviderUnitId,
+      localUnitId: `qwen-${translationProviderUnitId}`,
+      connectionGeneration: link.generation,
+    });
+  }
+
+  /** The row is made at the translation's final and gets its source later, under the same key. */
+  #historyKey(unitId: string): string {
+    const { ctx, link } = this.#parts;
+    return `${ctx.translationHistoryNamespace}-${ctx.splitTtsEnabled ? provider : 'native'}-${link.generation}-${unitId}`;
+  }
+}

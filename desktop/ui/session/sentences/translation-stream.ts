@@ -1,0 +1,82 @@
+// All that belongs to the sentences of one provider connection. A handoff or a fault replaces it whole.
+import { textSideOf, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
+import { TranscriptAccumulator } from '../provider-events/transcript-accumulator.ts';
+import type { Parts } from '../session-parts.ts';
+import { ClauseRelease } from './clause-release.ts';
+import { CurrentUnit } from './current-unit.ts';
+import type { FirstClauseDiagnostic } from './qwen/qwen-diagnostics.ts';
+import { QwenSentences } from './qwen/qwen-sentences.ts';
+import { VolcengineSentences } from './volcengine/volcengine-sentences.ts';
+
+export type StreamNeighbours = Parts<
+  'gate' | 'latencies' | 'link' | 'providerVoice' | 'router' | 'separateVoice' | 'subtitles'
+>;
+
+/** What all streams of a session share. */
+export interface SessionWide {
+  readonly nextUnitId: () => string;
+  readonly firstClause: FirstClauseDiagnostic;
+}
+
+/** What a stream keeps for either provider. */
+export interface StreamState {
+  readonly accumulator: TranscriptAccumulator;
+  readonly unit: CurrentUnit;
+  readonly clauses: ClauseRelease;
+}
+
+export class TranslationStream implements StreamState {
+  readonly accumulator = new TranscriptAccumulator();
+  readonly unit: CurrentUnit;
+  readonly clauses: ClauseRelease;
+  readonly #parts: StreamNeighbours;
+  readonly #sentences: QwenSentences | VolcengineSentences;
+
+  constructor(parts: StreamNeighbours, { nextUnitId, firstClause }: SessionWide) {
+    this.#parts = parts;
+    this.unit = new CurrentUnit(nextUnitId);
+    this.clauses = new ClauseRelease(parts);
+    this.#sentences =
+      parts.ctx.provider === 'qwen'
+        ? new QwenSentences(parts, this, firstClause)
+        : new VolcengineSentences(parts, this);
+  }
+
+  /** No sentence is half translated, and no clause waits. */
+  get outputSettled(): boolean {
+    return this.unit.closed && !this.clauses.waiting;
+  }
+
+  /** Text has arrived that has not been passed to the output yet. */
+  get holdsOutput(): boolean {
+    return this.clauses.waiting || (this.#sentences instanceof VolcengineSentences && this.#sentences.holdsFinals);
+  }
+
+  get nothingLeft(): boolean {
+    return this.outputSettled && this.#sentences.allFinal;
+  }
+
+  /** Qwen has contradicted itself about this sentence, so no more of it may reach the audience. */
+  isWithdrawn(providerUnitId = ''): boolean {
+    return this.#sentences instanceof QwenSentences && this.#sentences.isWithdrawn(providerUnitId);
+  }
+
+  /** Without a separate voice, captions roll with every event. Returns true when that was all there is to do with it. */
+  presentAtOnce(event: NormalizedProviderEvent): boolean {
+    const { ctx, link, subtitles } = this.#parts;
+    if (ctx.splitTtsEnabled || textSideOf(event) !== 'translation') return false;
+    if (this.#sentences instanceof QwenSentences) return this.#sentences.acceptNativeText(event);
+    subtitles.presentNativeCaption(event, link.generation, undefined);
+    return false;
+  }
+
+  accept(event: NormalizedProviderEvent): void {
+    this.#sentences.accept(event);
+  }
+
+  /** Cancels its timers. */
+  end(): void {
+    this.clauses.end();
+    if (this.#sentences instanceof VolcengineSentences) this.#sentences.end();
+  }
+}

@@ -1,0 +1,69 @@
+// Holds a translation final for a moment until the source final with the same times has come, and passes each on only once.
+import { BoundedSet } from '../../../../src/shared/bounded.ts';
+import type { Timer } from '../../../../src/shared/timers.ts';
+import type { NormalizedProviderEvent } from '../../provider-events/provider-event.ts';
+import type { SessionContext } from '../../session-context.ts';
+import { TIMED_FINAL_TOMBSTONE_LIMIT, TIMED_FINAL_WAIT_CAPACITY, TIMED_FINAL_WAIT_MS } from '../../session-policy.ts';
+
+const boundedCapacity = TIMED_FINAL_WAIT_CAPACITY;
+
+export class TimedFinals {
+  readonly #ctx: SessionContext;
+  readonly #passOn: (final: NormalizedProviderEvent) => void;
+  /** By timing key, oldest first. */
+  readonly #held = new Map<string, { readonly final: NormalizedProviderEvent; readonly timer: Timer }>();
+  readonly #passedKeys = new BoundedSet<string>(TIMED_FINAL_TOMBSTONE_LIMIT);
+
+  constructor(ctx: SessionContext, passOn: (final: NormalizedProviderEvent) => void) {
+    this.#ctx = ctx;
+    this.#passOn = passOn;
+  }
+
+  get holding(): boolean {
+    return this.#held.size > 0;
+  }
+
+  accept(key: string, final: NormalizedProviderEvent, sourceHasCome: boolean): void {
+    const { events } = this.#ctx;
+    if (this.#passedKeys.has(key)) return events.record('provider.timed_translation_final_replay_ignored');
+    if (this.#held.has(key)) return events.record('provider.timed_translation_final_wait_duplicate_ignored');
+    if (sourceHasCome) this.#pass(key, final);
+    else this.#hold(key, final);
+  }
+
+  release(key: string): void {
+    const held = this.#held.get(key);
+    if (!held) return;
+    this.#held.delete(key);
+    this.#ctx.timers.clearTimer(held.timer);
+    this.#pass(key, held.final);
+  }
+
+  /** The finals that are held are never passed on. */
+  discard(): void {
+    for (const [key, { timer }] of this.#held) {
+      this.#ctx.timers.clearTimer(timer);
+      this.#passedKeys.add(key);
+    }
+    this.#held.clear();
+  }
+
+  #pass(key: string, final: NormalizedProviderEvent): void {
+    this.#passedKeys.add(key);
+    this.#passOn(final);
+  }
+
+  #hold(key: string, final: NormalizedProviderEvent): void {
+    const { events, timers } = this.#ctx;
+    if (this.#held.size >= boundedCapacity) {
+      this.release(this.#held.keys().next().value!);
+      events.record('provider.timed_translation_final_wait_capacity_fallback', { boundedCapacity });
+    }
+    const timer = timers.setTimer(() => {
+      this.release(key);
+      events.record('provider.timed_translation_final_wait_expired');
+    }, TIMED_FINAL_WAIT_MS);
+    this.#held.set(key, { final, timer });
+    events.record('provider.timed_translation_final_wait_started', { boundedCapacity, timeoutMs: TIMED_FINAL_WAIT_MS });
+  }
+}

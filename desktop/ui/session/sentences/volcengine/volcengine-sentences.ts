@@ -1,0 +1,125 @@
+// The road of a Volcengine sentence: its translation final claims the source with the same times, and is then spoken or shown.
+import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
+import {
+  textOfEvent,
+  textSideOf,
+  timingKey,
+  type NormalizedProviderEvent,
+} from '../../provider-events/provider-event.ts';
+import { recallClauseMemory, rememberSourceSentence, suggestCorrection } from '../memory-feed.ts';
+import { buildSourceClaimRequest, FinalSourceTextQueue } from '../pairing/final-source-text-queue.ts';
+import type { StreamNeighbours, StreamState } from '../translation-stream.ts';
+import { TimedFinals } from './timed-finals.ts';
+
+const provider = 'volcengine';
+/** The source line shows the end of the running transcript. Laying out all of it would stall the page after some hours. */
+const SOURCE_LINE_CHARACTERS = 200;
+
+export class VolcengineSentences {
+  readonly #parts: StreamNeighbours;
+  readonly #stream: StreamState;
+  readonly #sources = new FinalSourceTextQueue();
+  readonly #timedFinals: TimedFinals;
+
+  constructor(parts: StreamNeighbours, stream: StreamState) {
+    this.#parts = parts;
+    this.#stream = stream;
+    this.#timedFinals = new TimedFinals(parts.ctx, (final) => this.#acceptFinal(final));
+  }
+
+  get holdsFinals(): boolean {
+    return this.#timedFinals.holding;
+  }
+
+  get allFinal(): boolean {
+    return !this.holdsFinals && this.#sources.size === 0;
+  }
+
+  accept(event: NormalizedProviderEvent): void {
+    if (textSideOf(event) === 'source') return this.#acceptSource(event);
+    if (event.kind === 'translation_partial') {
+      this.#stream.accumulator.apply(event);
+      return this.#showTranslation(event);
+    }
+    if (event.kind !== 'translation_final') return;
+    const key = event.providerUnitId ? '' : timingKey(event);
+    if (key) this.#timedFinals.accept(key, event, this.#sources.canClaim(buildSourceClaimRequest(event)));
+    else this.#acceptFinal(event);
+  }
+
+  end(): void {
+    this.#timedFinals.discard();
+  }
+
+  #acceptSource(event: NormalizedProviderEvent): void {
+    const { ctx } = this.#parts;
+    const { accumulator } = this.#stream;
+    const { providerUnitId, startTimeMs, endTimeMs } = event;
+    const { changed } = accumulator.apply(event);
+    ctx.window.showLine('source', accumulator.recent('source', SOURCE_LINE_CHARACTERS) || '正在听…');
+    const text = textOfEvent(event);
+    if (event.kind !== 'source_final' || !text) return;
+
+    ctx.window.remindSpeechRisk(text);
+    const timing = timingKey(event);
+    // A sentence that the seller says twice in a row changes nothing in the transcript, but has times of its own.
+    if (!(changed || timing) || !this.#sources.push({ text, ...buildSourceClaimRequest(event) })) return;
+    this.#bindSource();
+    ctx.window.markSelectedQuestionAnswered(provider, providerUnitId, startTimeMs, endTimeMs);
+    rememberSourceSentence(ctx, text, providerUnitId ?? timing);
+    suggestCorrection(ctx, text);
+    this.#timedFinals.release(timing);
+  }
+
+  #showTranslation(event: NormalizedProviderEvent): void {
+    const { ctx, latencies } = this.#parts;
+    const { unit } = this.#stream;
+    unit.advance(event);
+    this.#bindSource();
+    if (unit.text) latencies.noteTranslationVisible();
+    ctx.window.showLine('translation', unit.text || '正在翻译…');
+  }
+
+  /** The source is claimed once, and serves the history row, the memory, the voice and the subtitle. */
+  #bindSource(): void {
+    const { unit, clauses } = this.#stream;
+    const { providerUnitId } = unit;
+    if (unit.sourceText || (unit.closed && !providerUnitId)) return;
+    const sourceText = this.#sources.claim({ provider, providerUnitId, ...unit.times });
+    if (!sourceText) return;
+    unit.bindSource(sourceText);
+    clauses.bindSource({ unitId: unit.id, providerUnitId }, sourceText);
+  }
+
+  #acceptFinal(event: NormalizedProviderEvent): void {
+    const { ctx } = this.#parts;
+    const { accumulator, unit } = this.#stream;
+    const { changed, addedText } = accumulator.apply(event);
+    if (!changed && !this.#sources.canClaim(buildSourceClaimRequest(event)))
+      return ctx.events.record('provider.duplicate_translation_final_ignored', { rawType: event.rawType });
+    this.#showTranslation(event);
+    ctx.window.recordTranslationHistory(
+      `${ctx.translationHistoryNamespace}-${provider}-${unit.id}`,
+      unit.sourceText,
+      unit.text,
+    );
+    if (unit.closed) return ctx.events.record('provider.translation_final_revision_applied');
+    if (ctx.splitTtsEnabled) this.#speak(addedText || unit.text);
+    else this.#subtitle();
+    unit.close();
+  }
+
+  /** Volcengine confirms text only in its finals, so each sentence is cut on its own. */
+  #speak(text: string): void {
+    const { unit, clauses } = this.#stream;
+    const phrases = new TtsPhraseSegmenter({ emitProvisionalOpening: false }).push(text, text, true);
+    clauses.queue(phrases, unit.sourceText, { unitId: unit.id, providerUnitId: unit.providerUnitId });
+  }
+
+  #subtitle(): void {
+    const { ctx, subtitles } = this.#parts;
+    const { id: unitId, text, sourceText: source } = this.#stream.unit;
+    recallClauseMemory(ctx, { text, source });
+    subtitles.queueSentence({ text, source, unitId });
+  }
+}

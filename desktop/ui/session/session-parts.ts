@@ -1,0 +1,73 @@
+// The owners of a session's state. Each names the others that it talks to, and calls none of them while it is built.
+import { AudioUpload } from './connection/audio-upload.ts';
+import { ConnectionHandoff } from './connection/connection-handoff.ts';
+import { ConnectionRecovery } from './connection/connection-recovery.ts';
+import { ProviderConnector } from './connection/provider-connector.ts';
+import { ProviderLink } from './connection/provider-link.ts';
+import { FirstLatencies } from './diagnostics/first-latencies.ts';
+import { TranslationHealth } from './diagnostics/translation-health.ts';
+import { ChunkHandler } from './input/chunk-handler.ts';
+import { EchoGuard } from './input/echo-guard.ts';
+import { InputAnalysis } from './input/input-analysis.ts';
+import { InputStopLifecycle } from './input/input-stop-lifecycle.ts';
+import { MicrophoneInput } from './input/microphone-input.ts';
+import { MicrophoneRecovery } from './input/microphone-recovery.ts';
+import { AudioOutput } from './output/audio-output.ts';
+import { OutputGate } from './output/output-gate.ts';
+import { SubtitleOutput } from './output/subtitle-output.ts';
+import { ProviderVoice } from './output/voices/provider-voice.ts';
+import { SeparateVoice } from './output/voices/separate-voice.ts';
+import { MessageRouter } from './sentences/message-router.ts';
+import type { SessionContext } from './session-context.ts';
+import { SessionReadiness } from './start/session-readiness.ts';
+import { SessionStop } from './stop/session-stop.ts';
+
+export type Parts<Name extends keyof SessionParts> = Pick<SessionParts, 'ctx' | Name>;
+
+export class SessionParts {
+  readonly ctx: SessionContext;
+  readonly inputStop = new InputStopLifecycle();
+  readonly microphone: MicrophoneInput;
+  readonly microphoneRecovery: MicrophoneRecovery;
+  readonly analysis: InputAnalysis;
+  readonly echo = new EchoGuard();
+  readonly chunks: ChunkHandler;
+  readonly upload: AudioUpload;
+  readonly link: ProviderLink;
+  readonly connector: ProviderConnector;
+  readonly handoff: ConnectionHandoff;
+  readonly recovery: ConnectionRecovery;
+  readonly router: MessageRouter;
+  readonly gate: OutputGate;
+  readonly output: AudioOutput;
+  readonly subtitles: SubtitleOutput;
+  readonly providerVoice: ProviderVoice;
+  readonly separateVoice: SeparateVoice;
+  readonly readiness: SessionReadiness;
+  readonly latencies: FirstLatencies;
+  readonly health: TranslationHealth;
+  readonly stopper: SessionStop;
+
+  constructor(ctx: SessionContext) {
+    this.ctx = ctx;
+    this.microphone = new MicrophoneInput(this);
+    this.microphoneRecovery = new MicrophoneRecovery(this);
+    this.analysis = new InputAnalysis(this);
+    this.chunks = new ChunkHandler(this);
+    this.upload = new AudioUpload(this);
+    this.link = new ProviderLink(this);
+    this.connector = new ProviderConnector(this);
+    this.handoff = new ConnectionHandoff(this);
+    this.recovery = new ConnectionRecovery(this);
+    this.router = new MessageRouter(this);
+    this.gate = new OutputGate(ctx.timers);
+    this.output = new AudioOutput(this);
+    this.subtitles = new SubtitleOutput(this);
+    this.providerVoice = new ProviderVoice(this);
+    this.separateVoice = new SeparateVoice(this);
+    this.readiness = new SessionReadiness(this);
+    this.latencies = new FirstLatencies(ctx);
+    this.health = new TranslationHealth(this);
+    this.stopper = new SessionStop(this);
+  }
+}

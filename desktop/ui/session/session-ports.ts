@@ -1,0 +1,124 @@
+// A live session's only ways out: the host, the window, the browser's media, and time.
+import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
+import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
+import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
+import type { DirectStatuses, ProviderId } from '../../src/shared/providers/provider-types.ts';
+import type { Timers } from '../../src/shared/timers.ts';
+import type { InputStream, LiveAudioGraph } from '../audio/playback/audio-graph.ts';
+import type { SocketFactory } from '../audio/text-socket.ts';
+import type { MicrophoneSource } from './devices/fixed-gain-microphone.ts';
+
+export type SessionHost = Pick<
+  HostBridge,
+  | 'recordEvent'
+  | 'updateOverlay'
+  | 'onOverlayRendered'
+  | 'appendTranslationHistory'
+  | 'recallMemoryForSentence'
+  | 'updateMemoryWorkingContext'
+  | 'noSpeechReminder'
+> & { confirmHostedOpeningPlayed(sessionId: string): Promise<HostedSessionView> };
+
+export interface SessionMedia extends MicrophoneSource<InputStream> {
+  createAudioGraph(): LiveAudioGraph;
+  readonly openSocket: SocketFactory;
+  /** Returns the function that unsubscribes. */
+  onNetworkOnline(listener: () => void): () => void;
+}
+
+/** A `PlatformConnectionView`. The direct platform route sends neither a voice address nor an opening. */
+export interface HostedSessionView {
+  readonly sessionId: string;
+  readonly urls: { readonly translation: string; readonly tts?: string };
+  readonly translationOutputMode: string;
+  readonly nativeAudioWithOpeningTts: boolean;
+  readonly aiOpening?: {
+    readonly enabled: boolean;
+    readonly completed: boolean;
+    readonly text?: string;
+    readonly text_sha256?: string;
+  };
+}
+
+/** What a session reads of a `MemorySessionContext`. */
+export interface SessionMemory {
+  readonly enabled: boolean;
+  readonly appliedCount: number;
+  readonly phrases: PhraseMap;
+}
+
+interface Versioned {
+  readonly id: string;
+  readonly version: number;
+}
+
+/** The window's state as it is at the moment of the call. */
+export interface WindowFacts {
+  readonly bootstrapReply: Pick<BootstrapReply, 'packaged' | 'styleCatalog' | 'directGateway'>;
+  readonly directStatuses: DirectStatuses;
+  readonly hostedSession: HostedSessionView | null;
+  readonly liveRunning: boolean;
+  readonly translationPaused: boolean;
+  readonly inputHeld: boolean;
+  /** The live start on the monotonic clock, or 0. A pause does not change it. */
+  readonly sessionStartedAtMs: number;
+  readonly openingPlayedSessions: ReadonlySet<string>;
+  readonly currentProductKnowledge: {
+    readonly entries: readonly Versioned[];
+    readonly context: { readonly currentProduct: Versioned | null };
+  } | null;
+  readonly currentMarketCompliance: { readonly rules: readonly (Versioned & { readonly status: string })[] } | null;
+}
+
+/** The texts that a session shows. None of these may throw. */
+export interface SessionDisplay {
+  showWorkbenchMessage(text: string, tone: 'normal' | 'success' | 'error'): void;
+  setRuntimeState(state: 'running', label: string): void;
+  showSessionStatus(summary: string, detail: string): void;
+  showMicrophoneStatus(summary: string, detail: string): void;
+  showMicrophoneLevel(percent: number): void;
+  showMetric(metric: 'metricSession' | 'metricEvents' | 'metricFirstText', text: string): void;
+  showLine(line: 'source' | 'translation' | 'preview', text: string): void;
+  /** Fills the correction's source field, unless the seller is typing in it. */
+  suggestCorrectionSource(text: string): void;
+}
+
+export type RecoverableFaultKind = 'provider' | 'translation-safety' | 'device-or-input';
+
+export interface SessionWindow extends SessionDisplay {
+  facts(): WindowFacts;
+  selectedMicrophoneLabel(): string;
+  selectedOutputLabel(): string;
+
+  recordTranslationHistory(key: string, source: string, translation: string): void;
+  markSelectedQuestionAnswered(provider: ProviderId, unitId?: string, startTimeMs?: number, endTimeMs?: number): void;
+  remindSpeechRisk(text: string): void;
+  scheduleMemoryUsageRefresh(): void;
+
+  /** A connection that was given this memory's terms is ready. */
+  noteMaterialsSubmitted(memory: SessionMemory): void;
+  noteHistorySaveFailed(notice: string): void;
+  noteOpeningPlayed(runtimeSessionId: string): void;
+  noteHostedOpeningConfirmed(view: HostedSessionView): void;
+  countRecovery(): void;
+
+  /** Session control answers these two by calling back into the session: it seals, reconnects or pauses. */
+  reportRecoverableFault(
+    message: string,
+    fault: { kind: RecoverableFaultKind; providerErrorCode: string | null },
+  ): void;
+  pauseTranslationAfterProviderFailure(
+    provider: ProviderId,
+    failureKind: 'rapid_close' | 'reconnect_exhausted',
+    occurrenceCount: number,
+  ): void;
+}
+
+export interface SessionPorts {
+  readonly host: SessionHost;
+  readonly window: SessionWindow;
+  readonly media: SessionMedia;
+  readonly timers: Timers;
+  /** The monotonic clock, in milliseconds. */
+  readonly now: () => number;
+}

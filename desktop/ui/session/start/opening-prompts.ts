@@ -1,0 +1,63 @@
+// The notice that an AI translates, spoken once before a live session: by our separate voice, or by the platform's server.
+import { playAiOpening } from '../../audio/playback/opening-prompt.ts';
+import type { SessionContext } from '../session-context.ts';
+import type { Parts } from '../session-parts.ts';
+
+const OPENING_TIMEOUT_MS = 30_000;
+const NOT_PLAYED = '开场语音提示未播完，本次同传尚未开始。';
+
+/** The platform session's opening, while it is still to be played. */
+export function dueServerOpening({ settings, window }: SessionContext) {
+  const opening = settings.apiSource === 'platform' ? window.facts().hostedSession?.aiOpening : undefined;
+  return opening?.enabled && !opening.completed ? opening : undefined;
+}
+
+export function hasOpening(ctx: SessionContext): boolean {
+  return Boolean(ctx.aiOpeningText || dueServerOpening(ctx));
+}
+
+/** For a platform session with the provider's own voice, whose opening comes on a socket of its own. */
+export async function playServerOpening(parts: Parts<'output' | 'stopper'>): Promise<void> {
+  const { ctx, output, stopper } = parts;
+  if (!ctx.qwenOwnVoice || !dueServerOpening(ctx)) return;
+  const url = ctx.window.facts().hostedSession?.urls.tts;
+  if (!url || !output.stages) throw new Error('开场语音提示尚未配置。');
+  const { graph: context, mixLimiter: destination } = output.stages;
+  const { timers, media } = ctx;
+  const playing = playAiOpening({
+    url,
+    context,
+    destination,
+    signal: stopper.signal,
+    socketFactory: media.openSocket,
+    timers,
+  });
+  await playing.finally(() => stopper.assertStartAllowed());
+  await confirmServerOpening(parts);
+}
+
+async function confirmServerOpening({ ctx: { host, window }, stopper }: Parts<'stopper'>): Promise<void> {
+  stopper.assertStartAllowed();
+  const sessionId = window.facts().hostedSession?.sessionId ?? '';
+  const view = await host.confirmHostedOpeningPlayed(sessionId);
+  stopper.assertStartAllowed();
+  if (view.sessionId !== sessionId || !view.aiOpening?.completed) throw new Error('开场提示确认未完成。');
+  window.noteHostedOpeningConfirmed(view);
+}
+
+/** Without an opening, a voice that cannot connect is no failure: subtitles go on while it recovers. */
+export async function prepareSeparateVoice(parts: Parts<'separateVoice' | 'stopper'>): Promise<void> {
+  const { ctx, separateVoice, stopper } = parts;
+  const connected = await separateVoice.connect();
+  const { player } = separateVoice;
+  if (dueServerOpening(ctx)) {
+    if (!(await player?.waitForServerOpeningPlayed())) throw new Error(NOT_PLAYED);
+    await confirmServerOpening(parts);
+  }
+  if (!ctx.aiOpeningText || ctx.window.facts().openingPlayedSessions.has(ctx.memorySessionId)) return;
+  if (!connected || !player?.enqueue(ctx.aiOpeningText)) throw new Error('开场语音提示未能生成，请重试。');
+  const idle = await player.waitForPlaybackIdle(OPENING_TIMEOUT_MS);
+  // A voice that has failed is idle too, without having spoken.
+  if (!idle || separateVoice.unavailable || stopper.begun) throw new Error(NOT_PLAYED);
+  ctx.window.noteOpeningPlayed(ctx.memorySessionId);
+}

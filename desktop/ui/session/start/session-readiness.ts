@@ -1,0 +1,50 @@
+// Tells the seller on the microphone card whether to speak now, or what is still being connected.
+import { speakerFeedbackHint } from '../devices/speaker-feedback-hint.ts';
+import type { Parts } from '../session-parts.ts';
+
+type Neighbours = Parts<'link' | 'microphone' | 'separateVoice' | 'stopper'>;
+
+export class SessionReadiness {
+  readonly #parts: Neighbours;
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+  }
+
+  render(): void {
+    const { ctx, link, microphone, separateVoice, stopper } = this.#parts;
+    const { window } = ctx;
+    if (stopper.begun || !window.facts().liveRunning) return;
+    const translationReady = !ctx.translates || link.usable;
+    const voiceReady = !ctx.splitTtsEnabled || separateVoice.ready;
+    if (microphone.accepted && translationReady && voiceReady) {
+      window.showMicrophoneStatus('可以开始讲话', this.#readyDetail());
+      return window.setRuntimeState('running', ctx.translates ? '真实同传中' : '仅原声');
+    }
+    const awaited = translationReady ? '译音尚未就绪，请稍候' : '正在连接翻译服务，请稍候';
+    const summary = microphone.accepted ? awaited : '正在连接麦克风';
+    window.showMicrophoneStatus(summary, '等到显示“可以开始讲话”后再开始口播；准备耗时单独统计');
+    window.setRuntimeState('running', translationReady ? '译音连接准备中' : '翻译连接准备中');
+  }
+
+  #readyDetail(): string {
+    const { ctx, link } = this.#parts;
+    if (!ctx.translates) return '本机收音已就绪';
+    const { microphoneId, outputDeviceId, outputMode } = ctx.settings;
+    const isQwen = ctx.provider === 'qwen';
+    const silence =
+      link.qwenSilenceDurationMs === ctx.requestedSilenceMs
+        ? `停顿等待 ${link.qwenSilenceDurationMs} ms 已确认`
+        : '停顿等待设置未确认，沿用服务端实际值';
+    const microphoneLabel = ctx.window.selectedMicrophoneLabel();
+    const outputLabel = ctx.window.selectedOutputLabel();
+    return [
+      `本机收音与翻译${outputMode === 'voice' ? '、译音' : ''}已就绪`,
+      isQwen && silence,
+      speakerFeedbackHint({ microphoneId, microphoneLabel, outputDeviceId, outputLabel, outputMode }),
+      isQwen && Object.keys(this.#parts.link.phrases).length === 0 && '添加商品名可提升准确度',
+    ]
+      .filter(Boolean)
+      .join(' · ');
+  }
+}

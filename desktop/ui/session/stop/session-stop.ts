@@ -1,0 +1,186 @@
+// Ends a session: the input is sealed at once, what was said is finished or dropped, and everything is released.
+import type { MicrophoneTailSnapshot } from '../input/capture-branch.ts';
+import { START_CANCELLED } from '../session-context.ts';
+import type { Parts } from '../session-parts.ts';
+import { drainTranslationOnStop, type DrainedParts } from './drain-translation.ts';
+import { FinishDrain } from './finish-drain.ts';
+import { stopReport, type ReportedParts } from './stop-report.ts';
+
+/** Nothing more may be translated, but what has been paid for is still played. */
+const WALLET_REASONS = ['membership_WALLET_INSUFFICIENT', 'hosted_wallet_insufficient'];
+const SOCKET_CLOSE_WAIT_MS = 1200;
+
+type StopMode = 'drain' | 'discard' | 'wallet';
+type Neighbours = DrainedParts &
+  ReportedParts &
+  Parts<'chunks' | 'connector' | 'health' | 'inputStop' | 'microphoneRecovery' | 'output'>;
+
+interface SealedInput {
+  readonly tail: MicrophoneTailSnapshot;
+  /** The host's reply to the record of the stop. It pairs that with the close only if it sees them in this order. */
+  readonly stopRecorded: Promise<unknown>;
+  readonly replacementEnded?: Promise<void>;
+}
+
+function modeOf(reason: string, discard: boolean): StopMode {
+  if (WALLET_REASONS.includes(reason)) return 'wallet';
+  return discard || reason.startsWith('rehearsal_') ? 'discard' : 'drain';
+}
+
+export class SessionStop {
+  readonly #parts: Neighbours;
+  readonly #begun = new AbortController();
+  #drain: FinishDrain | null = null;
+  #playingPaidAudio = false;
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+  }
+
+  /** True from the first call of `stop` on, also while the last sentences are still being translated. */
+  get begun(): boolean {
+    return this.signal.aborted;
+  }
+
+  get signal(): AbortSignal {
+    return this.#begun.signal;
+  }
+
+  get drain(): FinishDrain | null {
+    return this.#drain;
+  }
+
+  assertStartAllowed(): void {
+    if (this.begun) throw new Error(START_CANCELLED);
+  }
+
+  stop(reason: string, { discard = false } = {}): Promise<void> {
+    const { ctx, inputStop } = this.#parts;
+    const mode = modeOf(reason, discard);
+    if (inputStop.stopping) {
+      this.finishStopImmediately();
+      if (mode !== 'wallet') this.interruptWalletAudioDrain();
+      ctx.events.record('session.renderer_stop_joined', { reason });
+    }
+    return inputStop.stop(
+      () => this.#sealInput(mode),
+      (sealed, generation) => this.#finish(reason, mode, sealed, generation),
+    );
+  }
+
+  finishStopImmediately(): void {
+    if (!this.#drain?.active) return;
+    this.#drain.immediately();
+    this.#sealOutput();
+    this.#stopVoices();
+    this.#parts.link.socket?.close();
+  }
+
+  interruptWalletAudioDrain(): void {
+    if (this.#playingPaidAudio) this.#stopVoices();
+  }
+
+  #sealInput(mode: StopMode): SealedInput {
+    const { ctx, analysis, connector, health, link, microphone, microphoneRecovery, recovery, upload } = this.#parts;
+    const request = { connectionGeneration: link.generation, requestedAtMonotonicMs: Math.round(ctx.now()) };
+    const stopRecorded = Promise.allSettled([
+      link.generation > 0 && ctx.events.ask('session.renderer_stop_requested', request),
+    ]);
+    this.#begun.abort();
+    this.#playingPaidAudio = mode === 'wallet';
+    health.stop();
+    if (mode === 'drain') {
+      this.#drain = new FinishDrain(ctx);
+      ctx.events.record('provider.stop_drain_started', { reconnecting: recovery.reconnecting });
+      if (!link.everReady || recovery.paused) this.#drain.notConnected();
+    }
+    if (!this.#drain?.active) this.#sealOutput();
+    recovery.stopWatchingNetwork();
+    upload.stopTimers();
+    microphoneRecovery.cancel();
+    const replacementEnded = connector.abortPendingReplacementConnection('session_stop')?.termination;
+    analysis.endBurst('session_stop');
+    return {
+      tail: mode === 'drain' ? microphone.sealAndTakeTail() : microphone.discard(),
+      stopRecorded,
+      replacementEnded,
+    };
+  }
+
+  /** From here on no provider message counts, no recovery starts, and queued speech and subtitles are dropped. */
+  #sealOutput(): void {
+    const { connector, gate, recovery, router, upload } = this.#parts;
+    gate.seal();
+    recovery.pause();
+    connector.abortActiveConnection();
+    upload.close();
+    router.stream.end();
+  }
+
+  async #finish(reason: string, mode: StopMode, sealed: SealedInput, sealedInputGeneration: number): Promise<void> {
+    const { ctx, link, output, providerVoice, router, separateVoice, subtitles } = this.#parts;
+    const voices = mode === 'wallet' ? [separateVoice.player, providerVoice.player] : [];
+    const paidAudioPlayed = Promise.all(voices.flatMap((player) => player?.drainCurrentReceivedAudio() ?? []));
+    const failedInputTailChunks = this.#sendTail(sealed.tail, sealedInputGeneration);
+    if (this.#drain) {
+      const result = await drainTranslationOnStop(this.#parts, this.#drain);
+      this.#sealOutput();
+      ctx.events.record('provider.stop_drain_finished', result);
+    }
+    if (mode !== 'wallet') this.#stopVoices();
+    void router.closeHistory();
+    await sealed.replacementEnded;
+    await this.#closeSocket(sealed.stopRecorded);
+    await paidAudioPlayed;
+    this.#stopVoices();
+    await output.close();
+
+    link.detach();
+    subtitles.clearOverlay();
+    ctx.window.showMicrophoneLevel(0);
+    ctx.window.showMicrophoneStatus('已停止', '没有活动收音设备');
+    const facts = {
+      reason,
+      discarded: mode !== 'drain',
+      sealedInputGeneration,
+      flushedInputChunks: sealed.tail.chunks.length,
+      failedInputTailChunks,
+    };
+    ctx.events.record('session.renderer_stopped', stopReport(this.#parts, facts));
+  }
+
+  /** Returns the number of chunks that failed. */
+  #sendTail({ chunks: tail, finalPartialChunkPadded }: MicrophoneTailSnapshot, sealedInputGeneration: number): number {
+    const { ctx, chunks } = this.#parts;
+    if (tail.length === 0) return 0;
+    let drainFailedChunks = 0;
+    for (const chunk of tail) {
+      try {
+        chunks.handlePcmChunk(chunk);
+      } catch {
+        drainFailedChunks++;
+        ctx.events.record('audio.input_tail_chunk_dropped');
+      }
+    }
+    const counts = { flushedChunks: tail.length, processedChunks: tail.length - drainFailedChunks, drainFailedChunks };
+    ctx.events.record('audio.input_tail_flushed', { ...counts, finalPartialChunkPadded, sealedInputGeneration });
+    return drainFailedChunks;
+  }
+
+  /** Qwen does not close after its "session.finished", so the page always does. */
+  async #closeSocket(stopRecorded: Promise<unknown>): Promise<void> {
+    const { ctx, link } = this.#parts;
+    const { socket, generation: connectionGeneration } = link;
+    if (!socket) return;
+    await stopRecorded;
+    const closed = socket.waitForClose(SOCKET_CLOSE_WAIT_MS);
+    if (!socket.isClosed && connectionGeneration > 0) await socket.recordCloseRequested();
+    socket.close();
+    if (!(await closed)) ctx.events.record('provider.translation_socket_close_unconfirmed', { connectionGeneration });
+  }
+
+  #stopVoices(): void {
+    this.#parts.separateVoice.stop();
+    this.#parts.providerVoice.stop();
+  }
+}

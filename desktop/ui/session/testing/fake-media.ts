@@ -1,0 +1,56 @@
+// A microphone and an audio graph on a manual clock, which know what a session has left open.
+import { EventEmitter } from 'node:events';
+import type {
+  BlockListener,
+  FilterStage,
+  InputStream,
+  InputTrack,
+  LimiterStage,
+  LiveAudioGraph,
+  TapStage,
+} from '../../audio/playback/audio-graph.ts';
+import { FakeAudioGraph } from '../../audio/testing/fake-audio-graph.ts';
+
+const parameter = () => ({ value: 0 });
+
+export class FakeMicrophone extends EventEmitter implements InputStream, InputTrack {
+  readonly label = 'Studio microphone';
+  contentHint = '';
+  stopped = false;
+
+  getAudioTracks = () => [this];
+  getSettings = () => ({ autoGainControl: false });
+  addEventListener = (type: string, listener: () => void) => void this.once(type, listener);
+  stop = () => void (this.stopped = true);
+}
+
+/** Every stage is also one of `gains`, so one list shows what is still connected. */
+export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
+  readonly sampleRate = 16_000;
+  readonly #listeners = new Set<BlockListener>();
+
+  async resume(): Promise<void> {}
+
+  createMediaStreamSource = () => this.createGain();
+
+  createBiquadFilter(): FilterStage {
+    return Object.assign(this.createGain(), { type: 'lowpass' as const, frequency: parameter(), Q: parameter() });
+  }
+
+  createDynamicsCompressor(): LimiterStage {
+    const [threshold, knee, ratio, attack, release] = [parameter(), parameter(), parameter(), parameter(), parameter()];
+    return Object.assign(this.createGain(), { threshold, knee, ratio, attack, release });
+  }
+
+  createScriptProcessor(): TapStage {
+    return Object.assign(this.createGain(), {
+      addEventListener: (_type: string, listener: BlockListener) => void this.#listeners.add(listener),
+      removeEventListener: (_type: string, listener: BlockListener) => void this.#listeners.delete(listener),
+    });
+  }
+
+  capture(samples: Float32Array): void {
+    for (const listener of this.#listeners)
+      listener({ inputBuffer: { numberOfChannels: 1, getChannelData: () => samples } });
+  }
+}

@@ -1,0 +1,141 @@
+// One seeded evening of speech, faults, corrections, pauses and a stop, with the rules that must hold after every one.
+import assert from 'node:assert/strict';
+import { START_CANCELLED } from '../session-context.ts';
+import { numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
+import { VOICE_MS } from './scripted-provider.ts';
+import { ROADS, SessionRig } from './session-rig.ts';
+
+const STEPS = 9;
+
+/** Returns a whole number below `limit`. */
+type Random = (limit: number) => number;
+
+function seededRandom(seed: number): Random {
+  let state = Math.imul(seed, 0x9e37_79b1);
+  return (limit) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return (state >>> 12) % limit;
+  };
+}
+
+class Evening {
+  readonly rig: SessionRig;
+  readonly random: Random;
+  /** Sentences that must reach the history: all that were said, but those that a pause or a hard stop may drop. */
+  readonly owed = new Set<number>();
+
+  constructor(seed: number) {
+    const roads = Object.values(ROADS);
+    this.rig = new SessionRig(roads[seed % roads.length]);
+    this.random = seededRandom(seed);
+  }
+
+  async speak(): Promise<void> {
+    this.owed.add(await this.rig.speak(400));
+  }
+
+  /** May strike a socket in any state: opening, ready, or about to take over. */
+  strike(): void {
+    const { translationSockets } = this.rig.provider;
+    const live = translationSockets.filter(({ readyState }) => readyState < 2);
+    const socket = live[this.random(live.length || 1)];
+    const faults = [
+      () => socket?.hangUp(),
+      () => socket?.fail(),
+      () => socket?.receive({ type: 'error' }),
+      () => socket?.receive('{'),
+    ];
+    faults[this.random(faults.length)]!();
+  }
+
+  async drop(end: () => Promise<unknown>): Promise<void> {
+    await this.rig.until(end());
+    await this.rig.assertReleased();
+    for (const sentence of this.owed) if (!this.rig.provider.answered.includes(sentence)) this.owed.delete(sentence);
+  }
+}
+
+const ACTIONS: readonly ((evening: Evening) => unknown)[] = [
+  (evening) => evening.speak(),
+  (evening) => evening.speak(),
+  (evening) => evening.speak(),
+  (evening) => evening.strike(),
+  async (evening) => {
+    await evening.speak();
+    evening.strike();
+    await evening.rig.speak(200, { goesOn: true });
+  },
+  ({ rig }) => (rig.provider.down.translation = !rig.provider.down.translation),
+  ({ rig }) => {
+    rig.provider.down.voice = !rig.provider.down.voice;
+    if (rig.provider.voiceSockets.at(-1)?.isOpen) rig.provider.voiceSockets.at(-1)?.hangUp();
+  },
+  // Whether a correction is refused is up to the session.
+  ({ rig }) => void rig.session.applySessionCorrection({ 特价: 'on offer' }).catch(() => {}),
+  ({ rig }) => rig.microphones.at(-1)?.emit('ended'),
+  async (evening) => {
+    const { rig, random } = evening;
+    await evening.drop(() => rig.session.pause());
+    rig.provider.down.translation = false;
+    if (random(2)) {
+      const cancelled = rig.begin().catch((error: Error) => assert.equal(error.message, START_CANCELLED));
+      await rig.clock.advance(random(260));
+      await evening.drop(() => Promise.all([rig.session.stop(), cancelled]));
+    }
+    await rig.start();
+  },
+];
+
+function assertSound({ rig, owed }: Evening): void {
+  const { answered, beyondReplay } = rig.provider;
+  const finals = [...rig.transcript.values()].filter(({ kind, final }) => final && kind === 'translation');
+  assert.deepEqual(answered, [...new Set(answered)], 'a sentence was translated twice');
+  assert.deepEqual(
+    [...rig.rows.values()],
+    answered.map((n) => [sourceOf(n), translationOf(n)]),
+    'rows',
+  );
+  assert.deepEqual(
+    finals.map(({ text }) => numberIn(text)),
+    answered,
+    'saved transcript',
+  );
+  assert.deepEqual(
+    [...owed].filter((n) => !answered.includes(n) && !beyondReplay.has(n)),
+    [],
+    'lost sentences',
+  );
+  const { spoken } = rig;
+  assert.deepEqual(
+    spoken,
+    answered.filter((n) => spoken.includes(n)),
+    'spoken twice or out of order',
+  );
+  const played = rig.graphs.flatMap(({ sources }) => sources).filter(({ stopped }) => !stopped);
+  const playedMs = played.reduce((sum, { startAt, endAt }) => sum + 1000 * (endAt - startAt), 0);
+  assert.ok(playedMs <= spoken.length * VOICE_MS + 1, 'a sentence was repeated');
+}
+
+/** Returns the number of sentences that were translated. */
+export async function runRandomSchedule(seed: number): Promise<number> {
+  const evening = new Evening(seed);
+  const { rig, random } = evening;
+  try {
+    await rig.start();
+    for (let step = 0; step < STEPS; step++) {
+      await ACTIONS[random(ACTIONS.length)]!(evening);
+      await rig.wait(100 * random(9) + 100);
+    }
+    rig.provider.down.translation = false;
+    if (random(4)) await rig.stop();
+    else {
+      const stopped = rig.session.stop();
+      await rig.clock.advance(random(30));
+      await evening.drop(() => (random(2) ? rig.session.stop() : (evening.strike(), stopped)));
+    }
+    assertSound(evening);
+    return rig.provider.answered.length;
+  } catch (cause) {
+    throw new Error(`The schedule with the seed ${seed} failed`, { cause });
+  }
+}

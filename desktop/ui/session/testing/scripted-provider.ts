@@ -1,0 +1,189 @@
+// The far end of a session's sockets. It listens to the uploaded audio and answers the sentences that it really heard.
+import type { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
+import { asRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
+import { decodeBase64Pcm16, encodeBase64Pcm16 } from '../../audio/pcm16.ts';
+import { ScriptedSocket } from '../../audio/testing/scripted-socket.ts';
+import * as tts from '../../audio/testing/tts-frames.ts';
+import { numberIn, sentenceHeardIn, sourceOf, translationOf, voiceLevelOf } from './numbered-sentences.ts';
+
+export const VOICE_MS = 400;
+const OPEN_MS = 30;
+const READY_MS = 200;
+const QUIET_CHUNKS = 3;
+
+interface Utterance {
+  readonly sentence: number;
+  readonly start: number;
+  end: number;
+}
+
+export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boolean): PlainRecord[] {
+  const [source, item_id] = [`source-${sentence}`, `translation-${sentence}`];
+  const text = translationOf(sentence);
+  const delta = () => encodeBase64Pcm16(new Int16Array(VOICE_MS * 24).fill(voiceLevelOf(sentence)));
+  return [
+    { type: 'input_audio_buffer.speech_started', item_id: source, audio_start_ms: start },
+    { type: 'input_audio_buffer.speech_stopped', item_id: source, audio_end_ms: end },
+    { type: 'conversation.item.input_audio_transcription.completed', item_id: source, transcript: sourceOf(sentence) },
+    {
+      type: 'conversation.item.created',
+      previous_item_id: source,
+      item: { id: item_id, type: 'message', role: 'assistant' },
+    },
+    { type: 'response.text.delta', item_id, delta: text.slice(0, 4) },
+    { type: 'response.text.delta', item_id, delta: text.slice(4) },
+    ...(withVoice
+      ? [
+          { type: 'response.audio.delta', item_id, delta: delta() },
+          { type: 'response.audio.done', item_id },
+        ]
+      : []),
+    { type: 'response.text.done', item_id, text },
+  ];
+}
+
+/** Every second translation comes before its source. */
+export function volcengineFrames({ sentence, start, end }: Utterance): PlainRecord[] {
+  const finals = [
+    { type: 'source_transcript.done', text: sourceOf(sentence), start_time: start, end_time: end },
+    { type: 'translation.done', text: translationOf(sentence), start_time: start, end_time: end },
+  ];
+  const partials = [
+    { type: 'source_transcript.text', text: '第' },
+    { type: 'translation.text', text: 'Item ' },
+  ];
+  return [...partials, ...(sentence % 2 ? finals : finals.toReversed())];
+}
+
+export class FarSocket extends ScriptedSocket {
+  override readyState = 0;
+  readonly url: URL;
+  /** The `session` of the page's "session.update". */
+  session: PlainRecord = {};
+  protected readonly provider: ScriptedProvider;
+
+  constructor(provider: ScriptedProvider, url: URL) {
+    super();
+    this.provider = provider;
+    this.url = url;
+  }
+
+  get isOpen(): boolean {
+    return this.readyState === 1;
+  }
+
+  override close(code?: number, reason?: string): void {
+    if (this.readyState >= 2) return;
+    super.close(code, reason);
+    queueMicrotask(() => this.hangUp(code ?? 1005, reason));
+  }
+
+  later(delayMs: number, run: () => void): void {
+    this.provider.clock.setTimer(() => this.isOpen && run(), delayMs);
+  }
+}
+
+class VoiceSocket extends FarSocket {
+  #text = '';
+  #responses = 0;
+
+  override open(): void {
+    super.open();
+    this.receive({ type: 'session.created' });
+  }
+
+  override send(frame: string): void {
+    const { type, text } = asRecord(JSON.parse(frame));
+    if (type === 'session.update') this.later(5, () => this.receive({ type: 'session.updated' }));
+    if (type === 'input_text_buffer.append') this.#text = textOf(text);
+    if (type !== 'input_text_buffer.commit') return;
+    const id = `response-${++this.#responses}`;
+    const audio = tts.audio(id, VOICE_MS, voiceLevelOf(numberIn(this.#text) || 0));
+    this.later(40, () => this.receive(tts.created(id), audio, tts.audioDone(id), tts.done(id)));
+  }
+}
+
+class TranslationSocket extends FarSocket {
+  #heardMs = 0;
+  #utterance: Utterance | null = null;
+
+  get #isQwen(): boolean {
+    return this.url.pathname.endsWith('qwen');
+  }
+
+  override send(frame: string): void {
+    const { type, session, audio } = asRecord(JSON.parse(frame));
+    if (type === 'input_audio_buffer.append') return this.#hear(decodeBase64Pcm16(textOf(audio)));
+    super.send(frame);
+    if (type === 'session.update') {
+      this.session = asRecord(session);
+      this.later(READY_MS, () =>
+        this.receive(this.#isQwen ? { type: 'session.updated', session } : { type: 'session.started' }),
+      );
+    }
+    if (type !== 'session.finish' || this.provider.silent) return;
+    this.#endUtterance();
+    this.later(10, () => this.receive({ type: 'session.finished' }));
+  }
+
+  #hear(chunk: Int16Array): void {
+    const sentence = sentenceHeardIn(chunk, this.provider.latestSentence);
+    if (sentence !== null) {
+      if (sentence !== this.#utterance?.sentence) this.#endUtterance();
+      this.#utterance ??= { sentence, start: this.#heardMs, end: 0 };
+      this.#utterance.end = this.#heardMs + 100;
+      if (!this.#isQwen) this.provider.beyondReplay.add(sentence);
+    }
+    this.#heardMs += 100;
+    if (this.#utterance && this.#heardMs - this.#utterance.end >= QUIET_CHUNKS * 100) this.#endUtterance();
+  }
+
+  #endUtterance(): void {
+    const utterance = this.#utterance;
+    this.#utterance = null;
+    if (!utterance || this.provider.silent) return;
+    this.later(0, () => {
+      // Qwen's confirmation covers all audio so far, also that of a sentence that is not over yet.
+      if (this.#utterance) this.provider.beyondReplay.add(this.#utterance.sentence);
+      this.provider.answered.push(utterance.sentence);
+      const withVoice = textOf(this.session.modalities).includes('audio');
+      this.receive(...(this.#isQwen ? qwenFrames(utterance, withVoice) : volcengineFrames(utterance)));
+    });
+  }
+}
+
+export class ScriptedProvider {
+  readonly clock: ManualClock;
+  readonly translationSockets: FarSocket[] = [];
+  readonly voiceSockets: FarSocket[] = [];
+  readonly answered: number[] = [];
+  /** Sentences whose audio the page no longer holds, so that a fault may cost them. */
+  readonly beyondReplay = new Set<number>();
+  /** While one of these is set, new sockets of that kind fail. */
+  readonly down = { translation: false, voice: false };
+  /** It takes audio, and says nothing. */
+  silent = false;
+  latestSentence = 0;
+
+  constructor(clock: ManualClock) {
+    this.clock = clock;
+  }
+
+  /** The newest translation socket. */
+  get socket(): FarSocket {
+    return this.translationSockets.at(-1)!;
+  }
+
+  readonly openSocket = (address: string): FarSocket => {
+    const url = new URL(address);
+    const isVoice = url.pathname.includes('/tts/');
+    const socket = isVoice ? new VoiceSocket(this, url) : new TranslationSocket(this, url);
+    (isVoice ? this.voiceSockets : this.translationSockets).push(socket);
+    this.clock.setTimer(() => {
+      if (socket.readyState !== 0) return;
+      if (this.down[isVoice ? 'voice' : 'translation']) socket.hangUp();
+      else socket.open();
+    }, OPEN_MS);
+    return socket;
+  };
+}

@@ -1,5 +1,6 @@
 // Support tickets, their pictures, and problem reports.
 import { textOf } from '../../desktop/src/shared/values.ts';
+import { isAcceptableReport } from './report-shape.ts';
 import { isoTime, member, newId, refuse, type Call, type Routes } from './routes.ts';
 import type { Account, Ticket } from './state.ts';
 
@@ -75,6 +76,7 @@ export const ticketRoutes: Routes = {
 
   'POST support-reports': member((account, call) => {
     const { report } = call.body;
+    if (!isAcceptableReport(report)) refuse('SUPPORT_REPORT_INVALID');
     const clientRequestId = textOf(call.body.client_request_id);
     const known = ticketsOf(account, call).find((ticket) => ticket.clientRequestId === clientRequestId);
     if (!known) return file(account, call, 'SUPPORT_REPORT', { clientRequestId, report });

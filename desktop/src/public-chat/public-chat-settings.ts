@@ -1,6 +1,7 @@
 // The public chat's settings: their defaults, their normal form, and what is missing before the chat can start.
 import {
   PUBLIC_CHAT_ANSWER_IDS,
+  publicChatAnswerCount,
   type PublicChatConfiguration,
   type PublicChatSettings,
 } from '../shared/public-chat/public-chat-settings.ts';
@@ -34,10 +35,6 @@ export function sanitizePublicChatSettings(input: unknown): PublicChatSettings {
 }
 
 export const DEFAULT_PUBLIC_CHAT_SETTINGS = deepFreeze(sanitizePublicChatSettings({}));
-
-export function publicChatAnswerCount(block: unknown): number {
-  return Object.values(sanitizePublicChatSettings(block).answers).filter(Boolean).length;
-}
 
 interface Readiness {
   readonly configured: boolean;

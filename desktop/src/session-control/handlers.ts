@@ -14,6 +14,10 @@ import type { SessionControlPorts } from './ports.ts';
 import { probeConnection } from './probes/connection-probe.ts';
 import { answerPriorityRequest } from './probes/priority-request.ts';
 import { probeProxy } from './probes/proxy-probe.ts';
+import { buildCloudSupportReport } from './reports/cloud-report.ts';
+import { buildCurrentSupportReport } from './reports/current-report.ts';
+import { exportLogs, exportSessionMetrics, exportSupportReport, metricsScopeOf } from './reports/exports.ts';
+import { recordRuntimeEvent } from './runtime-events.ts';
 
 export interface SessionVerbs {
   start(request: StartRequest, sender: RequestSender): Promise<RuntimeStartResult>;
@@ -30,6 +34,15 @@ export function createSessionControlHandlers(ports: SessionControlPorts, session
     completeSourceWitnessStop: session.acknowledgeStop,
     probeConnection: (request) => probeConnection(ports, fieldsOf(request)),
     probeProxy: (address) => probeProxy(ports, address),
+    recordEvent(event) {
+      return { accepted: recordRuntimeEvent(ports, this, fieldsOf(event)) };
+    },
+    getSessionMetrics: (scope) => ports.metrics.get(metricsScopeOf(scope)),
+    exportSessionMetrics: (scope) => exportSessionMetrics(ports, metricsScopeOf(scope)),
+    exportSupportReport: () => exportSupportReport(ports),
+    exportLogs: () => exportLogs(ports),
+    submitSupportReport: () =>
+      ports.membership.submitSupportReport(async () => buildCloudSupportReport(await buildCurrentSupportReport(ports))),
   } satisfies Partial<BridgeHandlers>;
 }
 

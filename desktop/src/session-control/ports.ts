@@ -4,6 +4,7 @@ import type { FileDialogs } from '../base/file-dialogs.ts';
 import type { Log } from '../base/log.ts';
 import type { Power } from '../platform/platform.ts';
 import type { PushEvent } from '../shared/bridge/bridge-events.ts';
+import type { LoggingHealth } from '../shared/host/operations.ts';
 import type { ProxyValidation, Settings } from '../shared/host/settings.ts';
 import type {
   PlatformConnectionView,
@@ -26,6 +27,7 @@ import type {
 import type { RuntimeStartResult } from '../shared/session-control/start-and-stop.ts';
 import type { Timers } from '../shared/timers.ts';
 import type { RuntimeState, RuntimeStopCoordinator } from './lifecycle/runtime-state.ts';
+import type { SessionMetricsCollector } from './metrics/session-metrics.ts';
 
 export interface MemoryRecovery {
   readonly requiresAcknowledgement: boolean;
@@ -204,6 +206,27 @@ export interface DesktopPort {
   quit(): void;
 }
 
+export interface LoggerPort {
+  /** The operations log that is being written. */
+  readonly file: string;
+  /** Returns whether the session metrics applied the record. */
+  writeWithMetricsAcceptance(type: string, detail: unknown): boolean;
+  /** Always false in a packaged build. */
+  writeLocalAnalysisTranscript(detail: unknown): boolean;
+  health(): LoggingHealth;
+  flush(): Promise<void>;
+}
+
+/** What a support report says about this installation and this run. */
+export interface Installation {
+  readonly appName: string;
+  readonly version: string;
+  readonly packaged: boolean;
+  readonly platform: string;
+  readonly previousRunUnclean: boolean;
+  readonly capabilityBoundary: object;
+}
+
 export interface SessionControlPorts {
   readonly runtime: RuntimeState;
   readonly runtimeStopCoordinator: RuntimeStopCoordinator;
@@ -217,7 +240,9 @@ export interface SessionControlPorts {
   readonly publicChat: PublicChatPort;
   /** Null unless this run is a blind test. */
   readonly blindTest: BlindTestPort | null;
-  readonly metrics: { flush(): Promise<unknown> };
+  readonly metrics: SessionMetricsCollector;
+  readonly logger: LoggerPort;
+  readonly installation: Installation;
   readonly isSourceWitnessRun: boolean;
   readonly desktop: DesktopPort;
   readonly log: Log;

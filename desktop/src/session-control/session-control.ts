@@ -8,6 +8,7 @@ import { createSessionStopper } from './lifecycle/stop-session.ts';
 import { createTakeover } from './lifecycle/takeover.ts';
 import type { SessionControlPorts } from './ports.ts';
 import { probeProxy } from './probes/proxy-probe.ts';
+import { buildCurrentSupportReport } from './reports/current-report.ts';
 
 export function createSessionControl(ports: SessionControlPorts) {
   const { runtime, runtimeStopCoordinator: coordinator } = ports;
@@ -40,6 +41,7 @@ export function createSessionControl(ports: SessionControlPorts) {
     /** The service did not confirm a platform stop for which `finishWorkUnderWay` has waited. */
     awaitedStopWasUnconfirmed: () => stopUnconfirmed,
     releasePowerBlock: powerBlock.release,
+    buildCurrentSupportReport: () => buildCurrentSupportReport(ports),
     probeProxy: (address: unknown) => probeProxy(ports, address),
     runtimeStartBoundaryDependencies: () => runtimeStartBoundaryDependencies(ports),
   });

@@ -20,7 +20,7 @@ export interface LoggerOptions {
   /** Null while no live session runs. */
   readonly liveSessionId: () => string | null;
   /** Puts the source-witness tag on the lifecycle records; other details pass unchanged. */
-  readonly stampDetail: (type: string, detail: PlainRecord) => PlainRecord;
+  readonly stampDetail: (type: string, detail: unknown) => unknown;
   /** True when the session metrics applied the record. */
   readonly recordMetrics: (record: OperationalLogRecord) => boolean;
   readonly onWarning: (health: LoggingHealth) => void;
@@ -44,9 +44,9 @@ export function createLogger(options: LoggerOptions) {
     return { at: new Date(now()).toISOString(), type, ...(sessionId && { sessionId }), detail };
   }
 
-  function buildRecord(givenType: string, detail: PlainRecord): OperationalLogRecord {
+  function buildRecord(givenType: string, detail: unknown): OperationalLogRecord {
     const type = (givenType || 'event').slice(0, 100);
-    const sessionId = liveSessionId() ?? sessionNamedBy(type, detail);
+    const sessionId = liveSessionId() ?? sessionNamedBy(type, asRecord(detail));
     return datedRecord(type, sessionId, redactForLog(options.stampDetail(type, detail)));
   }
 

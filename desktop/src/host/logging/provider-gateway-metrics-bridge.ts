@@ -4,7 +4,7 @@ import type { OperationalLogRecord } from '../../shared/host/operations.ts';
 import type { PlainRecord } from '../../shared/values.ts';
 
 export interface RecordWriterOptions {
-  readonly buildRecord: (type: string, detail: PlainRecord) => OperationalLogRecord;
+  readonly buildRecord: (type: string, detail: unknown) => OperationalLogRecord;
   readonly enqueueRecord: (record: OperationalLogRecord) => void;
   /** True when the session metrics applied the record. */
   readonly recordMetrics: (record: OperationalLogRecord) => boolean;
@@ -12,7 +12,8 @@ export interface RecordWriterOptions {
 
 export interface RecordWriter {
   (type: string, detail?: PlainRecord): OperationalLogRecord;
-  writeWithMetricsAcceptance(type: string, detail?: PlainRecord): boolean;
+  /** The detail may be a page's, which need not be a record. */
+  writeWithMetricsAcceptance(type: string, detail?: unknown): boolean;
 }
 
 function requireFunctions(code: string, candidates: readonly unknown[]): void {
@@ -23,14 +24,14 @@ export function createProviderGatewayMetricsBridge(options: RecordWriterOptions)
   const { buildRecord, enqueueRecord, recordMetrics } = options;
   requireFunctions('PROVIDER_GATEWAY_METRICS_BRIDGE_INVALID', [buildRecord, enqueueRecord, recordMetrics]);
 
-  function write(type: string, detail: PlainRecord = {}) {
+  function write(type: string, detail: unknown = {}) {
     const record = buildRecord(type, detail);
     enqueueRecord(record);
     return { record, metricsAccepted: recordMetrics(record) };
   }
 
   return Object.assign((type: string, detail?: PlainRecord) => write(type, detail).record, {
-    writeWithMetricsAcceptance: (type: string, detail?: PlainRecord) => write(type, detail).metricsAccepted,
+    writeWithMetricsAcceptance: (type: string, detail?: unknown) => write(type, detail).metricsAccepted,
   });
 }
 

@@ -12,7 +12,6 @@ import { unbuiltLiveContextRequests } from '../unbuilt/live-context.ts';
 import { unbuiltMaterialsRequests } from '../unbuilt/materials.ts';
 import { unbuiltPublicChatRequests } from '../unbuilt/public-chat.ts';
 import { unbuiltQaRequests } from '../unbuilt/qa.ts';
-import { unbuiltSessionControlRequests } from '../unbuilt/session-control.ts';
 import { applicationRequests } from './application.ts';
 import { membershipRequests } from './membership.ts';
 import { refusalOf } from './sender-rules.ts';
@@ -27,7 +26,6 @@ function senderWindow(window: PageWindow, { mainWindow, overlay }: HostServices)
 
 export function registerIpc(host: HostState, services: HostServices): void {
   const handlers: BridgeHandlers = {
-    ...unbuiltSessionControlRequests,
     ...memoryRequests(host, services),
     ...unbuiltMaterialsRequests,
     ...unbuiltHistoryRequests,

@@ -16,6 +16,7 @@ import type {
   SessionControlPorts,
 } from '../../session-control/ports.ts';
 import type { HostState } from '../host-state.ts';
+import { appName, capabilityBoundary, osName } from '../product.ts';
 import type { HostServices, SessionServices, WindowControls } from '../services.ts';
 import { validateProxyBaseUrl } from '../settings/proxy-address.ts';
 import { sanitizeSettings } from '../settings/settings-record.ts';
@@ -95,7 +96,16 @@ export function sessionControlPorts(host: HostState, services: EarlierServices):
     publicChat: publicChatPort(services),
     blindTest: null,
     metrics: services.sessionMetrics,
-    isSourceWitnessRun: false,
+    logger: services.logger,
+    installation: {
+      appName,
+      version: platform.lifecycle.version,
+      packaged: platform.lifecycle.packaged,
+      platform: osName,
+      previousRunUnclean: services.previousRunUnclean,
+      capabilityBoundary,
+    },
+    isSourceWitnessRun: services.sourceWitnessRuntimeTag !== null,
     desktop: {
       power: platform.power,
       files: createFileDialogs(host),

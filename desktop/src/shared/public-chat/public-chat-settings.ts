@@ -1,4 +1,6 @@
 // The public chat's block of the settings, and the verdict on whether the chat can start with it.
+import { plainString } from '../text.ts';
+import { asRecord } from '../values.ts';
 
 /** The kinds of question for which the seller can keep an answer. */
 export const PUBLIC_CHAT_ANSWER_IDS = [
@@ -31,6 +33,12 @@ export interface PublicChatSettings {
   readonly sessionTranslationRequestLimit: number;
   readonly sessionTranslationBudgetUnits: number;
   readonly answers: Readonly<Record<PublicChatAnswerId, string>>;
+}
+
+/** How many answers are filled in. The block need not be sanitized. */
+export function publicChatAnswerCount(block: unknown): number {
+  const answers = asRecord(asRecord(block).answers);
+  return PUBLIC_CHAT_ANSWER_IDS.filter((id) => plainString(answers[id])).length;
 }
 
 export interface PublicChatConfiguration {

@@ -1,0 +1,58 @@
+// The few figures of a session that tell support where its audio stopped.
+import { OUTPUT_MODES } from '../../shared/host/settings.ts';
+import { allowedString, safeCount, safeTimestamp } from '../../shared/session-control/metrics/value-rules.ts';
+import {
+  AUDIO_DATA_PATH_DIAGNOSES,
+  INPUT_QUALITY_FINAL_LEVELS,
+  SESSION_PROVIDERS,
+} from '../../shared/session-control/metrics/vocabulary.ts';
+import { asRecord, isPlainRecord, recordOf, type PlainRecord } from '../../shared/values.ts';
+import { normalizeTranslationProgressHistory } from '../metrics/translation-progress.ts';
+import { sessionReferenceOf } from './support-events.ts';
+
+const DATA_PATH_COUNTS = [
+  'localPreflightPcmChunks',
+  'capturedProviderPcmChunks',
+  'sentProviderPcmChunks',
+  'sentProviderPcmBytes',
+  'failedProviderPcmSendChunks',
+  'sentProviderAudioMs',
+  'suppressedProviderPcmChunks',
+  'providerResponseEvidenceEvents',
+  'providerErrorEvents',
+] as const;
+
+function progressOf({ sessionId, startedAt, translationProgress }: PlainRecord) {
+  const timeline = normalizeTranslationProgressHistory(translationProgress);
+  if (!timeline) return null;
+  return {
+    sessionReference: sessionReferenceOf(sessionId),
+    startedAt: safeTimestamp(startedAt),
+    translationProgress: timeline,
+  };
+}
+
+/** Takes a snapshot of the session metrics. */
+export function publicSessionDiagnostics(snapshot: unknown) {
+  if (!isPlainRecord(snapshot)) return null;
+  const audio = asRecord(snapshot.audio);
+  return {
+    provider: allowedString(snapshot.provider, SESSION_PROVIDERS),
+    outputMode: allowedString(snapshot.outputMode, OUTPUT_MODES),
+    lifecycleComplete: asRecord(snapshot.evidenceBoundary).lifecycleComplete === true,
+    ...progressOf(snapshot),
+    dataPath: {
+      ...recordOf(DATA_PATH_COUNTS, (name) => safeCount(audio[name])),
+      diagnosis: allowedString(audio.dataPathDiagnosis, AUDIO_DATA_PATH_DIAGNOSES),
+      responseEvidenceMeaning: 'provider_response_events_observed_not_per_frame_server_acknowledgement',
+    },
+    inputQuality: {
+      level: allowedString(audio.inputQualityLevel, INPUT_QUALITY_FINAL_LEVELS),
+      observedChunks: safeCount(audio.inputQualityObservedChunks),
+      candidateRejections: safeCount(audio.inputQualityCandidateRejections),
+      clippingChunks: safeCount(audio.inputQualityClippingChunks),
+    },
+  };
+}
+
+export type SessionDiagnostics = NonNullable<ReturnType<typeof publicSessionDiagnostics>>;

@@ -1,0 +1,51 @@
+// The form in which a log record may stand in a report: without texts, paths, messages or the session's id.
+import { sha256Digest } from '../../base/digest.ts';
+import { redactForLog } from '../../base/redaction.ts';
+import { WINDOW_OBSERVER } from '../../shared/host/operations.ts';
+import { safeRawSha256, safeTimestamp } from '../../shared/session-control/metrics/value-rules.ts';
+import { asRecord, isOneOf, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
+import { normalizeTranslationProgress } from '../metrics/translation-progress.ts';
+
+export const MAX_RECENT_EVENTS = 120;
+
+const SUPPORT_EVENT_FORBIDDEN_KEY =
+  /(?:text|transcript|translation|audio|cookie|authorization|token|secret|password|api.?key|raw.?error|path|message|reason|error)$/i;
+const PROGRESS = 'renderer.translation.progress_snapshot';
+
+/** Lets support match a session's records with its diagnostics without learning its id. */
+export function sessionReferenceOf(sessionId: unknown): string | null {
+  return typeof sessionId === 'string' && /^[\w:-]{1,120}$/.test(sessionId) ? sha256Digest(sessionId) : null;
+}
+
+/** The fixed form of a record about a hung window or a progress point; null for any other record. */
+export function sessionBoundEvent(record: PlainRecord): PlainRecord | null {
+  const event = (type: string, detail: unknown) => ({
+    at: safeTimestamp(record.at),
+    type,
+    sessionReference: sessionReferenceOf(record.sessionId) ?? safeRawSha256(record.sessionReference),
+    detail,
+  });
+  if (isOneOf(record.type, ['translation.progress_snapshot', PROGRESS]))
+    return event(PROGRESS, normalizeTranslationProgress(record.detail));
+  if (!isOneOf(record.type, ['window.unresponsive', 'window.responsive'])) return null;
+  return event(record.type, {
+    windowRole: asRecord(record.detail).windowRole === 'main' ? 'main' : 'overlay',
+    observedBy: WINDOW_OBSERVER,
+    automaticAction: 'none',
+    rawTextPersisted: false,
+    rawAudioPersisted: false,
+  });
+}
+
+/** For a redacted value, whose depth is already bounded. */
+function withoutContent(value: unknown): unknown {
+  if (typeof value === 'string') return value.slice(0, 240);
+  if (Array.isArray(value)) return value.slice(0, 40).map(withoutContent);
+  if (!isPlainRecord(value)) return value;
+  const allowed = Object.entries(value).filter(([key]) => !SUPPORT_EVENT_FORBIDDEN_KEY.test(key));
+  return Object.fromEntries(allowed.map(([key, member]) => [key, withoutContent(member)]));
+}
+
+export function publicSupportEvent(record: unknown): unknown {
+  return sessionBoundEvent(asRecord(record)) ?? withoutContent(redactForLog(record));
+}

@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { isAcceptableReport } from '../../../../stand-ins/membership/report-shape.ts';
+import { sha256Digest } from '../../base/digest.ts';
+import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
+import { recordOf } from '../../shared/values.ts';
+import { buildCloudSupportReport } from './cloud-report.ts';
+import { readRecentLogRecords } from './log-tail.ts';
+import { publicSupportEvent } from './support-events.ts';
+import { buildSupportReport } from './support-report.ts';
+
+const at = '2026-01-01T00:00:00.000Z';
+
+test('only whole records from the end of the log are read', (t) => {
+  const path = join(temporaryFolder(t), 'log.jsonl');
+  assert.deepEqual(readRecentLogRecords(path), []);
+  const long = Array.from({ length: 200 }, (_, index) => JSON.stringify({ index, filler: 'x'.repeat(10_000) }));
+  const hung = JSON.stringify({ at, type: 'window.unresponsive', sessionId: 'desktop-1-1', detail: { title: 'private' } });
+  writeFileSync(path, [...long, 'null', '[]', '{"cut', '', hung].join('\r\n'));
+
+  const { recentEvents } = buildSupportReport({ recentEvents: readRecentLogRecords(path) });
+  assert.equal(recentEvents.length, 53);
+  assert.partialDeepStrictEqual(recentEvents.slice(-2), [{ index: 199 }, { sessionReference: sha256Digest('desktop-1-1') }]);
+  assert.doesNotMatch(JSON.stringify(recentEvents), /desktop-1-1|private/);
+  assert.equal(readRecentLogRecords(path, 1).length, 1);
+});
+
+test('an ordinary record loses its texts, and the rest is cut short', () => {
+  const dropped = { sourceText: 'a', filePath: 'b', reason: 'c', api_key: 'd' };
+  const detail = { ...dropped, providerErrorCode: 'x'.repeat(300), list: Array.from({ length: 50 }, () => dropped) };
+  assert.deepEqual(publicSupportEvent({ sessionId: 'desktop-1-1', detail }), {
+    sessionId: '[REDACTED]',
+    detail: { providerErrorCode: 'x'.repeat(240), list: Array.from({ length: 40 }, () => ({})) },
+  });
+});
+
+test('any input gives a report that the service accepts, but never the local one', () => {
+  const names = ['version', 'platform', 'settings', 'credentialStatuses', 'sessionMetrics', 'recentEvents', 'generatedAt'];
+  const session = { provider: 'other', audio: { sentProviderPcmBytes: -1, dataPathDiagnosis: 'private' } };
+  for (const junk of [undefined, null, '1.0.0-a b', [null, 7], { targetLanguage: '私密', current: session, qwen: 1 }]) {
+    const report = buildSupportReport(recordOf(names, () => junk));
+    assert.equal(isAcceptableReport(buildCloudSupportReport(report)), true, JSON.stringify(junk));
+    assert.equal(isAcceptableReport(report), false);
+  }
+});
+
+test('the cloud report keeps known events with known words, and the figures of a session', () => {
+  const type = 'renderer.provider.error';
+  const recent = { provider: 'qwen', audio: { sentProviderPcmChunks: 7, inputQualityClippingChunks: 2 } };
+  const local = buildSupportReport({
+    version: '0.8.33',
+    sessionMetrics: { recent },
+    recentEvents: [
+      { at, type, detail: { code: 'DIRECT_NOT_ENABLED', providerErrorCategory: 'auth', closeCode: 0, note: 'x' } },
+      { at, type, detail: { code: 'EACCES', statusCode: 600, actualProviderCall: false } },
+      { at: 'never', type },
+      { at, type: 'app.ready' },
+    ],
+  });
+  const cloud = buildCloudSupportReport(local);
+  assert.equal(cloud.app.version, '0.8.33');
+  assert.deepEqual(cloud.sessionDiagnostics, local.sessionDiagnostics);
+  assert.equal(cloud.sessionDiagnostics.recent?.inputQuality.clippingChunks, 2);
+  assert.deepEqual(cloud.recentEvents, [
+    { at, type: 'provider.error', detail: { code: 'HOSTED_UNAVAILABLE', providerErrorCategory: 'authentication', closeCode: 0 } },
+    { at, type: 'provider.error', detail: { actualProviderCall: false } },
+  ]);
+});

@@ -1,0 +1,132 @@
+// The local problem report: counts, flags and names, never a key, a device id, a channel or a spoken word. Whatever is
+// missing or malformed in the input gets a default, because a report must still come out of a broken installation.
+import { redactForLog } from '../../base/redaction.ts';
+import { OUTPUT_MODES } from '../../shared/host/settings.ts';
+import { PROVIDERS } from '../../shared/providers/provider-types.ts';
+import { publicChatAnswerCount } from '../../shared/public-chat/public-chat-settings.ts';
+import { allowedString, safeBoolean, safeCount } from '../../shared/session-control/metrics/value-rules.ts';
+import { asRecord, isPlainRecord, recordOf, textOf, type PlainRecord } from '../../shared/values.ts';
+import { publicSessionDiagnostics } from './session-diagnostics.ts';
+import { MAX_RECENT_EVENTS, publicSupportEvent } from './support-events.ts';
+
+type InputName =
+  | 'appName'
+  | 'version'
+  | 'packaged'
+  | 'platform'
+  | 'previousRunUnclean'
+  | 'settings'
+  | 'credentialStatuses'
+  | 'providerStatuses'
+  | 'memory'
+  | 'publicChatStatus'
+  | 'runtime'
+  | 'sessionMetrics'
+  | 'capabilityBoundary'
+  | 'diagnosticHealth'
+  | 'recentEvents'
+  | 'generatedAt';
+
+export type SupportReportInput = { readonly [Name in InputName]?: unknown };
+
+const PRIVACY = {
+  credentialsIncluded: false,
+  rawMemoryEntriesIncluded: false,
+  rawAudioIncluded: false,
+  fullTranscriptIncluded: false,
+  chatMessagesIncluded: false,
+  chatTranslationsIncluded: false,
+  manualReplyPreviewsIncluded: false,
+  publicChatAnswersIncluded: false,
+} as const;
+
+const label = (value: unknown, maximum: number, fallback = '') => (textOf(value) || fallback).slice(0, maximum);
+const figure = (value: unknown) => (Number.isFinite(value) ? Number(value) : 0);
+const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
+const isFieldName = (name: unknown) => typeof name === 'string' && /^[a-z][a-z0-9]{0,40}$/i.test(name);
+
+function healthView({ logger, metrics }: PlainRecord) {
+  return {
+    loggingHealthy: safeBoolean(asRecord(logger).ok),
+    droppedLogRecords: safeCount(asRecord(logger).droppedRecords),
+    metricsCheckpointHealthy: safeBoolean(asRecord(metrics).ok),
+    acknowledgementMeaning: 'queued_and_observed_health_not_per_snapshot_durable_write_receipt',
+  };
+}
+
+function configurationView(settings: PlainRecord) {
+  const scope = asRecord(settings.memoryScope);
+  const chat = asRecord(settings.publicChat);
+  return {
+    connectionMode: settings.connectionMode === 'proxy' ? 'proxy' : 'direct',
+    provider: settings.provider === 'volcengine' ? 'volcengine' : 'qwen',
+    targetLanguage: label(settings.targetLanguage, 20),
+    outputMode: allowedString(settings.outputMode, OUTPUT_MODES) ?? 'unknown',
+    microphoneSelected: Boolean(settings.microphoneId),
+    outputDeviceSelected: Boolean(settings.outputDeviceId),
+    presenterStyle: label(settings.presenterStyle, 40, 'natural'),
+    memoryScopeFieldsSet: ['shop', 'product', 'presenter', 'activity'].filter((field) => scope[field]),
+    publicChatEnabled: Boolean(chat.enabled),
+    publicChatBidirectionalTranslation: Boolean(chat.enabled),
+    publicChatAutoReplyEnabled: Boolean(chat.autoReplyEnabled),
+    publicChatChannelConfigured: Boolean(chat.channel),
+    publicChatAnswerCount: publicChatAnswerCount(chat),
+  };
+}
+
+function credentialView(status: PlainRecord) {
+  return {
+    configured: Boolean(status.configured),
+    authMode: allowedString(status.authMode, ['api-key', 'legacy']) ?? 'none',
+    presentFields: listOf(status.presentFields).filter(isFieldName).slice(0, 10),
+    updatedAt: label(status.updatedAt, 40),
+  };
+}
+
+function providerView(status: PlainRecord) {
+  const flags = ['configured', 'connectionReady', 'credentialReady', 'splitTtsConfigured'] as const;
+  return { ...recordOf(flags, (flag) => Boolean(status[flag])), audioSampleRate: figure(status.audioSampleRate) };
+}
+
+function memoryView(memory: PlainRecord) {
+  const summary = asRecord(memory.summary);
+  return {
+    schemaVersion: figure(memory.schemaVersion),
+    enabled: Boolean(memory.enabled),
+    activeEntries: figure(summary.active),
+    totalEntries: figure(summary.total),
+    pendingCandidates: figure(asRecord(memory.candidateSummary).pending),
+    retrievalMode: label(memory.retrievalMode, 80, 'unknown'),
+    ftsIndexAvailable: Boolean(memory.ftsIndexAvailable),
+  };
+}
+
+export function buildSupportReport(input: SupportReportInput = {}) {
+  const credentials = asRecord(input.credentialStatuses);
+  const providers = asRecord(input.providerStatuses);
+  const { current, recent } = asRecord(input.sessionMetrics);
+  return {
+    schemaVersion: 1,
+    generatedAt: typeof input.generatedAt === 'string' ? input.generatedAt : new Date().toISOString(),
+    ...(isPlainRecord(input.diagnosticHealth) && { diagnosticHealth: healthView(input.diagnosticHealth) }),
+    app: {
+      name: label(input.appName, 80, '汀帆同传'),
+      version: label(input.version, 40, 'unknown'),
+      packaged: Boolean(input.packaged),
+      platform: label(input.platform, 80, 'unknown'),
+    },
+    startup: { previousRunUnclean: Boolean(input.previousRunUnclean) },
+    currentConfiguration: configurationView(asRecord(input.settings)),
+    credentials: recordOf([...PROVIDERS, 'vodivezi'], (name) => credentialView(asRecord(credentials[name]))),
+    providers: recordOf(PROVIDERS, (name) => providerView(asRecord(providers[name]))),
+    memory: memoryView(asRecord(input.memory)),
+    publicChat: redactForLog(input.publicChatStatus ?? null),
+    runtime: redactForLog(input.runtime ?? null),
+    sessionDiagnostics: { current: publicSessionDiagnostics(current), recent: publicSessionDiagnostics(recent) },
+    capabilityBoundary: redactForLog(input.capabilityBoundary ?? {}),
+    recentEvents: listOf(input.recentEvents).slice(-MAX_RECENT_EVENTS).map(publicSupportEvent),
+    privacy: PRIVACY,
+  };
+}
+
+export type SupportReport = ReturnType<typeof buildSupportReport>;

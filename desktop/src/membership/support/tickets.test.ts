@@ -28,19 +28,20 @@ test('a ticket is opened, answered, given a picture and closed', async (t) => {
 
 test('a doubled click and a retry after a lost answer file one report', async (t) => {
   const { client, state } = await signedInMember(t);
-  const report = { build: 0, camelCase: true };
-  const build = () => (report.build++, report);
+  const app = { version: '', packaged: true };
+  let builds = 0;
+  const build = () => ({ app: Object.assign(app, { version: `1.0.${++builds}` }), schemaVersion: 1 });
   state.next['POST support-reports'] = { drop: true };
   const clicks = [client.submitSupportReport(build), client.submitSupportReport(build)];
   await Promise.all(clicks.map((click) => assert.rejects(click, { code: 'MEMBERSHIP_UNREACHABLE' })));
-  report.camelCase = false;
+  app.packaged = false;
   assert.equal((await client.submitSupportReport(build)).ticketNo, 'T000001');
   assert.equal((await client.submitSupportReport(build)).ticketNo, 'T000002');
   assert.deepEqual(
     state.tickets.map((ticket) => ticket.report),
     [
-      { build: 1, camelCase: true },
-      { build: 2, camelCase: false },
+      { app: { version: '1.0.1', packaged: true }, schemaVersion: 1 },
+      { app: { version: '1.0.2', packaged: false }, schemaVersion: 1 },
     ],
   );
 });
@@ -49,9 +50,9 @@ test("a report gathered for one account is not filed under the next one's", asyn
   const { client, state } = await signedInMember(t);
   const submitted = client.submitSupportReport(() => client.logout().then(() => client.login(OTHER_LOGIN)));
   await assert.rejects(submitted, { code: 'MEMBERSHIP_REQUEST_STALE' });
-  await client.submitSupportReport(() => ({ own: true }));
+  await client.submitSupportReport(() => ({ schemaVersion: 1 }));
   assert.deepEqual(
     state.tickets.map(({ accountId, report }) => [accountId, report]),
-    [['account-other', { own: true }]],
+    [['account-other', { schemaVersion: 1 }]],
   );
 });

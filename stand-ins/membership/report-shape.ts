@@ -3,14 +3,29 @@ import { isPlainRecord } from '../../desktop/src/shared/values.ts';
 
 type Check = (value: unknown) => boolean;
 
-const among = (...choices: unknown[]): Check => (value) => choices.includes(value);
+const among =
+  (...choices: unknown[]): Check =>
+  (value) =>
+    choices.includes(value);
 const word = (words: string): Check => among(...words.split(/\s+/));
-const fitting = (pattern: RegExp): Check => (value) => typeof value === 'string' && pattern.test(value);
-const between = (low: number, high: number): Check => (value) => Number.isInteger(value) && Number(value) >= low && Number(value) <= high;
-const orNull = (check: Check): Check => (value) => value === null || check(value);
+const fitting =
+  (pattern: RegExp): Check =>
+  (value) =>
+    typeof value === 'string' && pattern.test(value);
+const between =
+  (low: number, high: number): Check =>
+  (value) =>
+    Number.isInteger(value) && Number(value) >= low && Number(value) <= high;
+const orNull =
+  (check: Check): Check =>
+  (value) =>
+    value === null || check(value);
 /** A member may be missing, but there may be no other. */
-const only = (members: Record<string, Check>): Check => (value) =>
-  isPlainRecord(value) && Object.entries(value).every(([name, member]) => Object.hasOwn(members, name) && members[name]!(member));
+const only =
+  (members: Record<string, Check>): Check =>
+  (value) =>
+    isPlainRecord(value) &&
+    Object.entries(value).every(([name, member]) => Object.hasOwn(members, name) && members[name]!(member));
 
 const flag = among(true, false);
 const time = fitting(/^\d{4}-\d\d-\d\dT[\d:.]{12}Z$/);
@@ -31,8 +46,10 @@ const session = only({
     suppressedProviderPcmChunks: count,
     providerResponseEvidenceEvents: count,
     providerErrorEvents: count,
-    diagnosis: orNull(word(`no-audio-captured provider-ingress-blocked provider-send-failed provider-error-observed
-      provider-response-not-observed provider-response-observed`)),
+    diagnosis: orNull(
+      word(`no-audio-captured provider-ingress-blocked provider-send-failed provider-error-observed
+      provider-response-not-observed provider-response-observed`),
+    ),
     responseEvidenceMeaning: among('provider_response_events_observed_not_per_frame_server_acknowledgement'),
   }),
   inputQuality: only({

@@ -21,9 +21,17 @@ test('the main page runs a session on each road, checks its key and sends a repo
   const confirming = ask('confirmHostedQuote', ROUTE);
   await pressDialogButton('开始同传');
   const hostedQuoteId = (await confirming)?.id;
-  const { id, hosted } = await ask('startRuntime', { ...session, apiSource: 'platform', provider: 'qwen', hostedQuoteId });
+  const { id, hosted } = await ask('startRuntime', {
+    ...session,
+    apiSource: 'platform',
+    provider: 'qwen',
+    hostedQuoteId,
+  });
   assert.deepEqual(await ask('freezeBlindTestSegment', { sessionId: id }), { enabled: false });
-  assert.partialDeepStrictEqual(await ask('stopRuntime'), { hostedStopState: 'CLOSED', hostedStopSessionId: hosted!.id });
+  assert.partialDeepStrictEqual(await ask('stopRuntime'), {
+    hostedStopState: 'CLOSED',
+    hostedStopSessionId: hosted!.id,
+  });
 
   await ask('saveSettings', { ...(await ask('getBootstrap')).settings, apiSource: 'byok' });
   await ask('saveCredentials', 'volcengine', { apiKey: STAND_IN_KEY });

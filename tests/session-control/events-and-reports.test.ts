@@ -12,7 +12,10 @@ import { ROADS, sessionHost } from './session-host.ts';
 const PROGRESS = 'translation.progress_snapshot';
 
 const progressPoint = (sessionId: string, elapsedMs: number) => ({
-  ...recordOf(['segmentStartElapsedMs', 'audioContextTimeMs', 'pendingItems', 'pendingChunks', 'scheduledSources'], () => 0),
+  ...recordOf(
+    ['segmentStartElapsedMs', 'audioContextTimeMs', 'pendingItems', 'pendingChunks', 'scheduledSources'],
+    () => 0,
+  ),
   ...recordOf(['stopping', 'paused', 'reconnecting', 'splitTts', 'activePlayback', 'subtitleOnly'], () => false),
   sessionId,
   elapsedMs,
@@ -34,7 +37,10 @@ const progressPoint = (sessionId: string, elapsedMs: number) => ({
 test('a progress point counts only from the main page, for the open session, and in order', async (t) => {
   const { ask, start, platform, records } = await sessionHost(t, 'byok');
   const { id } = await start();
-  const event = (sessionId: string, elapsedMs: number) => ({ type: PROGRESS, detail: progressPoint(sessionId, elapsedMs) });
+  const event = (sessionId: string, elapsedMs: number) => ({
+    type: PROGRESS,
+    detail: progressPoint(sessionId, elapsedMs),
+  });
   const accepted = async (value: object) => (await ask('recordEvent', value)).accepted;
   assert.equal(await accepted(event(id, 5000)), true);
   assert.equal(await accepted(event(id, 5000)), false);
@@ -95,7 +101,10 @@ for (const road of ROADS)
     const { id } = await start({ memoryScope: services.settings.current().memoryScope });
     const { gatewayToken } = services.directGatewayConnection;
     const detail = { apiKey: key, note: `token=${gatewayToken}`, where: path, sourceText: sentence, message: sentence };
-    await ask('recordEvent', { type: 'provider.error', detail: { ...detail, provider: 'qwen', code: 'DIRECT_NOT_ENABLED' } });
+    await ask('recordEvent', {
+      type: 'provider.error',
+      detail: { ...detail, provider: 'qwen', code: 'DIRECT_NOT_ENABLED' },
+    });
     await ask('recordEvent', { type: PROGRESS, detail: { ...progressPoint(id, 5000), ...detail } });
     await ask('recordEvent', { type: 'local_analysis.transcript', detail: { sourceText: sentence } });
     await ask('stopRuntime');
@@ -133,11 +142,15 @@ test('an export needs something to export and a chosen file, and the log is copi
   await assert.rejects(ask('exportSessionMetrics'), { message: '当前没有正在运行的直播会话' });
   await assert.rejects(ask('exportSessionMetrics', 'recent'), { message: '当前没有最近一场直播指标' });
   await assert.rejects(ask('getSessionMetrics', 'all'), { message: '指标范围只允许 current 或 recent' });
-  for (const member of ['exportLogs', 'exportSupportReport'] as const) assert.deepEqual(await ask(member), { canceled: true });
+  for (const member of ['exportLogs', 'exportSupportReport'] as const)
+    assert.deepEqual(await ask(member), { canceled: true });
 
   platform.dialogs.chosenFile = join(userData, 'copy.jsonl');
   await ask('exportLogs');
-  assert.deepEqual((await records(/exported/)).map(({ detail }) => detail), [{ filename: 'copy.jsonl' }]);
+  assert.deepEqual(
+    (await records(/exported/)).map(({ detail }) => detail),
+    [{ filename: 'copy.jsonl' }],
+  );
   const copy = readFileSync(platform.dialogs.chosenFile, 'utf8');
   assert.match(readFileSync(services.logger.file, 'utf8').replace(copy, ''), /^[^\n]*logs\.exported[^\n]*\n$/);
 });

@@ -30,7 +30,10 @@ function atService({ ask, service }: SessionHost, route: string): Wait {
 type Pause = <Result>(result: Promise<Result>) => Promise<Result>;
 
 /** For a wait inside the host: the first call that goes through `pause` is held back. */
-function atPort(run: SessionHost, change: (real: SessionControlPorts, pause: Pause) => Partial<SessionControlPorts>): Wait {
+function atPort(
+  run: SessionHost,
+  change: (real: SessionControlPorts, pause: Pause) => Partial<SessionControlPorts>,
+): Wait {
   const gate = Promise.withResolvers<void>();
   let calls = 0;
   const pause: Pause = (result) => (calls++ === 0 ? result.finally(() => gate.promise) : result);
@@ -51,9 +54,12 @@ const waits: Record<string, (run: SessionHost, road: Road) => Wait> = {
       },
     })),
   'provider status': (run) =>
-    atPort(run, ({ providers }, pause) => ({ providers: { ...providers, status: (name) => pause(providers.status(name)) } })),
+    atPort(run, ({ providers }, pause) => ({
+      providers: { ...providers, status: (name) => pause(providers.status(name)) },
+    })),
   grant: (run, road) => atService(run, GRANT_ROUTE[road]),
-  metrics: (run) => atPort(run, ({ metrics }, pause) => ({ metrics: { ...metrics, flush: () => pause(metrics.flush()) } })),
+  metrics: (run) =>
+    atPort(run, ({ metrics }, pause) => ({ metrics: { ...metrics, flush: () => pause(metrics.flush()) } })),
   history: (run) =>
     atPort(run, ({ memory }, pause) => ({
       memory: { ...memory, beginHistory: (id, about) => pause(memory.beginHistory(id, about)) },
@@ -81,7 +87,10 @@ for (const road of ROADS)
       const held = await heldStart(run);
       await held.stop('user');
       held.release();
-      assert.match(await held.outcome, road === 'byok' || recordIsOpen ? /^started$/ : /^平台启动已取消$|^直连启动缺少有效确认/);
+      assert.match(
+        await held.outcome,
+        road === 'byok' || recordIsOpen ? /^started$/ : /^平台启动已取消$|^直连启动缺少有效确认/,
+      );
       await held.stop('startup_failed');
       run.assertNothingLeft();
       const { requests } = run.service.state;

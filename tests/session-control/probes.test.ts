@@ -12,7 +12,10 @@ test('both providers pass the check, and original output dials nothing', async (
   const { ask, platform, records } = await sessionHost(t, 'byok');
   const cases = [
     [{ provider: 'qwen' }, { actualProviderCall: true, integratedAudioSessionReady: true, audioVerified: false }],
-    [{ provider: 'volcengine' }, { actualProviderCall: true, splitTtsReady: true, status: { qwen: { configured: true } } }],
+    [
+      { provider: 'volcengine' },
+      { actualProviderCall: true, splitTtsReady: true, status: { qwen: { configured: true } } },
+    ],
     [{ outputMode: 'original' }, { ok: true, actualProviderCall: false, skipped: true, latencyMs: 0 }],
   ] as const;
   const { gatewayToken } = (await ask('getBootstrap')).directGateway;
@@ -26,7 +29,10 @@ test('both providers pass the check, and original output dials nothing', async (
   const priority = (request: object) => platform.window('main')!.request('probeProviderPriority', request);
   const status = { volcengine: { label: '本次真实检查已通过' }, qwen: { label: '本次未检查或未配置' } };
   assert.partialDeepStrictEqual(await priority({}), { activeProvider: 'volcengine', status });
-  assert.partialDeepStrictEqual(await priority({ connectionMode: 'proxy' }), { ok: false, reasonCodes: ['direct_priority_probe_required'] });
+  assert.partialDeepStrictEqual(await priority({ connectionMode: 'proxy' }), {
+    ok: false,
+    reasonCodes: ['direct_priority_probe_required'],
+  });
 });
 
 async function probeAgainst(t: TestContext, answer: (response: ServerResponse) => void) {

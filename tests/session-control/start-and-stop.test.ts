@@ -29,7 +29,11 @@ for (const road of ROADS)
 
     const [stopped, joined] = await Promise.all([ask('stopRuntime', null), ask('stopRuntime', 'window_closed')]);
     assert.deepEqual(joined, stopped);
-    assert.partialDeepStrictEqual(stopped, { id: started.id, reason: 'user', hostedStopState: onPlatform ? 'CLOSED' : null });
+    assert.partialDeepStrictEqual(stopped, {
+      id: started.id,
+      reason: 'user',
+      hostedStopState: onPlatform ? 'CLOSED' : null,
+    });
     run.assertNothingLeft();
     assert.equal(await ask('stopRuntime'), null);
 
@@ -136,9 +140,17 @@ test('the page must name the saved connections that the host has selected', asyn
   const saved = await ask('saveApiConnection', { name: '豆包', protocolKind: 'seed-liveinterpret-2.0-ast-v4' });
   const { id } = saved.connections.at(-1)!;
   await ask('selectApiConnections', { unifiedConnectionId: id });
-  const fitting = { provider: 'volcengine', voiceProvider: 'volcengine', apiConnectionId: id, voiceApiConnectionId: id } as const;
+  const fitting = {
+    provider: 'volcengine',
+    voiceProvider: 'volcengine',
+    apiConnectionId: id,
+    voiceApiConnectionId: id,
+  } as const;
   await assert.rejects(start(fitting));
-  await ask('saveApiConnectionCredentials', { connectionId: id, credentials: { apiKey: 'stand-in-key-of-a-connection' } });
+  await ask('saveApiConnectionCredentials', {
+    connectionId: id,
+    credentials: { apiKey: 'stand-in-key-of-a-connection' },
+  });
   await assert.rejects(start(), { message: '所选 API 连接与运行协议不一致' });
   await assert.rejects(start({ ...fitting, apiConnectionId: 'old' }), /页面提交的翻译连接/);
   await assert.rejects(start({ ...fitting, voiceApiConnectionId: 'old' }), /页面提交的发声连接/);
@@ -171,12 +183,16 @@ test('a sale goes on and ends without memory, live context, public chat and hist
   const run = await sessionHost(t, 'byok');
   const { ask, services, pushed } = run;
   const { text_version } = await ask('getSeparateConsents');
-  const consent = (granted: boolean) => ask('setSeparateConsent', { consent_type: 'vodivezi_channel', granted, text_version });
+  const consent = (granted: boolean) =>
+    ask('setSeparateConsent', { consent_type: 'vodivezi_channel', granted, text_version });
   const rejected = () => Promise.reject(new Error('坏了'));
   const { start, stop } = run.withPorts(({ memory, publicChat, settings }) => ({
     settings: {
       ...settings,
-      current: () => ({ ...services.settings.current(), publicChat: { ...settings.current().publicChat, enabled: true } }),
+      current: () => ({
+        ...services.settings.current(),
+        publicChat: { ...settings.current().publicChat, enabled: true },
+      }),
     },
     publicChat: { ...publicChat, start: rejected },
     memory: {
@@ -228,7 +244,10 @@ test('a blind test takes only a translated, untuned session that declares its se
   run.service.state.translationTuning = null;
   const { id } = await start(await run.request(declared));
   await stop('user');
-  assert.partialDeepStrictEqual(blindTest.beginSession.mock.calls[0]?.arguments, [id, { ...declared, settingsSnapshot: { provider: 'qwen' } }]);
+  assert.partialDeepStrictEqual(blindTest.beginSession.mock.calls[0]?.arguments, [
+    id,
+    { ...declared, settingsSnapshot: { provider: 'qwen' } },
+  ]);
   assert.deepEqual(blindTest.forgetSession.mock.calls[0]?.arguments, [id]);
   assert.partialDeepStrictEqual(await run.records(/^blind_test/), [{ detail: { postRunBindingVerified: false } }]);
 });

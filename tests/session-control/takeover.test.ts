@@ -13,7 +13,8 @@ async function stoppedPrimary(t: TestContext) {
   const run = await sessionHost(t, 'byok');
   const { id: previousSessionId } = await run.start({ provider: 'volcengine' });
   await run.ask('stopRuntime', PRIMARY_STOP);
-  const send = (kind: string, role: 'main' | 'overlay' = 'main') => run.platform.window(role)!.request(kind, { previousSessionId });
+  const send = (kind: string, role: 'main' | 'overlay' = 'main') =>
+    run.platform.window(role)!.request(kind, { previousSessionId });
   const standby = { fallbackUsed: true, failoverReasonCode: 'runtime_primary_rapid_close', previousSessionId } as const;
   return { ...run, send, standby };
 }
@@ -70,7 +71,10 @@ test('a source-witness run ends by itself once the window has acknowledged a fin
   await start();
   assert.partialDeepStrictEqual(await acknowledge(), { reasonCode: 'runtime-still-active' });
   await ask('stopRuntime');
-  assert.partialDeepStrictEqual(await Promise.all([acknowledge(), acknowledge()]), [{ duplicate: false }, { duplicate: true }]);
+  assert.partialDeepStrictEqual(await Promise.all([acknowledge(), acknowledge()]), [
+    { duplicate: false },
+    { duplicate: true },
+  ]);
   assert.equal(host.quitting, false);
   await clock.advance(0);
   await platform.exited;

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import type { OperationalLogRecord, OperationalWarning } from '../../shared/host/operations.ts';
+import { asRecord } from '../../shared/values.ts';
 import { createLogger } from './host-logger.ts';
 import { localAnalysisDetail } from './local-analysis-record.ts';
 import { createOperationalWarnings } from './operational-warnings.ts';
@@ -23,7 +24,7 @@ function hostLogger(t: TestContext, packaged = false) {
     packaged,
     now,
     liveSessionId: () => session.id,
-    stampDetail: (type, detail) => (type === 'app.ready' ? { ...detail, sourceWitness: 'tag' } : detail),
+    stampDetail: (type, detail) => (type === 'app.ready' ? { ...asRecord(detail), sourceWitness: 'tag' } : detail),
     recordMetrics: (record) => measured.push(record) > 0 && record.type.startsWith('renderer.'),
     onWarning: warnings.publishOperationalWarning,
   });

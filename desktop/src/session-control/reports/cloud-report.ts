@@ -14,9 +14,51 @@ import { publicSessionDiagnostics, type SessionDiagnostics } from './session-dia
 import { MAX_RECENT_EVENTS } from './support-events.ts';
 import type { SupportReport } from './support-report.ts';
 
-const CLOUD_EVENT_TYPES = ['runtime.started', 'runtime.stopped', 'runtime.start_failed', 'connection.probe_completed', 'proxy.probe', 'direct.gateway.upgrade_failed', 'membership.local_service_failed', 'session.renderer_stopped', 'provider.error', 'provider.translation_socket_closed', 'provider.translation_socket_close_requested', 'provider.translation_reconnect_failed', 'provider.translation_rollover_failed', 'provider.runtime_failure_decision', 'microphone.started', 'audio.context_resume_failed', 'audio.input_recovery_failed', 'app.started', 'session.renderer_started', 'hosted.transport.error'];
+const CLOUD_EVENT_TYPES = [
+  'runtime.started',
+  'runtime.stopped',
+  'runtime.start_failed',
+  'connection.probe_completed',
+  'proxy.probe',
+  'direct.gateway.upgrade_failed',
+  'membership.local_service_failed',
+  'session.renderer_stopped',
+  'provider.error',
+  'provider.translation_socket_closed',
+  'provider.translation_socket_close_requested',
+  'provider.translation_reconnect_failed',
+  'provider.translation_rollover_failed',
+  'provider.runtime_failure_decision',
+  'microphone.started',
+  'audio.context_resume_failed',
+  'audio.input_recovery_failed',
+  'app.started',
+  'session.renderer_started',
+  'hosted.transport.error',
+];
 
-const CLOUD_ERROR_CODES = ['SESSION_INVALID', 'SESSION_EXPIRED', 'SESSION_REVOKED', 'SESSION_REPLACED', 'ACCOUNT_FROZEN', 'MEMBERSHIP_UNREACHABLE', 'MEMBERSHIP_NOT_CONFIGURED', 'HOSTED_UNAVAILABLE', 'RESOURCE_BUSY', 'ADMISSION_BUSY', 'WALLET_INSUFFICIENT', 'MODEL_CAPABILITY_UNSUPPORTED', 'METER_UNAVAILABLE', 'ECONNREFUSED', 'ECONNRESET', 'ETIMEDOUT', 'ENOTFOUND', 'EAI_AGAIN', 'EPROTO', 'UNKNOWN'];
+const CLOUD_ERROR_CODES = [
+  'SESSION_INVALID',
+  'SESSION_EXPIRED',
+  'SESSION_REVOKED',
+  'SESSION_REPLACED',
+  'ACCOUNT_FROZEN',
+  'MEMBERSHIP_UNREACHABLE',
+  'MEMBERSHIP_NOT_CONFIGURED',
+  'HOSTED_UNAVAILABLE',
+  'RESOURCE_BUSY',
+  'ADMISSION_BUSY',
+  'WALLET_INSUFFICIENT',
+  'MODEL_CAPABILITY_UNSUPPORTED',
+  'METER_UNAVAILABLE',
+  'ECONNREFUSED',
+  'ECONNRESET',
+  'ETIMEDOUT',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'EPROTO',
+  'UNKNOWN',
+];
 
 const ERROR_CATEGORIES = ['authentication', 'quota', 'rate-limit', 'network', 'invalid-request', 'server', 'unknown'];
 const PLATFORMS = ['win32-x64', 'win32-arm64', 'darwin-x64', 'darwin-arm64', 'linux-x64', 'linux-arm64'];

@@ -6,7 +6,10 @@ import { buildSupportReport, type SupportReport } from './support-report.ts';
 export async function buildCurrentSupportReport(ports: SessionControlPorts): Promise<SupportReport> {
   const { logger, metrics, providers } = ports;
   await Promise.all([logger.flush(), metrics.flush()]);
-  const [credentialStatuses, providerStatuses] = await Promise.all([providers.credentialStatuses(), providers.statuses()]);
+  const [credentialStatuses, providerStatuses] = await Promise.all([
+    providers.credentialStatuses(),
+    providers.statuses(),
+  ]);
   return buildSupportReport({
     ...ports.installation,
     settings: ports.settings.current(),

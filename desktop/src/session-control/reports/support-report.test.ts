@@ -17,12 +17,20 @@ test('only whole records from the end of the log are read', (t) => {
   const path = join(temporaryFolder(t), 'log.jsonl');
   assert.deepEqual(readRecentLogRecords(path), []);
   const long = Array.from({ length: 200 }, (_, index) => JSON.stringify({ index, filler: 'x'.repeat(10_000) }));
-  const hung = JSON.stringify({ at, type: 'window.unresponsive', sessionId: 'desktop-1-1', detail: { title: 'private' } });
+  const hung = JSON.stringify({
+    at,
+    type: 'window.unresponsive',
+    sessionId: 'desktop-1-1',
+    detail: { title: 'private' },
+  });
   writeFileSync(path, [...long, 'null', '[]', '{"cut', '', hung].join('\r\n'));
 
   const { recentEvents } = buildSupportReport({ recentEvents: readRecentLogRecords(path) });
   assert.equal(recentEvents.length, 53);
-  assert.partialDeepStrictEqual(recentEvents.slice(-2), [{ index: 199 }, { sessionReference: sha256Digest('desktop-1-1') }]);
+  assert.partialDeepStrictEqual(recentEvents.slice(-2), [
+    { index: 199 },
+    { sessionReference: sha256Digest('desktop-1-1') },
+  ]);
   assert.doesNotMatch(JSON.stringify(recentEvents), /desktop-1-1|private/);
   assert.equal(readRecentLogRecords(path, 1).length, 1);
 });
@@ -37,7 +45,15 @@ test('an ordinary record loses its texts, and the rest is cut short', () => {
 });
 
 test('any input gives a report that the service accepts, but never the local one', () => {
-  const names = ['version', 'platform', 'settings', 'credentialStatuses', 'sessionMetrics', 'recentEvents', 'generatedAt'];
+  const names = [
+    'version',
+    'platform',
+    'settings',
+    'credentialStatuses',
+    'sessionMetrics',
+    'recentEvents',
+    'generatedAt',
+  ];
   const session = { provider: 'other', audio: { sentProviderPcmBytes: -1, dataPathDiagnosis: 'private' } };
   for (const junk of [undefined, null, '1.0.0-a b', [null, 7], { targetLanguage: '私密', current: session, qwen: 1 }]) {
     const report = buildSupportReport(recordOf(names, () => junk));
@@ -64,7 +80,11 @@ test('the cloud report keeps known events with known words, and the figures of a
   assert.deepEqual(cloud.sessionDiagnostics, local.sessionDiagnostics);
   assert.equal(cloud.sessionDiagnostics.recent?.inputQuality.clippingChunks, 2);
   assert.deepEqual(cloud.recentEvents, [
-    { at, type: 'provider.error', detail: { code: 'HOSTED_UNAVAILABLE', providerErrorCategory: 'authentication', closeCode: 0 } },
+    {
+      at,
+      type: 'provider.error',
+      detail: { code: 'HOSTED_UNAVAILABLE', providerErrorCategory: 'authentication', closeCode: 0 },
+    },
     { at, type: 'provider.error', detail: { actualProviderCall: false } },
   ]);
 });

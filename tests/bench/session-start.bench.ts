@@ -23,6 +23,13 @@ async function timeStart(request: RuntimeStartMetadata): Promise<number> {
   return elapsedMs;
 }
 
+/** Three requests that the stand-in answers without any work: the least that its replies to a start can take. */
+async function timeReplies(serviceUrl: string): Promise<number> {
+  const begun = performance.now();
+  for (let request = 0; request < 3; request++) await (await fetch(`${serviceUrl}/ready`)).text();
+  return performance.now() - begun;
+}
+
 const [desktop, standIns] = await Promise.all([startDesktop(), startTestStandIns(), build()]);
 try {
   const { ask, main, pressDialogButton, quit } = await launchAccepted(desktop, { standIns });
@@ -39,12 +46,18 @@ try {
     await ask('saveSettings', { ...(await ask('getBootstrap')).settings, apiSource });
     const session = { apiSource, sourceLanguage: 'zh', targetLanguage: 'en', outputMode: 'voice' } as const;
     const times = [];
+    const replies = [];
     while (times.length < ROUNDS[apiSource]) {
       const road = apiSource === 'platform' ? await confirmQuote() : ({ provider: 'volcengine' } as const);
       times.push(await main.evaluate(timeStart, { ...session, ...road }));
+      replies.push(await timeReplies(standIns.membership.url));
     }
     report(`startRuntime with the stand-in's replies, ${apiSource} (median)`, median(times), 'ms');
-    report(`startRuntime with the stand-in's replies, ${apiSource} (slowest)`, Math.max(...times), 'ms');
+    report(
+      `startRuntime beyond those replies, ${apiSource} (median; aim: under 20)`,
+      median(times) - median(replies),
+      'ms',
+    );
   }
   await quit();
 } finally {

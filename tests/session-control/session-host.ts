@@ -54,7 +54,10 @@ export async function sessionHost(t: TestContext, road: Road, options?: TestHost
       const sessionControl = createSessionControl({ ...real, ...change(real) });
       Object.assign(services, { sessionControl });
       const { startRuntime, stopRuntime } = sessionControl.handlers;
-      return { start: (metadata: RuntimeStartMetadata) => startRuntime.call(MAIN_PAGE, metadata), stop: stopRuntime.bind(MAIN_PAGE) };
+      return {
+        start: (metadata: RuntimeStartMetadata) => startRuntime.call(MAIN_PAGE, metadata),
+        stop: stopRuntime.bind(MAIN_PAGE),
+      };
     },
 
     /** The log so far, without the records of other features. */

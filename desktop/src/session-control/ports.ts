@@ -24,10 +24,10 @@ import type {
   PublicProviderCatalog,
   SavedConnections,
 } from '../shared/providers/provider-types.ts';
+import type { MetricsScope, SessionMetricsSnapshot } from '../shared/session-control/metrics/metrics-snapshot.ts';
 import type { RuntimeStartResult } from '../shared/session-control/start-and-stop.ts';
 import type { Timers } from '../shared/timers.ts';
 import type { RuntimeState, RuntimeStopCoordinator } from './lifecycle/runtime-state.ts';
-import type { SessionMetricsCollector } from './metrics/session-metrics.ts';
 
 export interface MemoryRecovery {
   readonly requiresAcknowledgement: boolean;
@@ -206,6 +206,15 @@ export interface DesktopPort {
   quit(): void;
 }
 
+/** The collector is created with the log, long before session control, and is fed only through the log. */
+export interface MetricsPort {
+  getCurrent(): SessionMetricsSnapshot | null;
+  getRecent(): SessionMetricsSnapshot | null;
+  get(scope: MetricsScope): SessionMetricsSnapshot | null;
+  persistenceHealth(): { readonly ok: boolean };
+  flush(): Promise<void>;
+}
+
 export interface LoggerPort {
   /** The operations log that is being written. */
   readonly file: string;
@@ -240,7 +249,7 @@ export interface SessionControlPorts {
   readonly publicChat: PublicChatPort;
   /** Null unless this run is a blind test. */
   readonly blindTest: BlindTestPort | null;
-  readonly metrics: SessionMetricsCollector;
+  readonly metrics: MetricsPort;
   readonly logger: LoggerPort;
   readonly installation: Installation;
   readonly isSourceWitnessRun: boolean;

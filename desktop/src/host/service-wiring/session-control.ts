@@ -7,6 +7,10 @@ import {
   supportsAudioOutput,
   supportsQwenIndependentTts,
 } from '../../providers/catalog/provider-catalog.ts';
+import {
+  resolveSourceWitnessRuntimeTag,
+  SOURCE_WITNESS_RUN_ID_ENV,
+} from '../../session-control/metrics/source-witness.ts';
 import type {
   MemoryPort,
   PlatformRoutePort,
@@ -83,6 +87,7 @@ function providerPort(services: EarlierServices): ProviderPort {
 
 export function sessionControlPorts(host: HostState, services: EarlierServices): SessionControlPorts {
   const { platform, runtime, runtimeStopCoordinator, log, push, timers } = host;
+  const runId = host.process.env[SOURCE_WITNESS_RUN_ID_ENV];
   return {
     runtime,
     runtimeStopCoordinator,
@@ -105,7 +110,7 @@ export function sessionControlPorts(host: HostState, services: EarlierServices):
       previousRunUnclean: services.previousRunUnclean,
       capabilityBoundary,
     },
-    isSourceWitnessRun: services.sourceWitnessRuntimeTag !== null,
+    isSourceWitnessRun: resolveSourceWitnessRuntimeTag({ runId, appIsPackaged: platform.lifecycle.packaged }) !== null,
     desktop: {
       power: platform.power,
       files: createFileDialogs(host),

@@ -147,6 +147,15 @@ test('speech that begins during a handoff keeps the old connection', async () =>
   await rig.stop();
 });
 
+test('no handoff cuts a sentence that is spoken while a reopened microphone calibrates', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(100);
+  await rig.speak();
+  await assert.rejects(rig.until(rig.session.applySessionCorrection({ 特价: 'on offer' })), /请停顿片刻/);
+  await rig.stop();
+});
+
 test('an aged Qwen connection rolls over in a pause, also after a blank partial', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.socket.receive({ type: 'response.text.text', item_id: 'translation-1', text: '', stash: '' });

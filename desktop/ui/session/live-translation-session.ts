@@ -1,5 +1,6 @@
 // One running stretch of live translation, from a start or a resume to a stop or a pause. It is started only once.
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
+import type { RunningSession } from '../state/records/running-session.ts';
 import type { CorrectionResult } from './connection/connection-handoff.ts';
 import type { SealKind } from './connection/connection-recovery.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
@@ -7,7 +8,7 @@ import { SessionParts } from './session-parts.ts';
 import type { SessionPorts } from './session-ports.ts';
 import { startSession, type StartOutcome } from './start/start-session.ts';
 
-export class LiveTranslationSession {
+export class LiveTranslationSession implements RunningSession {
   readonly #parts: SessionParts;
 
   constructor(plan: SessionPlan, ports: SessionPorts) {
@@ -86,7 +87,7 @@ export class LiveTranslationSession {
   }
 
   /** Null unless the provider's own voice is playing. */
-  audienceQueuedMs(): number | null {
+  get audienceQueuedMs(): number | null {
     return this.#parts.providerVoice.player?.queuedAudioMs() ?? null;
   }
 }

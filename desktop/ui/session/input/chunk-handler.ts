@@ -8,12 +8,18 @@ import { isSpeaking } from './input-analysis.ts';
 
 /** An echo is confirmed with this many risky chunks in a row, and reported only then. */
 const ECHO_REPORTED_AT_CHUNK = 3;
+const AUDIBLE_DB = -50;
 
 type Neighbours = Parts<'analysis' | 'connector' | 'echo' | 'handoff' | 'health' | 'link' | 'upload'>;
 
 function audioClassOf(decision: SpeechDecision): AudioClass {
   if (isSpeaking(decision)) return 'speech';
   return decision.reason === 'candidate' || decision.reason === 'hangover' ? 'hangover' : 'suppressed_silence';
+}
+
+/** While the detector learns the room, as after a lost microphone, it recognises no speech: any sound may be some. */
+function mayBeginSpeech({ calibrated, rmsDb, reason, candidateChunks }: SpeechDecision): boolean {
+  return calibrated ? reason === 'candidate' && candidateChunks === 1 : rmsDb > AUDIBLE_DB;
 }
 
 export class ChunkHandler {
@@ -34,8 +40,7 @@ export class ChunkHandler {
     const echoRisk = echo.evaluateMicrophone(chunk);
     const zeroFill = echoRisk.confirmedRisk || inputHeld;
     const audioClass = zeroFill ? 'suppressed_silence' : audioClassOf(decision);
-    const mayBeginSpeech = decision.reason === 'candidate' && decision.candidateChunks === 1;
-    if (ctx.provider === 'qwen' && mayBeginSpeech && !inputHeld) this.#keepConnectionForSpeech(nowMs);
+    if (ctx.provider === 'qwen' && mayBeginSpeech(decision) && !inputHeld) this.#keepConnectionForSpeech(nowMs);
     if (!upload.send(chunk, audioClass, zeroFill)) return;
     handoff.rolloverWhenDue(audioClass);
     if (echoRisk.consecutiveRiskChunks === ECHO_REPORTED_AT_CHUNK) this.#reportEcho(echoRisk);

@@ -3,7 +3,7 @@ import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
 
 export interface ReminderCounter {
   readonly liveRunning: boolean;
-  countReminder(): void;
+  countRecap(counter: 'reminders'): void;
 }
 
 export function remindSpeechRisk(
@@ -13,7 +13,7 @@ export function remindSpeechRisk(
 ): void {
   if (!live.liveRunning) return;
   host.speechRiskReminder(text).then(
-    ({ shown }) => shown && live.countReminder(),
+    ({ shown }) => shown && live.countRecap('reminders'),
     // A reminder is advice: translation goes on without it.
     () => {},
   );

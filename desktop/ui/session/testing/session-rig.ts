@@ -9,7 +9,7 @@ import { asRecord, recordOf, type PlainRecord } from '../../../src/shared/values
 import type { LiveSessionEventType } from '../events/session-events.ts';
 import { LiveTranslationSession } from '../live-translation-session.ts';
 import type { SessionPlan } from '../session-context.ts';
-import type { SessionHost, SessionMedia, SessionWindow, WindowFacts } from '../session-ports.ts';
+import type { SessionHost, SessionMedia, SessionPorts, SessionWindow, WindowFacts } from '../session-ports.ts';
 import type { TranslationHistoryEntry } from '../translation-history-recorder.ts';
 import { FakeLiveGraph, FakeMicrophone } from './fake-media.ts';
 import { ROOM, sentenceOfVoice, speechOf } from './numbered-sentences.ts';
@@ -90,17 +90,27 @@ export class SessionRig {
   };
   microphoneMissing = false;
   readonly #timers = new CountedTimers(this.clock);
-  readonly #plan: SessionPlan;
+  readonly plan: SessionPlan;
   #session: LiveTranslationSession | null = null;
   #roomChunks = 0;
 
   constructor(settings: Partial<Settings> = {}, plan: Partial<SessionPlan> = {}) {
-    this.#plan = {
+    this.plan = {
       settings: { ...DEFAULT_SETTINGS, apiSource: 'byok', connectionMode: 'direct', targetLanguage: 'en', ...settings },
       memoryContext: { enabled: false, appliedCount: 1, phrases: { 汀帆: 'Tingfan' } },
       memorySessionId: 'runtime-1',
       apiConnectionPlan: { translation: null, voice: null },
       ...plan,
+    };
+  }
+
+  get ports(): SessionPorts {
+    return {
+      host: this.#host(),
+      window: this.#window(),
+      media: this.#media(),
+      timers: this.#timers,
+      now: this.clock.now,
     };
   }
 
@@ -121,14 +131,7 @@ export class SessionRig {
 
   /** Makes the next session object, as a start or a resume does, and starts it without waiting. */
   begin() {
-    const ports = {
-      host: this.#host(),
-      window: this.#window(),
-      media: this.#media(),
-      timers: this.#timers,
-      now: this.clock.now,
-    };
-    this.#session = new LiveTranslationSession(this.#plan, ports);
+    this.#session = new LiveTranslationSession(this.plan, this.ports);
     return this.#session.start();
   }
 

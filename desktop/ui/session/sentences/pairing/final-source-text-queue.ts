@@ -55,8 +55,9 @@ function occurrenceOf(text: string, { provider, providerUnitId, startTimeMs, end
 }
 
 function overlap(a: TimedOccurrence | null, b: TimedOccurrence | null): boolean {
-  if (!a || !b || a.text !== b.text) return false;
-  return (a.startMs === b.startMs && a.endMs === b.endMs) || (a.startMs < b.endMs && b.startMs < a.endMs);
+  if (!a || !b) return false;
+  const coincide = (a.startMs === b.startMs && a.endMs === b.endMs) || (a.startMs < b.endMs && b.startMs < a.endMs);
+  return coincide && a.text === b.text;
 }
 
 function widen(known: TimedOccurrence, repeat: TimedOccurrence): void {

@@ -1,6 +1,7 @@
 // The road of a Volcengine sentence: its translation final claims the source with the same times, and is then spoken or shown.
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
 import {
+  isAudioEvent,
   textOfEvent,
   textSideOf,
   timingKey,
@@ -10,6 +11,7 @@ import { recallClauseMemory, rememberSourceSentence, suggestCorrection } from '.
 import { buildSourceClaimRequest, FinalSourceTextQueue } from '../pairing/final-source-text-queue.ts';
 import type { StreamNeighbours, StreamState } from '../translation-stream.ts';
 import { TimedFinals } from './timed-finals.ts';
+import { VolcengineVoiceUnits } from './volcengine-voice-units.ts';
 
 const provider = 'volcengine';
 /** The source line shows the end of the running transcript. Laying out all of it would stall the page after some hours. */
@@ -20,11 +22,13 @@ export class VolcengineSentences {
   readonly #stream: StreamState;
   readonly #sources = new FinalSourceTextQueue();
   readonly #timedFinals: TimedFinals;
+  readonly #voiceUnits: VolcengineVoiceUnits;
 
   constructor(parts: StreamNeighbours, stream: StreamState) {
     this.#parts = parts;
     this.#stream = stream;
     this.#timedFinals = new TimedFinals(parts.ctx, (final) => this.#acceptFinal(final));
+    this.#voiceUnits = new VolcengineVoiceUnits(parts, () => this.#timedFinals.discard());
   }
 
   get holdsFinals(): boolean {
@@ -32,10 +36,12 @@ export class VolcengineSentences {
   }
 
   get allFinal(): boolean {
-    return !this.holdsFinals && this.#sources.size === 0;
+    return !this.holdsFinals && !this.#voiceUnits.waiting && this.#sources.size === 0;
   }
 
   accept(event: NormalizedProviderEvent): void {
+    if (isAudioEvent(event) && this.#parts.ctx.usesProviderVoice)
+      return this.#voiceUnits.acceptAudio(event, this.#stream.unit);
     if (textSideOf(event) === 'source') return this.#acceptSource(event);
     if (event.kind === 'translation_partial') {
       this.#stream.accumulator.apply(event);
@@ -49,6 +55,7 @@ export class VolcengineSentences {
 
   end(): void {
     this.#timedFinals.discard();
+    this.#voiceUnits.end();
   }
 
   #acceptSource(event: NormalizedProviderEvent): void {
@@ -117,9 +124,10 @@ export class VolcengineSentences {
   }
 
   #subtitle(): void {
-    const { ctx, subtitles } = this.#parts;
+    const { ctx, providerVoice, subtitles } = this.#parts;
     const { id: unitId, text, sourceText: source } = this.#stream.unit;
     recallClauseMemory(ctx, { text, source });
-    subtitles.queueSentence({ text, source, unitId });
+    if (ctx.usesProviderVoice) this.#voiceUnits.acceptFinal(this.#stream.unit);
+    if (!ctx.usesProviderVoice || providerVoice.degraded) subtitles.queueSentence({ text, source, unitId });
   }
 }

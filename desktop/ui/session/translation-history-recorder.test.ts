@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ManualClock } from '../../src/shared/testing/manual-clock.ts';
+import { TranslationHistoryRecorder, type TranslationHistoryEntry } from './translation-history-recorder.ts';
+
+const partial = { provider: 'volcengine', rawType: '', kind: 'translation_partial' } as const;
+const final = { ...partial, kind: 'translation_final' } as const;
+
+function recording(write: (count: number) => Promise<unknown> = async () => {}) {
+  const clock = new ManualClock();
+  const writes: (readonly TranslationHistoryEntry[])[] = [];
+  const failures: number[] = [];
+  const recorder = new TranslationHistoryRecorder(
+    (entries) => write(writes.push(entries)),
+    () => failures.push(clock.now()),
+    { timers: clock, now: clock.now },
+  );
+  return { clock, writes, failures, recorder };
+}
+
+test('pieces join with their spaces into one entry, until a final closes it', async () => {
+  const { clock, writes, recorder } = recording();
+  for (const provisionalText of ['On ', 'sale'])
+    recorder.accept({ ...partial, provisionalText, provisionalMode: 'append' }, 1);
+  await clock.advance(500);
+  recorder.accept(final, 1);
+  recorder.accept({ ...partial, provisionalText: 'Next' }, 1);
+  await recorder.close();
+  assert.deepEqual(writes[1], [
+    { id: '1:volcengine:translation:local:1', kind: 'translation', text: 'On sale', final: true, atMs: 0 },
+    { id: '1:volcengine:translation:local:2', kind: 'translation', text: 'Next', final: false, atMs: 500 },
+  ]);
+});
+
+test('300 entries go out in three writes', async () => {
+  const { writes, recorder } = recording();
+  for (let unit = 0; unit < 300; unit++) recorder.accept({ ...final, providerUnitId: `u${unit}`, stableText: 'a' }, 1);
+  await recorder.close();
+  assert.deepEqual(
+    writes.map(({ length }) => length),
+    [128, 128, 44],
+  );
+});
+
+test('a write that fails late never brings back its older text', async () => {
+  const slow = Promise.withResolvers<void>();
+  const { clock, writes, failures, recorder } = recording(async (count) => count === 1 && slow.promise);
+  recorder.accept({ ...partial, providerUnitId: 'u', stableText: 'On' }, 1);
+  await clock.advance(500);
+  recorder.accept({ ...final, providerUnitId: 'u', stableText: 'On sale' }, 1);
+  await clock.advance(500);
+  slow.reject(new Error('disk full'));
+  await clock.advance(0);
+  await recorder.close();
+  assert.deepEqual(
+    writes.flat().map(({ text }) => text),
+    ['On', 'On sale', 'On sale'],
+  );
+  assert.equal(failures.length, 1);
+});

@@ -1,7 +1,6 @@
 // Sends a session's runtime events to the host. The tables beside this file list every type with its fields.
 import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
-import { asRecord } from '../../../src/shared/values.ts';
 import { CONNECTION_EVENTS } from './connection-events.ts';
 import { CONTROL_EVENTS } from './control-events.ts';
 import type { EventRow } from './event-row.ts';
@@ -57,6 +56,6 @@ export class SessionEvents {
   ): Promise<boolean> {
     const detail = Object.assign(row.namesProvider ? { provider } : {}, given, row.fixed);
     const reply = await this.#host.recordEvent(type, detail);
-    return asRecord(reply).accepted === true;
+    return reply.accepted;
   }
 }

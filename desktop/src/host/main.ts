@@ -66,7 +66,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
   const { lifecycle } = platform;
   const host = createHostState(platform, options);
   try {
-    refuseReleaseTests(host.process.argv, host.process.env, lifecycle.packaged);
+    refuseReleaseTests(host.process.argv, host.process.env);
     if (!lifecycle.takeSingleInstance()) {
       leaveAsSecondLaunch(host);
       return host;

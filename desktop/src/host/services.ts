@@ -9,8 +9,10 @@ import type { ProductKnowledgeStore } from '../product-knowledge/store/product-k
 import type { ApiConnectionStore } from '../providers/access/api-connection-store.ts';
 import type { CredentialVault } from '../providers/access/credential-vault.ts';
 import type { ProviderGateway } from '../providers/gateway/provider-gateway.ts';
+import type { SessionMetricsCollector } from '../session-control/metrics/session-metrics.ts';
 import type { SessionControl } from '../session-control/session-control.ts';
 import type { GatewayConnection } from '../shared/providers/provider-types.ts';
+import type { SourceWitnessRuntimeTag } from '../shared/session-control/metrics/metrics-snapshot.ts';
 import type { EndpointConsents } from './endpoint-consent/endpoint-consent-wiring.ts';
 import type { Logger } from './logging/host-logger.ts';
 import type { OperationalWarnings } from './logging/operational-warnings.ts';
@@ -22,7 +24,6 @@ import type * as liveContext from './unbuilt/live-context.ts';
 import type * as materials from './unbuilt/materials.ts';
 import type { createVodIveziPublicChatService } from './unbuilt/public-chat.ts';
 import type { createLiveAcceptanceStore } from './unbuilt/qa.ts';
-import type { SessionMetrics } from './unbuilt/session-control.ts';
 import type { UpdateChecker } from './updates/update-check.ts';
 import type { MainWindowControl } from './windows/main-window.ts';
 import type { OverlayControl } from './windows/overlay-window.ts';
@@ -30,7 +31,9 @@ import type { RiskReminder } from './windows/risk-reminder.ts';
 
 export interface Logging {
   readonly operationalWarnings: OperationalWarnings;
-  readonly sessionMetrics: SessionMetrics;
+  /** Null in every ordinary run. */
+  readonly sourceWitnessRuntimeTag: SourceWitnessRuntimeTag | null;
+  readonly sessionMetrics: SessionMetricsCollector;
   readonly logger: Logger;
 }
 

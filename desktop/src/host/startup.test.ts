@@ -92,7 +92,6 @@ const releaseTests: [string, TestHostOptions][] = [
   ['--packaged-smoke-user-data', { argv: ['--packaged-smoke-user-data=/elsewhere'] }],
   ['--migration-audit-root', { argv: ['--migration-audit-root=/elsewhere'] }],
   ['MORVIK_H1_BLIND_TEST_RUN_ID', { env: { MORVIK_H1_BLIND_TEST_RUN_ID: 'run' } }],
-  ['INKRIVER_SOURCE_WITNESS_RUN_ID', { env: { INKRIVER_SOURCE_WITNESS_RUN_ID: 'run' } }],
 ];
 for (const [name, options] of releaseTests)
   test(`${name} stops the start before anything is written`, async (t) => {

@@ -1,4 +1,12 @@
 // Opens the data that does not depend on the signed-in account: the log, the settings and the local stores.
+import { createSessionMetricsCollector } from '../../session-control/metrics/session-metrics.ts';
+import { resolveSourceWitnessMetricsPath } from '../../session-control/metrics/source-witness-metrics-path.ts';
+import {
+  resolveSourceWitnessRuntimeTag,
+  SOURCE_WITNESS_METRICS_PATH_ENV,
+  SOURCE_WITNESS_RUN_ID_ENV,
+  sourceWitnessLifecycleDetail,
+} from '../../session-control/metrics/source-witness.ts';
 import { createEndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
 import type { HostState } from '../host-state.ts';
 import { createLogger } from '../logging/host-logger.ts';
@@ -11,29 +19,39 @@ import { createBusinessAssistant, createMarketComplianceRuleStore } from '../unb
 import { createContextMemory } from '../unbuilt/live-context.ts';
 import { createMaterialTermImport } from '../unbuilt/materials.ts';
 import { createLiveAcceptanceStore } from '../unbuilt/qa.ts';
-import { createSessionMetricsCollector } from '../unbuilt/session-control.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
 import { initializeMemoryStore } from './memory.ts';
 import { initializeProductKnowledgeStore } from './products.ts';
 
-export function initializeLogging({ platform, push, appDataPath, liveSessionId }: HostState): Logging {
+/** Throws, and so ends the start-up, when a source-witness run names a metrics file that may not be used. */
+export function initializeLogging({ platform, process, timers, push, appDataPath, liveSessionId }: HostState): Logging {
+  const { packaged } = platform.lifecycle;
   const operationalWarnings = createOperationalWarnings({ push: (warning) => push('onOperationalWarning', warning) });
   const warn = operationalWarnings.publishOperationalWarning;
+  const sourceWitnessRuntimeTag = resolveSourceWitnessRuntimeTag({
+    runId: process.env[SOURCE_WITNESS_RUN_ID_ENV],
+    appIsPackaged: packaged,
+  });
   const sessionMetrics = createSessionMetricsCollector({
-    filePath: appDataPath('session-metrics-latest.json'),
-    onPersistenceError: ({ phase = 'persistence', message = '本场脱敏指标快照无法保存' }) =>
-      warn({ code: `session-metrics-${phase}`, message }),
+    filePath: resolveSourceWitnessMetricsPath({
+      defaultPath: appDataPath('session-metrics-latest.json'),
+      sourceWitnessRuntimeTag,
+      environment: process.env,
+      environmentVariable: SOURCE_WITNESS_METRICS_PATH_ENV,
+    }),
+    onPersistenceError: ({ phase, message }) =>
+      warn({ code: `session-metrics-${phase}`, message: message || '本场脱敏指标快照无法保存' }),
+    timers,
   });
   const logger = createLogger({
     userData: appDataPath(),
-    packaged: platform.lifecycle.packaged,
+    packaged,
     liveSessionId,
-    // A source-witness run is refused at the start, so there is no tag to stamp.
-    stampDetail: (_type, detail) => detail,
+    stampDetail: (type, detail) => sourceWitnessLifecycleDetail(type, detail, sourceWitnessRuntimeTag),
     recordMetrics: sessionMetrics.record,
     onWarning: warn,
   });
-  return { operationalWarnings, sessionMetrics, logger };
+  return { operationalWarnings, sourceWitnessRuntimeTag, sessionMetrics, logger };
 }
 
 export function loadPersistentState(host: HostState): PersistentState {

@@ -13,11 +13,10 @@ const BLIND_TEST_VARIABLES = [
 /**
  * Starting normally instead would use the seller's real data, and produce none of the evidence that the caller expects.
  */
-export function refuseReleaseTests(argv: readonly string[], environment: NodeJS.ProcessEnv, packaged: boolean): void {
-  const variables = packaged ? BLIND_TEST_VARIABLES : [...BLIND_TEST_VARIABLES, 'INKRIVER_SOURCE_WITNESS_RUN_ID'];
+export function refuseReleaseTests(argv: readonly string[], environment: NodeJS.ProcessEnv): void {
   const asked = [
     ...argv.flatMap((argument) => RELEASE_TEST_SWITCH.exec(argument) ?? []),
-    ...variables.filter((variable) => environment[variable]?.trim()),
+    ...BLIND_TEST_VARIABLES.filter((variable) => environment[variable]?.trim()),
   ];
   if (asked.length > 0) throw new Error(`此版本尚未包含发布测试模式，已停止启动：${asked.join('、')}`);
 }

@@ -33,7 +33,8 @@ function snapshotIn(content: unknown): SessionMetricsSnapshot | null {
 /** The reader replaces a damaged file by null. If that counted as damage too, every later start would warn again. */
 const isReadable = (content: unknown) => content === null || snapshotIn(content) !== null;
 
-const messageOf = (error: unknown, fallback: string) => (error instanceof Error ? error.message.slice(0, 240) : fallback);
+const messageOf = (error: unknown, fallback: string) =>
+  error instanceof Error ? error.message.slice(0, 240) : fallback;
 
 export class Checkpoint {
   readonly #options: CheckpointOptions;

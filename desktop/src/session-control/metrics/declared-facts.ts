@@ -2,8 +2,21 @@
 import { OUTPUT_MODES, PRESENTER_STYLE_IDS } from '../../shared/host/settings.ts';
 import { OFFICIAL_PROVIDER_ENDPOINTS } from '../../shared/providers/provider-endpoints.ts';
 import { PROVIDERS } from '../../shared/providers/provider-types.ts';
-import type { BlindTestSegmentFreeze, ExternalCallPlan, RecordedFingerprint } from '../../shared/session-control/metrics/metrics-snapshot.ts';
-import { allowedString, safeBoolean, safeCount, safeHash, safeModelIdentifier, safeRawSha256, safeSpeechRate, safeTimestamp } from '../../shared/session-control/metrics/value-rules.ts';
+import type {
+  BlindTestSegmentFreeze,
+  ExternalCallPlan,
+  RecordedFingerprint,
+} from '../../shared/session-control/metrics/metrics-snapshot.ts';
+import {
+  allowedString,
+  safeBoolean,
+  safeCount,
+  safeHash,
+  safeModelIdentifier,
+  safeRawSha256,
+  safeSpeechRate,
+  safeTimestamp,
+} from '../../shared/session-control/metrics/value-rules.ts';
 import { SESSION_PROVIDERS, type SessionProvider } from '../../shared/session-control/metrics/vocabulary.ts';
 import { sha256Hex } from '../../shared/sha256.ts';
 import { asRecord, type PlainRecord } from '../../shared/values.ts';

@@ -1,7 +1,17 @@
 // When a session first showed and spoke a translation, and the spans between those moments.
 import { counter, largest, latest, sum } from '../../shared/session-control/metrics/field-kinds.ts';
-import type { FirstOutputObservation, FirstOutputObservations, LatencyMeasurement, PlaybackTiming } from '../../shared/session-control/metrics/metrics-snapshot.ts';
-import { allowedString, safeCount, safeMilliseconds, safeTimestamp } from '../../shared/session-control/metrics/value-rules.ts';
+import type {
+  FirstOutputObservation,
+  FirstOutputObservations,
+  LatencyMeasurement,
+  PlaybackTiming,
+} from '../../shared/session-control/metrics/metrics-snapshot.ts';
+import {
+  allowedString,
+  safeCount,
+  safeMilliseconds,
+  safeTimestamp,
+} from '../../shared/session-control/metrics/value-rules.ts';
 import { SESSION_PROVIDERS } from '../../shared/session-control/metrics/vocabulary.ts';
 import { asRecord, recordOf } from '../../shared/values.ts';
 
@@ -60,7 +70,9 @@ export function safePlaybackTiming(
   const { visibleText, confirmedText, audioPacket, audioScheduled } = observations;
   const visibleAt = visibleText?.observedAtMonotonicMs;
   const audibleAt =
-    audioScheduled?.scheduledDelayMs == null ? null : audioScheduled.observedAtMonotonicMs + audioScheduled.scheduledDelayMs;
+    audioScheduled?.scheduledDelayMs == null
+      ? null
+      : audioScheduled.observedAtMonotonicMs + audioScheduled.scheduledDelayMs;
   const completedSegments = safeCount(timing.completedSegments) ?? 0;
   const enqueuedAt = safeMilliseconds(timing.lastEnqueuedAtMonotonicMs);
   const completedAt = completedSegments > 0 ? safeMilliseconds(timing.lastCompletedAtMonotonicMs) : null;

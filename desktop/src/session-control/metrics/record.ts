@@ -1,7 +1,13 @@
 // The metrics of one session while they grow. Only the collector holds a record, and its size is bounded.
 import type { OutputMode } from '../../shared/host/settings.ts';
-import { AUDIO_FIELDS, CONNECTION_FIELDS, PRE_SPEECH_FIELDS, PUBLIC_CHAT_FIELDS, QUEUE_FIELDS } from '../../shared/session-control/metrics/fields.ts';
 import { counter } from '../../shared/session-control/metrics/field-kinds.ts';
+import {
+  AUDIO_FIELDS,
+  CONNECTION_FIELDS,
+  PRE_SPEECH_FIELDS,
+  PUBLIC_CHAT_FIELDS,
+  QUEUE_FIELDS,
+} from '../../shared/session-control/metrics/fields.ts';
 import type {
   BlindTestSegmentFreeze,
   ExternalCallPlan,

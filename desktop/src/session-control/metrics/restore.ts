@@ -1,15 +1,30 @@
 // Turns a stored snapshot of any known version, damaged or not, into one that can be trusted as far as a live one.
 import { OUTPUT_MODES } from '../../shared/host/settings.ts';
 import { readFields } from '../../shared/session-control/metrics/field-kinds.ts';
-import { AUDIO_FIELDS, CONNECTION_FIELDS, PRE_SPEECH_FIELDS, PUBLIC_CHAT_FIELDS, QUEUE_FIELDS } from '../../shared/session-control/metrics/fields.ts';
+import {
+  AUDIO_FIELDS,
+  CONNECTION_FIELDS,
+  PRE_SPEECH_FIELDS,
+  PUBLIC_CHAT_FIELDS,
+  QUEUE_FIELDS,
+} from '../../shared/session-control/metrics/fields.ts';
 import {
   SESSION_METRICS_SCHEMA_VERSION,
   type FirstLatencies,
   type LatencyMeasurement,
   type SessionMetricsSnapshot,
 } from '../../shared/session-control/metrics/metrics-snapshot.ts';
-import { allowedString, safeIdentifier, safeMilliseconds, safeTimestamp } from '../../shared/session-control/metrics/value-rules.ts';
-import { ALL_MEASUREMENT_STARTS, OFFICIAL_FIRST_WORD_MEASUREMENT_START, SESSION_PROVIDERS } from '../../shared/session-control/metrics/vocabulary.ts';
+import {
+  allowedString,
+  safeIdentifier,
+  safeMilliseconds,
+  safeTimestamp,
+} from '../../shared/session-control/metrics/value-rules.ts';
+import {
+  ALL_MEASUREMENT_STARTS,
+  OFFICIAL_FIRST_WORD_MEASUREMENT_START,
+  SESSION_PROVIDERS,
+} from '../../shared/session-control/metrics/vocabulary.ts';
 import { asRecord, isCount, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
 import { externalCallPlan, normalizeBlindTestSegmentFreeze, readFingerprint } from './declared-facts.ts';
 import { canonicalEventType } from './events/apply-event.ts';

@@ -147,8 +147,11 @@ export function createSessionMetricsCollector(options: SessionMetricsOptions = {
   return Object.freeze({
     record,
     /** For an event that must not pass through the log, whose redaction would mask part of it. */
-    recordEvent: (type: string, detail: object = {}, context: { readonly at?: string; readonly sessionId?: string } = {}) =>
-      record({ ...context, type, detail }),
+    recordEvent: (
+      type: string,
+      detail: object = {},
+      context: { readonly at?: string; readonly sessionId?: string } = {},
+    ) => record({ ...context, type, detail }),
     getCurrent,
     getRecent,
     get(scope: unknown = 'current'): SessionMetricsSnapshot | null {

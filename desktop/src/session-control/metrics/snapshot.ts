@@ -1,5 +1,8 @@
 // Builds the snapshot of a session: a plain copy that shares nothing with the record.
-import { SESSION_METRICS_SCHEMA_VERSION, type SessionMetricsSnapshot } from '../../shared/session-control/metrics/metrics-snapshot.ts';
+import {
+  SESSION_METRICS_SCHEMA_VERSION,
+  type SessionMetricsSnapshot,
+} from '../../shared/session-control/metrics/metrics-snapshot.ts';
 import { OFFICIAL_FIRST_WORD_MEASUREMENT_START } from '../../shared/session-control/metrics/vocabulary.ts';
 import { safeFirstOutputObservations, safePlaybackTiming } from './observations.ts';
 import type { SessionMetricsRecord } from './record.ts';

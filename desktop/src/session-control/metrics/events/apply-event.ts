@@ -26,7 +26,12 @@ export function canonicalEventType(value: unknown): string | null {
 }
 
 /** Returns false, with the session unchanged, for an unknown type and for an event that its rule refuses. */
-export function applyMetricEvent(session: SessionMetricsRecord, type: string, detail: PlainRecord, observedAt: string): boolean {
+export function applyMetricEvent(
+  session: SessionMetricsRecord,
+  type: string,
+  detail: PlainRecord,
+  observedAt: string,
+): boolean {
   if (!RULES.get(type)?.(session, detail, observedAt)) return false;
   session.observedEventTypes.add(type);
   return true;

@@ -1,6 +1,6 @@
 // Events about the microphone, the speech detector and the provider's own voice, and the page's final account.
-import type { AUDIO_FIELDS } from '../../../shared/session-control/metrics/fields.ts';
 import { knownWords } from '../../../shared/session-control/metrics/field-kinds.ts';
+import type { AUDIO_FIELDS } from '../../../shared/session-control/metrics/fields.ts';
 import type { AudioMetrics } from '../../../shared/session-control/metrics/metrics-snapshot.ts';
 import { addCounter, safeCount, safePositiveCount } from '../../../shared/session-control/metrics/value-rules.ts';
 import {
@@ -36,11 +36,31 @@ const INPUT_QUALITY_KEYS = Object.entries({
   inputQualityLatestNoiseFloorDb: 'latestNoiseFloorDb',
 } satisfies Partial<Record<AudioField, string>>);
 
-const DATA_PATH_COUNTS: readonly AudioField[] = [ 'localPreflightPcmChunks', 'capturedProviderPcmChunks', 'sentProviderPcmChunks', 'sentProviderPcmBytes', 'failedProviderPcmSendChunks', 'sentProviderAudioMs', 'suppressedProviderPcmChunks'];
+const DATA_PATH_COUNTS: readonly AudioField[] = [
+  'localPreflightPcmChunks',
+  'capturedProviderPcmChunks',
+  'sentProviderPcmChunks',
+  'sentProviderPcmBytes',
+  'failedProviderPcmSendChunks',
+  'sentProviderAudioMs',
+  'suppressedProviderPcmChunks',
+];
 
-const DETECTOR_SETTINGS: readonly AudioField[] = ['noiseFloorDb', 'entryThresholdDb', 'exitThresholdDb', 'echoCancellationApplied', 'noiseSuppressionApplied', 'autoGainControlApplied'];
+const DETECTOR_SETTINGS: readonly AudioField[] = [
+  'noiseFloorDb',
+  'entryThresholdDb',
+  'exitThresholdDb',
+  'echoCancellationApplied',
+  'noiseSuppressionApplied',
+  'autoGainControlApplied',
+];
 
-const SENTENCE_PLAYED_TO_ITS_END = { providerBoundaryObserved: true, responseDone: true, playable: true, naturalPlaybackCompleted: true };
+const SENTENCE_PLAYED_TO_ITS_END = {
+  providerBoundaryObserved: true,
+  responseDone: true,
+  playable: true,
+  naturalPlaybackCompleted: true,
+};
 
 const reporting = (reports: (detail: PlainRecord) => Reports<typeof AUDIO_FIELDS>) =>
   always(({ audio }, detail) => audio.report(reports(detail)));
@@ -49,7 +69,8 @@ const counting = (field: AudioField) => reporting(() => ({ [field]: 1 }));
 
 const sameNamed = (fields: readonly AudioField[], detail: PlainRecord) => recordOf(fields, (field) => detail[field]);
 
-const detectorEvent = (field: AudioField) => reporting((detail) => ({ ...sameNamed(DETECTOR_SETTINGS, detail), [field]: 1 }));
+const detectorEvent = (field: AudioField) =>
+  reporting((detail) => ({ ...sameNamed(DETECTOR_SETTINGS, detail), [field]: 1 }));
 
 const inputQualityChanged = always(({ audio }, detail) => {
   const { level, previousLevel, reasons } = detail;
@@ -67,7 +88,10 @@ const inputQualityChanged = always(({ audio }, detail) => {
 });
 
 function providerResponseEvidenceEvents(countsByKind: PlainRecord): number {
-  return PROVIDER_RESPONSE_EVIDENCE_KINDS.reduce((total, kind) => addCounter(total, safeCount(countsByKind[kind]) ?? 0), 0);
+  return PROVIDER_RESPONSE_EVIDENCE_KINDS.reduce(
+    (total, kind) => addCounter(total, safeCount(countsByKind[kind]) ?? 0),
+    0,
+  );
 }
 
 /** Names the first station between microphone and provider at which something went wrong. */
@@ -89,12 +113,14 @@ const finalAccount = always(({ audio }, detail) => {
   const countsByKind = asRecord(detail.providerEventKindCounts);
   audio.raiseTo('providerResponseEvidenceEvents', providerResponseEvidenceEvents(countsByKind));
   audio.raiseTo('providerErrorEvents', countsByKind.error);
-  if (safeCount(detail.capturedProviderPcmChunks) !== null) audio.report({ dataPathDiagnosis: diagnoseProviderDataPath(audio.copy()) });
+  if (safeCount(detail.capturedProviderPcmChunks) !== null)
+    audio.report({ dataPathDiagnosis: diagnoseProviderDataPath(audio.copy()) });
 });
 
 export const audioRules = {
   // These two change no field. They count by joining the observed event types.
-  'microphone.started': (_session, detail) => safePositiveCount(detail.sampleRate) !== null && detail.targetSampleRate === 16_000,
+  'microphone.started': (_session, detail) =>
+    safePositiveCount(detail.sampleRate) !== null && detail.targetSampleRate === 16_000,
   'audio.input_preflight_completed': (_session, detail) => detail.accepted === true,
 
   'audio.input_health_warning': reporting(({ classification }) => ({
@@ -146,6 +172,9 @@ export const audioRules = {
     integratedDropReasonCounts: [wordOrOther(detail.reason, INTEGRATED_AUDIO_DROP_REASONS)],
   })),
 
-  'provider.error': reporting((detail) => ({ providerErrorEvents: 1, lastProviderErrorCode: detail.providerErrorCode })),
+  'provider.error': reporting((detail) => ({
+    providerErrorEvents: 1,
+    lastProviderErrorCode: detail.providerErrorCode,
+  })),
   'session.renderer_stopped': finalAccount,
 } satisfies EventRules;

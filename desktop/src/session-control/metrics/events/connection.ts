@@ -57,7 +57,8 @@ export const connectionRules = {
   },
   'provider.post_ingress_input_response_observed': (session, detail, observedAt) => {
     const response = momentOf(session, detail, observedAt);
-    const isResponse = detail.observedAfterIngressBoundary === true && isOneOf(detail.responseKind, PROVIDER_RESPONSE_EVIDENCE_KINDS);
+    const isResponse =
+      detail.observedAfterIngressBoundary === true && isOneOf(detail.responseKind, PROVIDER_RESPONSE_EVIDENCE_KINDS);
     if (!response || !isResponse || !session.witness.addResponse(response)) return false;
     session.audio.report({ providerPostIngressResponseEvents: 1, providerResponseEvidenceEvents: 1 });
     return true;

@@ -53,7 +53,11 @@ export const declarationRules = {
       blockedSentences: 1,
       ruleBlockedSentences: 1,
       reasonCounts: listedWords(detail.reasonCodes, PRE_SPEECH_REASON_CODES, MAX_PRE_SPEECH_REASON_CODES),
-      numericReasonCounts: listedWords(detail.numericReasonCodes, NUMERIC_REASON_CODES, MAX_PRE_SPEECH_DETAIL_REASON_CODES),
+      numericReasonCounts: listedWords(
+        detail.numericReasonCodes,
+        NUMERIC_REASON_CODES,
+        MAX_PRE_SPEECH_DETAIL_REASON_CODES,
+      ),
       productReferenceStatusCounts: statedWord(detail, 'productReferenceStatus', PRODUCT_REFERENCE_STATUSES),
       productReferenceReasonCounts: statedWord(detail, 'productReferenceReason', PRODUCT_REFERENCE_REASONS),
       productReferenceCandidateCount: detail.productReferenceCandidateCount,

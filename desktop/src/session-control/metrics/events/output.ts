@@ -1,8 +1,17 @@
 // Events about the output: progress points, the first text and voice, and their latencies.
 import type { ProviderId } from '../../../shared/providers/provider-types.ts';
-import type { FirstLatencies, LatencyMeasurement, ObservationSlot } from '../../../shared/session-control/metrics/metrics-snapshot.ts';
+import type {
+  FirstLatencies,
+  LatencyMeasurement,
+  ObservationSlot,
+} from '../../../shared/session-control/metrics/metrics-snapshot.ts';
 import { allowedString, safeMilliseconds } from '../../../shared/session-control/metrics/value-rules.ts';
-import { ALL_MEASUREMENT_STARTS, OFFICIAL_FIRST_WORD_MEASUREMENT_START, SESSION_PROVIDERS, type SessionProvider } from '../../../shared/session-control/metrics/vocabulary.ts';
+import {
+  ALL_MEASUREMENT_STARTS,
+  OFFICIAL_FIRST_WORD_MEASUREMENT_START,
+  SESSION_PROVIDERS,
+  type SessionProvider,
+} from '../../../shared/session-control/metrics/vocabulary.ts';
 import type { PlainRecord } from '../../../shared/values.ts';
 import { OUTPUT_PRECEDED_SPEECH, safeFirstOutputObservation } from '../observations.ts';
 import type { SessionMetricsRecord } from '../record.ts';
@@ -20,7 +29,12 @@ const SLOT_OF_OUTPUT_KIND = new Map<unknown, ObservationSlot>([
  * Fills the slot if it is empty, and returns whether the event is about the slot's moment. If the first output came
  * before any confirmed speech, a later output must not pass for the first and claim its latency.
  */
-function observe(session: SessionMetricsRecord, slot: ObservationSlot, detail: PlainRecord, observedAt: string): boolean {
+function observe(
+  session: SessionMetricsRecord,
+  slot: ObservationSlot,
+  detail: PlainRecord,
+  observedAt: string,
+): boolean {
   const slots = session.firstOutputObservations;
   slots[slot] ??= safeFirstOutputObservation({ ...detail, observedAt });
   const first = slots[slot];
@@ -38,7 +52,12 @@ function keepFirstLatency(
   if (latencyMs !== null && startsAsDescribed) firstLatencies[name] ??= { latencyMs, ...description };
 }
 
-function keepFirstPacket(session: SessionMetricsRecord, provider: SessionProvider | null, detail: PlainRecord, observedAt: string): void {
+function keepFirstPacket(
+  session: SessionMetricsRecord,
+  provider: SessionProvider | null,
+  detail: PlainRecord,
+  observedAt: string,
+): void {
   if (!provider || detail.actualProviderCall !== true) return;
   keepFirstLatency(session, 'firstProviderAudioPacket', detail, {
     provider,
@@ -50,7 +69,8 @@ function keepFirstPacket(session: SessionMetricsRecord, provider: SessionProvide
   });
 }
 
-const observation = (slot: ObservationSlot) => always((session, detail, observedAt) => observe(session, slot, detail, observedAt));
+const observation = (slot: ObservationSlot) =>
+  always((session, detail, observedAt) => observe(session, slot, detail, observedAt));
 
 const firstSynthesizedPacket = (provider: ProviderId) =>
   always((session, detail, observedAt) => {
@@ -60,7 +80,8 @@ const firstSynthesizedPacket = (provider: ProviderId) =>
 const progressPoint: EventRule = (session, detail, observedAt) => {
   const { history, firstAnomaly } = session.translationProgress;
   const sample = normalizeTranslationProgress(detail);
-  if (!sample || sample.outputMode !== session.outputMode || !isTranslationProgressAfter(history.at(-1), sample)) return false;
+  if (!sample || sample.outputMode !== session.outputMode || !isTranslationProgressAfter(history.at(-1), sample))
+    return false;
   const point = { ...sample, observedAt };
   session.translationProgress = {
     history: [...history, point].slice(-MAX_HISTORY),

@@ -1,6 +1,11 @@
 // Events of the separate voice: its queue, its catching up and its playback.
 import type { ProviderId } from '../../../shared/providers/provider-types.ts';
-import { allowedString, safeCount, safeMilliseconds, safePlaybackRate } from '../../../shared/session-control/metrics/value-rules.ts';
+import {
+  allowedString,
+  safeCount,
+  safeMilliseconds,
+  safePlaybackRate,
+} from '../../../shared/session-control/metrics/value-rules.ts';
 import { SESSION_PROVIDERS } from '../../../shared/session-control/metrics/vocabulary.ts';
 import { isOneOf } from '../../../shared/values.ts';
 import { allPresent, states } from '../exact-shapes.ts';

@@ -43,7 +43,10 @@ export function restoreWitnessRecords(stored: PlainRecord, session: RestoredSess
   }
 
   const dial = link('providerActualDial', normalizeProviderActualDial, 'direct.volcengine.actual_dial_observed');
-  const ready = { connectionGeneration: audio.providerSessionReadyGeneration, observedAt: audio.providerSessionReadyAt };
+  const ready = {
+    connectionGeneration: audio.providerSessionReadyGeneration,
+    observedAt: audio.providerSessionReadyAt,
+  };
   const ingress = link(
     'providerIngressWhileOutputGateClosed',
     normalizeProviderIngressWhileOutputGateClosed,

@@ -44,7 +44,7 @@ function replaces(candidate: ProviderWitnessCandidate, shown: ProviderWitnessCan
 export class WitnessChain {
   /** Only Volcengine sessions build chains. The others show their first ready event and their first stop request. */
   readonly #buildsChains: boolean;
-  readonly #unchained: Partial<Pick<ProviderWitnessCandidate, 'ready' | 'stopRequest'>> = {};
+  readonly #unchained: { ready?: WitnessLink; stopRequest?: RendererStopRequest } = {};
   readonly #dials = new BoundedMap<number, ProviderActualDial>(MAX_GENERATIONS);
   readonly #readies = new BoundedMap<number, WitnessLink>(MAX_GENERATIONS);
   readonly #candidates = new BoundedMap<number, ProviderWitnessCandidate>(MAX_GENERATIONS);

@@ -1,6 +1,11 @@
 // Reads the links of the witness chain, from a live event or from a stored snapshot. A link is taken whole or not at all.
 import { OFFICIAL_PROVIDER_ENDPOINTS } from '../../../shared/providers/provider-endpoints.ts';
-import { safeMilliseconds, safePositiveCount, safeTimestamp, allowedString } from '../../../shared/session-control/metrics/value-rules.ts';
+import {
+  safeMilliseconds,
+  safePositiveCount,
+  safeTimestamp,
+  allowedString,
+} from '../../../shared/session-control/metrics/value-rules.ts';
 import type { SessionProvider } from '../../../shared/session-control/metrics/vocabulary.ts';
 import {
   CLOSE_REQUEST_FLAGS,
@@ -23,22 +28,34 @@ export interface LinkOptions {
 const allFalse = <Flag extends string>(flags: readonly Flag[]) => recordOf(flags, () => false as const);
 
 const DIAL = { provider: 'volcengine', purpose: 'translation' } as const;
-const CLOSED_GATE = { provider: 'volcengine', providerOutputGateOpen: false, observedAfterProviderReady: true } as const;
+const CLOSED_GATE = {
+  provider: 'volcengine',
+  providerOutputGateOpen: false,
+  observedAfterProviderReady: true,
+} as const;
 const NOTHING_LOST = { suppressedProviderPcmChunks: 0, failedProviderPcmSendChunks: 0 } as const;
 const NO_INGRESS_CONTENT = allFalse(INGRESS_FLAGS);
 const LOCAL_STOP = { localStopRequested: true, ...allFalse(STOP_REQUEST_FLAGS) } as const;
-const LOCAL_CLOSE = { localCloseRequested: true, remoteCloseObserved: false, ...allFalse(CLOSE_REQUEST_FLAGS) } as const;
+const LOCAL_CLOSE = {
+  localCloseRequested: true,
+  remoteCloseObserved: false,
+  ...allFalse(CLOSE_REQUEST_FLAGS),
+} as const;
 
 function dialledEndpoint({ endpointClass, officialEndpointHost: host }: PlainRecord) {
-  if (endpointClass === 'advanced-custom' && host === null) return { endpointClass, officialEndpointHost: null } as const;
+  if (endpointClass === 'advanced-custom' && host === null)
+    return { endpointClass, officialEndpointHost: null } as const;
   const officialEndpointHost = allowedString(host, OFFICIAL_PROVIDER_ENDPOINTS.volcengine.exact);
-  return endpointClass === 'official' && officialEndpointHost ? ({ endpointClass, officialEndpointHost } as const) : null;
+  return endpointClass === 'official' && officialEndpointHost
+    ? ({ endpointClass, officialEndpointHost } as const)
+    : null;
 }
 
 export function normalizeProviderActualDial(value: unknown, options: LinkOptions): ProviderActualDial | null {
   // A dial may name its session, which the collector has checked already.
   const { sessionId: _checked, ...detail } = asRecord(value);
-  if (options.sessionProvider !== 'volcengine' || !states(detail, DIAL) || detail.actualDialObserved !== true) return null;
+  if (options.sessionProvider !== 'volcengine' || !states(detail, DIAL) || detail.actualDialObserved !== true)
+    return null;
   const endpoint = dialledEndpoint(detail);
   const link = allPresent({
     connectionGeneration: safePositiveCount(detail.connectionGeneration),
@@ -50,7 +67,10 @@ export function normalizeProviderActualDial(value: unknown, options: LinkOptions
 }
 
 /** Unlike the other links, this one ignores unknown members. */
-export function normalizeProviderIngressWhileOutputGateClosed(value: unknown, options: LinkOptions): ProviderIngress | null {
+export function normalizeProviderIngressWhileOutputGateClosed(
+  value: unknown,
+  options: LinkOptions,
+): ProviderIngress | null {
   const detail = asRecord(value);
   const stated = [CLOSED_GATE, NOTHING_LOST, NO_INGRESS_CONTENT].every((members) => states(detail, members));
   if (options.sessionProvider !== 'volcengine' || !stated) return null;
@@ -65,7 +85,12 @@ export function normalizeProviderIngressWhileOutputGateClosed(value: unknown, op
   return { ...CLOSED_GATE, ...counts, ...NOTHING_LOST, observedAt, ...NO_INGRESS_CONTENT };
 }
 
-function normalizeRequest<Provider, Fixed extends PlainRecord>(value: unknown, provider: Provider, fixed: Fixed, observedAt: unknown) {
+function normalizeRequest<Provider, Fixed extends PlainRecord>(
+  value: unknown,
+  provider: Provider,
+  fixed: Fixed,
+  observedAt: unknown,
+) {
   const detail = asRecord(value);
   const link = allPresent({
     connectionGeneration: safePositiveCount(detail.connectionGeneration),
@@ -77,12 +102,18 @@ function normalizeRequest<Provider, Fixed extends PlainRecord>(value: unknown, p
   return hasOnlyKeysOf(detail, request) ? request : null;
 }
 
-export function normalizeRendererStopRequested(value: unknown, { sessionProvider, observedAt }: LinkOptions): RendererStopRequest | null {
+export function normalizeRendererStopRequested(
+  value: unknown,
+  { sessionProvider, observedAt }: LinkOptions,
+): RendererStopRequest | null {
   if (!sessionProvider || sessionProvider === 'none') return null;
   return normalizeRequest(value, sessionProvider, LOCAL_STOP, observedAt);
 }
 
-export function normalizeProviderTranslationSocketCloseRequested(value: unknown, { sessionProvider, observedAt }: LinkOptions): SocketCloseRequest | null {
+export function normalizeProviderTranslationSocketCloseRequested(
+  value: unknown,
+  { sessionProvider, observedAt }: LinkOptions,
+): SocketCloseRequest | null {
   return sessionProvider === 'volcengine' ? normalizeRequest(value, sessionProvider, LOCAL_CLOSE, observedAt) : null;
 }
 

@@ -7,10 +7,6 @@ import {
   supportsAudioOutput,
   supportsQwenIndependentTts,
 } from '../../providers/catalog/provider-catalog.ts';
-import {
-  resolveSourceWitnessRuntimeTag,
-  SOURCE_WITNESS_RUN_ID_ENV,
-} from '../../session-control/metrics/source-witness.ts';
 import type {
   MemoryPort,
   PlatformRoutePort,
@@ -87,7 +83,6 @@ function providerPort(services: EarlierServices): ProviderPort {
 
 export function sessionControlPorts(host: HostState, services: EarlierServices): SessionControlPorts {
   const { platform, runtime, runtimeStopCoordinator, log, push, timers } = host;
-  const runId = host.process.env[SOURCE_WITNESS_RUN_ID_ENV];
   return {
     runtime,
     runtimeStopCoordinator,
@@ -110,7 +105,7 @@ export function sessionControlPorts(host: HostState, services: EarlierServices):
       previousRunUnclean: services.previousRunUnclean,
       capabilityBoundary,
     },
-    isSourceWitnessRun: resolveSourceWitnessRuntimeTag({ runId, appIsPackaged: platform.lifecycle.packaged }) !== null,
+    isSourceWitnessRun: services.sourceWitnessRuntimeTag !== null,
     desktop: {
       power: platform.power,
       files: createFileDialogs(host),

@@ -37,6 +37,7 @@ test('the main page runs a session on each road, checks its key and sends a repo
   await ask('saveCredentials', 'volcengine', { apiKey: STAND_IN_KEY });
   assert.equal((await ask('probeConnection', { provider: 'volcengine' })).actualProviderCall, true);
   await ask('startRuntime', { ...session, provider: 'volcengine' });
+  assert.deepEqual(await ask('recordEvent', 'provider.error', { provider: 'volcengine' }), { accepted: true });
   assert.equal((await ask('submitSupportReport')).ticketNo, 'T000001');
 
   assert.equal(await quit(), 0);

@@ -25,6 +25,7 @@ for (const road of ROADS)
     assert.equal(started.hosted?.state, onPlatform ? 'ACTIVE' : undefined);
     assert.equal(run.isPowerBlocked(), true);
     assert.equal(run.openTasks().length, 1);
+    assert.equal((await ask('getSessionMetrics'))?.externalCallPlan?.speechProvider, 'qwen');
 
     const [stopped, joined] = await Promise.all([ask('stopRuntime', null), ask('stopRuntime', 'window_closed')]);
     assert.deepEqual(joined, stopped);
@@ -47,6 +48,7 @@ for (const road of ROADS)
       [GRANT_ROUTE[road], END_ROUTE[road]],
     );
     assert.equal(pushed('onHostedEvent').at(-1)?.code, onPlatform ? 'HOSTED_STOPPED' : undefined);
+    assert.equal((await ask('getSessionMetrics', 'recent'))?.evidenceBoundary.collectorState, 'completed');
     assert.equal(JSON.stringify([started, stopped, run.log()]).includes(TOKEN_PREFIX), false);
   });
 

@@ -1,6 +1,9 @@
 // The standby takeover, and the end of a source-witness run: the two stops that are not ordinary.
 import assert from 'node:assert/strict';
+import { realpathSync } from 'node:fs';
+import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
+import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import { asRecord } from '../../desktop/src/shared/values.ts';
 import { sessionHost } from './session-host.ts';
 
@@ -56,6 +59,25 @@ test('an ordinary stop calls a takeover off, and says so when its memory stays b
   assert.equal(run.services.sessionControl.isRuntimeBusy(), true);
   await stop('user');
   run.assertNothingLeft();
+});
+
+test('a source-witness run ends by itself once the window has acknowledged a finished stop', async (t) => {
+  const runId = 'source-witness-20261220T165800Z-0123456789abcdef';
+  const metricsPath = join(realpathSync(temporaryFolder(t)), `${runId}.session-metrics.json`);
+  const env = { INKRIVER_SOURCE_WITNESS_RUN_ID: runId, INKRIVER_SOURCE_WITNESS_METRICS_PATH: metricsPath };
+  const { ask, start, clock, platform, host } = await sessionHost(t, 'byok', { env });
+  const acknowledge = () => ask('completeSourceWitnessStop');
+  assert.partialDeepStrictEqual(await acknowledge(), { reasonCode: 'stop-not-durable' });
+  await start();
+  assert.partialDeepStrictEqual(await acknowledge(), { reasonCode: 'runtime-still-active' });
+  await ask('stopRuntime');
+  assert.partialDeepStrictEqual(await Promise.all([acknowledge(), acknowledge()]), [
+    { duplicate: false },
+    { duplicate: true },
+  ]);
+  assert.equal(host.quitting, false);
+  await clock.advance(0);
+  await platform.exited;
 });
 
 test('an ordinary run ignores the acknowledgement', async (t) => {

@@ -1,0 +1,156 @@
+// What a page's events become, and that nothing private reaches the metrics, the reports or the service.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { sha256Digest } from '../../desktop/src/base/digest.ts';
+import { STAGES } from '../../desktop/src/shared/session-control/metrics/progress-point.ts';
+import { recordOf } from '../../desktop/src/shared/values.ts';
+import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';
+import { ROADS, sessionHost } from './session-host.ts';
+
+const PROGRESS = 'translation.progress_snapshot';
+
+const progressPoint = (sessionId: string, elapsedMs: number) => ({
+  ...recordOf(
+    ['segmentStartElapsedMs', 'audioContextTimeMs', 'pendingItems', 'pendingChunks', 'scheduledSources'],
+    () => 0,
+  ),
+  ...recordOf(['stopping', 'paused', 'reconnecting', 'splitTts', 'activePlayback', 'subtitleOnly'], () => false),
+  sessionId,
+  elapsedMs,
+  schemaVersion: 1,
+  reason: 'periodic',
+  phase: 'idle',
+  generation: 1,
+  running: true,
+  outputMode: 'voice',
+  socketState: 'open',
+  audioContextState: 'running',
+  stages: recordOf(STAGES, () => ({ count: 0, lastAtMs: null })),
+  automaticAction: 'none',
+  evidenceClass: 'local_boundaries_not_device_observed',
+  rawTextPersisted: false,
+  rawAudioPersisted: false,
+});
+
+test('a progress point counts only from the main page, for the open session, and in order', async (t) => {
+  const { ask, start, platform, records } = await sessionHost(t, 'byok');
+  const { id } = await start();
+  const event = (sessionId: string, elapsedMs: number) => ({
+    type: PROGRESS,
+    detail: progressPoint(sessionId, elapsedMs),
+  });
+  const accepted = async (value: object) => (await ask('recordEvent', value)).accepted;
+  assert.equal(await accepted(event(id, 5000)), true);
+  assert.equal(await accepted(event(id, 5000)), false);
+  assert.equal(await accepted(event('desktop-1-1', 10_000)), false);
+  assert.equal(await accepted(event(id, -1)), false);
+  const fromFrame = platform.window('main')!.requestFrom({ topFrame: false }, 'recordEvent', event(id, 10_000));
+  assert.deepEqual(await fromFrame, { accepted: false });
+  await assert.rejects(platform.window('overlay')!.request('recordEvent', event(id, 10_000)), /只允许由主控制窗口/);
+  assert.equal((await records(/progress_snapshot/)).length, 1);
+});
+
+test('any other event is logged as sent, except the two that must not reach the log', async (t) => {
+  const { ask, start, records } = await sessionHost(t, 'byok');
+  await start();
+  const events = [
+    {},
+    { type: 'x'.repeat(120), detail: null },
+    { type: 'constructor' },
+    { type: 'provider.error', detail: 'no record' },
+    { type: 'blind_test.segment_freeze_bound' },
+    { type: 'local_analysis.transcript' },
+  ];
+  for (const event of events) assert.deepEqual(await ask('recordEvent', event), { accepted: false });
+  assert.deepEqual(
+    (await records(/^renderer\./)).map(({ type, detail }) => [type, detail]),
+    [
+      ['renderer.event', {}],
+      [`renderer.${'x'.repeat(80)}`, {}],
+      ['renderer.constructor', {}],
+      ['renderer.provider.error', 'no record'],
+    ],
+  );
+  assert.equal((await ask('getSessionMetrics'))?.evidenceBoundary.malformedEventsIgnored, 1);
+});
+
+const PLANTED = {
+  key: 'sk-planted0key0123456789',
+  channel: 'planted_channel',
+  device: 'planted-device-id',
+  path: 'planted-folder',
+  shop: '种下的店名',
+  sentence: '这件衣服今天只要九十九',
+};
+
+for (const road of ROADS)
+  test(`nothing planted in a ${road} session reaches the metrics, the report or the service`, async (t) => {
+    const { ask, start, services, platform, service, userData } = await sessionHost(t, road);
+    const { key, channel, device, shop, sentence } = PLANTED;
+    const path = `C:\\Users\\${PLANTED.path}\\a.txt`;
+    await ask('saveCredentials', 'qwen', { apiKey: key });
+    await ask('saveSettings', {
+      ...services.settings.current(),
+      microphoneId: device,
+      outputDeviceId: device,
+      memoryScope: { shop },
+      publicChat: { channel, answers: { price: sentence } },
+    });
+    const { id } = await start({ memoryScope: services.settings.current().memoryScope });
+    const { gatewayToken } = services.directGatewayConnection;
+    const detail = { apiKey: key, note: `token=${gatewayToken}`, where: path, sourceText: sentence, message: sentence };
+    await ask('recordEvent', {
+      type: 'provider.error',
+      detail: { ...detail, provider: 'qwen', code: 'DIRECT_NOT_ENABLED' },
+    });
+    await ask('recordEvent', { type: PROGRESS, detail: { ...progressPoint(id, 5000), ...detail } });
+    await ask('recordEvent', { type: 'local_analysis.transcript', detail: { sourceText: sentence } });
+    await ask('stopRuntime');
+
+    async function exported(member: 'exportSupportReport' | 'exportSessionMetrics'): Promise<string> {
+      const filePath = (platform.dialogs.chosenFile = join(userData, `${member}.json`));
+      assert.partialDeepStrictEqual(await ask(member, 'recent'), { canceled: false, filePath });
+      return readFileSync(filePath, 'utf8');
+    }
+    assert.equal((await ask('submitSupportReport')).ticketNo, 'T000001');
+    const { report: cloud } = service.state.tickets[0]!;
+    const files = {
+      checkpoint: readFileSync(join(userData, 'session-metrics-latest.json'), 'utf8'),
+      metrics: await exported('exportSessionMetrics'),
+      report: await exported('exportSupportReport'),
+      cloud: JSON.stringify(cloud),
+    };
+    for (const [name, text] of Object.entries(files))
+      for (const secret of [...Object.values(PLANTED), gatewayToken, TOKEN_PREFIX])
+        assert.equal(text.includes(secret), false, `${secret} is in the ${name}`);
+
+    assert.partialDeepStrictEqual(JSON.parse(files.report), {
+      currentConfiguration: { microphoneSelected: true, memoryScopeFieldsSet: ['shop'], publicChatAnswerCount: 1 },
+      credentials: { qwen: { configured: true, presentFields: ['apiKey'] } },
+      sessionDiagnostics: { current: null, recent: { lifecycleComplete: true, sessionReference: sha256Digest(id) } },
+      recentEvents: [{ type: `renderer.${PROGRESS}`, sessionReference: sha256Digest(id) }],
+    });
+    assert.partialDeepStrictEqual(cloud, {
+      recentEvents: [{ type: 'runtime.started' }, { type: 'provider.error', detail: { code: 'HOSTED_UNAVAILABLE' } }],
+    });
+  });
+
+test('an export needs something to export and a chosen file, and the log is copied before its own record', async (t) => {
+  const { ask, platform, userData, services, records } = await sessionHost(t, 'byok');
+  await assert.rejects(ask('exportSessionMetrics'), { message: '当前没有正在运行的直播会话' });
+  await assert.rejects(ask('exportSessionMetrics', 'recent'), { message: '当前没有最近一场直播指标' });
+  await assert.rejects(ask('getSessionMetrics', 'all'), { message: '指标范围只允许 current 或 recent' });
+  for (const member of ['exportLogs', 'exportSupportReport'] as const)
+    assert.deepEqual(await ask(member), { canceled: true });
+
+  platform.dialogs.chosenFile = join(userData, 'copy.jsonl');
+  await ask('exportLogs');
+  assert.deepEqual(
+    (await records(/exported/)).map(({ detail }) => detail),
+    [{ filename: 'copy.jsonl' }],
+  );
+  const copy = readFileSync(platform.dialogs.chosenFile, 'utf8');
+  assert.match(readFileSync(services.logger.file, 'utf8').replace(copy, ''), /^[^\n]*logs\.exported[^\n]*\n$/);
+});

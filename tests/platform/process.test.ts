@@ -45,8 +45,11 @@ test('a second launch brings the first window to the front and ends; a signal ru
   const first = await desktop.launch({ script: SMALL_HOST });
   await until(() => first.output().includes('sealed'));
   const { id } = await until(async () => (await screen.windows()).find(({ focused }) => focused));
-  await screen.input('windowminimize', id);
-  await until(async () => (await screen.window('main'))?.minimized);
+  // The window manager gives the focus before the host's own activation arrives, and that restores a minimized window.
+  await until(async () => {
+    await screen.input('windowminimize', id);
+    return (await screen.window('main'))?.minimized;
+  });
 
   const second = await desktop.launch({ script: SMALL_HOST });
   assert.deepEqual([await second.exited, second.output()], [0, '']);

@@ -1,5 +1,6 @@
 // The modal dialog of the main window, with its focus rules. Each opening builds a new one, and closing removes it.
 import { shellIconButton } from './controls.ts';
+import { findByFocusKey } from './focus-key.ts';
 import { whenEnded } from './lifetime.ts';
 import { shellElement, shellTextElement } from './shell-element.ts';
 import { setAttributes } from './update.ts';
@@ -41,8 +42,7 @@ export function openDialog(title: string, content: HTMLElement, options: DialogO
     element.remove();
     lifetime.abort();
     options.onClose?.();
-    if (opener instanceof HTMLElement && opener.isConnected) opener.focus();
-    else document.querySelector<HTMLElement>('#shell-root button')?.focus();
+    (findOpener(opener) ?? document.querySelector<HTMLElement>('#shell-root button'))?.focus();
   }
 
   element.addEventListener('close', close);
@@ -58,6 +58,12 @@ export function openDialog(title: string, content: HTMLElement, options: DialogO
 /** From the top down, so that the focus ends where it was before the first one opened. */
 export function closeAllDialogs(): void {
   for (const dialog of Array.from(openDialogs).reverse()) dialog.close();
+}
+
+/** A choice made in the dialog may have rebuilt the screen behind it, and with it the control that opened it. */
+function findOpener(opener: Element | null): HTMLElement | null {
+  if (!(opener instanceof HTMLElement)) return null;
+  return opener.isConnected ? opener : findByFocusKey(document, opener.dataset.focusKey);
 }
 
 function usableControls(root: HTMLElement, selector: string): HTMLElement[] {

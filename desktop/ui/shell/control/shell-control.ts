@@ -1,0 +1,119 @@
+// Everything that the shell can do. A method fails by rejecting with the Chinese sentence to show.
+import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
+import type { Settings } from '../../../src/shared/host/settings.ts';
+import type { UpdateStatus } from '../../../src/shared/host/updates.ts';
+import type { CandidateDecision } from '../../../src/shared/memory/memory-types.ts';
+import type { ShellSnapshot, SubtitleStyle } from '../snapshot/shell-snapshot.ts';
+
+export interface Quote {
+  readonly hourlyLow: number | null;
+  readonly hourlyHigh: number | null;
+  readonly balanceYuan: number | null;
+  readonly confirmation: 'native';
+  readonly reservationYuan: null;
+}
+
+export interface TermDraft {
+  /** Missing for a new term. */
+  readonly id?: string;
+  readonly sourceText: string;
+  readonly targetText: string;
+}
+
+interface StoredTerm extends Required<TermDraft> {
+  readonly targetLanguage: string;
+}
+
+export interface SavedTerm extends StoredTerm {
+  readonly enabled: boolean;
+}
+
+export interface PendingTerm extends StoredTerm {
+  readonly highRisk: boolean;
+}
+
+export interface FaqEntry {
+  readonly question: string;
+  readonly answer: string;
+}
+
+export interface EmbeddedView {
+  readonly element: HTMLElement;
+  dispose(): void;
+}
+
+export interface ShellControl {
+  /** Builds a new snapshot at each call. */
+  getSnapshot(): ShellSnapshot;
+  listTranslationHistory: HostBridge['listTranslationHistory'];
+  getTranslationHistory: HostBridge['getTranslationHistory'];
+  removeTranslationHistory(id: string): Promise<void>;
+  exportTranslationHistory: HostBridge['exportTranslationHistory'];
+  /** Returns the function that removes the listener. */
+  subscribe(listener: () => void): () => void;
+
+  quote(): Promise<Quote>;
+  /** Also resolves when the session did not start: the snapshot's phase and notice then say so. */
+  start(): Promise<void>;
+  setServiceSource(source: Settings['apiSource']): Promise<void>;
+  stop(): Promise<void>;
+  setInputHeld(held: boolean): Promise<void>;
+
+  setService(id: string): Promise<void>;
+  setOutput(deviceId: string): Promise<void>;
+  setLanguage(code: string): Promise<void>;
+  setVoice(id: string): Promise<void>;
+  /** Without an id, plays the current voice. */
+  previewVoice(id?: string): Promise<void>;
+  setMicrophone(id: string): Promise<void>;
+  setSubtitleStyle(style: Partial<SubtitleStyle>): Promise<void>;
+  showOverlay(): Promise<void>;
+  hideOverlay(): Promise<void>;
+
+  listTerms(): Promise<readonly SavedTerm[]>;
+  listPendingTerms(): Promise<readonly PendingTerm[]>;
+  resolvePendingTerm(id: string, action: CandidateDecision, confirmedHighRisk?: boolean): Promise<void>;
+  saveTerm(term: TermDraft): Promise<void>;
+  removeTerm(id: string): Promise<void>;
+  correctCurrent(source: string, target: string, persist: boolean): Promise<void>;
+
+  recheckDevices(): Promise<void>;
+  runRouteTest(): Promise<void>;
+  confirmRoute(): Promise<void>;
+  installVirtualAudio(): Promise<void>;
+  continueWithSubtitles(): Promise<void>;
+  enableVoiceOutput(): Promise<void>;
+  setLiveCommercePhrases(enabled: boolean): Promise<void>;
+  setPublicChat(enabled: boolean, channel?: string): Promise<void>;
+
+  login(identifier: string, password: string): Promise<void>;
+  openRegistration(): Promise<unknown>;
+  openPasswordReset(): Promise<void>;
+  logout(): Promise<void>;
+  openTopup(): Promise<void>;
+  openMoreAccount(): Promise<void>;
+  openConsumption(): Promise<void>;
+  openHelp(): Promise<void>;
+  openComplianceSettings(): Promise<unknown>;
+  createComplianceSettingsView(): Promise<EmbeddedView>;
+
+  checkForUpdates(): Promise<UpdateStatus>;
+  openUpdateDownload(): Promise<void>;
+  dismissUpdate(version: string): Promise<void>;
+
+  reviewAgreements(): Promise<unknown>;
+  openAbout(): Promise<unknown>;
+  openPricing(): Promise<unknown>;
+  manageAutoRenew(): Promise<unknown>;
+  openComplaint(): Promise<unknown>;
+  openPrivacyRequest(): Promise<unknown>;
+  openCancellationStatus(): Promise<unknown>;
+  /** Resolves with the confirmation to show. */
+  sendReport(): Promise<string>;
+
+  listFaq(): Promise<readonly FaqEntry[]>;
+  saveFaq(entries: readonly FaqEntry[]): Promise<void>;
+  setOnboarding(step: number, completed?: boolean): Promise<void>;
+  enterSupportMode(): Promise<void>;
+  exitSupportMode(): Promise<void>;
+}

@@ -1,0 +1,27 @@
+// What the frame hands to a screen, and what a screen gives back.
+import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import type { AppearanceStore } from './appearance.ts';
+import type { ShellFacade } from './shell-facade.ts';
+
+export type ShellRoute = 'home' | 'settings' | 'account' | 'history';
+
+export interface ShellViewContext {
+  readonly facade: ShellFacade;
+  readonly theme: AppearanceStore;
+  /** The snapshot that the frame received last. Only the facade's `getSnapshot` builds a fresh one. */
+  getSnapshot(): ShellSnapshot;
+  /** Shows the error in the frame's banner. */
+  report(error: unknown): void;
+  /** Runs the action unless its key is still running, and reports its failure. Never rejects. */
+  run(key: string, action: () => Promise<unknown>): Promise<void>;
+  go(route: ShellRoute, section?: string): void;
+  finishSummary(): void;
+}
+
+/** A control marked by `withFocusKey` keeps the focus, and an input its text, when the frame builds the screen anew. */
+export interface Screen {
+  readonly element: HTMLElement;
+  /** Called after every render, also the first. It writes only differences. */
+  update?(snapshot: ShellSnapshot): void;
+  dispose?(): void;
+}

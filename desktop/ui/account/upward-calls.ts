@@ -8,6 +8,7 @@ export interface WorkbenchForAccount {
   readinessProblem(): ProblemArea | null;
   renderReadinessMembership(): void;
   renderSetupGuide(): void;
+  renderLiveCorrectionAvailability(): void;
   /** The one writer of the start, preflight and readiness action buttons. */
   renderStartControls(): void;
   invalidatePreflight(options?: { readonly keepDirectStatuses?: boolean }): void;
@@ -21,6 +22,8 @@ export interface WorkbenchForAccount {
 
 export interface PanelsForAccount {
   renderQuickReplies(): void;
+  /** While an entry of the term memory is being edited, its language select is left alone. */
+  isEditingMemoryEntry(): boolean;
   /** Starts the materials panel's `refresh`, which shows its own failures. Does nothing before that panel exists. */
   refreshMaterials(): void;
   /** Hides the problem report's notice and enables its button, after a change of account. */

@@ -1,0 +1,141 @@
+// What the panels of the settings form, the services and the devices offer, and what they need.
+import type { BridgeEvents } from '../../src/shared/bridge/bridge-events.ts';
+import type { HostBridge, ReplyOf } from '../../src/shared/bridge/bridge-sides.ts';
+import type { PresenterProfileSnapshot, Settings } from '../../src/shared/host/settings.ts';
+import type { PriceItem } from '../../src/shared/membership/bean-pricing.ts';
+import type {
+  ApiConnectionSnapshot,
+  ApiConnectionView,
+  CredentialStatuses,
+  ProviderId,
+} from '../../src/shared/providers/provider-types.ts';
+import type { Listener } from '../dom/listeners.ts';
+import type { AccountForSession } from '../session/upward-calls.ts';
+import type { UiElements } from '../state/elements/ui-elements.ts';
+import type { MessageLine } from '../state/message-line.ts';
+import type { PageContext } from '../state/records/account-record.ts';
+import type { RendererState } from '../state/renderer-state.ts';
+import type { PanelsForAccount, ShellForAccount, WorkbenchForAccount } from './upward-calls.ts';
+
+export interface SettingsPanelPorts {
+  readonly host: HostBridge;
+  readonly elements: UiElements;
+  readonly state: RendererState;
+  readonly messages: MessageLine;
+  readonly workbench: WorkbenchForAccount;
+  readonly panels: PanelsForAccount;
+  readonly shell: ShellForAccount;
+  /** Of the compliance center. */
+  ensureVodIvezi(): Promise<boolean>;
+  renderPaymentHeader(): void;
+}
+
+export interface ServiceReaders extends Pick<
+  AccountForSession,
+  'resolvedApiConnections' | 'selectedHostedRoute' | 'isProviderVoiceRoute'
+> {
+  isPlatformSource(): boolean;
+  findApiConnection(id: string | null): ApiConnectionView | null;
+  currentPriceItems(): readonly PriceItem[] | null;
+  usesProviderNativeVoice(): boolean;
+  isTranslationServiceReady(settings: Settings): boolean;
+}
+
+export interface ServiceCalls {
+  /** Never rejects. */
+  refreshHostedCatalog(): Promise<void>;
+  renderServiceSource(): void;
+  renderActiveService(): void;
+  /** Never rejects. */
+  runServiceAction(action: () => Promise<unknown>, toSetupStatus?: boolean): Promise<void>;
+  /** May reject: call it through `runServiceAction`. */
+  openServiceSetup(provider?: ProviderId): Promise<void>;
+  applyApiConnections(snapshot: ApiConnectionSnapshot): void;
+  applyCredentialStatuses(statuses: Partial<CredentialStatuses>): void;
+  selectUnifiedConnection(id: string): Promise<void>;
+  /** With null, the inputs show the provider settings of the saved record. */
+  fillConnectionEditor(connection: ApiConnectionView | null): void;
+  /** Null unless the editor shows a saved connection. */
+  editedConnectionId(): string | null;
+  hasUnsavedConnectionEdits(): boolean;
+  /** Also draws the other locks of these panels: the preview button and the context memory. */
+  lockConnectionControls(): void;
+  /** After a change of account: empties the editor and its secrets, and draws what the state still holds. */
+  resetServicePanels(): void;
+}
+
+export interface SettingsCalls {
+  applySettings(settings: Settings): void;
+  collectSettings(): Settings;
+  /** A failure is shown, and then passed on. */
+  saveSettingsFromForm(showMessages?: boolean): Promise<Settings>;
+  fillMemoryLanguageSelect(code: string): void;
+  languageLabelWithCode(code: string): string;
+  /** Never rejects. */
+  runVoicePreview(voiceId?: string): Promise<void>;
+  stopVoicePreview(text?: string): void;
+
+  applyContextMemoryConfiguration(record: ReplyOf<'getContextMemoryConfiguration'>): void;
+  /** For the host's event; ignored while signed out. */
+  applyContextMemoryStatus(status: BridgeEvents['onContextMemoryStatus']): void;
+  /** Never rejects. */
+  loadContextMemoryConfiguration(): Promise<void>;
+  renderContextMemoryControls(): void;
+  resetContextMemoryPanel(): void;
+  applyPresenterProfiles(snapshot: PresenterProfileSnapshot): void;
+  /** Draws the last snapshot again, with the locks of a running session. */
+  renderPresenterProfiles(): void;
+}
+
+/** Changes of the settings that run one at a time. Never call a chained one from inside the chain. */
+export interface SettingsMutations {
+  /** Chained. */
+  runSettingsMutation(change: () => Promise<unknown>): Promise<void>;
+  /** The last chained change; it stays rejected until the next one. */
+  settingsMutationChain(): Promise<void>;
+  /** Chained. */
+  saveSettingsPatch(patch: Partial<Settings>): Promise<void>;
+  saveSettingsPatchInContext(patch: Partial<Settings>, context: PageContext): Promise<Settings>;
+  switchServiceSource(source: Settings['apiSource'], context: PageContext): Promise<void>;
+}
+
+export interface DeviceRead {
+  readonly microphoneCount: number;
+  readonly outputCount: number;
+  readonly outputDeviceIds: readonly string[];
+  readonly microphoneLabel: string;
+  readonly outputLabel: string;
+}
+
+export interface AudioRoutingWizard {
+  open(): void;
+  close(): void;
+  /** The present output was confirmed. */
+  completed(): boolean;
+  /** Some output was confirmed. */
+  confirmedBefore(): boolean;
+  confirm(): void;
+}
+
+export interface DeviceCalls {
+  refreshAudioDevices(askPermission: boolean): Promise<DeviceRead>;
+  /** Never rejects. */
+  readAudioDevicesFromButton(): Promise<void>;
+  watchOutputDevice(read: DeviceRead): void;
+  stopMicrophoneLevelMeter(): void;
+  microphoneCount(): number;
+  /** Null until something was heard. The default microphone has the empty id. */
+  heardMicrophoneId(): string | null;
+  clearHeardMicrophone(): void;
+  selectLocalPlaybackDevice(context: PageContext): Promise<void>;
+  /** Chained. */
+  applyApplicationOutput(): Promise<void>;
+  /** Chained, unless `save` is given. */
+  selectPhysicalMicrophone(save?: (microphoneId: string) => Promise<unknown>): Promise<void>;
+  readonly audioRoutingWizard: AudioRoutingWizard;
+}
+
+export interface SettingsPanels extends ServiceReaders, ServiceCalls, SettingsCalls, SettingsMutations, DeviceCalls {
+  /** Of every control of these panels. The save and cancel buttons belong to the workbench's frame. */
+  readonly listeners: readonly Listener[];
+}

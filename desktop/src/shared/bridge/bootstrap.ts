@@ -1,4 +1,6 @@
 // The start-up record: everything the main page needs to draw its panels. Its only secret is the gateway's token.
+import type { BusinessAssistantDashboard } from '../business/assistant-dashboard.ts';
+import type { MarketComplianceSnapshot } from '../business/market-rules.ts';
 import type { JsonRecovery } from '../host/json-recovery.ts';
 import type { LoggingHealth, OperationalWarning } from '../host/operations.ts';
 import type { PresenterProfileSnapshot, Settings, StyleCatalog } from '../host/settings.ts';
@@ -43,10 +45,10 @@ export interface BootstrapReply {
   readonly contextMemory: null;
   readonly presenterProfiles: PresenterProfileSnapshot;
   readonly productKnowledge: ProductKnowledgeSnapshotRecord;
-  readonly marketCompliance: null;
+  readonly marketCompliance: MarketComplianceSnapshot;
   readonly publicChatConfiguration: PublicChatConfiguration;
   readonly publicChatStatus: null;
-  readonly businessAssistant: null;
+  readonly businessAssistant: BusinessAssistantDashboard;
   readonly liveAcceptance: null;
   readonly capabilityBoundary: Readonly<Record<string, boolean | string | number>>;
   readonly controlledCuePlannerSmoke: null;

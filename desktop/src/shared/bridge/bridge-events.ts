@@ -1,4 +1,6 @@
 // What the host pushes to the pages. A subscription member's name is also the kind of its event.
+import type { BusinessAssistantEvent } from '../business/assistant-dashboard.ts';
+import type { MarketComplianceEvent } from '../business/market-rules.ts';
 import type { OperationalWarning } from '../host/operations.ts';
 import type { OverlayPayload, OverlayRenderContext } from '../host/overlay.ts';
 import type { Settings } from '../host/settings.ts';
@@ -21,11 +23,9 @@ export interface BridgeEvents {
   onSettingsChanged: Settings;
   onMembershipEvent: MembershipEvent;
   onPublicChatEvent: unknown;
-  onBusinessAssistantEvent:
-    | { readonly kind: 'comment-ingested'; readonly highFrequency: boolean }
-    | { readonly kind: 'session-reset' };
+  onBusinessAssistantEvent: BusinessAssistantEvent;
   onProductKnowledgeEvent: ProductKnowledgeEvent;
-  onMarketComplianceEvent: unknown;
+  onMarketComplianceEvent: MarketComplianceEvent;
   onOperationalWarning: OperationalWarning;
 }
 

@@ -31,7 +31,9 @@ export type ManualConfirmationReason =
   | 'no-current-or-recent-product'
   | 'no-current-product'
   | 'high-frequency-question-matches-multiple-products'
-  | 'resolved-product-not-approved';
+  | 'resolved-product-not-approved'
+  /** A viewer's comment looked like a credential, so the business assistant did not ask the store. */
+  | 'question-text-refused';
 
 interface Resolution<Status, Reason, Product extends ProductSummary | null> {
   readonly status: Status;

@@ -1,4 +1,5 @@
 // The bridge's request members for the product knowledge.
+import type { SavedFile } from '../bridge/saved-file.ts';
 import type { ImportRuntimeStatus } from './product-documents.ts';
 import type { ProductDraftEntry, ProductImportPreflightResult, ProductImportReviewResult } from './product-import.ts';
 import type {
@@ -25,9 +26,6 @@ export interface ProductReviewRequest extends Omit<MaintenanceRequest, 'confirme
 }
 
 type WithSnapshot<Result> = Result & { readonly snapshot: ProductKnowledgeSnapshotRecord };
-type SavedFile<More = object> =
-  | { readonly canceled: true }
-  | ({ readonly canceled: false; readonly filePath: string } & More);
 
 export interface ProductKnowledgeCalls {
   getProductKnowledge(): ProductKnowledgeSnapshotRecord;

@@ -1,0 +1,80 @@
+// What the account panels offer to the folders above them, and what they need.
+import type { HostedEvent, DirectWalletStatus } from '../../src/shared/membership/membership-platform-types.ts';
+import type {
+  LegalResourceAction,
+  MembershipEvent,
+  MembershipSnapshot,
+} from '../../src/shared/membership/membership-types.ts';
+import type { AccountForSession } from '../session/upward-calls.ts';
+import type { SettingsPanelPorts, SettingsPanels } from './settings-panel-types.ts';
+
+export type AccountPorts = Omit<SettingsPanelPorts, 'ensureVodIvezi' | 'renderPaymentHeader'>;
+
+export interface MembershipGates {
+  isPublicBetaService(): boolean;
+  isPaidService(): boolean;
+  membershipAllowsStart(): boolean;
+}
+
+export interface MembershipHub {
+  applyMembershipState(snapshot: MembershipSnapshot): void;
+  renderMembershipRecovery(): void;
+  refreshStartReadiness(): void;
+  handleMembershipEvent(event: MembershipEvent): void;
+  handleHostedEvent(event: HostedEvent): void;
+}
+
+/** None of these rejects: each shows its own failure. */
+export interface AccountActions {
+  loginMembershipFromForm(): Promise<void>;
+  logoutMembershipFromWorkbench(): Promise<void>;
+  reconnectMembershipService(): Promise<void>;
+  openRegistrationDialog(): Promise<void>;
+  openPasswordResetDialog(): void;
+}
+
+export interface PrivacySettingsView {
+  readonly element: HTMLElement;
+  /** Also closes a dialog that the view opened. */
+  dispose(): void;
+}
+
+export interface ComplianceCenter extends Pick<AccountForSession, 'voiceCloneRequested' | 'clearVoiceCloneSelection'> {
+  /** Forgets the former account, if another one or none is signed in now. */
+  reset(): void;
+  /** Never rejects. Without `force`, an account whose answer is known is not checked again. */
+  refreshAgreements(force?: boolean): Promise<void>;
+  /** Whether the public chat has its separate consent. Asks for it when it is missing. */
+  ensureVodIvezi(): Promise<boolean>;
+  openPrivacySettings(): Promise<void>;
+  createPrivacySettingsView(): Promise<PrivacySettingsView>;
+}
+
+/** Each resolves when its dialog is open, and rejects when its text cannot be read. */
+export type ComplianceResources = Readonly<Record<LegalResourceAction, () => Promise<void>>>;
+
+export type PaymentView = 'home' | 'monthly' | 'more';
+
+export interface PaymentCalls {
+  showPaymentView(view: PaymentView): void;
+  /** Never rejects. */
+  loadMembershipPlans(): Promise<void>;
+  stopOrderTimers(): void;
+  openTopupDialog(): void;
+  resetLiveWallet(): void;
+  /** For the host's event: keeps the running session's balance, and gives each low-balance reminder once. */
+  handleDirectWallet(wallet: DirectWalletStatus): void;
+}
+
+/** `listeners` holds the rows of all panels of this folder. */
+export interface AccountPanels
+  extends
+    SettingsPanels,
+    MembershipGates,
+    MembershipHub,
+    AccountActions,
+    PaymentCalls,
+    Pick<AccountForSession, 'voiceCloneRequested' | 'clearVoiceCloneSelection'> {
+  readonly complianceCenter: ComplianceCenter;
+  readonly complianceResources: ComplianceResources;
+}

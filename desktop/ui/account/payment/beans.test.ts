@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { WALLET_REMINDERS } from '../../messages/known-messages.ts';
+import { formatBeans, formatBeansPrecise } from './bean-format.ts';
+import { createWalletReminder } from './wallet-reminder.ts';
+
+const amounts = [
+  [0, '0 豆', '0 豆'],
+  [99, '不足 1 豆', '不足 0.01 豆'],
+  [-99, '0 豆', '−不足 0.01 豆'],
+  [650, '不足 1 豆', '0.07 豆'],
+  [15_000, '1 豆', '1.5 豆'],
+  [99_950, '9 豆', '10 豆'],
+  [-12_345_678, '-1,234 豆', '−1,234.57 豆'],
+  ['90071992547409930100', '9,007,199,254,740,993 豆', '9,007,199,254,740,993.01 豆'],
+] as const;
+for (const [micro, whole, precise] of amounts)
+  test(`${micro} micro-units read as ${whole}, or ${precise}`, () => {
+    assert.equal(formatBeans(micro), whole);
+    assert.equal(formatBeansPrecise(micro), precise);
+  });
+
+test('an unknown balance is not shown as zero', () => assert.equal(formatBeans(null), '待核对'));
+
+const { tenMinutes, fiveMinutes, grace } = WALLET_REMINDERS;
+const sessions = [
+  [
+    [null, 601, 600, 599, 300, 9000, 10, 'grace', 'grace'],
+    [null, null, tenMinutes, null, fiveMinutes, null, null, grace, null],
+  ],
+  [
+    [200, 500],
+    [fiveMinutes, null],
+  ],
+  [
+    ['grace', 500],
+    [grace, tenMinutes],
+  ],
+] as const;
+for (const [balances, reminders] of sessions)
+  test(`each reminder comes once for ${JSON.stringify(balances)}`, () => {
+    const reminder = createWalletReminder();
+    const given = balances.map((left) =>
+      reminder.next({ graceActive: left === 'grace', estimatedRemainingSeconds: left === 'grace' ? 0 : left }),
+    );
+    assert.deepEqual(given, reminders);
+  });

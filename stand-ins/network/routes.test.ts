@@ -12,6 +12,7 @@ const cases: [url: string, headers: Record<string, string>, standIn: string | un
   [`${QWEN}?apiKey=stand-in-key`, {}, 'qwen'],
   ['wss://ws-1.ap-southeast-1.maas.aliyuncs.com/api-ws/v1/realtime', bearer, 'qwen'],
   ['wss://dashscope.aliyuncs.com/unknown', bearer, 'qwen'],
+  ['https://dashscope.aliyuncs.com/compatible-mode/v1/chat/completions', bearer, 'text'],
   [AST, { 'X-Api-Key': 'stand-in-key' }, 'volcengineAst'],
   [AST, { 'X-Api-App-Id': '1234', 'X-Api-Access-Key': 'stand-in-key' }, 'volcengineAst'],
   ['wss://openspeech.bytedance.com/api/v3/tts/bidirection', { 'X-Api-Key': 'stand-in-key' }, 'seedTts'],

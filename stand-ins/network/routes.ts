@@ -13,12 +13,18 @@ interface Route {
   readonly path: string;
 }
 
-const { dashscopeMainland, dashscopeInternational, dashscopeWorkspaceSuffix, volcengineSpeech } = PROVIDER_HOSTS;
+const { dashscopeMainland, dashscopeInternational, dashscopeUnitedStates, dashscopeWorkspaceSuffix, volcengineSpeech } =
+  PROVIDER_HOSTS;
 const workspaceHosts = ['cn-beijing', 'ap-southeast-1'].map((region) => `*.${region}${dashscopeWorkspaceSuffix}`);
 
 /** One row for each server that `startStandIns` starts. */
 const routes = [
   { name: 'qwen', hosts: [dashscopeMainland, dashscopeInternational, ...workspaceHosts], path: '/api-ws/' },
+  {
+    name: 'text',
+    hosts: [dashscopeMainland, dashscopeInternational, dashscopeUnitedStates],
+    path: '/compatible-mode/',
+  },
   { name: 'volcengineAst', hosts: [volcengineSpeech], path: '/api/v4/ast/' },
   { name: 'seedTts', hosts: [volcengineSpeech], path: '/api/v3/tts/' },
 ] as const satisfies readonly (Route & { name: string })[];

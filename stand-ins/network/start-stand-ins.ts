@@ -5,19 +5,22 @@ import { startQwen } from '../speech/qwen/qwen.ts';
 import type { StandInOptions } from '../speech/server.ts';
 import { startSeedTts } from '../speech/volcengine/seed-tts.ts';
 import { startVolcengineAst } from '../speech/volcengine/volcengine-ast.ts';
+import { startTextStandIn, type TextStandInOptions } from '../text/server.ts';
 import { networkToStandIns, type StandInAddresses } from './network-to-stand-ins.ts';
 import { OFFICIAL_HOSTS, STAND_IN_NAMES } from './routes.ts';
 
 export interface StandInsOptions {
   readonly speech?: Omit<StandInOptions, 'certificate' | 'port'>;
+  readonly text?: Omit<TextStandInOptions, 'certificate' | 'port'>;
 }
 
-export async function startStandIns({ speech }: StandInsOptions = {}) {
+export async function startStandIns({ speech, text }: StandInsOptions = {}) {
   const certificate = createCertificate(OFFICIAL_HOSTS);
   const servers = {
     qwen: await startQwen({ ...speech, certificate }),
     volcengineAst: await startVolcengineAst({ ...speech, certificate }),
     seedTts: await startSeedTts({ ...speech, certificate }),
+    text: await startTextStandIn({ ...text, certificate }),
   };
   const addresses: StandInAddresses = {
     ca: certificate.cert,

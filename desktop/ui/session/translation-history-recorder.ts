@@ -1,18 +1,10 @@
 // Folds the provider's partial and final texts into the entries of the saved transcript, and writes them in batches.
+import type { TranslationHistoryEntry } from '../../src/shared/memory/translation-history.ts';
 import { systemTimers, type Timer, type Timers } from '../../src/shared/timers.ts';
 import { isFinalText, textSideOf, type NormalizedProviderEvent } from './provider-events/provider-event.ts';
 
 const FLUSH_DELAY_MS = 500;
 const ENTRIES_PER_WRITE = 128;
-
-export interface TranslationHistoryEntry {
-  readonly id: string;
-  readonly kind: 'source' | 'translation';
-  readonly text: string;
-  readonly final: boolean;
-  /** When the entry first appeared, counted from `startedAt`. */
-  readonly atMs: number;
-}
 
 export interface RecorderOptions {
   readonly timers?: Timers;

@@ -5,6 +5,7 @@ import type { JsonRecovery } from '../host/json-recovery.ts';
 import type { LoggingHealth, OperationalWarning } from '../host/operations.ts';
 import type { PresenterProfileSnapshot, Settings, StyleCatalog } from '../host/settings.ts';
 import type { MembershipSnapshot } from '../membership/membership-types.ts';
+import type { ContextMemoryConfigurationRecord } from '../memory/context-memory.ts';
 import type { MemorySnapshot } from '../memory/memory-types.ts';
 import type { ProductKnowledgeSnapshotRecord } from '../product-knowledge/product-maintenance.ts';
 import type {
@@ -42,7 +43,7 @@ export interface BootstrapReply {
   readonly directStatuses: DirectStatuses;
   readonly directGateway: GatewayConnection;
   readonly memory: MemorySnapshot;
-  readonly contextMemory: null;
+  readonly contextMemory: ContextMemoryConfigurationRecord;
   readonly presenterProfiles: PresenterProfileSnapshot;
   readonly productKnowledge: ProductKnowledgeSnapshotRecord;
   readonly marketCompliance: MarketComplianceSnapshot;

@@ -7,6 +7,7 @@ import type { Settings } from '../host/settings.ts';
 import type { UpdateStatus } from '../host/updates.ts';
 import type { DirectWalletStatus, HostedEvent } from '../membership/membership-platform-types.ts';
 import type { MembershipEvent } from '../membership/membership-types.ts';
+import type { ContextMemoryStatusRecord } from '../memory/context-memory.ts';
 import type { ImportProgressEvent } from '../product-knowledge/product-documents.ts';
 import type { ProductKnowledgeEvent } from '../product-knowledge/product-maintenance.ts';
 
@@ -17,7 +18,7 @@ export interface BridgeEvents {
   onHostedEvent: HostedEvent;
   onDirectWallet: DirectWalletStatus;
   onProductImportProgress: ImportProgressEvent;
-  onContextMemoryStatus: unknown;
+  onContextMemoryStatus: ContextMemoryStatusRecord;
   onOverlayPayload: OverlayPayload;
   onOverlayRendered: OverlayRenderContext;
   onSettingsChanged: Settings;

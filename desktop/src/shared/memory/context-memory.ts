@@ -1,0 +1,49 @@
+// What the main window learns of the context memory ("本场记忆"). The key is never part of it.
+
+export type ContextMemoryState = 'disabled' | 'idle' | 'preparing' | 'ready' | 'unconfigured' | 'failed';
+
+export interface ContextMemoryStatusRecord {
+  /** The running session's sentences are being collected. */
+  readonly active: boolean;
+  readonly state: ContextMemoryState;
+  readonly bufferCount: number;
+  readonly factCount: number;
+  readonly inFlight: boolean;
+  readonly lastOutcome:
+    | 'inactive'
+    | 'idle'
+    | 'running'
+    | 'completed'
+    | 'failed'
+    | 'timeout'
+    | 'invalid_result'
+    | 'counter_error'
+    | 'cancelled';
+  readonly omittedSourceCount: number;
+  readonly failedBatchCount: number;
+}
+
+export interface ContextMemoryConfigurationRecord {
+  /** The signed-in member has opted in. */
+  readonly enabled: boolean;
+  /** A valid connection is stored for that member. */
+  readonly configured: boolean;
+  readonly endpoint: string;
+  readonly model: string;
+  readonly status: ContextMemoryStatusRecord;
+}
+
+export interface ContextTextConnection {
+  readonly endpoint: string;
+  readonly model: string;
+  readonly apiKey: string;
+}
+
+export interface ContextConnectionCheck {
+  readonly outcome: 'passed';
+  readonly actualProviderCall: true;
+  readonly latencyMs: number;
+  /** Both are null when the service reported no usage. */
+  readonly promptTokens: number | null;
+  readonly completionTokens: number | null;
+}

@@ -8,7 +8,7 @@ import type {
 import type { AccountForSession } from '../session/upward-calls.ts';
 import type { SettingsPanelPorts, SettingsPanels } from './settings-panel-types.ts';
 
-export type AccountPorts = Omit<SettingsPanelPorts, 'ensureVodIvezi' | 'renderPaymentHeader'>;
+export type AccountPorts = Omit<SettingsPanelPorts, 'ensureVodIvezi' | 'renderPaymentHeader' | 'refreshStartReadiness'>;
 
 export interface MembershipGates {
   isPublicBetaService(): boolean;

@@ -28,6 +28,8 @@ export interface SettingsPanelPorts {
   /** Of the compliance center. */
   ensureVodIvezi(): Promise<boolean>;
   renderPaymentHeader(): void;
+  /** Of the membership hub. */
+  refreshStartReadiness(): void;
 }
 
 export interface ServiceReaders extends Pick<

@@ -37,6 +37,11 @@ export class AccountRecord {
     return context.accountId !== null && this.isAccountUnchanged(context);
   }
 
+  /** For an action that fails, instead of ending silently, when its context is stale. */
+  requireCurrent(context: PageContext): void {
+    if (!this.isPageContextCurrent(context)) throw new Error('登录状态已变化，请重新登录。');
+  }
+
   /** The test for an action that is also allowed while signed out, such as saving the settings. */
   isAccountUnchanged(context: PageContext): boolean {
     return context.pageGeneration.isCurrent() && context.accountId === this.signedInAccountId;

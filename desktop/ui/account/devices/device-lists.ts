@@ -1,0 +1,132 @@
+// The lists of microphones and outputs, the permission to read them, and the watch on the output during a session.
+import { isOneOf } from '../../../src/shared/values.ts';
+import { whileBusy } from '../../dom/busy.ts';
+import { LatestLifetime } from '../../dom/lifetime.ts';
+import { setOptions, setText } from '../../dom/update.ts';
+import { readStringField } from '../../messages/user-message.ts';
+import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
+import { selectedOutputLabel } from '../../state/form-readers.ts';
+import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
+import type { ListedDevice } from './device-choice.ts';
+import { runLevelMeter } from './level-meter.ts';
+import { releaseStream } from './listen-to-stream.ts';
+
+type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workbench'>;
+
+const DEFAULT_MICROPHONE = '系统默认麦克风';
+
+/** Without the permission a device has no id, and cannot be chosen. */
+function fillDeviceSelect(
+  select: HTMLSelectElement,
+  devices: readonly ListedDevice[],
+  defaultLabel: string,
+  selectedId: string,
+): void {
+  const options = devices.map(({ deviceId, label, kind }, index) => ({
+    id: deviceId,
+    label: label || `${kind === 'audioinput' ? '麦克风' : '声音输出'} ${index + 1}`,
+  }));
+  setOptions(select, [{ id: '', label: defaultLabel }, ...options.filter(({ id }) => id)], selectedId);
+}
+
+/**
+ * Opens the saved microphone, or the default one when that is unplugged: otherwise the seller could never pick
+ * another. Null when there is no microphone at all, which the list then tells.
+ */
+async function openMicrophone(id: string): Promise<{ id: string; stream: MediaStream } | null> {
+  try {
+    return { id, stream: (await openFixedGainMicrophone(navigator.mediaDevices, id)).stream };
+  } catch (error) {
+    if (!isOneOf(readStringField(error, 'name'), ['NotFoundError', 'OverconstrainedError'])) throw error;
+    return id ? openMicrophone('') : null;
+  }
+}
+
+/** `renderOutput` draws what depends on the chosen output. */
+export function createDeviceLists({ elements, state, messages, workbench }: Ports, renderOutput: () => void) {
+  const { live, settings } = state;
+  const meters = new LatestLifetime();
+  let microphoneCount = 0;
+  let heardMicrophoneId: string | null = null;
+  let permitted = false;
+
+  async function openMeteredMicrophone(): Promise<void> {
+    const signal = meters.renew();
+    const opened = await openMicrophone(settings.currentSettings?.microphoneId ?? '');
+    if (!opened) return;
+    permitted = true;
+    // A session draws the level bar itself.
+    if (signal.aborted || live.liveRunning) return releaseStream(opened.stream);
+    runLevelMeter(opened.stream, { bar: elements.micLevel, signal, onHeard: () => (heardMicrophoneId = opened.id) });
+  }
+
+  async function refreshAudioDevices(askPermission: boolean): Promise<DeviceRead> {
+    if (typeof navigator.mediaDevices?.enumerateDevices !== 'function') throw new Error('当前电脑无法读取声音设备');
+    if (askPermission) await openMeteredMicrophone();
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const microphones = devices.filter(({ kind }) => kind === 'audioinput');
+    const outputs = devices.filter(({ kind }) => kind === 'audiooutput');
+    fillDeviceSelect(
+      elements.microphone,
+      microphones,
+      DEFAULT_MICROPHONE,
+      settings.currentSettings?.microphoneId ?? '',
+    );
+    fillDeviceSelect(elements.output, outputs, '系统默认输出', settings.currentSettings?.outputDeviceId ?? '');
+    microphoneCount = microphones.length;
+    const microphoneLabel = elements.microphone.selectedOptions[0]?.textContent ?? DEFAULT_MICROPHONE;
+    const readable = microphones.some(({ label }) => label) ? '可读取' : '尚未授权';
+    setText(elements.micSummary, microphoneCount > 0 ? `${microphoneCount} 个可用输入` : '未找到设备');
+    setText(elements.micDetail, microphoneCount > 0 ? microphoneLabel : '请插好麦克风后重新检查');
+    setText(elements.devicePermission, permitted ? '已授权' : readable);
+    renderOutput();
+    workbench.renderSetupGuide();
+    return {
+      microphoneCount,
+      outputCount: outputs.length,
+      outputDeviceIds: outputs.map(({ deviceId }) => deviceId),
+      microphoneLabel,
+      outputLabel: selectedOutputLabel(elements),
+    };
+  }
+
+  async function readAudioDevicesFromButton(): Promise<void> {
+    try {
+      if (!(await whileBusy(elements.device, () => refreshAudioDevices(true)))) return;
+      messages.showWorkbenchMessage(
+        '声音设备已读取。电平条只表示本机麦克风输入，不代表翻译或 TikTok 输出。',
+        'success',
+      );
+    } catch (error) {
+      setText(elements.micSummary, '权限失败');
+      setText(elements.micDetail, readStringField(error, 'message') || '无法读取麦克风');
+      messages.showFailure(error, '无法读取声音设备');
+    }
+  }
+
+  function watchOutputDevice({ outputDeviceIds }: DeviceRead): void {
+    const session = live.activeSessionSettings;
+    if (!live.liveRunning || session?.outputMode !== 'voice' || !session.outputDeviceId) return;
+    const lost = !outputDeviceIds.includes(session.outputDeviceId);
+    if (lost === live.outputDeviceLost) return;
+    live.setOutputDeviceLost(lost);
+    messages.showWorkbenchMessage(
+      lost
+        ? '声音输出设备不见了，观众现在听不到译音；请检查虚拟声卡或耳机后重新开始翻译。'
+        : '声音输出设备已重新连接，请在直播软件里确认观众能听到译音。',
+      'warning',
+    );
+  }
+
+  return {
+    refreshAudioDevices,
+    readAudioDevicesFromButton,
+    watchOutputDevice,
+    stopMicrophoneLevelMeter: () => meters.end(),
+    microphoneCount: () => microphoneCount,
+    heardMicrophoneId: () => heardMicrophoneId,
+    clearHeardMicrophone(): void {
+      heardMicrophoneId = null;
+    },
+  };
+}

@@ -1,0 +1,138 @@
+// Puts the device lists, the live mix and the routing wizard together, with the actions that pick a device.
+import { on } from '../../dom/listeners.ts';
+import { shellElement } from '../../dom/shell-element.ts';
+import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
+import { readSelectOptions } from '../../state/form-readers.ts';
+import { writeMessage } from '../../state/message-line.ts';
+import type { PageContext } from '../../state/records/account-record.ts';
+import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
+import { chooseLocalPlayback, choosePhysicalMicrophone, namesOneDevice } from './device-choice.ts';
+import { createDeviceLists } from './device-lists.ts';
+import { renderLiveMixBoundary } from './live-mix.ts';
+import { runLoopbackToneTest } from './loopback-tone.ts';
+import { createAudioRoutingWizard } from './routing-wizard.ts';
+
+type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'messages' | 'workbench'>;
+
+type Neighbours = Pick<
+  SettingsPanels,
+  'runSettingsMutation' | 'saveSettingsPatch' | 'saveSettingsPatchInContext' | 'stopVoicePreview'
+>;
+
+function pageStorage(): Storage | null {
+  try {
+    return localStorage;
+  } catch {
+    // Without storage a route just never counts as confirmed.
+    return null;
+  }
+}
+
+export function createDevicePanel(ports: Ports, calls: Neighbours) {
+  const { host, elements, workbench } = ports;
+  const { account, live, settings } = ports.state;
+  const lists = createDeviceLists(ports, renderOutput);
+  const routingState = elements.audioRoutingRoot.appendChild(shellElement('p', 'tf-message'));
+
+  const selectedOutput = () => settings.currentSettings?.outputDeviceId ?? elements.output.value;
+  const outputLabelOf = (id: string) => readSelectOptions(elements.output).find((one) => one.id === id)?.label ?? '';
+
+  function renderAudioRoutingState(): void {
+    if (wizard.completed()) writeMessage(routingState, '已确认直播软件收到译音；换了声音设备后需要重新确认', 'success');
+    else writeMessage(routingState, '观众要听到译音，需要把声音接进 LIVE Studio / OBS');
+  }
+
+  function renderOutput(): void {
+    renderLiveMixBoundary(elements);
+    renderAudioRoutingState();
+  }
+
+  async function selectLocalPlaybackDevice(context: PageContext): Promise<void> {
+    const { outputDeviceId: savedId, translatedVolume } = settings.loaded;
+    const outputDeviceId = chooseLocalPlayback(readSelectOptions(elements.output), savedId);
+    if (!outputDeviceId) throw new Error('没找到可用的扬声器或耳机，请连接后重新检查。');
+    const volumes = { sourceVolume: 0, translatedVolume: translatedVolume > 0 ? translatedVolume : 1 };
+    await calls.saveSettingsPatchInContext(
+      { outputMode: 'voice', liveMixEnabled: false, outputDeviceId, ...volumes },
+      context,
+    );
+  }
+
+  function applyApplicationOutput(): Promise<void> {
+    const context = account.capturePageContext();
+    return calls.runSettingsMutation(() => selectLocalPlaybackDevice(context));
+  }
+
+  async function selectPhysicalMicrophone(
+    save = (microphoneId: string): Promise<unknown> => calls.saveSettingsPatch({ microphoneId }),
+  ): Promise<void> {
+    lists.clearHeardMicrophone();
+    await lists.refreshAudioDevices(true);
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const id = choosePhysicalMicrophone(devices, settings.loaded.microphoneId);
+    if (!id) throw new Error('没找到实体麦克风，请插好麦克风后重新检测。');
+    if (id === settings.loaded.microphoneId) return;
+    await save(id);
+    await lists.refreshAudioDevices(true);
+  }
+
+  async function listRoutingDevices() {
+    await lists.refreshAudioDevices(false);
+    return readSelectOptions(elements.output)
+      .filter(({ id }) => id === '' || id === selectedOutput() || namesOneDevice(id))
+      .map(({ id, label }) => ({ id, label, virtual: isVirtualDeviceLabel(label) }));
+  }
+
+  async function applyRoutingOutput(outputDeviceId: string): Promise<void> {
+    if (live.runningOrStarting) throw new Error('正在直播翻译，停止后再修改声音设置。');
+    calls.stopVoicePreview();
+    // A live mix on anything but a virtual device would refuse every start.
+    const mix = isVirtualDeviceLabel(outputLabelOf(outputDeviceId)) ? {} : { liveMixEnabled: false };
+    await calls.saveSettingsPatch({ outputDeviceId, ...mix });
+  }
+
+  const { listeners: wizardListeners, ...wizard } = createAudioRoutingWizard({
+    root: elements.audioRoutingRoot,
+    storage: pageStorage(),
+    listDevices: listRoutingDevices,
+    selectedOutput,
+    applyOutput: applyRoutingOutput,
+    applyApplicationOutput,
+    installVirtualAudio: () => host.installVirtualAudio(),
+    loopbackTest: runLoopbackToneTest,
+    showOverlay: () => workbench.showSubtitleOverlay(),
+    busy: () => live.runningOrStarting,
+    routeKey: () => `${selectedOutput() || 'default'}|${outputLabelOf(selectedOutput())}`,
+    statusChanged: renderAudioRoutingState,
+  });
+
+  function changeMicrophone(): void {
+    settings.patch({ microphoneId: elements.microphone.value });
+    workbench.renderSetupGuide();
+  }
+
+  function changeOutput(): void {
+    calls.stopVoicePreview();
+    settings.patch({ outputDeviceId: elements.output.value });
+    renderOutput();
+    workbench.renderSetupGuide();
+  }
+
+  return {
+    ...lists,
+    renderOutput,
+    selectLocalPlaybackDevice,
+    applyApplicationOutput,
+    selectPhysicalMicrophone,
+    audioRoutingWizard: wizard,
+    listeners: [
+      on(elements.device, 'click', lists.readAudioDevicesFromButton),
+      on(elements.microphone, 'change', changeMicrophone),
+      on(elements.output, 'change', changeOutput),
+      on(elements.liveMixEnabled, 'change', renderOutput),
+      on(elements.sourceVolume, 'input', renderOutput),
+      on(elements.translatedVolume, 'input', renderOutput),
+      ...wizardListeners,
+    ],
+  };
+}

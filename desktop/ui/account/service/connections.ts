@@ -1,0 +1,197 @@
+// The seller's own API connections: choosing one, and saving or removing it and its key.
+import {
+  PROVIDERS,
+  type ApiConnectionSelection,
+  type ApiConnectionSnapshot,
+  type ApiConnectionView,
+  type ProviderId,
+} from '../../../src/shared/providers/provider-types.ts';
+import { isOneOf } from '../../../src/shared/values.ts';
+import { on } from '../../dom/listeners.ts';
+import { askConfirmation } from '../../dom/questions.ts';
+import { setValue } from '../../dom/update.ts';
+import { providerDisplayName } from '../../messages/provider-name.ts';
+import { writeMessage } from '../../state/message-line.ts';
+import type { PageContext } from '../../state/records/account-record.ts';
+import type { SettingsPanelPorts } from '../settings-panel-types.ts';
+import type { ConnectionEditor } from './connection-editor.ts';
+import type { ServicePanel } from './service-panel.ts';
+import type { ChosenService } from './service-readers.ts';
+import { apiConnectionLabel } from './service-rules.ts';
+
+export type Connections = ReturnType<typeof createConnections>;
+
+type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'messages' | 'workbench' | 'shell'>;
+
+interface Neighbours {
+  readonly readers: ChosenService;
+  readonly editor: ConnectionEditor;
+  readonly panel: ServicePanel;
+  /** Draws everything that depends on the connections. */
+  redraw(): void;
+}
+
+export function createConnections(ports: Ports, { readers, editor, panel, redraw }: Neighbours) {
+  const { host, elements, messages, workbench } = ports;
+  const { account, service } = ports.state;
+
+  function fillConnectionEditor(connection: ApiConnectionView | null): void {
+    editor.fillConnectionEditor(connection);
+    panel.renderConnectionModePanels();
+  }
+
+  function applyApiConnections(snapshot: ApiConnectionSnapshot): void {
+    // Asked before the snapshot is kept: what the host changed is no edit of the seller's.
+    const unsaved = editor.hasUnsavedConnectionEdits();
+    service.keepConnections(snapshot);
+    const { translation } = readers.resolvedApiConnections();
+    if (translation) setValue(elements.provider, translation.provider);
+    if (!unsaved) editor.fillConnectionEditor(translation);
+    redraw();
+  }
+
+  /** Waits for the host, and fails when the account has changed meanwhile. */
+  async function answerFor<Answer>(context: PageContext, request: Promise<Answer>): Promise<Answer> {
+    const answer = await request;
+    account.requireCurrent(context);
+    return answer;
+  }
+
+  async function changeConnections(request: Promise<ApiConnectionSnapshot>): Promise<void> {
+    applyApiConnections(await answerFor(account.capturePageContext(), request));
+    workbench.invalidatePreflight();
+  }
+
+  const selectConnections = (selection: Partial<ApiConnectionSelection>) =>
+    panel.whileSwitching(() => changeConnections(host.selectApiConnections(selection)));
+
+  /** Saves the editor's connection, and its key when one was typed. */
+  async function saveProviderSecrets(): Promise<void> {
+    if (service.connectionSaveBusy) throw new Error('服务信息尚未保存，请先保存或取消修改。');
+    const context = account.capturePageContext();
+    const draft = editor.connectionDraftFromEditor();
+    const credentials = editor.typedCredentials();
+    service.setConnectionSaveBusy(true);
+    panel.lockConnectionControls();
+    try {
+      const stored = await answerFor(context, host.saveApiConnection(draft));
+      const connectionId = draft.id ?? stored.connections.at(-1)!.id;
+      applyApiConnections(stored);
+      editor.noteDraftStored(connectionId);
+      workbench.invalidatePreflight();
+      if (Object.keys(credentials).length > 0)
+        await changeConnections(host.saveApiConnectionCredentials({ connectionId, credentials }));
+      editor.fillConnectionEditor(readers.findApiConnection(connectionId));
+    } finally {
+      service.setConnectionSaveBusy(false);
+      panel.renderConnectionModePanels();
+    }
+  }
+
+  async function saveFromButton(): Promise<void> {
+    await saveProviderSecrets();
+    messages.showWorkbenchMessage('连接已保存；接口密钥由本机加密保管。', 'success');
+  }
+
+  /** A question counts only for the account that it was put to. */
+  async function confirmed(question: string): Promise<boolean> {
+    const context = account.capturePageContext();
+    return (await askConfirmation(question)) && account.isPageContextCurrent(context);
+  }
+
+  async function removeProviderSecrets(provider: ProviderId): Promise<void> {
+    const edited = editor.editedConnection();
+    if (!(await confirmed(`确定删除本机保存的${providerDisplayName(provider)}密钥吗？`))) return;
+    if (edited) await changeConnections(host.removeApiConnectionCredentials(edited.id));
+    else {
+      const status = await answerFor(account.capturePageContext(), host.removeCredentials(provider));
+      panel.applyCredentialStatuses({ [provider]: status });
+      workbench.invalidatePreflight();
+    }
+    messages.showWorkbenchMessage('本机密钥已删除。', 'success');
+  }
+
+  async function removeEditedConnection(): Promise<void> {
+    const edited = editor.editedConnection();
+    if (!edited || !(await confirmed(`确定删除连接“${apiConnectionLabel(edited)}”和它的密钥吗？`))) return;
+    await changeConnections(host.removeApiConnection(edited.id));
+    fillConnectionEditor(readers.resolvedApiConnections().translation);
+  }
+
+  async function openConnectionRecharge(): Promise<void> {
+    const edited = editor.editedConnection();
+    if (edited) await host.openApiRecharge(edited.id);
+  }
+
+  function openServiceSetup(provider = readers.ownKeyProvider()): Promise<void> {
+    return panel.whileSwitching(async () => {
+      const templates = await answerFor(account.capturePageContext(), host.getClientServiceTemplates());
+      const { translation } = readers.resolvedApiConnections();
+      const saved = [translation, ...service.apiConnectionState.connections].find((one) => one?.provider === provider);
+      if (saved) editor.fillConnectionEditor(saved);
+      else editor.beginNewConnection(provider, templates.providers[provider].config);
+      writeMessage(elements.serviceSetupStatus, '');
+      panel.renderConnectionModePanels();
+      workbench.showSettingsSection('service');
+      workbench.showWorkspace('setup');
+    });
+  }
+
+  function beginNewConnection(): void {
+    editor.beginNewConnection(editor.editorProtocolProvider());
+    panel.renderConnectionModePanels();
+  }
+
+  function editChosenConnection(): void {
+    const chosen = readers.findApiConnection(elements.apiConnectionEdit.value);
+    if (chosen) fillConnectionEditor(chosen);
+    else beginNewConnection();
+  }
+
+  function openChosenSetup(): Promise<void> {
+    const provider = elements.serviceSetupProvider.value;
+    return openServiceSetup(isOneOf(provider, PROVIDERS) ? provider : undefined);
+  }
+
+  async function switchService(): Promise<void> {
+    await ports.shell.selectTranslationService(elements.apiUnifiedConnection.value);
+    panel.renderServiceSelectors();
+  }
+
+  const selectOverrides = () =>
+    selectConnections({
+      unifiedConnectionId: service.apiConnectionState.selection.unifiedConnectionId,
+      translationConnectionId: elements.apiTranslationConnection.value || null,
+      voiceConnectionId: elements.apiVoiceConnection.value || null,
+    });
+
+  const inSetup = (action: () => Promise<unknown>) => () => panel.runServiceAction(action, true);
+  const openConsole = () => host.openProviderConsole(editor.editorProtocolProvider());
+
+  return {
+    applyApiConnections,
+    fillConnectionEditor,
+    changeConnections,
+    saveProviderSecrets,
+    openServiceSetup,
+    selectUnifiedConnection: (id: string) =>
+      selectConnections({ unifiedConnectionId: id, translationConnectionId: null, voiceConnectionId: null }),
+    listeners: [
+      on(elements.serviceSetupProvider, 'change', inSetup(openChosenSetup)),
+      on(elements.serviceAccountLink, 'click', inSetup(openConsole)),
+      on(elements.apiUnifiedConnection, 'change', () => panel.runServiceAction(switchService)),
+      on(elements.apiTranslationConnection, 'change', inSetup(selectOverrides)),
+      on(elements.apiVoiceConnection, 'change', inSetup(selectOverrides)),
+      on(elements.apiConnectionEdit, 'change', editChosenConnection),
+      on(elements.apiConnectionNew, 'click', beginNewConnection),
+      on(elements.apiConnectionProtocol, 'change', beginNewConnection),
+      on(elements.apiConnectionSave, 'click', inSetup(saveFromButton)),
+      on(elements.apiConnectionRemove, 'click', removeEditedConnection, '无法删除 API 连接'),
+      on(elements.apiConnectionOpenRecharge, 'click', openConnectionRecharge, '无法打开充值网站'),
+      on(elements.qwenSaveCredentials, 'click', inSetup(saveFromButton)),
+      on(elements.volcengineSaveCredentials, 'click', inSetup(saveFromButton)),
+      on(elements.qwenRemoveCredentials, 'click', () => removeProviderSecrets('qwen')),
+      on(elements.volcengineRemoveCredentials, 'click', () => removeProviderSecrets('volcengine')),
+    ],
+  };
+}

@@ -1,0 +1,78 @@
+// The optional connection test. It saves the form first, so that it tests what a session would use.
+import type { Settings } from '../../../src/shared/host/settings.ts';
+import type { ApiConnectionView } from '../../../src/shared/providers/provider-types.ts';
+import { on } from '../../dom/listeners.ts';
+import { setText } from '../../dom/update.ts';
+import { providerDisplayName } from '../../messages/provider-name.ts';
+import { readStringField } from '../../messages/user-message.ts';
+import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
+import type { ConnectionEditor } from './connection-editor.ts';
+import type { ServicePanel } from './service-panel.ts';
+import { connectionsInUse } from './service-rules.ts';
+
+type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'messages' | 'workbench'>;
+
+type Neighbours = Pick<SettingsPanels, 'saveSettingsFromForm' | 'resolvedApiConnections'> &
+  Pick<ConnectionEditor, 'editedConnection'> &
+  Pick<ServicePanel, 'whileSwitching'>;
+
+export function createServiceProbe({ host, elements, state, messages, workbench }: Ports, calls: Neighbours) {
+  function connectionToProbe({ connectionMode }: Settings): ApiConnectionView | null {
+    if (connectionMode !== 'direct' || state.service.apiConnectionState.connections.length === 0) return null;
+    const edited = calls.editedConnection();
+    // A new connection is saved together with its key, so this one has none.
+    if (!edited) throw new Error('翻译服务尚未设置，请检查服务设置。');
+    return edited;
+  }
+
+  async function dial(settings: Settings, connection: ApiConnectionView | null) {
+    const { provider, targetLanguage, outputMode, connectionMode, proxyBaseUrl } = settings;
+    const result = connection
+      ? await host.probeApiConnection({ connectionId: connection.id, targetLanguage, outputMode })
+      : await host.probeConnection({ provider, targetLanguage, outputMode, connectionMode, proxyBaseUrl });
+    if (connectionMode === 'direct' && outputMode !== 'original' && !result.actualProviderCall)
+      throw new Error('接口测试没有得到翻译服务的真实响应');
+    // A proxy does not tell the key from the address: what it has configured is ready.
+    const statusOf = (id: Settings['provider']) => {
+      const status = result.status[id];
+      return { connectionReady: status.configured, credentialReady: status.configured, ...status };
+    };
+    return { result, directStatuses: { qwen: statusOf('qwen'), volcengine: statusOf('volcengine') } };
+  }
+
+  async function probe(): Promise<void> {
+    const context = state.account.capturePageContext();
+    try {
+      const settings = await calls.saveSettingsFromForm();
+      const connection = connectionToProbe(settings);
+      const inUse = connectionsInUse(calls.resolvedApiConnections(), settings);
+      const provesSession = !connection || inUse.every((used) => used?.id === connection.id);
+      const fingerprint = workbench.preflightFingerprint(settings);
+      messages.showWorkbenchMessage('正在测试接口…');
+      const answer = await dial(settings, connection);
+      if (!state.account.isPageContextCurrent(context)) return;
+      const provider = settings.outputMode === 'original' ? null : (connection?.provider ?? settings.provider);
+      // First, because it forgets the probe: it takes the error of an earlier test off the card.
+      workbench.invalidatePreflight();
+      state.probe.notePassed({
+        ...answer,
+        provider,
+        proves: provesSession ? { fingerprint, passedAt: Date.now() } : null,
+      });
+      const outcome = provider ? `${providerDisplayName(provider)}接口测试通过。` : '仅原声无需测试接口。';
+      setText(elements.proxySummary, '当前接口已测试');
+      setText(elements.proxyDetail, outcome);
+      messages.showWorkbenchMessage(outcome, 'success');
+      workbench.renderSetupGuide();
+    } catch (error) {
+      if (!state.account.isPageContextCurrent(context)) return;
+      workbench.invalidatePreflight();
+      workbench.setReadiness('error', readStringField(error, 'message'));
+      setText(elements.proxySummary, '测试未通过');
+      messages.showFailure(error);
+    }
+  }
+
+  const probeTranslationService = () => calls.whileSwitching(probe);
+  return { listeners: [on(elements.probe, 'click', probeTranslationService)] };
+}

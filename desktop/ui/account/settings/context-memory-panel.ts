@@ -1,0 +1,155 @@
+// The settings of the context memory ("本场记忆"): its own text connection, and the member's opt-in.
+import { Generation } from '../../../src/shared/generation.ts';
+import type {
+  ContextMemoryConfigurationRecord,
+  ContextMemoryState,
+  ContextMemoryStatusRecord,
+} from '../../../src/shared/memory/context-memory.ts';
+import { PROVIDER_HOSTS } from '../../../src/shared/providers/provider-hosts.ts';
+import { setDisabled } from '../../dom/busy.ts';
+import { on } from '../../dom/listeners.ts';
+import { setOptions, setText, setValue } from '../../dom/update.ts';
+import { errorText } from '../../messages/user-message.ts';
+import { writeMessage } from '../../state/message-line.ts';
+import type { SettingsPanelPorts } from '../settings-panel-types.ts';
+
+const contextMemoryDefaultModel = 'qwen3-30b-a3b-instruct-2507';
+const endpointOn = (host: string) => `https://${host}/compatible-mode/v1/chat/completions`;
+const contextMemoryDefaultEndpoint = endpointOn(PROVIDER_HOSTS.dashscopeMainland);
+const REGIONS = [
+  { id: contextMemoryDefaultEndpoint, label: '中国内地' },
+  { id: endpointOn(PROVIDER_HOSTS.dashscopeInternational), label: '新加坡' },
+  { id: endpointOn(PROVIDER_HOSTS.dashscopeUnitedStates), label: '美国' },
+];
+
+const STATE_TEXTS: Readonly<Record<ContextMemoryState, string>> = {
+  disabled: '未开启',
+  idle: '已开启，等待开播',
+  preparing: '正在准备',
+  ready: '本场记忆运行中',
+  unconfigured: '尚未保存接口',
+  failed: '暂不可用，同传不受影响',
+};
+
+interface Configuration extends Pick<ContextMemoryConfigurationRecord, 'enabled' | 'configured'> {
+  readonly status: Pick<ContextMemoryStatusRecord, 'state'>;
+}
+const DISABLED: Configuration = { enabled: false, configured: false, status: { state: 'disabled' } };
+
+/** The host's new configuration, and what to tell the seller. */
+type Outcome = readonly [ContextMemoryConfigurationRecord, text: string];
+
+export function createContextMemoryPanel({
+  host,
+  elements,
+  state: { account, live, settings },
+}: Pick<SettingsPanelPorts, 'host' | 'elements' | 'state'>) {
+  const requests = new Generation();
+  let contextMemoryConfig = DISABLED;
+  let contextMemoryBusy = false;
+
+  function renderContextMemoryControls(): void {
+    const { enabled, configured, status } = contextMemoryConfig;
+    const unavailable = contextMemoryBusy || account.signedInAccountId === null;
+    const locked = unavailable || live.runningOrStarting;
+    elements.contextMemoryEnabled.checked = enabled;
+    setText(elements.contextMemoryStatus, STATE_TEXTS[status.state]);
+    // It can always be switched off, also during a session.
+    setDisabled(elements.contextMemoryEnabled, enabled ? unavailable : locked || !configured);
+    for (const control of [elements.contextMemoryRegion, elements.contextMemoryApiKey, elements.contextMemorySave])
+      setDisabled(control, locked);
+    for (const button of [elements.contextMemoryRemove, elements.contextMemoryTest])
+      setDisabled(button, locked || !configured);
+  }
+
+  function show(configuration: Configuration, endpoint: string): void {
+    contextMemoryConfig = configuration;
+    setOptions(elements.contextMemoryRegion, REGIONS, endpoint);
+    setValue(elements.contextMemoryModel, contextMemoryDefaultModel);
+    renderContextMemoryControls();
+  }
+
+  function applyContextMemoryConfiguration(record: ContextMemoryConfigurationRecord): void {
+    settings.patch({ contextMemoryEnabled: record.enabled });
+    show(record, record.endpoint);
+  }
+
+  /** Applies the outcome, unless a later request or another account came meanwhile. */
+  async function request(ask: () => Promise<Outcome>, whenAnswered = () => {}): Promise<void> {
+    const mark = requests.advance();
+    const context = account.capturePageContext();
+    const isCurrent = () => mark.isCurrent() && account.isAccountUnchanged(context);
+    try {
+      const [record, text] = await ask();
+      if (!isCurrent()) return;
+      applyContextMemoryConfiguration(record);
+      writeMessage(elements.contextMemoryMessage, text, 'success');
+    } catch (error) {
+      if (isCurrent()) writeMessage(elements.contextMemoryMessage, errorText(error), 'error');
+    } finally {
+      if (mark.isCurrent()) whenAnswered();
+    }
+  }
+
+  function setBusy(busy: boolean): void {
+    contextMemoryBusy = busy;
+    renderContextMemoryControls();
+  }
+
+  async function runContextMemoryAction(action: () => Promise<Outcome>): Promise<void> {
+    if (contextMemoryBusy) return;
+    // Started before the redraw, which puts the switch back to the stored value.
+    const answered = request(action, () => setBusy(false));
+    setBusy(true);
+    await answered;
+  }
+
+  async function save(): Promise<Outcome> {
+    const apiKey = elements.contextMemoryApiKey.value.trim();
+    const endpoint = elements.contextMemoryRegion.value;
+    setValue(elements.contextMemoryApiKey, '');
+    const reply = await host.saveContextMemoryConnection({ endpoint, model: contextMemoryDefaultModel, apiKey });
+    return [reply.configuration, reply.canceled ? '已取消，接口没有改变。' : '本场记忆接口已加密保存。'];
+  }
+
+  async function toggle(): Promise<Outcome> {
+    const record = await host.setContextMemoryEnabled(elements.contextMemoryEnabled.checked);
+    return [record, record.enabled ? '本场记忆已开启。' : '本场记忆未开启。'];
+  }
+
+  async function remove(): Promise<Outcome> {
+    const record = await host.removeContextMemoryConnection();
+    return [record, record.configured ? '已取消，接口没有改变。' : '本场记忆接口已删除。'];
+  }
+
+  async function test(): Promise<Outcome> {
+    const { configuration, latencyMs } = await host.testContextMemoryConnection();
+    return [configuration, `接口检查通过，用时 ${latencyMs} 毫秒。`];
+  }
+
+  return {
+    applyContextMemoryConfiguration,
+    renderContextMemoryControls,
+    applyContextMemoryStatus(status: ContextMemoryStatusRecord): void {
+      if (account.signedInAccountId === null) return;
+      contextMemoryConfig = { ...contextMemoryConfig, status };
+      renderContextMemoryControls();
+    },
+    async loadContextMemoryConfiguration(): Promise<void> {
+      if (!contextMemoryBusy) await request(async () => [await host.getContextMemoryConfiguration(), '']);
+    },
+    resetContextMemoryPanel(): void {
+      requests.advance();
+      contextMemoryBusy = false;
+      setValue(elements.contextMemoryApiKey, '');
+      writeMessage(elements.contextMemoryMessage, '');
+      show(DISABLED, contextMemoryDefaultEndpoint);
+    },
+    listeners: [
+      on(elements.contextMemorySave, 'click', () => runContextMemoryAction(save)),
+      on(elements.contextMemoryEnabled, 'change', () => runContextMemoryAction(toggle)),
+      on(elements.contextMemoryRemove, 'click', () => runContextMemoryAction(remove)),
+      on(elements.contextMemoryTest, 'click', () => runContextMemoryAction(test)),
+    ],
+  };
+}

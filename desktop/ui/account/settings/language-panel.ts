@@ -1,0 +1,58 @@
+// The target language, and whether the present voice can speak it.
+import type { ProviderId, ProviderLanguage } from '../../../src/shared/providers/provider-types.ts';
+import { setOptions, setText } from '../../dom/update.ts';
+import { ttsLanguageName } from '../../session/routes/voice-choice.ts';
+import { selectedOutputMode } from '../../state/form-readers.ts';
+import type { ChosenService } from '../service/service-readers.ts';
+import type { SettingsPanelPorts } from '../settings-panel-types.ts';
+import { chooseOutputMode } from './form-fields.ts';
+import { allLanguageOptions, languageOption, offeredLanguage } from './language-rules.ts';
+
+export type LanguagePanel = ReturnType<typeof createLanguagePanel>;
+
+export function createLanguagePanel(
+  { elements, state }: Pick<SettingsPanelPorts, 'elements' | 'state'>,
+  readers: Pick<ChosenService, 'isPlatformSource' | 'translationProvider' | 'separateVoiceProvider'>,
+) {
+  const catalog = () => state.startup.bootstrapReply?.providerCatalog;
+  const languagesOf = (provider: ProviderId) => catalog()?.[provider].languages ?? [];
+
+  function isSpoken({ code, audioOutput }: ProviderLanguage): boolean {
+    const voiceProvider = readers.separateVoiceProvider();
+    const platform = readers.isPlatformSource() ? state.service.hostedCatalog?.capabilities.qwen : undefined;
+    if (!audioOutput) return false;
+    if (voiceProvider) return ttsLanguageName(voiceProvider, code) !== '';
+    return (
+      !platform || [...platform.translation.audio_target_languages, ...platform.tts.target_languages].includes(code)
+    );
+  }
+
+  function isChosenLanguageSpoken(): boolean {
+    const chosen = languagesOf(readers.translationProvider()).find(({ code }) => code === elements.language.value);
+    return !chosen || isSpoken(chosen);
+  }
+
+  function renderLanguageBoundary(): void {
+    setText(elements.languageBoundary, isChosenLanguageSpoken() ? '' : '这种语言目前没有译音，只显示字幕。');
+  }
+
+  return {
+    /** Offers the languages of the provider that would translate. */
+    fillLanguageSelect(language = elements.language.value): void {
+      const options = languagesOf(readers.translationProvider()).map((one) => languageOption(one, isSpoken(one)));
+      setOptions(elements.language, options, offeredLanguage(options, language));
+      renderLanguageBoundary();
+    },
+    fillMemoryLanguageSelect(code: string): void {
+      const options = allLanguageOptions(catalog());
+      setOptions(elements.memoryLanguage, options, offeredLanguage(options, code));
+    },
+    languageLabelWithCode: (code: string) =>
+      allLanguageOptions(catalog()).find(({ id }) => id === code)?.label ?? code.toUpperCase(),
+    onTargetLanguageChanged(): void {
+      if (selectedOutputMode(elements) === 'voice' && !isChosenLanguageSpoken())
+        chooseOutputMode(elements, 'subtitles');
+      renderLanguageBoundary();
+    },
+  };
+}

@@ -1,0 +1,96 @@
+// Changes of the settings from the shell, the source switch and the routing wizard. They run one at a time.
+import { SerialQueue } from '../../../src/shared/async.ts';
+import type { Settings } from '../../../src/shared/host/settings.ts';
+import { setValue } from '../../dom/update.ts';
+import type { PageContext } from '../../state/records/account-record.ts';
+import type { ServicePanel } from '../service/service-panel.ts';
+import type { SettingsMutations, SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
+
+type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'workbench' | 'renderPaymentHeader'>;
+
+type Neighbours = Pick<ServicePanel, 'whileSwitching'> &
+  Pick<
+    SettingsPanels,
+    | 'applySettings'
+    | 'saveSettingsFromForm'
+    | 'resolvedApiConnections'
+    | 'fillConnectionEditor'
+    | 'refreshHostedCatalog'
+    | 'stopVoicePreview'
+  > & {
+    /** Draws everything that depends on the source. */
+    redraw(): void;
+  };
+
+export function createSettingsMutations(ports: Ports, calls: Neighbours): SettingsMutations {
+  const { host, elements, workbench } = ports;
+  const { account, settings, service, live } = ports.state;
+  const queue = new SerialQueue();
+  let lastChange = Promise.resolve();
+
+  function runSettingsMutation(change: () => Promise<unknown>): Promise<void> {
+    const context = account.capturePageContext();
+    lastChange = queue.run(async () => {
+      if (live.locked) throw new Error('请先停止本场，再修改设置。');
+      account.requireCurrent(context);
+      await change();
+      account.requireCurrent(context);
+    });
+    // The caller gets the failure. The kept promise must not count as an unhandled one.
+    lastChange.catch(() => {});
+    return lastChange;
+  }
+
+  async function saveSettingsPatchInContext(patch: Partial<Settings>, context: PageContext): Promise<Settings> {
+    account.requireCurrent(context);
+    const stored = await host.saveSettings({ ...settings.loaded, ...patch });
+    account.requireCurrent(context);
+    calls.applySettings(stored);
+    workbench.invalidatePreflight();
+    return stored;
+  }
+
+  function saveSettingsPatch(patch: Partial<Settings>): Promise<void> {
+    return runSettingsMutation(() => {
+      const { apiSource, provider: saved } = settings.loaded;
+      const connection = apiSource === 'platform' ? null : calls.resolvedApiConnections().translation;
+      const kept = { provider: connection?.provider ?? saved, apiSource };
+      return saveSettingsPatchInContext({ ...patch, ...kept }, account.capturePageContext());
+    });
+  }
+
+  function showSource(source: Settings['apiSource']): void {
+    setValue(elements.apiSource, source);
+    if (settings.loaded.apiSource === 'platform' && source === 'byok') {
+      setValue(elements.proxy, settings.loaded.proxyBaseUrl);
+      calls.fillConnectionEditor(calls.resolvedApiConnections().translation);
+    }
+    calls.stopVoicePreview();
+    calls.redraw();
+  }
+
+  async function switchServiceSource(source: Settings['apiSource'], context: PageContext): Promise<void> {
+    account.requireCurrent(context);
+    showSource(source);
+    try {
+      const stored = await calls.saveSettingsFromForm(false);
+      account.requireCurrent(context);
+      if (stored.apiSource !== source) throw new Error('服务来源未保存，请重试。');
+      if (source === 'platform') await calls.refreshHostedCatalog();
+      account.requireCurrent(context);
+      ports.renderPaymentHeader();
+      service.setUnsavedServiceAccount(null);
+    } catch (error) {
+      if (account.isPageContextCurrent(context)) calls.applySettings(settings.loaded);
+      throw error;
+    }
+  }
+
+  return {
+    runSettingsMutation,
+    settingsMutationChain: () => lastChange,
+    saveSettingsPatch,
+    saveSettingsPatchInContext,
+    switchServiceSource: (source, context) => calls.whileSwitching(() => switchServiceSource(source, context)),
+  };
+}

@@ -1,0 +1,53 @@
+// The region that holds the screen. It carries the focus, typed text and scroll offset over to the next one.
+import { findByFocusKey } from '../../dom/focus-key.ts';
+import { shellElement } from '../../dom/shell-element.ts';
+import { setAttributes } from '../../dom/update.ts';
+import type { Screen } from './screen.ts';
+
+export class MainRegion {
+  readonly element = setAttributes(shellElement('main', 'tf-main'), { id: 'tf-main', tabindex: -1 });
+  #screen: Screen | null = null;
+  #lastFocused: EventTarget | null = null;
+
+  constructor() {
+    this.element.addEventListener('focusin', ({ target }) => (this.#lastFocused = target));
+  }
+
+  get screen(): Screen | null {
+    return this.#screen;
+  }
+
+  /** Disposes the old screen before `build` runs. */
+  replace(build: () => Screen): void {
+    const focused = this.#focused();
+    const typed = focused instanceof HTMLInputElement && focused.type !== 'password' ? focused.value : null;
+    const offset = this.element.scrollTop;
+    this.#screen?.dispose?.();
+    this.#screen = build();
+    this.element.replaceChildren(this.#screen.element);
+    this.element.scrollTop = offset;
+    const successor = findByFocusKey(this.element, focused?.dataset.focusKey);
+    if (successor instanceof HTMLInputElement && typed !== null) successor.value = typed;
+    successor?.focus({ preventScroll: true });
+  }
+
+  clear(): void {
+    this.#screen?.dispose?.();
+    this.#screen = null;
+    this.element.replaceChildren();
+  }
+
+  reveal(focusKey: string): void {
+    const target = findByFocusKey(this.element, focusKey);
+    target?.scrollIntoView({ block: 'nearest' });
+    target?.focus({ preventScroll: true });
+  }
+
+  /** A button that is disabled while its action runs has lost the focus to the body, but it still counts. */
+  #focused(): HTMLElement | null {
+    const last = this.#lastFocused;
+    if (!(last instanceof HTMLElement) || !this.element.contains(last)) return null;
+    const { activeElement, body } = document;
+    return last === activeElement || (activeElement === body && last.matches(':disabled')) ? last : null;
+  }
+}

@@ -1,0 +1,131 @@
+// The frame: it holds the snapshot and the route, shows the screen that they choose, and runs the screens' actions.
+import { membershipFeaturesVisible, paymentFeaturesVisible } from '../../account/payment/payment-features.ts';
+import { closeAllDialogs } from '../../dom/dialog.ts';
+import { shellTextElement } from '../../dom/shell-element.ts';
+import { setAttributes } from '../../dom/update.ts';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import { userMessage } from '../../messages/user-message.ts';
+import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import { createAppearanceStore } from './appearance.ts';
+import { createHeader } from './header.ts';
+import { MainRegion } from './main-region.ts';
+import { createNoticeArea } from './notice-area.ts';
+import { accountKey, chooseScreen, FIRST_PLACE, renderKey } from './screen-choice.ts';
+import { SCREENS } from './screen-table.ts';
+import type { ShellRoute, ShellViewContext } from './screen.ts';
+import type { ShellFacade } from './shell-facade.ts';
+
+/** Returns the function that takes the shell down again. */
+export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCREENS): () => void {
+  const theme = createAppearanceStore();
+  const runningKeys = new Set<string>();
+  let snapshot = facade.getSnapshot();
+  let place = FIRST_PLACE;
+  let errorText = '';
+  let renderedKey = '';
+  let disposed = false;
+
+  const context: ShellViewContext = { facade, theme, getSnapshot: () => snapshot, report, run, go, finishSummary };
+  const header = createHeader(context, openHelp);
+  const notice = createNoticeArea(openHelp);
+  const main = new MainRegion();
+
+  function receive(next: ShellSnapshot): void {
+    if (accountKey(next) !== accountKey(snapshot)) {
+      place = FIRST_PLACE;
+      errorText = '';
+      closeAllDialogs();
+      main.clear();
+      renderedKey = '';
+    }
+    snapshot = next;
+    if (next.phase === 'starting') place = { ...place, finishedSummaryId: '' };
+    render();
+  }
+
+  function render(): void {
+    if (disposed) return;
+    markPaidFeatures();
+    notice.draw(errorText, snapshot.notice);
+    header.draw(snapshot, place.route);
+    const key = renderKey(snapshot, place);
+    if (key !== renderedKey) {
+      renderedKey = key;
+      main.replace(() => screens[chooseScreen(snapshot, place)](context, place.section));
+    }
+    main.screen?.update?.(snapshot);
+  }
+
+  function showError(text: string): void {
+    errorText = text;
+    notice.draw(errorText, snapshot.notice);
+  }
+
+  function report(error: unknown): void {
+    showError(userMessage(error, SHELL_TEXT.failed));
+  }
+
+  async function run(key: string, action: () => Promise<unknown>): Promise<void> {
+    if (disposed || runningKeys.has(key)) return;
+    const accountId = snapshot.account.id;
+    runningKeys.add(key);
+    showError('');
+    try {
+      await action();
+    } catch (error) {
+      // One account's failure is not shown to the next.
+      if (!disposed && snapshot.account.id === accountId) report(error);
+    } finally {
+      runningKeys.delete(key);
+    }
+  }
+
+  function go(route: ShellRoute, section?: string): void {
+    place = { ...place, route, section: section ?? place.section };
+    renderedKey = '';
+    render();
+    main.element.focus();
+    if (route === 'settings' && section === 'routing') main.reveal('settings-routing');
+  }
+
+  function finishSummary(): void {
+    place = { ...place, finishedSummaryId: snapshot.session.id };
+    go('home');
+  }
+
+  function openHelp(): void {
+    go('account');
+    main.reveal('account-help');
+  }
+
+  root.classList.add('tf-shell');
+  root.replaceChildren(skipLink(main.element), header.element, notice.element, main.element);
+  // The facade delivers the first snapshot at once, which draws the first screen.
+  const unsubscribe = facade.subscribe(receive);
+
+  return () => {
+    disposed = true;
+    unsubscribe();
+    closeAllDialogs();
+    main.clear();
+    theme.dispose();
+    root.replaceChildren();
+  };
+}
+
+function skipLink(target: HTMLElement): HTMLElement {
+  const link = setAttributes(shellTextElement('a', SHELL_TEXT.home, 'tf-skip-link'), { href: `#${target.id}` });
+  link.addEventListener('click', (event) => {
+    // Following the link would change the page's address, and the host would then refuse the microphone.
+    event.preventDefault();
+    target.focus();
+  });
+  return link;
+}
+
+function markPaidFeatures(): void {
+  setAttributes(document.body, {
+    'data-payment-features': paymentFeaturesVisible() ? 'visible' : 'hidden',
+    'data-membership-features': membershipFeaturesVisible() ? 'visible' : 'hidden',
+  });
+}

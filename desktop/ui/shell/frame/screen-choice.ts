@@ -1,0 +1,68 @@
+// Which screen the frame shows, and when it builds that screen anew.
+import { isSessionActive, type ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import type { ShellRoute } from './screen.ts';
+
+export type ScreenName = ShellRoute | 'setup' | 'live' | 'summary';
+
+/** Where the seller has gone. */
+export interface Place {
+  readonly route: ShellRoute;
+  readonly section: string;
+  /** The session whose summary the seller has closed. */
+  readonly finishedSummaryId: string;
+}
+
+export const FIRST_PLACE: Place = { route: 'home', section: 'translation', finishedSummaryId: '' };
+
+/** A change of one of these rebuilds the screen. Everything else reaches a screen through its `update`. */
+const TRACKED_FIELDS = [
+  'phase',
+  'locked',
+  'onboarding',
+  'checks',
+  'outputMode',
+  'service',
+  'language',
+  'languages',
+  'voice',
+  'voices',
+  'microphone',
+  'microphones',
+  'output',
+  'subtitle',
+  'virtualAudio',
+  'voicePreviewAllowed',
+  'account',
+] as const;
+
+function inSetup({ authenticated, onboarding, phase }: ShellSnapshot, route: ShellRoute): boolean {
+  return !authenticated || (!onboarding.completed && !isSessionActive(phase) && route !== 'account');
+}
+
+export function chooseScreen(snapshot: ShellSnapshot, { route, finishedSummaryId }: Place): ScreenName {
+  const { phase, session } = snapshot;
+  if (inSetup(snapshot, route)) return 'setup';
+  if (route !== 'home') return route;
+  if (phase === 'live' || phase === 'stopping') return 'live';
+  return phase === 'summary' && session.id !== finishedSummaryId ? 'summary' : 'home';
+}
+
+/** When this changes, nothing that was on the screen may stay. */
+export function accountKey({ authenticated, account, publicBetaEnabled, paidPolicy }: ShellSnapshot): string {
+  return JSON.stringify([authenticated, account.id, publicBetaEnabled, paidPolicy]);
+}
+
+export function renderKey(snapshot: ShellSnapshot, place: Place): string {
+  const { route, section, finishedSummaryId } = place;
+  const frame = [accountKey(snapshot), route, section, finishedSummaryId, inSetup(snapshot, route)];
+  return JSON.stringify([frame, screenParts(snapshot, route)]);
+}
+
+function screenParts(snapshot: ShellSnapshot, route: ShellRoute): unknown {
+  // A rebuild of the sign-in form would lose the typed password.
+  if (!snapshot.authenticated) return 'sign-in';
+  const { available, enabled, connected } = snapshot.publicChat;
+  if (route === 'home' && isSessionActive(snapshot.phase)) return [snapshot.phase, enabled];
+  const tracked = TRACKED_FIELDS.map((field) => snapshot[field]);
+  return [tracked, available, enabled, connected, route === 'home' && snapshot.balance];
+}

@@ -1,0 +1,49 @@
+// The dialog in which a term is added or edited, or the current sentence is corrected.
+import { shellField, shellInput } from '../../../dom/controls.ts';
+import { shellTextElement } from '../../../dom/shell-element.ts';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import type { TermDraft } from '../../control/shell-control.ts';
+import type { ShellViewContext } from '../../frame/screen.ts';
+import { openFormDialog } from '../../widgets/action-dialogs.ts';
+
+const MAX_LENGTH = 2000;
+
+const termInput = (value = '') =>
+  Object.assign(shellInput('', value), { required: true, maxLength: MAX_LENGTH, dir: 'auto' });
+const note = (text: string) => shellTextElement('p', text, 'tf-muted');
+
+export function openTermDialog(
+  { facade, getSnapshot, report }: ShellViewContext,
+  term?: TermDraft,
+  correction = false,
+  onSaved?: () => void,
+): void {
+  const source = termInput(correction ? getSnapshot().captions.at(-1)?.source : term?.sourceText);
+  const target = termInput(term?.targetText);
+  const termTitle = term ? SHELL_TEXT.edit : SHELL_TEXT.addTerm;
+
+  function save(): Promise<void> {
+    const sourceText = source.value.trim();
+    const targetText = target.value.trim();
+    if (correction) return facade.correctCurrent(sourceText, targetText, true);
+    return facade.saveTerm({ ...(term && { id: term.id }), sourceText, targetText });
+  }
+
+  openFormDialog({
+    title: correction ? SHELL_TEXT.correctionTitle : termTitle,
+    content: [
+      note(correction ? SHELL_TEXT.correctionNote : SHELL_TEXT.termHelp),
+      shellField(SHELL_TEXT.termSource, source),
+      shellField(SHELL_TEXT.termTarget, target),
+      correction && note(SHELL_TEXT.persistTerm),
+    ],
+    required: [source, target],
+    action: save,
+    onDone: onSaved,
+    onError: report,
+  });
+}
+
+export function openCorrectionDialog(context: ShellViewContext): void {
+  openTermDialog(context, undefined, true);
+}

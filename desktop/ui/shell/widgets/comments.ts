@@ -1,0 +1,87 @@
+// The viewers' comments beside the stage. The list follows the newest one, unless the seller has scrolled up to read.
+import { shellButton } from '../../dom/controls.ts';
+import { shellIcon } from '../../dom/icons.ts';
+import { createKeyedList, type Row } from '../../dom/keyed-list.ts';
+import { shellElement } from '../../dom/shell-element.ts';
+import { setAttributes, setHidden, setText } from '../../dom/update.ts';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import type { ShellComment } from '../snapshot/shell-snapshot.ts';
+import { shellEmptyState } from './blocks.ts';
+
+const FOLLOW_WITHIN_PX = 40;
+
+export interface CommentsPanel {
+  readonly element: HTMLElement;
+  update(comments: readonly ShellComment[]): void;
+}
+
+export function createCommentsPanel(): CommentsPanel {
+  const list = shellElement('div', 'tf-comment-list');
+  setAttributes(list, { role: 'log', 'aria-label': SHELL_TEXT.publicChat, 'aria-live': 'off', tabindex: 0 });
+  const latest = shellButton(SHELL_TEXT.latest, returnToLatest);
+  const rows = createKeyedList(list, {
+    keyOf: ({ id }: ShellComment) => id,
+    createRow,
+    placeholder: shellEmptyState('chat', SHELL_TEXT.chatEmpty),
+  });
+  let following = true;
+  let drawn = '';
+  /** The offset that this code set or saw last. Any other offset is the seller's doing. */
+  let knownOffset = 0;
+
+  function setFollowing(follows: boolean): void {
+    following = follows;
+    setHidden(latest, follows);
+  }
+
+  function scrollTo(offset: number): void {
+    list.scrollTop = offset;
+    knownOffset = list.scrollTop;
+  }
+
+  function noteScroll(): void {
+    if (list.scrollTop === knownOffset) return;
+    knownOffset = list.scrollTop;
+    setFollowing(list.scrollHeight - list.scrollTop - list.clientHeight < FOLLOW_WITHIN_PX);
+  }
+
+  function returnToLatest(): void {
+    // The button is about to hide, and would drop the focus.
+    list.focus({ preventScroll: true });
+    setFollowing(true);
+    scrollTo(list.scrollHeight);
+  }
+
+  function update(comments: readonly ShellComment[]): void {
+    const text = JSON.stringify(comments);
+    if (text === drawn) return;
+    drawn = text;
+    // The scroll event comes only with the next frame.
+    noteScroll();
+    const offset = list.scrollTop;
+    const anchor = Array.from(list.querySelectorAll('article')).find(({ offsetTop }) => offsetTop >= offset);
+    const distance = (anchor?.offsetTop ?? 0) - offset;
+    rows.draw(comments);
+    if (following) scrollTo(list.scrollHeight);
+    else scrollTo(anchor?.isConnected ? anchor.offsetTop - distance : offset);
+  }
+
+  setFollowing(true);
+  list.addEventListener('scroll', noteScroll);
+  const heading = shellElement('h2', '', shellIcon('chat'), SHELL_TEXT.publicChat);
+  return { element: shellElement('aside', 'tf-comments', heading, list, latest), update };
+}
+
+function createRow({ id }: ShellComment): Row<ShellComment> {
+  const author = shellElement('strong', 'tf-ellipsis');
+  const text = setAttributes(shellElement('p'), { dir: 'auto' });
+  const original = setAttributes(shellElement('small'), { dir: 'auto' });
+  return {
+    element: setAttributes(shellElement('article', 'tf-comment', author, text, original), { 'data-comment-id': id }),
+    update(comment) {
+      setText(author, comment.author);
+      setText(text, comment.translation || comment.source);
+      setText(original, comment.translation ? comment.source : '');
+    },
+  };
+}

@@ -1,0 +1,87 @@
+// The round button that starts and stops a session.
+import { setDisabled } from '../../dom/busy.ts';
+import { shellButton } from '../../dom/controls.ts';
+import { withFocusKey } from '../../dom/focus-key.ts';
+import { shellIcon } from '../../dom/icons.ts';
+import { setChildren } from '../../dom/keyed-list.ts';
+import { shellElement } from '../../dom/shell-element.ts';
+import { setAttributes, setHidden, setText } from '../../dom/update.ts';
+import type { ShellViewContext } from '../frame/screen.ts';
+import type { ShellPhase, ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+
+export interface PrimaryActionState {
+  readonly label: string;
+  readonly hint: string;
+  readonly ariaLabel: string;
+  readonly icon: 'play' | 'stop' | 'progress';
+  readonly tone: 'start' | 'stop';
+  readonly busy: boolean;
+  readonly disabled: boolean;
+  readonly action: 'start' | 'stop' | 'none';
+}
+
+export interface PrimaryAction {
+  readonly element: HTMLElement;
+  readonly button: HTMLButtonElement;
+  update(snapshot: ShellSnapshot, startBlocked?: boolean): void;
+}
+
+const IDLE = { label: '开始翻译', hint: '', icon: 'play', tone: 'start', action: 'start' } as const;
+const STATES = {
+  idle: IDLE,
+  summary: IDLE,
+  error: IDLE,
+  starting: { label: '连接中…', hint: '点击取消', icon: 'progress', tone: 'start', action: 'stop' },
+  live: { label: '结束翻译', hint: '', icon: 'stop', tone: 'stop', action: 'stop' },
+  draining: { label: '正在完成剩余翻译…', hint: '点击立即结束', icon: 'progress', tone: 'stop', action: 'stop' },
+  stopping: { label: '正在结束…', hint: '', icon: 'progress', tone: 'stop', action: 'none' },
+} as const;
+
+export function primaryActionState(phase: ShellPhase, draining = false): PrimaryActionState {
+  const state = STATES[phase === 'stopping' && draining ? 'draining' : phase];
+  const ariaLabel = state.hint ? `${state.label}，${state.hint}` : state.label;
+  return { ...state, ariaLabel, busy: state.icon === 'progress', disabled: state.action === 'none' };
+}
+
+/** The key differs by phase: a second click must reach the session while the first stop is still draining. */
+export function stopSession({ facade, getSnapshot, run }: ShellViewContext): void {
+  void run(`stop-${getSnapshot().phase}`, () => facade.stop());
+}
+
+export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void, compact = false): PrimaryAction {
+  let action: PrimaryActionState['action'] = 'none';
+  const act = () => {
+    if (action !== 'none') onAction(action);
+  };
+  const button = withFocusKey(shellButton(null, act, 'primary-action'), 'primary-action');
+  const label = shellElement('span', 'tf-primary-label');
+  const hint = shellElement('span', 'tf-primary-hint');
+  const caption = shellElement('div', 'tf-primary-caption', label, hint);
+  const square = filledIcon('stop');
+  const ring = setAttributes(shellElement('span', 'tf-primary-progress'), { 'aria-hidden': true });
+  const drawings = { play: [filledIcon('play')], stop: [square], progress: [square, ring] };
+
+  return {
+    element: shellElement('div', compact ? 'tf-primary-action is-compact' : 'tf-primary-action', button, caption),
+    button,
+    update({ phase, session }, startBlocked = false) {
+      const state = primaryActionState(phase, session.draining);
+      action = state.action;
+      setDisabled(button, state.disabled || (action === 'start' && startBlocked));
+      setAttributes(button, {
+        'data-tone': state.tone,
+        'aria-label': state.ariaLabel,
+        title: state.ariaLabel,
+        'aria-busy': state.busy,
+      });
+      setChildren(button, drawings[state.icon]);
+      setText(label, state.label);
+      setText(hint, state.hint);
+      setHidden(hint, !state.hint);
+    },
+  };
+}
+
+function filledIcon(icon: 'play' | 'stop'): SVGSVGElement {
+  return setAttributes(shellIcon(icon), { fill: 'currentColor', stroke: 'none' });
+}

@@ -5,6 +5,7 @@ import type {
   MembershipEvent,
   MembershipSnapshot,
 } from '../../src/shared/membership/membership-types.ts';
+import type { Listener } from '../dom/listeners.ts';
 import type { AccountForSession } from '../session/upward-calls.ts';
 import type { SettingsPanelPorts, SettingsPanels } from './settings-panel-types.ts';
 
@@ -39,7 +40,9 @@ export interface PrivacySettingsView {
   dispose(): void;
 }
 
-export interface ComplianceCenter extends Pick<AccountForSession, 'voiceCloneRequested' | 'clearVoiceCloneSelection'> {
+type VoiceCloneChoice = Pick<AccountForSession, 'voiceCloneRequested' | 'clearVoiceCloneSelection'>;
+
+export interface ComplianceCenter extends VoiceCloneChoice {
   /** Forgets the former account, if another one or none is signed in now. */
   reset(): void;
   /** Never rejects. Without `force`, an account whose answer is known is not checked again. */
@@ -66,15 +69,11 @@ export interface PaymentCalls {
   handleDirectWallet(wallet: DirectWalletStatus): void;
 }
 
-/** `listeners` holds the rows of all panels of this folder. */
-export interface AccountPanels
-  extends
-    SettingsPanels,
-    MembershipGates,
-    MembershipHub,
-    AccountActions,
-    PaymentCalls,
-    Pick<AccountForSession, 'voiceCloneRequested' | 'clearVoiceCloneSelection'> {
+export interface MemberPanels extends MembershipGates, MembershipHub, AccountActions, PaymentCalls, VoiceCloneChoice {
   readonly complianceCenter: ComplianceCenter;
   readonly complianceResources: ComplianceResources;
+  readonly listeners: readonly Listener[];
 }
+
+/** `listeners` holds the rows of all panels of this folder. */
+export interface AccountPanels extends SettingsPanels, MemberPanels {}

@@ -11,22 +11,21 @@ import {
   type VerificationChannel,
   type VerificationRequest,
 } from '../../shared/membership/membership-types.ts';
+import { VERIFICATION_CODE, VERIFICATION_TARGETS } from '../../shared/membership/verification-rules.ts';
 import { flag, matching, oneOf, optional, record, text, trimmed, where } from '../../shared/readers.ts';
 import { read, reply } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 import * as replies from '../service/replies.ts';
 import { acceptedAgreements } from './compliance.ts';
 
-const TARGETS = { SMS: /^1\d{10}$/, EMAIL: /^(?=.{3,254}$)[^\s@]+@[^\s@]+\.[^\s@]+$/ };
-
 const channel = oneOf(VERIFICATION_CHANNELS);
 const target = trimmed(text(254));
 // The service checks the password's strength, and has its own error for a weak one.
 export const password = text(256);
-const verified = { challengeId: text(128), verificationCode: trimmed(matching(/^\d{4,10}$/)) };
+const verified = { challengeId: text(128), verificationCode: trimmed(matching(VERIFICATION_CODE)) };
 
 const isReachable = (request: { target: string; channel: VerificationChannel }) =>
-  TARGETS[request.channel].test(request.target);
+  VERIFICATION_TARGETS[request.channel].test(request.target);
 
 const suitsPurpose = (request: VerificationRequest) =>
   request.purpose !== (request.channel === 'SMS' ? 'BIND_EMAIL' : 'REGISTER');
@@ -37,7 +36,7 @@ const verification = where(
 );
 
 const registration = record<RegistrationRequest>({
-  phone: trimmed(matching(TARGETS.SMS)),
+  phone: trimmed(matching(VERIFICATION_TARGETS.SMS)),
   password,
   ...verified,
   agreements: acceptedAgreements,
@@ -49,7 +48,7 @@ const passwordReset = where(
 );
 
 const emailBinding = record<EmailBindingRequest>({
-  email: trimmed(matching(TARGETS.EMAIL)),
+  email: trimmed(matching(VERIFICATION_TARGETS.EMAIL)),
   ...verified,
   currentPassword: password,
 });

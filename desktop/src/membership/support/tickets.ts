@@ -9,6 +9,7 @@ import {
   type TicketImage,
   type TicketRequest,
 } from '../../shared/membership/membership-types.ts';
+import { TICKET_LIMITS } from '../../shared/membership/ticket-limits.ts';
 import {
   identifier,
   list,
@@ -33,7 +34,7 @@ const SIGNATURES: Record<ImageType, RegExp> = {
 };
 
 const mediaType = oneOf(IMAGE_TYPES);
-const messageBody = trimmed(text(2000, 10));
+const messageBody = trimmed(text(TICKET_LIMITS.maxBody, TICKET_LIMITS.minBody));
 
 const image = where(
   record<TicketImage>({ mediaType, bytes: (value) => (value instanceof Uint8Array ? value : new Uint8Array()) }),
@@ -58,7 +59,7 @@ export const ticket = reply<Ticket>({
   createdAt: time,
   relatedOrderId: nullable(identifier),
   messages: list(reply({ author: oneOf(['member', 'support']), body: text(4000), at: time }), 500),
-  attachments: list(attachment, 3),
+  attachments: list(attachment, TICKET_LIMITS.images),
 });
 
 const pathOf = (ticketId: unknown) => `tickets/${read(identifier, ticketId, 'TICKET_NOT_FOUND')}`;

@@ -1,0 +1,93 @@
+// Puts together everything about the member: the hub, signing in, the account area, compliance and the payment section.
+import type { AccountPorts, MemberPanels } from '../account-panel-types.ts';
+import { createCompliance } from '../compliance/create-compliance.ts';
+import { createLiveWallet } from '../payment/live-wallet.ts';
+import type { MoneyScreens } from '../payment/money-screens.ts';
+import { createPaymentSection } from '../payment/payment-section.ts';
+import { createSelfService } from '../self-service/create-self-service.ts';
+import type { SettingsPanels } from '../settings-panel-types.ts';
+import { createMembershipHub } from './membership-hub.ts';
+import { createMembershipStatus } from './membership-status.ts';
+import { createPasswordResetDialog } from './password-reset-dialog.ts';
+import { createRegistrationDialog } from './registration-dialog.ts';
+import { createSignIn } from './sign-in.ts';
+import { createVerificationCodeSender } from './verification-code-sender.ts';
+
+export function createMemberPanels(ports: AccountPorts, service: SettingsPanels, money: MoneyScreens): MemberPanels {
+  const { host, state, panels, shell } = ports;
+  const { account } = state;
+  const sender = createVerificationCodeSender({ send: (request) => host.requestMembershipVerification(request) });
+  const { renderMembershipStatus, ...status } = createMembershipStatus({ ...ports, service });
+  const payment = createPaymentSection(ports);
+  const liveWallet = createLiveWallet(ports);
+  const compliance = createCompliance({ ...ports, service, agreementsChanged });
+  const { complianceCenter, complianceResources } = compliance;
+  const hub = createMembershipHub({
+    ...ports,
+    complianceCenter,
+    resetAccountScopedUi,
+    renderMembership,
+    loadMissingProfile: () => selfService.loadMissingProfile(),
+  });
+  const selfService = createSelfService({ ...ports, ...hub, sender });
+  const signIn = createSignIn({ ...ports, ...hub, ...status, service, reloadAccountPanels, askForOpenAgreements });
+  const registration = createRegistrationDialog({ ...ports, ...signIn, sender });
+  const passwordReset = createPasswordResetDialog({ ...ports, sender });
+
+  function renderMembership(): void {
+    payment.render();
+    money.renderPurchaseControls();
+    renderMembershipStatus();
+    service.lockConnectionControls();
+  }
+
+  function agreementsChanged(): void {
+    renderMembership();
+    shell.notifyShell();
+  }
+
+  function resetAccountScopedUi(): void {
+    payment.reset();
+    money.stopOrderTimers();
+    money.setAccount(account.signedInAccountId);
+    liveWallet.resetLiveWallet();
+    service.resetServicePanels();
+    service.resetContextMemoryPanel();
+    selfService.reset();
+    panels.resetSupportReport();
+    // Every signed-out snapshot comes here, and must not take away a form that the seller is filling in.
+    if (account.signedInAccountId === null) return;
+    registration.close();
+    passwordReset.close();
+  }
+
+  function reloadAccountPanels(): void {
+    if (service.isPlatformSource()) void service.refreshHostedCatalog();
+    void service.loadContextMemoryConfiguration();
+    void payment.loadMembershipPlans();
+  }
+
+  function askForOpenAgreements(): void {
+    if (account.agreementState === 'required') void complianceCenter.refreshAgreements(true);
+  }
+
+  return {
+    ...status,
+    ...hub,
+    ...signIn,
+    ...liveWallet,
+    openRegistrationDialog: registration.openRegistrationDialog,
+    openPasswordResetDialog: passwordReset.openPasswordResetDialog,
+    showPaymentView: payment.showPaymentView,
+    loadMembershipPlans: payment.loadMembershipPlans,
+    stopOrderTimers: money.stopOrderTimers,
+    openTopupDialog: money.openTopupDialog,
+    complianceCenter,
+    complianceResources,
+    voiceCloneRequested: complianceCenter.voiceCloneRequested,
+    clearVoiceCloneSelection: complianceCenter.clearVoiceCloneSelection,
+    listeners: [signIn, registration, passwordReset, selfService, compliance, payment].flatMap(
+      (part) => part.listeners,
+    ),
+  };
+}

@@ -1,0 +1,61 @@
+// The one way in for a membership snapshot, and for the host's events about the account and its platform session.
+import type { HostedEvent } from '../../../src/shared/membership/membership-platform-types.ts';
+import type { MembershipEvent, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
+import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
+import { errorText } from '../../messages/user-message.ts';
+import { routeRecoveryMessage } from '../../session/routes/route-recovery-message.ts';
+import { writeMessage } from '../../state/message-line.ts';
+import type { AccountPorts, ComplianceCenter } from '../account-panel-types.ts';
+
+interface HubPorts extends Omit<AccountPorts, 'host'> {
+  readonly complianceCenter: Pick<ComplianceCenter, 'reset' | 'refreshAgreements'>;
+  /** Runs after the shared records have forgotten the former account. */
+  resetAccountScopedUi(): void;
+  renderMembership(): void;
+  loadMissingProfile(): void;
+}
+
+export function createMembershipHub(ports: HubPorts) {
+  const { elements, state, messages, workbench, panels, shell, complianceCenter } = ports;
+
+  function applyMembershipState(snapshot: MembershipSnapshot): void {
+    if (state.keepMembership(snapshot)) ports.resetAccountScopedUi();
+    // Not only after a change: the start-up has kept its snapshot before it comes here.
+    complianceCenter.reset();
+    if (snapshot.authenticated) void complianceCenter.refreshAgreements();
+    ports.renderMembership();
+    if (snapshot.authenticated) ports.loadMissingProfile();
+    shell.notifyShell();
+  }
+
+  function requestStop(reason: string): void {
+    workbench.requestStop(reason).catch(messages.showFailure);
+  }
+
+  function handleMembershipEvent({ kind, detail, state: snapshot }: MembershipEvent): void {
+    const mustStop = kind === 'finish-current-sentence-and-stop';
+    // First, so that a panel that fails cannot keep a session running.
+    if (mustStop && state.live.stoppable) requestStop(`membership_${detail.reasonCode || 'inactive'}`);
+    if (mustStop || kind === 'logged-in' || !snapshot.authenticated) {
+      state.account.advanceMaterialsAccount();
+      state.live.setMaterialsContextSubmitted(false);
+    }
+    applyMembershipState(snapshot);
+    if (kind === 'session-lost')
+      messages.showMemberMessage(errorText(detail.reasonCode, USER_MESSAGES_BY_CODE.SESSION_INVALID), 'error');
+    if (kind !== 'wallet-insufficient') panels.refreshMaterials();
+  }
+
+  function handleHostedEvent(event: HostedEvent): void {
+    state.live.noteHostedEvent(event);
+    if (event.sessionId !== state.live.hostedSession?.sessionId) return;
+    const recovery = routeRecoveryMessage(event.code);
+    if (recovery) {
+      writeMessage(elements.hostedStatus, recovery);
+      messages.showWorkbenchMessage(recovery);
+    } else if (event.code === 'WALLET_INSUFFICIENT') requestStop('hosted_wallet_insufficient');
+    else if (event.state !== 'ACTIVE' && event.code !== 'HOSTED_STOPPED') requestStop('hosted_connection_stopped');
+  }
+
+  return { applyMembershipState, handleMembershipEvent, handleHostedEvent };
+}

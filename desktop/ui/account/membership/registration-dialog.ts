@@ -1,0 +1,113 @@
+// The dialog in which a seller registers with a phone number, and is then signed in.
+import { DOCUMENT_KINDS } from '../../../src/shared/host/agreements.ts';
+import type { AgreementDocument } from '../../../src/shared/membership/membership-types.ts';
+import { setDisabled } from '../../dom/busy.ts';
+import { on } from '../../dom/listeners.ts';
+import { setText } from '../../dom/update.ts';
+import { agreementVersionLabel } from '../../messages/agreement-version.ts';
+import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
+import { writeMessage } from '../../state/message-line.ts';
+import type { AccountPorts } from '../account-panel-types.ts';
+import { acceptances, isVersionMismatch, openAgreement } from '../compliance/agreement-documents.ts';
+import { createMarkupDialog } from '../markup-dialog.ts';
+import { runPanelAction } from '../panel-action.ts';
+import { createCodeField } from './code-field.ts';
+import type { VerificationCodeSender } from './verification-code-sender.ts';
+
+interface RegistrationPorts extends Pick<AccountPorts, 'host' | 'elements'> {
+  readonly sender: VerificationCodeSender;
+  loginMembershipFromForm(): Promise<void>;
+}
+
+export function createRegistrationDialog({ host, elements, sender, loginMembershipFromForm }: RegistrationPorts) {
+  const { membershipRegistrationMessage: line, membershipRegistrationSubmit: submitButton } = elements;
+  const rows = {
+    user: { version: elements.registrationUserAgreementVersion, open: elements.registrationUserAgreementOpen },
+    privacy: { version: elements.registrationPrivacyPolicyVersion, open: elements.registrationPrivacyPolicyOpen },
+    membership: {
+      version: elements.registrationMembershipAgreementVersion,
+      open: elements.registrationMembershipAgreementOpen,
+    },
+  };
+  const code = createCodeField({
+    sender,
+    purpose: 'REGISTER',
+    targetField: elements.membershipRegistrationPhone,
+    codeField: elements.membershipRegistrationCode,
+    button: elements.membershipRegistrationCodeButton,
+    line,
+    sendFailureText: '验证码发送失败。',
+    noChallengeText: '请先获取短信验证码。',
+  });
+  const dialog = createMarkupDialog(
+    elements.membershipRegistrationDialog,
+    elements.membershipDialogCloseButtons,
+    () => {
+      code.forget();
+      elements.membershipRegistrationForm.reset();
+      showDocuments([]);
+    },
+  );
+  let documents: readonly AgreementDocument[] = [];
+
+  /** The host lets through only a policy with a version and a text for each of the three agreements. */
+  function showDocuments(current: readonly AgreementDocument[]): void {
+    documents = current;
+    for (const kind of DOCUMENT_KINDS) {
+      const row = documents.find((document) => document.kind === kind);
+      setText(rows[kind].version, row ? agreementVersionLabel(row.version) : '');
+    }
+    setDisabled(submitButton, documents.length === 0);
+  }
+
+  function openRegistrationDialog(): Promise<void> {
+    dialog.open();
+    elements.membershipRegistrationPhone.focus();
+    return runPanelAction({ mark: dialog.mark(), line, failureText: '注册协议暂时无法读取。' }, async (fresh) =>
+      showDocuments((await fresh(host.getMembershipRegistrationPolicy())).documents),
+    );
+  }
+
+  async function register(): Promise<void> {
+    const proof = code.readProof();
+    if (!proof) return;
+    const { target: phone, challengeId, verificationCode } = proof;
+    const password = elements.membershipRegistrationPassword.value;
+    if (!password) return writeMessage(line, USER_MESSAGES_BY_CODE.INVALID_PASSWORD, 'error');
+    if (!elements.registrationAgreementsAccepted.checked)
+      return writeMessage(line, '请分别阅读并勾选同意《用户协议》和《隐私政策》。', 'error');
+    const request = { phone, password, challengeId, verificationCode, agreements: acceptances(documents) };
+    const action = { mark: dialog.mark(), line, controls: submitButton, failureText: '注册失败，请稍后重试。' };
+    await runPanelAction(action, async (fresh) => {
+      try {
+        await fresh(host.registerMembership(request));
+      } catch (error) {
+        if (isVersionMismatch(error)) {
+          showDocuments((await fresh(host.getMembershipRegistrationPolicy())).documents);
+          elements.registrationAgreementsAccepted.checked = false;
+        }
+        throw error;
+      }
+      dialog.close();
+      elements.memberIdentifier.value = phone;
+      elements.memberPassword.value = password;
+      await loginMembershipFromForm();
+    });
+  }
+
+  return {
+    openRegistrationDialog,
+    close: dialog.close,
+    listeners: [
+      ...dialog.listeners,
+      on(elements.memberRegister, 'click', openRegistrationDialog),
+      on(elements.membershipRegistrationCodeButton, 'click', () => code.requestCode(dialog.mark())),
+      on(elements.membershipRegistrationForm, 'submit', register),
+      ...DOCUMENT_KINDS.map((kind) =>
+        on(rows[kind].open, 'click', () =>
+          openAgreement(host, kind, { mark: dialog.mark(), line, controls: rows[kind].open }),
+        ),
+      ),
+    ],
+  };
+}

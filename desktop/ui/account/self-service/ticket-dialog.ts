@@ -1,0 +1,138 @@
+// One support ticket: its conversation and pictures, the reply, and closing it.
+import type { Ticket } from '../../../src/shared/membership/membership-types.ts';
+import { TICKET_LIMITS } from '../../../src/shared/membership/ticket-limits.ts';
+import { setDisabled } from '../../dom/busy.ts';
+import { LatestLifetime, whenEnded } from '../../dom/lifetime.ts';
+import { on } from '../../dom/listeners.ts';
+import { askConfirmation } from '../../dom/questions.ts';
+import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
+import { setAttributes, setHidden, setText } from '../../dom/update.ts';
+import { writeMessage } from '../../state/message-line.ts';
+import type { AccountPorts } from '../account-panel-types.ts';
+import { minuteText } from '../date-text.ts';
+import { createMarkupDialog } from '../markup-dialog.ts';
+import { markAccount, markLifetime, runPanelAction, type Fresh } from '../panel-action.ts';
+import { chosenImages, uploadTicketImages } from './ticket-images.ts';
+import { bodyProblem, CATEGORY_LABELS, isClosed, ticketStatusLabel } from './ticket-view.ts';
+
+interface TicketDialogPorts extends Pick<AccountPorts, 'host' | 'elements' | 'state'> {
+  /** Never rejects. */
+  loadTickets(): Promise<void>;
+}
+
+export function createTicketDialog({ host, elements, state, loadTickets }: TicketDialogPorts) {
+  const { membershipTicketDialogMessage: line, membershipTicketReply: replyField } = elements;
+  const { membershipTicketAttachmentInput: imageField, membershipTicketAttachmentUpload: uploadButton } = elements;
+  const replyControls = [elements.membershipTicketReplySubmit, elements.membershipTicketClose, replyField];
+  const imageControls = [uploadButton, imageField];
+  const pictures = new LatestLifetime();
+  const question = new LatestLifetime();
+  const dialog = createMarkupDialog(elements.membershipTicketDialog, elements.membershipDialogCloseButtons, () => {
+    question.end();
+    replyField.value = '';
+    imageField.value = '';
+    draw(null);
+    renderTicketAttachments(null);
+  });
+  let shown: Ticket | null = null;
+
+  function draw(ticket: Ticket | null): void {
+    shown = ticket;
+    const count = ticket?.attachments.length ?? 0;
+    const writable = ticket !== null && !isClosed(ticket);
+    setText(elements.membershipTicketDialogTitle, ticket ? `工单 ${ticket.ticketNo}` : '工单详情');
+    const status = ticket ? `${CATEGORY_LABELS[ticket.category]} · ${ticketStatusLabel(ticket)}` : '';
+    setText(elements.membershipTicketDialogStatus, status);
+    elements.membershipTicketMessages.replaceChildren(...(ticket?.messages ?? []).map(messageBlock));
+    setText(elements.membershipTicketAttachmentCount, `${count}/${TICKET_LIMITS.images}`);
+    for (const control of replyControls) setDisabled(control, !writable);
+    for (const control of imageControls) setHidden(control, !writable || count >= TICKET_LIMITS.images);
+  }
+
+  /** Each picture that fails says so in its own place. The addresses of the former pictures are released. */
+  function renderTicketAttachments(ticket: Ticket | null): void {
+    const signal = pictures.renew();
+    elements.membershipTicketAttachments.replaceChildren();
+    if (!ticket) return;
+    for (const [index, { id: attachmentId }] of ticket.attachments.entries()) {
+      const place = elements.membershipTicketAttachments.appendChild(shellElement('figure', 'tf-message'));
+      void runPanelAction({ mark: markLifetime(signal), line: place, failureText: '图片读取失败。' }, async (fresh) => {
+        const image = await fresh(host.getMembershipTicketAttachment({ ticketId: ticket.id, attachmentId }));
+        const src = URL.createObjectURL(new Blob([image.bytes.slice()], { type: image.mediaType }));
+        whenEnded(signal, () => URL.revokeObjectURL(src));
+        place.replaceChildren(setAttributes(shellElement('img'), { src, alt: `工单图片 ${index + 1}` }));
+      });
+    }
+  }
+
+  async function load(ticketId: string, fresh: Fresh): Promise<void> {
+    const ticket = await fresh(host.getMembershipTicket(ticketId));
+    draw(ticket);
+    renderTicketAttachments(ticket);
+  }
+
+  /** Never rejects. */
+  function openTicket(id: string): Promise<void> {
+    dialog.open();
+    return runPanelAction({ mark: dialog.mark(), line, failureText: '工单详情读取失败。' }, (fresh) => load(id, fresh));
+  }
+
+  /** The list follows the change even when the dialog was closed meanwhile. */
+  function change(request: () => Promise<Ticket>, doneText: string, failureText: string): Promise<void> {
+    const account = markAccount(state.account);
+    const reloadList = () => void (account.isCurrent() && loadTickets());
+    return runPanelAction({ mark: dialog.mark(), line, controls: replyControls, failureText }, async (fresh) => {
+      draw(await fresh(request().finally(reloadList)));
+      replyField.value = '';
+      writeMessage(line, doneText, 'success');
+      elements.membershipTicketMessages.lastElementChild?.scrollIntoView({ block: 'nearest' });
+    });
+  }
+
+  async function reply({ id: ticketId }: Ticket): Promise<void> {
+    const body = replyField.value.trim();
+    const problem = bodyProblem(body);
+    if (problem) return writeMessage(line, problem, 'warning');
+    await change(() => host.replyMembershipTicket({ ticketId, body }), '回复已发送。', '工单回复失败。');
+  }
+
+  async function closeTicket({ id }: Ticket): Promise<void> {
+    if (await askConfirmation('关闭后不能再回复这个工单。确定关闭吗？', question.renew()))
+      await change(() => host.closeMembershipTicket(id), '工单已关闭。', '工单关闭失败。');
+  }
+
+  async function addImages({ id, attachments }: Ticket): Promise<void> {
+    if (!imageField.files?.length) return writeMessage(line, '请先选择要上传的图片。', 'warning');
+    const upload = { host, account: markAccount(state.account), failureText: '请稍后重试' };
+    const failureText = '图片已处理，但工单详情刷新失败。';
+    await runPanelAction({ mark: dialog.mark(), line, controls: imageControls, failureText }, async (fresh) => {
+      const failure = await fresh(uploadTicketImages(id, chosenImages(imageField, attachments.length), upload));
+      imageField.value = '';
+      try {
+        await load(id, fresh);
+      } catch (error) {
+        // A failed upload is the news; without one, the seller must learn that the pictures did arrive.
+        if (!failure) throw new Error(failureText, { cause: error });
+      }
+      if (failure) throw new Error(failure);
+      writeMessage(line, '图片已上传。', 'success');
+    });
+  }
+
+  return {
+    openTicket,
+    close: dialog.close,
+    listeners: [
+      ...dialog.listeners,
+      on(elements.membershipTicketReplyForm, 'submit', () => shown && reply(shown)),
+      on(elements.membershipTicketClose, 'click', () => shown && closeTicket(shown)),
+      on(uploadButton, 'click', () => shown && addImages(shown)),
+    ],
+  };
+}
+
+function messageBlock({ author, body, at }: Ticket['messages'][number]): HTMLElement {
+  const heading = shellTextElement('small', `${author === 'member' ? '我' : '客服'} · ${minuteText(at)}`, 'tf-muted');
+  const block = shellElement('article', 'ticket-message', heading, shellTextElement('p', body));
+  return setAttributes(block, { 'data-author': author });
+}

@@ -1,0 +1,175 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
+import type { PlatformConnectionView } from '../../../src/shared/membership/membership-platform-types.ts';
+import { WALLET_REMINDERS } from '../../messages/known-messages.ts';
+import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
+import { accountChange, agreements, memberPageTests, PHONE, refuse } from '../testing/member-page-tests.ts';
+
+const openMemberPage = memberPageTests(import.meta);
+
+async function signIn(page: Page): Promise<void> {
+  await page.fill('#member-identifier', PHONE);
+  await page.fill('#member-password', 'secret123');
+  await page.press('#member-password', 'Enter');
+}
+
+test('a sign-in keeps what its reply brings, although its event has changed the account before', async (t) => {
+  const { page, host, window, announce, shows } = await openMemberPage(t, {}, SIGNED_OUT);
+  await page.click('#member-login-button');
+  await shows('#member-message', '请输入邮箱或账号和密码。');
+
+  const login = host.hold('loginMembership');
+  await signIn(page);
+  await window.evaluate(({ account }) => account.loginMembershipFromForm());
+  await announce('logged-in', signedIn());
+  login.resolve(accountChange(signedIn()));
+  await host.untilCalled('getMembershipPlans');
+  await shows('#membership-profile-phone', PHONE);
+
+  assert.deepEqual(host.calls('loginMembership'), [[{ identifier: PHONE, password: 'secret123' }]]);
+  assert.equal(host.calls('getMembershipProfile').length, 1);
+  assert.equal(await page.inputValue('#member-password'), '');
+  const selection = await window.evaluate(({ state }) => state.service.apiConnectionState.selection);
+  assert.equal(selection.unifiedConnectionId, 'connection-1');
+  assert.deepEqual(await window.evaluate((w) => w.callsOf('invalidatePreflight')), [[{ keepDirectStatuses: true }]]);
+});
+
+const failedSignIns = [
+  [ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE, '账号密码尚未验证。请点击“登录”重试', 'secret123'],
+  [ERROR_MESSAGES.INVALID_CREDENTIALS, '账号或密码不正确，请重新输入。', ''],
+  ['EPERM C:\\vault', '登录未完成，请重试。', ''],
+] as const;
+for (const [failure, text, password] of failedSignIns)
+  test(`a sign-in that fails with "${failure}" ${password ? 'keeps' : 'empties'} the password`, async (t) => {
+    const { page, shows } = await openMemberPage(t, { loginMembership: refuse(failure) }, SIGNED_OUT);
+    await signIn(page);
+    await shows('#member-message.error', text);
+    assert.equal(await page.inputValue('#member-identifier'), PHONE);
+    assert.equal(await page.inputValue('#member-password'), password);
+    assert.equal(await page.isEnabled('#member-login-button'), true);
+  });
+
+test('a failed reconnect keeps its hint, and a late one does not bring the account back', async (t) => {
+  const answers = { refreshMembership: refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE) };
+  const { page, host, announce, shows } = await openMemberPage(t, answers, { ...signedIn(), serverReachable: false });
+  await page.click('#member-reconnect-button');
+  await shows('#member-message', '请检查网络后重试。仍失败时请导出问题报告联系客服，无需退出账号');
+
+  const refresh = host.hold('refreshMembership');
+  await page.click('#member-reconnect-button');
+  await announce('session-lost', SIGNED_OUT, 'SESSION_REPLACED');
+  refresh.resolve(signedIn());
+  await page.waitForSelector('#member-login-button:enabled');
+  await shows('#member-message', '账号已在另一台设备登录');
+  assert.equal(await page.isVisible('#member-recovery-actions'), false);
+});
+
+test('the account area outlives a snapshot of the public beta, shows no money, and the shell hears last', async (t) => {
+  const { page, window } = await openMemberPage(t);
+  const lastCall = await window.evaluate(({ account, calls }, snapshot) => {
+    account.showPaymentView('more');
+    account.applyMembershipState(snapshot);
+    return calls.at(-1);
+  }, signedIn());
+  assert.deepEqual(lastCall, ['notifyShell']);
+  assert.equal(await page.isVisible('#member-logout-button'), true);
+  await window.evaluate(({ account }) => account.showPaymentView('monthly'));
+  for (const id of ['membership-purchase-panel', 'hosted-wallet-panel', 'membership-refund-details', 'payment-back'])
+    assert.equal(await page.isVisible(`#${id}`), false, id);
+});
+
+test("the host's events stop only the running session, each with its reason", async (t) => {
+  const { host, window, announce, shows } = await openMemberPage(t);
+  const hosted = (sessionId: string, state: 'ACTIVE' | 'CLOSED', code: string) =>
+    host.push('onHostedEvent', { sessionId, state, code });
+  await announce('finish-current-sentence-and-stop', signedIn(), 'NOTHING_RUNS');
+  await window.evaluate(({ state: { live } }) => {
+    live.beginStart();
+    live.keepHostedSession({ sessionId: 'live' } as PlatformConnectionView);
+  });
+
+  await hosted('earlier', 'CLOSED', 'METER_FAILED');
+  await hosted('live', 'ACTIVE', 'DIRECT_RETRYING');
+  await shows('#hosted-status', '正在请求同模型的新连接');
+  await hosted('live', 'CLOSED', 'HOSTED_STOPPED');
+  await hosted('live', 'CLOSED', 'WALLET_INSUFFICIENT');
+  await hosted('live', 'CLOSED', 'METER_FAILED');
+  await announce('finish-current-sentence-and-stop', signedIn(), 'WALLET_INSUFFICIENT');
+  await announce('finish-current-sentence-and-stop', signedIn());
+
+  assert.deepEqual(await window.evaluate(({ callsOf }) => callsOf('requestStop').flat()), [
+    'hosted_wallet_insufficient',
+    'hosted_connection_stopped',
+    'membership_WALLET_INSUFFICIENT',
+    'membership_inactive',
+  ]);
+});
+
+test('a low balance is told for the running session only, and again in the next one', async (t) => {
+  const { window } = await openMemberPage(t);
+  const reminders = await window.evaluate(({ account, state: { live } }) => {
+    live.keepHostedSession({ sessionId: 'live' } as PlatformConnectionView);
+    const amounts = { sessionBalanceMicro: '1', graceLeftMicro: '0', consumptionMicroPerMinute: null };
+    return ['earlier', 'live', 'live'].map((sessionId) => {
+      account.resetLiveWallet();
+      account.handleDirectWallet({ ...amounts, sessionId, graceActive: false, estimatedRemainingSeconds: 200 });
+      return live.walletReminder;
+    });
+  });
+  assert.deepEqual(reminders, [null, WALLET_REMINDERS.fiveMinutes, WALLET_REMINDERS.fiveMinutes]);
+});
+
+test('a registration needs a code for its own phone and the current agreements, and keeps what is typed', async (t) => {
+  const answers = { registerMembership: refuse(ERROR_MESSAGES.AGREEMENT_VERSION_MISMATCH) };
+  const { page, host, announce, shows } = await openMemberPage(t, answers, SIGNED_OUT);
+  async function press(button: string, text: string): Promise<void> {
+    await page.click(`#membership-registration-${button}`);
+    await shows('#membership-registration-message', text);
+  }
+  await page.click('#member-register-button');
+  await page.fill('#membership-registration-phone', '1380000');
+  await press('code-button', '请输入正确的 11 位手机号。');
+  await page.fill('#membership-registration-phone', PHONE);
+  await press('code-button', '验证码已发送');
+  await page.fill('#membership-registration-code', '246810');
+  await page.fill('#membership-registration-password', 'secret123');
+  await announce('status-refresh-failed', SIGNED_OUT);
+  await press('submit', '请分别阅读并勾选同意');
+  await page.check('#registration-agreements-accepted');
+  await page.fill('#membership-registration-phone', '13900000000');
+  await press('submit', '请先获取短信验证码。');
+
+  host.answer({ getMembershipRegistrationPolicy: () => ({ documents: agreements(true, 'v2').agreements }) });
+  await page.fill('#membership-registration-phone', PHONE);
+  await press('submit', '服务条款已更新');
+  assert.equal(await page.textContent('#registration-user-agreement-version'), '版本 v2');
+  assert.equal(await page.isChecked('#registration-agreements-accepted'), false);
+  assert.equal(host.calls('registerMembership').length, 1);
+});
+
+test('without the agreements nobody can register', async (t) => {
+  const { page, shows } = await openMemberPage(t, { getMembershipRegistrationPolicy: refuse('?') }, SIGNED_OUT);
+  await page.click('#member-register-button');
+  await shows('#membership-registration-message', '注册协议暂时无法读取。');
+  assert.equal(await page.isEnabled('#membership-registration-submit'), false);
+});
+
+test('a closed dialog forgets its password, and a code that arrives late', async (t) => {
+  const { page, host, shows } = await openMemberPage(t, {}, SIGNED_OUT);
+  const sending = host.hold('requestMembershipVerification');
+  await page.click('#member-forgot-password-button');
+  await page.fill('#membership-password-reset-target', PHONE);
+  await page.fill('#membership-password-reset-new-password', 'secret123');
+  await page.click('#membership-password-reset-code-button');
+  await page.keyboard.press('Escape');
+  await page.click('#member-forgot-password-button');
+  sending.resolve({ challengeId: 'late', expiresAt: '', retryAfterSeconds: 60 });
+  await shows('#membership-password-reset-code-button:disabled', '秒后重发');
+
+  assert.equal(await page.inputValue('#membership-password-reset-new-password'), '');
+  await page.fill('#membership-password-reset-target', PHONE);
+  await page.click('#membership-password-reset-submit');
+  await shows('#membership-password-reset-message', '请先获取验证码。');
+});

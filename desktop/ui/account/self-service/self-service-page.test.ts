@@ -1,0 +1,186 @@
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
+import type { Ticket } from '../../../src/shared/membership/membership-types.ts';
+import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
+import type { Answers } from '../../testing/scripted-host.ts';
+import { memberPageTests, PHONE, refuse } from '../testing/member-page-tests.ts';
+
+const openMemberPage = memberPageTests(import.meta);
+
+const BODY = '开播十分钟后译音中断了一次。';
+const ATTACHMENT = { id: 'image-1', mediaType: 'image/png', bytes: 1 } as const;
+const TICKET: Ticket = {
+  id: 'ticket-1',
+  ticketNo: 'T001',
+  category: 'SERVICE',
+  status: 'OPEN',
+  createdAt: '2026-03-05T12:00:00Z',
+  relatedOrderId: null,
+  messages: [{ author: 'member', body: BODY, at: '2026-03-05T12:00:00Z' }],
+  attachments: [ATTACHMENT, { ...ATTACHMENT, id: 'image-2' }],
+};
+const file = (mimeType = 'image/png', size = 8) => ({ name: 'picture', mimeType, buffer: Buffer.alloc(size) });
+
+async function openTickets(t: TestContext, answers: Answers = {}) {
+  const tested = await openMemberPage(t, {
+    listMembershipTickets: () => [TICKET],
+    createMembershipTicket: () => TICKET,
+    getMembershipTicket: () => TICKET,
+    uploadMembershipTicketAttachment: () => ATTACHMENT,
+    getMembershipTicketAttachment: () => ({ mediaType: 'image/png', bytes: new Uint8Array(8) }),
+    ...answers,
+  });
+  await tested.page.click('#membership-ticket-details summary');
+  return tested;
+}
+
+const submissions = [
+  ['a short text', '太短', [], '请填写 10～2000 个字', 0, 0],
+  ['four pictures', BODY, [file(), file(), file(), file()], '每个工单最多上传 3 张图片。', 0, 0],
+  [
+    'a second picture of another type',
+    BODY,
+    [file(), file('image/gif'), file()],
+    '工单已提交；已上传 1/3 张图片，其余图片失败：图片无效',
+    1,
+    1,
+  ],
+  [
+    'a picture over 5 MB',
+    BODY,
+    [file('image/png', 5 * 2 ** 20 + 1)],
+    '工单已提交；已上传 0/1 张图片，其余图片失败：图片无效',
+    1,
+    0,
+  ],
+] as const;
+for (const [what, body, files, text, tickets, uploads] of submissions)
+  test(`a new ticket with ${what}`, async (t) => {
+    const { page, host, shows } = await openTickets(t);
+    await page.fill('#membership-ticket-body', body);
+    await page.setInputFiles('#membership-ticket-images', files);
+    await page.click('#membership-ticket-create');
+    await shows('#membership-ticket-message', text);
+    assert.equal(host.calls('createMembershipTicket').length, tickets);
+    assert.equal(host.calls('uploadMembershipTicketAttachment').length, uploads);
+    assert.equal(await page.inputValue('#membership-ticket-body'), tickets ? '' : body);
+  });
+
+test('the next account gets neither the uploads nor the list of the former one', async (t) => {
+  const { page, host, announce, settled } = await openTickets(t);
+  const upload = host.hold('uploadMembershipTicketAttachment');
+  await page.fill('#membership-ticket-body', BODY);
+  await page.setInputFiles('#membership-ticket-images', [file(), file()]);
+  await page.dblclick('#membership-ticket-create');
+  await host.untilCalled('uploadMembershipTicketAttachment');
+  const list = host.hold('listMembershipTickets');
+  await page.click('#membership-ticket-refresh');
+  await announce('logged-in', signedIn('second'));
+  upload.resolve(ATTACHMENT);
+  list.resolve([TICKET]);
+  await page.waitForSelector('#membership-ticket-create:enabled', { state: 'attached' });
+  await settled();
+  assert.equal(host.calls('createMembershipTicket').length, 1);
+  assert.equal(host.calls('uploadMembershipTicketAttachment').length, 1);
+  assert.equal(await page.textContent('#membership-ticket-list'), '');
+  assert.equal(await page.textContent('#membership-ticket-message'), '');
+});
+
+test('an open ticket keeps a reply that failed, counts its pictures, and releases them at the end', async (t) => {
+  const { page, host, announce, shows } = await openTickets(t, { replyMembershipTicket: refuse('HTTP 500') });
+  async function press(button: string, text: string): Promise<void> {
+    await page.click(`#membership-ticket-${button}`);
+    await shows('#membership-ticket-dialog-message', text);
+  }
+  await page.click('.ticket-row button');
+  const address = await page.locator('#membership-ticket-attachments img').nth(1).getAttribute('src');
+  await page.fill('#membership-ticket-reply', BODY);
+  await press('reply-submit', '工单回复失败。');
+  assert.equal(await page.inputValue('#membership-ticket-reply'), BODY);
+
+  await page.setInputFiles('#membership-ticket-attachment-input', [file(), file()]);
+  await press('attachment-upload', '每个工单最多上传 3 张图片。');
+  host.answer({ getMembershipTicket: refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE) });
+  await page.setInputFiles('#membership-ticket-attachment-input', [file()]);
+  await press('attachment-upload', '图片已处理，但工单详情刷新失败。');
+  host.answer({ uploadMembershipTicketAttachment: refuse('HTTP 500') });
+  await page.setInputFiles('#membership-ticket-attachment-input', [file()]);
+  await press('attachment-upload', '已上传 0/1 张图片，其余图片失败：请稍后重试');
+
+  const released = await page.evaluateHandle(() => {
+    const addresses: string[] = [];
+    URL.revokeObjectURL = (url) => void addresses.push(url);
+    return addresses;
+  });
+  await announce('logged-out', SIGNED_OUT);
+  assert.equal(await page.locator('dialog[open]').count(), 0);
+  assert.ok((await released.jsonValue()).includes(address!));
+});
+
+test('reminders cannot be saved before they were read', async (t) => {
+  const { page, host, shows } = await openMemberPage(t, {
+    getMembershipNotificationPreferences: refuse('HTTP 500'),
+    updateMembershipNotificationPreferences: () => ({ expirySmsEnabled: true, expiryEmailEnabled: true }),
+  });
+  await page.click('#membership-notification-details summary');
+  await shows('#membership-notification-message', '提醒设置读取失败。');
+  assert.equal(await page.isEnabled('#membership-notification-save'), false);
+
+  host.answer({ getMembershipNotificationPreferences: () => ({ expirySmsEnabled: true, expiryEmailEnabled: false }) });
+  await page.dblclick('#membership-notification-details summary');
+  await page.check('#membership-expiry-email-enabled');
+  await page.click('#membership-notification-save');
+  await shows('#membership-notification-message', '提醒设置已保存。');
+  const saved = host.calls('updateMembershipNotificationPreferences');
+  assert.deepEqual(saved, [[{ expirySmsEnabled: true, expiryEmailEnabled: true }]]);
+});
+
+async function openCancellation(t: TestContext) {
+  const tested = await openMemberPage(t);
+  const { page, shows } = tested;
+  async function press(button: string, text: string): Promise<void> {
+    await page.click(`#membership-cancel-${button}`);
+    await shows('#membership-cancel-message', text);
+  }
+  async function fillIn(): Promise<void> {
+    await page.click('#membership-profile-details summary');
+    await shows('#membership-profile-phone', PHONE);
+    await page.fill('#membership-cancel-password', 'secret123');
+    await page.fill('#membership-cancel-code', '246810');
+    await page.check('#membership-cancel-confirmed');
+  }
+  await fillIn();
+  await press('code-button', '验证码已发送');
+  return { ...tested, press, fillIn };
+}
+
+test("a cancellation is refused with another account's code, and during a session", async (t) => {
+  const { page, window, announce, press, fillIn } = await openCancellation(t);
+  await announce('logged-in', signedIn('second'));
+  assert.equal(await page.inputValue('#membership-cancel-password'), '');
+  await fillIn();
+  await press('submit', '旧验证码不能继续使用');
+  await window.evaluate(({ state }) => state.live.beginStart());
+  await press('code-button', '请先停止翻译，再申请账号注销。');
+  await press('submit', '请先停止翻译，再注销账号。');
+});
+
+test('a cancellation that must wait tells its date', async (t) => {
+  const { page, host, press } = await openCancellation(t);
+  const dates = { requestedAt: '', completionDueAt: '2026-03-20T12:00:00' };
+  const cancellation = { cancelled: false, status: 'SUBMITTED', principalRefundOptional: true, ...dates } as const;
+  host.answer({ cancelMembershipAccount: () => ({ ...signedIn(), cancellation }) });
+  await press('submit', '2026 年 3 月 20 日');
+  assert.equal(await page.inputValue('#membership-cancel-password'), '');
+});
+
+test('a completed cancellation is told, although its event has signed the window out before', async (t) => {
+  const { page, host, window, announce, shows } = await openCancellation(t);
+  const reply = host.hold('cancelMembershipAccount');
+  await page.click('#membership-cancel-submit');
+  await announce('account-cancelled', SIGNED_OUT);
+  reply.resolve({ ...SIGNED_OUT, cancellation: { cancelled: true } });
+  await shows('#member-message', '账号已注销。');
+  assert.equal(await window.evaluate(({ callsOf }) => callsOf('invalidatePreflight').length), 1);
+});

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
 import type { ChatComment } from '../unbuilt/business.ts';
 import { reactToPublicChat } from './public-chat.ts';
 
@@ -14,13 +15,12 @@ const cases = [
   ['chat', { id: 'a', text: 'hello' }, [ingested(false)]],
   ['chat', { id: 'seen', text: 'hello' }, []],
   ['chat', { id: 'bad', text: 'hello' }, [['business_assistant.comment_rejected', { reason: '评论无效' }]]],
-  ['chat', { id: 'a' }, []],
   ['status', { id: 'a', text: 'hello' }, []],
 ] as const;
 for (const [kind, detail, expected] of cases)
   test(`forwards ${kind} ${JSON.stringify(detail)} after what the assistant made of it`, () => {
     const told: unknown[] = [];
     const note = (...values: unknown[]) => void told.push(values);
-    reactToPublicChat({ log: note, push: note }, { ingestComment }, { kind, detail });
+    reactToPublicChat({ log: note, push: note }, { ingestComment }, { kind, detail } as PublicChatEvent);
     assert.deepEqual(told, [...expected, ['onPublicChatEvent', { kind, detail }]]);
   });

@@ -17,6 +17,7 @@ import type {
   PublicProviderCatalog,
 } from '../providers/provider-types.ts';
 import type { PublicChatConfiguration } from '../public-chat/public-chat-settings.ts';
+import type { PublicChatStatus } from '../public-chat/public-chat-status.ts';
 
 /** A field of the type `null` belongs to a feature that is not built yet. */
 export interface BootstrapReply {
@@ -48,7 +49,7 @@ export interface BootstrapReply {
   readonly productKnowledge: ProductKnowledgeSnapshotRecord;
   readonly marketCompliance: MarketComplianceSnapshot;
   readonly publicChatConfiguration: PublicChatConfiguration;
-  readonly publicChatStatus: null;
+  readonly publicChatStatus: PublicChatStatus;
   readonly businessAssistant: BusinessAssistantDashboard;
   readonly liveAcceptance: null;
   readonly capabilityBoundary: Readonly<Record<string, boolean | string | number>>;

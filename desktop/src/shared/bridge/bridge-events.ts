@@ -10,6 +10,7 @@ import type { MembershipEvent } from '../membership/membership-types.ts';
 import type { ContextMemoryStatusRecord } from '../memory/context-memory.ts';
 import type { ImportProgressEvent } from '../product-knowledge/product-documents.ts';
 import type { ProductKnowledgeEvent } from '../product-knowledge/product-maintenance.ts';
+import type { PublicChatEvent } from '../public-chat/public-chat-events.ts';
 
 /** `onOverlayPayload` goes to the overlay's page, all others to the main window's. */
 export interface BridgeEvents {
@@ -23,7 +24,7 @@ export interface BridgeEvents {
   onOverlayRendered: OverlayRenderContext;
   onSettingsChanged: Settings;
   onMembershipEvent: MembershipEvent;
-  onPublicChatEvent: unknown;
+  onPublicChatEvent: PublicChatEvent;
   onBusinessAssistantEvent: BusinessAssistantEvent;
   onProductKnowledgeEvent: ProductKnowledgeEvent;
   onMarketComplianceEvent: MarketComplianceEvent;

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { cableInputOf, chooseLocalPlayback, choosePhysicalMicrophone, type ListedDevice } from './device-choice.ts';
+
+const input = (deviceId: string, label: string, groupId = deviceId): ListedDevice => ({
+  kind: 'audioinput',
+  deviceId,
+  label,
+  groupId,
+});
+const output = (deviceId: string, label: string): ListedDevice => ({ ...input(deviceId, label), kind: 'audiooutput' });
+const [desk, headset, cable] = [input('desk', '桌面麦克风'), input('headset', '耳麦'), input('cable', 'CABLE Output')];
+
+const microphones = [
+  ['the saved one', [desk, headset], 'headset', 'headset'],
+  ['the one behind the default', [input('default', '默认 - 耳麦', 'headset'), desk, headset], 'gone', 'headset'],
+  ['the first, when the default is a cable', [input('default', 'CABLE Output', 'cable'), cable, desk], '', 'desk'],
+  ['never a saved cable', [cable, desk], 'cable', 'desk'],
+  ['none without a name', [input('hidden', ''), output('speakers', '扬声器')], '', null],
+] as const;
+for (const [name, devices, savedId, chosen] of microphones)
+  test(`the physical microphone is ${name}`, () => assert.equal(choosePhysicalMicrophone(devices, savedId), chosen));
+
+test('local playback takes the saved real output, else the first, and never a cable or an alias', () => {
+  const unusable = [
+    { id: '', label: '系统默认输出' },
+    { id: 'communications', label: '通讯 - 耳机' },
+    { id: 'cable', label: 'CABLE Input' },
+  ];
+  const all = [...unusable, { id: 'speakers', label: '扬声器' }, { id: 'phones', label: '耳机' }];
+  assert.equal(chooseLocalPlayback(all, 'phones'), 'phones');
+  assert.equal(chooseLocalPlayback(all, 'cable'), 'speakers');
+  assert.equal(chooseLocalPlayback(unusable, ''), null);
+});
+
+test('only a cable has another end, and it is that of the same cable', () => {
+  const devices = [
+    output('into-b', 'CABLE-B Input (VB-Audio Cable B)'),
+    input('from-a', 'CABLE-A Output (VB-Audio Cable A)'),
+    input('from-b', 'CABLE-B Output (VB-Audio Cable B)'),
+    output('headset-out', '耳麦'),
+    headset,
+  ];
+  assert.equal(cableInputOf(devices, 'into-b'), 'from-b');
+  assert.equal(cableInputOf(devices, 'headset-out'), null);
+});

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { settingsPageTests } from '../testing/settings-page.ts';
+
+const openSettings = settingsPageTests();
+
+test('an unplugged microphone falls to the default one, which is heard under the empty id', async (t) => {
+  const { page, rig } = await openSettings(t);
+  assert.equal(await rig.evaluate(({ panels }) => panels.heardMicrophoneId()), null);
+  await rig.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged' }));
+  await page.click('#device-button');
+  await page.waitForFunction(({ panels }) => panels.heardMicrophoneId() === '', rig);
+  assert.equal(await page.textContent('#device-permission'), '已授权');
+  assert.equal(await rig.evaluate(({ panels }) => panels.collectSettings().microphoneId), '');
+});
+
+test('a microphone that opens after the meter was stopped is released', async (t) => {
+  const { rig } = await openSettings(t);
+  const states = await rig.evaluate(async ({ panels }) => {
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+    navigator.mediaDevices.getUserMedia = async () => stream;
+    const read = panels.refreshAudioDevices(true);
+    panels.stopMicrophoneLevelMeter();
+    await read;
+    return stream.getTracks().map(({ readyState }) => readyState);
+  });
+  assert.deepEqual(states, ['ended']);
+});
+
+test('no microphone is a count of 0; a refused permission is a failure that leaves the button alive', async (t) => {
+  const { page, rig } = await openSettings(t);
+  const failWith = (name: string) =>
+    page.evaluate((kind) => {
+      navigator.mediaDevices.enumerateDevices = async () => [];
+      navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('refused', kind));
+    }, name);
+  await failWith('NotFoundError');
+  assert.equal((await rig.evaluate(({ panels }) => panels.refreshAudioDevices(true))).microphoneCount, 0);
+  await failWith('NotAllowedError');
+  await rig.evaluate(({ panels }) => panels.readAudioDevicesFromButton());
+  assert.equal(await page.textContent('#mic-summary'), '权限失败');
+  assert.equal(await page.isEnabled('#device-button'), true);
+});
+
+test('during a session the loss and the return of the output are each told once, and the wizard changes nothing', async (t) => {
+  const { page, rig, host } = await openSettings(t);
+  const told = await rig.evaluate(async ({ panels, state }) => {
+    const reply = { id: 's', historyAvailable: true, translationTuning: null, aiOpeningText: null };
+    state.live.acceptStart(reply, { ...state.settings.loaded, outputDeviceId: 'cable' }, state.live.apiConnectionPlan);
+    state.live.goLive({} as never, { epochMs: 1, monotonicMs: 1 });
+    const read = await panels.refreshAudioDevices(false);
+    const line = document.querySelector('#runtime-message')!;
+    return [['cable'], [], [], ['cable'], ['cable']].map((outputDeviceIds) => {
+      line.textContent = '';
+      panels.watchOutputDevice({ ...read, outputDeviceIds });
+      return line.textContent.slice(6, 9);
+    });
+  });
+  assert.deepEqual(told, ['', '不见了', '', '已重新', '']);
+
+  await rig.evaluate(({ panels }) => panels.audioRoutingWizard.open());
+  await page.locator('.routing-output').nth(1).click();
+  await page.getByText('请先结束当前翻译，再修改声音设置。').waitFor();
+  assert.equal(await page.locator('.routing-output input').first().isChecked(), true);
+  assert.deepEqual(host.calls('saveSettings'), []);
+});

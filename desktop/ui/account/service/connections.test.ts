@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { signedIn } from '../../state/testing/sample-membership.ts';
+import { addConnection, settingsPageTests, useOwnKeys } from '../testing/settings-page.ts';
+
+const openSettings = settingsPageTests();
+
+const withQwenConnection: Parameters<typeof openSettings>[1] = async (real) => {
+  await addConnection(real, 'qwen', { workspaceId: 'ws-saved' });
+  await useOwnKeys(real, { provider: 'qwen', providerConfigs: { qwen: { workspaceId: 'ws-settings' } } });
+};
+
+test('the inputs belong to the saved connection, and a settings event does not overwrite what is typed', async (t) => {
+  const { page, rig, real, host, save } = await openSettings(t, withQwenConnection);
+  const unsaved = () => rig.evaluate(({ panels }) => panels.hasUnsavedConnectionEdits());
+  assert.equal(await page.inputValue('#qwen-workspace-id'), 'ws-saved');
+  assert.equal(await unsaved(), false);
+
+  await page.fill('#qwen-workspace-id', 'ws-typed');
+  await host.push('onSettingsChanged', (await real.ask('getBootstrap')).settings);
+  assert.equal((await save(false)).providerConfigs.qwen.workspaceId, 'ws-settings');
+  assert.equal(await unsaved(), true);
+
+  await save();
+  assert.equal(await unsaved(), false);
+  assert.partialDeepStrictEqual((await real.ask('getApiConnections')).connections, [
+    { config: { workspaceId: 'ws-typed' }, credentialStatus: { configured: true } },
+  ]);
+});
+
+test('without connections only a typed key is an unsaved edit, and only the save button stores it', async (t) => {
+  const { page, rig, real, host, save } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'qwen' }));
+  assert.equal(await rig.evaluate(({ panels }) => panels.hasUnsavedConnectionEdits()), false);
+  await page.fill('#qwen-workspace-id', 'ws-1');
+  await page.fill('#qwen-api-key', 'stand-in-key');
+  await save(false);
+  assert.deepEqual(host.calls('saveApiConnection'), []);
+
+  host.answer({ saveApiConnectionCredentials: () => Promise.reject(new Error('请稍后重试')) });
+  await assert.rejects(save(), /请稍后重试/);
+  assert.equal(await page.inputValue('#qwen-api-key'), 'stand-in-key');
+
+  host.answer({ saveApiConnectionCredentials: (request) => real.ask('saveApiConnectionCredentials', request) });
+  await save();
+  const { connections } = await real.ask('getApiConnections');
+  assert.equal(connections.length, 1, 'the second try made another connection');
+  assert.partialDeepStrictEqual(connections[0], { config: { workspaceId: 'ws-1' } });
+  assert.equal(await page.inputValue('#qwen-api-key'), '');
+  assert.equal(await page.textContent('#qwen-credential-status'), '已保存');
+});
+
+test('a passed test counts for the start only when it tested the connection in use', async (t) => {
+  const { page, rig, real } = await openSettings(t, async (real) => {
+    await withQwenConnection(real);
+    await addConnection(real, 'volcengine');
+  });
+  async function probe(outcome: string) {
+    await page.click('#probe-button');
+    await page.waitForSelector(`#runtime-message${outcome}`);
+    return rig.evaluate(({ state }) => ({ ...state.probe }));
+  }
+  assert.equal((await probe(':has-text("千问接口测试通过")')).lastProbeFingerprint, 'qwen en voice');
+
+  await page.selectOption('#service-setup-provider', 'volcengine');
+  await page.waitForSelector('#volcengine-api-key:enabled');
+  assert.partialDeepStrictEqual(await probe(':has-text("豆包接口测试通过")'), {
+    checkedProvider: 'volcengine',
+    lastProbePassedAt: 0,
+  });
+
+  await real.standIns.volcengineAst.close();
+  assert.equal((await probe('.error')).lastProbeResult, null);
+  assert.equal(await rig.evaluate(({ notes }) => notes.readiness.at(-1)?.[0]), 'error');
+  assert.equal(await page.isEnabled('#probe-button'), true);
+});
+
+test("another account sees nothing of the editor, and the former one's late answer is dropped", async (t) => {
+  const { page, rig, real, host, save } = await openSettings(t, withQwenConnection);
+  const held = host.hold('saveApiConnection');
+  await page.fill('#qwen-api-key', 'secret');
+  const refused = assert.rejects(save(), /登录状态已变化/);
+  await host.untilCalled('saveApiConnection');
+  await rig.evaluate(
+    ({ state, panels }, next) => state.keepMembership(next) && panels.resetServicePanels(),
+    signedIn('b'),
+  );
+  held.resolve(await real.ask('getApiConnections'));
+  await refused;
+  assert.deepEqual(host.calls('saveApiConnectionCredentials'), []);
+  assert.equal(await page.inputValue('#qwen-api-key'), '');
+  assert.equal(await page.inputValue('#qwen-workspace-id'), 'ws-settings');
+  assert.equal(await rig.evaluate(({ state }) => state.service.busy), false);
+});
+
+test('the latest catalog wins, and a failure leaves no route', async (t) => {
+  const { page, rig, real, host } = await openSettings(t);
+  const refresh = () => rig.evaluate(({ panels }) => panels.refreshHostedCatalog());
+  const ready = () => rig.evaluate(({ panels }) => panels.isTranslationServiceReady(panels.collectSettings()));
+  const held = host.hold('getHostedCatalog');
+  const older = refresh();
+  await host.untilCalled('getHostedCatalog');
+  host.answer({ getHostedCatalog: () => real.ask('getHostedCatalog') });
+  await refresh();
+  held.reject(new Error('请稍后重试'));
+  await older;
+  assert.equal(await ready(), true);
+  assert.equal(await page.inputValue('#hosted-voice-select'), 'provider-default');
+  assert.equal(await page.isEnabled('#voice-preview-button'), true);
+
+  host.hold('getHostedCatalog').reject(new Error('请稍后重试'));
+  await refresh();
+  assert.equal(await ready(), false);
+  assert.equal(await page.textContent('#hosted-status'), '请稍后重试');
+});

@@ -1,0 +1,185 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { PUBLIC_CHAT_ANSWER_IDS } from '../../../src/shared/public-chat/public-chat-settings.ts';
+import { recordOf } from '../../../src/shared/values.ts';
+import { SIGNED_OUT } from '../../state/testing/sample-membership.ts';
+import { addConnection, settingsPageTests, useOwnKeys } from '../testing/settings-page.ts';
+
+const openSettings = settingsPageTests();
+
+test('the form gives back the record that filled it, key for key and in the same order', async (t) => {
+  const { rig, real } = await openSettings(t);
+  const { settings } = await real.ask('getBootstrap');
+  const record = await real.ask('saveSettings', {
+    ...settings,
+    apiSource: 'byok',
+    provider: 'qwen',
+    providerConfigs: { qwen: { workspaceId: 'ws-1', region: 'singapore' } },
+    targetLanguage: 'ja',
+    outputMode: 'subtitles',
+    speechRate: 1.15,
+    sourceVolume: 0.37,
+    presenterStyle: 'custom',
+    customStyle: '轻快',
+    memoryScope: { shop: '店', product: '货', presenter: '人', activity: '场' },
+    publicChat: { channel: 'shop_1', answers: recordOf(PUBLIC_CHAT_ANSWER_IDS, (id) => `答 ${id}`) },
+  });
+  const collected = await rig.evaluate(({ panels, state }, given) => {
+    const before = state.settings.loaded;
+    panels.applySettings(given);
+    // With the old values underneath, only what the fields hold can come back.
+    const { memoryScope, publicChat, providerConfigs } = before;
+    state.settings.replace({ ...given, memoryScope, publicChat, providerConfigs, speechRate: 1, targetLanguage: 'en' });
+    return JSON.stringify(panels.collectSettings());
+  }, record);
+  assert.equal(collected, JSON.stringify(record));
+});
+
+test('a language without speech is marked for the shell, and switches the output to subtitles', async (t) => {
+  const { page, save } = await openSettings(t);
+  assert.equal(await page.textContent('#language-select [value=en]'), '英语（EN）');
+  assert.equal(await page.textContent('#language-select [value=uk]'), '乌克兰语（UK · 仅字幕）');
+  await page.selectOption('#language-select', 'uk');
+  assert.equal(await page.isChecked('[name=output-mode][value=subtitles]'), true);
+  assert.equal((await save()).targetLanguage, 'uk');
+});
+
+test('the saved provider follows the translation connection, but not on the platform source', async (t) => {
+  const { page, save, rig } = await openSettings(t, (real) => addConnection(real, 'qwen', { workspaceId: 'ws-1' }));
+  const onPlatform = await rig.evaluate(({ state }) => state.settings.loaded.provider);
+  assert.equal((await save()).provider, onPlatform);
+  await page.selectOption('#api-source-select', 'byok');
+  await rig.evaluate(({ panels }) => panels.settingsMutationChain());
+  await page.selectOption('#provider-select', 'volcengine');
+  assert.equal((await save()).provider, 'qwen');
+  assert.equal(await page.inputValue('#provider-select'), 'qwen');
+});
+
+test('signed out, the settings can be saved and the provider chosen; an account change fails a running save', async (t) => {
+  const { page, host, save, rig, real } = await openSettings(t);
+  const held = host.hold('saveSettings');
+  const refused = assert.rejects(save(), /账号已切换，请重新保存当前设置。/);
+  const [sent] = await host.untilCalled('saveSettings');
+  await rig.evaluate(
+    ({ state, panels }, snapshot) => state.keepMembership(snapshot) && panels.resetServicePanels(),
+    SIGNED_OUT,
+  );
+  held.resolve({ ...sent, targetLanguage: 'de' });
+  await refused;
+  assert.equal(await page.inputValue('#language-select'), 'en');
+
+  host.answer({ saveSettings: (settings) => real.ask('saveSettings', settings) });
+  await save();
+  assert.equal(await page.textContent('#runtime-message'), '平台线路已保存；开始前会确认本场计费。');
+  assert.equal(await page.isEnabled('#provider-select'), true);
+  assert.equal(await page.isEnabled('#qwen-api-key'), false);
+});
+
+test('nothing is saved without the consent to the public chat', async (t) => {
+  const { page, host, save, rig } = await openSettings(t);
+  await rig.evaluate(({ notes }) => (notes.chatConsent = false));
+  await page.locator('#public-chat-enabled').evaluate((box: HTMLInputElement) => (box.checked = true));
+  await assert.rejects(save(), /公屏尚未获得单独同意。/);
+  assert.deepEqual(host.calls('saveSettings'), []);
+});
+
+test('a custom address is asked about once, and a refusal saves nothing', async (t) => {
+  const { host, real, save, type } = await openSettings(t, useOwnKeys);
+  await type('qwen-ws-url', 'wss://gateway.example/realtime');
+  await assert.rejects(save(), /已取消保存：自定义接口尚未授权/);
+  assert.deepEqual(host.calls('saveSettings'), []);
+  real.platform.dialogs.answer = () => 1;
+  await save();
+  assert.equal((await save()).providerConfigs.qwen.advancedRealtimeWsConfirmed, true);
+  assert.equal(host.calls('requestAdvancedEndpointConsent').length, 2);
+});
+
+test('chained changes run in order, survive a failure, and are refused by a session that began meanwhile', async (t) => {
+  const { rig } = await openSettings(t);
+  const outcome = await rig.evaluate(async ({ panels, state }) => {
+    const results = await Promise.allSettled([
+      panels.saveSettingsPatch({ targetLanguage: 'ja', apiSource: 'byok' }),
+      panels.runSettingsMutation(() => Promise.reject(new Error('failed'))),
+      panels.saveSettingsPatch({ speechRate: 1.5 }),
+      panels.runSettingsMutation(async () => state.live.beginStart()),
+      panels.saveSettingsPatch({ targetLanguage: 'de' }),
+    ]);
+    const last = await panels.settingsMutationChain().catch((error: Error) => error.message);
+    return { states: results.map(({ status }) => status), last, settings: state.settings.loaded };
+  });
+  assert.deepEqual(outcome.states, ['fulfilled', 'rejected', 'fulfilled', 'fulfilled', 'rejected']);
+  assert.equal(outcome.last, '请先停止本场，再修改设置。');
+  assert.partialDeepStrictEqual(outcome.settings, { targetLanguage: 'ja', speechRate: 1.5, apiSource: 'platform' });
+});
+
+test('a source that could not be saved is taken back', async (t) => {
+  const { page, host } = await openSettings(t);
+  host.answer({ saveSettings: () => Promise.reject(new Error('请稍后重试')) });
+  await page.selectOption('#api-source-select', 'byok');
+  await page.waitForSelector('#runtime-message.error');
+  await page.waitForSelector('#api-source-select:enabled');
+  assert.equal(await page.inputValue('#api-source-select'), 'platform');
+  assert.equal(await page.isVisible('#hosted-service-panel'), true);
+});
+
+test('a separate voice is previewed through its service, stops at a second press, and is saved into its connection', async (t) => {
+  const { page, host, rig, real, save } = await openSettings(t, async (real) => {
+    await addConnection(real, 'volcengine', { ttsVoice: 'own_voice' });
+    await useOwnKeys(real, { provider: 'volcengine' });
+  });
+  await page.click('#voice-preview-button');
+  const [type, detail] = await host.untilCalled('recordEvent');
+  assert.equal(type, 'settings.voice_preview_completed');
+  assert.partialDeepStrictEqual(detail, { outcome: 'passed', actualProviderCall: true, playbackScheduled: true });
+  assert.equal(real.standIns.seedTts.connections.length, 1);
+
+  await rig.evaluate(({ panels }) => Promise.all([panels.runVoicePreview(), panels.runVoicePreview()]));
+  assert.equal(await page.textContent('#voice-preview-status'), '试听已停止。');
+  assert.equal(host.calls('recordEvent').length, 1);
+
+  const [chosen] = await page.selectOption('#voice-preset-select', { label: '豆包默认声音' });
+  await save(false);
+  assert.partialDeepStrictEqual((await real.ask('getApiConnections')).connections[0]!.config, { ttsVoice: chosen });
+});
+
+test('a sample that cannot be played is a failed preview', async (t) => {
+  const { page, host, rig } = await openSettings(t);
+  host.answer({ nativeVoiceSample: () => new Uint8Array(8) });
+  await rig.evaluate(({ panels }) => panels.runVoicePreview());
+  assert.match((await page.textContent('#voice-preview-status'))!, /试听没有完成/);
+  assert.partialDeepStrictEqual((await host.untilCalled('recordEvent'))[1], { outcome: 'failed' });
+});
+
+test('a presenter profile brings its settings back, after a question', async (t) => {
+  const { page } = await openSettings(t);
+  await page.selectOption('#language-select', 'ja');
+  await page.fill('#presenter-profile-name', '日语场');
+  await page.click('#presenter-profile-save');
+  await page.waitForSelector('#presenter-profile-apply:enabled');
+  await page.selectOption('#language-select', 'de');
+  await page.click('#presenter-profile-apply');
+  await page.getByRole('button', { name: '确定' }).click();
+  await page.waitForSelector('#runtime-message:has-text("已切换到主播方案")');
+  assert.equal(await page.inputValue('#language-select'), 'ja');
+});
+
+test("the context memory's key leaves its field, and an answer for a former account is dropped", async (t) => {
+  const { page, host, rig, type } = await openSettings(t);
+  const status = { state: 'idle' } as never;
+  const configuration = { enabled: true, configured: true, endpoint: '', model: '', status };
+  const held = host.hold('saveContextMemoryConnection');
+  await rig.evaluate(({ panels }) => panels.resetContextMemoryPanel());
+  await type('context-memory-api-key', ' sk-1 ');
+  await page.dispatchEvent('#context-memory-save', 'click');
+  const [request] = await host.untilCalled('saveContextMemoryConnection');
+  assert.equal(request.apiKey, 'sk-1');
+  assert.match(request.endpoint, /^https:\/\/dashscope\.aliyuncs\.com\//);
+  assert.equal(await page.inputValue('#context-memory-api-key'), '');
+
+  await rig.evaluate(({ panels }) => panels.resetContextMemoryPanel());
+  held.resolve({ canceled: false, configuration });
+  host.answer({ getContextMemoryConfiguration: () => ({ ...configuration, enabled: false }) });
+  await rig.evaluate(({ panels }) => panels.loadContextMemoryConfiguration());
+  assert.equal(await page.isChecked('#context-memory-enabled'), false);
+  assert.equal(await page.isEnabled('#context-memory-test'), true);
+});

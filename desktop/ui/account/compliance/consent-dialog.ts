@@ -28,7 +28,7 @@ const CONSENT_TEXTS: Readonly<Record<ConsentType, { title: string; points: reado
   explicit_label_off: {
     title: '关闭开场语音提示',
     points: [
-      '关闭后，开场时不再向观众播放“译音由人工智能生成”的语音提示。',
+      '关闭后，开场时不再向观众播放人工智能语音提示。',
       '你需要自行依法向观众说明译音由人工智能生成。',
       '字幕上的“AI生成”标识不受影响。',
     ],

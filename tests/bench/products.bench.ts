@@ -7,14 +7,8 @@ import { createProductMaintenanceHandlers } from '../../desktop/src/product-know
 import { createProductPublisher } from '../../desktop/src/product-knowledge/maintenance/publishing.ts';
 import { createProductKnowledgeStore } from '../../desktop/src/product-knowledge/store/product-knowledge.ts';
 import { addApproved, numberedProduct } from '../../desktop/src/product-knowledge/testing/products.ts';
-import { median, percentile, report } from './figures.ts';
+import { median, msOf, percentile, report } from './figures.ts';
 import { longestStallMs } from './stalls.ts';
-
-function msOf(run: () => unknown): number {
-  const start = performance.now();
-  run();
-  return performance.now() - start;
-}
 
 using folder = mkdtempDisposableSync(join(tmpdir(), 'tingfan-bench-'));
 const store = createProductKnowledgeStore({ databasePath: join(folder.path, 'products.sqlite') });

@@ -1,4 +1,6 @@
 // The host's services. Each is created once, in this order, and lives until the shutdown even when the account changes.
+import type { BusinessAssistant } from '../business/assistant/business-assistant.ts';
+import type { MarketComplianceRuleStore } from '../business/market-rules/market-compliance-rules.ts';
 import type { MembershipClient } from '../membership/membership-client.ts';
 import type { DirectTransport } from '../membership/platform-route/direct-transport.ts';
 import type { PlatformSessions } from '../membership/platform-route/platform-sessions.ts';
@@ -18,7 +20,6 @@ import type { Logger } from './logging/host-logger.ts';
 import type { OperationalWarnings } from './logging/operational-warnings.ts';
 import type { PresenterProfileStore } from './settings/presenter-profile-store.ts';
 import type { SettingsService } from './settings/settings-service.ts';
-import type { BusinessAssistant, createMarketComplianceRuleStore } from './unbuilt/business.ts';
 import type * as history from './unbuilt/history.ts';
 import type * as liveContext from './unbuilt/live-context.ts';
 import type * as materials from './unbuilt/materials.ts';
@@ -55,7 +56,7 @@ export interface Stores extends Products {
   readonly contextMemory: ReturnType<typeof liveContext.createContextMemory>;
   readonly translationMaterials: ReturnType<typeof materials.createMaterialTermImport>;
   readonly presenterProfileStore: PresenterProfileStore;
-  readonly marketComplianceStore: ReturnType<typeof createMarketComplianceRuleStore>;
+  readonly marketComplianceStore: MarketComplianceRuleStore;
   readonly liveAcceptanceStore: ReturnType<typeof createLiveAcceptanceStore>;
   readonly businessAssistant: BusinessAssistant;
 }

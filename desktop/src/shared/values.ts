@@ -34,7 +34,7 @@ export function roundedBetween(value: unknown, minimum: number, maximum: number,
 }
 
 /** Like `Number`, which would throw on parsed JSON that carries a `toString` of its own. */
-function numberOf(value: unknown): number {
+export function numberOf(value: unknown): number {
   return isPlainRecord(value) ? Number.NaN : Number(Array.isArray(value) ? textOf(value) : value);
 }
 

@@ -3,10 +3,10 @@ import type { PageWindow } from '../../platform/platform.ts';
 import { bridgeRequests, type BridgeRequest } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
+import { businessRequests } from '../service-wiring/business.ts';
 import { memoryRequests } from '../service-wiring/memory.ts';
 import { productRequests } from '../service-wiring/products.ts';
 import type { HostServices } from '../services.ts';
-import { unbuiltBusinessRequests } from '../unbuilt/business.ts';
 import { unbuiltHistoryRequests } from '../unbuilt/history.ts';
 import { unbuiltLiveContextRequests } from '../unbuilt/live-context.ts';
 import { unbuiltMaterialsRequests } from '../unbuilt/materials.ts';
@@ -31,7 +31,7 @@ export function registerIpc(host: HostState, services: HostServices): void {
     ...unbuiltHistoryRequests,
     ...unbuiltLiveContextRequests,
     ...productRequests(host, services),
-    ...unbuiltBusinessRequests,
+    ...businessRequests(host, services),
     ...unbuiltPublicChatRequests,
     ...unbuiltQaRequests,
     ...applicationRequests(host, services),

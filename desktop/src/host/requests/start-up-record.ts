@@ -5,6 +5,7 @@ import { QWEN38_VOICES } from '../../providers/catalog/qwen38-voices.ts';
 import type { BootstrapReply } from '../../shared/bridge/bootstrap.ts';
 import type { HostState } from '../host-state.ts';
 import { appName, capabilityBoundary, osName, productMode } from '../product.ts';
+import { businessStartUpFields } from '../service-wiring/business.ts';
 import { apiConnectionSnapshot } from '../service-wiring/providers.ts';
 import type { HostServices } from '../services.ts';
 import { publicStyleCatalog } from '../settings/style-policy.ts';
@@ -43,10 +44,9 @@ export async function getBootstrap({ platform, launch }: HostState, services: Ho
     contextMemory,
     presenterProfiles: services.presenterProfileStore.snapshot(),
     productKnowledge: productKnowledgeSnapshot(services.productKnowledgeStore),
-    marketCompliance: services.marketComplianceStore.snapshot(),
+    ...businessStartUpFields(services),
     publicChatConfiguration,
     publicChatStatus: services.publicChatService.snapshot(),
-    businessAssistant: services.businessAssistant.dashboard(settings.businessMarket),
     liveAcceptance: services.liveAcceptanceStore.summarize({ tiktokAccountAvailable: false }),
     capabilityBoundary,
     // A start that asks for a release test is refused.

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createBusinessAssistant } from '../../business/assistant/business-assistant.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
-import type { ChatComment } from '../unbuilt/business.ts';
 import { reactToPublicChat } from './public-chat.ts';
 
-function ingestComment({ sourceMessageId, question }: ChatComment) {
-  if (sourceMessageId === 'bad') throw new Error('评论无效');
-  return { accepted: sourceMessageId !== 'seen', isHighFrequency: question === '价格' };
+function assistantWithTwoComments() {
+  const assistant = createBusinessAssistant();
+  for (const sourceMessageId of ['first', 'seen']) assistant.ingestComment({ sourceMessageId, text: '价格' });
+  return assistant;
 }
 
 const ingested = (highFrequency: boolean) => ['onBusinessAssistantEvent', { kind: 'comment-ingested', highFrequency }];
@@ -14,13 +15,17 @@ const cases = [
   ['chat', { id: 'a', text: 'how much', categoryLabel: '价格' }, [ingested(true)]],
   ['chat', { id: 'a', text: 'hello' }, [ingested(false)]],
   ['chat', { id: 'seen', text: 'hello' }, []],
-  ['chat', { id: 'bad', text: 'hello' }, [['business_assistant.comment_rejected', { reason: '评论无效' }]]],
+  [
+    'chat',
+    { id: 'bad', text: '???' },
+    [['business_assistant.comment_rejected', { reason: '问题类别或问题正文无法用于聚合' }]],
+  ],
   ['status', { id: 'a', text: 'hello' }, []],
 ] as const;
 for (const [kind, detail, expected] of cases)
   test(`forwards ${kind} ${JSON.stringify(detail)} after what the assistant made of it`, () => {
     const told: unknown[] = [];
     const note = (...values: unknown[]) => void told.push(values);
-    reactToPublicChat({ log: note, push: note }, { ingestComment }, { kind, detail } as PublicChatEvent);
+    reactToPublicChat({ log: note, push: note }, assistantWithTwoComments(), { kind, detail } as PublicChatEvent);
     assert.deepEqual(told, [...expected, ['onPublicChatEvent', { kind, detail }]]);
   });

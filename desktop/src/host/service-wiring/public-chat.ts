@@ -1,8 +1,8 @@
 // Where the public chat's events go: every one to the main window, and the viewers' comments to the assistant too.
+import type { BusinessAssistant } from '../../business/assistant/business-assistant.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
 import type { HostState } from '../host-state.ts';
-import type { BusinessAssistant } from '../unbuilt/business.ts';
 
 export function reactToPublicChat(
   { log, push }: Pick<HostState, 'log' | 'push'>,

@@ -1,4 +1,5 @@
 // Opens the data that does not depend on the signed-in account: the log, the settings and the local stores.
+import { createBusinessAssistant } from '../../business/assistant/business-assistant.ts';
 import { createSessionMetricsCollector } from '../../session-control/metrics/session-metrics.ts';
 import { resolveSourceWitnessMetricsPath } from '../../session-control/metrics/source-witness-metrics-path.ts';
 import {
@@ -15,11 +16,11 @@ import { markRunStarted } from '../run-state.ts';
 import type { Logging, PersistentState, Stores } from '../services.ts';
 import { createPresenterProfileStore } from '../settings/presenter-profile-store.ts';
 import { createSettingsService } from '../settings/settings-service.ts';
-import { createBusinessAssistant, createMarketComplianceRuleStore } from '../unbuilt/business.ts';
 import { createContextMemory } from '../unbuilt/live-context.ts';
 import { createMaterialTermImport } from '../unbuilt/materials.ts';
 import { createLiveAcceptanceStore } from '../unbuilt/qa.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
+import { initializeMarketComplianceStore } from './business.ts';
 import { initializeMemoryStore } from './memory.ts';
 import { initializeProductKnowledgeStore } from './products.ts';
 
@@ -98,9 +99,7 @@ export function initializeStores(host: HostState): Stores {
     translationMaterials: createMaterialTermImport(),
     presenterProfileStore: createPresenterProfileStore({ filePath: appDataPath('presenter-profiles-v1.json') }),
     ...initializeProductKnowledgeStore(host),
-    marketComplianceStore: createMarketComplianceRuleStore({
-      filePath: appDataPath('market-compliance-rules-v1.json'),
-    }),
+    marketComplianceStore: initializeMarketComplianceStore(host),
     liveAcceptanceStore: createLiveAcceptanceStore({ filePath: appDataPath('live-acceptance-v1.json') }),
     businessAssistant: createBusinessAssistant(),
   };

@@ -1,6 +1,7 @@
 // A short warning that only the seller sees: its window is kept out of every screen capture and takes no input.
 import { backgroundTimers } from '../../base/background-timers.ts';
-import { MAX_SENTENCE_LENGTH, speechRiskReminder } from '../../business/speech-risk-reminder.ts';
+import { MAX_SCANNED_LENGTH } from '../../business/checks/risk-scan.ts';
+import { speechRiskReminder } from '../../business/checks/speech-risk-reminder.ts';
 import type { Display, PageWindow, Windows } from '../../platform/platform.ts';
 import type { Rectangle } from '../../shared/geometry.ts';
 import type { Timer, Timers } from '../../shared/timers.ts';
@@ -66,7 +67,7 @@ export function createRiskReminder(options: RiskReminderOptions) {
   return Object.freeze({
     /** Takes a final source sentence as a page sent it. */
     speechRiskReminder(sentence: unknown): { shown: boolean } {
-      const reminder = speechRiskReminder(textOf(sentence).slice(0, MAX_SENTENCE_LENGTH));
+      const reminder = speechRiskReminder(textOf(sentence).slice(0, MAX_SCANNED_LENGTH));
       showRiskReminder(reminder);
       return { shown: reminder !== '' };
     },

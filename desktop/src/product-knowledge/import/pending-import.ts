@@ -1,10 +1,8 @@
-// The one import that has passed its preflight and waits for the operator's confirmation.
-import { randomUUID } from 'node:crypto';
+// The product import that waits for the operator's confirmation, and what the page may know of it.
+import { createPendingConfirmation } from '../../shared/pending-confirmation.ts';
 import type { ImportSource } from '../../shared/product-knowledge/product-entry.ts';
 import type { PassedImport } from '../../shared/product-knowledge/product-import.ts';
 import type { ProductImportPlan } from '../store/batches/import-plan.ts';
-
-const VALID_FOR_MS = 10 * 60_000;
 
 export interface PassedPlan {
   readonly plan: ProductImportPlan;
@@ -15,28 +13,17 @@ export interface PassedPlan {
 }
 
 export function createPendingImport(now: () => number) {
-  let pending: (PassedPlan & { readonly token: string; readonly expiresAt: number }) | null = null;
+  const pending = createPendingConfirmation<PassedPlan>(now, {
+    missing: '商品资料预检结果不存在，请重新选择文件',
+    expired: '商品资料预检结果已过期，请重新选择文件',
+  });
 
   return {
-    /** Replaces the earlier one. Returns what the page may know of it; the plan itself never leaves the host. */
+    ...pending,
     hold(passed: PassedPlan): Omit<PassedImport, 'warnings'> {
-      pending = { ...passed, token: randomUUID(), expiresAt: now() + VALID_FOR_MS };
-      const { token, filename, format, source, plan } = pending;
+      const { filename, format, source, plan } = passed;
       const { baseRevision, entryCount } = plan;
-      const expiresAt = new Date(pending.expiresAt).toISOString();
-      return { ok: true, token, filename, format, source, baseRevision, entryCount, errors: [], expiresAt };
-    },
-
-    /** It stays pending, so that a refused commit can be tried again. */
-    find(token: unknown): PassedPlan {
-      if (!pending || pending.token !== token) throw new Error('商品资料预检结果不存在，请重新选择文件');
-      if (now() <= pending.expiresAt) return pending;
-      pending = null;
-      throw new Error('商品资料预检结果已过期，请重新选择文件');
-    },
-
-    drop(): void {
-      pending = null;
+      return { ok: true, ...pending.hold(passed), filename, format, source, baseRevision, entryCount, errors: [] };
     },
   };
 }

@@ -53,7 +53,7 @@ test('comments become answered questions, bad replies are held back, and no text
   assert.equal((await analyze('这个很轻', 'Very light')).automaticBlockApplied, false);
   assert.partialDeepStrictEqual(await analyze('这个很神奇', 'A miracle cup'), {
     speechGate: { status: 'blocked', reasons: [{ ruleId: 'rule_miracle' }] },
-    marketCompliance: { translation: { matches: [{ reason: '虚构规则：夸大宣传' }] } },
+    marketCompliance: { translation: { matches: [{ reason: '虚构的夸大宣传规则' }] } },
     productReference: { resolvedProductName: cup.name },
   });
   await assert.rejects(analyze('好', 'OK', 'typed'), /业务检查只接受/);

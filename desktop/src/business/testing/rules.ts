@@ -22,7 +22,7 @@ export const rule = (name: string, difference: object = {}) => ({
   matchMode: 'contains-any',
   terms: ['miracle'],
   riskLevel: 'high',
-  reason: '虚构规则：夸大宣传',
+  reason: '虚构的夸大宣传规则',
   suggestedAction: '改用可以证明的说法',
   provenance: { sourceType: 'operator-reviewed', sourceLabel: '虚构的示例来源' },
   ...difference,

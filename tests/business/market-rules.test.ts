@@ -24,8 +24,11 @@ const packageText = (difference = {}) => JSON.stringify(rulePackage('demo', [rul
 test('a seller imports, rolls back, imports again, approves and exports; a damaged library is left alone', async (t) => {
   const [desktop] = await Promise.all([startDesktop(t), build()]);
   const { ask, chooseFile } = await launchAccepted(desktop);
-  const withFile = async <Reply>(path: string, reply: Promise<Reply>) =>
-    (await Promise.all([reply, chooseFile(path)]))[0];
+  /** Waits for the dialog to close even when the request is refused, so that the next one finds its own dialog. */
+  async function withFile<Reply>(path: string, reply: Promise<Reply>): Promise<Reply> {
+    await Promise.all([chooseFile(path), Promise.allSettled([reply])]);
+    return reply;
+  }
   const packageFile = join(desktop.folder, '规则包.json');
   const exportFile = join(desktop.folder, '导出.json');
   const library = join(desktop.userData, 'market-compliance-rules-v1.json');

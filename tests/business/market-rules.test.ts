@@ -23,7 +23,7 @@ const packageText = (difference = {}) => JSON.stringify(rulePackage('demo', [rul
 
 test('a seller imports, rolls back, imports again, approves and exports; a damaged library is left alone', async (t) => {
   const [desktop] = await Promise.all([startDesktop(t), build()]);
-  const { ask, chooseFile } = await launchAccepted(desktop);
+  const { ask, chooseFile, pressDialogButton } = await launchAccepted(desktop);
   /** Waits for the dialog to close even when the request is refused, so that the next one finds its own dialog. */
   async function withFile<Reply>(path: string, reply: Promise<Reply>): Promise<Reply> {
     await Promise.all([chooseFile(path), Promise.allSettled([reply])]);
@@ -52,7 +52,10 @@ test('a seller imports, rolls back, imports again, approves and exports; a damag
   writeFileSync(library, good.slice(0, 500));
   assert.match((await ask('getBootstrap')).marketCompliance.recovery.warnings[0]!, /规则库格式无效/);
   for (const change of [importPackage, approve, () => rollBack(importId)]) await assert.rejects(change(), /拒绝覆盖/);
-  await assert.rejects(withFile(exportFile, ask('exportMarketCompliance')), /规则库格式无效/);
+  await Promise.all([
+    assert.rejects(ask('exportMarketCompliance'), /规则库格式无效/),
+    chooseFile(exportFile).then(() => pressDialogButton('替换')),
+  ]);
   assert.equal(readFileSync(exportFile, 'utf8'), good);
   assert.equal(readFileSync(library, 'utf8'), good.slice(0, 500));
 });

@@ -47,3 +47,9 @@ export function setOptions(select: HTMLSelectElement, options: readonly SelectOp
   const chosen = options.find(({ id }) => id === chosenId) ?? options.find(({ disabled }) => !disabled);
   setValue(select, chosen?.id ?? '');
 }
+
+/** For a line that is shown only while it has something to say. */
+export function setTextOrHide(element: Element, text: string): void {
+  setText(element, text);
+  setHidden(element, !text);
+}

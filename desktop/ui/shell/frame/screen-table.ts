@@ -1,4 +1,7 @@
 // The function that builds each screen.
+import { renderHomeView } from '../screens/home/home-screen.ts';
+import { renderLiveView } from '../screens/live/live-screen.ts';
+import { renderSummaryView } from '../screens/summary/summary-screen.ts';
 import { unbuiltScreen } from '../unbuilt/unbuilt-screen.ts';
 import type { ScreenName } from './screen-choice.ts';
 import type { Screen, ShellViewContext } from './screen.ts';
@@ -11,7 +14,7 @@ export const SCREENS: ScreenTable = {
   account: unbuiltScreen,
   history: unbuiltScreen,
 
-  live: unbuiltScreen,
-  summary: unbuiltScreen,
-  home: unbuiltScreen,
+  live: renderLiveView,
+  summary: renderSummaryView,
+  home: renderHomeView,
 };

@@ -2,7 +2,7 @@
 import { shellField } from '../../dom/controls.ts';
 import { withFocusKey } from '../../dom/focus-key.ts';
 import { shellElement } from '../../dom/shell-element.ts';
-import { setAttributes, setHidden, setOptions, setText } from '../../dom/update.ts';
+import { setAttributes, setOptions, setTextOrHide } from '../../dom/update.ts';
 import type { EmbeddedView } from '../control/shell-control.ts';
 import { appearanceStatusText, type AppearanceState, type AppearanceStore } from '../frame/appearance.ts';
 
@@ -23,8 +23,7 @@ export function appearanceSelect(store: AppearanceStore, id: string): EmbeddedVi
   function draw(state: AppearanceState): void {
     const text = appearanceStatusText(state);
     setOptions(select, CHOICES, state.preference);
-    setText(feedback, text);
-    setHidden(feedback, !text);
+    setTextOrHide(feedback, text);
     setAttributes(element, { 'data-save-failed': state.storageStatus === 'failed' });
   }
 

@@ -5,7 +5,7 @@ import { withFocusKey } from '../../dom/focus-key.ts';
 import { shellIcon } from '../../dom/icons.ts';
 import { setChildren } from '../../dom/keyed-list.ts';
 import { shellElement } from '../../dom/shell-element.ts';
-import { setAttributes, setHidden, setText } from '../../dom/update.ts';
+import { setAttributes, setText, setTextOrHide } from '../../dom/update.ts';
 import type { ShellViewContext } from '../frame/screen.ts';
 import type { ShellPhase, ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 
@@ -76,8 +76,7 @@ export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void
       });
       setChildren(button, drawings[state.icon]);
       setText(label, state.label);
-      setText(hint, state.hint);
-      setHidden(hint, !state.hint);
+      setTextOrHide(hint, state.hint);
     },
   };
 }

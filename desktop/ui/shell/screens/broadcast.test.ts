@@ -1,0 +1,139 @@
+// Home, live and summary as the seller uses them.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import { changed, IDLE, LIVE, STARTING, SUMMARY } from '../testing/sample-snapshots.ts';
+import { changesDuring, shellTests, SMALLEST_WINDOW } from '../testing/shell-tests.ts';
+
+const openShell = shellTests(import.meta);
+const refuse = () => Promise.reject(new Error('refused'));
+
+test('a broadcast: one start for two presses, a hold, a stop that a second press hurries, and a summary that settles', async (t) => {
+  const started = Promise.withResolvers<void>();
+  const stopped = Promise.withResolvers<void>();
+  const { page, button, show, change, takeCalls, takeCallsNow, focusKey } = await openShell(t, IDLE, {
+    answers: { start: () => started.promise, stop: () => stopped.promise },
+  });
+  await button('开始翻译').press('Enter');
+  await page.keyboard.press('Enter');
+  await show(STARTING);
+  assert.equal(await focusKey(), 'primary-action');
+  started.resolve();
+  await show(LIVE);
+  await button('暂停翻译').click();
+  assert.deepEqual(await takeCalls(), [['start'], ['setInputHeld', true]]);
+
+  await button('结束翻译').dblclick();
+  await change({ phase: 'stopping', session: { draining: true } });
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await takeCallsNow(), [['stop'], ['stop']]);
+  stopped.resolve();
+
+  await show(changed(SUMMARY, { session: { settlement: 'RECONCILING' } }));
+  assert.deepEqual(await page.locator('dd:visible').allTextContents(), ['约 1 小时 48 分钟', '862 句', '1 次', '2 次']);
+  assert.equal(await button('返回直播台').isDisabled(), true);
+  await button('重试停止并刷新结算').click();
+  assert.deepEqual(await takeCalls(), [['stop']]);
+  await show(SUMMARY);
+  await button('返回直播台').click();
+  await show(SUMMARY);
+  assert.equal(await page.textContent('h1'), '同传翻译');
+  await show(STARTING);
+  await show(SUMMARY);
+  assert.equal(await page.textContent('h1'), '这场辛苦了');
+});
+
+test('a picker by keyboard: search, fail, choose, Escape; the focus returns to the rebuilt opener', async (t) => {
+  const { page, answers, change, takeCalls, focusKey, bannerText, inspect } = await openShell(t, IDLE, {
+    answers: { setVoice: refuse },
+  });
+  const height = async () => (await page.locator('dialog').boundingBox())!.height;
+  await page.locator('[data-focus-key="voice-selector"]').press('Enter');
+  await inspect('picker');
+  const fullHeight = await height();
+  await page.keyboard.type(' ETHAN');
+  assert.equal(await height(), fullHeight);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await takeCalls(), [['setVoice', 'Ethan']]);
+  assert.equal(await bannerText(), SHELL_TEXT.failed);
+
+  answers.setVoice = (voice) => change({ voice });
+  await page.keyboard.press('Enter');
+  await page.locator('dialog').waitFor({ state: 'detached' });
+  assert.equal(await focusKey(), 'voice-selector');
+  assert.equal(await page.textContent(':focus'), '声音 · Ethan · 男声 · 阳光');
+
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  assert.match((await page.textContent(':focus'))!, /^跟随系统/, 'a short list has no search field');
+  await page.keyboard.press('Escape');
+  await page.locator('dialog').waitFor({ state: 'detached' });
+  assert.equal(await focusKey(), 'output-selector');
+});
+
+test('a switch whose change failed shows the saved value again', async (t) => {
+  const { page, show, takeCalls } = await openShell(t, IDLE, { answers: { hideOverlay: refuse } });
+  for (const snapshot of [IDLE, LIVE]) {
+    await show(snapshot);
+    await page.getByRole('checkbox').click();
+    assert.deepEqual(await takeCalls(), [['hideOverlay']]);
+    assert.equal(await page.getByRole('checkbox').isChecked(), true);
+  }
+});
+
+test('a new second touches only the clock, and comments wait for a seller who has scrolled up', async (t) => {
+  const comments = (from: number) =>
+    Array.from({ length: 50 }, (_, index) => ({ ...LIVE.comments[0]!, id: `c${from + index}` }));
+  const { page, button, change } = await openShell(t, changed(LIVE, { comments: comments(0) }));
+  assert.deepEqual(await changesDuring(page, () => change({ session: { elapsedSeconds: 2539 } })), [
+    'childList tf-live-clock',
+  ]);
+
+  const list = page.getByRole('log');
+  const toEnd = () => list.evaluate((it) => Math.round(it.scrollHeight - it.scrollTop - it.clientHeight));
+  const topOfRead = async () => (await page.locator('[data-comment-id="c44"]').boundingBox())!.y;
+  await list.evaluate((it) => it.scrollBy(0, -39));
+  await change({ comments: comments(1) });
+  assert.equal(await toEnd(), 0);
+  await list.evaluate((it) => it.scrollBy(0, -200));
+  const before = await topOfRead();
+  await change({ comments: comments(4) });
+  assert.ok(Math.abs((await topOfRead()) - before) <= 1, 'the comment that is being read has moved');
+  await button('回到最新').click();
+  assert.equal(await toEnd(), 0);
+  assert.equal(await button('回到最新').count(), 0);
+});
+
+test('during a session the seller reads a prepared answer and corrects the last sentence', async (t) => {
+  const entries = ['多久发货', '包不包邮', '尺码怎么选'].map((question) => ({
+    question,
+    answer: `${question}：下单后 48 小时内发货。`,
+  }));
+  const { page, button, answers, takeCalls, inspect } = await openShell(t, LIVE, {
+    size: SMALLEST_WINDOW,
+    answers: { listFaq: () => entries, correctCurrent: refuse },
+  });
+  await button('常见问答').click();
+  await button('包不包邮').click();
+  assert.equal(await page.textContent('.tf-faq-answer'), entries[1]!.answer);
+  await inspect('faq-board');
+  await button('关闭').click();
+
+  await button(SHELL_TEXT.correction).click();
+  const target = page.getByLabel(SHELL_TEXT.termTarget);
+  await target.fill('  ');
+  await target.press('Enter');
+  assert.equal(await page.textContent('dialog [role="alert"]'), SHELL_TEXT.required);
+  await target.fill(' Only 79 yuan today. ');
+  await target.press('Enter');
+  assert.deepEqual(await takeCalls(), [
+    ['listFaq'],
+    ['correctCurrent', '原价129元，今天只要79元。', 'Only 79 yuan today.', true],
+  ]);
+  assert.equal(await page.textContent('dialog [role="alert"]'), SHELL_TEXT.failed);
+  await inspect('correction-failed');
+  delete answers.correctCurrent;
+  await button('保存').click();
+  await page.locator('dialog').waitFor({ state: 'detached' });
+});

@@ -1,0 +1,83 @@
+// The translation desk between sessions: one big button, the choices of a broadcast, and what must be ready.
+import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
+import { whileBusy } from '../../../dom/busy.ts';
+import { shellButton } from '../../../dom/controls.ts';
+import { withFocusKey } from '../../../dom/focus-key.ts';
+import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import type { Screen, ShellViewContext } from '../../frame/screen.ts';
+import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { shellBanner } from '../../widgets/blocks.ts';
+import { createPrimaryAction, stopSession } from '../../widgets/primary-action.ts';
+import { createSelector, LANGUAGE_SETTING, OUTPUT_SETTING, VOICE_SETTING } from '../../widgets/selector.ts';
+import { createSettingSwitch, SUBTITLE_WINDOW_SETTING } from '../../widgets/setting-switch.ts';
+import { createUpdateNotice } from '../../widgets/update-notice.ts';
+import { homeView } from './home-view.ts';
+import { createReadinessRow } from './readiness-row.ts';
+import { isStartBlocked, runStartSequence } from './start-sequence.ts';
+
+export function renderHomeView(context: ShellViewContext): Screen {
+  const { facade, getSnapshot, go, run } = context;
+  const updateNotice = createUpdateNotice(context);
+  const primary = createPrimaryAction((action) => (action === 'stop' ? stopSession(context) : void start()));
+  const description = shellElement('p', 'tf-home-description');
+  const speakerWarning = warningLine();
+  const blocker = warningLine();
+  const language = createSelector(context, LANGUAGE_SETTING, 'language-selector', SHELL_TEXT.language);
+  const voice = createSelector(context, VOICE_SETTING, 'voice-selector', '声音');
+  const output = createSelector(context, OUTPUT_SETTING, 'output-selector', '译音输出');
+  const subtitleSwitch = createSettingSwitch(context, SHELL_TEXT.subtitle, SUBTITLE_WINDOW_SETTING);
+  const readiness = createReadinessRow(context);
+  const billingNote = shellElement('p', 'tf-muted');
+  const chatLink = withFocusKey(
+    shellButton(null, () => go('settings', 'comments'), 'text'),
+    'home-comments',
+  );
+
+  async function start(): Promise<void> {
+    const accountId = getSnapshot().account.id;
+    await whileBusy(primary.button, () => run('start', () => runStartSequence(facade, accountId)));
+    update(getSnapshot());
+  }
+
+  function update(snapshot: ShellSnapshot): void {
+    const view = homeView(snapshot, paymentFeaturesVisible());
+    updateNotice.update();
+    primary.update(snapshot, isStartBlocked(snapshot));
+    setTextOrHide(description, view.description);
+    speakerWarning.show(view.speakerWarning);
+    blocker.show(view.blocker);
+    for (const selector of [language, voice, output]) selector.update(snapshot);
+    for (const { element } of [voice, output]) setHidden(element, !view.speaks);
+    subtitleSwitch.update(snapshot, snapshot.locked);
+    readiness.draw(view, snapshot);
+    setText(billingNote, view.billingNote);
+    setTextOrHide(chatLink, view.chatLink);
+  }
+
+  const warnings = shellElement('div', 'tf-home-warnings', speakerWarning.element, blocker.element);
+  const sky = shellElement('div', 'tf-sky', shellTextElement('h1', '同传翻译'), primary.element, description, warnings);
+  const choices = [language, voice, output, subtitleSwitch].map(({ element }) => element);
+  const sea = shellElement(
+    'div',
+    'tf-sea',
+    shellElement('div', 'tf-card tf-home-choices', ...choices),
+    readiness.element,
+    shellElement('footer', 'tf-home-footer', billingNote, chatLink),
+  );
+  // The frame gives the focus back before its first update, and a hidden or disabled control cannot take it.
+  update(getSnapshot());
+  return { element: shellElement('div', 'tf-home tf-horizon', updateNotice.element, sky, sea), update };
+}
+
+function warningLine(): { element: HTMLElement; show(text: string): void } {
+  const element = shellBanner('');
+  return {
+    element,
+    show(text) {
+      setText(element.querySelector('p')!, text);
+      setHidden(element, !text);
+    },
+  };
+}

@@ -1,0 +1,63 @@
+// The texts and marks of the home screen.
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { checkOf, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import type { MarkState } from '../../widgets/blocks.ts';
+import { startBlocker } from './start-sequence.ts';
+
+const TO_LIVE_SOFTWARE = '译音送到直播软件；你这边听不到译音，属正常';
+const ON_THIS_COMPUTER =
+  '译音在这台电脑播放：直播软件采集汀帆的声音后，观众才听得到。用外放时麦克风可能收到喇叭的声音，影响识别，建议戴耳机';
+const MICROPHONE_MARKS = { ready: 'ready', attention: 'alert', pending: 'neutral' } as const;
+
+export interface Readiness {
+  readonly state: MarkState;
+  readonly detail: string;
+}
+
+const onOrOff = (on: boolean) => (on ? SHELL_TEXT.enabled : SHELL_TEXT.disabled);
+
+/** An empty text means that its line is hidden. */
+export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
+  const { output, outputMode, publicChat } = snapshot;
+  const speaks = outputMode !== 'subtitles';
+  const description = output.isVirtual ? TO_LIVE_SOFTWARE : ON_THIS_COMPUTER;
+  return {
+    speaks,
+    description: speaks ? description : '',
+    speakerWarning: output.systemDefaultVirtual ? SHELL_TEXT.defaultSpeakerVirtual : '',
+    blocker: startBlocker(snapshot)?.detail ?? '',
+    microphone: microphoneReadiness(snapshot),
+    routing: routingReadiness(snapshot),
+    subtitles: subtitleReadiness(snapshot),
+    billingNote: billingNote(snapshot, showsMoney),
+    chatLink: publicChat.available ? `${SHELL_TEXT.publicChat} · ${onOrOff(publicChat.enabled)}` : '',
+  };
+}
+
+function microphoneReadiness(snapshot: ShellSnapshot): Readiness {
+  const check = checkOf(snapshot, 'microphone');
+  return { state: MICROPHONE_MARKS[check?.status ?? 'pending'], detail: check?.detail || SHELL_TEXT.unknown };
+}
+
+function routingReadiness(snapshot: ShellSnapshot): Readiness {
+  const check = checkOf(snapshot, 'audio');
+  if (check?.status === 'ready') return { state: 'ready', detail: SHELL_TEXT.routeReady };
+  return { state: 'alert', detail: snapshot.output.isVirtual ? check?.detail || SHELL_TEXT.routeManual : '本机播放' };
+}
+
+function subtitleReadiness(snapshot: ShellSnapshot): Readiness {
+  const check = checkOf(snapshot, 'overlay');
+  const { visible } = snapshot.subtitle;
+  const ready = check ? check.status === 'ready' : visible;
+  return { state: ready ? 'ready' : 'neutral', detail: check?.detail || onOrOff(visible) };
+}
+
+function billingNote({ service, publicBetaEnabled, balance }: ShellSnapshot, showsMoney: boolean): string {
+  if (service.source === 'byok') return SHELL_TEXT.byokBilling;
+  if (publicBetaEnabled) return '公测期间免费使用';
+  if (!showsMoney) return '';
+  const rates = balance.perMinuteBeans;
+  return rates
+    ? `参考：常见直播约 ${rates.typical} 豆/分钟，连续说话约 ${rates.continuous} 豆/分钟`
+    : SHELL_TEXT.pricePending;
+}

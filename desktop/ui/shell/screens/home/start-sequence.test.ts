@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { changed, IDLE, UNREADY, type SnapshotChange } from '../../testing/sample-snapshots.ts';
+import { runStartSequence } from './start-sequence.ts';
+
+const closed = { checks: UNREADY.overlayClosed };
+const unheard = { checks: UNREADY.unheard };
+const broke = { publicBetaEnabled: false, balance: { yuan: 0, hourlyLow: 5 } };
+
+/** Each call moves on to the next snapshot. */
+const cases: [string, SnapshotChange[], string[]][] = [
+  ['all is ready', [{}], ['start']],
+  [
+    'window and microphone are prepared',
+    [{ checks: { ...closed.checks, ...unheard.checks } }, unheard, {}],
+    ['showOverlay', 'recheckDevices', 'start'],
+  ],
+  ['the microphone stays unheard', [unheard, unheard], ['recheckDevices']],
+  ['the account changes meanwhile', [closed, { account: { id: 'seller-2' } }], ['showOverlay']],
+  ['a session begins elsewhere', [unheard, { locked: true }], ['recheckDevices']],
+  ['the service is unreachable', [{ checks: UNREADY.offline }], []],
+  ['the balance is empty', [{ ...broke, ...closed }], ['PUBLIC_BETA_NOT_READY']],
+  ['the balance empties meanwhile', [closed, broke], ['showOverlay', 'PUBLIC_BETA_NOT_READY']],
+  ['an own key needs no balance', [{ ...broke, service: { source: 'byok' } }], ['start']],
+];
+
+for (const [story, snapshots, expected] of cases)
+  test(`${story}: ${expected.join(', ') || 'nothing'}`, async () => {
+    const calls: string[] = [];
+    const note = (member: string) => async () => void calls.push(member);
+    const facade = {
+      getSnapshot: () => changed(IDLE, snapshots[calls.length]!),
+      showOverlay: note('showOverlay'),
+      recheckDevices: note('recheckDevices'),
+      openTopup: note('openTopup'),
+      start: note('start'),
+    };
+    await runStartSequence(facade, IDLE.account.id).catch(({ code }) => calls.push(code));
+    assert.deepEqual(calls, expected);
+  });

@@ -1,0 +1,52 @@
+// What a press on start does: it prepares what it can by itself, and then starts the session.
+import { codedError } from '../../../../src/shared/errors.ts';
+import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
+import type { ShellFacade } from '../../frame/shell-facade.ts';
+import {
+  checkOf,
+  isSessionActive,
+  standsInTheWay,
+  type ShellCheck,
+  type ShellSnapshot,
+} from '../../snapshot/shell-snapshot.ts';
+
+type StartFacade = Pick<ShellFacade, 'getSnapshot' | 'showOverlay' | 'recheckDevices' | 'openTopup' | 'start'>;
+
+/** The microphone and the subtitle window do not count: the sequence sees to them. */
+export function startBlocker({ checks }: ShellSnapshot): ShellCheck | undefined {
+  return checks.find((check) => standsInTheWay(check) && check.id !== 'microphone' && check.id !== 'overlay');
+}
+
+export function isStartBlocked(snapshot: ShellSnapshot): boolean {
+  const { authenticated, locked, phase } = snapshot;
+  return !authenticated || locked || isSessionActive(phase) || startBlocker(snapshot) !== undefined;
+}
+
+function hasNoBalance({ publicBetaEnabled, service, balance }: ShellSnapshot): boolean {
+  return !publicBetaEnabled && service.source === 'platform' && balance.yuan === 0 && balance.hourlyLow !== null;
+}
+
+/** Ends without a word when the account changes or the start becomes blocked: the screen then shows why. */
+export async function runStartSequence(facade: StartFacade, accountId: string | null): Promise<void> {
+  function validSnapshot(): ShellSnapshot | null {
+    const snapshot = facade.getSnapshot();
+    return accountId && snapshot.account.id === accountId && !isStartBlocked(snapshot) ? snapshot : null;
+  }
+
+  function askForTopup(): Promise<void> {
+    return paymentFeaturesVisible() ? facade.openTopup() : Promise.reject(codedError('PUBLIC_BETA_NOT_READY'));
+  }
+
+  const first = validSnapshot();
+  if (!first) return;
+  if (hasNoBalance(first)) return askForTopup();
+  if (standsInTheWay(checkOf(first, 'overlay'))) await facade.showOverlay();
+
+  const withOverlay = validSnapshot();
+  if (!withOverlay) return;
+  if (standsInTheWay(checkOf(withOverlay, 'microphone'))) await facade.recheckDevices();
+
+  const prepared = validSnapshot();
+  if (!prepared || prepared.checks.some(standsInTheWay)) return;
+  return hasNoBalance(prepared) ? askForTopup() : facade.start();
+}

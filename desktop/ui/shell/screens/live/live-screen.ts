@@ -1,0 +1,109 @@
+// What the seller sees during a broadcast. It is updated several times a second, always in place.
+import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
+import { setDisabled } from '../../../dom/busy.ts';
+import { shellButton } from '../../../dom/controls.ts';
+import { withFocusKey } from '../../../dom/focus-key.ts';
+import { shellIcon } from '../../../dom/icons.ts';
+import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import type { Screen, ShellViewContext } from '../../frame/screen.ts';
+import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { createCommentsPanel } from '../../widgets/comments.ts';
+import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
+import { createPrimaryAction, stopSession } from '../../widgets/primary-action.ts';
+import { createSettingSwitch, SUBTITLE_WINDOW_SETTING } from '../../widgets/setting-switch.ts';
+import { openCorrectionDialog } from '../terms/term-dialog.ts';
+import { openFaqBoard } from './faq-board.ts';
+import { createBillingBlock, createCaptionArea, createStatusLine } from './live-parts.ts';
+import { liveView, nextRecovery, NO_RECOVERY } from './live-view.ts';
+
+export function renderLiveView(context: ShellViewContext): Screen {
+  const title = shellElement('h1');
+  const clock = shellElement('span', 'tf-live-clock');
+  const dot = setAttributes(shellElement('span', 'tf-live-dot'), { 'aria-hidden': true });
+  const audience = createStatusLine('tf-audience', { 'caught-up': 'check', behind: null, 'slow-down': 'alert' });
+  const billing = paymentFeaturesVisible() ? createBillingBlock(context) : null;
+  const strip = createStatusLine('tf-connection', { reconnecting: 'alert', restored: 'check', held: null });
+  const captions = createCaptionArea();
+  const comments = context.getSnapshot().publicChat.enabled ? createCommentsPanel() : null;
+  const footer = createFooter(context);
+  const stage = shellElement(
+    'div',
+    'tf-stage',
+    strip.element,
+    shellTextElement('span', 'AI生成', 'tf-ai-label'),
+    captions.element,
+  );
+  const element = shellElement(
+    'div',
+    'tf-live',
+    shellElement('div', 'tf-live-header', dot, title, clock, audience.element),
+    billing?.element,
+    shellElement('div', 'tf-live-body', stage, comments?.element),
+    footer.element,
+  );
+  let recovery = NO_RECOVERY;
+
+  function update(snapshot: ShellSnapshot): void {
+    const now = performance.now();
+    recovery = nextRecovery(recovery, snapshot, now);
+    const view = liveView(snapshot, recovery, now);
+    setAttributes(element, { 'data-activity': view.activity, 'data-strip': view.strip });
+    setText(title, view.title);
+    setText(clock, view.clock);
+    audience.draw(view.audienceLevel, view.audienceText);
+    strip.draw(view.strip, view.stripText);
+    billing?.draw(snapshot);
+    footer.draw(view, snapshot);
+    captions.draw(snapshot.captions);
+    comments?.update(snapshot.comments);
+  }
+
+  return { element, update };
+}
+
+function createFooter(context: ShellViewContext) {
+  const { facade, getSnapshot, run } = context;
+  const meter = microphoneLevelMeter();
+  const subtitleSwitch = createSettingSwitch(context, SHELL_TEXT.subtitle, SUBTITLE_WINDOW_SETTING);
+  const voiceName = shellElement('span', 'tf-ellipsis');
+  const voice = shellElement('span', 'tf-live-voice', shellIcon('voice'), voiceName);
+  const output = shellElement('span', 'tf-ellipsis');
+  const primary = createPrimaryAction(() => stopSession(context), true);
+  const toggleHold = () => void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld));
+  const hold = withFocusKey(shellButton(null, toggleHold), 'input-hold');
+  const faq = withFocusKey(
+    shellButton(SHELL_TEXT.faq, () => openFaqBoard(context)),
+    'live-faq',
+  );
+  const correction = withFocusKey(
+    shellButton(SHELL_TEXT.correction, () => openCorrectionDialog(context), 'text'),
+    'live-correction',
+  );
+  const tools = shellElement(
+    'div',
+    'tf-live-tools',
+    shellElement('span', 'tf-live-level', shellIcon('mic'), meter),
+    subtitleSwitch.element,
+    shellElement('div', 'tf-live-route', voice, output),
+  );
+  const actions = shellElement('div', 'tf-live-actions', hold, faq, correction);
+
+  return {
+    element: shellElement('footer', 'tf-live-footer', tools, primary.element, actions),
+    draw(view: ReturnType<typeof liveView>, snapshot: ShellSnapshot): void {
+      primary.update(snapshot);
+      showLevel(meter, snapshot.microphoneLevel);
+      subtitleSwitch.update(snapshot);
+      setText(voiceName, view.voice);
+      setHidden(voice, !view.voice);
+      setTextOrHide(output, view.output);
+      setAttributes(output, { title: view.output });
+      setTextOrHide(hold, view.holdLabel);
+      setAttributes(hold, { 'aria-pressed': snapshot.inputHeld });
+      setHidden(correction, !snapshot.correctionAllowed);
+      setDisabled(correction, !snapshot.correctionAllowed);
+    },
+  };
+}

@@ -1,0 +1,78 @@
+// The texts and states of the live screen.
+import type { DirectWalletStatus } from '../../../../src/shared/membership/membership-platform-types.ts';
+import { formatBeans } from '../../../account/payment/bean-format.ts';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { audienceLag, type AudienceLag } from '../../../session/audience-lag.ts';
+import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { choiceLabel, formatClock } from '../../widgets/formatters.ts';
+
+const RESTORED_NOTICE_MS = 5000;
+
+/** What the screen remembers of the connection from one update to the next. */
+export interface Recovery {
+  readonly reconnecting: boolean;
+  readonly restoredUntil: number;
+}
+
+export const NO_RECOVERY: Recovery = { reconnecting: false, restoredUntil: 0 };
+
+const AUDIENCE_TEXTS: Readonly<Record<AudienceLag['level'], (seconds: number) => string>> = {
+  'caught-up': () => SHELL_TEXT.audienceCaughtUp,
+  behind: SHELL_TEXT.audienceBehind,
+  'slow-down': SHELL_TEXT.audienceSlowDown,
+};
+
+export function nextRecovery(previous: Recovery, { phase, connection }: ShellSnapshot, now: number): Recovery {
+  const reconnecting = phase === 'live' && connection.reconnecting;
+  const restored = previous.reconnecting && !reconnecting && phase === 'live';
+  return { reconnecting, restoredUntil: restored ? now + RESTORED_NOTICE_MS : previous.restoredUntil };
+}
+
+function connectionStrip({ connection, inputHeld }: ShellSnapshot, recovery: Recovery, now: number) {
+  if (recovery.reconnecting) {
+    const text = `正在恢复连接（第${Math.max(1, connection.attempt)}次），观众暂时听不到新的译音…`;
+    return { strip: 'reconnecting', stripText: text } as const;
+  }
+  if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
+  return inputHeld ? ({ strip: 'held', stripText: SHELL_TEXT.heldNote } as const) : { strip: null, stripText: '' };
+}
+
+function activity({ phase, inputHeld }: ShellSnapshot) {
+  if (phase === 'stopping') return { activity: 'stopping', title: '正在结束翻译' };
+  return inputHeld ? { activity: 'held', title: SHELL_TEXT.held } : { activity: 'translating', title: SHELL_TEXT.live };
+}
+
+/** An empty text means that its element is hidden. */
+export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
+  const { phase, outputMode, inputHeld } = snapshot;
+  const lag = audienceLag(snapshot.audienceQueuedMs);
+  const speaks = outputMode !== 'subtitles';
+  const holdLabel = inputHeld ? SHELL_TEXT.resumeTranslation : SHELL_TEXT.holdTranslation;
+  return {
+    ...activity(snapshot),
+    ...connectionStrip(snapshot, recovery, now),
+    clock: formatClock(snapshot.session.elapsedSeconds),
+    audienceLevel: lag?.level ?? null,
+    audienceText: lag ? AUDIENCE_TEXTS[lag.level](lag.seconds) : '',
+    holdLabel: phase === 'live' && outputMode !== 'original' ? holdLabel : '',
+    voice: speaks ? choiceLabel(snapshot.voices, snapshot.voice) : '',
+    output: speaks ? `译音输出：${snapshot.output.label}` : '',
+  };
+}
+
+export function liveWalletStatusText(wallet: DirectWalletStatus): string {
+  if (wallet.graceActive) return graceText(wallet);
+  const balance = `余额 ${formatBeans(wallet.sessionBalanceMicro)}`;
+  const seconds = wallet.estimatedRemainingSeconds;
+  if (seconds === null) return balance;
+  return `${balance} · 按当前速度约还能播${seconds < 60 ? '不足 1 分钟' : ` ${Math.floor(seconds / 60)} 分钟`}`;
+}
+
+function graceText({ graceLeftMicro, consumptionMicroPerMinute }: DirectWalletStatus): string {
+  const perMinute = BigInt(consumptionMicroPerMinute ?? 0);
+  if (perMinute === 0n) return '余额已用完，宽限中，请立即充值';
+  const minutes = BigInt(graceLeftMicro) / perMinute;
+  return minutes >= 1n
+    ? `余额已用完，宽限中：约 ${minutes} 分钟后停止，请立即充值`
+    : '余额已用完，宽限中，即将停止，请立即充值';
+}

@@ -1,0 +1,74 @@
+// Every state of home, live and summary must fit the window and pass axe-core. Set TINGFAN_PICTURES to look at them.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import { changed, IDLE, LIVE, NEW_VERSION, STARTING, SUMMARY, UNREADY } from '../testing/sample-snapshots.ts';
+import { changesDuring, shellTests, SMALLEST_WINDOW } from '../testing/shell-tests.ts';
+
+const openShell = shellTests(import.meta);
+const LONG_DEVICE = '跟随系统（扬声器 (2- Realtek(R) High Definition Audio with a very long driver name)）';
+
+const ordinary: Record<string, ShellSnapshot> = {
+  home: IDLE,
+  'home-attention': changed(IDLE, { update: NEW_VERSION, checks: UNREADY.noMicrophone, microphoneLevel: 0 }),
+  live: LIVE,
+  'live-reconnecting': changed(LIVE, {
+    connection: { reconnecting: true, attempt: 2 },
+    publicChat: { enabled: false },
+  }),
+  'live-held': changed(LIVE, { inputHeld: true, audienceQueuedMs: null }),
+  summary: SUMMARY,
+};
+
+const smallest: Record<string, ShellSnapshot> = {
+  'home-troubled': changed(IDLE, {
+    notice: '本机加密或存储暂不可用，本场翻译记录未保存；翻译可继续。',
+    update: NEW_VERSION,
+    checks: { ...UNREADY.unheard, ...UNREADY.unrouted, ...UNREADY.overlayClosed, ...UNREADY.offline },
+    output: { label: LONG_DEVICE, systemDefaultVirtual: true },
+    subtitle: { visible: false },
+  }),
+  'home-starting': changed(STARTING, { outputMode: 'subtitles' }),
+  'live-slow': changed(LIVE, { audienceQueuedMs: 7000, session: { elapsedSeconds: 4072 } }),
+  'live-scripts': changed(LIVE, {
+    audienceQueuedMs: 3000,
+    output: { label: LONG_DEVICE },
+    captions: [
+      { id: 'a', source: '很长的一句话。'.repeat(20), translation: 'W'.repeat(200) },
+      { id: 'b', source: '倒过来也不会漏水。', translation: 'คว่ำขวดแล้วน้ำก็ไม่รั่วซึม ใช้ได้ทั้งน้ำร้อนและน้ำเย็น' },
+      {
+        id: 'current',
+        source: '原价129元，今天只要79元。',
+        translation: 'السعر الأصلي 129 يوانًا، واليوم 79 يوانًا فقط.',
+      },
+    ],
+    comments: [
+      { id: 'long', author: 'n'.repeat(80), source: 'w'.repeat(500), translation: '好'.repeat(500) },
+      ...LIVE.comments.slice(-1),
+    ],
+  }),
+  'live-draining': changed(LIVE, {
+    phase: 'stopping',
+    session: { draining: true },
+    audienceQueuedMs: null,
+    captions: [],
+    comments: [],
+  }),
+  'summary-settling': changed(SUMMARY, {
+    session: { reason: '同传已停止：会员会话已结束', settlement: 'RECONCILING' },
+  }),
+};
+
+for (const [states, size] of [
+  [ordinary, undefined],
+  [smallest, SMALLEST_WINDOW],
+] as const)
+  test(`${Object.keys(states).join(', ')}: nothing scrolls, and the same snapshot again changes nothing`, async (t) => {
+    const { page, show, inspect } = await openShell(t, IDLE, { size });
+    for (const [state, snapshot] of Object.entries(states)) {
+      await show(snapshot);
+      assert.deepEqual(await changesDuring(page, () => show(snapshot)), [], state);
+      await inspect(state);
+      assert.equal(await page.locator('main').evaluate((main) => main.scrollHeight - main.clientHeight), 0, state);
+    }
+  });

@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import { changed, IDLE, LIVE, SUMMARY, UNREADY, type SnapshotChange } from '../testing/sample-snapshots.ts';
+import { homeView } from './home/home-view.ts';
+import { liveView, liveWalletStatusText, nextRecovery, NO_RECOVERY } from './live/live-view.ts';
+import { summaryView } from './summary/summary-view.ts';
+
+function viewCases<View extends object>(
+  screen: string,
+  base: ShellSnapshot,
+  view: (snapshot: ShellSnapshot) => View,
+  cases: [SnapshotChange, NoInfer<Partial<View>>][],
+): void {
+  for (const [change, expected] of cases)
+    test(`${screen} with ${JSON.stringify(change)}`, () =>
+      assert.partialDeepStrictEqual(view(changed(base, change)), expected));
+}
+
+viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
+  [{}, { blocker: '', speakerWarning: '', billingNote: '公测期间免费使用', chatLink: '公屏翻译 · 已开启' }],
+  [{ outputMode: 'subtitles' }, { speaks: false, description: '' }],
+  [{ checks: { ...UNREADY.noMicrophone, ...UNREADY.offline } }, { blocker: '连接暂时不可用，请重新检测' }],
+  [
+    { checks: UNREADY.unheard },
+    { blocker: '', microphone: { state: 'neutral', detail: UNREADY.unheard.microphone.detail } },
+  ],
+  [{ checks: UNREADY.overlayClosed }, { blocker: '', subtitles: { state: 'neutral', detail: '字幕窗已关闭' } }],
+  [{ checks: UNREADY.unrouted }, { routing: { state: 'alert', detail: '本机播放' } }],
+  [
+    { checks: { audio: { status: 'attention', detail: '' } }, output: { isVirtual: true } },
+    { routing: { state: 'alert', detail: SHELL_TEXT.routeManual } },
+  ],
+  [{ service: { source: 'byok' } }, { billingNote: SHELL_TEXT.byokBilling }],
+  [
+    { publicBetaEnabled: false, publicChat: { available: false } },
+    { billingNote: '', chatLink: '' },
+  ],
+]);
+
+viewCases('paid home', changed(IDLE, { publicBetaEnabled: false }), (snapshot) => homeView(snapshot, true), [
+  [{}, { billingNote: SHELL_TEXT.pricePending }],
+  [
+    { balance: { perMinuteBeans: { silence: 1, typical: 9, continuous: 12 } } },
+    { billingNote: '参考：常见直播约 9 豆/分钟，连续说话约 12 豆/分钟' },
+  ],
+]);
+
+viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NO_RECOVERY, snapshot, 0), 0), [
+  [{ audienceQueuedMs: 1999 }, { title: '同传翻译中', clock: '42:18', strip: null, audienceText: '观众已跟上' }],
+  [{ audienceQueuedMs: 5999 }, { audienceLevel: 'behind', audienceText: '观众慢 6 秒' }],
+  [{ audienceQueuedMs: 6000 }, { audienceLevel: 'slow-down', audienceText: '观众慢 6 秒 · 说慢一点' }],
+  [
+    { inputHeld: true, audienceQueuedMs: null },
+    { title: '翻译已暂停', strip: 'held', holdLabel: '继续翻译', audienceLevel: null },
+  ],
+  [
+    { inputHeld: true, connection: { reconnecting: true } },
+    { stripText: '正在恢复连接（第1次），观众暂时听不到新的译音…' },
+  ],
+  [
+    { phase: 'stopping', connection: { reconnecting: true } },
+    { title: '正在结束翻译', strip: null, holdLabel: '' },
+  ],
+  [{ outputMode: 'subtitles' }, { voice: '', output: '', holdLabel: '暂停翻译' }],
+  [
+    { outputMode: 'original', voice: 'gone' },
+    { holdLabel: '', voice: '待检查' },
+  ],
+]);
+
+test('a restored connection is told for five seconds, but not when the session stops', () => {
+  const lost = nextRecovery(NO_RECOVERY, changed(LIVE, { connection: { reconnecting: true } }), 0);
+  const back = nextRecovery(nextRecovery(lost, LIVE, 1000), LIVE, 2000);
+  assert.equal(liveView(LIVE, back, 5999).strip, 'restored');
+  assert.equal(liveView(LIVE, back, 6000).strip, null);
+  assert.deepEqual(nextRecovery(lost, changed(LIVE, { phase: 'stopping' }), 1000), NO_RECOVERY);
+});
+
+const wallet = {
+  sessionId: 's',
+  sessionBalanceMicro: '12340000',
+  graceActive: false,
+  graceLeftMicro: '150',
+  consumptionMicroPerMinute: '100',
+  estimatedRemainingSeconds: null,
+};
+for (const [difference, text] of [
+  [{}, '余额 1,234 豆'],
+  [{ estimatedRemainingSeconds: 59 }, '余额 1,234 豆 · 按当前速度约还能播不足 1 分钟'],
+  [{ estimatedRemainingSeconds: 600 }, '余额 1,234 豆 · 按当前速度约还能播 10 分钟'],
+  [{ graceActive: true }, '余额已用完，宽限中：约 1 分钟后停止，请立即充值'],
+  [{ graceActive: true, graceLeftMicro: '50' }, '余额已用完，宽限中，即将停止，请立即充值'],
+  [{ graceActive: true, consumptionMicroPerMinute: '0' }, '余额已用完，宽限中，请立即充值'],
+] as const)
+  test(`the wallet line reads ${text}`, () => assert.equal(liveWalletStatusText({ ...wallet, ...difference }), text));
+
+viewCases('summary', SUMMARY, (snapshot) => summaryView(snapshot, false), [
+  [
+    {},
+    {
+      heading: '这场辛苦了',
+      reason: '翻译已停止',
+      elapsed: '约 1 小时 48 分钟',
+      recapSentences: '862 句',
+      remaining: '',
+    },
+  ],
+  [{ session: { recap: null, costYuan: 3 } }, { recapReminders: '0 次', note: '', spent: '' }],
+  [{ session: { reason: '余额已用完' } }, { heading: '翻译已中断', reason: '余额已用完', interrupted: true }],
+  [{ session: { settlement: 'DRAINING' } }, { settling: true, reason: SHELL_TEXT.settling }],
+]);
+
+viewCases('paid summary', SUMMARY, (snapshot) => summaryView(snapshot, true), [
+  [
+    { session: { costYuan: 3 }, balance: { micro: 50_000 } },
+    { spent: '¥3.00', remaining: '5 豆' },
+  ],
+]);

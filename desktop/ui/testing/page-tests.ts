@@ -81,7 +81,7 @@ function serve(route: Route, files: ReadonlyMap<string, string>): Promise<void> 
   const { pathname } = new URL(route.request().url());
   const body = files.get(pathname);
   if (body !== undefined) return route.fulfill({ body, contentType: CONTENT_TYPES[pathname.split('.')[1]!] });
-  const path = inRepository('desktop/build/pages', pathname);
+  const path = inRepository('desktop/build/pages', pathname.slice(1));
   return route.fulfill(existsSync(path) ? { path } : { status: 404 });
 }
 

@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict';
+import { globSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test, type TestContext } from 'node:test';
+import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
+import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
+import { createTranslationHistoryStore } from './translation-history-store.ts';
+
+const line = (id: number, difference = {}) => ({
+  id: `${id}`,
+  kind: 'source',
+  text: `第${id}句`,
+  final: true,
+  atMs: id,
+  ...difference,
+});
+
+async function recording(t: TestContext) {
+  const directory = temporaryFolder(t);
+  const codec = createMemoryProtectedStrings();
+  const account = { scope: 'first' };
+  const store = createTranslationHistoryStore({ directory, codec, getScope: () => account.scope });
+  const id = await store.begin('live');
+  const metadataFile = join(directory, globSync('*/*/metadata.vault', { cwd: directory })[0]!);
+  return { store, id, codec, account, metadataFile };
+}
+
+test('a final text replaces partial ones, keeps their time, and is never replaced by a partial one', async (t) => {
+  const { store, id } = await recording(t);
+  await store.append('live', [line(1, { text: '第', final: false }), line(2, { text: ' ' })]);
+  await store.append('live', [
+    line(1, { atMs: 9 }),
+    line(1, { text: '迟', final: false }),
+    line(1, { kind: 'translation', text: ' One ' }),
+  ]);
+  const { entries, preview } = await store.get(id);
+  assert.deepEqual(entries, [line(1), line(1, { kind: 'translation', text: 'One' })]);
+  assert.equal(preview, 'One');
+});
+
+test('an append writes only the pages that it changed, and those that an earlier one failed to write', async (t) => {
+  const { store, id, codec } = await recording(t);
+  await store.append(
+    'live',
+    Array.from({ length: 256 }, (_, index) => line(index)),
+  );
+  const encrypt = t.mock.method(codec, 'encrypt');
+  encrypt.mock.mockImplementationOnce(() => Promise.reject(new Error('disk full')));
+  await assert.rejects(store.append('live', [line(5, { text: '改过' })]), /disk full/);
+  await store.append('live', [line(256)]);
+  assert.equal(encrypt.mock.callCount(), 4, 'the failure, pages 0 and 2, and the metadata');
+  assert.equal((await store.get(id)).entries[5]?.text, '改过');
+  assert.deepEqual((await store.get(id, 2)).entries, [line(256)]);
+  assert.partialDeepStrictEqual(await store.get(id, 3), { pageCount: 3, entryCount: 257 });
+});
+
+test('malformed requests are refused whole', async (t) => {
+  const { store, id } = await recording(t);
+  const tooMany = Array.from({ length: 257 }, (_, index) => line(index));
+  const flaws = [{ id: 'x'.repeat(513) }, { kind: 'note' }, { atMs: -1 }];
+  for (const entries of [tooMany, ...flaws.map((flaw) => [line(1), line(2, flaw)])])
+    await assert.rejects(store.append('live', entries), {
+      code: 'TRANSLATION_HISTORY_UNAVAILABLE',
+      message: '翻译记录片段格式无效。',
+    });
+  for (const page of [-1, 1.5]) await assert.rejects(store.get(id, page), /页码无效/);
+  await assert.rejects(store.remove('..'), /请选择有效的翻译记录/);
+  assert.equal((await store.get(id)).entryCount, 0);
+});
+
+test('a record is listed and can be deleted only once it has ended', async (t) => {
+  const { store, id } = await recording(t);
+  assert.deepEqual(await store.list(), []);
+  await assert.rejects(store.remove(id), /请结束本场后再删除记录/);
+  await store.end('live', 'provider_error');
+  await assert.rejects(store.append('live', []), /本场已结束/);
+  assert.partialDeepStrictEqual(await store.list(), [{ id, status: 'interrupted' }]);
+  await store.remove(id);
+  assert.deepEqual(await store.list(), []);
+});
+
+test('another account sees nothing and writes nothing, and the record still ends in its own folder', async (t) => {
+  const { store, id, account } = await recording(t);
+  const overtaken = store.append('live', [line(1)]);
+  account.scope = 'second';
+  await assert.rejects(overtaken, /登录账号已变化/);
+  await assert.rejects(store.append('live', [line(1)]), /本场已结束/);
+  await store.end('live');
+  assert.deepEqual(await store.list(), []);
+  await assert.rejects(store.get(id), { code: 'ENOENT' });
+  account.scope = 'first';
+  assert.partialDeepStrictEqual(await store.list(), [{ status: 'ended', entryCount: 0 }]);
+});
+
+test('unreadable metadata fails the list, missing metadata is skipped, and nothing is saved unencrypted', async (t) => {
+  const { store, codec, metadataFile } = await recording(t);
+  await store.end('live');
+  writeFileSync(metadataFile, 'noise');
+  await assert.rejects(store.list(), /翻译记录无法读取/);
+  rmSync(metadataFile);
+  assert.deepEqual(await store.list(), []);
+  codec.enabled = false;
+  await assert.rejects(store.begin('next'), /本机加密暂不可用/);
+});

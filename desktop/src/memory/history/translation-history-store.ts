@@ -1,0 +1,183 @@
+// Keeps the transcript of every translated session, encrypted, in a folder of the signed-in account.
+import { randomUUID } from 'node:crypto';
+import { readdir, rm } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { sha256Digest } from '../../base/digest.ts';
+import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
+import { SerialQueue } from '../../shared/async.ts';
+import { errorCode } from '../../shared/errors.ts';
+import { markValue } from '../../shared/generation.ts';
+import { isUuidV4 } from '../../shared/identifiers.ts';
+import {
+  MAX_HISTORY_APPEND_ENTRIES,
+  MAX_HISTORY_ENTRY_CHARS,
+  type TranslationHistoryDetail,
+  type TranslationHistoryEntry,
+  type TranslationHistoryMetadata,
+} from '../../shared/memory/translation-history.ts';
+import * as read from '../../shared/readers.ts';
+import { isCount } from '../../shared/values.ts';
+import { ActiveHistoryRecord } from './active-history-record.ts';
+import { createHistoryFiles, historyError, type RecordPlace } from './history-files.ts';
+
+export interface TranslationHistoryOptions {
+  readonly directory: string;
+  readonly codec: ProtectedStringCodec;
+  /** Empty while signed out. */
+  readonly getScope: () => string;
+  /** As ISO text. */
+  readonly now?: () => string;
+}
+
+export interface RecordedSession {
+  readonly startedAt?: string;
+  readonly sourceLanguage?: string;
+  readonly targetLanguage?: string;
+  readonly rehearsal?: boolean;
+}
+
+const appendedEntries = read.list(
+  read.record<TranslationHistoryEntry>({
+    id: read.text(512),
+    kind: read.oneOf(['source', 'translation']),
+    text: read.text(MAX_HISTORY_ENTRY_CHARS, 0),
+    final: read.flag,
+    atMs: read.where(read.finite, (atMs) => atMs >= 0),
+  }),
+  MAX_HISTORY_APPEND_ENTRIES,
+);
+
+const isRecordId = (id: unknown): id is string => isUuidV4(id) && id === id.toLowerCase();
+
+function recordId(id: unknown): string {
+  if (!isRecordId(id)) throw historyError('请选择有效的翻译记录。');
+  return id;
+}
+
+async function recordIdsIn(folder: string): Promise<string[]> {
+  try {
+    const children = await readdir(folder, { withFileTypes: true });
+    return children.filter((child) => child.isDirectory() && isRecordId(child.name)).map(({ name }) => name);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw historyError('翻译记录暂时无法打开。');
+  }
+}
+
+export function createTranslationHistoryStore(options: TranslationHistoryOptions) {
+  const { directory, getScope, now = () => new Date().toISOString() } = options;
+  const files = createHistoryFiles(options.codec);
+  const writes = new SerialQueue();
+  /** By live session id. */
+  const openRecords = new Map<string, ActiveHistoryRecord>();
+
+  /** The account that makes this call. `check` follows every wait. */
+  function currentOwner() {
+    const scope = getScope();
+    if (!scope) throw historyError('请先登录账号，再查看翻译记录。');
+    const account = markValue(getScope);
+    function check(): void {
+      if (!account.isCurrent()) throw historyError('登录账号已变化，请重新打开翻译记录。');
+    }
+    return { folder: resolve(directory, sha256Digest(scope)), check };
+  }
+
+  /** Runs `job` in its turn, on the folder of the account that is signed in now. */
+  function writeAsOwner<Result>(owner: ReturnType<typeof currentOwner>, job: (folder: string) => Promise<Result>) {
+    return writes.run(async () => {
+      owner.check();
+      const result = await job(owner.folder);
+      owner.check();
+      return result;
+    });
+  }
+
+  const isRecording = ({ folder, id }: RecordPlace) =>
+    openRecords.values().some(({ place }) => place.folder === folder && place.id === id);
+
+  async function begin(sessionId: string, session: RecordedSession = {}): Promise<string> {
+    const owner = currentOwner();
+    return writeAsOwner(owner, async (folder) => {
+      if (openRecords.has(sessionId)) throw historyError('本场翻译记录已建立。');
+      const record = new ActiveHistoryRecord(
+        { folder, id: randomUUID() },
+        {
+          startedAt: session.startedAt || now(),
+          sourceLanguage: session.sourceLanguage === 'en' ? 'en' : 'zh',
+          targetLanguage: (session.targetLanguage || 'en').slice(0, 16),
+          rehearsal: session.rehearsal === true,
+        },
+      );
+      await record.save(files);
+      owner.check();
+      openRecords.set(sessionId, record);
+      return record.place.id;
+    });
+  }
+
+  async function append(sessionId: string, given: unknown) {
+    const owner = currentOwner();
+    const entries = read.readOrRefuse(appendedEntries, given, () => historyError('翻译记录片段格式无效。'));
+    await writeAsOwner(owner, async (folder) => {
+      const record = openRecords.get(sessionId);
+      if (record?.place.folder !== folder) throw historyError('本场已结束，旧片段不会写入新的翻译记录。');
+      for (const entry of entries) record.take(entry);
+      await record.save(files);
+    });
+    return { saved: true } as const;
+  }
+
+  /** Needs no sign-in: the record is closed in the folder in which it began, also when its last save fails. */
+  function end(sessionId: string, reason = 'user'): Promise<void> {
+    return writes.run(async () => {
+      const record = openRecords.get(sessionId);
+      openRecords.delete(sessionId);
+      await record?.save(files, { status: reason === 'user' ? 'ended' : 'interrupted', endedAt: now() });
+    });
+  }
+
+  /** Latest first, without the record that is being recorded. */
+  async function list(): Promise<TranslationHistoryMetadata[]> {
+    const { folder, check } = currentOwner();
+    await writes.idle();
+    check();
+    const records: TranslationHistoryMetadata[] = [];
+    for (const id of await recordIdsIn(folder)) {
+      // A crash inside `begin` leaves a folder without metadata, and nothing was ever saved in it.
+      const metadata = await files.readMetadata({ folder, id }).catch((error: unknown) => {
+        if (errorCode(error) !== 'ENOENT') throw error;
+      });
+      check();
+      if (metadata && !isRecording({ folder, id })) records.push(metadata);
+    }
+    check();
+    return records.sort((a, b) => Date.parse(b.startedAt) - Date.parse(a.startedAt));
+  }
+
+  async function get(givenId: unknown, pageIndex: unknown = 0): Promise<TranslationHistoryDetail> {
+    const id = recordId(givenId);
+    if (!isCount(pageIndex)) throw historyError('翻译记录页码无效。');
+    const { folder, check } = currentOwner();
+    await writes.idle();
+    check();
+    const metadata = await files.readMetadata({ folder, id });
+    check();
+    const entries = pageIndex < metadata.pageCount ? await files.readPage({ folder, id }, pageIndex) : [];
+    check();
+    return { ...metadata, pageIndex, entries };
+  }
+
+  async function remove(givenId: unknown): Promise<void> {
+    const id = recordId(givenId);
+    await writeAsOwner(currentOwner(), async (folder) => {
+      if (isRecording({ folder, id })) throw historyError('请结束本场后再删除记录。');
+      const recordFolder = resolve(folder, id);
+      if (dirname(recordFolder) !== folder) throw historyError('翻译记录位置无效。');
+      await rm(recordFolder, { recursive: true, force: true });
+    });
+  }
+
+  return Object.freeze({ begin, append, end, list, get, remove });
+}
+
+export type TranslationHistoryStore = ReturnType<typeof createTranslationHistoryStore>;

@@ -27,11 +27,3 @@ export interface TranslationMaterialsSnapshot {
   readonly files: readonly TranslationMaterialFile[];
   readonly termCount: number;
 }
-
-/** What the materials contributed to a session's phrases. */
-export interface MaterialContribution {
-  readonly revision: number;
-  readonly preparedCount: number;
-  readonly includedCount: number;
-  readonly excludedCount: number;
-}

@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { sha256Digest } from '../../base/digest.ts';
+import { codedError } from '../../shared/errors.ts';
+import type { MaterialTerm } from '../../shared/memory/translation-materials.ts';
+import type { EvidenceBlock, ProductDocument } from '../../shared/product-knowledge/product-documents.ts';
+import { extractMaterialTerms } from './material-extraction.ts';
+import { mergeMaterialSessionContext } from './material-merge.ts';
+import { createMaterialRequests } from './material-requests.ts';
+import { createMaterialTermImport } from './material-term-import.ts';
+
+const EN = { targetLanguage: 'en' };
+const CUP = '中文：杯；English: cup';
+const BOX = [
+  [0, 0],
+  [9, 0],
+  [9, 9],
+  [0, 9],
+] as const;
+
+function documentOf(block: Partial<EvidenceBlock>, format = 'docx'): ProductDocument {
+  const evidence = [{ id: 's1', label: '正文', text: '…', ...block }];
+  const fileHash = sha256Digest(JSON.stringify(block));
+  return { evidence, warnings: [], format, filename: `资料.${format}`, fileHash, observedAt: '', ocrUsed: false };
+}
+const pairsOf = (terms: readonly MaterialTerm[]) =>
+  terms.map(({ sourceText, targetText }) => `${sourceText}=${targetText}`);
+const row = (headers: string[], cells: string[]) => ({
+  table: { sheet: '表', row: 2, isHeader: false, headers, cells },
+});
+const seen = (confidence: number) => ({
+  ocr: { model: '', imageIndex: 0, lines: [{ text: CUP, confidence, box: BOX }] },
+});
+
+const extractions: [string, ProductDocument, string[], RegExp?][] = [
+  [
+    'a table that a blank line ends',
+    documentOf({ text: '中文\t英文\n杯\tcup\n盖\tlid\n\n勺\tspoon' }),
+    ['杯=cup', '盖=lid'],
+  ],
+  ['labelled fields, once', documentOf({ text: `${CUP}\n${CUP}\n中文：盖；lid` }), ['杯=cup']],
+  [
+    'a line that the reader cut',
+    documentOf({ text: CUP, textSlice: { startsMidLine: false, endsMidLine: true } }),
+    [],
+    /未找到/,
+  ],
+  ['a spreadsheet row', documentOf(row(['商品名称（英文）', '中文名称'], ['cup', '杯']), 'xlsx'), ['杯=cup']],
+  ['two English columns', documentOf(row(['中文', '英文', 'en'], ['杯', 'cup', 'mug']), 'xlsx'), [], /未找到/],
+  ['a cell that spans lines', documentOf(row(['中文', '英文'], ['杯', 'a\ncup']), 'xlsx'), [], /跨行/],
+  ["a spreadsheet's display text", documentOf({ text: CUP }, 'xlsx'), [], /未找到/],
+  ['a sure line of an image', documentOf(seen(0.95), 'png'), ['杯=cup']],
+  ['an unsure line of an image', documentOf(seen(0.94), 'png'), [], /置信不足/],
+  ['two translations of one term', documentOf({ text: `${CUP}\n中文：杯|英语：mug` }), [], /已排除 1 个/],
+];
+for (const [what, document, pairs, notice = /^$/] of extractions)
+  test(`extracts from ${what}`, () => {
+    const { entries, notices } = extractMaterialTerms(document, 'en');
+    assert.deepEqual(pairsOf(entries), pairs);
+    assert.match(notices.join(), notice);
+  });
+
+/** A path is the document's own text. */
+function opened(beforeReply: () => unknown = () => {}) {
+  const host = { owner: 'member:1', busy: false, chosen: Promise.resolve(CUP) };
+  const ports = { getOwner: () => host.owner, isRuntimeBusy: () => host.busy };
+  async function readDocument(text: string) {
+    await beforeReply();
+    return documentOf({ text });
+  }
+  const materials = createMaterialTermImport({ ...ports, readDocument });
+  const dialogs = { chooseFileToOpen: () => host.chosen, chooseFileToSave: async () => undefined };
+  return {
+    host,
+    materials,
+    ...createMaterialRequests({ ...ports, materials, dialogs, documentExtensions: [], runtimeDir: '' }),
+  };
+}
+
+test('a term on which two files disagree is unusable until one of them is removed', async () => {
+  const { materials } = opened();
+  await materials.prepare(CUP, EN);
+  await materials.prepare(CUP, EN);
+  const { files, termCount } = await materials.prepare('中文\t英文\n杯\tmug\n盖\tlid', EN);
+  assert.equal(termCount, 1);
+  assert.deepEqual(
+    files.map(({ status }) => status),
+    ['no-terms', 'ready'],
+  );
+  for (const { notices } of files) assert.match(notices.join(), /与其他资料存在不同译法/);
+  materials.remove(files[1]!.id);
+  assert.deepEqual(pairsOf(materials.getTerms(EN)), ['杯=cup']);
+});
+
+test('too many pairs and too many files add nothing', async () => {
+  const { materials } = opened();
+  const rows = Array.from({ length: 101 }, (_, index) => `杯${index}\tcup ${index}`);
+  await assert.rejects(materials.prepare(['zh\ten', ...rows].join('\n'), EN), /超过 100 条/);
+  for (const text of rows.slice(0, 20)) await materials.prepare(text, EN);
+  await assert.rejects(materials.prepare(CUP, EN), /最多准备 20 份/);
+  assert.equal(materials.snapshot().files.length, 20);
+});
+
+const interruptions: [string, (run: ReturnType<typeof opened>) => unknown, RegExp][] = [
+  ['a cancel', ({ materials }) => void materials.cancel(), /已取消或账号已变化/],
+  ['a sign-out', ({ host }) => (host.owner = ''), /已取消或账号已变化/],
+  ['a session', ({ host }) => (host.busy = true), /同传已开始/],
+  ['a failed recognition', () => Promise.reject(codedError('PRODUCT_LOCAL_AI_MISSING')), /本机图片识字未完成/],
+];
+for (const [what, interrupt, message] of interruptions)
+  test(`${what} during the read adds nothing`, async () => {
+    const run = opened(() => interrupt(run));
+    await assert.rejects(run.handlers.addTranslationMaterial(EN), message);
+    assert.deepEqual(run.materials.snapshot().files, []);
+    assert.equal(run.materialsBusy(), false);
+  });
+
+test('a file that is picked after a cancel is not read', async () => {
+  const { host, handlers } = opened(() => assert.fail('read'));
+  const choice = Promise.withResolvers<string>();
+  host.chosen = choice.promise;
+  const adding = handlers.addTranslationMaterial(EN);
+  await assert.rejects(handlers.addTranslationMaterial(EN), /请先完成或取消当前资料处理/);
+  await handlers.cancelTranslationMaterial();
+  choice.resolve(CUP);
+  await assert.rejects(adding, /账号或资料操作已变化/);
+});
+
+test("the materials fill a session's phrases and replace none", () => {
+  const { entries } = extractMaterialTerms(documentOf({ text: 'zh\ten\n杯\tCUP\n盖\tcover\n勺\tspoon' }), 'en');
+  const merged = mergeMaterialSessionContext({ enabled: false, phrases: { 杯: 'cup', 盖: 'lid' } }, entries, 7);
+  assert.deepEqual(merged.phrases, { 杯: 'cup', 盖: 'lid', 勺: 'spoon' });
+  assert.deepEqual(merged.translationMaterials, { revision: 7, preparedCount: 3, includedCount: 2, excludedCount: 1 });
+});

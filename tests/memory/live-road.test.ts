@@ -1,12 +1,15 @@
 // A session replayed sentence by sentence through the bridge: its term list, its recalls and its live corrections.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import { startedHost } from '../../desktop/src/host/testing/started-host.ts';
 import { term } from '../../desktop/src/memory/terms/testing/opened-store.ts';
+import { asRecord } from '../../desktop/src/shared/values.ts';
+import { sessionHost } from '../session-control/session-host.ts';
 
-const scope = { shop: '旗舰店' };
+const scope = { shop: '旗舰店', product: '', presenter: '', activity: '' };
 
 const SENTENCES = [
   ['家人们晚上好', 'Good evening, everyone', []],
@@ -15,13 +18,12 @@ const SENTENCES = [
 ] as const;
 
 test('each recall shows its terms and reasons; a correction follows a standby switch and ends with the stop', async (t) => {
-  const { host, ask, quit, log, userData } = await startedHost(t);
+  const { host, ask, start, platform, quit, log, userData } = await sessionHost(t, 'byok');
   const store = host.services.memoryStore!;
   for (const entry of [term('青云杯', 'cup'), term('青云杯', 'Qingyun Cup', { scope }), term('杯盖', 'lid')])
     await ask('upsertMemory', entry);
 
-  const { id: primary } = host.runtime.start({ provider: 'qwen', outputMode: 'subtitles' });
-  store.beginSession({ sessionId: primary, scope });
+  const { id: primary } = await start({ provider: 'volcengine', memoryScope: scope });
   const context = await ask('getMemorySessionContext', { targetLanguage: 'en', scope });
   assert.deepEqual(context.protectedTargets, ['Qingyun Cup', 'lid']);
   for (const [sourceText, translatedText, expected] of SENTENCES) {
@@ -41,20 +43,37 @@ test('each recall shows its terms and reasons; a correction follows a standby sw
 
   const correct = (sessionId: string, sourceText: string, targetText: string) =>
     ask('addSessionCorrection', { sessionId, sourceText, targetText });
-  assert.deepEqual((await correct(primary, '吸管', 'straw')).phrases, { 吸管: 'straw' });
+  // The page cannot correct a Volcengine session, and only such a session has a standby.
+  store.addSessionCorrection({ sessionId: primary, sourceText: '吸管', targetText: 'straw' });
 
-  host.runtime.stop('provider_failover_primary_stop');
-  const { id: standby } = host.runtime.start({ provider: 'qwen', outputMode: 'subtitles' });
-  store.transferSession({ fromSessionId: primary, toSessionId: standby });
+  await ask('stopRuntime', 'provider_failover_primary_stop');
+  const boundary = await platform
+    .window('main')!
+    .request('confirmProviderFailoverBoundary', { previousSessionId: primary });
+  const { id: standby } = await start({
+    fallbackUsed: true,
+    failoverReasonCode: 'runtime_primary_rapid_close',
+    previousSessionId: primary,
+    failoverConfirmationToken: String(asRecord(boundary).confirmationToken),
+    memoryScope: scope,
+  });
   assert.deepEqual((await correct(standby, '杯套', 'sleeve')).phrases, { 吸管: 'straw', 杯套: 'sleeve' });
   assert.equal((await ask('updateMemoryWorkingContext', { sessionId: primary, stableSourceText: '好' })).active, false);
 
-  host.runtime.stop();
-  store.endSession(standby);
+  await ask('stopRuntime');
   assert.deepEqual(store.getSessionCorrections(standby).phrases, {});
   await quit();
   const written = JSON.stringify(log()) + readFileSync(join(userData, 'memory-v1.sqlite'), 'utf8');
   for (const said of ['晚上好', '今天带来', '吸管']) assert.equal(written.includes(said), false, said);
+});
+
+test('after a damaged memory was rebuilt, a voice start is refused until the seller confirms', async (t) => {
+  const userData = temporaryFolder(t);
+  writeFileSync(join(userData, 'memory-v1.sqlite'), 'noise'.repeat(1000));
+  const { ask, start } = await sessionHost(t, 'byok', { userData });
+  await assert.rejects(start(), /记忆库刚刚因损坏而重建/);
+  await ask('acknowledgeMemoryRecovery', { confirmed: true });
+  assert.equal((await start()).outputMode, 'voice');
 });
 
 for (const [session, message] of [
@@ -62,8 +81,8 @@ for (const [session, message] of [
   [{ outputMode: 'voice', provider: 'volcengine' }, '火山当前不支持直播中自动换入新译法；请停播后加入待确认'],
 ] as const)
   test(`a session with ${JSON.stringify(session)} takes no correction`, async (t) => {
-    const { host, ask } = await startedHost(t);
-    const { id: sessionId } = host.runtime.start(session);
+    const { ask, start } = await sessionHost(t, 'byok');
+    const { id: sessionId } = await start(session);
     await assert.rejects(ask('addSessionCorrection', { sessionId, ...term('杯', 'cup') }), { message });
   });
 

@@ -4,6 +4,11 @@ import type { MarketComplianceRuleStore } from '../business/market-rules/market-
 import type { MembershipClient } from '../membership/membership-client.ts';
 import type { DirectTransport } from '../membership/platform-route/direct-transport.ts';
 import type { PlatformSessions } from '../membership/platform-route/platform-sessions.ts';
+import type { TranslationHistoryStore } from '../memory/history/translation-history-store.ts';
+import type { ContextMemory } from '../memory/live-context/control/context-memory-control.ts';
+import type { ContextMemoryRequests } from '../memory/live-context/control/context-memory-requests.ts';
+import type { MaterialRequests } from '../memory/materials/material-requests.ts';
+import type { TranslationMaterials } from '../memory/materials/material-term-import.ts';
 import type { MemoryStore } from '../memory/terms/memory-store.ts';
 import type { ImportRoad } from '../product-knowledge/import/import-road.ts';
 import type { PublishProductKnowledge } from '../product-knowledge/maintenance/publishing.ts';
@@ -20,9 +25,6 @@ import type { Logger } from './logging/host-logger.ts';
 import type { OperationalWarnings } from './logging/operational-warnings.ts';
 import type { PresenterProfileStore } from './settings/presenter-profile-store.ts';
 import type { SettingsService } from './settings/settings-service.ts';
-import type * as history from './unbuilt/history.ts';
-import type * as liveContext from './unbuilt/live-context.ts';
-import type * as materials from './unbuilt/materials.ts';
 import type { createVodIveziPublicChatService } from './unbuilt/public-chat.ts';
 import type { createLiveAcceptanceStore } from './unbuilt/qa.ts';
 import type { UpdateChecker } from './updates/update-check.ts';
@@ -45,16 +47,21 @@ export interface PersistentState {
   readonly updateChecker: UpdateChecker;
 }
 
+export interface Memory {
+  readonly contextMemory: ContextMemory;
+  readonly contextMemoryRequests: ContextMemoryRequests;
+  readonly memoryStore: MemoryStore;
+  readonly translationMaterials: TranslationMaterials;
+  readonly materialRequests: MaterialRequests;
+}
+
 export interface Products {
   readonly productKnowledgeStore: ProductKnowledgeStore;
   readonly publishProductKnowledge: PublishProductKnowledge;
   readonly productImport: ImportRoad;
 }
 
-export interface Stores extends Products {
-  readonly memoryStore: MemoryStore;
-  readonly contextMemory: ReturnType<typeof liveContext.createContextMemory>;
-  readonly translationMaterials: ReturnType<typeof materials.createMaterialTermImport>;
+export interface Stores extends Memory, Products {
   readonly presenterProfileStore: PresenterProfileStore;
   readonly marketComplianceStore: MarketComplianceRuleStore;
   readonly liveAcceptanceStore: ReturnType<typeof createLiveAcceptanceStore>;
@@ -66,7 +73,7 @@ export interface Membership {
 }
 
 export interface ProviderRuntime {
-  readonly translationHistoryStore: ReturnType<typeof history.createTranslationHistoryStore>;
+  readonly translationHistoryStore: TranslationHistoryStore;
   readonly credentialVault: CredentialVault;
   readonly apiConnectionStore: ApiConnectionStore;
   readonly directTransport: DirectTransport;

@@ -36,7 +36,7 @@ async function createServices(host: HostState, network: Network): Promise<HostSe
   // Probes and events go on speaking of a real provider; this record keeps such a run from passing for one.
   if (network !== systemNetwork) host.log('app.provider_dial_replaced');
   const state = add(loadPersistentState(host));
-  const stores = add(initializeStores(host));
+  const stores = add(initializeStores(host, state, network));
   await startLocalMembershipService(host);
   if (host.quitting) return null;
   const membership = add(await initializeMembershipClient(host));

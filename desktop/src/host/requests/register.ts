@@ -7,9 +7,6 @@ import { businessRequests } from '../service-wiring/business.ts';
 import { memoryRequests } from '../service-wiring/memory.ts';
 import { productRequests } from '../service-wiring/products.ts';
 import type { HostServices } from '../services.ts';
-import { unbuiltHistoryRequests } from '../unbuilt/history.ts';
-import { unbuiltLiveContextRequests } from '../unbuilt/live-context.ts';
-import { unbuiltMaterialsRequests } from '../unbuilt/materials.ts';
 import { unbuiltPublicChatRequests } from '../unbuilt/public-chat.ts';
 import { unbuiltQaRequests } from '../unbuilt/qa.ts';
 import { applicationRequests } from './application.ts';
@@ -27,9 +24,6 @@ function senderWindow(window: PageWindow, { mainWindow, overlay }: HostServices)
 export function registerIpc(host: HostState, services: HostServices): void {
   const handlers: BridgeHandlers = {
     ...memoryRequests(host, services),
-    ...unbuiltMaterialsRequests,
-    ...unbuiltHistoryRequests,
-    ...unbuiltLiveContextRequests,
     ...productRequests(host, services),
     ...businessRequests(host, services),
     ...unbuiltPublicChatRequests,

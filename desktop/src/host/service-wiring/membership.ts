@@ -52,9 +52,9 @@ function reactToMembership({ services, log, push }: HostState, event: Membership
   const { kind, state, detail } = event;
   services.platformSessions?.onMembershipEvent(event);
   if (endsAccountWork(event)) {
+    services.contextMemory?.endMemberWork(state.authenticated);
     void services.translationMaterials?.clear();
     services.publicChatService?.cancelPreflight();
-    services.contextMemory?.stopContextMemory(state.authenticated ? 'idle' : 'disabled');
   }
   log(`membership.${kind}`, {
     membershipStatus: membershipStatus(state),

@@ -5,7 +5,8 @@ import type { Network } from '../../base/network.ts';
 import { createDirectTransport } from '../../membership/platform-route/direct-transport.ts';
 import { createHostedTransport } from '../../membership/platform-route/hosted-transport.ts';
 import { createPlatformSessions } from '../../membership/platform-route/platform-sessions.ts';
-import { normalizeLiveContextTextConfig } from '../../memory/live-context-text-config.ts';
+import { createTranslationHistoryStore } from '../../memory/history/translation-history-store.ts';
+import { normalizeLiveContextTextConfig } from '../../memory/live-context/live-context-text-config.ts';
 import { createApiConnectionStore } from '../../providers/access/api-connection-store.ts';
 import { createCredentialVault } from '../../providers/access/credential-vault.ts';
 import { createProviderGateway } from '../../providers/gateway/provider-gateway.ts';
@@ -16,7 +17,6 @@ import type { ApiConnectionSnapshot } from '../../shared/providers/provider-type
 import type { HostState } from '../host-state.ts';
 import { createProviderGatewayRuntimeOptions } from '../logging/provider-gateway-metrics-bridge.ts';
 import type { Logging, Membership, PersistentState, ProviderRuntime, Stores } from '../services.ts';
-import { createTranslationHistoryStore } from '../unbuilt/history.ts';
 import { createVodIveziPublicChatService } from '../unbuilt/public-chat.ts';
 import { membershipAddress } from './membership.ts';
 import { reactToPublicChat } from './public-chat.ts';
@@ -70,6 +70,8 @@ const CONNECTIONS_LOST = {
   message: '本机保存的 API 连接已损坏且没有可用的备份，请重新添加 API 连接',
 };
 
+export const credentialChecks = { validateVodIveziCredentials, normalizeLiveContextTextConfig };
+
 function createAccountStores(host: HostState, { operationalWarnings }: EarlierServices) {
   const { accountScope: getScope, appDataPath } = host;
   const codec = host.platform.protectedStrings;
@@ -84,8 +86,7 @@ function createAccountStores(host: HostState, { operationalWarnings }: EarlierSe
       filePath: appDataPath('credentials.vault.json'),
       codec,
       getScope,
-      validateVodIveziCredentials,
-      normalizeLiveContextTextConfig,
+      ...credentialChecks,
     }),
     apiConnectionStore: createApiConnectionStore({
       filePath: appDataPath('api-connections.json'),

@@ -1,4 +1,5 @@
 // Opens the data that does not depend on the signed-in account: the log, the settings and the local stores.
+import type { Network } from '../../base/network.ts';
 import { createBusinessAssistant } from '../../business/assistant/business-assistant.ts';
 import { createSessionMetricsCollector } from '../../session-control/metrics/session-metrics.ts';
 import { resolveSourceWitnessMetricsPath } from '../../session-control/metrics/source-witness-metrics-path.ts';
@@ -16,12 +17,10 @@ import { markRunStarted } from '../run-state.ts';
 import type { Logging, PersistentState, Stores } from '../services.ts';
 import { createPresenterProfileStore } from '../settings/presenter-profile-store.ts';
 import { createSettingsService } from '../settings/settings-service.ts';
-import { createContextMemory } from '../unbuilt/live-context.ts';
-import { createMaterialTermImport } from '../unbuilt/materials.ts';
 import { createLiveAcceptanceStore } from '../unbuilt/qa.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
 import { initializeMarketComplianceStore } from './business.ts';
-import { initializeMemoryStore } from './memory.ts';
+import { initializeMemory } from './memory.ts';
 import { initializeProductKnowledgeStore } from './products.ts';
 
 /** Throws, and so ends the start-up, when a source-witness run names a metrics file that may not be used. */
@@ -87,16 +86,10 @@ export function loadPersistentState(host: HostState): PersistentState {
   return { endpointConsents, settings, previousRunUnclean, updateChecker };
 }
 
-export function initializeStores(host: HostState): Stores {
-  const { push, appDataPath } = host;
+export function initializeStores(host: HostState, state: PersistentState, network: Network): Stores {
+  const { appDataPath } = host;
   return {
-    memoryStore: initializeMemoryStore(host),
-    contextMemory: createContextMemory({
-      onStatus(status) {
-        if (!host.quitting) push('onContextMemoryStatus', status);
-      },
-    }),
-    translationMaterials: createMaterialTermImport(),
+    ...initializeMemory(host, state, network),
     presenterProfileStore: createPresenterProfileStore({ filePath: appDataPath('presenter-profiles-v1.json') }),
     ...initializeProductKnowledgeStore(host),
     marketComplianceStore: initializeMarketComplianceStore(host),

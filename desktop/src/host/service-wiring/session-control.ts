@@ -26,16 +26,15 @@ import { createFileDialogs } from '../windows/file-dialogs.ts';
 type EarlierServices = Omit<HostServices, keyof SessionServices | keyof WindowControls>;
 
 function memoryPort(services: EarlierServices): MemoryPort {
+  const { activateContextMemory, stopContextMemory, syncLiveContextProductSources } = services.contextMemory;
   return {
     ...services.memoryStore,
-
-    ...unbuilt.unbuiltMaterials,
-
-    ...unbuilt.unbuiltLiveContext,
-    syncLiveContextProductSources: () => services.contextMemory.syncLiveContextProductSources(),
-    stopContextMemory: services.contextMemory.stopContextMemory,
-
-    ...unbuilt.unbuiltHistory,
+    materialsBusy: services.materialRequests.materialsBusy,
+    contextControlBusy: services.contextMemoryRequests.contextControlBusy,
+    activateContextMemory,
+    stopContextMemory,
+    syncLiveContextProductSources,
+    beginHistory: services.translationHistoryStore.begin,
     endHistory: services.translationHistoryStore.end,
   };
 }

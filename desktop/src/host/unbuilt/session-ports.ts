@@ -3,13 +3,4 @@ import { NOT_BUILT } from './requests.ts';
 
 const notBuilt = () => Promise.reject(new Error(NOT_BUILT));
 
-export const unbuiltMaterials = { materialsBusy: () => false };
-
-export const unbuiltLiveContext = {
-  contextControlBusy: () => false,
-  async activateContextMemory() {},
-};
-
-export const unbuiltHistory = { beginHistory: notBuilt };
-
 export const unbuiltPublicChat = { start: notBuilt };

@@ -4,7 +4,10 @@ import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { readFiles, writeFiles } from '../../base/testing/folder-files.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
-import { CONTEXT_TEXT_MODEL, normalizeLiveContextTextConfig } from '../../memory/live-context-text-config.ts';
+import {
+  CONTEXT_TEXT_MODEL,
+  normalizeLiveContextTextConfig,
+} from '../../memory/live-context/live-context-text-config.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
 import { validateVodIveziCredentials } from '../../public-chat/vodivezi-credentials.ts';
 import { codedError } from '../../shared/errors.ts';

@@ -1,4 +1,5 @@
 // Who may ask for what, and what a running session forbids. The bridge, the guards and the refusals all come from here.
+import { CONTEXT_MEMORY_BUSY } from '../memory/context-memory.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
 import { checkedMembershipTicketAttachmentRequest } from './bridge-checks.ts';
 
@@ -18,8 +19,6 @@ export interface BridgeRequest {
   /** Combines the page's arguments into the one value that is sent. Without it they are sent unchanged. */
   readonly shape?: (...values: unknown[]) => unknown;
 }
-
-const CONTEXT_MEMORY_BUSY = '请先安全停止同传，并完成当前本场记忆操作';
 
 const metricsScope = (scope: unknown) => (scope === 'recent' ? 'recent' : 'current');
 

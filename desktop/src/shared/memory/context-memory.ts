@@ -1,4 +1,7 @@
 // What the main window learns of the context memory ("本场记忆"). The key is never part of it.
+import type { LiveContextOutcome } from './session-memory-types.ts';
+
+export const CONTEXT_MEMORY_BUSY = '请先安全停止同传，并完成当前本场记忆操作';
 
 export type ContextMemoryState = 'disabled' | 'idle' | 'preparing' | 'ready' | 'unconfigured' | 'failed';
 
@@ -9,16 +12,7 @@ export interface ContextMemoryStatusRecord {
   readonly bufferCount: number;
   readonly factCount: number;
   readonly inFlight: boolean;
-  readonly lastOutcome:
-    | 'inactive'
-    | 'idle'
-    | 'running'
-    | 'completed'
-    | 'failed'
-    | 'timeout'
-    | 'invalid_result'
-    | 'counter_error'
-    | 'cancelled';
+  readonly lastOutcome: LiveContextOutcome;
   readonly omittedSourceCount: number;
   readonly failedBatchCount: number;
 }

@@ -1,9 +1,9 @@
 // Checks what the text model returned for a batch, and turns it into facts that quote their sources whole.
-import { isOneOf, isPlainRecord, type PlainRecord } from '../../../shared/values.ts';
+import { isOneOf } from '../../../shared/values.ts';
 import { isExcludedContent } from './excluded-content.ts';
 import type { LiveContextLimits } from './limits.ts';
 import { CATEGORIES, type LiveContextFact, type LiveContextSource } from './records.ts';
-import { isText } from './source-rules.ts';
+import { hasExactly, isText } from './source-rules.ts';
 
 const FACT_KEYS = ['sourceId', 'productId', 'subject', 'category', 'quote', 'certainty'];
 const MAX_RESULT_CHARS = 32_768;
@@ -11,20 +11,25 @@ const OVERHEAD_CHARS_PER_FACT = 100;
 
 export const MAX_SUBJECT_CHARS = 160;
 
-const hasExactly = (value: unknown, keys: readonly string[]): value is PlainRecord =>
-  isPlainRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
-
-function readFact(element: unknown, sources: readonly LiveContextSource[], maxQuoteChars: number) {
+/** Returns undefined unless the element has the form of a fact, and its words stand in the source that it names. */
+export function readClaim(element: unknown, sources: readonly LiveContextSource[]) {
   if (!hasExactly(element, FACT_KEYS)) return undefined;
   const { sourceId, productId, subject, category, quote, certainty } = element;
   const source = sources.find((candidate) => candidate.sourceId === sourceId);
   if (!source || productId !== source.productId) return undefined;
   if (certainty !== 'explicit' || !isOneOf(category, CATEGORIES)) return undefined;
+  const isQuoted = (value: unknown): value is string => typeof value === 'string' && source.text.includes(value);
+  return isQuoted(subject) && isQuoted(quote) ? { source, subject, category, quote } : undefined;
+}
+
+function readFact(element: unknown, sources: readonly LiveContextSource[], maxQuoteChars: number) {
+  const claim = readClaim(element, sources);
+  if (!claim) return undefined;
+  const { source, subject, category, quote } = claim;
 
   // The source passed the exclusion as a whole, but an excerpt can still fail it: "price" out of "priceless".
   const { text, ...identity } = source;
-  const isExcerpt = (value: unknown, maximum: number): value is string =>
-    isText(value, maximum) && text.includes(value) && !isExcludedContent(value);
+  const isExcerpt = (value: string, maximum: number) => isText(value, maximum) && !isExcludedContent(value);
   if (!isExcerpt(quote, quote === text ? text.length : maxQuoteChars)) return undefined;
   if (!isExcerpt(subject, MAX_SUBJECT_CHARS) || /[\x00-\x1f\x7f]/.test(subject)) return undefined;
 

@@ -11,7 +11,7 @@ export class CountingFault extends Error {}
 
 export type CountList = (list: readonly object[]) => number;
 
-function checkedCount(countTokens: (text: string) => unknown, text: string): number {
+export function checkedCount(countTokens: (text: string) => unknown, text: string): number {
   let count: unknown;
   try {
     count = countTokens(text);

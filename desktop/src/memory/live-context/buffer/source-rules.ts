@@ -1,5 +1,5 @@
 // Which texts may enter the buffer, and the catalog of approved products that vouches for the product texts.
-import { asRecord, isOneOf } from '../../../shared/values.ts';
+import { asRecord, isOneOf, isPlainRecord, type PlainRecord } from '../../../shared/values.ts';
 import { isExcludedContent } from './excluded-content.ts';
 import { isWholeUpTo } from './limits.ts';
 import {
@@ -31,7 +31,12 @@ function versionOf(value: unknown): string | undefined {
 export const isText = (value: unknown, maximum: number): value is string =>
   typeof value === 'string' && value.length <= maximum && value.trim() !== '';
 
-const CONTROL_CHARACTER = /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/;
+/** Tabs and line breaks are the only control characters that it may hold. */
+export const isCleanText = (value: unknown, maximum: number): value is string =>
+  isText(value, maximum) && !/[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/.test(value);
+
+export const hasExactly = (value: unknown, keys: readonly string[]): value is PlainRecord =>
+  isPlainRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
 
 /** A list with any flaw gives the empty catalog: it must not go on vouching for old versions. */
 export function readCatalog(entries: unknown, maxProducts: number): Catalog {
@@ -61,7 +66,7 @@ export function readSource(
 ): LiveContextSource | IngestRefusal {
   const { sourceId, kind, text, productId = '' } = request;
   if (!isIdentifier(sourceId) || request.isFinal !== true || !isOneOf(kind, SOURCE_KINDS)) return 'invalid_source';
-  if (!isText(text, maxSourceChars) || CONTROL_CHARACTER.test(text)) return 'invalid_source';
+  if (!isCleanText(text, maxSourceChars)) return 'invalid_source';
 
   if (productId !== '' && !isIdentifier(productId)) return 'invalid_product';
   if (kind === 'product' && (productId === '' || request.approved !== true)) return 'invalid_product';

@@ -1,0 +1,77 @@
+// Exact token counts for the context memory's one model, from the files that ship with the application.
+import { readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { Tokenizer } from '@huggingface/tokenizers';
+import { sha256Digest } from '../../base/digest.ts';
+import { codedError } from '../../shared/errors.ts';
+import { isChat, type Chat } from './chat.ts';
+
+export const TOKENIZER_FOLDER = 'desktop/src/assets/qwen-context-tokenizer';
+export const MAX_TEXT_CHARS = 262_144;
+
+const ASSETS = {
+  'tokenizer.json': { bytes: 11_422_654, sha256: 'aeb13307a71acd8fe81861d94ad54ab689df773318809eed3cbe794b4492dae4' },
+  'tokenizer_config.json': { bytes: 9675, sha256: '5a7303fcb1a27ede63134a2cbd61d5282c247ca6d769ce4746d4ffa124aedd63' },
+  LICENSE: { bytes: 11_358, sha256: 'cfc7749b96f63bd31c3c42b5c471bf756814053e847c10f3eb003417bc523d30' },
+};
+
+export interface LiveContextTokenizer {
+  readonly countTokens: (text: string) => number;
+  /** Counts the prompt as the model sees it, with the markers of its chat template. */
+  readonly countMessagesTokens: (messages: Chat) => number;
+}
+
+const tokenizerError = (suffix: string) => codedError(`LIVE_CONTEXT_TOKENIZER_${suffix}`);
+
+function readAsset(appPath: string, name: keyof typeof ASSETS): string {
+  const path = join(appPath, TOKENIZER_FOLDER, name);
+  const content = statSync(path).size === ASSETS[name].bytes ? readFileSync(path) : null;
+  if (!content || sha256Digest(content) !== ASSETS[name].sha256) throw new Error(`${name} differs from its pin`);
+  return content.toString();
+}
+
+function checkedText(text: unknown): string {
+  if (typeof text !== 'string' || !text.isWellFormed()) throw tokenizerError('INPUT_INVALID');
+  if (text.length > MAX_TEXT_CHARS) throw tokenizerError('INPUT_TOO_LARGE');
+  return text;
+}
+
+function build(appPath: string): LiveContextTokenizer {
+  readAsset(appPath, 'LICENSE');
+  const config = JSON.parse(readAsset(appPath, 'tokenizer_config.json'));
+  const tokenizer = new Tokenizer(JSON.parse(readAsset(appPath, 'tokenizer.json')), config);
+  const { model } = tokenizer;
+  // Throws for a library that cannot clear its cache.
+  model.clear_cache();
+
+  function countTokens(text: string): number {
+    checkedText(text);
+    try {
+      return tokenizer.encode(text, { add_special_tokens: false }).ids.length;
+    } catch {
+      throw tokenizerError('COUNT_FAILED');
+    } finally {
+      // The cache holds pieces of what the seller said.
+      model.clear_cache();
+    }
+  }
+
+  function countMessagesTokens(messages: Chat): number {
+    if (!isChat(messages)) throw tokenizerError('MESSAGES_INVALID');
+    const turns = messages.map(({ role, content }) => `<|im_start|>${role}\n${checkedText(content)}<|im_end|>\n`);
+    return countTokens(`${turns.join('')}<|im_start|>assistant\n`);
+  }
+
+  return Object.freeze({ countTokens, countMessagesTokens });
+}
+
+let shared: LiveContextTokenizer | undefined;
+
+/** The first success blocks for most of a second and is kept for the life of the process; a failure is not kept. */
+export function createLiveContextTokenizer({ appPath }: { readonly appPath: string }): LiveContextTokenizer {
+  try {
+    return (shared ??= build(appPath));
+  } catch (cause) {
+    throw Object.assign(tokenizerError('UNAVAILABLE'), { cause });
+  }
+}

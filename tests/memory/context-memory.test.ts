@@ -1,0 +1,95 @@
+// The context memory through the bridge of a whole host, against the text stand-in.
+import assert from 'node:assert/strict';
+import { globSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { until } from '../../desktop/src/base/testing/until.ts';
+import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { CONNECTION, contextHost } from './context-host.ts';
+
+test("a session's sentences and product become quoted facts; prices and the key get nowhere", async (t) => {
+  const { ask, goLive, say, status, approvedProduct, services, standIns, quit, userData, pushed } =
+    await contextHost(t);
+  assert.partialDeepStrictEqual(await ask('testContextMemoryConnection'), {
+    outcome: 'passed',
+    configuration: { enabled: true },
+  });
+  const id = approvedProduct('青云杯', ['内胆是陶瓷']);
+  const sessionId = await goLive();
+  await ask('setCurrentProduct', { id });
+  await say(sessionId, '这个杯子的颜色是蓝色');
+  await say(sessionId, '今天只要99元');
+  await until(async () => (await status()).bufferCount === 3);
+  assert.deepEqual(await services.memoryStore.flushLiveContext(sessionId), { outcome: 'completed' });
+  const quotes = (productId: string) =>
+    services.memoryStore.getLiveContext({ sessionId, productId }).facts.map(({ quote }) => quote);
+  assert.deepEqual(quotes(''), ['这个杯子的颜色是蓝色']);
+  assert.deepEqual(quotes(id), ['青云杯\n内胆是陶瓷']);
+  assert.doesNotMatch(JSON.stringify(standIns.text.requests), /99元/);
+  assert.partialDeepStrictEqual(pushed('onContextMemoryStatus').at(-1), { state: 'ready', factCount: 2 });
+
+  await ask('logoutMembership');
+  assert.partialDeepStrictEqual(await status(), { active: false, state: 'disabled', factCount: 0 });
+  await quit();
+  const files = globSync('**', { cwd: userData }).map((name) => join(userData, name));
+  for (const file of files.filter((path) => statSync(path).isFile()))
+    assert.doesNotMatch(readFileSync(file, 'utf8'), /planted-text-key|蓝色/, file);
+});
+
+test('a failing model leaves the session alone, and a switch-off empties the buffer at once', async (t) => {
+  const { ask, goLive, say, status, services, standIns, host } = await contextHost(t);
+  const sessionId = await goLive();
+  for (const fault of ['status-500', 'paraphrased-quote', 'cut-off-body'] as const) {
+    standIns.text.faults.push(fault);
+    await say(sessionId, '杯身是不锈钢');
+    assert.deepEqual(await services.memoryStore.flushLiveContext(sessionId), { outcome: 'failed' }, fault);
+  }
+  assert.partialDeepStrictEqual(await status(), { state: 'ready', failedBatchCount: 3, bufferCount: 3 });
+  assert.partialDeepStrictEqual(await ask('setContextMemoryEnabled', false), {
+    enabled: false,
+    status: { active: false, bufferCount: 0 },
+  });
+  assert.equal(host.liveSessionId(), sessionId);
+});
+
+test('the panel refuses another region without its key, and nothing is sent or stored unconfirmed', async (t) => {
+  const { ask, platform, standIns } = await contextHost(t);
+  const save = (difference: object) => ask('saveContextMemoryConnection', { ...CONNECTION, ...difference });
+  const endpoint = CONNECTION.endpoint.replace('dashscope', 'dashscope-us');
+  await assert.rejects(save({ endpoint, apiKey: '' }), /请重新填写独立文本 API Key/);
+  await assert.rejects(save({ model: 'qwen-plus' }), /固定千问文本模型/);
+  assert.equal((await save({ apiKey: '' })).canceled, false);
+  standIns.text.faults.push('no-facts');
+  await assert.rejects(ask('testContextMemoryConnection'), /文本接口检查未通过/);
+
+  platform.dialogs.answer = ({ defaultButton }) => defaultButton;
+  assert.partialDeepStrictEqual(await save({ endpoint }), {
+    canceled: true,
+    configuration: { endpoint: CONNECTION.endpoint },
+  });
+  await assert.rejects(ask('testContextMemoryConnection'), /已取消真实接口检查/);
+  assert.equal(standIns.text.requests.length, 1);
+  assert.partialDeepStrictEqual(await ask('removeContextMemoryConnection'), { enabled: false, configured: false });
+  await assert.rejects(ask('setContextMemoryEnabled', true), /请先保存独立文本接口/);
+});
+
+test('an open question holds off a start, and a new sign-in voids its answer', async (t) => {
+  const { ask, start, platform } = await contextHost(t);
+  platform.dialogs.answer = async () => {
+    await assert.rejects(start(), /请先完成或取消本场记忆设置/);
+    await ask('logoutMembership');
+    await ask('loginMembership', DEMO_LOGIN);
+    return 1;
+  };
+  await assert.rejects(ask('setContextMemoryEnabled', true), /状态已变化/);
+});
+
+test("another account's opt-in does not count", async (t) => {
+  const { ask, start, services } = await contextHost(t);
+  services.settings.saveSettings({ ...services.settings.current(), contextMemoryOwnerHash: 'a'.repeat(64) }, true);
+  await start();
+  assert.partialDeepStrictEqual(await ask('getContextMemoryConfiguration'), {
+    enabled: false,
+    status: { active: false, state: 'idle' },
+  });
+});

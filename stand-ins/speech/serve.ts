@@ -1,7 +1,8 @@
-// `npm run stand-ins [-- SCRIPT.json]`: starts the speech stand-ins and tells how to reach them, until Ctrl+C.
+// `npm run stand-ins [-- SCRIPT.json]`: starts the speech and text stand-ins and tells how to reach them, until Ctrl+C.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorCode, errorMessage } from '../../desktop/src/shared/errors.ts';
+import { startTextStandIn } from '../text/server.ts';
 import { loadScript, SALE_SCRIPT_FILE } from './script.ts';
 import { startSpeechStandIns } from './stand-ins.ts';
 
@@ -11,6 +12,7 @@ const certificateFile = join(import.meta.dirname, '../../.local/speech-stand-ins
 
 async function serve(scriptFile = SALE_SCRIPT_FILE): Promise<void> {
   const standIns = await startSpeechStandIns({ port: FIRST_PORT, script: loadScript(scriptFile), remember: false });
+  const text = await startTextStandIn({ port: FIRST_PORT + 3, certificate: standIns.certificate, remember: false });
   mkdirSync(dirname(certificateFile), { recursive: true });
   writeFileSync(certificateFile, standIns.certificate.cert);
   console.log(`The speech stand-ins are running. They do not translate: they answer every utterance with the next
@@ -19,6 +21,7 @@ sentence of ${scriptFile}.
   Qwen translation and TTS   ${standIns.qwen.url}
   Volcengine translation     ${standIns.volcengineAst.url}
   Seed TTS                   ${standIns.seedTts.url}
+  Text models                ${text.url}
   Certificate                ${certificateFile}
   Public-key pin             ${standIns.certificate.pin}
 
@@ -29,7 +32,7 @@ addresses as custom ones. Any API key will do. Ctrl+C ends the stand-ins.`);
 try {
   await serve(process.argv[2]);
 } catch (error) {
-  const inUse = `The ports ${FIRST_PORT} to ${FIRST_PORT + 2} are in use: end the stand-ins that are already running.`;
+  const inUse = `The ports ${FIRST_PORT} to ${FIRST_PORT + 3} are in use: end the stand-ins that are already running.`;
   console.error(errorCode(error) === 'EADDRINUSE' ? inUse : `The stand-ins could not start: ${errorMessage(error)}`);
   process.exit(1);
 }

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { readFiles } from '../../desktop/src/base/testing/folder-files.ts';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import { openStoredSettings } from '../../desktop/src/host/testing/stored-settings.ts';
-import { normalizeLiveContextTextConfig } from '../../desktop/src/memory/live-context-text-config.ts';
+import { normalizeLiveContextTextConfig } from '../../desktop/src/memory/live-context/live-context-text-config.ts';
 import { createMemoryProtectedStrings } from '../../desktop/src/platform/testing/memory-platform.ts';
 import { createApiConnectionStore } from '../../desktop/src/providers/access/api-connection-store.ts';
 import { createCredentialVault } from '../../desktop/src/providers/access/credential-vault.ts';

@@ -28,7 +28,8 @@ test("a session's sentences and product become quoted facts; prices and the key 
   assert.doesNotMatch(JSON.stringify(standIns.text.requests), /99元/);
   assert.partialDeepStrictEqual(pushed('onContextMemoryStatus').at(-1), { state: 'ready', factCount: 2 });
 
-  await ask('logoutMembership');
+  // As when the service ends the sign-in; the page itself cannot sign out during a session.
+  services.contextMemory.endMemberWork(false);
   assert.partialDeepStrictEqual(await status(), { active: false, state: 'disabled', factCount: 0 });
   await quit();
   const files = globSync('**', { cwd: userData }).map((name) => join(userData, name));

@@ -85,7 +85,7 @@ function serve(route: Route, files: ReadonlyMap<string, string>): Promise<void> 
   return route.fulfill(existsSync(path) ? { path } : { status: 404 });
 }
 
-async function savePictures(page: Page, name: string): Promise<void> {
+export async function savePictures(page: Page, name: string): Promise<void> {
   const folder = process.env.TINGFAN_PICTURES;
   if (!folder) return;
   for (const colorScheme of ['dark', 'light'] as const) {

@@ -48,23 +48,24 @@ const USUAL_ANSWERS: Answers = {
   getMembershipPlans: refuse('no plans'),
 };
 
-export function memberPageTests(testFile: ImportMeta) {
+/** The real markup of the member's panels, and an empty element for everything else. */
+export function memberMarkup(): string {
   const markup = ['membership-panel', 'member-dialogs'].map((name) =>
     joinMarkup(join(import.meta.dirname, `../membership/${name}.html`)),
   );
+  return bareMarkup(markup.join(''));
+}
+
+export function memberPageTests(testFile: ImportMeta) {
   const openPage = pageTests<typeof memberPage & typeof center>(testFile, {
     modules: ['member-page.ts', '../compliance/compliance-center.ts'].map((path) => join(import.meta.dirname, path)),
-    body: bareMarkup(markup.join('')),
+    body: memberMarkup(),
   });
 
-  /** Begins as the start-up does: the snapshot is kept first, and applied afterwards. */
   return async function openMemberPage(t: TestContext, answers: Answers = {}, snapshot = signedIn()) {
     const tested = await openPage(t, { answers: { ...USUAL_ANSWERS, ...answers } });
     const window = await tested.ui.evaluateHandle((ui) => ui.mountMemberPage(ui.bridge));
-    await window.evaluate(({ state, account }, first) => {
-      state.account.keepSnapshot(first);
-      account.applyMembershipState(first);
-    }, snapshot);
+    await window.evaluate((mounted, first) => mounted.startWith(first), snapshot);
     return {
       ...tested,
       window,

@@ -1,5 +1,6 @@
 // The account panels inside a test's page, with a workbench that only writes down what it is asked.
 import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
+import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { attachListeners } from '../../dom/listeners.ts';
 import { createUiElements } from '../../state/elements/ui-elements.ts';
 import { createMessageLine } from '../../state/message-line.ts';
@@ -23,5 +24,12 @@ export function mountMemberPage(host: HostBridge) {
   host.onMembershipEvent(account.handleMembershipEvent);
   host.onHostedEvent(account.handleHostedEvent);
   const callsOf = (name: string) => calls.filter(([called]) => called === name).map((call) => call.slice(1));
-  return { account, state, elements, calls, callsOf };
+
+  /** As the start-up does: the snapshot is kept first, and applied afterwards. */
+  function startWith(snapshot: MembershipSnapshot): void {
+    state.account.keepSnapshot(snapshot);
+    account.applyMembershipState(snapshot);
+  }
+
+  return { account, state, calls, callsOf, startWith };
 }

@@ -6,10 +6,10 @@ import type { DevelopmentTranscript } from './events/event-row.ts';
 import { SessionEvents } from './events/session-events.ts';
 import type { SocketTargets } from './routes/session-addresses.ts';
 import { ttsLanguageName } from './routes/voice-choice.ts';
+import { DEFAULT_TUNING } from './session-policy.ts';
 import type { SessionMemory, SessionPorts, WindowFacts } from './session-ports.ts';
 
 export const START_CANCELLED = 'session-start-cancelled';
-const DEFAULT_QWEN_SILENCE_MS = 800;
 
 type PlannedConnection = Pick<ApiConnectionView, 'id' | 'provider' | 'config' | 'directStatus'> | null;
 
@@ -63,7 +63,7 @@ export function createSessionContext(plan: SessionPlan, ports: SessionPorts) {
     translates: outputMode !== 'original',
     /** The voice comes with the translation, on the same socket. */
     usesProviderVoice: outputMode === 'voice' && !route.splitTtsEnabled,
-    requestedSilenceMs: plan.translationTuning?.qwenSilenceDurationMs ?? DEFAULT_QWEN_SILENCE_MS,
+    requestedSilenceMs: (plan.translationTuning ?? DEFAULT_TUNING).qwenSilenceDurationMs,
     /** Begins this object's history keys, so that they never collide with those from before a pause. */
     translationHistoryNamespace: crypto.randomUUID(),
     liveStartedAtMs: facts.sessionStartedAtMs || ports.now(),

@@ -1,4 +1,5 @@
 // The fixed tuning of every live session. The three tables go whole into the fingerprint, so any change shows there.
+import type { TranslationTuning } from '../../src/shared/membership/membership-types.ts';
 import type { ProviderEventKind } from './provider-events/provider-event.ts';
 
 export const speechDetectorPolicy = Object.freeze({
@@ -87,3 +88,11 @@ export const INGRESS_RESPONSE_KINDS: readonly ProviderEventKind[] = [
   'audio',
   'audio_done',
 ];
+
+/** For a session whose start brought no tuning. */
+export const DEFAULT_TUNING: Omit<TranslationTuning, 'revision'> = {
+  qwenSilenceDurationMs: 800,
+  qwenSpeechSegmentation: 'clause',
+  qwenMinClauseWords: 4,
+  qwenMinClauseChars: 18,
+};

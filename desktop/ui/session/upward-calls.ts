@@ -5,6 +5,7 @@ import type { HostedCatalog, RoutePrice } from '../../src/shared/membership/memb
 import type { ProviderId } from '../../src/shared/providers/provider-types.ts';
 import type { ConnectionPlan } from '../state/records/live-record.ts';
 import type { ProblemArea, ReadinessState, RuntimeState, WorkspaceView } from '../state/view-states.ts';
+import type { SessionDisplay } from './session-ports.ts';
 
 export interface AccountForSession {
   resolvedApiConnections(): ConnectionPlan;
@@ -28,7 +29,25 @@ export interface SessionEndSummary {
   readonly records: readonly { readonly title: string; readonly detail: string; readonly state: string }[];
 }
 
-export interface WorkbenchForSession {
+export interface SessionTexts extends Omit<
+  SessionDisplay,
+  'showWorkbenchMessage' | 'setRuntimeState' | 'suggestCorrectionSource'
+> {
+  /** Leaves the session's summary as it is. */
+  showSessionDetail(detail: string): void;
+}
+
+export interface CorrectionPanel extends Pick<SessionDisplay, 'suggestCorrectionSource'> {
+  renderLiveCorrectionAvailability(stateText?: string): void;
+  /** Both texts are trimmed. */
+  readLiveCorrection(): { readonly sourceText: string; readonly targetText: string };
+  /** Keeps the button disabled until `work` has ended. While a correction is under way, `work` is not called. */
+  whileCorrecting(work: () => Promise<void>): Promise<void>;
+  clearCorrectionTarget(): void;
+  markCorrectionRisk(highRisk: boolean): void;
+}
+
+export interface WorkbenchForSession extends SessionTexts, CorrectionPanel {
   /** Gives the effective settings of the session, or fails with the text of the first failed step. */
   runLivePreflight(showMessages?: boolean): Promise<Settings>;
   /** Null unless a probe passed recently for the same settings. */
@@ -36,6 +55,8 @@ export interface WorkbenchForSession {
   showWorkspace(view: WorkspaceView): void;
   /** The buttons and the pill of a start in progress. */
   showStarting(): void;
+  /** Disables the stop button until the next runtime state. */
+  showStopping(): void;
   /** Empties what the last session left: history rows, summary, open details and the correction's mark. */
   clearSessionViews(): void;
   /** After a passed preflight: a later failure belongs to the area "runtime". */
@@ -44,7 +65,6 @@ export interface WorkbenchForSession {
   setReadiness(state: ReadinessState, detail?: string, area?: ProblemArea): void;
   renderLiveTuningStatus(): void;
   renderPauseButton(): void;
-  renderLiveCorrectionAvailability(stateText?: string): void;
   /** The same key again updates its row. */
   recordTranslationHistory(key: string, source: string, translation: string): void;
   clearTranslationHistory(): void;

@@ -1,6 +1,7 @@
 // Cuts Qwen's confirmed text into clauses for a separate voice while the sentence still grows. Provisional text is never spoken.
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
 import type { SessionContext } from '../../session-context.ts';
+import { DEFAULT_TUNING } from '../../session-policy.ts';
 import type { ClauseRelease } from '../clause-release.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
 import { QWEN_REMEMBERED_UNITS } from './qwen-native-units.ts';
@@ -62,13 +63,13 @@ export class QwenClauseStreams {
   }
 
   #open(unitId: string): ClauseStream {
-    const tuning = this.#ctx.translationTuning;
+    const tuning = this.#ctx.translationTuning ?? DEFAULT_TUNING;
     const segmenter = new TtsPhraseSegmenter({
       emitProvisionalOpening: false,
       emitThresholdCuts: false,
-      emitWeakBoundaries: tuning?.qwenSpeechSegmentation !== 'sentence',
-      minWeakBoundaryWords: tuning?.qwenMinClauseWords ?? 4,
-      minWeakBoundaryChars: tuning?.qwenMinClauseChars ?? 18,
+      emitWeakBoundaries: tuning.qwenSpeechSegmentation !== 'sentence',
+      minWeakBoundaryWords: tuning.qwenMinClauseWords,
+      minWeakBoundaryChars: tuning.qwenMinClauseChars,
     });
     const stream = { segmenter, emitted: false };
     this.#streams.set(unitId, stream);

@@ -1,0 +1,137 @@
+// The start-up of the main window: it fetches the host's record, fills every panel from it and mounts the shell.
+import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
+import { elementById } from '../dom/element-by-id.ts';
+import { setHidden, setOptions, setText, setValue } from '../dom/update.ts';
+import { initialReadiness } from './initial-readiness.ts';
+import type { MainWindow } from './main-window.ts';
+import { showStartupFailure } from './startup-failure.ts';
+
+/** The page's performance mark at the end of a start-up that succeeded. */
+export const STARTED_MARK = 'window-started';
+
+/** Never rejects: a step that fails ends the start-up, and the failure is shown. */
+export async function bootstrapRenderer(parts: MainWindow): Promise<void> {
+  const { host, state, release, panels, shell } = parts;
+  try {
+    const reply = await host.getBootstrap();
+    state.startup.keepBootstrapReply(reply);
+    if (await release.runCandidateSoak(reply)) return;
+    await release.runCuePlannerSmoke(reply);
+    showIdentity(parts, reply);
+    applySettingsAndMemory(parts, reply);
+    panels.startMaterialsPanel();
+    applyRemainingPanels(parts, reply);
+    chooseFirstView(parts, reply);
+    showVersionAndNotices(parts, reply);
+    await readDevices(parts);
+    showIdleState(parts, reply);
+    await resetOverlay(parts);
+    shell.mountShellControl(elementById('shell-root'));
+    state.startup.noteShellMounted();
+    performance.mark(STARTED_MARK);
+  } catch (error) {
+    showStartupFailure(error, parts);
+  }
+}
+
+function showIdentity({ elements, workbench }: MainWindow, reply: BootstrapReply): void {
+  document.title = reply.appName;
+  setText(elements.appName, reply.appName);
+  setText(elements.productDescription, '低延迟直播同传');
+  workbench.showLivePanel('translation');
+  elements.stylePanel.classList.remove('hidden');
+  setOptions(elements.presenterStyle, reply.styleCatalog.presenterStyles);
+  const languages = reply.publicChatLanguages.map(({ code, label }) => ({ id: code, label }));
+  setOptions(elements.publicChatReplyLanguage, [{ id: '', label: '请选择回复语言' }, ...languages]);
+}
+
+function applySettingsAndMemory({ state, account, workbench, panels }: MainWindow, reply: BootstrapReply): void {
+  // Kept first, so that applying it below is no change of account, which would empty the connections.
+  state.account.keepSnapshot(reply.membership);
+  account.applySettings(reply.settings);
+  workbench.renderClickThrough();
+  state.probe.keepDirectStatuses(reply.directStatuses);
+  account.applyApiConnections(reply.apiConnections);
+  account.applyPresenterProfiles(reply.presenterProfiles);
+  account.fillMemoryLanguageSelect(reply.settings.targetLanguage);
+  panels.applyMemorySnapshot(reply.memory);
+}
+
+/** The loads are not awaited: none of them rejects, and the window must not wait for the network. */
+function applyRemainingPanels({ account, panels }: MainWindow, reply: BootstrapReply): void {
+  const signedIn = reply.membership.authenticated;
+  panels.applyProductKnowledge(reply.productKnowledge);
+  panels.applyMarketCompliance(reply.marketCompliance);
+  void panels.loadMemoryUsage();
+  account.applyCredentialStatuses(reply.credentialStatuses);
+  account.applyMembershipState(reply.membership);
+  if (signedIn && reply.settings.apiSource === 'platform') void account.refreshHostedCatalog();
+  account.applyContextMemoryConfiguration(reply.contextMemory);
+  if (signedIn) void account.loadMembershipPlans();
+  panels.applyPublicChatStatus(reply.publicChatStatus);
+  panels.applyBusinessDashboard(reply.businessAssistant);
+  panels.applyLiveAcceptance(reply.liveAcceptance);
+  panels.renderChatFeed();
+  panels.renderQuickReplies();
+  panels.renderReplyComposer();
+}
+
+function chooseFirstView({ elements, account, workbench }: MainWindow, reply: BootstrapReply): void {
+  const settings = account.collectSettings();
+  const { section, view, readiness, detail } = initialReadiness({
+    settings,
+    membershipAllowsStart: account.membershipAllowsStart(),
+    serviceReady: account.isTranslationServiceReady(settings),
+    chatReady: !reply.settings.publicChat.enabled || reply.publicChatConfiguration.ready,
+  });
+  elements.deliverySettings.open = view === 'setup';
+  workbench.showSettingsSection(section);
+  workbench.showWorkspace(view);
+  workbench.setReadiness(readiness, detail);
+}
+
+function showVersionAndNotices({ elements, panels }: MainWindow, reply: BootstrapReply): void {
+  const { settingsRecovery, loggingHealth, operationalWarnings } = reply;
+  setText(elements.version, `v${reply.version} · ${reply.packaged ? '安装版' : '开发版'}`);
+  setText(elements.logLocation, `本机脱敏日志：${reply.logPath}`);
+  setHidden(elements.crash, !reply.previousRunUnclean);
+  setHidden(elements.settingsRecovery, !settingsRecovery.performed);
+  if (settingsRecovery.performed) {
+    const warning = settingsRecovery.warning || '设置已恢复到安全版本。';
+    setText(elements.settingsRecoveryDetail, `${warning} 请在开播前重新核对接口、麦克风和声音输出。`);
+  }
+  if (!loggingHealth.ok || operationalWarnings.length > 0)
+    panels.showOperationsNotice(operationalWarnings.at(-1) ?? loggingHealth);
+}
+
+async function readDevices({ elements, state, account }: MainWindow): Promise<void> {
+  // The window is of use without its devices, and the preflight reads them again.
+  await account.refreshAudioDevices(false).catch(() => {});
+  chooseIfListed(elements.microphone, state.settings.loaded.microphoneId);
+  chooseIfListed(elements.output, state.settings.loaded.outputDeviceId);
+}
+
+function chooseIfListed(select: HTMLSelectElement, deviceId: string): void {
+  if (Array.from(select.options).some(({ value }) => value === deviceId)) setValue(select, deviceId);
+}
+
+function showIdleState({ elements, state, workbench }: MainWindow, reply: BootstrapReply): void {
+  // This also rates the setup guide and draws the correction panel.
+  workbench.setRuntimeState('idle', '未运行');
+  if (reply.previousRunUnclean)
+    workbench.setReadiness('error', '上一次程序没有正常结束；当前同传尚未启动，请重新检查设备和真实接口。');
+  const direct = state.settings.loaded.connectionMode === 'direct';
+  setText(elements.proxyDetail, direct ? '本机密钥加密保存；尚未执行真实鉴权检查' : '等待检查企业安全代理');
+}
+
+async function resetOverlay({ host, account }: MainWindow): Promise<void> {
+  const settings = account.collectSettings();
+  await host.updateOverlay({
+    active: false,
+    source: settings.subtitleDisplayMode === 'target-and-source' ? '等待真实接口输入…' : '',
+    translation: '',
+    provider: settings.provider,
+    fontSize: settings.subtitleFontSize,
+    position: settings.subtitlePosition,
+  });
+}

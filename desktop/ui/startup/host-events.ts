@@ -1,0 +1,50 @@
+// What the window does with the host's events. Each handler also works before the start-up record has arrived.
+import type { BridgeEvents } from '../../src/shared/bridge/bridge-events.ts';
+import type { Settings } from '../../src/shared/host/settings.ts';
+import type { MainWindow } from './main-window.ts';
+
+type Handler<Kind extends keyof BridgeEvents> = (payload: BridgeEvents[Kind]) => unknown;
+type Subscriptions = { [Kind in keyof BridgeEvents]: (listener: Handler<Kind>) => unknown };
+
+const withoutContextMemory = (settings: Settings) =>
+  JSON.stringify({ ...settings, contextMemoryEnabled: null, contextMemoryOwnerHash: null });
+
+function applyChangedSettings({ state, account, workbench }: MainWindow, settings: Settings): void {
+  const before = state.settings.currentSettings;
+  workbench.noteSettingsSaved(settings);
+  if (before && withoutContextMemory(before) === withoutContextMemory(settings)) {
+    // The form is left alone: it may hold edits that are not saved yet.
+    const { contextMemoryEnabled, contextMemoryOwnerHash } = settings;
+    state.settings.patch({ contextMemoryEnabled, contextMemoryOwnerHash });
+    account.renderContextMemoryControls();
+    return;
+  }
+  const fingerprint = before && workbench.preflightFingerprint(before);
+  account.applySettings(settings);
+  workbench.renderClickThrough();
+  if (fingerprint && fingerprint !== workbench.preflightFingerprint(settings)) workbench.invalidatePreflight();
+}
+
+export function subscribeToHostEvents(parts: MainWindow): void {
+  const { state, messages, account, panels } = parts;
+  const host: Subscriptions = parts.host;
+
+  function subscribe<Kind extends keyof BridgeEvents>(kind: Kind, handle: Handler<Kind>): void {
+    host[kind]((payload) => void Promise.try(handle, payload).catch(messages.showFailure));
+  }
+
+  subscribe('onSettingsChanged', (settings) => applyChangedSettings(parts, settings));
+  subscribe('onMembershipEvent', account.handleMembershipEvent);
+  subscribe('onDirectWallet', account.handleDirectWallet);
+  subscribe('onHostedEvent', account.handleHostedEvent);
+  subscribe('onContextMemoryStatus', account.applyContextMemoryStatus);
+  subscribe('onTranslationHistoryWarning', ({ message }) => state.lastSession.setHistorySaveNotice(message));
+  subscribe('onPublicChatEvent', panels.applyPublicChatEvent);
+  subscribe('onProductKnowledgeEvent', ({ snapshot }) => {
+    panels.applyProductKnowledge(snapshot);
+    return panels.loadBusinessDashboard();
+  });
+  subscribe('onMarketComplianceEvent', ({ snapshot }) => panels.applyMarketCompliance(snapshot));
+  subscribe('onOperationalWarning', panels.showOperationsNotice);
+  subscribe('onBusinessAssistantEvent', panels.applyBusinessAssistantEvent);
+}

@@ -1,0 +1,171 @@
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { signedInHost } from '../../src/host/testing/signed-in-host.ts';
+import { bridgeRequests } from '../../src/shared/bridge/bridge-contract.ts';
+import type { BridgeMember } from '../../src/shared/bridge/bridge-sides.ts';
+import type { Settings } from '../../src/shared/host/settings.ts';
+import { recordOf } from '../../src/shared/values.ts';
+import { SIGNED_OUT } from '../state/testing/sample-membership.ts';
+import { pageTests } from '../testing/page-tests.ts';
+import type { Answers } from '../testing/scripted-host.ts';
+import type * as inPage from './testing/window-in-page.ts';
+import { windowMarkup } from './testing/window-markup.ts';
+
+const openPage = pageTests<typeof inPage>(import.meta, {
+  modules: ['./testing/window-in-page.ts'],
+  body: windowMarkup(),
+});
+
+/** Its requests go to a real, signed-in host, unless the test scripts an answer. */
+async function openWindow(t: TestContext, changes: Partial<Settings> = {}, scripted: Answers = {}) {
+  const real = await signedInHost(t);
+  await real.ask('saveSettings', { ...(await real.ask('getBootstrap')).settings, ...changes });
+  const answers = recordOf(Object.keys(bridgeRequests) as BridgeMember[], (member) => real.ask.bind(null, member));
+  const opened = await openPage(t, { answers: { ...(answers as Answers), ...scripted } });
+  const parts = await opened.ui.evaluateHandle((ui) => ui.startWindow(ui));
+  const has = (selector: string, hasText?: string) =>
+    opened.page.locator(selector, { hasText }).waitFor({ state: 'attached' });
+  async function press(id: string): Promise<void> {
+    await has(`#${id}:enabled`);
+    await opened.page.dispatchEvent(`#${id}`, 'click');
+  }
+  if (!scripted.getBootstrap) await has('body[data-runtime-state=idle] #start-button:enabled');
+  return { ...opened, real, parts, has, press };
+}
+
+test('a start-up that fails replaces the loading line, and keeps the cause from the seller', async (t) => {
+  const { page, has } = await openWindow(t, {}, { getBootstrap: () => Promise.reject(new Error('vault is damaged')) });
+  await has('#shell-root [role=alert]', '暂时无法准备汀帆同传');
+  assert.equal(await page.textContent('#header-runtime.error'), '初始化失败');
+  assert.doesNotMatch((await page.textContent('body'))!, /vault|正在准备汀帆同传/);
+});
+
+test('each failed preflight names its area, and the action leads there', async (t) => {
+  const { page, has, press } = await openWindow(t, { apiSource: 'byok' });
+  await press('preflight-button');
+  await has('#readiness-local-state.failed');
+  await press('readiness-action');
+  await has('body[data-workspace-view=setup][data-settings-section=service]');
+
+  await page.evaluate(() => void (navigator.mediaDevices.enumerateDevices = async () => []));
+  await press('preflight-button');
+  await has('#readiness-audio-state.failed');
+  await press('readiness-action');
+  await has('body[data-settings-section=audio]');
+});
+
+test('a second preflight is refused, and a membership reply for the former account is dropped', async (t) => {
+  const { host, real, parts, has, press } = await openWindow(t);
+  const member = await real.ask('getMembershipStatus');
+  const refresh = host.hold('refreshMembership');
+  host.answer({ getMembershipStatus: () => new Promise(() => {}) });
+  await press('preflight-button');
+  await host.untilCalled('refreshMembership');
+  await assert.rejects(
+    parts.evaluate(({ workbench }) => workbench.runLivePreflight()),
+    /开播检查正在进行/,
+  );
+  await host.push('onMembershipEvent', { kind: 'logged-out', state: SIGNED_OUT, at: '', detail: {} });
+  refresh.resolve(member);
+  await has('#start-boundary', '开播前检查未通过');
+  assert.equal(await parts.evaluate(({ state }) => state.account.signedInAccountId), null);
+});
+
+test('start, cancel, start, pause and two stops: the controls follow, and a check works afterwards', async (t) => {
+  const { page, host, real, parts, has, press } = await openWindow(t);
+  const refresh = host.hold('refreshMembership');
+  await press('start-button');
+  await has('#stop-button', '取消');
+  await press('stop-button');
+  refresh.resolve(await real.ask('getMembershipStatus'));
+  await press('start-button');
+  await has('#header-runtime.running');
+  assert.equal(await page.isDisabled('#microphone-select'), true);
+  assert.equal(await page.isDisabled('#preflight-button'), true);
+  await parts.evaluate(({ session }) => session.toggleTranslationPause());
+  await has('#pause-translation-button[aria-pressed=true]', '继续翻译');
+
+  const drain = await parts.evaluateHandle(({ workbench, script }) => {
+    workbench.recordTranslationHistory('a', '你好', 'Hi');
+    workbench.recordTranslationHistory('b', '', 'Bye');
+    workbench.recordTranslationHistory('a', '', 'Hello');
+    const held = Promise.withResolvers<void>();
+    script.drained = held.promise;
+    return held;
+  });
+  await press('stop-button');
+  await page.getByRole('button', { name: '确定' }).click();
+  await parts.evaluate(({ workbench }) => void workbench.requestStop('window_closed'));
+  assert.equal((await host.untilCalled('recordEvent'))[0], 'runtime.renderer_stop_joined');
+  await drain.evaluate(({ resolve }) => resolve());
+  await has('body[data-workspace-view=ended] #session-end-counts', '翻译 2 句');
+  assert.deepEqual(await parts.evaluate(({ script }) => script.stops), ['user', 'user']);
+  await press('session-end-detail-button');
+  assert.deepEqual(await page.locator('.session-record div').allTextContents(), [
+    'Bye原话：原话暂未关联',
+    'Hello原话：你好',
+  ]);
+  assert.equal(await page.isDisabled('#microphone-select'), false);
+  await press('preflight-button');
+  await has('#readiness-summary.ready');
+});
+
+test('the stop question closes when the session ends behind it, and stops nothing', async (t) => {
+  const { page, parts, has, press } = await openWindow(t);
+  await press('start-button');
+  await has('#header-runtime.running');
+  await press('stop-button');
+  await has('dialog[open]', '确认停止');
+  await parts.evaluate(({ workbench }) => workbench.requestStop('hosted_connection_stopped'));
+  assert.equal(await page.locator('dialog[open]').count(), 0);
+  assert.deepEqual(await parts.evaluate(({ script }) => script.stops), ['hosted_connection_stopped']);
+});
+
+test('leaving setup drops edits and secrets, but never what the host has stored meanwhile', async (t) => {
+  const { page, host, parts, press } = await openWindow(t);
+  const stored = await parts.evaluate(({ state, elements }) => {
+    state.settings.patch({ microphoneId: 'chosen' });
+    elements.language.value = 'ja';
+    elements.qwenApiKey.value = 'secret';
+    return state.settings.loaded;
+  });
+  await host.push('onSettingsChanged', stored);
+  assert.equal(await page.inputValue('#language-select'), 'ja');
+  await press('settings-cancel-button');
+  assert.equal(await page.inputValue('#language-select'), 'en');
+  assert.equal(await page.inputValue('#qwen-api-key'), '');
+  assert.equal(await parts.evaluate(({ state }) => state.settings.loaded.microphoneId), 'chosen');
+
+  await host.push('onSettingsChanged', { ...stored, targetLanguage: 'fr' });
+  assert.equal(await page.inputValue('#language-select'), 'fr');
+});
+
+test('new sentences leave the rows in view in place, also behind the detail view and inside it', async (t) => {
+  const { parts } = await openWindow(t);
+  const seen = await parts.evaluate(({ workbench, elements }) => {
+    const { translationHistoryList: list, translationDetailList: detail } = elements;
+    let count = 0;
+    const add = (rows: number) =>
+      Array.from({ length: rows }, () => workbench.recordTranslationHistory(`${++count}`, '', 'Hi'));
+    const offsetOfOldest = (box: HTMLElement) =>
+      box.lastElementChild!.getBoundingClientRect().bottom - box.getBoundingClientRect().top;
+    add(60);
+    list.scrollTop = 300;
+    const before = offsetOfOldest(list);
+    add(45);
+    elements.translationHistoryDetail.click();
+    list.hidden = true;
+    detail.scrollTop = 500;
+    const detailBefore = offsetOfOldest(detail);
+    add(5);
+    const detailMoved = offsetOfOldest(detail) - detailBefore;
+    list.hidden = false;
+    elements.translationDetailBack.click();
+    return {
+      moved: offsetOfOldest(list) - before,
+      detailMoved,
+      unseen: elements.translationHistoryNewItemsCount.textContent,
+    };
+  });
+  assert.deepEqual(seen, { moved: 0, detailMoved: 0, unseen: '50' });
+});

@@ -1,0 +1,35 @@
+// Creates the parts of the main window, from the lowest folder to the highest. No part calls another meanwhile.
+import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
+import { createAccountPanels } from '../account/create-account-panels.ts';
+import { createUiElements } from '../state/elements/ui-elements.ts';
+import { createMessageLine } from '../state/message-line.ts';
+import { createRendererState } from '../state/renderer-state.ts';
+import { createWorkbench, type Workbench } from '../workbench/create-workbench.ts';
+import { later } from './later.ts';
+import {
+  unbuiltPanels,
+  unbuiltReleaseModes,
+  unbuiltSessionControl,
+  unbuiltShell,
+  type Panels,
+  type Shell,
+} from './unbuilt.ts';
+
+export type MainWindow = ReturnType<typeof createMainWindow>;
+
+export function createMainWindow(host: HostBridge) {
+  const elements = createUiElements();
+  const ground = { host, elements, state: createRendererState(), messages: createMessageLine(elements) };
+  // For the calls against the direction of the folders. Each folder's `upward-calls.ts` lists those that it may make.
+  const above = { workbench: later(() => workbench), panels: later(() => panels), shell: later(() => shell) };
+
+  const session = unbuiltSessionControl();
+  const account = createAccountPanels({ ...ground, ...above });
+  const workbench: Workbench = createWorkbench({ ...ground, session, account, panels: above.panels });
+  const panels: Panels = unbuiltPanels(ground.state);
+  const shell: Shell = unbuiltShell();
+  const release = unbuiltReleaseModes();
+
+  const listeners = [account, workbench].flatMap((part) => part.listeners);
+  return { ...ground, session, account, workbench, panels, shell, release, listeners };
+}

@@ -1,0 +1,32 @@
+// Attaches the listeners of every panel and of the page itself, and then begins the start-up.
+import { attachListeners, on, type Listener } from '../dom/listeners.ts';
+import { bootstrapRenderer } from './bootstrap-renderer.ts';
+import { subscribeToHostEvents } from './host-events.ts';
+import type { MainWindow } from './main-window.ts';
+
+function pageListeners({ state, account, workbench }: MainWindow): Listener[] {
+  async function followDevices(): Promise<void> {
+    account.watchOutputDevice(await account.refreshAudioDevices(false));
+  }
+
+  /** The page cannot wait while it unloads: the host completes the stop. */
+  function unload(): Promise<void> | undefined {
+    account.stopOrderTimers();
+    account.stopVoicePreview();
+    account.stopMicrophoneLevelMeter();
+    return state.live.stoppable ? workbench.requestStop('window_closed') : undefined;
+  }
+
+  return [
+    on(navigator.mediaDevices, 'devicechange', followDevices),
+    on(window, 'beforeunload', unload),
+    // Also for a form that has no listener of its own: `attachListeners` keeps it from really submitting.
+    on(document, 'submit', () => {}),
+  ];
+}
+
+export function wireWorkbenchEvents(parts: MainWindow): void {
+  attachListeners([...parts.listeners, ...pageListeners(parts)], parts.messages.showFailure);
+  subscribeToHostEvents(parts);
+  void bootstrapRenderer(parts);
+}

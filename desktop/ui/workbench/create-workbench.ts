@@ -1,0 +1,89 @@
+// Puts the workbench together: its frame, the readiness card, the preflight and the session's history.
+import type { Settings } from '../../src/shared/host/settings.ts';
+import type { WorkbenchForAccount } from '../account/upward-calls.ts';
+import type { Listener } from '../dom/listeners.ts';
+import type { WorkbenchForSession } from '../session/upward-calls.ts';
+import type { LivePanel } from '../state/view-states.ts';
+import { createLiveCorrection } from './frame/live-correction.ts';
+import { createNavigation } from './frame/navigation.ts';
+import { createOverlayCommands } from './frame/overlay-commands.ts';
+import { createRuntimeDisplay } from './frame/runtime-display.ts';
+import { createSessionDisplay } from './frame/session-display.ts';
+import { createStopRequest } from './frame/stop-request.ts';
+import { createHistoryList } from './history/history-list.ts';
+import type { Sentence } from './history/sentence-rows.ts';
+import { createSessionEndPanel } from './history/session-end-panel.ts';
+import { createInvalidatePreflight } from './preflight/invalidate-preflight.ts';
+import { createLivePreflight } from './preflight/live-preflight.ts';
+import { readinessActionListeners } from './readiness/readiness-action.ts';
+import { createReadinessCard } from './readiness/readiness-card.ts';
+import { createSetupGuide } from './readiness/setup-guide.ts';
+import type { WorkbenchPorts } from './workbench-ports.ts';
+
+export interface Workbench extends Omit<WorkbenchForAccount, keyof WorkbenchForSession>, WorkbenchForSession {
+  showLivePanel(panel: LivePanel): void;
+  openMembershipSettings(): void;
+  hideSubtitleOverlay(): Promise<void>;
+  renderClickThrough(): void;
+  noteSettingsSaved(settings: Settings): void;
+  /** The two history rows that were added last, the older one first. */
+  newestSentences(): readonly Sentence[];
+  readonly listeners: readonly Listener[];
+}
+
+export function createWorkbench(ports: WorkbenchPorts): Workbench {
+  const { account, panels } = ports;
+  const card = createReadinessCard(ports);
+  const navigation = createNavigation({ ...ports, ...card });
+  const preflight = createLivePreflight({ ...ports, ...card });
+  const guide = createSetupGuide({ ...ports, ...navigation, ...preflight });
+  const correction = createLiveCorrection({ ...ports, ...navigation });
+  const overlay = createOverlayCommands(ports);
+  const history = createHistoryList(ports);
+  const sessionEnd = createSessionEndPanel({ ...ports, ...history, ...navigation });
+  const stop = createStopRequest({ ...ports, renderStopRequested });
+  const runtimeStateRenderers = [
+    () => panels.renderProductKnowledge(),
+    () => panels.renderMarketCompliance(),
+    () => account.renderPresenterProfiles(),
+    () => panels.lockMemoryPanel(),
+    () => correction.calls.renderLiveCorrectionAvailability(),
+    () => panels.lockPublicChatConfig(),
+    () => account.lockConnectionControls(),
+    stop.closeObsoleteStopQuestion,
+  ];
+  const runtime = createRuntimeDisplay({ ...ports, ...guide, card, runtimeStateRenderers });
+
+  function renderStopRequested(): void {
+    runtime.renderLiveTuningStatus();
+    runtime.renderPauseButton();
+  }
+
+  function clearSessionViews(): void {
+    sessionEnd.dropSessionEnd();
+    history.closeTranslationDetail();
+    history.clearTranslationHistory();
+    correction.calls.markCorrectionRisk(false);
+  }
+
+  const parts = [card, navigation, preflight, guide, correction, overlay, history, sessionEnd, stop, runtime];
+  return {
+    ...card,
+    ...navigation,
+    ...preflight,
+    ...guide,
+    ...correction.calls,
+    ...overlay,
+    ...history,
+    ...sessionEnd,
+    ...stop,
+    ...runtime,
+    ...createSessionDisplay(ports.elements),
+    invalidatePreflight: createInvalidatePreflight({ ...ports, ...card, ...guide }),
+    clearSessionViews,
+    listeners: [
+      ...parts.flatMap((part) => part.listeners),
+      ...readinessActionListeners({ ...ports, ...preflight, card, navigation }),
+    ],
+  };
+}

@@ -1,0 +1,23 @@
+// Where a session's texts go: the status strip, the captions, the metrics and the level bar.
+import { setText } from '../../dom/update.ts';
+import type { SessionTexts } from '../../session/upward-calls.ts';
+import type { UiElements } from '../../state/elements/ui-elements.ts';
+
+export function createSessionDisplay(elements: UiElements): SessionTexts {
+  return {
+    showSessionStatus(summary, detail) {
+      setText(elements.sessionSummary, summary);
+      setText(elements.sessionDetail, detail);
+    },
+    showSessionDetail: (detail) => setText(elements.sessionDetail, detail),
+    showMicrophoneStatus(summary, detail) {
+      setText(elements.micSummary, summary);
+      setText(elements.micDetail, detail);
+    },
+    showMicrophoneLevel(percent) {
+      elements.micLevel.style.width = `${percent}%`;
+    },
+    showMetric: (metric, text) => setText(elements[metric], text),
+    showLine: (line, text) => setText(elements[line], text),
+  };
+}

@@ -1,0 +1,91 @@
+// This session's sentences in the live translation card, and the card's detail view.
+import { on } from '../../dom/listeners.ts';
+import { shellTextElement } from '../../dom/shell-element.ts';
+import { setText } from '../../dom/update.ts';
+import { createDetailView } from '../lists/detail-view.ts';
+import { createReadersPlace, markPlace } from '../lists/readers-place.ts';
+import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
+import { createSentenceRows, type Sentence } from './sentence-rows.ts';
+
+export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'elements'> & Port<'state', 'live'>) {
+  const { translationHistoryList: list, translationDetailList: detailList } = elements;
+  const translationHistoryItems = new Map<string, Sentence>();
+  let newestKeys: readonly string[] = [];
+  const rows = createSentenceRows(list, elements.translationHistoryEmpty);
+  const detailRows = createSentenceRows(detailList, shellTextElement('p', '本场还没有完成的翻译', 'list-empty'));
+  const place = createReadersPlace(list, elements.translationHistoryNewItems, elements.translationHistoryNewItemsCount);
+  const detail = createDetailView({
+    card: elements.translationDetailView.parentElement!,
+    view: elements.translationDetailView,
+    back: elements.translationDetailBack,
+    opener: elements.translationHistoryDetail,
+    cover: place.leave,
+  });
+
+  function renderHistoryCount(): void {
+    const text = `${translationHistoryItems.size} 句 · 仅保留本场`;
+    setText(elements.translationHistoryCount, text);
+    setText(elements.translationDetailCount, text);
+  }
+
+  function addSentence(sentence: Sentence): void {
+    state.live.countRecap('sentences');
+    newestKeys = [...newestKeys.slice(-1), sentence.key];
+    place.addRow(() => rows.draw(sentence));
+    renderHistoryCount();
+  }
+
+  function recordTranslationHistory(givenKey: string, source: string, translation: string): void {
+    const key = givenKey.trim();
+    if (!key || !translation.trim()) return;
+    const known = translationHistoryItems.get(key);
+    const sentence = {
+      key,
+      source: source.trim() || (known?.source ?? '原话暂未关联'),
+      translation: translation.trim(),
+    };
+    translationHistoryItems.set(key, sentence);
+    if (known) rows.draw(sentence);
+    else addSentence(sentence);
+    if (!detail.isOpen()) return;
+    const restorePlace = known ? null : markPlace(detailList);
+    detailRows.draw(sentence);
+    restorePlace?.();
+  }
+
+  function clearTranslationHistory(): void {
+    translationHistoryItems.clear();
+    newestKeys = [];
+    rows.clear();
+    detailRows.clear();
+    place.showNewest();
+    renderHistoryCount();
+  }
+
+  function openTranslationDetail(): void {
+    detailRows.clear();
+    for (const sentence of translationHistoryItems.values()) detailRows.draw(sentence);
+    renderHistoryCount();
+    detail.open();
+  }
+
+  function closeTranslationDetail(): void {
+    detail.close();
+    detailRows.clear();
+  }
+
+  return {
+    recordTranslationHistory,
+    clearTranslationHistory,
+    closeTranslationDetail,
+    /** The oldest first. */
+    sentences: (): Sentence[] => [...translationHistoryItems.values()],
+    /** The two that were added last, the older one first. */
+    newestSentences: (): Sentence[] => newestKeys.map((key) => translationHistoryItems.get(key)!),
+    listeners: [
+      on(elements.translationHistoryDetail, 'click', openTranslationDetail),
+      on(elements.translationDetailBack, 'click', closeTranslationDetail),
+      ...place.listeners,
+    ],
+  };
+}

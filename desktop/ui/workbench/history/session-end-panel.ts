@@ -1,0 +1,97 @@
+// The view "ended": the summary of the session that the seller has just stopped, and its records.
+import { on } from '../../dom/listeners.ts';
+import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
+import { setAttributes, setHidden, setText } from '../../dom/update.ts';
+import type { SessionEndSummary } from '../../session/upward-calls.ts';
+import type { WorkspaceView } from '../../state/view-states.ts';
+import { createDetailView } from '../lists/detail-view.ts';
+import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
+import type { Sentence } from './sentence-rows.ts';
+import { sessionEndTexts, summariseSession } from './session-end-summary.ts';
+
+type Ports = Pick<WorkbenchPorts, 'elements'> &
+  Port<'state', 'live'> &
+  Port<'session', 'startLiveTranslation'> &
+  Port<'panels', 'sessionChatItems'> & {
+    sentences(): readonly Sentence[];
+    showWorkspace(view: WorkspaceView): void;
+  };
+
+function recordRow({ title, detail, state }: SessionEndSummary['records'][number]): HTMLElement {
+  const texts = shellElement('div', '', shellTextElement('strong', title), shellTextElement('small', detail));
+  return setAttributes(shellElement('div', 'session-record', texts, shellTextElement('span', state)), {
+    role: 'listitem',
+  });
+}
+
+export function createSessionEndPanel({ elements, state, session, panels, sentences, showWorkspace }: Ports) {
+  const { sessionEndDetailList: list } = elements;
+  let currentSessionEndSummary: SessionEndSummary | null = null;
+  const detail = createDetailView({
+    card: elements.sessionEndPanel,
+    view: elements.sessionEndDetailView,
+    back: elements.sessionEndDetailBack,
+    opener: elements.sessionEndDetail,
+    cover() {
+      setHidden(elements.sessionEndSummary, true);
+      return () => setHidden(elements.sessionEndSummary, false);
+    },
+  });
+
+  function buildSessionEndSummary(): SessionEndSummary {
+    return summariseSession({
+      startedAtEpochMs: state.live.sessionStartedAtEpochMs,
+      nowEpochMs: Date.now(),
+      sentences: sentences(),
+      chatItems: panels.sessionChatItems(),
+    });
+  }
+
+  function showSessionEnd(summary: SessionEndSummary): void {
+    currentSessionEndSummary = summary;
+    const { title, counts, recordCount } = sessionEndTexts(summary);
+    setText(elements.sessionEndTitle, title);
+    setText(elements.sessionEndCounts, counts);
+    setText(elements.sessionEndDetailCount, recordCount);
+    detail.close();
+    showWorkspace('ended');
+  }
+
+  /** The rows are built only now: a long session has thousands, and most sellers never see this panel. */
+  function openSessionEndDetail(): void {
+    if (!currentSessionEndSummary) return;
+    const { records } = currentSessionEndSummary;
+    list.replaceChildren();
+    for (const record of records) list.append(recordRow(record));
+    if (records.length === 0) list.append(shellTextElement('p', '本场没有可显示的记录', 'list-empty'));
+    detail.open();
+  }
+
+  function dropSessionEnd(): void {
+    currentSessionEndSummary = null;
+    detail.close();
+    list.replaceChildren();
+  }
+
+  function finish(): void {
+    dropSessionEnd();
+    showWorkspace('anchor');
+  }
+
+  function restart(): Promise<void> {
+    finish();
+    return session.startLiveTranslation();
+  }
+
+  return {
+    buildSessionEndSummary,
+    showSessionEnd,
+    dropSessionEnd,
+    listeners: [
+      on(elements.sessionEndFinish, 'click', finish),
+      on(elements.sessionEndRestart, 'click', restart),
+      on(elements.sessionEndDetail, 'click', openSessionEndDetail),
+      on(elements.sessionEndDetailBack, 'click', detail.close),
+    ],
+  };
+}

@@ -1,0 +1,33 @@
+// After a change of settings or keys, the last check proves nothing: the probe is forgotten and the card rated anew.
+import type { WorkbenchForAccount } from '../../account/upward-calls.ts';
+import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
+
+type Ports = Pick<WorkbenchPorts, 'elements'> &
+  Port<'state', 'live' | 'probe' | 'service' | 'settings'> &
+  Port<'account', 'collectSettings' | 'isTranslationServiceReady'> &
+  Pick<WorkbenchForAccount, 'setReadiness' | 'renderSetupGuide'>;
+
+export function createInvalidatePreflight(ports: Ports): WorkbenchForAccount['invalidatePreflight'] {
+  const { elements, state, account } = ports;
+
+  function isFormComplete(): boolean {
+    const keys = state.service.currentCredentialStatuses;
+    const serviceComplete =
+      elements.connectionMode.value === 'proxy'
+        ? elements.proxy.value.trim() !== ''
+        : account.isTranslationServiceReady(account.collectSettings());
+    const chatComplete = keys?.vodivezi?.configured && keys.qwen?.configured && elements.publicChatChannel.value.trim();
+    return serviceComplete && (!elements.publicChatEnabled.checked || Boolean(chatComplete));
+  }
+
+  return function invalidatePreflight(options) {
+    state.probe.forget(options);
+    const known = state.settings.currentSettings && state.service.currentCredentialStatuses;
+    if (known && !state.probe.preflightRunning && !state.live.liveRunning)
+      ports.setReadiness(
+        isFormComplete() ? 'configured' : 'needs-setup',
+        '配置或接口条件已经改变，旧的检查结论已清除；请重新执行开播前检查。',
+      );
+    ports.renderSetupGuide();
+  };
+}

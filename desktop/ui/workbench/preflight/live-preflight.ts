@@ -1,0 +1,105 @@
+// The check before every session: its steps in order, each with the area that the card names when it fails.
+import { errorMessage } from '../../../src/shared/errors.ts';
+import type { Settings } from '../../../src/shared/host/settings.ts';
+import { on } from '../../dom/listeners.ts';
+import { setText } from '../../dom/update.ts';
+import type { ProblemArea } from '../../state/view-states.ts';
+import type { ReadinessCard } from '../readiness/readiness-card.ts';
+import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
+import { runPublicChatPreflight, type ChatPreflightPorts } from './chat-preflight.ts';
+import * as steps from './preflight-steps.ts';
+import { passedPreflightTexts, serviceStatus, type PassedPreflight } from './preflight-texts.ts';
+import { fingerprintOf, probeAgeMs } from './probe-memory.ts';
+
+type Ports = steps.StepPorts &
+  ChatPreflightPorts &
+  Pick<WorkbenchPorts, 'elements'> &
+  Port<'host', 'getMembershipStatus'> &
+  Port<'account', 'saveSettingsFromForm' | 'renderMembershipRecovery'> &
+  Pick<ReadinessCard, 'setReadiness' | 'renderStartControls'>;
+
+export function createLivePreflight(ports: Ports) {
+  const { host, elements, state, messages, account, setReadiness } = ports;
+  let area: ProblemArea = 'membership';
+
+  const preflightFingerprint = (settings: Settings) => fingerprintOf(settings, account.resolvedApiConnections());
+  const reusableProbeAgeMs = (settings: Settings) =>
+    probeAgeMs(state.probe, preflightFingerprint(settings), Date.now());
+
+  async function runSteps(): Promise<PassedPreflight> {
+    area = 'membership';
+    await steps.checkMembership(ports);
+    area = 'configuration';
+    await account.saveSettingsFromForm(false);
+    area = 'audio';
+    const devices = await steps.checkMicrophone(ports);
+    area = 'configuration';
+    // Again: reading the devices has put the default one in the place of one that is unplugged.
+    const saved = await account.saveSettingsFromForm(false);
+    area = 'audio';
+    const mixWarning = steps.checkAudioRoute(saved, devices, ports);
+    area = 'configuration';
+    const settings = await steps.checkService(saved, ports);
+    const [summary, detail] = serviceStatus(settings, reusableProbeAgeMs(settings));
+    setText(elements.proxySummary, summary);
+    setText(elements.proxyDetail, detail);
+    area = 'public-chat';
+    const chat = await runPublicChatPreflight(settings, ports);
+    return { settings, outputLabel: devices.outputLabel, mixWarning, chat };
+  }
+
+  function showPassed(passed: PassedPreflight, showMessages: boolean): void {
+    const { binding, boundary, readiness, detail, message, tone } = passedPreflightTexts(passed);
+    setText(elements.bindingSummary, binding[0]);
+    setText(elements.bindingDetail, binding[1]);
+    setText(elements.startBoundary, boundary);
+    setReadiness(readiness, detail, area);
+    if (showMessages) messages.showWorkbenchMessage(message, tone);
+  }
+
+  async function showFailed(error: unknown, showMessages: boolean): Promise<void> {
+    setText(elements.startBoundary, '开播前检查未通过，请按下方提示处理后重试。');
+    // The card should show the host's view. If that cannot be read, the failure at hand is still the one to tell.
+    if (area === 'membership') await steps.readMembership(() => host.getMembershipStatus(), ports).catch(() => {});
+    const text = errorMessage(error) || '开播前检查失败';
+    setReadiness('error', text, area);
+    if (showMessages) messages.showWorkbenchMessage(text, 'error');
+  }
+
+  async function runLivePreflight(showMessages = true): Promise<Settings> {
+    if (state.probe.preflightRunning) throw new Error('开播检查正在进行，请稍候');
+    state.probe.setPreflightRunning(true);
+    try {
+      setReadiness('checking');
+      setText(elements.startBoundary, '正在检查会员状态、麦克风、播放设备、接口配置和公屏代答配置…');
+      const passed = await runSteps();
+      showPassed(passed, showMessages);
+      return passed.settings;
+    } catch (error) {
+      await showFailed(error, showMessages);
+      throw error;
+    } finally {
+      state.probe.setPreflightRunning(false);
+      account.renderMembershipRecovery();
+      ports.renderStartControls();
+    }
+  }
+
+  async function checkFromButton(): Promise<void> {
+    elements.headerMoreMenu.open = false;
+    try {
+      await runLivePreflight();
+      elements.deliverySettings.open = false;
+    } catch {
+      // The preflight has shown its failure.
+    }
+  }
+
+  return {
+    runLivePreflight,
+    checkFromButton,
+    preflightFingerprint,
+    reusableProbeAgeMs,
+    listeners: [on(elements.preflight, 'click', checkFromButton)],
+  };
+}

@@ -1,0 +1,85 @@
+// The preflight's checks of the membership, the devices and the service. Each fails with the seller's text.
+import type { Settings } from '../../../src/shared/host/settings.ts';
+import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
+import type { DeviceRead } from '../../account/settings-panel-types.ts';
+import { liveMixPlan } from '../../session/devices/live-mix-plan.ts';
+import { speakerFeedbackHint } from '../../session/devices/speaker-feedback-hint.ts';
+import { audioSinkSelectable } from '../../state/form-readers.ts';
+import type { Port } from '../workbench-ports.ts';
+import { membershipRefusal } from './preflight-texts.ts';
+import { fingerprintOf } from './probe-memory.ts';
+import { checkOwnKeys, checkPlatformService } from './service-check.ts';
+
+export type StepPorts = Port<'host', 'refreshMembership'> &
+  Port<'elements', 'hostedVoice'> &
+  Port<'state', 'account' | 'probe' | 'service'> &
+  Port<'messages', 'showWorkbenchMessage'> &
+  Port<
+    'account',
+    | 'applyMembershipState'
+    | 'membershipAllowsStart'
+    | 'refreshAudioDevices'
+    | 'refreshHostedCatalog'
+    | 'selectedHostedRoute'
+    | 'isProviderVoiceRoute'
+    | 'resolvedApiConnections'
+  >;
+
+/** A reply that was asked for another account is dropped. */
+export async function readMembership(ask: () => Promise<MembershipSnapshot>, { state, account }: StepPorts) {
+  const context = state.account.capturePageContext();
+  const snapshot = await ask();
+  if (state.account.isAccountUnchanged(context)) account.applyMembershipState(snapshot);
+}
+
+export async function checkMembership(ports: StepPorts): Promise<void> {
+  const { host, state, account } = ports;
+  const known = state.account.membershipState;
+  if (known?.configured && known.authenticated) await readMembership(() => host.refreshMembership(), ports);
+  if (!account.membershipAllowsStart()) throw new Error(membershipRefusal(state.account.membershipState));
+}
+
+export async function checkMicrophone({ account }: StepPorts): Promise<DeviceRead> {
+  const devices = await account.refreshAudioDevices(true);
+  if (devices.microphoneCount === 0) throw new Error('没有找到可用麦克风，请插好设备后重试');
+  return devices;
+}
+
+/** Returns the live mix's first warning. */
+export function checkAudioRoute(saved: Settings, devices: DeviceRead, { messages }: StepPorts): string | undefined {
+  const hint = speakerFeedbackHint({ ...saved, ...devices });
+  if (hint) messages.showWorkbenchMessage(hint);
+  const { errors, warnings } = liveMixPlan({
+    ...saved,
+    outputDeviceLabel: devices.outputLabel,
+    availableOutputDeviceIds: devices.outputDeviceIds,
+    sinkSelectionSupported: audioSinkSelectable(),
+  });
+  if (errors.length > 0) throw new Error(errors[0]);
+  return warnings[0];
+}
+
+/** Gives the effective settings of the session. */
+export async function checkService(saved: Settings, { elements, state, account }: StepPorts): Promise<Settings> {
+  const { probe, service } = state;
+  if (saved.outputMode === 'original') {
+    probe.noteOriginalOnly(fingerprintOf(saved, account.resolvedApiConnections()));
+    return saved;
+  }
+  if (saved.apiSource === 'platform') {
+    await account.refreshHostedCatalog();
+    const route = account.selectedHostedRoute();
+    return checkPlatformService(saved, {
+      catalog: service.hostedCatalog,
+      route: route && { providerVoice: account.isProviderVoiceRoute(route, saved.targetLanguage) },
+      hostedVoice: elements.hostedVoice.value,
+    });
+  }
+  checkOwnKeys(saved, {
+    ...account.resolvedApiConnections(),
+    hasSavedConnections: service.apiConnectionState.connections.length > 0,
+    providerKeySaved: service.currentCredentialStatuses?.[saved.provider]?.configured ?? false,
+  });
+  probe.noteProviderChecked(saved.provider);
+  return saved;
+}

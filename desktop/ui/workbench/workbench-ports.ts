@@ -1,0 +1,43 @@
+// What the workbench is handed. Each of its parts narrows these to what it uses.
+import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
+import type { PublicChatPreflightResult } from '../../src/shared/public-chat/public-chat-status.ts';
+import type { AccountPanels } from '../account/account-panel-types.ts';
+import type { PanelsForSession } from '../session/upward-calls.ts';
+import type { UiElements } from '../state/elements/ui-elements.ts';
+import type { MessageLine } from '../state/message-line.ts';
+import type { RendererState } from '../state/renderer-state.ts';
+import type { SummarisedChatItem } from './history/session-end-summary.ts';
+
+export interface SessionForWorkbench {
+  /** Shows its own failure. */
+  startLiveTranslation(): Promise<void>;
+  /** Only for `requestStop`, which runs it inside the stop gate. */
+  stopLiveTranslation(reason: string): Promise<void>;
+  toggleTranslationPause(): Promise<void>;
+  submitLiveCorrection(): Promise<void>;
+}
+
+/** The business panels. Each draw also works before the panel has a snapshot, as after a failed start-up. */
+export interface PanelsForWorkbench extends Pick<PanelsForSession, 'lockMemoryPanel' | 'applyPublicChatStatus'> {
+  renderProductKnowledge(): void;
+  renderMarketCompliance(): void;
+  lockPublicChatConfig(): void;
+  showPublicChatPreflightResult(result: PublicChatPreflightResult): void;
+  /** Every item of this session, the oldest first. */
+  sessionChatItems(): readonly SummarisedChatItem[];
+}
+
+export interface WorkbenchPorts {
+  readonly host: HostBridge;
+  readonly elements: UiElements;
+  readonly state: RendererState;
+  readonly messages: MessageLine;
+  readonly session: SessionForWorkbench;
+  readonly account: AccountPanels;
+  readonly panels: PanelsForWorkbench;
+}
+
+/** `Port<'host', 'showOverlay'>` is `{ host: Pick<HostBridge, 'showOverlay'> }`. */
+export type Port<Name extends keyof WorkbenchPorts, Members extends keyof WorkbenchPorts[Name]> = {
+  readonly [Key in Name]: Pick<WorkbenchPorts[Name], Members>;
+};

@@ -8,7 +8,7 @@ import { normalizeLiveContextTextConfig } from '../../desktop/src/memory/live-co
 import { createMemoryProtectedStrings } from '../../desktop/src/platform/testing/memory-platform.ts';
 import { createApiConnectionStore } from '../../desktop/src/providers/access/api-connection-store.ts';
 import { createCredentialVault } from '../../desktop/src/providers/access/credential-vault.ts';
-import { validateVodIveziCredentials } from '../../desktop/src/public-chat/vodivezi-credentials.ts';
+import { validateVodIveziCredentials } from '../../desktop/src/public-chat/relay/vodivezi-credentials.ts';
 import { buildQwenRealtimeUrl } from '../../desktop/src/shared/providers/provider-configs.ts';
 
 const protocolKind = 'qwen-livetranslate-realtime';

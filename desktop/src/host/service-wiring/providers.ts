@@ -11,7 +11,7 @@ import { createApiConnectionStore } from '../../providers/access/api-connection-
 import { createCredentialVault } from '../../providers/access/credential-vault.ts';
 import { createProviderGateway } from '../../providers/gateway/provider-gateway.ts';
 import { createQwenRelay } from '../../providers/gateway/relays/qwen-relay.ts';
-import { validateVodIveziCredentials } from '../../public-chat/vodivezi-credentials.ts';
+import { validateVodIveziCredentials } from '../../public-chat/relay/vodivezi-credentials.ts';
 import type { HostedEvent } from '../../shared/membership/membership-platform-types.ts';
 import type { ApiConnectionSnapshot } from '../../shared/providers/provider-types.ts';
 import type { HostState } from '../host-state.ts';

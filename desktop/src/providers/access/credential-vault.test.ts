@@ -9,7 +9,7 @@ import {
   normalizeLiveContextTextConfig,
 } from '../../memory/live-context/live-context-text-config.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
-import { validateVodIveziCredentials } from '../../public-chat/vodivezi-credentials.ts';
+import { validateVodIveziCredentials } from '../../public-chat/relay/vodivezi-credentials.ts';
 import { codedError } from '../../shared/errors.ts';
 import { sha256Hex } from '../../shared/sha256.ts';
 import { asRecord } from '../../shared/values.ts';

@@ -1,6 +1,6 @@
 // What the VodIvezi relay needs to read a TikTok room and to answer in it.
-import { plainLine, plainString } from '../shared/text.ts';
-import { asRecord } from '../shared/values.ts';
+import { plainLine, plainString } from '../../shared/text.ts';
+import { asRecord } from '../../shared/values.ts';
 
 export interface VodIveziCredentials {
   readonly apiKey: string;

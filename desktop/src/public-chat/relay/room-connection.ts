@@ -1,0 +1,225 @@
+// Keeps one run connected to the seller's room: it confirms the room, reconnects, and waits for a stream to begin.
+import type { ClientOptions, WebSocket } from 'ws';
+import type { Log } from '../../base/log.ts';
+import { errorMessage } from '../../shared/errors.ts';
+import type { ChatConnectionState } from '../../shared/public-chat/public-chat-status.ts';
+import { plainLine } from '../../shared/text.ts';
+import type { Timer, Timers } from '../../shared/timers.ts';
+import { closeMeaning, LIVE_WAIT_WINDOW_MS, liveWaitDelayMs, RECONNECT_DELAYS_MS } from './reconnect-policy.ts';
+import { bareChannel, VODIVEZI_WS_URL, withQuery } from './relay-addresses.ts';
+import { MAX_FRAME_BYTES, readRelayFrame, type FrameRejection, type VodIveziChatEvent } from './relay-frames.ts';
+
+export const ROOM_CONFIRM_TIMEOUT_MS = 15_000;
+const STABLE_SOCKET_MS = 60_000;
+const SOCKET_OPTIONS = { handshakeTimeout: 10_000, maxPayload: MAX_FRAME_BYTES, perMessageDeflate: false };
+
+export type WebSocketClass = new (url: string, options: ClientOptions) => WebSocket;
+
+export interface RoomConnectionOptions {
+  readonly WebSocketImpl: WebSocketClass;
+  readonly timers: Timers;
+  readonly now: () => number;
+  readonly logger: Log;
+  readonly getChannel: () => string;
+  /** Asked before every attempt. Its failure ends the connection for good. */
+  readonly authorize: () => Promise<{ readonly apiKey: string }>;
+  /** `retryInMs` comes when the next attempt has been scheduled. */
+  readonly goTo: (state: ChatConnectionState, error?: string, retryInMs?: number) => void;
+  readonly onRoomEntered: () => void;
+  readonly onRoomLeft: () => void;
+  readonly onComment: (comment: VodIveziChatEvent) => void;
+}
+
+/** One socket, and what ends with it. */
+interface Line {
+  readonly socket: WebSocket;
+  readonly channel: string;
+  readonly rejectedReasons: Set<FrameRejection>;
+  /** Empty until confirmed. */
+  roomId: string;
+  openedAt?: number;
+  roomTimer?: Timer;
+}
+
+export class RoomConnection {
+  readonly #ports: RoomConnectionOptions;
+  #line: Line | null = null;
+  #closed = false;
+  #reconnectTimer: Timer | null = null;
+  #reconnectAttempt = 0;
+  #liveWaitDeadline: number | null = null;
+  #endedRoomId = '';
+
+  constructor(options: RoomConnectionOptions) {
+    this.#ports = options;
+  }
+
+  /** Resolves once the socket exists or its failure has been handled. Never fails. */
+  async connect(): Promise<void> {
+    if (this.#isOver()) return;
+    const { getChannel, authorize, goTo } = this.#ports;
+    const channel = getChannel();
+    const access = await authorize().catch((error: unknown) => {
+      if (!this.#closed) goTo('error', plainLine(errorMessage(error), 240) || '公屏凭证不可用');
+    });
+    if (!access || this.#isOver()) return;
+    goTo('connecting');
+    try {
+      const address = withQuery(VODIVEZI_WS_URL, { uniqueId: channel, apiKey: access.apiKey });
+      this.#attach(new this.#ports.WebSocketImpl(address, SOCKET_OPTIONS), channel);
+    } catch {
+      // The library's error may quote the address, and with it the key.
+      this.#reconnect();
+    }
+  }
+
+  close(reason: string): void {
+    this.#closed = true;
+    const socket = this.#detach();
+    this.#ports.timers.clearTimer(this.#reconnectTimer);
+    try {
+      socket?.close(1000, plainLine(reason, 60));
+    } catch {
+      // A reason of more than 123 bytes is refused, and the socket would stay open.
+      socket?.terminate();
+    }
+  }
+
+  #attach(socket: WebSocket, channel: string): void {
+    const line: Line = { socket, channel: bareChannel(channel).toLowerCase(), rejectedReasons: new Set(), roomId: '' };
+    this.#line = line;
+    // The listeners stay on a retired socket: it still emits "error", which without one would end the host.
+    const whileCurrent = <Value>(listener: (value: Value) => void) => (value: Value) => {
+      if (this.#line === line) listener(value);
+    };
+    socket.on('open', whileCurrent<void>(() => this.#opened(line)));
+    socket.on('message', whileCurrent((bytes: Buffer) => this.#received(line, bytes)));
+    socket.on('close', whileCurrent((code: number) => this.#closedByRelay(line, code)));
+    socket.on('error', whileCurrent(() => {
+      this.#ports.logger('public_chat.connection_error', { reason: 'transport-error' });
+      this.#reconnect();
+    }));
+  }
+
+  #opened(line: Line): void {
+    const { now, goTo, logger, timers } = this.#ports;
+    line.openedAt = now();
+    goTo('connecting');
+    logger('public_chat.gateway_connected', { actualProviderConnection: false });
+    line.roomTimer = timers.setTimer(() => {
+      logger('public_chat.room_confirmation_timeout', { timeoutMs: ROOM_CONFIRM_TIMEOUT_MS });
+      this.#reconnect();
+    }, ROOM_CONFIRM_TIMEOUT_MS);
+  }
+
+  #received(line: Line, bytes: Buffer): void {
+    if (this.#expireLiveWait()) return;
+    const frame = readRelayFrame(bytes);
+    switch (frame.kind) {
+      case 'room':
+        return this.#confirmRoom(line, frame.roomId, frame.channel);
+      case 'end':
+        this.#ports.logger('public_chat.stream_ended', { event: frame.event });
+        this.#rememberEnded(line);
+        return this.#waitForLive();
+      case 'chat':
+        return line.roomId ? this.#ports.onComment(frame.comment) : this.#reject(line, 'room-unconfirmed');
+      case 'rejection':
+        return this.#reject(line, frame.reason);
+    }
+  }
+
+  #reject({ rejectedReasons }: Line, reason: FrameRejection): void {
+    if (!rejectedReasons.has(reason)) this.#ports.logger('public_chat.frame_rejected', { reason });
+    rejectedReasons.add(reason);
+  }
+
+  #confirmRoom(line: Line, roomId: string, channel: string): void {
+    const { logger, timers, onRoomLeft, onRoomEntered, goTo } = this.#ports;
+    if (!roomId || channel !== line.channel) {
+      logger('public_chat.room_rejected', { reason: roomId ? 'channel-mismatch' : 'missing-room' });
+      return this.#giveUp('公屏房间确认失败，请检查主播账号；语音翻译与平台直播继续');
+    }
+    if (roomId === this.#endedRoomId) {
+      logger('public_chat.room_rejected', { reason: 'ended-room' });
+      return this.#waitForLive();
+    }
+    if (roomId === line.roomId) return;
+    timers.clearTimer(line.roomTimer);
+    onRoomLeft();
+    line.roomId = roomId;
+    this.#liveWaitDeadline = null;
+    onRoomEntered();
+    goTo('connected');
+    logger('public_chat.room_connected', { actualProviderConnection: true, deliveryConfirmed: false });
+  }
+
+  /** An end that comes before any room keeps the earlier one refused. */
+  #rememberEnded({ roomId }: Line): void {
+    if (roomId) this.#endedRoomId = roomId;
+  }
+
+  #closedByRelay(line: Line, code: number): void {
+    const { logger } = this.#ports;
+    logger('public_chat.connection_closed', { code, roomConfirmed: line.roomId !== '' });
+    const meaning = closeMeaning(code);
+    if (meaning === 'ended') this.#rememberEnded(line);
+    if (meaning === 'lost') return this.#reconnect();
+    if (meaning !== 'refused') return this.#waitForLive();
+    this.#giveUp('公屏连接鉴权失败，请更新接口密钥或登录凭证');
+    logger('public_chat.connection_rejected', { code });
+  }
+
+  #reconnect(): void {
+    this.#detach()?.terminate();
+    if (this.#expireLiveWait()) return;
+    const delayMs = RECONNECT_DELAYS_MS[this.#reconnectAttempt];
+    if (delayMs === undefined) {
+      this.#giveUp('公屏暂不可用，语音翻译与平台直播继续；本轮有限重连已结束');
+      return this.#ports.logger('public_chat.reconnect_exhausted', { attempts: this.#reconnectAttempt });
+    }
+    this.#reconnectAttempt++;
+    this.#schedule('reconnecting', '', delayMs);
+  }
+
+  #waitForLive(): void {
+    this.#detach()?.terminate();
+    const time = this.#ports.now();
+    const deadline = (this.#liveWaitDeadline ??= time + LIVE_WAIT_WINDOW_MS);
+    if (this.#expireLiveWait()) return;
+    this.#schedule('waiting', '直播间尚未开播或已结束，正在等待自动接入（最多 10 分钟）', liveWaitDelayMs(deadline, time));
+  }
+
+  #schedule(state: ChatConnectionState, error: string, delayMs: number): void {
+    this.#reconnectTimer = this.#ports.timers.setTimer(() => void this.connect(), delayMs);
+    this.#ports.goTo(state, error, delayMs);
+  }
+
+  #isOver(): boolean {
+    return this.#closed || this.#expireLiveWait();
+  }
+
+  /** Gives up, and returns true, when the wait for a stream has run out. */
+  #expireLiveWait(): boolean {
+    if (this.#liveWaitDeadline === null || this.#ports.now() < this.#liveWaitDeadline) return false;
+    this.#giveUp('公屏等待开播已结束（10 分钟），本场尚未接入新直播间；语音翻译与平台直播继续');
+    this.#ports.logger('public_chat.live_wait_exhausted', { windowMs: LIVE_WAIT_WINDOW_MS });
+    return true;
+  }
+
+  #giveUp(error: string): void {
+    this.#detach()?.terminate();
+    this.#ports.goTo('error', error);
+  }
+
+  /** Leaves the room, and returns the socket for the caller to end. Its later events are ignored. */
+  #detach(): WebSocket | undefined {
+    const { now, timers, onRoomLeft } = this.#ports;
+    const line = this.#line;
+    this.#line = null;
+    if (line?.openedAt !== undefined && now() - line.openedAt >= STABLE_SOCKET_MS) this.#reconnectAttempt = 0;
+    timers.clearTimer(line?.roomTimer);
+    onRoomLeft();
+    return line?.socket;
+  }
+}

@@ -1,0 +1,99 @@
+// Decides for every comment whether an automatic reply goes out, and which one.
+import { BoundedMap } from '../../shared/bounded.ts';
+import type { IgnoreReason } from '../../shared/public-chat/public-chat-events.ts';
+import { plainLine } from '../../shared/text.ts';
+import { deepFreeze } from '../../shared/values.ts';
+import { sanitizePublicChatSettings } from '../public-chat-settings.ts';
+import { forgetBefore, setNewest } from './aging.ts';
+import { classifyMatchingForm, normalizeChatText, replyMatchOf, type PublicChatClassification } from './classifier.ts';
+import { createPublicChatSendGuard, viewerKeyOf, type PublicChatSendGuard, type Viewer } from './send-guard.ts';
+import type { GuardOptions } from './translation-guard.ts';
+
+const MEMORY_MS = 120_000;
+const MAX_RECENT_MESSAGES = 3000;
+
+export interface DecisionToReply {
+  readonly action: 'reply';
+  readonly viewerKey: string;
+  readonly categoryId: string;
+  readonly categoryLabel: string;
+  /** In Chinese. */
+  readonly replyText: string;
+  readonly conservative: boolean;
+}
+
+interface DecisionToIgnore {
+  readonly action: 'ignore';
+  readonly reason: IgnoreReason;
+  readonly viewerKey?: string;
+  readonly classificationStatus?: PublicChatClassification['status'];
+  readonly categoryId?: string;
+  readonly categoryLabel?: string;
+  readonly categoryCandidates?: readonly string[];
+}
+
+export type PublicChatReplyDecision = DecisionToReply | DecisionToIgnore;
+
+interface Comment extends Viewer {
+  readonly id?: string;
+  readonly text: string;
+}
+
+const ignore = (reason: IgnoreReason, fields?: Omit<DecisionToIgnore, 'action' | 'reason'>): DecisionToIgnore => ({ action: 'ignore', reason, ...fields });
+
+function classificationFields(found: PublicChatClassification) {
+  return {
+    classificationStatus: found.status,
+    ...(found.status === 'matched' && { categoryId: found.categoryId, categoryLabel: found.categoryLabel }),
+    ...(found.status === 'ambiguous' && { categoryCandidates: found.candidates.map(({ categoryId }) => categoryId) }),
+  };
+}
+
+export function createPublicChatReplyPolicy(options: GuardOptions & { readonly sendGuard?: PublicChatSendGuard }) {
+  const { now = Date.now, sendGuard = createPublicChatSendGuard(options) } = options;
+  const settings = deepFreeze(sanitizePublicChatSettings(options.settings));
+  const recentMessages = new BoundedMap<string, number>(MAX_RECENT_MESSAGES);
+  const ownReplies = new Map<string, number>();
+
+  function decide(form: string, viewerKey: string, automaticAllowed: boolean): PublicChatReplyDecision {
+    const classification = classifyMatchingForm(form);
+    const fields = { viewerKey, ...classificationFields(classification) };
+    if (!automaticAllowed) return ignore('paused', fields);
+    const match = replyMatchOf(settings, form, classification);
+    if (!match) return ignore(classification.status === 'ambiguous' ? 'ambiguous-category' : 'no-match', fields);
+    const { categoryId, categoryLabel, replyText, conservative = false } = match;
+    const reservation = sendGuard.reserve(viewerKey);
+    if (!reservation.allowed) return ignore(reservation.reason, { categoryId });
+    return { action: 'reply', viewerKey, categoryId, categoryLabel, replyText, conservative };
+  }
+
+  function evaluate(comment: Comment, { automaticAllowed = settings.autoReplyEnabled } = {}): PublicChatReplyDecision {
+    if (!settings.enabled) return ignore('disabled');
+    const time = now();
+    for (const memory of [recentMessages, ownReplies]) forgetBefore(memory, time - MEMORY_MS, Number);
+    if (!comment.text.trim()) return ignore('empty');
+    const form = normalizeChatText(comment.text);
+    if (ownReplies.has(form)) return ignore('own-reply');
+    const viewerKey = viewerKeyOf(comment);
+    const messageKey = plainLine(comment.id, 200) || `${viewerKey}\0${form}`;
+    if (recentMessages.has(messageKey)) return ignore('duplicate');
+    recentMessages.set(messageKey, time);
+    return decide(form, viewerKey, automaticAllowed);
+  }
+
+  /** The room echoes a reply as a comment, sometimes before the relay has confirmed the send. */
+  function rememberOwnReply(text: string): void {
+    const form = normalizeChatText(text);
+    if (form) setNewest(ownReplies, form, now());
+  }
+
+  function reset(): void {
+    recentMessages.clear();
+    ownReplies.clear();
+    sendGuard.reset();
+  }
+
+  return Object.freeze({ settings, evaluate, recordOutgoingAttempt: rememberOwnReply, recordDelivered: rememberOwnReply, reset });
+}
+
+export type PublicChatReplyPolicy = ReturnType<typeof createPublicChatReplyPolicy>;

@@ -1,0 +1,90 @@
+// The way of one comment: judged, kept, shown, translated into Chinese, and answered where the policy says so.
+import { randomUUID } from 'node:crypto';
+import { sha256Digest } from '../../base/digest.ts';
+import { plainLine } from '../../shared/text.ts';
+import { isOneOf } from '../../shared/values.ts';
+import type { VodIveziChatEvent } from '../relay/relay-frames.ts';
+import type { PublicChatReplyDecision } from '../rules/reply-policy.ts';
+import { viewerKeyOf } from '../rules/send-guard.ts';
+import { detectPublicChatLanguage } from '../translation/language-detection.ts';
+import { sendAutomaticReply } from './automatic-reply.ts';
+import { BudgetRefusal, translateWithBudget } from './budgeted-translation.ts';
+import { failureText } from './chat-figures.ts';
+import { MAX_TRANSLATION_QUEUE, type PublicChatMessage } from './chat-room.ts';
+import type { RoomScope } from './room-scope.ts';
+
+/** With the viewer and the text in it, a relay id that is used again never merges two comments. */
+function localIdOf({ id, text }: VodIveziChatEvent, viewerKey: string): string {
+  return `local-${id ? sha256Digest(JSON.stringify([id, viewerKey, text])) : randomUUID()}`;
+}
+
+const describe = ({ id, nickname, detectedLanguage: { code, label, confidence } }: PublicChatMessage) => ({
+  id,
+  nickname,
+  detectedLanguage: code,
+  detectedLanguageLabel: label,
+  languageConfidence: confidence,
+});
+
+function emitUntranslated({ emit }: RoomScope, message: PublicChatMessage, error: string): void {
+  emit('translation', { ...describe(message), translatedText: '', translationState: 'failed', error });
+}
+
+function reportFailedTranslation(scope: RoomScope, message: PublicChatMessage, failure: unknown): void {
+  const error = failureText(failure, '弹幕翻译失败');
+  const degraded = failure instanceof BudgetRefusal;
+  if (!degraded) scope.figures.count('translationFailedCount');
+  scope.figures.noteError(error);
+  emitUntranslated(scope, message, error);
+  scope.ports.logger(degraded ? 'public_chat.incoming_translation_degraded' : 'public_chat.incoming_translation_failed', {
+    messageLength: message.text.length,
+    detectedLanguage: message.detectedLanguage.code || 'unknown',
+    reason: degraded ? failure.code : error,
+    automaticRetry: false,
+  });
+}
+
+async function translateIncoming(scope: RoomScope, message: PublicChatMessage, decision: PublicChatReplyDecision): Promise<void> {
+  const { room, figures, emit } = scope;
+  const { code, confidence } = message.detectedLanguage;
+  const languages = { sourceLanguage: confidence === 'high' ? code : 'auto', targetLanguage: 'zh' };
+  const translation = await translateWithBudget(scope, { direction: 'incoming', text: message.text, ...languages }).catch((failure: unknown) => {
+    if (room.holds(message)) reportFailedTranslation(scope, message, failure);
+  });
+  if (!translation || !room.holds(message)) return;
+  const { text, providerCall, latencyMs } = translation;
+  figures.count('translatedCount');
+  emit('translation', { ...describe(message), translatedText: plainLine(text, 500), translationState: 'translated', providerCall, latencyMs });
+  if (decision.action === 'reply') await sendAutomaticReply(scope, message, decision);
+}
+
+function queueIncomingTranslation(scope: RoomScope, message: PublicChatMessage, decision: PublicChatReplyDecision): void {
+  if (scope.room.queue.add(() => translateIncoming(scope, message, decision))) return;
+  scope.figures.count('translationFailedCount');
+  scope.figures.count('throttledCount');
+  emitUntranslated(scope, message, '瞬时弹幕过多，翻译队列已满；本条请人工查看原文');
+  scope.ports.logger('public_chat.translation_queue_full', { pendingLimit: MAX_TRANSLATION_QUEUE, automaticRetry: false });
+}
+
+export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): void {
+  const { ports, figures, emit } = scope;
+  const { text } = comment;
+  const receivedAt = ports.now();
+  const receivedCount = figures.count('receivedCount');
+  ports.logger('public_chat.comment_received', { receivedCount, textLength: text.length });
+  figures.stamp('lastMessageAt', receivedAt);
+
+  const viewerKey = viewerKeyOf(comment);
+  const identified = { ...comment, id: localIdOf(comment, viewerKey) };
+  const decision = scope.policy.evaluate(identified, { automaticAllowed: !scope.isPaused() });
+  const outcome = decision.action === 'reply' ? 'matched' : decision.reason;
+  if (outcome === 'duplicate' || outcome === 'own-reply') return emit('status', {});
+  if (isOneOf(outcome, ['global-cooldown', 'viewer-cooldown', 'minute-limit'])) figures.count('throttledCount');
+  if (outcome === 'matched') figures.count('matchedCount');
+
+  const message = { ...identified, viewerKey, receivedAt, detectedLanguage: detectPublicChatLanguage(text) };
+  scope.room.keepMessage(message);
+  const { categoryId = '', categoryLabel = '' } = decision;
+  emit('chat', { ...describe(message), text, outcome, categoryId, categoryLabel, translationState: 'translating' });
+  queueIncomingTranslation(scope, message, decision);
+}

@@ -6,6 +6,8 @@ export const buildConfig = Object.freeze({
   membershipUrl: 'https://members.tingfan.example',
   /** Where an unpackaged build looks for the membership service; `npm start` runs the stand-in there. */
   developmentMembershipUrl: 'http://127.0.0.1:47831',
+  /** The VodIvezi relay, through which the public chat reads a TikTok room and answers in it. */
+  chatRelayHost: 'chat-relay.tingfan.example',
   /** Where a seller makes an API key. */
   providerKeyPages: {
     qwen: 'https://bailian.console.aliyun.com/?tab=model#/api-key',

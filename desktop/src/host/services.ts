@@ -16,6 +16,7 @@ import type { ProductKnowledgeStore } from '../product-knowledge/store/product-k
 import type { ApiConnectionStore } from '../providers/access/api-connection-store.ts';
 import type { CredentialVault } from '../providers/access/credential-vault.ts';
 import type { ProviderGateway } from '../providers/gateway/provider-gateway.ts';
+import type { PublicChatService } from '../public-chat/service/vodivezi-public-chat.ts';
 import type { SessionMetricsCollector } from '../session-control/metrics/session-metrics.ts';
 import type { SessionControl } from '../session-control/session-control.ts';
 import type { GatewayConnection } from '../shared/providers/provider-types.ts';
@@ -25,7 +26,6 @@ import type { Logger } from './logging/host-logger.ts';
 import type { OperationalWarnings } from './logging/operational-warnings.ts';
 import type { PresenterProfileStore } from './settings/presenter-profile-store.ts';
 import type { SettingsService } from './settings/settings-service.ts';
-import type { createVodIveziPublicChatService } from './unbuilt/public-chat.ts';
 import type { createLiveAcceptanceStore } from './unbuilt/qa.ts';
 import type { UpdateChecker } from './updates/update-check.ts';
 import type { MainWindowControl } from './windows/main-window.ts';
@@ -80,7 +80,10 @@ export interface ProviderRuntime {
   readonly platformSessions: PlatformSessions;
   readonly providerGateway: ProviderGateway;
   readonly directGatewayConnection: GatewayConnection;
-  readonly publicChatService: ReturnType<typeof createVodIveziPublicChatService>;
+}
+
+export interface PublicChat {
+  readonly publicChatService: PublicChatService;
 }
 
 export interface SessionServices {
@@ -98,5 +101,6 @@ export type HostServices = Logging &
   Stores &
   Membership &
   ProviderRuntime &
+  PublicChat &
   SessionServices &
   WindowControls;

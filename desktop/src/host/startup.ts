@@ -11,6 +11,7 @@ import { applicationIdentity, productMode } from './product.ts';
 import { registerIpc } from './requests/register.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
 import { initializeDirectRuntime } from './service-wiring/providers.ts';
+import { initializePublicChat } from './service-wiring/public-chat.ts';
 import { initializeLogging, initializeStores, loadPersistentState } from './service-wiring/records.ts';
 import { sessionControlPorts } from './service-wiring/session-control.ts';
 import { createWindowControls, openWindows } from './service-wiring/windows.ts';
@@ -44,7 +45,8 @@ async function createServices(host: HostState, network: Network): Promise<HostSe
   const earlier = { ...logging, ...state, ...stores, ...membership };
   const providers = add(await initializeDirectRuntime(host, earlier, network));
   if (host.quitting) return null;
-  const features = { ...earlier, ...providers };
+  const chat = add(initializePublicChat(host, { ...earlier, ...providers }, network));
+  const features = { ...earlier, ...providers, ...chat };
   const session = add({ sessionControl: createSessionControl(sessionControlPorts(host, features)) });
   return { ...features, ...session, ...add(createWindowControls(host, earlier)) };
 }

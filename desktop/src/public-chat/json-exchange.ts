@@ -11,7 +11,14 @@ const MAX_BODY_BYTES = 1024 * 1024;
 export const PUBLIC_CHAT_STOPPED = 'public-chat-stopped';
 
 /** A redirect is never followed, and counts as "unreachable". */
-export type ExchangeFailure = 'cancelled' | 'timed-out' | 'unreachable' | 'unauthorized' | 'too-many' | 'other-status' | 'not-json';
+export type ExchangeFailure =
+  | 'cancelled'
+  | 'timed-out'
+  | 'unreachable'
+  | 'unauthorized'
+  | 'too-many'
+  | 'other-status'
+  | 'not-json';
 
 /** `status` is null when no reply came. */
 export type JsonExchange = { readonly status: number | null } & (
@@ -36,7 +43,11 @@ export interface JsonRequest extends Pick<BoundedRequest, 'fetch' | 'signal' | '
 
 export async function exchangeJson(address: string | URL, request: JsonRequest): Promise<JsonExchange> {
   const { json, timers = backgroundTimers } = request;
-  const headers = { Accept: 'application/json', ...(json && { 'Content-Type': 'application/json' }), ...request.headers };
+  const headers = {
+    Accept: 'application/json',
+    ...(json && { 'Content-Type': 'application/json' }),
+    ...request.headers,
+  };
   const sent = json ? { method: 'POST', body: JSON.stringify(json) } : { method: 'GET' };
   let status: number | null = null;
   function checkHead(head: ReplyHead): void {
@@ -44,7 +55,14 @@ export async function exchangeJson(address: string | URL, request: JsonRequest):
     if (!head.ok) throw new Error('The status is not a success.');
   }
   try {
-    const { body } = await boundedRequest(address, { ...request, ...sent, headers, timers, maxBytes: MAX_BODY_BYTES, checkHead });
+    const { body } = await boundedRequest(address, {
+      ...request,
+      ...sent,
+      headers,
+      timers,
+      maxBytes: MAX_BODY_BYTES,
+      checkHead,
+    });
     const parsed = parseJson(body?.toString() ?? '');
     return parsed === undefined ? { status, failure: 'not-json' } : { status, failure: null, json: asRecord(parsed) };
   } catch (error) {

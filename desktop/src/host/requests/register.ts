@@ -1,5 +1,6 @@
 // Registers a handler for every bridge request. The sender check and the refusals of its table row run first.
 import type { PageWindow } from '../../platform/platform.ts';
+import { createPublicChatHandlers } from '../../public-chat/handlers.ts';
 import { bridgeRequests, type BridgeRequest } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
@@ -7,7 +8,6 @@ import { businessRequests } from '../service-wiring/business.ts';
 import { memoryRequests } from '../service-wiring/memory.ts';
 import { productRequests } from '../service-wiring/products.ts';
 import type { HostServices } from '../services.ts';
-import { unbuiltPublicChatRequests } from '../unbuilt/public-chat.ts';
 import { unbuiltQaRequests } from '../unbuilt/qa.ts';
 import { applicationRequests } from './application.ts';
 import { membershipRequests } from './membership.ts';
@@ -26,7 +26,7 @@ export function registerIpc(host: HostState, services: HostServices): void {
     ...memoryRequests(host, services),
     ...productRequests(host, services),
     ...businessRequests(host, services),
-    ...unbuiltPublicChatRequests,
+    ...createPublicChatHandlers({ service: services.publicChatService, log: host.log }),
     ...unbuiltQaRequests,
     ...applicationRequests(host, services),
     ...settingsRequests(host, services),

@@ -2,6 +2,7 @@
 import { productKnowledgeSnapshot } from '../../product-knowledge/maintenance/publishing.ts';
 import { publicProviderCatalog } from '../../providers/catalog/provider-catalog.ts';
 import { QWEN38_VOICES } from '../../providers/catalog/qwen38-voices.ts';
+import { publicChatLanguageCatalog } from '../../public-chat/translation/languages.ts';
 import type { BootstrapReply } from '../../shared/bridge/bootstrap.ts';
 import type { HostState } from '../host-state.ts';
 import { appName, capabilityBoundary, osName, productMode } from '../product.ts';
@@ -9,7 +10,6 @@ import { businessStartUpFields } from '../service-wiring/business.ts';
 import { apiConnectionSnapshot } from '../service-wiring/providers.ts';
 import type { HostServices } from '../services.ts';
 import { publicStyleCatalog } from '../settings/style-policy.ts';
-import { publicChatLanguageCatalog } from '../unbuilt/public-chat.ts';
 
 export async function getBootstrap({ platform, launch }: HostState, services: HostServices): Promise<BootstrapReply> {
   const credentialStatuses = await services.credentialVault.statuses();

@@ -17,9 +17,7 @@ import type { ApiConnectionSnapshot } from '../../shared/providers/provider-type
 import type { HostState } from '../host-state.ts';
 import { createProviderGatewayRuntimeOptions } from '../logging/provider-gateway-metrics-bridge.ts';
 import type { Logging, Membership, PersistentState, ProviderRuntime, Stores } from '../services.ts';
-import { createVodIveziPublicChatService } from '../unbuilt/public-chat.ts';
 import { membershipAddress } from './membership.ts';
-import { reactToPublicChat } from './public-chat.ts';
 
 type EarlierServices = Logging & PersistentState & Stores & Membership;
 
@@ -102,7 +100,7 @@ export async function initializeDirectRuntime(
   earlier: EarlierServices,
   network: Network,
 ): Promise<ProviderRuntime> {
-  const { settings, logger, endpointConsents, businessAssistant } = earlier;
+  const { settings, logger, endpointConsents } = earlier;
   const stores = createAccountStores(host, earlier);
   const route = createPlatformRoute(host, earlier, network);
   const providerGateway = createProviderGateway({
@@ -118,12 +116,7 @@ export async function initializeDirectRuntime(
     hostedUpgrade: route.platformSessions.upgrade,
   });
   const directGatewayConnection = await providerGateway.start();
-  const publicChatService = createVodIveziPublicChatService({
-    getSettings: () => settings.current().publicChat,
-    getCredentialStatus: () => stores.credentialVault.status('vodivezi'),
-    onEvent: (event) => reactToPublicChat(host, businessAssistant, event),
-  });
-  return { ...stores, ...route, providerGateway, directGatewayConnection, publicChatService };
+  return { ...stores, ...route, providerGateway, directGatewayConnection };
 }
 
 const NO_CONNECTIONS = {

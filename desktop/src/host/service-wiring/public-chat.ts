@@ -1,8 +1,15 @@
-// Where the public chat's events go: every one to the main window, and the viewers' comments to the assistant too.
+// Creates the public chat. Its events all go to the main window, and the viewers' comments to the assistant too.
+import type { Dial, Network } from '../../base/network.ts';
+import type { WebSocketClass } from '../../public-chat/relay/room-connection.ts';
 import type { BusinessAssistant } from '../../business/assistant/business-assistant.ts';
+import { createVodIveziPublicChatService } from '../../public-chat/service/vodivezi-public-chat.ts';
+import { createQwenPublicChatTranslator } from '../../public-chat/translation/public-chat-translation.ts';
+import { createPublicChatTranslationConnectionResolver } from '../../public-chat/translation/translation-connection.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
 import type { HostState } from '../host-state.ts';
+import type { Membership, PersistentState, ProviderRuntime, PublicChat, Stores } from '../services.ts';
+import { businessAnalysis } from './business.ts';
 
 export function reactToPublicChat(
   { log, push }: Pick<HostState, 'log' | 'push'>,
@@ -21,4 +28,47 @@ export function reactToPublicChat(
     }
   }
   push('onPublicChatEvent', event);
+}
+
+/** A plain function that returns an object can be called with `new`. */
+const socketClassOf = (dial: Dial) =>
+  function DialedSocket(...values: Parameters<Dial>) {
+    return dial(...values);
+  } as unknown as WebSocketClass;
+
+export function initializePublicChat(
+  host: HostState,
+  services: PersistentState & Stores & Membership & ProviderRuntime,
+  { dial, fetch }: Network,
+): PublicChat {
+  const { accountScope: getScope, log: logger, timers } = host;
+  const { settings, credentialVault: vault, membershipClient } = services;
+  const getTranslationConnection = createPublicChatTranslationConnectionResolver({
+    getScope,
+    getApiConnections: services.apiConnectionStore.snapshot,
+    getConnectionCredentials: vault.getConnection,
+    getCredentials: () => vault.get('qwen'),
+    getConfig: () => settings.current().providerConfigs.qwen,
+  });
+  const publicChatService = createVodIveziPublicChatService({
+    requireConsent: () => membershipClient.compliance.assertConsent('vodivezi_channel'),
+    getScope,
+    getSettings: () => settings.current().publicChat,
+    getTargetLanguage: () => settings.current().targetLanguage,
+    getCredentials: () => vault.get('vodivezi'),
+    getCredentialStatus: () => vault.status('vodivezi'),
+    getTranslationCredentialStatus: () =>
+      getTranslationConnection().then(
+        () => ({ configured: true }),
+        () => ({ configured: false }),
+      ),
+    translator: createQwenPublicChatTranslator({ fetch, timers, logger, getTranslationConnection }),
+    reviewReply: businessAnalysis(host, services).buildBusinessTranslationAnalysis,
+    logger,
+    onEvent: (event) => reactToPublicChat(host, services.businessAssistant, event),
+    timers,
+    WebSocketImpl: socketClassOf(dial),
+    fetch,
+  });
+  return { publicChatService };
 }

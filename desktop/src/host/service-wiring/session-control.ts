@@ -12,7 +12,6 @@ import type {
   PlatformRoutePort,
   ProductPort,
   ProviderPort,
-  PublicChatPort,
   SessionControlPorts,
 } from '../../session-control/ports.ts';
 import type { HostState } from '../host-state.ts';
@@ -20,7 +19,6 @@ import { appName, capabilityBoundary, osName } from '../product.ts';
 import type { HostServices, SessionServices, WindowControls } from '../services.ts';
 import { validateProxyBaseUrl } from '../settings/proxy-address.ts';
 import { sanitizeSettings } from '../settings/settings-record.ts';
-import * as unbuilt from '../unbuilt/session-ports.ts';
 import { createFileDialogs } from '../windows/file-dialogs.ts';
 
 type EarlierServices = Omit<HostServices, keyof SessionServices | keyof WindowControls>;
@@ -41,10 +39,6 @@ function memoryPort(services: EarlierServices): MemoryPort {
 
 function productPort({ productImport, productKnowledgeStore, publishProductKnowledge }: EarlierServices): ProductPort {
   return { ...productImport, clearCurrentProduct: productKnowledgeStore.clearCurrentProduct, publishProductKnowledge };
-}
-
-function publicChatPort({ publicChatService }: EarlierServices): PublicChatPort {
-  return { ...unbuilt.unbuiltPublicChat, ...publicChatService };
 }
 
 function platformRoutePort(services: EarlierServices): PlatformRoutePort {
@@ -92,7 +86,7 @@ export function sessionControlPorts(host: HostState, services: EarlierServices):
     memory: memoryPort(services),
     products: productPort(services),
     business: services.businessAssistant,
-    publicChat: publicChatPort(services),
+    publicChat: services.publicChatService,
     blindTest: null,
     metrics: services.sessionMetrics,
     logger: services.logger,

@@ -42,14 +42,21 @@ function judgeQuota({ api, websocket }: PlainRecord): PreflightCheck {
 
 /** Never "pass": only a real send shows whether the TikTok login may post. */
 function judgePlan(tier: string): PreflightCheck {
-  if (['free', 'sandbox'].includes(tier)) return failedCheck('当前 VodIvezi 套餐不支持发送公屏回复，官方要求 Basic 或以上');
+  if (['free', 'sandbox'].includes(tier))
+    return failedCheck('当前 VodIvezi 套餐不支持发送公屏回复，官方要求 Basic 或以上');
   return ['basic', 'pro', 'ultra'].includes(tier)
     ? { status: 'unknown', message: '当前套餐满足 Basic 或以上；TikTok 登录凭证及实际发言权限待现场验证' }
     : { status: 'unknown', message: '未识别到可核验的发送套餐；实际发言权限仍未验证' };
 }
 
-export async function checkRateLimits(apiKey: string, request: Pick<JsonRequest, 'fetch' | 'signal' | 'timers'>): Promise<RelayChecks> {
-  const reply = await exchangeJson(withQuery(VODIVEZI_RATE_LIMITS_URL, { apiKey }), { ...request, timeoutMs: TIMEOUT_MS });
+export async function checkRateLimits(
+  apiKey: string,
+  request: Pick<JsonRequest, 'fetch' | 'signal' | 'timers'>,
+): Promise<RelayChecks> {
+  const reply = await exchangeJson(withQuery(VODIVEZI_RATE_LIMITS_URL, { apiKey }), {
+    ...request,
+    timeoutMs: TIMEOUT_MS,
+  });
   if (reply.failure !== null) return { transport: failedCheck(FAILURE_TEXTS[reply.failure]) };
   const { status_code: code, data } = reply.json;
   if (code !== 0 || !isPlainRecord(data)) return { transport: failedCheck('VodIvezi 未返回有效的授权与额度结果') };

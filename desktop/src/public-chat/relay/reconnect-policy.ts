@@ -6,7 +6,13 @@ const LIVE_WAIT_INTERVAL_MS = 60_000;
 
 export type CloseMeaning = 'refused' | 'not-live' | 'ended' | 'lost';
 
-const CLOSE_MEANINGS: Readonly<Record<number, CloseMeaning>> = { 1008: 'refused', 4401: 'refused', 4403: 'refused', 4404: 'not-live', 4005: 'ended' };
+const CLOSE_MEANINGS: Readonly<Record<number, CloseMeaning>> = {
+  1008: 'refused',
+  4401: 'refused',
+  4403: 'refused',
+  4404: 'not-live',
+  4005: 'ended',
+};
 
 export const closeMeaning = (code: number) => CLOSE_MEANINGS[code] ?? 'lost';
 

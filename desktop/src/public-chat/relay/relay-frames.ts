@@ -43,8 +43,12 @@ export function readRelayFrame(bytes: Buffer): RelayFrame {
   const payload = parseJson(bytes.toString());
   if (payload === undefined) return { kind: 'rejection', reason: 'invalid-json' };
   const { event, data, roomId, uniqueId } = asRecord(payload);
-  if (event === 'roomInfo') return { kind: 'room', roomId: plainLine(roomId, 120), channel: bareChannel(uniqueId).toLowerCase() };
-  if (event === 'streamEnd' || (event === 'control' && asRecord(data).action === STREAM_ENDED_ACTION)) return { kind: 'end', event };
+  if (event === 'roomInfo')
+    return { kind: 'room', roomId: plainLine(roomId, 120), channel: bareChannel(uniqueId).toLowerCase() };
+  if (event === 'streamEnd' || (event === 'control' && asRecord(data).action === STREAM_ENDED_ACTION))
+    return { kind: 'end', event };
   const comment = parseVodIveziChatEvent(payload);
-  return comment ? { kind: 'chat', comment } : { kind: 'rejection', reason: event === 'chat' ? 'invalid-chat' : 'non-chat' };
+  return comment
+    ? { kind: 'chat', comment }
+    : { kind: 'rejection', reason: event === 'chat' ? 'invalid-chat' : 'non-chat' };
 }

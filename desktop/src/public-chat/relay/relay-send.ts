@@ -3,7 +3,14 @@ import type { Log } from '../../base/log.ts';
 import { codedError } from '../../shared/errors.ts';
 import type { ReplyDelivery } from '../../shared/public-chat/public-chat-replies.ts';
 import { characterLength, plainLine } from '../../shared/text.ts';
-import { exchangeJson, PUBLIC_CHAT_STOPPED, requestTimeoutMs, type ExchangeFailure, type JsonExchange, type JsonRequest } from '../json-exchange.ts';
+import {
+  exchangeJson,
+  PUBLIC_CHAT_STOPPED,
+  requestTimeoutMs,
+  type ExchangeFailure,
+  type JsonExchange,
+  type JsonRequest,
+} from '../json-exchange.ts';
 import { bareChannel, VODIVEZI_SEND_URL, withQuery } from './relay-addresses.ts';
 import { observeTransport } from './send-diagnostics.ts';
 import { validateVodIveziCredentials } from './vodivezi-credentials.ts';
@@ -49,9 +56,18 @@ export async function sendVodIveziReply(options: SendOptions): Promise<ReplyDeli
   if (isTooLongToPost(text)) throw new Error('公屏回复超过 150 个字符，请缩短后重新翻译');
 
   const timeoutMs = requestTimeoutMs(options.timeoutMs);
-  const request = { fetch, signal, timers, timeoutMs, headers: { 'x-cookie-header': sessionCookie }, json: { channel, text } };
+  const request = {
+    fetch,
+    signal,
+    timers,
+    timeoutMs,
+    headers: { 'x-cookie-header': sessionCookie },
+    json: { channel, text },
+  };
   const startedAt = performance.now();
-  const { result: reply, transport } = await observeTransport(() => exchangeJson(withQuery(VODIVEZI_SEND_URL, { apiKey }), request));
+  const { result: reply, transport } = await observeTransport(() =>
+    exchangeJson(withQuery(VODIVEZI_SEND_URL, { apiKey }), request),
+  );
   logger?.('public_chat.send_diagnostic', {
     ...progressOf(reply),
     httpStatus: reply.status,
@@ -67,5 +83,9 @@ export async function sendVodIveziReply(options: SendOptions): Promise<ReplyDeli
   if (reply.failure !== null) throw new Error(failureTexts(reply.status)[reply.failure]);
   const { json } = reply;
   if (json.delivered !== true) throw new Error('第三方接口未确认消息真实出现在公屏');
-  return { delivered: true, messageId: plainLine(json.msg_id ?? json.messageId, 200), confirmedVia: plainLine(json.confirmed_via, 80) };
+  return {
+    delivered: true,
+    messageId: plainLine(json.msg_id ?? json.messageId, 200),
+    confirmedVia: plainLine(json.confirmed_via, 80),
+  };
 }

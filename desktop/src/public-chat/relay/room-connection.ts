@@ -89,16 +89,30 @@ export class RoomConnection {
     const line: Line = { socket, channel: bareChannel(channel).toLowerCase(), rejectedReasons: new Set(), roomId: '' };
     this.#line = line;
     // The listeners stay on a retired socket: it still emits "error", which without one would end the host.
-    const whileCurrent = <Value>(listener: (value: Value) => void) => (value: Value) => {
-      if (this.#line === line) listener(value);
-    };
-    socket.on('open', whileCurrent<void>(() => this.#opened(line)));
-    socket.on('message', whileCurrent((bytes: Buffer) => this.#received(line, bytes)));
-    socket.on('close', whileCurrent((code: number) => this.#closedByRelay(line, code)));
-    socket.on('error', whileCurrent(() => {
-      this.#ports.logger('public_chat.connection_error', { reason: 'transport-error' });
-      this.#reconnect();
-    }));
+    const whileCurrent =
+      <Value>(listener: (value: Value) => void) =>
+      (value: Value) => {
+        if (this.#line === line) listener(value);
+      };
+    socket.on(
+      'open',
+      whileCurrent<void>(() => this.#opened(line)),
+    );
+    socket.on(
+      'message',
+      whileCurrent((bytes: Buffer) => this.#received(line, bytes)),
+    );
+    socket.on(
+      'close',
+      whileCurrent((code: number) => this.#closedByRelay(line, code)),
+    );
+    socket.on(
+      'error',
+      whileCurrent(() => {
+        this.#ports.logger('public_chat.connection_error', { reason: 'transport-error' });
+        this.#reconnect();
+      }),
+    );
   }
 
   #opened(line: Line): void {
@@ -187,7 +201,11 @@ export class RoomConnection {
     const time = this.#ports.now();
     const deadline = (this.#liveWaitDeadline ??= time + LIVE_WAIT_WINDOW_MS);
     if (this.#expireLiveWait()) return;
-    this.#schedule('waiting', '直播间尚未开播或已结束，正在等待自动接入（最多 10 分钟）', liveWaitDelayMs(deadline, time));
+    this.#schedule(
+      'waiting',
+      '直播间尚未开播或已结束，正在等待自动接入（最多 10 分钟）',
+      liveWaitDelayMs(deadline, time),
+    );
   }
 
   #schedule(state: ChatConnectionState, error: string, delayMs: number): void {

@@ -4,7 +4,24 @@ import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import { errorCode } from '../../shared/errors.ts';
 import { asRecord, type PlainRecord } from '../../shared/values.ts';
 
-const SEND_NETWORK_ERROR_CODES = new Set(["UND_ERR_CONNECT_TIMEOUT", "UND_ERR_HEADERS_TIMEOUT", "UND_ERR_BODY_TIMEOUT", "UND_ERR_SOCKET", "UND_ERR_ABORTED", "ECONNREFUSED", "ECONNRESET", "ENOTFOUND", "EAI_AGAIN", "ETIMEDOUT", "EPIPE", "ABORT_ERR", "CERT_HAS_EXPIRED", "UNABLE_TO_VERIFY_LEAF_SIGNATURE", "DEPTH_ZERO_SELF_SIGNED_CERT", "ERR_TLS_CERT_ALTNAME_INVALID"]);
+const SEND_NETWORK_ERROR_CODES = new Set([
+  'UND_ERR_CONNECT_TIMEOUT',
+  'UND_ERR_HEADERS_TIMEOUT',
+  'UND_ERR_BODY_TIMEOUT',
+  'UND_ERR_SOCKET',
+  'UND_ERR_ABORTED',
+  'ECONNREFUSED',
+  'ECONNRESET',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'ETIMEDOUT',
+  'EPIPE',
+  'ABORT_ERR',
+  'CERT_HAS_EXPIRED',
+  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+  'DEPTH_ZERO_SELF_SIGNED_CERT',
+  'ERR_TLS_CERT_ALTNAME_INVALID',
+]);
 
 const currentSend = new AsyncLocalStorage<object>();
 
@@ -15,7 +32,15 @@ function loggableCode(error: unknown): string {
 
 /** The counters stay zero with an HTTP client that publishes nothing. */
 export async function observeTransport<Result>(send: () => Promise<Result>) {
-  const transport = { requestCount: 0, sendHeadersCount: 0, bodySentCount: 0, responseHeadersCount: 0, lastStatusCode: null as number | null, errorCount: 0, lastErrorCode: null as string | null };
+  const transport = {
+    requestCount: 0,
+    sendHeadersCount: 0,
+    bodySentCount: 0,
+    responseHeadersCount: 0,
+    lastStatusCode: null as number | null,
+    errorCount: 0,
+    lastErrorCode: null as string | null,
+  };
   const observers: Record<string, (notice: PlainRecord) => void> = {
     'undici:request:create': () => transport.requestCount++,
     'undici:client:sendHeaders': () => transport.sendHeadersCount++,

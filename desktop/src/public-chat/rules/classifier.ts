@@ -13,7 +13,11 @@ const SUPPLEMENTAL_SENSITIVE_QUESTION_RULES = [
   { id: 'refund', label: '退款与退货', terms: /退款|退货|售后|refund|return/ },
   { id: 'contact', label: '联系方式', terms: /联系方式|联系电话|手机号|微信|邮箱|contact|phone|whatsapp|wechat|email/ },
   { id: 'payment', label: '支付方式', terms: /怎么支付|如何付款|付款方式|支付方式|payment|how (?:do i )?pay/ },
-  { id: 'unconfirmed-claim', label: '未确认功效', terms: /功效|疗效|治愈|效果保证|有效吗|百分之百|guarantee|cure|does it work/ },
+  {
+    id: 'unconfirmed-claim',
+    label: '未确认功效',
+    terms: /功效|疗效|治愈|效果保证|有效吗|百分之百|guarantee|cure|does it work/,
+  },
 ];
 
 const MULTI_INTENT_CONNECTOR_PATTERN =
@@ -48,7 +52,11 @@ export interface PublicChatCategoryCandidate {
 }
 
 export type PublicChatClassification = { readonly candidates: readonly PublicChatCategoryCandidate[] } & (
-  | ({ readonly status: 'matched'; readonly reason: 'deterministic-local-keyword'; readonly matchedKeyword: string } & PublicChatCategoryCandidate)
+  | ({
+      readonly status: 'matched';
+      readonly reason: 'deterministic-local-keyword';
+      readonly matchedKeyword: string;
+    } & PublicChatCategoryCandidate)
   | { readonly status: 'ambiguous'; readonly reason: 'multiple-category-matches' }
   | { readonly status: 'unclassified'; readonly reason: 'empty' | 'no-category-match' }
 );
@@ -61,7 +69,11 @@ export interface PublicChatReplyMatch {
   readonly conservative?: true;
 }
 
-const candidateOf = ({ categoryId, categoryLabel, score }: PublicChatCategoryCandidate) => ({ categoryId, categoryLabel, score });
+const candidateOf = ({ categoryId, categoryLabel, score }: PublicChatCategoryCandidate) => ({
+  categoryId,
+  categoryLabel,
+  score,
+});
 
 const isClearlyAhead = (first: number, second: number) => first >= second + Math.max(4, Math.ceil(second / 2));
 
@@ -87,7 +99,10 @@ export function classifyPublicChatQuestion(text: unknown): PublicChatCategoryCan
   return classification.status === 'matched' ? candidateOf(classification) : null;
 }
 
-function matchConservativePublicChatQuestion(form: string, classification: PublicChatClassification): PublicChatReplyMatch | null {
+function matchConservativePublicChatQuestion(
+  form: string,
+  classification: PublicChatClassification,
+): PublicChatReplyMatch | null {
   const cautious = { replyText: CONSERVATIVE_PUBLIC_CHAT_REPLY, conservative: true } as const;
   const candidates = classification.status === 'matched' ? [classification] : classification.candidates;
   const category = candidates.find(({ categoryId }) => CONSERVATIVE_CATEGORY_IDS.includes(categoryId));
@@ -99,7 +114,11 @@ function matchConservativePublicChatQuestion(form: string, classification: Publi
 type Answers = Pick<PublicChatSettings, 'answers'>;
 
 /** For a caller that has classified the comment already. A sensitive topic always wins over a stored answer. */
-export function replyMatchOf({ answers }: Answers, form: string, classification: PublicChatClassification): PublicChatReplyMatch | null {
+export function replyMatchOf(
+  { answers }: Answers,
+  form: string,
+  classification: PublicChatClassification,
+): PublicChatReplyMatch | null {
   const conservative = matchConservativePublicChatQuestion(form, classification);
   if (conservative || classification.status !== 'matched') return conservative;
   const replyText = answers[classification.categoryId];

@@ -39,7 +39,11 @@ interface Comment extends Viewer {
   readonly text: string;
 }
 
-const ignore = (reason: IgnoreReason, fields?: Omit<DecisionToIgnore, 'action' | 'reason'>): DecisionToIgnore => ({ action: 'ignore', reason, ...fields });
+const ignore = (reason: IgnoreReason, fields?: Omit<DecisionToIgnore, 'action' | 'reason'>): DecisionToIgnore => ({
+  action: 'ignore',
+  reason,
+  ...fields,
+});
 
 function classificationFields(found: PublicChatClassification) {
   return {
@@ -93,7 +97,13 @@ export function createPublicChatReplyPolicy(options: GuardOptions & { readonly s
     sendGuard.reset();
   }
 
-  return Object.freeze({ settings, evaluate, recordOutgoingAttempt: rememberOwnReply, recordDelivered: rememberOwnReply, reset });
+  return Object.freeze({
+    settings,
+    evaluate,
+    recordOutgoingAttempt: rememberOwnReply,
+    recordDelivered: rememberOwnReply,
+    reset,
+  });
 }
 
 export type PublicChatReplyPolicy = ReturnType<typeof createPublicChatReplyPolicy>;

@@ -16,7 +16,9 @@ export function viewerKeyOf({ userId, uniqueId, nickname }: Viewer): string {
   return plainLine(userId || uniqueId || nickname, 160) || 'anonymous';
 }
 
-export type PublicChatSendReservation = { readonly allowed: true; readonly reason: '' } | { readonly allowed: false; readonly reason: SendRefusal };
+export type PublicChatSendReservation =
+  | { readonly allowed: true; readonly reason: '' }
+  | { readonly allowed: false; readonly reason: SendRefusal };
 
 export function createPublicChatSendGuard({ settings, now = Date.now }: GuardOptions) {
   const { cooldownSeconds, viewerCooldownSeconds, perMinuteLimit } = sanitizePublicChatSettings(settings);

@@ -11,7 +11,11 @@ import { postReply, reportDelivery, reportFailedReply } from './reply-posting.ts
 import type { RoomScope } from './room-scope.ts';
 
 /** Never fails, and never tries again. */
-export async function sendAutomaticReply(scope: RoomScope, message: PublicChatMessage, decision: DecisionToReply): Promise<void> {
+export async function sendAutomaticReply(
+  scope: RoomScope,
+  message: PublicChatMessage,
+  decision: DecisionToReply,
+): Promise<void> {
   const { ports, room, emit } = scope;
   const { id, nickname, detectedLanguage: language } = message;
   const { categoryId, categoryLabel } = decision;
@@ -49,7 +53,8 @@ export async function sendAutomaticReply(scope: RoomScope, message: PublicChatMe
     if (!isStale()) reportDelivery(scope, attempt(), delivery);
   } catch (failure) {
     if (room.signal.aborted) return;
-    if (failure instanceof BudgetRefusal) emit('auto-skipped', { ...skipped, reason: failure.code, error: failure.message });
+    if (failure instanceof BudgetRefusal)
+      emit('auto-skipped', { ...skipped, reason: failure.code, error: failure.message });
     else reportFailedReply(scope, attempt(), failureText(failure, '公屏自动回复失败'));
   }
 }

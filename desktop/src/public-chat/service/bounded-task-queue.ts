@@ -3,7 +3,9 @@ import { roundedBetween } from '../../shared/values.ts';
 
 type Task = () => Promise<unknown>;
 
-export function createBoundedTaskQueue(options: { readonly concurrency?: number; readonly maximumPending?: number } = {}) {
+export function createBoundedTaskQueue(
+  options: { readonly concurrency?: number; readonly maximumPending?: number } = {},
+) {
   const concurrency = roundedBetween(options.concurrency, 1, 6, 3);
   const maximumPending = roundedBetween(options.maximumPending, 1, Infinity, 50);
   const pending: Task[] = [];

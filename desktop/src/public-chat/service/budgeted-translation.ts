@@ -19,10 +19,19 @@ export class BudgetRefusal extends Error {
   }
 }
 
-export async function translateWithBudget({ ports, figures, translationGuard, room }: RoomScope, request: BudgetRequest): Promise<PublicChatTranslation> {
+export async function translateWithBudget(
+  { ports, figures, translationGuard, room }: RoomScope,
+  request: BudgetRequest,
+): Promise<PublicChatTranslation> {
   const { direction, ...translation } = request;
   const reservation = translationGuard.reserve(request);
-  const { sessionRequestCount: requestCount, sessionRequestLimit: requestLimit, budgetUnitsUsed, budgetUnitsLimit, evidenceClass } = translationGuard.snapshot();
+  const {
+    sessionRequestCount: requestCount,
+    sessionRequestLimit: requestLimit,
+    budgetUnitsUsed,
+    budgetUnitsLimit,
+    evidenceClass,
+  } = translationGuard.snapshot();
   const usage = { requestCount, requestLimit, budgetUnitsUsed, budgetUnitsLimit, evidenceClass };
   if (!reservation.allowed) {
     const { reason } = reservation;
@@ -31,7 +40,11 @@ export async function translateWithBudget({ ports, figures, translationGuard, ro
     throw new BudgetRefusal(reason);
   }
   if (reservation.providerCallExpected)
-    ports.logger('public_chat.translation_budget_reserved', { direction, budgetUnits: reservation.budgetUnits, ...usage });
+    ports.logger('public_chat.translation_budget_reserved', {
+      direction,
+      budgetUnits: reservation.budgetUnits,
+      ...usage,
+    });
   return ports.translator.translate({ ...translation, signal: room.signal });
 }
 

@@ -1,6 +1,10 @@
 // The counters, times and connection state of one run. They stay visible after its stop.
 import { errorMessage } from '../../shared/errors.ts';
-import { PUBLIC_CHAT_COUNTERS, type ChatConnectionState, type PublicChatCounter } from '../../shared/public-chat/public-chat-status.ts';
+import {
+  PUBLIC_CHAT_COUNTERS,
+  type ChatConnectionState,
+  type PublicChatCounter,
+} from '../../shared/public-chat/public-chat-status.ts';
 import { plainLine } from '../../shared/text.ts';
 import { recordOf } from '../../shared/values.ts';
 

@@ -36,34 +36,58 @@ function reportFailedTranslation(scope: RoomScope, message: PublicChatMessage, f
   if (!degraded) scope.figures.count('translationFailedCount');
   scope.figures.noteError(error);
   emitUntranslated(scope, message, error);
-  scope.ports.logger(degraded ? 'public_chat.incoming_translation_degraded' : 'public_chat.incoming_translation_failed', {
-    messageLength: message.text.length,
-    detectedLanguage: message.detectedLanguage.code || 'unknown',
-    reason: degraded ? failure.code : error,
-    automaticRetry: false,
-  });
+  scope.ports.logger(
+    degraded ? 'public_chat.incoming_translation_degraded' : 'public_chat.incoming_translation_failed',
+    {
+      messageLength: message.text.length,
+      detectedLanguage: message.detectedLanguage.code || 'unknown',
+      reason: degraded ? failure.code : error,
+      automaticRetry: false,
+    },
+  );
 }
 
-async function translateIncoming(scope: RoomScope, message: PublicChatMessage, decision: PublicChatReplyDecision): Promise<void> {
+async function translateIncoming(
+  scope: RoomScope,
+  message: PublicChatMessage,
+  decision: PublicChatReplyDecision,
+): Promise<void> {
   const { room, figures, emit } = scope;
   const { code, confidence } = message.detectedLanguage;
   const languages = { sourceLanguage: confidence === 'high' ? code : 'auto', targetLanguage: 'zh' };
-  const translation = await translateWithBudget(scope, { direction: 'incoming', text: message.text, ...languages }).catch((failure: unknown) => {
+  const translation = await translateWithBudget(scope, {
+    direction: 'incoming',
+    text: message.text,
+    ...languages,
+  }).catch((failure: unknown) => {
     if (room.holds(message)) reportFailedTranslation(scope, message, failure);
   });
   if (!translation || !room.holds(message)) return;
   const { text, providerCall, latencyMs } = translation;
   figures.count('translatedCount');
-  emit('translation', { ...describe(message), translatedText: plainLine(text, 500), translationState: 'translated', providerCall, latencyMs });
+  emit('translation', {
+    ...describe(message),
+    translatedText: plainLine(text, 500),
+    translationState: 'translated',
+    providerCall,
+    latencyMs,
+  });
   if (decision.action === 'reply') await sendAutomaticReply(scope, message, decision);
 }
 
-function queueIncomingTranslation(scope: RoomScope, message: PublicChatMessage, decision: PublicChatReplyDecision): void {
+function queueIncomingTranslation(
+  scope: RoomScope,
+  message: PublicChatMessage,
+  decision: PublicChatReplyDecision,
+): void {
   if (scope.room.queue.add(() => translateIncoming(scope, message, decision))) return;
   scope.figures.count('translationFailedCount');
   scope.figures.count('throttledCount');
   emitUntranslated(scope, message, '瞬时弹幕过多，翻译队列已满；本条请人工查看原文');
-  scope.ports.logger('public_chat.translation_queue_full', { pendingLimit: MAX_TRANSLATION_QUEUE, automaticRetry: false });
+  scope.ports.logger('public_chat.translation_queue_full', {
+    pendingLimit: MAX_TRANSLATION_QUEUE,
+    automaticRetry: false,
+  });
 }
 
 export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): void {

@@ -2,7 +2,11 @@
 import { randomUUID } from 'node:crypto';
 import { codedError } from '../../shared/errors.ts';
 import type { ReplyAttempt } from '../../shared/public-chat/public-chat-events.ts';
-import type { ManualReplyRequest, PreparedReplyRequest, PublicChatReplyPreview } from '../../shared/public-chat/public-chat-replies.ts';
+import type {
+  ManualReplyRequest,
+  PreparedReplyRequest,
+  PublicChatReplyPreview,
+} from '../../shared/public-chat/public-chat-replies.ts';
 import type { SendRefusal } from '../../shared/public-chat/public-chat-status.ts';
 import { plainLine } from '../../shared/text.ts';
 import { fieldsOf, type Unchecked } from '../../shared/unchecked.ts';
@@ -40,7 +44,10 @@ function readReplyRequest({ room }: RoomScope, request: Unchecked<ManualReplyReq
   return { message, chineseText, language: resolveLanguage(code) };
 }
 
-export async function preparePreview(scope: RoomScope, request: Unchecked<ManualReplyRequest>): Promise<PublicChatReplyPreview> {
+export async function preparePreview(
+  scope: RoomScope,
+  request: Unchecked<ManualReplyRequest>,
+): Promise<PublicChatReplyPreview> {
   const { ports, room } = scope;
   const { message, chineseText, language } = readReplyRequest(scope, request);
   const targetLanguage = language.code;
@@ -52,16 +59,36 @@ export async function preparePreview(scope: RoomScope, request: Unchecked<Manual
 
   const safety = reviewReplySafety(ports.reviewReply, chineseText, translatedText, { targetLanguage });
   const createdAt = ports.now();
-  const heading = { previewId: `preview-${randomUUID()}`, messageId: message.id, nickname: message.nickname, targetLanguage, targetLanguageLabel: language.label };
-  const preview = { ...heading, chineseText, translatedText, expiresAt: new Date(createdAt + PREVIEW_TTL_MS).toISOString(), safety };
+  const heading = {
+    previewId: `preview-${randomUUID()}`,
+    messageId: message.id,
+    nickname: message.nickname,
+    targetLanguage,
+    targetLanguageLabel: language.label,
+  };
+  const preview = {
+    ...heading,
+    chineseText,
+    translatedText,
+    expiresAt: new Date(createdAt + PREVIEW_TTL_MS).toISOString(),
+    safety,
+  };
   room.keepPreview({ ...preview, viewerKey: message.viewerKey, createdAt, state: 'ready' });
-  ports.logger('public_chat.manual_preview_ready', { sourceLength: chineseText.length, translatedLength: translatedText.length, targetLanguage, providerCall });
+  ports.logger('public_chat.manual_preview_ready', {
+    sourceLength: chineseText.length,
+    translatedLength: translatedText.length,
+    targetLanguage,
+    providerCall,
+  });
   scope.emit('preview', heading);
   return preview;
 }
 
 /** Checks and takes the preview in one turn, so that of two clicks only one gets it. */
-function claimPreview({ room, sendGuard, figures, emit }: RoomScope, request: Unchecked<PreparedReplyRequest>): StoredPreview {
+function claimPreview(
+  { room, sendGuard, figures, emit }: RoomScope,
+  request: Unchecked<PreparedReplyRequest>,
+): StoredPreview {
   const { previewId, confirmedSafetyReview } = fieldsOf(request);
   const preview = room.preview(plainLine(previewId, 200));
   if (!preview) throw new Error('回复预览已过期，请重新翻译确认');

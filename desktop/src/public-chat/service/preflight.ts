@@ -42,7 +42,10 @@ async function checkRelay({ ports, signal, assertCurrent }: Preflight): Promise<
   }
 }
 
-async function testTranslation({ ports, signal, assertCurrent }: Preflight, request: PublicChatTranslationRequest): Promise<TestTranslationCheck> {
+async function testTranslation(
+  { ports, signal, assertCurrent }: Preflight,
+  request: PublicChatTranslationRequest,
+): Promise<TestTranslationCheck> {
   assertCurrent();
   // The translator has logged why it failed; the seller gets one text for every cause.
   const result = await ports.translator.translate({ ...request, signal }).catch(() => null);
@@ -54,8 +57,16 @@ async function testTranslation({ ports, signal, assertCurrent }: Preflight, requ
 
 async function checkTranslation(preflight: Preflight): Promise<PublicChatPreflightChecks['translation']> {
   const target = preflight.ports.getTargetLanguage() || 'en';
-  const incoming = await testTranslation(preflight, { text: 'Hello, welcome.', sourceLanguage: 'en', targetLanguage: 'zh' });
-  const outgoing = await testTranslation(preflight, { text: '你好，欢迎。', sourceLanguage: 'zh', targetLanguage: target === 'fil' ? 'tl' : target });
+  const incoming = await testTranslation(preflight, {
+    text: 'Hello, welcome.',
+    sourceLanguage: 'en',
+    targetLanguage: 'zh',
+  });
+  const outgoing = await testTranslation(preflight, {
+    text: '你好，欢迎。',
+    sourceLanguage: 'zh',
+    targetLanguage: target === 'fil' ? 'tl' : target,
+  });
   return incoming.status === 'pass' && outgoing.status === 'pass'
     ? { status: 'pass', message: '外语转中文及中文回复转目标语已完成；译文质量仍需人工确认', incoming, outgoing }
     : { ...failedCheck('内部双向翻译检查未完成'), incoming, outgoing };
@@ -67,7 +78,12 @@ async function runChecks(preflight: Preflight): Promise<PublicChatPreflightCheck
   if (!ready) return { configuration: failedCheck(errors[0] ?? '公屏尚未启用'), ...NOT_CHECKED };
   const relay = await checkRelay(preflight);
   const translation = await checkTranslation(preflight);
-  return { configuration: { status: 'pass', message: '公屏及千问翻译配置已保存' }, ...NOT_CHECKED, ...relay, translation };
+  return {
+    configuration: { status: 'pass', message: '公屏及千问翻译配置已保存' },
+    ...NOT_CHECKED,
+    ...relay,
+    translation,
+  };
 }
 
 /** Fails as a whole when `signal` is aborted or the account changes; every other problem is a failed check. */
@@ -80,6 +96,14 @@ export async function runPreflight(ports: ChatPorts, signal: AbortSignal) {
   const checks = await runChecks({ ports, signal, assertCurrent });
   assertCurrent();
   const { configuration, translation, transport, replyPermission } = checks;
-  const ok = [configuration, translation, transport].every(({ status }) => status === 'pass') && replyPermission.status !== 'failed';
-  return { ok, ready: false, actualProviderConnection: false, latencyMs: Math.max(0, ports.now() - startedAt), checks } as const;
+  const ok =
+    [configuration, translation, transport].every(({ status }) => status === 'pass') &&
+    replyPermission.status !== 'failed';
+  return {
+    ok,
+    ready: false,
+    actualProviderConnection: false,
+    latencyMs: Math.max(0, ports.now() - startedAt),
+    checks,
+  } as const;
 }

@@ -4,10 +4,22 @@ import type { ReplyDelivery } from '../../shared/public-chat/public-chat-replies
 import { sendVodIveziReply } from '../relay/relay-send.ts';
 import type { RoomScope } from './room-scope.ts';
 
-export function postReply({ ports, policy, room }: RoomScope, credentials: unknown, text: string): Promise<ReplyDelivery> {
+export function postReply(
+  { ports, policy, room }: RoomScope,
+  credentials: unknown,
+  text: string,
+): Promise<ReplyDelivery> {
   const { fetch, timers, logger } = ports;
   policy.recordOutgoingAttempt(text);
-  return sendVodIveziReply({ fetch, timers, logger, credentials, channel: ports.getSettings().channel, text, signal: room.signal });
+  return sendVodIveziReply({
+    fetch,
+    timers,
+    logger,
+    credentials,
+    channel: ports.getSettings().channel,
+    text,
+    signal: room.signal,
+  });
 }
 
 const logDetail = (attempt: ReplyAttempt) => ({
@@ -17,14 +29,21 @@ const logDetail = (attempt: ReplyAttempt) => ({
   targetLanguage: attempt.targetLanguage,
 });
 
-export function reportDelivery({ ports, policy, figures, emit }: RoomScope, attempt: ReplyAttempt, delivery: ReplyDelivery): void {
+export function reportDelivery(
+  { ports, policy, figures, emit }: RoomScope,
+  attempt: ReplyAttempt,
+  delivery: ReplyDelivery,
+): void {
   policy.recordDelivered(attempt.replyText);
   figures.count('sentCount');
   figures.count(`${attempt.mode}SentCount`);
   figures.stamp('lastSentAt', ports.now());
   figures.noteError('');
   emit('reply', { ...attempt, ...delivery });
-  ports.logger('public_chat.reply_delivered', { ...logDetail(attempt), confirmedVia: delivery.confirmedVia || 'unknown' });
+  ports.logger('public_chat.reply_delivered', {
+    ...logDetail(attempt),
+    confirmedVia: delivery.confirmedVia || 'unknown',
+  });
 }
 
 export function reportFailedReply({ ports, figures, emit }: RoomScope, attempt: ReplyAttempt, error: string): void {

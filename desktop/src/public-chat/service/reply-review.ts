@@ -2,18 +2,35 @@
 import type { BusinessTranslationAnalysis } from '../../shared/business/translation-analysis.ts';
 import type { ReplySafetyReview } from '../../shared/public-chat/public-chat-replies.ts';
 
-export type ReplyReviewer = (sourceText: string, translatedText: string, options: { readonly targetLanguage: string }) => BusinessTranslationAnalysis;
+export type ReplyReviewer = (
+  sourceText: string,
+  translatedText: string,
+  options: { readonly targetLanguage: string },
+) => BusinessTranslationAnalysis;
 
 const NOT_REVIEWED = {
-  'reviewer-unavailable': { message: '业务安全检查不可用', label: '安全检查不可用', summary: '业务安全检查不可用，已转人工确认。' },
-  'reviewer-failed': { message: '业务安全检查失败', label: '安全检查失败', summary: '业务安全检查失败，已转人工确认。' },
+  'reviewer-unavailable': {
+    message: '业务安全检查不可用',
+    label: '安全检查不可用',
+    summary: '业务安全检查不可用，已转人工确认。',
+  },
+  'reviewer-failed': {
+    message: '业务安全检查失败',
+    label: '安全检查失败',
+    summary: '业务安全检查失败，已转人工确认。',
+  },
 };
 
 function substituteReview(code: keyof typeof NOT_REVIEWED): ReplySafetyReview {
   const { message, label, summary } = NOT_REVIEWED[code];
   return {
     numeric: { status: 'review', reasons: [{ code, message }], message },
-    sourceRisk: { flagged: true, severity: 'high', reasons: [{ code, label, severity: 'high', message: '必须转人工', matches: [] }], autoSend: false },
+    sourceRisk: {
+      flagged: true,
+      severity: 'high',
+      reasons: [{ code, label, severity: 'high', message: '必须转人工', matches: [] }],
+      autoSend: false,
+    },
     translationRisk: { flagged: false, severity: 'none', reasons: [], autoSend: false },
     automaticBlockApplied: false,
     evidenceClass: 'runtime-assistance-only',
@@ -33,7 +50,10 @@ function isRisky({ numeric, sourceRisk, translationRisk, speechGate }: BusinessT
   );
 }
 
-export function reviewReplySafety(reviewer: ReplyReviewer | undefined, ...reply: Parameters<ReplyReviewer>): ReplySafetyReview {
+export function reviewReplySafety(
+  reviewer: ReplyReviewer | undefined,
+  ...reply: Parameters<ReplyReviewer>
+): ReplySafetyReview {
   if (!reviewer) return substituteReview('reviewer-unavailable');
   try {
     const analysis = reviewer(...reply);

@@ -2,7 +2,12 @@
 import { SingleFlight } from '../../shared/async.ts';
 import { Generation } from '../../shared/generation.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
-import type { ManualReplyReceipt, ManualReplyRequest, PreparedReplyRequest, PublicChatReplyPreview } from '../../shared/public-chat/public-chat-replies.ts';
+import type {
+  ManualReplyReceipt,
+  ManualReplyRequest,
+  PreparedReplyRequest,
+  PublicChatReplyPreview,
+} from '../../shared/public-chat/public-chat-replies.ts';
 import type { PublicChatSettings } from '../../shared/public-chat/public-chat-settings.ts';
 import type { PublicChatPreflightResult, PublicChatStatus } from '../../shared/public-chat/public-chat-status.ts';
 import type { Unchecked } from '../../shared/unchecked.ts';
@@ -123,7 +128,17 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
 
   const configuration = (assertCurrent?: () => void) => readConfiguration(ports, assertCurrent);
 
-  return Object.freeze({ snapshot, configuration, cancelPreflight, probe, prepareManualReply, sendPreparedReply, start, stop, setPaused });
+  return Object.freeze({
+    snapshot,
+    configuration,
+    cancelPreflight,
+    probe,
+    prepareManualReply,
+    sendPreparedReply,
+    start,
+    stop,
+    setPaused,
+  });
 }
 
 export type PublicChatService = ReturnType<typeof createVodIveziPublicChatService>;

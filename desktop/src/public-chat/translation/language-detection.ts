@@ -14,30 +14,30 @@ export interface DetectedChatLanguage {
 
 /** Han comes last, because Japanese and Korean comments hold Han characters too. */
 const SCRIPTS = [
-[/[\u3040-\u30FF]/, "ja", "japanese-script"],
-[/[\uAC00-\uD7AF]/, "ko", "korean-script"],
-[/[\u0E00-\u0E7F]/, "th", "thai-script"],
-[/[\u1000-\u109F]/, "my", "burmese-script"],
-[/[\u1780-\u17FF]/, "km", "khmer-script"],
-[/[\u0E80-\u0EFF]/, "lo", "lao-script"],
-[/[\u0600-\u06FF]/, "ar", "arabic-script"],
-[/[\u0900-\u097F]/, "hi", "devanagari-script"],
-[/[\u0400-\u04FF]/, "ru", "cyrillic-script"],
-[/\p{Script=Han}/u, "zh", "han-script"],
+  [/[\u3040-\u30FF]/, 'ja', 'japanese-script'],
+  [/[\uAC00-\uD7AF]/, 'ko', 'korean-script'],
+  [/[\u0E00-\u0E7F]/, 'th', 'thai-script'],
+  [/[\u1000-\u109F]/, 'my', 'burmese-script'],
+  [/[\u1780-\u17FF]/, 'km', 'khmer-script'],
+  [/[\u0E80-\u0EFF]/, 'lo', 'lao-script'],
+  [/[\u0600-\u06FF]/, 'ar', 'arabic-script'],
+  [/[\u0900-\u097F]/, 'hi', 'devanagari-script'],
+  [/[\u0400-\u04FF]/, 'ru', 'cyrillic-script'],
+  [/\p{Script=Han}/u, 'zh', 'han-script'],
 ] as const;
 
 const VIETNAMESE_LETTERS = /[ăâđêôơưáàảãạấầẩẫậắằẳẵặéèẻẽẹếềểễệíìỉĩịóòỏõọốồổỗộớờởỡợúùủũụứừửữựýỳỷỹỵ]/iu;
 
 const LATIN_LANGUAGE_HINTS = {
-vi: "bao nhiêu, không, được, mua, giá, giao, hàng, khi nào, ở đâu, còn, này, size nào",
-id: "berapa, harganya, tidak, barang, kapan, dikirim, ongkir, masih, tersedia, beli, dimana, ukuran, ini",
-ms: "macam mana, berapa, bila, boleh, hantar, penghantaran, saiz, awak, nak, beli, barang, ini",
-tl: "magkano, paano, saan, kailan, pwede, mayroon, mga, ang, ito, po, ba, umorder",
-en: "how much, price, where, when, what, can i, do you, shipping, delivery, order, buy, size, stock, available",
-es: "cuánto, precio, dónde, cuando, comprar, envío, talla, disponible",
-pt: "quanto, preço, onde, quando, comprar, envio, tamanho, disponível",
-fr: "combien, prix, où, quand, acheter, livraison, taille, disponible",
-de: "wieviel, preis, wo, wann, kaufen, versand, größe, verfügbar",
+  vi: 'bao nhiêu, không, được, mua, giá, giao, hàng, khi nào, ở đâu, còn, này, size nào',
+  id: 'berapa, harganya, tidak, barang, kapan, dikirim, ongkir, masih, tersedia, beli, dimana, ukuran, ini',
+  ms: 'macam mana, berapa, bila, boleh, hantar, penghantaran, saiz, awak, nak, beli, barang, ini',
+  tl: 'magkano, paano, saan, kailan, pwede, mayroon, mga, ang, ito, po, ba, umorder',
+  en: 'how much, price, where, when, what, can i, do you, shipping, delivery, order, buy, size, stock, available',
+  es: 'cuánto, precio, dónde, cuando, comprar, envío, talla, disponible',
+  pt: 'quanto, preço, onde, quando, comprar, envio, tamanho, disponível',
+  fr: 'combien, prix, où, quand, acheter, livraison, taille, disponible',
+  de: 'wieviel, preis, wo, wann, kaufen, versand, größe, verfügbar',
 };
 
 const HINTED_LANGUAGES = Object.entries(LATIN_LANGUAGE_HINTS).map(([code, hints]) => ({
@@ -54,13 +54,18 @@ function unknown(basis: string): DetectedChatLanguage {
 }
 
 function detectByWords(text: string): DetectedChatLanguage {
-  const words = ` ${text.normalize('NFKC').toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ')} `;
+  const words = ` ${text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')} `;
   const [best, second] = HINTED_LANGUAGES.map(({ code, hints }) => ({
     code,
     score: hints.reduce((sum, hint) => sum + (words.includes(hint.padded) ? hint.words : 0), 0),
   })).sort((a, b) => b.score - a.score);
   if (!best || best.score === second?.score) return unknown('latin-ambiguous');
-  return best.score >= 2 ? detected(best.code, 'high', 'word-hints') : detected(best.code, 'medium', 'single-word-hint');
+  return best.score >= 2
+    ? detected(best.code, 'high', 'word-hints')
+    : detected(best.code, 'medium', 'single-word-hint');
 }
 
 export function detectPublicChatLanguage(comment: unknown): DetectedChatLanguage {

@@ -3,7 +3,13 @@ import type { Log } from '../../base/log.ts';
 import { codedError } from '../../shared/errors.ts';
 import { plainLine } from '../../shared/text.ts';
 import { asRecord } from '../../shared/values.ts';
-import { exchangeJson, PUBLIC_CHAT_STOPPED, requestTimeoutMs, type ExchangeFailure, type JsonRequest } from '../json-exchange.ts';
+import {
+  exchangeJson,
+  PUBLIC_CHAT_STOPPED,
+  requestTimeoutMs,
+  type ExchangeFailure,
+  type JsonRequest,
+} from '../json-exchange.ts';
 import { resolveLanguage } from './languages.ts';
 import { assessPublicChatTranslationOutput } from './output-assessment.ts';
 import { accessOf, type PublicChatTranslationConnection, type ResolverOptions } from './translation-connection.ts';
@@ -32,10 +38,13 @@ export interface PublicChatTranslator {
   translate(request: PublicChatTranslationRequest): Promise<PublicChatTranslation>;
 }
 
-export type TranslatorOptions = Pick<JsonRequest, 'fetch' | 'timers'> & { readonly logger?: Log; readonly now?: () => number } & (
-  | { readonly getTranslationConnection: () => Promise<PublicChatTranslationConnection> }
-  | Pick<ResolverOptions, 'getCredentials' | 'getConfig'>
-);
+export type TranslatorOptions = Pick<JsonRequest, 'fetch' | 'timers'> & {
+  readonly logger?: Log;
+  readonly now?: () => number;
+} & (
+    | { readonly getTranslationConnection: () => Promise<PublicChatTranslationConnection> }
+    | Pick<ResolverOptions, 'getCredentials' | 'getConfig'>
+  );
 
 const failureTexts = (status: number | null): Record<ExchangeFailure, string> => ({
   cancelled: '公屏会话已停止，本次翻译已取消',
@@ -100,11 +109,19 @@ export function createQwenPublicChatTranslator(options: TranslatorOptions): Publ
     if (reply.failure === 'cancelled') fail(cancellation());
     if (reply.failure !== null) fail(new Error(failureTexts(reply.status)[reply.failure]));
     const output = assessPublicChatTranslationOutput(contentOf(reply.json.choices));
-    if (!output.ok) fail(codedError(output.code, '公屏翻译接口返回了疑似控制指令或包装内容，已拒绝进入回复链'), output.code);
+    if (!output.ok)
+      fail(codedError(output.code, '公屏翻译接口返回了疑似控制指令或包装内容，已拒绝进入回复链'), output.code);
 
     const latencyMs = Math.max(0, now() - startedAt);
     logger?.('public_chat.translation_completed', { ...about, outputLength: output.text.length, latencyMs, model });
-    return { text: output.text, ...languages, providerCall: true, model, latencyMs, requestId: plainLine(reply.json.id, 200) };
+    return {
+      text: output.text,
+      ...languages,
+      providerCall: true,
+      model,
+      latencyMs,
+      requestId: plainLine(reply.json.id, 200),
+    };
   }
 
   return Object.freeze({ translate });

@@ -2,7 +2,12 @@
 import { markValue } from '../../shared/generation.ts';
 import { qwenTextHost, sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
 import { ENDPOINT_KEYS, isOfficialProviderEndpointHost } from '../../shared/providers/provider-endpoints.ts';
-import type { ApiConnection, ProtocolKind, QwenConfig, SavedConnections } from '../../shared/providers/provider-types.ts';
+import type {
+  ApiConnection,
+  ProtocolKind,
+  QwenConfig,
+  SavedConnections,
+} from '../../shared/providers/provider-types.ts';
 
 const INCOMPATIBLE = '公屏翻译需要与千问官方文本接口同域的 API 连接；当前自定义地址或地域/工作空间不兼容';
 
@@ -27,7 +32,8 @@ function assertPublicChatQwenConfig(given: unknown): QwenConfig {
   const config = sanitize(given);
   const { hostname } = new URL(buildQwenMtEndpoint(config));
   for (const { urlKey, rejectedKey } of Object.values(ENDPOINT_KEYS))
-    if (config[rejectedKey] || (config[urlKey] && new URL(config[urlKey]).hostname !== hostname)) throw new Error(INCOMPATIBLE);
+    if (config[rejectedKey] || (config[urlKey] && new URL(config[urlKey]).hostname !== hostname))
+      throw new Error(INCOMPATIBLE);
   return config;
 }
 
@@ -43,7 +49,9 @@ export function accessOf({ credentials, config }: PublicChatTranslationConnectio
 
 /** Returns undefined when no Qwen connection is saved. */
 function chooseConnection({ connections, resolved, selection }: SavedConnections): ApiConnection | undefined {
-  const usable = connections.filter(({ provider, protocolKind }) => provider === 'qwen' && protocolKind === 'qwen-livetranslate-realtime');
+  const usable = connections.filter(
+    ({ provider, protocolKind }) => provider === 'qwen' && protocolKind === 'qwen-livetranslate-realtime',
+  );
   const wanted = [resolved.translationConnectionId, resolved.voiceConnectionId, selection.unifiedConnectionId];
   const [selected] = wanted.flatMap((id) => usable.filter((connection) => connection.id === id));
   if (!selected && usable.length > 1) throw new Error('公屏翻译发现多条千问 API 连接，请先选择要使用的连接');
@@ -65,7 +73,9 @@ export function createPublicChatTranslationConnectionResolver(options: ResolverO
     const account = markValue(options.getScope);
     const saved = chooseConnection(options.getApiConnections());
     const config = assertPublicChatQwenConfig(saved ? saved.config : options.getConfig());
-    const credentials = await (saved ? options.getConnectionCredentials(saved.id, saved.protocolKind) : options.getCredentials());
+    const credentials = await (saved
+      ? options.getConnectionCredentials(saved.id, saved.protocolKind)
+      : options.getCredentials());
     if (!account.isCurrent()) throw new Error('会员账号已变化，请重新检查公屏翻译连接');
     requireKey(credentials);
     return { credentials, config };

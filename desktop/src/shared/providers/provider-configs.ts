@@ -103,13 +103,20 @@ function withModel(url: URL, model: string): string {
   return url.href;
 }
 
-export function defaultQwenRealtimeAddress({
-  workspaceId,
-  region,
-}: Pick<QwenConfig, 'workspaceId' | 'region'>): string {
+type QwenPlace = Pick<QwenConfig, 'workspaceId' | 'region'>;
+
+function qwenWorkspaceHost({ workspaceId, region }: QwenPlace): string {
   // A platform session names no workspace, and the address must still be that of an official host.
-  const host = [workspaceId, QWEN_REGIONS[region].name].filter(Boolean).join('.');
-  return `wss://${host}${PROVIDER_HOSTS.dashscopeWorkspaceSuffix}${QWEN_REALTIME_PATH}`;
+  return [workspaceId, QWEN_REGIONS[region].name].filter(Boolean).join('.') + PROVIDER_HOSTS.dashscopeWorkspaceSuffix;
+}
+
+/** Where the text models of this workspace, or of its region, are served. */
+export function qwenTextHost(place: QwenPlace): string {
+  return place.workspaceId ? qwenWorkspaceHost(place) : QWEN_REGIONS[place.region].ttsHost;
+}
+
+export function defaultQwenRealtimeAddress(place: QwenPlace): string {
+  return `wss://${qwenWorkspaceHost(place)}${QWEN_REALTIME_PATH}`;
 }
 
 export function defaultQwenTtsAddress({ region }: Pick<QwenConfig, 'region'>): string {

@@ -1,4 +1,5 @@
 // A manual reply on its way to the room: the request, the reviewed preview, and the receipt.
+import type { BusinessTranslationAnalysis } from '../business/translation-analysis.ts';
 import type { PublicChatStatus } from './public-chat-status.ts';
 
 export interface ManualReplyRequest {
@@ -16,11 +17,13 @@ interface ReviewedRisk {
     readonly label: string;
     readonly severity: string;
     readonly message: string;
+    readonly matches: readonly string[];
   }[];
+  readonly autoSend: false;
 }
 
-/** What the chat reads of the business assistant's analysis. The rest of it travels along. */
-export interface ReplyAnalysis {
+/** Stands in for an analysis that could not be made. */
+interface SubstituteAnalysis {
   readonly numeric: {
     readonly status: string;
     readonly reasons: readonly { readonly code: string; readonly message: string }[];
@@ -28,15 +31,16 @@ export interface ReplyAnalysis {
   };
   readonly sourceRisk: ReviewedRisk;
   readonly translationRisk: ReviewedRisk;
-  /** Missing when the analysis could not be made. */
-  readonly speechGate?: { readonly blockVoice: boolean };
+  readonly automaticBlockApplied: false;
+  readonly evidenceClass: 'runtime-assistance-only';
+  readonly speechGate?: undefined;
 }
 
-export interface ReplySafetyReview extends ReplyAnalysis {
+export type ReplySafetyReview = (BusinessTranslationAnalysis | SubstituteAnalysis) & {
   readonly requiresSafetyConfirmation: boolean;
   readonly automaticSendAllowed: boolean;
   readonly message: string;
-}
+};
 
 export interface PublicChatReplyPreview {
   readonly previewId: string;

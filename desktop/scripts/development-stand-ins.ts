@@ -1,4 +1,5 @@
 // The stand-ins of one `npm start`, and what the terminal says about them.
+import { STAND_IN_COOKIE } from '../../stand-ins/chat-relay/server.ts';
 import { startMembershipService } from '../../stand-ins/membership/server.ts';
 import { DEMO_ACCOUNT } from '../../stand-ins/membership/state.ts';
 import { STAND_IN_KEY } from '../../stand-ins/network/routes.ts';
@@ -31,12 +32,17 @@ whatever you say, they read the next sentence of a script. Wear headphones, or t
 
   Sign in     with ${signIn}
   Own keys    any workspace id and the key ${STAND_IN_KEY}, for either provider, with the default addresses
+  Public chat any TikTok account, the same key, and the cookie ${STAND_IN_COOKIE}
   A real key  \`npm start -- --support\`, own keys as the source, then your workspace id and key.
               It goes to the real provider, at your own cost.
 `;
 
 export async function startDevelopmentStandIns(options: DevelopmentOptions) {
-  const standIns = await startStandIns({ speech: { remember: false, firstAnswer: saleScript().notice } });
+  const standIns = await startStandIns({
+    speech: { remember: false, firstAnswer: saleScript().notice },
+    text: { remember: false, timeScale: 1 },
+    chatRelay: { remember: false, commentEveryMs: 4000 },
+  });
   const membership = options.membershipUrl ? null : await startOwnMembership(options, [standIns.certificate.pin]);
   return {
     network: standIns.network,

@@ -1,4 +1,5 @@
 // Which stand-in takes the place of which official address, and for which connections.
+import { buildConfig } from '../../desktop/src/base/build-config.ts';
 import { PROVIDER_HOSTS } from '../../desktop/src/shared/providers/provider-hosts.ts';
 
 const KEY_PREFIX = 'stand-in-';
@@ -22,11 +23,12 @@ const routes = [
   { name: 'qwen', hosts: [dashscopeMainland, dashscopeInternational, ...workspaceHosts], path: '/api-ws/' },
   {
     name: 'text',
-    hosts: [dashscopeMainland, dashscopeInternational, dashscopeUnitedStates],
+    hosts: [dashscopeMainland, dashscopeInternational, dashscopeUnitedStates, ...workspaceHosts],
     path: '/compatible-mode/',
   },
   { name: 'volcengineAst', hosts: [volcengineSpeech], path: '/api/v4/ast/' },
   { name: 'seedTts', hosts: [volcengineSpeech], path: '/api/v3/tts/' },
+  { name: 'chatRelay', hosts: [buildConfig.chatRelayHost], path: '/' },
 ] as const satisfies readonly (Route & { name: string })[];
 
 export type StandInName = (typeof routes)[number]['name'];

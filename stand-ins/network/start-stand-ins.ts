@@ -1,6 +1,7 @@
 // Starts every stand-in that has an official address, on free ports and behind one certificate for those addresses.
 import { recordOf } from '../../desktop/src/shared/values.ts';
 import { createCertificate } from '../certificate.ts';
+import { startChatRelay, type ChatRelayOptions } from '../chat-relay/server.ts';
 import { startQwen } from '../speech/qwen/qwen.ts';
 import type { StandInOptions } from '../speech/server.ts';
 import { startSeedTts } from '../speech/volcengine/seed-tts.ts';
@@ -12,15 +13,17 @@ import { OFFICIAL_HOSTS, STAND_IN_NAMES } from './routes.ts';
 export interface StandInsOptions {
   readonly speech?: Omit<StandInOptions, 'certificate' | 'port'>;
   readonly text?: Omit<TextStandInOptions, 'certificate' | 'port'>;
+  readonly chatRelay?: Omit<ChatRelayOptions, 'certificate'>;
 }
 
-export async function startStandIns({ speech, text }: StandInsOptions = {}) {
+export async function startStandIns({ speech, text, chatRelay }: StandInsOptions = {}) {
   const certificate = createCertificate(OFFICIAL_HOSTS);
   const servers = {
     qwen: await startQwen({ ...speech, certificate }),
     volcengineAst: await startVolcengineAst({ ...speech, certificate }),
     seedTts: await startSeedTts({ ...speech, certificate }),
     text: await startTextStandIn({ ...text, certificate }),
+    chatRelay: await startChatRelay({ ...chatRelay, certificate }),
   };
   const addresses: StandInAddresses = {
     ca: certificate.cert,

@@ -63,6 +63,8 @@ export const FAULTY_REPLIES = {
   'not-utf8': body((answer) => Buffer.from(completion({ ...answer, content: '{"facts":[],"":"\u00ff"}' }), 'latin1')),
   'other-content-type': (response, answer) =>
     response.writeHead(200, { 'Content-Type': 'text/html' }).end(completion(answer)),
+  'not-json': body(() => '<html>'),
+  'no-choices': body(() => '{}'),
   'length-limit': body((answer) => completion(answer, { finish: 'length' })),
   reasoning: body((answer) => completion(answer, { message: { reasoning_content: '让我想一想。' } })),
   'markdown-fence': content((text) => `\`\`\`json\n${text}\n\`\`\``),

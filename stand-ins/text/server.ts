@@ -5,19 +5,28 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { errorMessage } from '../../desktop/src/shared/errors.ts';
+import { sleep } from '../../desktop/src/shared/timers.ts';
 import { asRecord, parseJson, textOf, type PlainRecord } from '../../desktop/src/shared/values.ts';
 import { createCertificate, type Certificate } from '../certificate.ts';
 import { answerWithFacts, FACT_MODEL } from './fact-model.ts';
 import type { ChatRequest, TextModel } from './model.ts';
 import { FAULTY_REPLIES, healthyReply, sendError, type TextFault } from './replies.ts';
+import { answerWithTranslation, TRANSLATION_MODEL } from './translation-model.ts';
 
 const PATH = '/compatible-mode/v1/chat/completions';
 
-const MODELS = new Map<string, TextModel>([[FACT_MODEL, answerWithFacts]]);
+const TRANSLATION_MS = 300;
+
+const MODELS = new Map<string, TextModel>([
+  [FACT_MODEL, answerWithFacts],
+  [TRANSLATION_MODEL, answerWithTranslation],
+]);
 
 export interface TextStandInOptions {
   readonly certificate?: Certificate;
   readonly port?: number;
+  /** Multiplies the time that a translation takes: 1 is about the real pace. Default: 0, at once. */
+  readonly timeScale?: number;
   /** False for a long run: requests are not kept. */
   readonly remember?: boolean;
 }
@@ -32,10 +41,10 @@ function messagesOf({ messages }: PlainRecord): ChatRequest['messages'] {
 }
 
 export async function startTextStandIn(options: TextStandInOptions = {}) {
-  const { certificate = createCertificate(), remember = true } = options;
+  const { certificate = createCertificate(), remember = true, timeScale = 0 } = options;
   const requests: TextRequest[] = [];
   /** What the coming requests will suffer, one each; a test may push more at any time. */
-  const faults: TextFault[] = [];
+  const faults: (TextFault | { content: string })[] = [];
 
   async function serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method, url, headers } = incoming;
@@ -51,7 +60,9 @@ export async function startTextStandIn(options: TextStandInOptions = {}) {
     const promptTokens = Math.ceil(JSON.stringify(request.messages).length / 2);
     const answer = { model, content: answerOf(request), promptTokens };
     const fault = faults.shift();
-    (fault ? FAULTY_REPLIES[fault] : healthyReply)(response, answer);
+    if (model === TRANSLATION_MODEL && timeScale > 0) await sleep(TRANSLATION_MS * timeScale);
+    if (typeof fault === 'string') FAULTY_REPLIES[fault](response, answer);
+    else healthyReply(response, { ...answer, ...fault });
   }
 
   const server = createServer(certificate, (incoming, response) => {

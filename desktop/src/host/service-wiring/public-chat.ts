@@ -1,7 +1,7 @@
 // Creates the public chat. Its events all go to the main window, and the viewers' comments to the assistant too.
-import type { Dial, Network } from '../../base/network.ts';
-import type { WebSocketClass } from '../../public-chat/relay/room-connection.ts';
+import type { Network } from '../../base/network.ts';
 import type { BusinessAssistant } from '../../business/assistant/business-assistant.ts';
+import { socketClassOf } from '../../public-chat/relay/socket-class.ts';
 import { createVodIveziPublicChatService } from '../../public-chat/service/vodivezi-public-chat.ts';
 import { createQwenPublicChatTranslator } from '../../public-chat/translation/public-chat-translation.ts';
 import { createPublicChatTranslationConnectionResolver } from '../../public-chat/translation/translation-connection.ts';
@@ -29,12 +29,6 @@ export function reactToPublicChat(
   }
   push('onPublicChatEvent', event);
 }
-
-/** A plain function that returns an object can be called with `new`. */
-const socketClassOf = (dial: Dial) =>
-  function DialedSocket(...values: Parameters<Dial>) {
-    return dial(...values);
-  } as unknown as WebSocketClass;
 
 export function initializePublicChat(
   host: HostState,

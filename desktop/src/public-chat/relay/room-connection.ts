@@ -1,5 +1,5 @@
 // Keeps one run connected to the seller's room: it confirms the room, reconnects, and waits for a stream to begin.
-import type { ClientOptions, WebSocket } from 'ws';
+import type { WebSocket } from 'ws';
 import type { Log } from '../../base/log.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { ChatConnectionState } from '../../shared/public-chat/public-chat-status.ts';
@@ -8,12 +8,11 @@ import type { Timer, Timers } from '../../shared/timers.ts';
 import { closeMeaning, LIVE_WAIT_WINDOW_MS, liveWaitDelayMs, RECONNECT_DELAYS_MS } from './reconnect-policy.ts';
 import { bareChannel, VODIVEZI_WS_URL, withQuery } from './relay-addresses.ts';
 import { MAX_FRAME_BYTES, readRelayFrame, type FrameRejection, type VodIveziChatEvent } from './relay-frames.ts';
+import type { WebSocketClass } from './socket-class.ts';
 
 export const ROOM_CONFIRM_TIMEOUT_MS = 15_000;
 const STABLE_SOCKET_MS = 60_000;
 const SOCKET_OPTIONS = { handshakeTimeout: 10_000, maxPayload: MAX_FRAME_BYTES, perMessageDeflate: false };
-
-export type WebSocketClass = new (url: string, options: ClientOptions) => WebSocket;
 
 export interface RoomConnectionOptions {
   readonly WebSocketImpl: WebSocketClass;

@@ -7,7 +7,7 @@ import type { PublicChatEvent } from '../../shared/public-chat/public-chat-event
 import type { PublicChatSettings } from '../../shared/public-chat/public-chat-settings.ts';
 import type { Timers } from '../../shared/timers.ts';
 import type { JsonRequest } from '../json-exchange.ts';
-import type { WebSocketClass } from '../relay/room-connection.ts';
+import type { WebSocketClass } from '../relay/socket-class.ts';
 import type { PublicChatTranslator } from '../translation/public-chat-translation.ts';
 import type { ReplyReviewer } from './reply-review.ts';
 

@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { until } from '../../base/testing/until.ts';
+import { chatRig } from '../testing/chat-rig.ts';
+
+test('a relay that stays dead is tried five times; a minute on the line gives the tries back', async (t) => {
+  const { service, relay, clock, details, reach, connect } = await chatRig(t);
+  relay.dialFaults.push('drop-opening');
+  await service.start();
+  await reach('reconnecting');
+  clock.tick(1000);
+  await connect();
+  clock.tick(60_000);
+  relay.dialFaults.push(...Array.from({ length: 5 }, () => 'drop-opening' as const));
+  relay.dropAll();
+  for (const [index, delay] of [1000, 2000, 5000, 10_000, 20_000].entries()) {
+    await until(() => service.snapshot().reconnectCount === index + 2);
+    assert.equal(details('status').at(-1)?.retryInMs, delay);
+    clock.tick(delay);
+  }
+  await reach('error');
+  assert.match(service.snapshot().lastError, /有限重连已结束/);
+});
+
+test('it waits ten minutes for a stream to begin', async (t) => {
+  const { service, relay, clock, reach } = await chatRig(t);
+  relay.setRoom(null);
+  await service.start();
+  for (let minute = 1; minute <= 10; minute++) {
+    await until(() => service.snapshot().reconnectCount === minute);
+    clock.tick(60_000);
+  }
+  await reach('error');
+  assert.match(service.snapshot().lastError, /等待开播已结束/);
+  assert.equal(relay.dials.length, 10);
+});
+
+for (const way of ['streamEnd', 'control', 'close'] as const)
+  test(`a room that ended by ${way} stays refused, also after an end without a room`, async (t) => {
+    const { service, relay, clock, logged, reach, connect } = await chatRig(t);
+    await connect();
+    relay.endStream(way);
+    await reach('waiting');
+    relay.dialFaults.push('no-room-info');
+    clock.tick(60_000);
+    await until(() => logged('gateway_connected').length === 2);
+    relay.endStream(way);
+    await reach('waiting');
+    clock.tick(60_000);
+    assert.deepEqual(await until(() => logged('room_rejected')[0]), { reason: 'ended-room' });
+    assert.equal(service.snapshot().connectionState, 'waiting');
+  });
+
+test('a wrong room and a refused key are final', async (t) => {
+  const { service, relay, clock, reach, connect } = await chatRig(t);
+  relay.dialFaults.push('other-channel');
+  await service.start();
+  await reach('error');
+  assert.match(service.snapshot().lastError, /房间确认失败/);
+  service.stop();
+  await connect();
+  relay.closeAll(4401);
+  await reach('error');
+  assert.match(service.snapshot().lastError, /鉴权失败/);
+  assert.equal(clock.pendingTimers, 0);
+});
+
+test('rubbish is dropped and logged once, and a room that is never confirmed is left', async (t) => {
+  const { service, relay, clock, logged } = await chatRig(t);
+  relay.dialFaults.push('no-room-info');
+  await service.start();
+  await until(() => logged('gateway_connected')[0]);
+  for (const frame of ['{', '{', 'null', { event: 'chat', data: { comment: '', text: 'ignored' } }]) relay.send(frame);
+  relay.say('early');
+  await until(() => logged('frame_rejected').length === 4);
+  assert.deepEqual(
+    logged('frame_rejected').map((detail) => detail?.reason),
+    ['invalid-json', 'non-chat', 'invalid-chat', 'room-unconfirmed'],
+  );
+  clock.tick(15_000);
+  assert.partialDeepStrictEqual(service.snapshot(), { connectionState: 'reconnecting', receivedCount: 0 });
+});
+
+test('a stop leaves no socket, whatever its reason, and ends a start that still waits', async (t) => {
+  const { service, relay, connect } = await chatRig(t);
+  const starting = service.start();
+  service.stop();
+  assert.equal((await starting).running, false);
+  await Promise.all([service.start(), connect()]);
+  assert.equal(relay.dials.length, 1);
+  service.stop('停'.repeat(60));
+  await until(() => relay.openConnections() === 0);
+});

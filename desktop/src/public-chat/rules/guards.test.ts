@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createPublicChatReplyPolicy } from './reply-policy.ts';
+import { createPublicChatTranslationGuard, type BudgetRequest } from './translation-guard.ts';
+
+function policyRig() {
+  let time = 0;
+  const policy = createPublicChatReplyPolicy({ settings: { enabled: true, autoReplyEnabled: true }, now: () => time });
+  function ask(at: number, userId: string, { id = `${at}-${userId}`, text = '多少钱' } = {}) {
+    time = at;
+    const decision = policy.evaluate({ id, text, userId });
+    return decision.action === 'reply' ? 'reply' : decision.reason;
+  }
+  return { policy, ask };
+}
+
+test('replies keep their distance: from each other, from the same viewer, and within a minute', () => {
+  const { ask } = policyRig();
+  const steps = [
+    [0, 'a', 'reply'],
+    [7999, 'b', 'global-cooldown'],
+    [8000, 'b', 'reply'],
+    [16_000, 'a', 'viewer-cooldown'],
+    [16_000, 'c', 'reply'],
+    [24_000, 'd', 'reply'],
+    [32_000, 'e', 'reply'],
+    [40_000, 'f', 'reply'],
+    [59_999, 'g', 'minute-limit'],
+    [60_000, 'a', 'reply'],
+  ] as const;
+  for (const [at, viewer, expected] of steps) assert.equal(ask(at, viewer), expected, `${viewer} at ${at}`);
+});
+
+test('an echo and a repetition are known for two minutes, and only 3000 comments are remembered', () => {
+  const { policy, ask } = policyRig();
+  policy.recordOutgoingAttempt('Xin chào!');
+  ask(0, 'a', { id: 'first' });
+  assert.equal(ask(120_000, 'b', { text: 'xin chao' }), 'own-reply');
+  assert.equal(ask(120_000, 'a', { id: 'first' }), 'duplicate');
+  assert.equal(ask(120_001, 'b', { text: 'xin chao' }), 'no-match');
+  assert.equal(ask(120_001, 'a', { id: 'first' }), 'reply');
+  for (let viewer = 0; viewer < 3000; viewer++) ask(120_001, String(viewer));
+  assert.equal(ask(120_001, 'a', { id: 'first' }), 'global-cooldown');
+});
+
+test('translations stop at the minute limit, the budget and the request limit', () => {
+  const settings = {
+    incomingTranslationRequestsPerMinute: 1,
+    sessionTranslationBudgetUnits: 303,
+    sessionTranslationRequestLimit: 3,
+  };
+  const guard = createPublicChatTranslationGuard({ settings, now: () => 0 });
+  const request: BudgetRequest = { direction: 'outgoing', sourceLanguage: 'auto', targetLanguage: 'zh', text: '😀' };
+  const steps = [
+    [{ direction: 'incoming' }, ''],
+    [{ direction: 'incoming' }, 'incoming-minute-limit'],
+    [{}, ''],
+    [{ text: 'ab' }, 'session-budget-limit'],
+    [{}, ''],
+    [{}, 'session-request-limit'],
+    [{ sourceLanguage: 'ZH' }, 'same-language'],
+  ] as const;
+  for (const [difference, reason] of steps) assert.equal(guard.reserve({ ...request, ...difference }).reason, reason);
+  assert.partialDeepStrictEqual(guard.snapshot(), { budgetUnitsUsed: 303, outgoingRequestCount: 2, degradedCount: 3 });
+});

@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { until } from '../../base/testing/until.ts';
+import { chatRig } from '../testing/chat-rig.ts';
+
+test('a repeated comment is shown once, and a reused id hides no other comment', async (t) => {
+  const { relay, details, connect, hear } = await chatRig(t);
+  await connect();
+  for (const text of ['one', 'one', 'two']) relay.say(text, 'ann', 'same-id');
+  relay.send({ event: 'chat', eventId: 'x', data: { text: 'three', user: { id: '7', displayName: 'Bo' } } });
+  await hear('four');
+  assert.deepEqual(
+    details('chat').map(({ nickname, text }) => `${nickname} ${text}`),
+    ['ann one', 'ann two', 'Bo three', 'viewer four'],
+  );
+});
+
+test('a hanging translator holds three comments, fifty wait, and the next is refused at once', async (t) => {
+  const { service, relay, model, details, connect } = await chatRig(t);
+  await connect();
+  model.faults.push('silence', 'silence', 'silence');
+  for (let count = 0; count < 54; count++) relay.say(`comment ${count}`);
+  assert.partialDeepStrictEqual(await until(() => details('translation')[0]), {
+    id: details('chat')[53]?.id,
+    translationState: 'failed',
+  });
+  assert.partialDeepStrictEqual(service.stop(), {
+    translationFailedCount: 1,
+    throttledCount: 1,
+    storedMessageCount: 0,
+  });
+});
+
+test('an automatic reply needs a sure language, a budget, the consent and no pause', async (t) => {
+  let consent = true;
+  const requireConsent = async () => assert.ok(consent, '请先同意');
+  const { service, relay, model, clock, details, connect, hear } = await chatRig(
+    t,
+    { sessionTranslationRequestLimit: 6 },
+    { requireConsent },
+  );
+  await connect();
+  async function ask(comment: string): Promise<void> {
+    clock.tick(60_000);
+    await hear(comment);
+  }
+  await ask('shipping');
+  assert.equal((await until(() => details('auto-skipped')[0])).reason, 'language-unconfirmed');
+
+  model.faults.push({ content: '多少钱' }, { content: 'x'.repeat(151) });
+  await ask('how much');
+  assert.partialDeepStrictEqual(await until(() => details('reply')[0]), {
+    error: '固定答案翻译后超过 150 个字符，已停止自动发送',
+  });
+
+  consent = false;
+  await ask('how much');
+  assert.partialDeepStrictEqual(await until(() => details('reply')[1]), {
+    delivered: false,
+    replyText: '',
+    error: '请先同意',
+  });
+  consent = true;
+
+  service.setPaused(true);
+  await ask('how much');
+  assert.equal(details('chat').at(-1)?.outcome, 'paused');
+  service.setPaused(false);
+
+  await ask('how much');
+  assert.equal((await until(() => details('auto-skipped')[1])).reason, 'session-request-limit');
+  assert.partialDeepStrictEqual(service.snapshot(), { failedCount: 2, translationFailedCount: 0, translatedCount: 5 });
+  assert.deepEqual(relay.requests, []);
+});
+
+test('a send that fails is told in its own words and never repeated; the cookie follows no redirect', async (t) => {
+  const { service, relay, clock, logged, connect, hear } = await chatRig(t);
+  await connect();
+  const messageId = await hear('xin chào');
+  const cases = [
+    [401, /鉴权失败/],
+    [429, /过于频繁/],
+    [502, /HTTP 502/],
+    ['redirect', /网络失败/],
+    ['not-json', /没有返回有效结果/],
+    ['endless-body', /发送超时/],
+    ['no-room', /未确认消息/],
+  ] as const;
+  for (const [fault, text] of cases) {
+    clock.tick(60_000);
+    const { previewId } = await service.prepareManualReply({ messageId, chineseText: '谢谢' });
+    if (fault === 'no-room') relay.setRoom(null);
+    else relay.httpFaults.push(fault);
+    const refused = assert.rejects(service.sendPreparedReply({ previewId, confirmedSafetyReview: true }), text);
+    await until(() => relay.httpFaults.length === 0);
+    if (fault === 'endless-body') clock.tick(10_000);
+    await refused;
+    await assert.rejects(service.sendPreparedReply(previewId), /上次发送失败/);
+  }
+  assert.deepEqual(
+    relay.requests.map(({ url }) => url.pathname),
+    cases.map(() => '/chat-send'),
+  );
+  assert.partialDeepStrictEqual(logged('send_diagnostic')[2], {
+    phase: 'response_headers',
+    httpStatus: 502,
+    transport: { requestCount: 1, sendHeadersCount: 1, bodySentCount: 1, lastStatusCode: 502 },
+  });
+});
+
+test('a preview outlives a refusal by the limits, but not five minutes and not a stop', async (t) => {
+  const { service, relay, clock, details, connect, hear } = await chatRig(t);
+  await connect();
+  const messageId = await hear('ok');
+  const prepare = (chineseText: string, targetLanguage = 'zh') =>
+    service.prepareManualReply({ messageId, chineseText, targetLanguage });
+  const send = ({ previewId }: { previewId: string }) =>
+    service.sendPreparedReply({ previewId, confirmedSafetyReview: true });
+  await assert.rejects(prepare('好', ''), /手动选择回复语言/);
+  await assert.rejects(prepare('𠮷'.repeat(151)), /中文回复超过 150/);
+  const [first, second, third] = [await prepare('𠮷'.repeat(150)), await prepare('好'), await prepare('行')];
+  await assert.rejects(service.sendPreparedReply(first.previewId), /必须先勾选/);
+  await send(first);
+  await assert.rejects(send(second), /距离上一条/);
+  clock.tick(300_000);
+  await send(second);
+  clock.tick(60_000);
+  await assert.rejects(send(third), /预览已过期/);
+
+  relay.httpFaults.push('silence');
+  const sending = send(await prepare('再见'));
+  await until(() => relay.httpFaults.length === 0);
+  service.stop();
+  await assert.rejects(sending, { message: '公屏会话已停止，本次发送已取消' });
+  assert.equal(details('reply').length, 2);
+});
+
+test('the preflight judges quota and faults of the relay, and goes on to the translations', async (t) => {
+  const { service, relay } = await chatRig(t);
+  const cases = [
+    [{ remaining: 0 }, undefined, 'failed', /已用尽/],
+    [{ remaining: '5' }, undefined, 'unknown', /可核验的完整额度/],
+    [{}, 403, 'failed', /核对 API Key/],
+    [{}, 'redirect', 'failed', /网络或凭据/],
+  ] as const;
+  for (const [plan, fault, status, message] of cases) {
+    Object.assign(relay.plan, plan);
+    if (fault) relay.httpFaults.push(fault);
+    const [result, joined] = await Promise.all([service.probe(), service.probe()]);
+    assert.equal(joined, result);
+    assert.partialDeepStrictEqual(result, {
+      ok: false,
+      checks: { transport: { status }, translation: { status: 'pass' } },
+    });
+    assert.match(result.checks.transport.message, message);
+  }
+});

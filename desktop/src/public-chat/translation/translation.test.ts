@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { until } from '../../base/testing/until.ts';
+import type { SavedConnections } from '../../shared/providers/provider-types.ts';
+import { chatRig } from '../testing/chat-rig.ts';
+import { detectPublicChatLanguage } from './language-detection.ts';
+import { assessPublicChatTranslationOutput } from './output-assessment.ts';
+import { accessOf, createPublicChatTranslationConnectionResolver } from './translation-connection.ts';
+
+test('a language is told by script, then by Vietnamese letters, then by words', () => {
+  const cases = {
+    買いたい: 'ja high',
+    你好: 'zh high',
+    สวัสดี: 'th high',
+    'XIN CHÀO': 'vi high',
+    'how much': 'en high',
+    price: 'en medium',
+    berapa: ' unknown',
+    'berapa harganya': 'id high',
+    '!!!': ' unknown',
+  };
+  for (const [comment, expected] of Object.entries(cases)) {
+    const { code, confidence } = detectPublicChatLanguage(comment);
+    assert.equal(`${code} ${confidence}`, expected, comment);
+  }
+});
+
+test("a model's control text is no translation", () => {
+  const cases = {
+    'Assistant : hi': 'provider-role-prefix',
+    'hi<|im_end|>': 'provider-control-token',
+    '```json\n{"role": "x"}': 'provider-tool-envelope',
+    '译文：你好': 'provider-wrapper',
+    'a\u001bb': 'control-character',
+    ' ': 'empty-output',
+    'the system:\nfine': 'passed',
+  };
+  for (const [output, code] of Object.entries(cases))
+    assert.equal(assessPublicChatTranslationOutput(output).code, code);
+});
+
+test('the key goes only to the official host of its region and workspace', () => {
+  const endpoint = (config: object) => accessOf({ credentials: { apiKey: 'key' }, config }).endpoint;
+  assert.match(endpoint({ region: 'singapore' }), /^https:\/\/dashscope-intl\.aliyuncs\.com\/compatible-mode/);
+  assert.match(endpoint({ workspaceId: 'shop' }), /^https:\/\/shop\.cn-beijing\.maas\.aliyuncs\.com\//);
+  const refused = [
+    { realtimeWsUrl: 'wss://own.example/', advancedRealtimeWsConfirmed: true },
+    { ttsWsUrl: 'wss://dashscope-intl.aliyuncs.com/' },
+    { ttsWsRejected: true },
+    { workspaceId: 'own.example:443' },
+  ];
+  for (const config of refused) assert.throws(() => endpoint(config), /同域的 API 连接/);
+});
+
+test('the resolver takes the selected Qwen connection or the only one, for the same member', async () => {
+  let scope = 'member';
+  function resolve(ids: string[], voiceConnectionId: string | null) {
+    const connections = ids.map((id) => ({
+      id,
+      provider: 'qwen',
+      protocolKind: 'qwen-livetranslate-realtime',
+      config: {},
+    }));
+    return createPublicChatTranslationConnectionResolver({
+      getScope: () => scope,
+      getApiConnections: () =>
+        ({ connections, selection: {}, resolved: { voiceConnectionId } }) as unknown as SavedConnections,
+      getConnectionCredentials: async (apiKey) => ({ apiKey }),
+      getCredentials: async () => ({ apiKey: 'unsaved' }),
+      getConfig: () => ({}),
+    })().then(({ credentials }) => credentials?.apiKey);
+  }
+  assert.equal(await resolve(['a', 'b'], 'b'), 'b');
+  assert.equal(await resolve(['a'], 'volcengine'), 'a');
+  assert.equal(await resolve([], null), 'unsaved');
+  await assert.rejects(resolve(['a', 'b'], null), /多条千问 API 连接/);
+  const pending = resolve([], null);
+  scope = 'another';
+  await assert.rejects(pending, /会员账号已变化/);
+});
+
+test('each fault of the model has its own text, and nothing is asked twice', async (t) => {
+  const { translator, model, clock } = await chatRig(t);
+  const translate = () => translator.translate({ text: 'hello', targetLanguage: 'zh' });
+  const cases = [
+    ['status-403', /鉴权失败/],
+    ['status-429', /请求过多/],
+    ['status-500', /HTTP 500/],
+    ['redirect', /网络失败/],
+    ['not-json', /没有返回有效结果/],
+    ['cut-off-body', /没有返回有效结果/],
+    ['oversized-body', /没有返回有效结果/],
+    ['no-choices', /疑似控制指令/],
+    [{ content: 'Translation: 你好' }, /疑似控制指令/],
+  ] as const;
+  for (const [fault, text] of cases) {
+    model.faults.push(fault);
+    await assert.rejects(translate(), text);
+  }
+  model.faults.push('stalled-body');
+  const stalled = translate();
+  await until(() => model.faults.length === 0);
+  clock.tick(10_000);
+  await assert.rejects(stalled, /公屏翻译超时/);
+  assert.equal(model.requests.length, cases.length + 1);
+});

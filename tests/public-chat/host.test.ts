@@ -1,0 +1,138 @@
+// The public chat in the whole host, through the bridge and over TLS to the stand-ins.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { until } from '../../desktop/src/base/testing/until.ts';
+import { chatConsent, chatHost, relayCredentials, SECRETS } from './chat-host.ts';
+
+test('the chat comes back after a lost line, refuses an ended room, joins the next, and ends with the host', async (t) => {
+  const { relay, clock, goLive, reach, records, quit, log } = await chatHost(t);
+  await goLive();
+  relay.dropAll();
+  await reach('reconnecting');
+  clock.tick(1000);
+  await reach('connected');
+  relay.endStream();
+  await reach('waiting');
+  clock.tick(60_000);
+  await until(async () => (await records(/room_rejected/)).length);
+  relay.setRoom('room-2');
+  clock.tick(60_000);
+  await reach('connected');
+  await quit();
+  await until(() => relay.openConnections() === 0);
+  assert.partialDeepStrictEqual(log(), [{ type: 'public_chat.stopped', detail: { reason: 'app_quit' } }]);
+});
+
+for (const answerLost of [false, true])
+  test(`a reply with a price needs the confirmation and is posted once${answerLost ? ', also when the answer is lost' : ''}`, async (t) => {
+    const { ask, relay, pushed, goLive } = await chatHost(t, { autoReplyEnabled: false });
+    await goLive();
+    relay.say('giá bao nhiêu?');
+    const { detail } = await until(() => pushed('onPublicChatEvent').find((event) => event.kind === 'chat'));
+    const { previewId, translatedText } = await ask('preparePublicChatReply', {
+      messageId: detail.id,
+      chineseText: '价格是 99 元',
+    });
+    await assert.rejects(ask('sendPreparedPublicChatReply', { previewId, confirmedSafetyReview: 'yes' }), /必须先勾选/);
+
+    if (answerLost) relay.httpFaults.push('lost-answer');
+    const send = () => ask('sendPreparedPublicChatReply', { previewId, confirmedSafetyReview: true });
+    const clicks = await Promise.allSettled([send(), send()]);
+    assert.equal(clicks.filter(({ status }) => status === 'fulfilled').length, answerLost ? 0 : 1);
+    await assert.rejects(send(), answerLost ? /上次发送失败/ : /不能重复发送/);
+    assert.deepEqual(relay.posted, [{ channel: 'shop.one', text: translatedText }]);
+  });
+
+test('the preflight refuses "sandbox", passes "pro", enters no room, and is cancelled by a change of its inputs', async (t) => {
+  const { ask, relay, services } = await chatHost(t);
+  relay.plan.tier = 'sandbox';
+  assert.partialDeepStrictEqual(await ask('probePublicChat'), {
+    ok: false,
+    checks: { transport: { status: 'pass' }, replyPermission: { status: 'failed' } },
+  });
+  relay.plan.tier = ' Pro ';
+  assert.partialDeepStrictEqual(await ask('probePublicChat'), { ok: true, ready: false });
+
+  const changes = [
+    () => ask('saveCredentials', 'vodivezi', relayCredentials),
+    () => ask('saveSettings', { ...services.settings.current(), targetLanguage: 'ja' }),
+    () => ask('logoutMembership'),
+  ];
+  for (const change of changes) {
+    relay.httpFaults.push('silence');
+    const cancelled = assert.rejects(ask('probePublicChat'), /公屏预检已取消/);
+    await until(() => relay.httpFaults.length === 0);
+    await change();
+    await cancelled;
+  }
+  assert.deepEqual(relay.dials, []);
+  assert.deepEqual(relay.posted, []);
+});
+
+test('withdrawing the consent stops the chat before the service hears of it, and the session goes on', async (t) => {
+  const { ask, relay, standIns, services, host, goLive } = await chatHost(t);
+  await goLive();
+  standIns.text.faults.push({ content: '多少钱' }, 'silence');
+  relay.say('giá bao nhiêu?');
+  await until(() => standIns.text.faults.length === 0);
+  const withdrawing = ask('setSeparateConsent', chatConsent(false));
+  // Only promises run in this wait, so no request can have reached the service.
+  for (let turn = 0; turn < 100; turn++) await Promise.resolve();
+  assert.equal(services.publicChatService.snapshot().running, false);
+  await withdrawing;
+  await until(() => relay.openConnections() === 0);
+  assert.deepEqual(relay.requests, []);
+  assert.partialDeepStrictEqual(await ask('getPublicChatConfiguration'), {
+    enabled: false,
+    credentialsConfigured: false,
+  });
+  assert.notEqual(host.runtime.snapshot(), null);
+});
+
+// The host's clock stands still, so a start or stop that waited for the chat would never end.
+test('a session starts and stops with the relay dead, silent or sending rubbish, and the translator hanging', async (t) => {
+  const { ask, relay, standIns, clock, start, reach, assertNothingLeft } = await chatHost(t);
+  async function flood(): Promise<void> {
+    await reach('connected');
+    standIns.text.faults.push('silence');
+    for (const rubbish of ['', '[', '{"event":"chat","data":7}']) relay.send(rubbish);
+    relay.say('hello');
+    await until(() => standIns.text.faults.length === 0);
+    relay.send('x'.repeat(70_000));
+    await reach('reconnecting');
+  }
+  await start();
+  await ask('stopRuntime');
+  const timersWhileIdle = clock.pendingTimers;
+  for (const fault of ['drop-opening', 'hold-opening', 'no-room-info', null] as const) {
+    await until(() => relay.openConnections() === 0);
+    if (fault) relay.dialFaults.push(fault);
+    await start();
+    await (fault ? until(() => relay.dialFaults.length === 0) : flood());
+    await ask('stopRuntime');
+    assertNothingLeft();
+    assert.equal(clock.pendingTimers, timersWhileIdle);
+  }
+  await until(() => relay.openConnections() === 0);
+});
+
+test('each secret reaches only its own peer, and no comment reaches a record', async (t) => {
+  const { ask, relay, standIns, platform, service, pushed, goLive, records } = await chatHost(t);
+  await ask('probePublicChat');
+  await goLive();
+  relay.say('giá bao nhiêu planted-comment', 'planted-nickname');
+  await until(() => pushed('onPublicChatEvent').some(({ kind }) => kind === 'reply'));
+  await ask('submitSupportReport');
+  const metrics = await ask('getSessionMetrics');
+  await ask('stopRuntime');
+
+  const planted = { ...SECRETS, comment: 'planted-comment', nickname: 'planted-nickname' };
+  const foundIn = (...values: unknown[]) =>
+    Object.entries(planted).flatMap(([name, text]) => (JSON.stringify(values).includes(text) ? name : []));
+  const [rateLimits, send] = relay.requests;
+  assert.deepEqual(foundIn(relay.dials, rateLimits), ['relayKey']);
+  assert.deepEqual(foundIn(send), ['relayKey', 'login']);
+  assert.deepEqual(foundIn(standIns.text.requests), ['qwenKey', 'comment']);
+  assert.deepEqual(foundIn(platform.window('main')!.sent, await ask('getBootstrap')), ['comment', 'nickname']);
+  assert.deepEqual(foundIn(await records(/./), metrics, service.state, platform.window('overlay')?.sent), []);
+});

@@ -43,6 +43,17 @@ for (const answerLost of [false, true])
     assert.deepEqual(relay.posted, [{ channel: 'shop.one', text: translatedText }]);
   });
 
+test('the business assistant hears the comments, and lets a harmless reply go without a confirmation', async (t) => {
+  const { ask, relay, pushed, goLive } = await chatHost(t, { autoReplyEnabled: false });
+  await goLive();
+  relay.say('how much');
+  const { detail } = await until(() => pushed('onPublicChatEvent').find((event) => event.kind === 'chat'));
+  assert.equal((await ask('getBootstrap')).businessAssistant.windowMessageCount, 1);
+  const { previewId } = await ask('preparePublicChatReply', { messageId: detail.id, chineseText: '纯棉' });
+  await ask('sendPreparedPublicChatReply', previewId);
+  assert.deepEqual(relay.posted, [{ channel: 'shop.one', text: 'Pure cotton' }]);
+});
+
 test('the preflight refuses "sandbox", passes "pro", enters no room, and is cancelled by a change of its inputs', async (t) => {
   const { ask, relay, services } = await chatHost(t);
   relay.plan.tier = 'sandbox';

@@ -33,6 +33,7 @@ test('accepting the agreement opens the main window before the agreement closes,
       'membership.client_initialized',
       'direct.gateway.started',
       'app.ready',
+      'public_chat.stopped',
     ],
   );
 });
@@ -67,7 +68,7 @@ test('a second launch brings the main window to the front and is logged', async 
   platform.events.emit('secondLaunch');
   assert.ok(main.focused);
   await quit();
-  assert.partialDeepStrictEqual(log().at(-1), { type: 'app.second-instance-blocked', detail: { outcome: 'passed' } });
+  assert.partialDeepStrictEqual(log(), [{ type: 'app.second-instance-blocked', detail: { outcome: 'passed' } }]);
 });
 
 test('the second process leaves its evidence at the first path named, and the data folder alone', async (t) => {
@@ -200,10 +201,9 @@ test('an uncaught exception is logged', async (t) => {
   const { process, quit, log } = await startedHost(t);
   process.emit('uncaughtExceptionMonitor', new RangeError('too far'));
   await quit();
-  assert.partialDeepStrictEqual(log().at(-1), {
-    type: 'process.uncaught_exception',
-    detail: { name: 'RangeError', message: 'too far' },
-  });
+  assert.partialDeepStrictEqual(log(), [
+    { type: 'process.uncaught_exception', detail: { name: 'RangeError', message: 'too far' } },
+  ]);
 });
 
 test('a failed start prints its whole reason, with paths but without secrets', async (t) => {

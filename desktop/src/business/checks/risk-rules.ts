@@ -62,7 +62,7 @@ export const RISK_RULES: readonly RiskRule[] = [
     patterns: [
       new Search(
         anyOf(
-          /inventory-fulfillment|现货|库存|有货|无货|缺货|售罄|补货|预售|发货|到货|包邮|当日达/,
+          /现货|库存|有货|无货|缺货|售罄|补货|预售|发货|到货|包邮|当日达/,
           /次日达|今天发|明天到|物流时效|in stock|out of stock|sold out|restock|ships? today/,
           /delivery|free shipping/,
         ),

@@ -1,6 +1,5 @@
 // The start-up of the main window: it fetches the host's record, fills every panel from it and mounts the shell.
 import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
-import { elementById } from '../dom/element-by-id.ts';
 import { setHidden, setOptions, setText, setValue } from '../dom/update.ts';
 import { initialReadiness } from './initial-readiness.ts';
 import type { MainWindow } from './main-window.ts';
@@ -11,7 +10,7 @@ export const STARTED_MARK = 'window-started';
 
 /** Never rejects: a step that fails ends the start-up, and the failure is shown. */
 export async function bootstrapRenderer(parts: MainWindow): Promise<void> {
-  const { host, state, release, panels, shell } = parts;
+  const { host, state, release, panels } = parts;
   try {
     const reply = await host.getBootstrap();
     state.startup.keepBootstrapReply(reply);
@@ -26,8 +25,7 @@ export async function bootstrapRenderer(parts: MainWindow): Promise<void> {
     await readDevices(parts);
     showIdleState(parts, reply);
     await resetOverlay(parts);
-    shell.mountShellControl(elementById('shell-root'));
-    state.startup.noteShellMounted();
+    mountShellOrTour(parts);
     performance.mark(STARTED_MARK);
   } catch (error) {
     showStartupFailure(error, parts);
@@ -122,6 +120,13 @@ function showIdleState({ elements, state, workbench }: MainWindow, reply: Bootst
     workbench.setReadiness('error', '上一次程序没有正常结束；当前同传尚未启动，请重新检查设备和真实接口。');
   const direct = state.settings.loaded.connectionMode === 'direct';
   setText(elements.proxyDetail, direct ? '本机密钥加密保存；尚未执行真实鉴权检查' : '等待检查企业安全代理');
+}
+
+function mountShellOrTour({ state, shell }: MainWindow): void {
+  const root = document.getElementById('shell-root');
+  if (!root) return shell.offerOnboardingTour();
+  shell.mountShellControl(root);
+  state.startup.noteShellMounted();
 }
 
 async function resetOverlay({ host, account }: MainWindow): Promise<void> {

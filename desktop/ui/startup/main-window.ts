@@ -1,19 +1,13 @@
 // Creates the parts of the main window, from the lowest folder to the highest. No part calls another meanwhile.
 import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
 import { createAccountPanels } from '../account/create-account-panels.ts';
+import { createShell, type Shell } from '../shell/mount-shell-control.ts';
 import { createUiElements } from '../state/elements/ui-elements.ts';
 import { createMessageLine } from '../state/message-line.ts';
 import { createRendererState } from '../state/renderer-state.ts';
 import { createWorkbench, type Workbench } from '../workbench/create-workbench.ts';
 import { later } from './later.ts';
-import {
-  unbuiltPanels,
-  unbuiltReleaseModes,
-  unbuiltSessionControl,
-  unbuiltShell,
-  type Panels,
-  type Shell,
-} from './unbuilt.ts';
+import { unbuiltPanels, unbuiltReleaseModes, unbuiltSessionControl, type Panels } from './unbuilt.ts';
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
@@ -27,7 +21,7 @@ export function createMainWindow(host: HostBridge) {
   const account = createAccountPanels({ ...ground, ...above });
   const workbench: Workbench = createWorkbench({ ...ground, session, account, panels: above.panels });
   const panels: Panels = unbuiltPanels(ground.state);
-  const shell: Shell = unbuiltShell();
+  const shell: Shell = createShell({ ...ground, session, account, workbench, panels });
   const release = unbuiltReleaseModes();
 
   const listeners = [account, workbench].flatMap((part) => part.listeners);

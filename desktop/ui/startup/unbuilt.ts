@@ -2,8 +2,9 @@
 import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
 import type { BridgeEvents } from '../../src/shared/bridge/bridge-events.ts';
 import type { LoggingHealth, OperationalWarning } from '../../src/shared/host/operations.ts';
-import type { PanelsForAccount, ShellForAccount } from '../account/upward-calls.ts';
-import type { PanelsForSession, ShellForSession } from '../session/upward-calls.ts';
+import type { PanelsForAccount } from '../account/upward-calls.ts';
+import type { PanelsForSession } from '../session/upward-calls.ts';
+import type { PanelsForShell } from '../shell/shell-ports.ts';
 import type { RendererState } from '../state/renderer-state.ts';
 import type { PanelsForWorkbench, SessionForWorkbench } from '../workbench/workbench-ports.ts';
 
@@ -20,7 +21,7 @@ export function unbuiltSessionControl(): SessionForWorkbench {
 }
 
 /** The business panels: what the other folders call, and then what the start-up and the host's events do. */
-export interface Panels extends PanelsForAccount, PanelsForSession, PanelsForWorkbench {
+export interface Panels extends PanelsForAccount, PanelsForSession, PanelsForWorkbench, PanelsForShell {
   /** Creates the materials panel and refreshes it. */
   startMaterialsPanel(): void;
   /** Shows its own failure, as does the next. */
@@ -40,6 +41,7 @@ export function unbuiltPanels({ stores }: Pick<RendererState, 'stores'>): Panels
   return {
     // Operator tools
     resetSupportReport: nothing,
+    submitSupportReportFromWorkbench: nothingAsync,
     applyLiveAcceptance: nothing,
 
     // Term memory and materials
@@ -73,20 +75,7 @@ export function unbuiltPanels({ stores }: Pick<RendererState, 'stores'>): Panels
     markSelectedQuestionAnswered: nothing,
     clearChatFeed: nothing,
     sessionChatItems: () => [],
-  };
-}
-
-export interface Shell extends ShellForAccount, ShellForSession {
-  /** Replaces the loading line. */
-  mountShellControl(root: HTMLElement): void;
-}
-
-export function unbuiltShell(): Shell {
-  return {
-    mountShellControl: nothing,
-    selectTranslationService: nothingAsync,
-    notifyShell: nothing,
-    closeOnboardingTour: nothing,
+    publicChatItems: () => [],
   };
 }
 

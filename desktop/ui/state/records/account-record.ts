@@ -38,8 +38,22 @@ export class AccountRecord {
   }
 
   /** For an action that fails, instead of ending silently, when its context is stale. */
-  requireCurrent(context: PageContext): void {
-    if (!this.isPageContextCurrent(context)) throw new Error('登录状态已变化，请重新登录。');
+  requireCurrent(context: PageContext, refusal = '登录状态已变化，请重新登录。'): void {
+    if (!this.isPageContextCurrent(context)) throw new Error(refusal);
+  }
+
+  /** Passes on the answer, or fails with `refusal` when the account has changed while it was awaited. */
+  async askForAccount<Answer>(ask: () => Promise<Answer>, refusal?: string): Promise<Answer> {
+    const context = this.capturePageContext();
+    const answer = await ask();
+    this.requireCurrent(context, refusal);
+    return answer;
+  }
+
+  /** Returns the signed-in account's id. */
+  requireSignedIn(): string {
+    if (this.signedInAccountId === null) throw new Error('请先登录账号。');
+    return this.signedInAccountId;
   }
 
   /** The test for an action that is also allowed while signed out, such as saving the settings. */

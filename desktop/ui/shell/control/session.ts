@@ -1,0 +1,52 @@
+// Starting, holding, correcting and stopping a session.
+import { setValue } from '../../dom/update.ts';
+import { userMessage } from '../../messages/user-message.ts';
+import { SERVICE_NOT_SAVED } from '../snapshot/checks.ts';
+import type { ControlPorts } from './control-ports.ts';
+import type { ShellControl } from './shell-control.ts';
+
+export function sessionControl(ports: ControlPorts) {
+  const { host, elements, state, session, account, workbench, reader, getSnapshot, notifyShell } = ports;
+  const { lastSession } = state;
+
+  /** The host's answer also repeats a platform stop that the service has not confirmed yet. */
+  async function refreshSettlement(): Promise<void> {
+    const context = state.account.capturePageContext();
+    const hosted = await host.getHostedStatus();
+    if (!state.account.isPageContextCurrent(context)) return;
+    // No answer means that nothing is left to settle: something else has confirmed the stop meanwhile.
+    const unsettledId = lastSession.hostedStopStatus?.id ?? null;
+    const { id, state: hostedStopState } = hosted ?? { id: unsettledId, state: 'CLOSED' };
+    lastSession.noteHostedStopState({ hostedStopSessionId: id, hostedStopState });
+  }
+
+  return {
+    async quote() {
+      const { hourlyLow, hourlyHigh, yuan } = getSnapshot().balance;
+      return { hourlyLow, hourlyHigh, balanceYuan: yuan, confirmation: 'native', reservationYuan: null };
+    },
+    async start() {
+      await account.settingsMutationChain();
+      if (state.service.unsavedServiceAccountId !== null) throw new Error(SERVICE_NOT_SAVED);
+      lastSession.dismissSummary();
+      await session.startLiveTranslation();
+    },
+    async stop() {
+      await workbench.requestStop('user');
+      await refreshSettlement();
+    },
+    async setInputHeld(held) {
+      if (state.live.setInputHeld(held)) notifyShell();
+    },
+    async correctCurrent(source, target, persist) {
+      const { correctionAllowed, correctionHint } = getSnapshot();
+      if (!correctionAllowed) throw new Error(correctionHint);
+      if (!persist) throw new Error('本场纠正沿用停播后待确认流程，请在待确认中决定是否保留。');
+      setValue(elements.liveCorrectionSource, source);
+      setValue(elements.liveCorrectionTarget, target);
+      await session.submitLiveCorrection();
+      if (reader.correctionLeftOver())
+        throw new Error(userMessage(reader.message().text || '本场纠正未完成，请重试。'));
+    },
+  } satisfies Partial<ShellControl>;
+}

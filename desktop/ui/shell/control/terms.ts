@@ -1,0 +1,67 @@
+// The seller's own terms, and the corrections that wait for a decision.
+import type { MemoryEntryRequest, MemorySnapshot } from '../../../src/shared/memory/memory-types.ts';
+import type { ControlPorts } from './control-ports.ts';
+import type { ShellControl, TermDraft } from './shell-control.ts';
+
+const ACCOUNT_CHANGED = '登录状态已变化，请重新查看专用词。';
+
+export function termControl({ host, state, account, panels }: ControlPorts) {
+  async function applyMemory(ask: () => Promise<MemorySnapshot>, refusal = ACCOUNT_CHANGED): Promise<MemorySnapshot> {
+    state.account.requireSignedIn();
+    const memory = await state.account.askForAccount(ask, refusal);
+    panels.applyMemorySnapshot(memory);
+    return memory;
+  }
+
+  const loadMemory = () => applyMemory(() => host.getMemory(), '登录状态已变化。');
+
+  /** The shell edits only the two texts. Everything else stays as the workbench may have set it. */
+  function entryRequest({ id, sourceText, targetText }: TermDraft): MemoryEntryRequest {
+    const stored = state.stores.currentMemory?.entries.find((entry) => entry.id === id);
+    const { targetLanguage, memoryScope: scope } = state.settings.loaded;
+    return {
+      category: 'term',
+      targetLanguage,
+      priority: 50,
+      scope,
+      highRisk: false,
+      ...stored,
+      id,
+      sourceText,
+      targetText,
+    };
+  }
+
+  return {
+    async listTerms() {
+      const { entries } = await loadMemory();
+      return entries.map(({ id, sourceText, targetText, targetLanguage, enabled }) => ({
+        id,
+        sourceText,
+        targetText,
+        targetLanguage,
+        enabled,
+      }));
+    },
+    async listPendingTerms() {
+      const { candidates } = await loadMemory();
+      return candidates.map(({ id, sourceText, targetText, targetLanguage, highRisk }) => ({
+        id,
+        sourceText,
+        targetText,
+        targetLanguage,
+        highRisk,
+      }));
+    },
+    resolvePendingTerm(id, action, confirmedHighRisk = false) {
+      const resolve = async () => (await host.resolveMemoryCandidate(id, action, { confirmedHighRisk })).snapshot;
+      return account.runSettingsMutation(() => applyMemory(resolve));
+    },
+    async saveTerm(term) {
+      await applyMemory(async () => (await host.upsertMemory(entryRequest(term))).snapshot);
+    },
+    async removeTerm(id) {
+      await applyMemory(() => host.removeMemory(id));
+    },
+  } satisfies Partial<ShellControl>;
+}

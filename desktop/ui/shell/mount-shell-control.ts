@@ -1,0 +1,72 @@
+// Puts the shell over the workbench, and tells it whenever its snapshot has changed.
+import type { ShellForAccount } from '../account/upward-calls.ts';
+import { runEvery, whenEnded } from '../dom/lifetime.ts';
+import { attachListeners, on } from '../dom/listeners.ts';
+import type { ShellForSession } from '../session/upward-calls.ts';
+import { createShellControl } from './control/create-shell-control.ts';
+import type { ShellControl } from './control/shell-control.ts';
+import { followUpdateStatus } from './control/updates.ts';
+import { mountShell } from './frame/mount-shell.ts';
+import { createShellFacade } from './frame/shell-facade.ts';
+import { createLegacySurface } from './legacy/legacy-surface.ts';
+import type { ShellPorts } from './shell-ports.ts';
+import { buildShellSnapshot } from './snapshot/build.ts';
+import { createWorkbenchReader } from './snapshot/workbench-reader.ts';
+import { createWorkbenchTour } from './tour/workbench-tour.ts';
+import { UpdateNoticeState } from './widgets/update-notice-state.ts';
+
+export const POLL_INTERVAL_MS = 200;
+
+export interface Shell extends ShellForAccount, ShellForSession {
+  /** Of use only once the start-up has applied the settings. */
+  readonly shellControl: ShellControl;
+  /** Replaces the loading line. */
+  mountShellControl(root: HTMLElement): void;
+  /** For a page that consists of the workbench alone. */
+  offerOnboardingTour(): void;
+}
+
+export function createShell(ports: ShellPorts): Shell {
+  const shellSubscribers = new Set<() => void>();
+  const updateNoticeState = new UpdateNoticeState();
+  const legacy = createLegacySurface(ports);
+  const sources = { ...ports, ...legacy, updateNoticeState, reader: createWorkbenchReader(ports.elements) };
+  const getSnapshot = () => buildShellSnapshot(sources);
+  const shellControl = createShellControl({ ...sources, getSnapshot, subscribe, notifyShell });
+  let polledText = '';
+
+  function subscribe(listener: () => void): () => void {
+    shellSubscribers.add(listener);
+    return () => shellSubscribers.delete(listener);
+  }
+
+  function notifyShell(): void {
+    for (const listener of shellSubscribers) listener();
+  }
+
+  function poll(): void {
+    const text = JSON.stringify(getSnapshot());
+    if (text === polledText) return;
+    polledText = text;
+    notifyShell();
+  }
+
+  function mountShellControl(root: HTMLElement): void {
+    const pageLife = new AbortController();
+    const { signal } = pageLife;
+    legacy.prepareLegacySurface(signal);
+    const shellFacade = createShellFacade(shellControl);
+    followUpdateStatus({ host: ports.host, updateNoticeState, notifyShell }, signal);
+    runEvery(POLL_INTERVAL_MS, poll, { signal });
+    whenEnded(signal, () => shellSubscribers.clear());
+    const listeners = [
+      on(legacy.exitButton, 'click', () => shellFacade.exitSupportMode()),
+      on(window, 'pagehide', () => pageLife.abort()),
+    ];
+    attachListeners(listeners, ports.messages.showFailure, signal);
+    mountShell(root, shellFacade);
+  }
+
+  const selectTranslationService = shellControl.setService;
+  return { shellControl, mountShellControl, notifyShell, selectTranslationService, ...createWorkbenchTour(ports) };
+}

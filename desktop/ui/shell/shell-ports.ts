@@ -1,0 +1,36 @@
+// What the shell's control, snapshot, legacy surface and tour are handed. The screens get none of it.
+import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
+import type { AccountPanels } from '../account/account-panel-types.ts';
+import type { PanelsForSession } from '../session/upward-calls.ts';
+import type { UiElements } from '../state/elements/ui-elements.ts';
+import type { MessageLine } from '../state/message-line.ts';
+import type { RendererState } from '../state/renderer-state.ts';
+import type { Workbench } from '../workbench/create-workbench.ts';
+import type { SessionForWorkbench } from '../workbench/workbench-ports.ts';
+
+export interface ListedChatItem {
+  readonly id: string;
+  /** Only the kind "chat" is a viewer's comment. */
+  readonly kind: string;
+  readonly nickname: string;
+  readonly originalText: string;
+  readonly translatedText: string;
+}
+
+export interface PanelsForShell extends Pick<PanelsForSession, 'applyMemorySnapshot'> {
+  /** The newest first. */
+  publicChatItems(): readonly ListedChatItem[];
+  /** Never rejects: it writes its outcome into `support-report-status`. */
+  submitSupportReportFromWorkbench(): Promise<void>;
+}
+
+export interface ShellPorts {
+  readonly host: HostBridge;
+  readonly elements: UiElements;
+  readonly state: RendererState;
+  readonly messages: MessageLine;
+  readonly session: SessionForWorkbench;
+  readonly account: AccountPanels;
+  readonly workbench: Workbench;
+  readonly panels: PanelsForShell;
+}

@@ -1,0 +1,149 @@
+// Builds the snapshot from the window's state and the hidden workbench. Nothing is kept from one call to the next.
+import { userMessageOrEmpty } from '../../messages/user-message.ts';
+import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
+import { paymentsUiEnabled } from '../../state/payment-flags.ts';
+import type { RendererState } from '../../state/renderer-state.ts';
+import { readShellPreparation } from '../control/preparation.ts';
+import type { ShellPorts } from '../shell-ports.ts';
+import type { UpdateNoticeState } from '../widgets/update-notice-state.ts';
+import { describeBalance } from './balance.ts';
+import { describeCaptions, describeComments } from './captions.ts';
+import { describeChecks } from './checks.ts';
+import { shellLanguageChoices } from './languages.ts';
+import { describeOutput } from './output.ts';
+import { describeServiceChoices } from './service-choices.ts';
+import { describePhase, describeSession } from './session.ts';
+import type { ShellAccount, ShellCheck, ShellPublicChat, ShellService, ShellSnapshot } from './shell-snapshot.ts';
+import { describeVoices } from './voices.ts';
+import type { WorkbenchReader } from './workbench-reader.ts';
+
+export interface SnapshotSources extends Pick<ShellPorts, 'state' | 'account' | 'workbench' | 'panels'> {
+  readonly reader: WorkbenchReader;
+  readonly updateNoticeState: UpdateNoticeState;
+  supportModeActive(): boolean;
+}
+
+const NOT_RECONNECTING = { reconnecting: false, attempt: 0 };
+
+const CORRECTION_HINTS = {
+  platform: '本场请先停止，再添加专用词；下一场生效。',
+  byok: '本场修改用于后续内容；停播后加入待确认，涉及数字和承诺的内容仅本场保留。',
+};
+
+export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
+  const { state, account, workbench, panels, reader } = sources;
+  state.resetIfAccountChanged();
+  const { live } = state;
+  const settings = state.settings.loaded;
+  const signedIn = state.account.signedInAccountId !== null;
+  const ownSession = state.lastSession.belongsToAccount;
+  const inputHeld = live.liveRunning && live.inputHeld;
+  const speaking = live.liveRunning && !live.sessionStopGate.stopping && settings.outputMode === 'voice' && !inputHeld;
+  const outputs = reader.outputs();
+  const output = describeOutput(outputs, settings.outputDeviceId, reader.chosenOutputLabel());
+  const micro = state.account.walletSnapshot?.availableMicro ?? null;
+  return {
+    phase: describePhase(state, reader.runtimeFailed()),
+    publicBetaEnabled: account.isPublicBetaService(),
+    paidPolicy: account.isPaidService(),
+    authenticated: state.account.membershipState?.authenticated === true,
+    locked: live.locked,
+    version: state.startup.bootstrapReply?.version ?? '',
+    update: sources.updateNoticeState.available(),
+    supportAllowed: state.startup.bootstrapReply?.supportModeAllowed === true,
+    supportActive: sources.supportModeActive(),
+    account: readAccount(state),
+    checks: readChecks(sources, output.isVirtual),
+    balance: signedIn ? describeBalance(micro, account.currentPriceItems()) : describeBalance(null, null),
+    liveWallet: ownSession ? live.liveWallet : null,
+    walletReminder: ownSession ? live.walletReminder : null,
+    session: describeSession(state, Date.now()),
+    captions: ownSession && live.liveRunning ? describeCaptions(workbench.newestSentences(), reader.currentLine()) : [],
+    comments: ownSession ? describeComments(panels.publicChatItems()) : [],
+    service: readService(sources),
+    language: settings.targetLanguage,
+    languages: shellLanguageChoices(reader.languages()),
+    outputMode: settings.outputMode,
+    output,
+    connection: live.currentSession?.translationRecoveryState ?? NOT_RECONNECTING,
+    inputHeld,
+    audienceQueuedMs: speaking ? (live.currentSession?.audienceQueuedMs ?? null) : null,
+    ...describeVoices(sources, reader),
+    voicePreviewAllowed: reader.voicePreviewAllowed(),
+    correctionAllowed: live.liveRunning && reader.correctionEnabled(),
+    correctionHint: CORRECTION_HINTS[settings.apiSource],
+    microphone: settings.microphoneId,
+    microphones: reader.microphones(),
+    microphoneLevel: reader.microphoneLevel(),
+    subtitle: {
+      visible: reader.overlayVisible(),
+      fontSize: settings.subtitleFontSize,
+      position: settings.subtitlePosition,
+      displayMode: settings.subtitleDisplayMode,
+      clickThrough: settings.overlayClickThrough,
+    },
+    liveCommercePhrases: settings.liveCommercePhrases,
+    publicChat: readPublicChat(state),
+    onboarding: readShellPreparation(account.audioRoutingWizard),
+    virtualAudio: { installed: outputs.some(({ label }) => isVirtualDeviceLabel(label)) },
+    notice: readNotice(sources),
+  };
+}
+
+function readAccount({ account }: RendererState): ShellAccount {
+  const id = account.signedInAccountId;
+  const membership = account.membershipState?.membership;
+  const status = membership?.status ?? '';
+  if (id === null) return { id, label: '未登录', status, membershipEndsAt: null, membershipPermanent: false };
+  return {
+    id,
+    label: account.membershipProfile?.accountId === id ? account.membershipProfile.phone : '已登录',
+    status,
+    membershipEndsAt: membership?.endsAt ?? null,
+    membershipPermanent: status === 'ACTIVE' && membership?.endsAt === null,
+  };
+}
+
+function readChecks({ state, account, reader }: SnapshotSources, outputIsVirtual: boolean): ShellCheck[] {
+  return describeChecks({
+    microphoneCount: account.microphoneCount(),
+    microphone: reader.chosenMicrophone(),
+    microphoneHeard: account.heardMicrophoneId() === state.settings.loaded.microphoneId,
+    routeConfirmed: account.audioRoutingWizard.completed(),
+    outputIsVirtual,
+    overlayVisible: reader.overlayVisible(),
+    membershipAllowsStart: account.membershipAllowsStart(),
+    // The reset at a change of account empties it, so it can only name the account that is signed in.
+    serviceUnsaved: state.service.unsavedServiceAccountId !== null,
+    serverUnreachable: state.account.membershipState?.serverReachable === false,
+  });
+}
+
+function readService({ state, account }: SnapshotSources): ShellService {
+  return describeServiceChoices({
+    settings: state.settings.loaded,
+    signedIn: state.account.signedInAccountId !== null,
+    connections: state.service.apiConnectionState.connections,
+    resolved: account.resolvedApiConnections().translation,
+    credentials: state.service.currentCredentialStatuses,
+  });
+}
+
+function readPublicChat({ account, service, settings, stores, lastSession }: RendererState): ShellPublicChat {
+  if (account.signedInAccountId === null) return { available: false, enabled: false, handle: '', connected: false };
+  return {
+    available: service.currentCredentialStatuses?.vodivezi?.configured === true,
+    enabled: settings.loaded.publicChat.enabled,
+    handle: settings.loaded.publicChat.channel,
+    connected: lastSession.belongsToAccount && stores.currentPublicChatStatus?.connectionState === 'connected',
+  };
+}
+
+function readNotice({ state, reader }: SnapshotSources): string {
+  const { text, tone } = reader.message();
+  return (
+    state.lastSession.historySaveNotice ||
+    (tone === 'error' || tone === 'warning' ? userMessageOrEmpty(text) : '') ||
+    (paymentsUiEnabled() ? reader.paymentSuccess() : '')
+  );
+}

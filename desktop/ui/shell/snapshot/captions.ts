@@ -1,0 +1,34 @@
+// What the live screen shows to read: the last sentences, and the viewers' comments.
+import type { Sentence } from '../../workbench/history/sentence-rows.ts';
+import type { ListedChatItem } from '../shell-ports.ts';
+import type { ShellCaption, ShellComment } from './shell-snapshot.ts';
+
+const PLACEHOLDERS = ['正在听…', '开始说话后显示译文'];
+const MAX_COMMENTS = 50;
+
+type Line = Omit<ShellCaption, 'id'>;
+
+export function isPlaceholderCaption({ source, translation }: Line): boolean {
+  return PLACEHOLDERS.includes(translation) && (source === '' || PLACEHOLDERS.includes(source));
+}
+
+/** `finished` holds the last two sentences. The current line keeps showing one of them until the next begins. */
+export function describeCaptions(finished: readonly Sentence[], current: Line): ShellCaption[] {
+  const earlier = finished
+    .filter(({ translation }) => translation !== current.translation)
+    .map(({ key, source, translation }) => ({ id: key, source, translation }));
+  return isPlaceholderCaption(current) ? earlier : [...earlier, { id: 'current', ...current }];
+}
+
+export function describeComments(newestFirst: readonly ListedChatItem[]): ShellComment[] {
+  return newestFirst
+    .filter(({ kind }) => kind === 'chat')
+    .slice(0, MAX_COMMENTS)
+    .map((item) => ({
+      id: item.id,
+      author: item.nickname,
+      source: item.originalText,
+      translation: item.translatedText,
+    }))
+    .reverse();
+}

@@ -1,0 +1,53 @@
+// The five things that the home screen checks before a start.
+import { isPhysicalMicrophoneLabel } from '../../account/devices/device-choice.ts';
+import type { ShellCheck } from './shell-snapshot.ts';
+
+export const SERVICE_NOT_SAVED = '服务设置尚未保存，请重新选择翻译服务。';
+
+export interface CheckFacts {
+  readonly microphoneCount: number;
+  /** The system's default has the empty id. */
+  readonly microphone: { readonly id: string; readonly label: string };
+  readonly microphoneHeard: boolean;
+  readonly routeConfirmed: boolean;
+  readonly outputIsVirtual: boolean;
+  readonly overlayVisible: boolean;
+  readonly membershipAllowsStart: boolean;
+  readonly serviceUnsaved: boolean;
+  readonly serverUnreachable: boolean;
+}
+
+type Verdict = Pick<ShellCheck, 'detail' | 'status' | 'blocking'>;
+
+const ready = (detail: string): Verdict => ({ detail, status: 'ready', blocking: false });
+const blocked = (detail: string): Verdict => ({ detail, status: 'attention', blocking: true });
+
+function microphoneVerdict({ microphoneCount, microphone: { id, label }, microphoneHeard }: CheckFacts): Verdict {
+  if (microphoneCount === 0 || !id || !isPhysicalMicrophoneLabel(label)) return blocked('请选择实体麦克风并重新检测');
+  return microphoneHeard ? ready(label) : { detail: `${label}，请说句话确认音量条`, status: 'pending', blocking: true };
+}
+
+/** Never blocks: only the seller can tell what the streaming software hears. */
+function audioVerdict({ routeConfirmed, outputIsVirtual }: CheckFacts): Verdict {
+  if (routeConfirmed) return ready('已确认直播软件收到译音');
+  const detail = outputIsVirtual ? '按两步说明接入声音' : '本机播放：直播软件采集汀帆的声音后，观众才听得到';
+  return { detail, status: 'attention', blocking: false };
+}
+
+function networkVerdict({ serviceUnsaved, serverUnreachable }: CheckFacts): Verdict {
+  if (serviceUnsaved) return blocked(SERVICE_NOT_SAVED);
+  if (serverUnreachable) return blocked('连接暂时不可用，请重新检测');
+  return { detail: '开始时检查连接', status: 'pending', blocking: false };
+}
+
+export function describeChecks(facts: CheckFacts): ShellCheck[] {
+  const overlay = facts.overlayVisible ? ready('已打开') : blocked('字幕窗已关闭');
+  const account = facts.membershipAllowsStart ? ready('账号可用') : blocked('请登录或查看账号状态');
+  return [
+    { id: 'microphone', label: '麦克风', ...microphoneVerdict(facts) },
+    { id: 'audio', label: '直播软件', ...audioVerdict(facts) },
+    { id: 'overlay', label: '字幕窗', ...overlay },
+    { id: 'account', label: '账号', ...account },
+    { id: 'network', label: '服务连接', ...networkVerdict(facts) },
+  ];
+}

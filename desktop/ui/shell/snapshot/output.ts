@@ -1,0 +1,29 @@
+// The sound outputs, under names that tell the seller where the voice will go.
+import type { SelectOption } from '../../dom/update.ts';
+import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
+import type { ShellOutput } from './shell-snapshot.ts';
+
+function sellersLabel({ id, label }: SelectOption): string {
+  if (id === 'default') return `跟随系统（${label.replace(/^(?:Default|默认)\s*-\s*/, '')}）`;
+  return id === 'communications' ? label.replace(/^(?:Communications|通讯)\s*-\s*/, '') : label;
+}
+
+/** `chosenLabel` is the workbench's text, for a saved output that is not among the choices. */
+export function describeOutput(options: readonly SelectOption[], savedId: string, chosenLabel: string): ShellOutput {
+  const wantedId = savedId || 'default';
+  const choices = options
+    .filter(({ id }) => id && (id !== 'communications' || id === wantedId))
+    .map((option) => ({ ...option, label: sellersLabel(option) }));
+  const saved = choices.find(({ id }) => id === wantedId);
+  const label = saved?.label ?? chosenLabel;
+  return {
+    id: saved?.id ?? savedId,
+    label,
+    isVirtual: isVirtualDeviceLabel(label),
+    systemDefaultVirtual: choices.some((choice) => choice.id === 'default' && isVirtualDeviceLabel(choice.label)),
+    choices: choices.map((choice) => ({
+      ...choice,
+      label: `${choice.label} · ${isVirtualDeviceLabel(choice.label) ? '直播软件' : '本机播放'}`,
+    })),
+  };
+}

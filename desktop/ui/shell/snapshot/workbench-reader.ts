@@ -1,0 +1,45 @@
+// The one place where the shell reads the hidden workbench's elements as data.
+import { finiteBetween } from '../../../src/shared/values.ts';
+import type { UiElements } from '../../state/elements/ui-elements.ts';
+import { readSelectOptions, selectedOutputLabel } from '../../state/form-readers.ts';
+import { readMessage } from '../../state/message-line.ts';
+import { readPageMark } from '../../state/page-marks.ts';
+
+export type WorkbenchReader = ReturnType<typeof createWorkbenchReader>;
+
+/** Each function reads the page anew. */
+export function createWorkbenchReader(elements: UiElements) {
+  return {
+    apiSource: () => elements.apiSource.value,
+    languages: () => readSelectOptions(elements.language),
+
+    microphones: () => readSelectOptions(elements.microphone),
+    chosenMicrophone: () => ({
+      id: elements.microphone.value,
+      label: elements.microphone.selectedOptions[0]?.textContent || '系统默认麦克风',
+    }),
+    microphoneLevel: () => finiteBetween(Number.parseFloat(elements.micLevel.style.width) / 100, 0, 1, 0),
+    outputs: () => readSelectOptions(elements.output),
+    chosenOutputLabel: () => selectedOutputLabel(elements),
+
+    hostedVoices: () => ({ chosenId: elements.hostedVoice.value, options: readSelectOptions(elements.hostedVoice) }),
+    ownVoices: () => ({
+      chosenId: elements.voice.value,
+      options: readSelectOptions(elements.voicePreset).filter(({ id }) => id),
+    }),
+    voicePreviewAllowed: () => !elements.voicePreview.disabled,
+
+    runtimeFailed: () => readPageMark('runtime-state') === 'error',
+    overlayVisible: () => elements.overlayState.textContent === '显示中',
+    currentLine: () => ({ source: elements.source.textContent, translation: elements.translation.textContent }),
+    correctionEnabled: () => !elements.liveCorrectionButton.disabled,
+    /** The session empties the field once a correction has gone through. */
+    correctionLeftOver: () => elements.liveCorrectionTarget.value !== '',
+
+    message: () => readMessage(elements.message),
+    memberMessage: () => elements.memberMessage.textContent,
+    paymentSuccess: () => elements.paymentSuccess.textContent,
+    reportUnderWay: () => elements.submitSupportReportButton.disabled,
+    reportReceived: () => elements.supportReportStatus.textContent.startsWith('云端已接收'),
+  };
+}

@@ -33,6 +33,7 @@ let panels: JSHandle<ReturnType<typeof mountMemberPage>>;
 /** Loads the page again, which also ends the countdown of the code buttons, and starts the account panels in it. */
 async function openPanels(): Promise<void> {
   await main.reload();
+  await main.waitForSelector('body[data-runtime-state=idle]', { state: 'attached' });
   await main.evaluate((body) => void (document.body.innerHTML = body), memberMarkup());
   await main.evaluate(files.get('/modules.js')!);
   panels = await main.evaluateHandle('testModules.mountMemberPage(morvikHost)');

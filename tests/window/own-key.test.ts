@@ -33,6 +33,7 @@ test('an own key is saved and tested, its voice is heard on the cable, and the r
   await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
   // A page that saw the sign-in would still ask for the agreements.
   await main.reload();
+  await main.waitForSelector('body[data-runtime-state=idle]', { state: 'attached' });
 
   // The panels run in the real page, but without the workbench around them.
   const files = await buildPageFiles(import.meta.dirname, {

@@ -1,6 +1,6 @@
 // Builds what the windows load into `desktop/build`: pages, bridge scripts and the icon in its sizes.
 import { existsSync, globSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import * as esbuild from 'esbuild';
 import { temporaryPathFor } from '../src/base/replace-file.ts';
 import { joinMarkup } from './join-markup.ts';
@@ -57,10 +57,12 @@ async function renderIcons(folder: string): Promise<void> {
   }
 }
 
-/** Every markup, script and style sheet at the top of `desktop/ui` keeps its name in `pages`, beside the icons. */
+/** Every markup, script and style sheet at the top of `desktop/ui` keeps its name in `pages`, beside the pictures. */
 export async function buildPages(buildFolder: string): Promise<void> {
   const outdir = join(buildFolder, 'pages');
   for (const markup of sources('ui/*.html')) publish(join(outdir, basename(markup)), Buffer.from(joinMarkup(markup)));
+  for (const drawing of sources('src/assets/{routing,setup}/*.svg'))
+    publish(join(outdir, relative(inRepository('desktop/src'), drawing)), readFileSync(drawing));
   await Promise.all([bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir }), renderIcons(outdir)]);
 }
 

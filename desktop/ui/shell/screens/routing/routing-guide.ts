@@ -1,0 +1,101 @@
+// How the voice and the subtitles get into the streaming software: in two short steps, or as the illustrated guide.
+import { shellButton } from '../../../dom/controls.ts';
+import { openDialog } from '../../../dom/dialog.ts';
+import { withFocusKey } from '../../../dom/focus-key.ts';
+import { shellIcon } from '../../../dom/icons.ts';
+import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { setAttributes } from '../../../dom/update.ts';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { segmentedChoice } from '../../widgets/segmented-choice.ts';
+import { renderVoiceRoles } from './voice-roles.ts';
+
+const SOFTWARE = ['LIVE Studio', 'OBS'] as const;
+type Software = (typeof SOFTWARE)[number];
+
+export function renderRoutingSteps(snapshot: ShellSnapshot, onDone?: () => void): HTMLElement {
+  return shellElement(
+    'div',
+    'tf-routing tf-routing-steps',
+    shellElement('header', '', shellTextElement('h2', SHELL_TEXT.routeTitle), note(SHELL_TEXT.routeNote)),
+    renderVoiceRoles(snapshot),
+    ...bySoftware('tf-card tf-route-diagram', shortSteps),
+    note(SHELL_TEXT.routeManual),
+    onDone && withFocusKey(shellButton(SHELL_TEXT.routeDone, onDone, 'primary'), 'route-done'),
+  );
+}
+
+export function renderRouteGuide(snapshot: ShellSnapshot): HTMLElement {
+  return shellElement(
+    'div',
+    'tf-routing tf-route-guide',
+    shellElement('div', '', shellTextElement('h3', SHELL_TEXT.routeGuideTitle), note(SHELL_TEXT.routeGuideNote)),
+    renderVoiceRoles(snapshot),
+    ...bySoftware('tf-route-guide-steps', illustratedSteps),
+    note(SHELL_TEXT.routeGuideCheck),
+  );
+}
+
+export function openRoutingGuideDialog(snapshot: ShellSnapshot): void {
+  openDialog(SHELL_TEXT.routing, shellElement('div', 'tf-dialog-content', renderRouteGuide(snapshot)));
+}
+
+/** Returns the choice of software, and the element whose content follows that choice. */
+function bySoftware(className: string, content: (software: Software) => HTMLElement[]): HTMLElement[] {
+  const steps = shellElement('div', className, ...content(SOFTWARE[0]));
+  const segments = SOFTWARE.map((software) => [software, software] as const);
+  const choice = segmentedChoice<Software>(SHELL_TEXT.liveSoftware, segments, SOFTWARE[0], (software) => {
+    choice.mark(software);
+    steps.replaceChildren(...content(software));
+  });
+  return [choice.element, steps];
+}
+
+function shortSteps(software: Software): HTMLElement[] {
+  return [
+    shellElement('p', 'tf-route-software', shellIcon('monitor'), software),
+    step('1', SHELL_TEXT.routeMicStep, note(SHELL_TEXT.routeMicDetail)),
+    step('2', SHELL_TEXT.routeSubtitleStep, note(SHELL_TEXT.routeSubtitleDetail)),
+  ];
+}
+
+function illustratedSteps(software: Software): HTMLElement[] {
+  const picture = (subject: string, alt: string) =>
+    setAttributes(shellElement('img'), {
+      src: `assets/routing/routing-${software === 'OBS' ? 'obs' : 'live-studio'}-${subject}.svg`,
+      alt,
+      width: 460,
+      height: 210,
+      decoding: 'async',
+    });
+  const list = (...items: string[]) => shellElement('ol', '', ...items.map((item) => shellTextElement('li', item)));
+  return [
+    step(
+      '1',
+      SHELL_TEXT.routeGuideAudioTitle,
+      picture('audio', SHELL_TEXT.routeGuideAudioAlt(software)),
+      list(
+        `${SHELL_TEXT.routeGuideAudioApplication(software)} ${SHELL_TEXT.routeGuideAudioFallback(software)}`,
+        SHELL_TEXT.routeGuideMuteMic,
+      ),
+    ),
+    step(
+      '2',
+      SHELL_TEXT.routeGuideSubtitleTitle,
+      picture('subtitle', SHELL_TEXT.routeGuideSubtitleAlt(software)),
+      list(
+        `${SHELL_TEXT.routeGuideOpenSubtitle} ${SHELL_TEXT.routeGuideSubtitleWindow(software)}`,
+        SHELL_TEXT.routeGuidePlaceSubtitle,
+      ),
+    ),
+  ];
+}
+
+function step(number: string, title: string, ...content: HTMLElement[]): HTMLElement {
+  const heading = shellElement('h3', '', shellTextElement('span', number, 'tf-route-number'), title);
+  return shellElement('section', 'tf-route-step', heading, ...content);
+}
+
+function note(text: string): HTMLElement {
+  return shellTextElement('p', text, 'tf-muted');
+}

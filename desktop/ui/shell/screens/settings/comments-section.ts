@@ -1,0 +1,38 @@
+// The translation of the viewers' comments, and the channel from which they are read.
+import { shellField, shellInput } from '../../../dom/controls.ts';
+import { withFocusKey } from '../../../dom/focus-key.ts';
+import { shellTextElement } from '../../../dom/shell-element.ts';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import type { Screen, ShellViewContext } from '../../frame/screen.ts';
+import { shellBanner } from '../../widgets/blocks.ts';
+import { createSettingSwitch, type SwitchedSetting } from '../../widgets/setting-switch.ts';
+import { note, rowCard, section } from './setting-rows.ts';
+
+export function renderCommentsSection(context: ShellViewContext): Screen {
+  const { facade, getSnapshot, run } = context;
+  const { locked, publicChat } = getSnapshot();
+  const disabled = locked || !publicChat.available;
+  const handle = Object.assign(shellInput(SHELL_TEXT.chatHandleHelp, publicChat.handle), { disabled });
+  const setting: SwitchedSetting = {
+    key: 'public-chat',
+    read: (snapshot) => snapshot.publicChat.enabled,
+    save: (_, on) => facade.setPublicChat(on, handle.value.trim()),
+  };
+  handle.addEventListener(
+    'change',
+    () => void run(setting.key, () => setting.save(facade, setting.read(getSnapshot()))),
+  );
+  const element = section(
+    SHELL_TEXT.publicChat,
+    note(SHELL_TEXT.chatHint),
+    !publicChat.available && shellBanner(SHELL_TEXT.chatUnavailable, 'info'),
+    rowCard(
+      createSettingSwitch(context, SHELL_TEXT.publicChat, setting, disabled).element,
+      shellField(SHELL_TEXT.chatHandle, withFocusKey(handle, 'chat-handle')),
+    ),
+    publicChat.connected
+      ? shellTextElement('p', SHELL_TEXT.connected, 'tf-tag tf-tag--good')
+      : shellTextElement('p', SHELL_TEXT.disconnected, 'tf-tag'),
+  );
+  return { element };
+}

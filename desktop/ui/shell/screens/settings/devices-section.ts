@@ -1,0 +1,89 @@
+// The microphone, the output, and whether the streaming software is known to receive the voice.
+import { shellButton } from '../../../dom/controls.ts';
+import { withFocusKey } from '../../../dom/focus-key.ts';
+import { shellIcon } from '../../../dom/icons.ts';
+import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { setAttributes } from '../../../dom/update.ts';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import type { Screen, ShellViewContext } from '../../frame/screen.ts';
+import { checkOf } from '../../snapshot/shell-snapshot.ts';
+import { actionButton } from '../../widgets/action-button.ts';
+import { shellBanner } from '../../widgets/blocks.ts';
+import { OUTPUT_SETTING, type PickedSetting } from '../../widgets/selector.ts';
+import { openRoutingGuideDialog } from '../routing/routing-guide.ts';
+import { note, rowCard, section, selectorRow, settingRow } from './setting-rows.ts';
+
+const MICROPHONE_SETTING: PickedSetting = {
+  title: SHELL_TEXT.microphone,
+  read: ({ microphone, microphones }) => ({ id: microphone, choices: microphones }),
+  save: (facade, id) => facade.setMicrophone(id),
+};
+
+export function renderDevicesSection(context: ShellViewContext): Screen {
+  const { output, outputMode } = context.getSnapshot();
+  const element = section(
+    '声音设备',
+    rowCard(
+      selectorRow(context, SHELL_TEXT.microphone, MICROPHONE_SETTING, 'settings-microphone'),
+      selectorRow(context, '译音输出', OUTPUT_SETTING, 'settings-output'),
+    ),
+    output.systemDefaultVirtual && shellBanner(SHELL_TEXT.defaultSpeakerVirtual),
+    outputMode === 'subtitles' && subtitlesOnlyCard(context),
+    routingCard(context),
+  );
+  return { element };
+}
+
+function subtitlesOnlyCard(context: ShellViewContext): HTMLElement {
+  if (context.getSnapshot().locked) return rowCard(settingRow(SHELL_TEXT.subtitleOnly));
+  const enable = actionButton(context, SHELL_TEXT.enableVoice, 'voice-output', context.facade.enableVoiceOutput);
+  return rowCard(settingRow(SHELL_TEXT.subtitleOnly, enable), note(SHELL_TEXT.enableVoiceNote));
+}
+
+function routingCard(context: ShellViewContext): HTMLElement {
+  const { facade, getSnapshot } = context;
+  const { locked, output, checks } = getSnapshot();
+  const confirmed = checkOf({ checks }, 'audio')?.status === 'ready';
+  const advice = output.isVirtual ? SHELL_TEXT.routeManual : SHELL_TEXT.localPlaybackNote;
+  const guide = shellButton(SHELL_TEXT.routingSteps, () => openRoutingGuideDialog(getSnapshot()));
+  const card = shellElement(
+    'section',
+    'tf-card tf-routing-card',
+    shellElement(
+      'header',
+      '',
+      shellTextElement('h3', SHELL_TEXT.routing),
+      shellTextElement('p', confirmed ? '✓ 直播软件接入已确认' : '⚠ 待确认直播软件接入', 'tf-routing-status'),
+    ),
+    shellTextElement('p', confirmed ? SHELL_TEXT.routeReconfirm : advice, 'tf-muted'),
+    signalPath(),
+    shellElement(
+      'div',
+      'tf-actions',
+      actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices, 'secondary', locked),
+      withFocusKey(guide, 'routing-guide'),
+      actionButton(context, SHELL_TEXT.routeTest, 'route-test', facade.runRouteTest, 'secondary', locked),
+      !confirmed && actionButton(context, SHELL_TEXT.routeDone, 'route-confirm', facade.confirmRoute, 'primary'),
+    ),
+  );
+  setAttributes(card, { tabindex: -1, 'aria-label': SHELL_TEXT.routing, 'data-confirmed': confirmed });
+  return withFocusKey(card, 'settings-routing');
+}
+
+/** Decoration: the way of the sound, whose last stretch is dotted until it is confirmed. */
+function signalPath(): HTMLElement {
+  const picture = (src: string, width: number) => setAttributes(shellElement('img'), { src, width, alt: '' });
+  const station = (drawing: Element, name: string) =>
+    shellElement('figure', '', drawing, shellTextElement('figcaption', name));
+  const cargo = shellElement('span', '', shellIcon('voice'), shellIcon('caption'));
+  const path = shellElement(
+    'div',
+    'tf-signal-path',
+    station(shellElement('span', 'tf-icon-tile', shellIcon('mic')), SHELL_TEXT.microphone),
+    shellElement('div', 'tf-signal-arrow'),
+    station(picture('app-icon.png', 68), SHELL_TEXT.brand),
+    shellElement('div', 'tf-signal-arrow tf-signal-arrow--out', cargo),
+    station(picture('assets/routing/live-software.svg', 146), SHELL_TEXT.liveSoftware),
+  );
+  return setAttributes(path, { 'aria-hidden': true });
+}

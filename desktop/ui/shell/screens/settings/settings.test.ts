@@ -1,0 +1,179 @@
+// The settings, and the routing guide that they open.
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { changed, IDLE, LIVE, UNREADY } from '../../testing/sample-snapshots.ts';
+import { shellTests, SMALLEST_WINDOW, type ShellOptions } from '../../testing/shell-tests.ts';
+import { outputDeviceName } from '../routing/voice-roles.ts';
+import { sizeClass } from './subtitle-section.ts';
+
+const openShell = shellTests(import.meta);
+const refuse = () => Promise.reject(new Error('refused'));
+const UNROUTED = changed(IDLE, { checks: UNREADY.unrouted });
+const LONG_DEVICE = '扬声器 (2- Realtek(R) High Definition Audio with a very long driver name)';
+
+async function openSettings(t: TestContext, snapshot: ShellSnapshot, options?: ShellOptions) {
+  const shell = await openShell(t, snapshot, options);
+  await shell.button('设置').click();
+  const visit = (section: string) => shell.page.locator('main nav').getByText(section).press('Enter');
+  return { ...shell, visit };
+}
+
+test('a stored font size marks its class', () =>
+  assert.deepEqual([18, 30, 31, 40, 41, 72].map(sizeClass), [28, 28, 34, 34, 48, 48]));
+
+test('only the whole form of the system output gives the name in its brackets', () => {
+  const labels = ['跟随系统（耳机（USB））', '跟随系统', '耳机（跟随系统（A））'];
+  assert.deepEqual(labels.map(outputDeviceName), ['耳机（USB）', '跟随系统', '耳机（跟随系统（A））']);
+});
+
+test('each control saves its own setting, and keeps the focus across the rebuild', async (t) => {
+  const { page, answers, button, change, visit, takeCalls, focusKey } = await openSettings(t, UNROUTED);
+  answers.setServiceSource = (source) => change({ service: { source } });
+  await button('平台服务').press('Enter');
+  await button('自备接口').press('Enter');
+  assert.deepEqual(await takeCalls(), [['setServiceSource', 'byok']]);
+  assert.equal(await focusKey(), 'settings-source');
+  await button('试听').click();
+
+  await visit('声音设备');
+  await button('麦克风 (USB Audio Device)').click();
+  await button('麦克风阵列 (Realtek Audio)').click();
+  await button('我已听到译音').click();
+  await visit('字幕窗');
+  await button('大').click();
+  await page.getByLabel('显示原话').click();
+  await page.getByLabel('允许拖动字幕').click();
+  await visit('公屏翻译');
+  await page.getByLabel(SHELL_TEXT.chatHandle).fill(' @mei ');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(await takeCalls(), [
+    ['previewVoice'],
+    ['setMicrophone', 'array'],
+    ['confirmRoute'],
+    ['setSubtitleStyle', { fontSize: 48 }],
+    ['setSubtitleStyle', { displayMode: 'target-and-source' }],
+    ['setSubtitleStyle', { clickThrough: false }],
+    ['setPublicChat', true, '@mei'],
+  ]);
+
+  answers.setPublicChat = refuse;
+  await page.getByRole('checkbox').click();
+  assert.deepEqual(await takeCalls(), [['setPublicChat', false, '@mei']]);
+  assert.equal(await page.getByRole('checkbox').isChecked(), true);
+  await change({ publicChat: { available: false } });
+  assert.equal(await button('公屏翻译').count(), 0);
+});
+
+test('during a session, only what may change is usable', async (t) => {
+  const { page, visit } = await openSettings(t, changed(LIVE, { checks: UNREADY.unrouted, outputMode: 'subtitles' }));
+  for (const [section, banners, usable] of [
+    ['翻译', 1, []],
+    ['声音设备', 1, ['routing-guide', 'route-confirm']],
+    ['字幕窗', 1, ['overlay', 'subtitle-drag']],
+    ['专用词', 1, ['term-search']],
+    ['常见问答', 0, ['faq-add']],
+    ['公屏翻译', 1, []],
+    ['外观', 0, ['tf-settings-appearance']],
+  ] as const) {
+    if (section !== '翻译') await visit(section);
+    const controls = page.locator('.tf-settings-section :is(button, input, select):enabled');
+    assert.deepEqual(await controls.evaluateAll((all) => all.map((it) => it.dataset.focusKey)), usable, section);
+    assert.equal(await page.getByText(SHELL_TEXT.settingsLocked).count(), banners, section);
+  }
+});
+
+test('the privacy view is disposed with its section, also when it arrives late; a failure is told', async (t) => {
+  const { page, control, visit, bannerText } = await openSettings(t, IDLE, {
+    answers: { createComplianceSettingsView: refuse },
+  });
+  await visit('隐私');
+  await page.getByText('隐私设置读取失败，请重新进入此页。').waitFor();
+  assert.equal(await bannerText(), SHELL_TEXT.failed);
+
+  const views = await control.evaluateHandle(({ inPage }) => {
+    const state = { disposed: 0, deliver() {} };
+    const view = {
+      element: Object.assign(document.createElement('p'), { textContent: 'the view' }),
+      dispose: () => state.disposed++,
+    };
+    inPage.createComplianceSettingsView = () => new Promise((resolve) => (state.deliver = () => resolve(view)));
+    return state;
+  });
+  await visit('隐私');
+  await views.evaluate((it) => it.deliver());
+  await page.getByText('the view').waitFor();
+  await visit('隐私');
+  await visit('外观');
+  await views.evaluate((it) => it.deliver());
+  assert.equal(await views.evaluate((it) => it.disposed), 2);
+});
+
+test('the guide follows the chosen software, and confirms a copy until two seconds after the last', async (t) => {
+  const { page, button, visit, focusKey } = await openSettings(
+    t,
+    changed(IDLE, { output: { label: '跟随系统（耳机）' } }),
+    {
+      prepare: (blank) => blank.clock.install({ time: 0 }),
+    },
+  );
+  const copied = await page.evaluateHandle(() => {
+    const texts: string[] = [];
+    navigator.clipboard.writeText = async (text) => void texts.push(text);
+    return texts;
+  });
+  const pictures = () =>
+    page
+      .locator('dialog img')
+      .evaluateAll((all: HTMLImageElement[]) =>
+        Promise.all(all.map((it) => it.decode().then(() => it.src.split('routing-')[1]))),
+      );
+  await visit('声音设备');
+  await button('查看接入步骤').press('Enter');
+  assert.deepEqual(await pictures(), ['live-studio-audio.svg', 'live-studio-subtitle.svg']);
+  await button('OBS').press('Enter');
+  assert.deepEqual(await pictures(), ['obs-audio.svg', 'obs-subtitle.svg']);
+
+  await page.clock.pauseAt(3_600_000);
+  await button('复制设备名').press('Enter');
+  await page.clock.runFor(1500);
+  await button('已复制').press('Enter');
+  await page.clock.runFor(1999);
+  assert.equal(await button('已复制').count(), 1);
+  await page.clock.runFor(1);
+  assert.equal(await button('复制设备名').count(), 1);
+  assert.deepEqual(await copied.jsonValue(), ['耳机', '耳机']);
+  await page.clock.resume();
+  await page.keyboard.press('Escape');
+  await page.locator('dialog').waitFor({ state: 'detached' });
+  assert.equal(await focusKey(), 'routing-guide');
+});
+
+test('every section and the guide fit and pass axe-core', async (t) => {
+  const { page, button, change, visit, inspect } = await openSettings(t, UNROUTED);
+  await inspect('settings-translation');
+  for (const [section, picture] of Object.entries({
+    字幕窗: 'subtitle',
+    公屏翻译: 'comments',
+    外观: 'appearance',
+    声音设备: 'devices',
+  })) {
+    await visit(section);
+    await inspect(`settings-${picture}`);
+  }
+  await button('查看接入步骤').click();
+  await button('OBS').click();
+  await inspect('routing-guide');
+  await button('关闭').click();
+
+  await page.setViewportSize(SMALLEST_WINDOW);
+  await change({
+    output: { label: `跟随系统（${LONG_DEVICE}）`, systemDefaultVirtual: true },
+    outputMode: 'subtitles',
+    checks: { audio: { status: 'ready' } },
+  });
+  await inspect('settings-devices-small');
+  await button('查看接入步骤').click();
+  await inspect('routing-guide-small');
+});

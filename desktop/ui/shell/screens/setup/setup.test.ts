@@ -1,0 +1,117 @@
+// A new seller's way from sign-in to home.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { changed, IDLE, SIGNED_OUT, UNREADY } from '../../testing/sample-snapshots.ts';
+import { changesDuring, shellTests, SMALLEST_WINDOW } from '../../testing/shell-tests.ts';
+import { recognizeMode } from './sign-in-modes.ts';
+
+const openShell = shellTests(import.meta);
+const atStep = (step: number) =>
+  changed(IDLE, {
+    onboarding: { step, completed: false },
+    checks: UNREADY.unrouted,
+    virtualAudio: { installed: false },
+  });
+
+for (const [text, current, recognized] of [
+  [' mei@shop.cn ', 'phone', 'email'],
+  ['mei@shop', 'phone', 'phone'],
+  ['13800000001', 'email', 'phone'],
+  ['12800000001', 'email', 'email'],
+  ['138000000012', 'email', 'email'],
+] as const)
+  test(`"${text}" typed as ${current} is ${recognized}`, () => assert.equal(recognizeMode(text, current), recognized));
+
+test('four steps by keyboard; the sign-in that takes its own form away still moves on', async (t) => {
+  const { page, answers, button, show, change, takeCalls, focusKey } = await openShell(t, SIGNED_OUT);
+  answers.login = () => show(atStep(0));
+  answers.setOnboarding = (step, completed = false) => change({ onboarding: { step, completed } });
+  answers.setLanguage = (language) => change({ language });
+  await page.getByLabel('手机号', { exact: true }).fill('13800000001');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('secret\n');
+  assert.deepEqual(await takeCalls(), [
+    ['login', '13800000001', 'secret'],
+    ['setOnboarding', 1],
+  ]);
+
+  await button('中文 → 日语').press('Enter');
+  assert.deepEqual(await takeCalls(), [['setLanguage', 'ja']]);
+  assert.equal(await focusKey(), 'language-ja');
+  await button('继续').press('Enter');
+  assert.deepEqual(await takeCalls(), [['setOnboarding', 2]]);
+  await page.keyboard.press('Enter');
+  await button('我已听到译音').press('Enter');
+  assert.deepEqual(await takeCalls(), [['setOnboarding', 3], ['confirmRoute'], ['setOnboarding', 3, true]]);
+  assert.equal(await page.textContent('h1'), '同传翻译');
+});
+
+test('the identifier follows what is typed, and each mode remembers its own', async (t) => {
+  const { page, button } = await openShell(t, SIGNED_OUT);
+  const identifier = page.locator('[autocomplete=username]');
+  await identifier.fill('1380');
+  await button('邮箱登录').click();
+  await page.keyboard.type('mei');
+  await button('手机号登录').click();
+  assert.equal(await identifier.inputValue(), '1380');
+  await identifier.clear();
+  await page.keyboard.type('mei@shop.com');
+  assert.equal(await page.getByLabel('邮箱', { exact: true }).inputValue(), 'mei@shop.com');
+  await identifier.clear();
+  await page.keyboard.type('13800000001@qq.com');
+  assert.equal(await page.getByLabel('邮箱', { exact: true }).inputValue(), '13800000001@qq.com');
+});
+
+test('a wrong number is not sent; a refused sign-in is told, and leaves no password behind', async (t) => {
+  const answer = Promise.withResolvers<void>();
+  const { page, button, change, takeCalls, bannerText } = await openShell(t, SIGNED_OUT, {
+    answers: { login: () => answer.promise },
+  });
+  const [identifier, password] = [page.locator('[autocomplete=username]'), page.getByLabel('密码')];
+  await identifier.fill('12800000001');
+  await password.fill('secret');
+  await change({ microphone: 'array' });
+  await button('登录').click();
+  assert.deepEqual(await takeCalls(), []);
+
+  await identifier.fill('13800000001');
+  await password.press('Enter');
+  assert.equal(await password.inputValue(), '');
+  assert.equal(await page.locator('form :is(input, button):enabled').count(), 0);
+  answer.reject(new Error('refused'));
+  assert.deepEqual(await takeCalls(), [['login', '13800000001', 'secret']]);
+  assert.equal(await bannerText(), SHELL_TEXT.failed);
+  assert.equal(await page.locator('[type=password]:focus').count(), 1);
+});
+
+test('preparing goes on after a failed call, but not for another account', async (t) => {
+  const { answers, button, change, takeCalls, bannerText } = await openShell(t, atStep(2));
+  answers.recheckDevices = () => Promise.reject(new Error('refused'));
+  await button('开始准备').click();
+  assert.deepEqual(await takeCalls(), [['recheckDevices'], ['enableVoiceOutput'], ['showOverlay']]);
+  assert.equal(await bannerText(), SHELL_TEXT.failed);
+
+  answers.recheckDevices = () => change({ account: { id: 'seller-2' } });
+  await button('开始准备').click();
+  assert.deepEqual(await takeCalls(), [['recheckDevices']]);
+
+  await change({ checks: UNREADY.offline, virtualAudio: { installed: true } });
+  assert.equal(await button('继续').isDisabled(), true);
+  assert.equal(await button('先用字幕').count(), 0);
+});
+
+for (const [suffix, size] of [
+  ['', undefined],
+  ['-small', SMALLEST_WINDOW],
+] as const)
+  test(`every step fits and passes axe-core${suffix}`, async (t) => {
+    const { page, show, inspect } = await openShell(t, SIGNED_OUT, { size });
+    const sound = size ? changed(atStep(2), { checks: UNREADY.overlayClosed }) : atStep(2);
+    for (const [step, snapshot] of [SIGNED_OUT, atStep(1), sound, atStep(7)].entries()) {
+      await show(snapshot);
+      assert.deepEqual(await changesDuring(page, () => show(snapshot)), []);
+      assert.equal(await page.locator('[aria-current=step] span').textContent(), String(step + 1));
+      await inspect(`setup-${step}${suffix}`);
+    }
+  });

@@ -1,0 +1,69 @@
+// The step that prepares the microphone, the voice output and the subtitle window.
+import { whileBusy } from '../../../dom/busy.ts';
+import { shellButton } from '../../../dom/controls.ts';
+import { withFocusKey } from '../../../dom/focus-key.ts';
+import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import type { Screen, ShellViewContext } from '../../frame/screen.ts';
+import { standsInTheWay, type ShellCheck } from '../../snapshot/shell-snapshot.ts';
+import { actionButton } from '../../widgets/action-button.ts';
+import { shellCheckCard } from '../../widgets/blocks.ts';
+import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
+import { nextButton, previousButton, stepHeading } from './step-parts.ts';
+
+export function renderSoundStep(context: ShellViewContext): Screen {
+  const { facade, run } = context;
+  const { account, checks, virtualAudio } = context.getSnapshot();
+  const blocked = checks.some(standsInTheWay);
+  const meter = microphoneLevelMeter();
+  const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
+  const prepare = shellButton(SHELL_TEXT.prepare, () => {
+    void whileBusy(prepare, () => run('prepare', () => prepareSound(context, account.id)));
+  });
+
+  function checkCard({ id, label, detail, status }: ShellCheck): HTMLElement | null {
+    if (id === 'microphone') return shellCheckCard('mic', label, detail, status, meter);
+    if (id === 'overlay') return shellCheckCard('caption', label, detail, status, openOverlay);
+    return id === 'audio' ? shellCheckCard('monitor', label, detail, status) : null;
+  }
+
+  const card = shellElement(
+    'div',
+    'tf-card tf-setup-checks',
+    ...checks.map(checkCard),
+    shellElement(
+      'div',
+      'tf-actions',
+      withFocusKey(prepare, 'prepare'),
+      !virtualAudio.installed &&
+        actionButton(context, SHELL_TEXT.skipAudioSetup, 'subtitle-setup', facade.continueWithSubtitles),
+    ),
+    !virtualAudio.installed && shellTextElement('small', SHELL_TEXT.skipAudioSetupNote, 'tf-muted'),
+  );
+  const element = shellElement(
+    'div',
+    'tf-setup-step',
+    stepHeading(SHELL_TEXT.setupPrepare, SHELL_TEXT.setupPrepareNote),
+    card,
+    shellElement(
+      'div',
+      'tf-setup-row',
+      previousButton(context, 1),
+      nextButton(context, 3, blocked),
+      blocked && shellTextElement('small', SHELL_TEXT.preparationBlocked, 'tf-muted tf-setup-blocked'),
+    ),
+  );
+  return { element, update: ({ microphoneLevel }) => showLevel(meter, microphoneLevel) };
+}
+
+/** A failed call does not stop the next one. Nothing is done or reported for another account. */
+async function prepareSound({ facade, report }: ShellViewContext, accountId: string | null): Promise<void> {
+  const sameAccount = () => facade.getSnapshot().account.id === accountId;
+  for (const call of [facade.recheckDevices, facade.enableVoiceOutput, facade.showOverlay]) {
+    try {
+      if (sameAccount()) await call();
+    } catch (error) {
+      if (sameAccount()) report(error);
+    }
+  }
+}

@@ -19,7 +19,7 @@ async function sentenceCosts(settings: (typeof ROADS)[keyof typeof ROADS], count
     rig.clock.tick(1600);
     await rig.clock.advance(0);
     costs.push(1000 * (performance.now() - startedAt));
-    rig.events.length = rig.overlays.length = rig.graphs[0]!.sources.length = 0;
+    rig.forget();
   }
   await rig.stop();
   return costs;
@@ -29,6 +29,8 @@ for (const [road, settings] of Object.entries(ROADS)) {
   // Without a warm-up the early sentences would pay for the compiler, and hide any growth.
   await sentenceCosts(settings, 1000);
   const costs = await sentenceCosts(settings, 5010);
-  report(`${road}: around the 10th sentence`, median(costs.slice(0, 20)), 'µs');
-  report('  around the 5,000th', median(costs.slice(-20)), 'µs');
+  const [early, late] = [median(costs.slice(0, 20)), median(costs.slice(-20))];
+  report(`${road}: around the 10th sentence`, early, 'µs');
+  report('  around the 5,000th (limit: twice as much)', late, 'µs');
+  if (late > 2 * early) process.exitCode = 1;
 }

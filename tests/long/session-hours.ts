@@ -1,38 +1,42 @@
-// `npm run long -- session-hours [HOURS]`: one Qwen session at high speed, with rollovers and lost connections.
+// `npm run long -- session-hours [HOURS]`: a session of each voice at high speed, with rollovers and lost connections.
 import assert from 'node:assert/strict';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
-import { ROADS, SessionRig } from '../../desktop/ui/session/testing/session-rig.ts';
+import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
+import { sourceOf, translationOf } from '../../desktop/ui/session/testing/numbered-sentences.ts';
+import { QWEN, SessionRig, VOLCENGINE } from '../../desktop/ui/session/testing/session-rig.ts';
 
 const [hours = 10] = process.argv.slice(2).map(Number);
-setFlagsFromString('--expose-gc');
-const collectGarbage: () => void = runInNewContext('gc');
+const MAX_GROWTH_BYTES = 1e6;
 
-const rig = await new SessionRig(ROADS['Qwen with its own voice']).start();
-const counts = { rollovers: 0, reconnects: 0, spoken: 0 };
-
-/** The rig's own notes must not count as the session's memory. */
-function takeNotes(): void {
-  counts.rollovers += rig.recorded('provider.translation_rollover_completed').length;
-  counts.reconnects += rig.recorded('provider.translation_recovered').length;
-  counts.spoken += rig.spoken.length;
-  rig.events.length = rig.overlays.length = rig.messages.length = rig.graphs[0]!.sources.length = 0;
+async function sayAndCheck(rig: SessionRig): Promise<void> {
+  const sentence = await rig.speak(2000);
+  // Only Qwen's audio can be replayed, so only its connection is lost in the middle of a sentence.
+  if (rig.plan.settings.provider !== 'qwen') await rig.wait(1000);
+  if (sentence % 150 === 0) rig.provider.socket.hangUp();
+  await rig.wait(4000);
+  const texts = [sourceOf(sentence), translationOf(sentence)];
+  assert.deepEqual([...rig.rows.values()], [texts]);
+  assert.deepEqual([...rig.transcript.values()].map(({ text }) => text).sort(), texts.toSorted());
+  assert.equal(rig.spoken.length, 1, `sentence ${sentence} was not spoken once`);
 }
 
-for (let hour = 1; hour <= hours; hour++) {
-  while (rig.clock.now() < hour * 3_600_000) {
-    const sentence = await rig.speak(2000);
-    if (sentence % 150 === 0) rig.provider.socket.hangUp();
-    await rig.wait(4000);
+for (const road of [QWEN, VOLCENGINE]) {
+  const rig = await new SessionRig(road).start();
+  const counts = { rollovers: 0, reconnects: 0 };
+  const weights: number[] = [];
+  for (let hour = 1; hour <= hours; hour++) {
+    while (rig.clock.now() < hour * 3_600_000) {
+      await sayAndCheck(rig);
+      counts.rollovers += rig.recorded('provider.translation_rollover_completed').length;
+      counts.reconnects += rig.recorded('provider.translation_recovered').length;
+      rig.forget();
+    }
+    weights.push(memoryInUse());
+    console.log(`${road.provider}, hour ${hour}: ${(weights.at(-1)! / 1e6).toFixed(2)} MB`);
   }
-  takeNotes();
-  collectGarbage();
-  console.log(`hour ${hour}: ${rig.rows.size} sentences, heap ${(process.memoryUsage().heapUsed / 1e6).toFixed(1)} MB`);
+  await rig.stop();
+  const said = rig.provider.latestSentence;
+  console.log(
+    `${said} sentences, each once, through ${counts.rollovers} rollovers and ${counts.reconnects} reconnects.`,
+  );
+  assert.ok(weights.at(-1)! - weights[0]! < MAX_GROWTH_BYTES, 'the memory grew');
 }
-await rig.stop();
-const said = rig.provider.latestSentence;
-assert.deepEqual(
-  { rows: rig.rows.size, saved: rig.transcript.size / 2, spoken: counts.spoken },
-  { rows: said, saved: said, spoken: said },
-);
-console.log(`${said} sentences, each once, through ${counts.rollovers} rollovers and ${counts.reconnects} reconnects.`);

@@ -59,3 +59,13 @@ test('a write that fails late never brings back its older text', async () => {
   );
   assert.equal(failures.length, 1);
 });
+
+test('entries that could not be saved are kept however many follow', async () => {
+  const { clock, writes, recorder } = recording((count) =>
+    count <= 8 ? Promise.reject(new Error('disk full')) : Promise.resolve(),
+  );
+  for (let unit = 0; unit < 1000; unit++) recorder.accept({ ...final, providerUnitId: `u${unit}`, stableText: 'a' }, 1);
+  await clock.advance(500);
+  await recorder.close();
+  assert.equal(writes.slice(8).flat().length, 1000);
+});

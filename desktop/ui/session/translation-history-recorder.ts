@@ -5,6 +5,8 @@ import { isFinalText, textSideOf, type NormalizedProviderEvent } from './provide
 
 const FLUSH_DELAY_MS = 500;
 const ENTRIES_PER_WRITE = 128;
+/** Saved entries are kept only to recognise a repeat or a revision, and those come within seconds. */
+const REMEMBERED_ENTRIES = 500;
 
 export interface RecorderOptions {
   readonly timers?: Timers;
@@ -30,6 +32,7 @@ export class TranslationHistoryRecorder {
   /** Their texts are not trimmed yet: a piece that is appended may follow a space. */
   readonly #entries = new Map<string, TranslationHistoryEntry>();
   readonly #pendingIds = new Set<string>();
+  #writesInFlight = 0;
   /** For each lane, its unfinished entry that has no provider unit. */
   readonly #openIds = new Map<string, string>();
   #sequence = 0;
@@ -94,10 +97,21 @@ export class TranslationHistoryRecorder {
     const writes: Promise<unknown>[] = [];
     for (let start = 0; start < entries.length; start += ENTRIES_PER_WRITE)
       writes.push(Promise.try(this.#write, entries.slice(start, start + ENTRIES_PER_WRITE)));
+    this.#writesInFlight++;
     const outcomes = await Promise.allSettled(writes);
-    if (outcomes.every(({ status }) => status === 'fulfilled')) return;
+    this.#writesInFlight--;
+    if (outcomes.every(({ status }) => status === 'fulfilled')) return this.#forgetOldEntries();
     // Only the ids are queued again, so that a late failure cannot bring back an older text.
     for (const id of ids) this.#pendingIds.add(id);
     this.#failed();
+  }
+
+  #forgetOldEntries(): void {
+    // A write that is still under way may fail, and then needs its entries again.
+    if (this.#writesInFlight > 0) return;
+    for (const id of this.#entries.keys()) {
+      if (this.#entries.size <= REMEMBERED_ENTRIES) return;
+      if (!this.#pendingIds.has(id)) this.#entries.delete(id);
+    }
   }
 }

@@ -67,6 +67,7 @@ export interface InputStream {
 export interface LiveAudioGraph extends AudioGraph {
   readonly sampleRate: number;
   resume(): Promise<void>;
+  addEventListener(type: 'statechange', listener: () => void): void;
   createMediaStreamSource(stream: InputStream): AudioStage;
   createBiquadFilter(): FilterStage;
   createDynamicsCompressor(): LimiterStage;

@@ -127,7 +127,8 @@ export class AudioUpload {
   flushBufferedPcm(): void {
     const { health, link, recovery } = this.#parts;
     try {
-      const bytes = this.#ingress.flush(this.#state);
+      // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
+      const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });
       health.observe('sent', bytes / CHUNK_BYTES);
       // The provider counts this audio too. Without it, our timeline would fall behind and no handoff would seem safe.
       link.lifecycle.observeTransmittedAudio('suppressed_silence', bytes / BYTES_PER_MS);

@@ -8,7 +8,7 @@ import type { AudioClass } from './translation-connection-lifecycle.ts';
 
 const CORRECTION_QUIET_MS = 500;
 
-type Neighbours = Parts<'connector' | 'link' | 'router' | 'stopper'>;
+type Neighbours = Parts<'connector' | 'link' | 'providerVoice' | 'router' | 'stopper'>;
 
 export interface CorrectionResult {
   readonly confirmed: true;
@@ -46,10 +46,12 @@ export class ConnectionHandoff {
 
   /** A platform session has one ticket for one connection, so it never rolls over. */
   rolloverWhenDue(audioClass: AudioClass): void {
-    const { ctx, link, router, stopper } = this.#parts;
+    const { ctx, link, providerVoice, router, stopper } = this.#parts;
     const possible = ctx.provider === 'qwen' && ctx.settings.apiSource !== 'platform';
     if (!possible || stopper.begun || this.#inProgress || !link.usable) return;
-    if (link.lifecycle.shouldRollover(ctx.now(), audioClass, router.stream.outputSettled)) void this.#rollOver();
+    // A sentence's voice keeps arriving for seconds after its text is final, and a handoff would cut it off.
+    const outputSettled = router.stream.outputSettled && !providerVoice.receiving;
+    if (link.lifecycle.shouldRollover(ctx.now(), audioClass, outputSettled)) void this.#rollOver();
   }
 
   async #rollOver(): Promise<void> {

@@ -5,6 +5,7 @@ import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
 import type { Parts } from '../session-parts.ts';
 
 const LIMITER = { threshold: -3, knee: 0, ratio: 20, attack: 0.003, release: 0.12 } as const;
+const SUSPENDED = '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响';
 
 export interface OutputStages {
   readonly graph: LiveAudioGraph;
@@ -48,6 +49,7 @@ export class AudioOutput {
       this.#stages = buildStages(graph, plan);
       await this.#resume(graph);
       this.#report(graph, plan);
+      graph.addEventListener('statechange', () => this.#reportDeviceLoss(graph));
     } catch (error) {
       await this.close();
       stopper.assertStartAllowed();
@@ -83,11 +85,15 @@ export class AudioOutput {
     stopper.assertStartAllowed();
     if (failure === null && graph.state === 'running') return;
     ctx.events.record('audio.context_resume_failed', { state: graph.state, errorDetailLength: failure?.length ?? 0 });
-    throw new Error(
-      failure === null
-        ? '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响'
-        : '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响',
-    );
+    throw new Error(failure === null ? SUSPENDED : '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响');
+  }
+
+  /** The browser suspends a graph whose device is gone. That also stops the capture, so nothing else would notice. */
+  #reportDeviceLoss({ state }: LiveAudioGraph): void {
+    const { ctx, stopper } = this.#parts;
+    if (state === 'running' || stopper.begun) return;
+    ctx.events.record('audio.context_resume_failed', { state, errorDetailLength: 0 });
+    ctx.window.showWorkbenchMessage(SUSPENDED, 'error');
   }
 
   #report(graph: LiveAudioGraph, plan: LiveMixPlan): void {

@@ -29,7 +29,23 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
   readonly sampleRate = 16_000;
   readonly #listeners = new Set<BlockListener>();
 
+  #onStateChange = () => {};
+
   async resume(): Promise<void> {}
+
+  addEventListener(_type: 'statechange', listener: () => void): void {
+    this.#onStateChange = listener;
+  }
+
+  loseDevice(): void {
+    this.state = 'suspended';
+    this.#onStateChange();
+  }
+
+  override async close(): Promise<void> {
+    await super.close();
+    this.#onStateChange();
+  }
 
   createMediaStreamSource = () => this.createGain();
 
@@ -50,6 +66,7 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
   }
 
   capture(samples: Float32Array): void {
+    if (this.state !== 'running') return;
     for (const listener of this.#listeners)
       listener({ inputBuffer: { numberOfChannels: 1, getChannelData: () => samples } });
   }

@@ -117,9 +117,9 @@ class TranslationSocket extends FarSocket {
     super.send(frame);
     if (type === 'session.update') {
       this.session = asRecord(session);
-      this.later(READY_MS, () =>
-        this.receive(this.#isQwen ? { type: 'session.updated', session } : { type: 'session.started' }),
-      );
+      const ready = this.#isQwen ? { type: 'session.updated', session } : { type: 'session.started' };
+      const { answerHandshake } = this.provider;
+      this.later(READY_MS, () => (answerHandshake ? answerHandshake(this) : this.receive(ready)));
     }
     if (type !== 'session.finish' || this.provider.silent) return;
     this.#endUtterance();
@@ -163,6 +163,8 @@ export class ScriptedProvider {
   readonly down = { translation: false, voice: false };
   /** It takes audio, and says nothing. */
   silent = false;
+  /** While it is set, it runs in place of the confirmation of a translation session. */
+  answerHandshake: ((socket: FarSocket) => void) | null = null;
   latestSentence = 0;
 
   constructor(clock: ManualClock) {

@@ -1,19 +1,15 @@
 // A live session in Node on a manual clock: a seller at the microphone, a scripted provider, and a window that takes notes.
 import assert from 'node:assert/strict';
 import { DEFAULT_SETTINGS } from '../../../src/host/settings/settings-record.ts';
-import type { OverlayUpdateRequest } from '../../../src/shared/host/overlay.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
-import type { TranslationHistoryEntry } from '../../../src/shared/memory/translation-history.ts';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import type { Timer, Timers } from '../../../src/shared/timers.ts';
-import { asRecord, recordOf, type PlainRecord } from '../../../src/shared/values.ts';
-import type { LiveSessionEventType } from '../events/session-events.ts';
-import { LiveTranslationSession } from '../live-translation-session.ts';
 import type { SessionPlan } from '../session-context.ts';
-import type { SessionHost, SessionMedia, SessionPorts, SessionWindow, WindowFacts } from '../session-ports.ts';
+import type { SessionMedia, SessionPorts } from '../session-ports.ts';
 import { FakeLiveGraph, FakeMicrophone } from './fake-media.ts';
 import { ROOM, sentenceOfVoice, speechOf } from './numbered-sentences.ts';
 import { ScriptedProvider } from './scripted-provider.ts';
+import { SessionNotes } from './session-notes.ts';
 
 export const ROADS = {
   'Qwen with its own voice': { provider: 'qwen', outputMode: 'voice' },
@@ -22,16 +18,18 @@ export const ROADS = {
   'Volcengine with subtitles': { provider: 'volcengine', outputMode: 'subtitles' },
 } as const satisfies Record<string, Partial<Settings>>;
 
-const DIRECT_STATUS = {
-  configured: true,
-  label: '',
-  detail: '',
-  audioSampleRate: 24_000,
-  splitTtsConfigured: true,
-  splitTtsVoice: '',
-  connectionReady: true,
-  credentialReady: true,
-};
+export const QWEN = ROADS['Qwen with its own voice'];
+export const VOLCENGINE = ROADS['Volcengine with a separate voice'];
+
+/** An own-key session that translates into English. */
+export function planWith(settings: Partial<Settings>): SessionPlan {
+  return {
+    settings: { ...DEFAULT_SETTINGS, apiSource: 'byok', connectionMode: 'direct', targetLanguage: 'en', ...settings },
+    memoryContext: { enabled: false, appliedCount: 1, phrases: { 汀帆: 'Tingfan' } },
+    memorySessionId: 'runtime-1',
+    apiConnectionPlan: { translation: null, voice: null },
+  };
+}
 
 /** The session's own timers, apart from those of the fakes on the same clock. */
 class CountedTimers implements Timers {
@@ -59,63 +57,30 @@ class CountedTimers implements Timers {
   }
 }
 
-export class SessionRig {
+export class SessionRig extends SessionNotes {
   readonly clock = new ManualClock(10_000);
   readonly provider = new ScriptedProvider(this.clock);
   readonly graphs: FakeLiveGraph[] = [];
   readonly microphones: FakeMicrophone[] = [];
-  readonly events: { type: string; detail: PlainRecord }[] = [];
-  readonly overlays: OverlayUpdateRequest[] = [];
-  readonly messages: string[] = [];
-  /** The latest text of each line, card and metric. */
-  readonly shown: Record<string, string> = {};
-  readonly rows = new Map<string, [source: string, translation: string]>();
-  readonly transcript = new Map<string, TranslationHistoryEntry>();
-  readonly subscriptions = new Set<unknown>();
-  readonly facts = {
-    bootstrapReply: {
-      packaged: true,
-      styleCatalog: { presenterStyles: [] },
-      directGateway: { baseUrl: 'http://127.0.0.1:9', gatewayToken: 'token' },
-    },
-    directStatuses: recordOf(['qwen', 'volcengine'], () => ({ ...DIRECT_STATUS })),
-    hostedSession: null as WindowFacts['hostedSession'],
-    liveRunning: true,
-    translationPaused: false,
-    inputHeld: false,
-    sessionStartedAtMs: this.clock.now(),
-    openingPlayedSessions: new Set<string>(),
-    currentProductKnowledge: null,
-    currentMarketCompliance: null,
-  };
   microphoneMissing = false;
+  /** Sees each audio graph before the session does. */
+  prepareGraph: (graph: FakeLiveGraph) => unknown = () => {};
   readonly #timers = new CountedTimers(this.clock);
-  readonly plan: SessionPlan;
-  #session: LiveTranslationSession | null = null;
   #roomChunks = 0;
 
   constructor(settings: Partial<Settings> = {}, plan: Partial<SessionPlan> = {}) {
-    this.plan = {
-      settings: { ...DEFAULT_SETTINGS, apiSource: 'byok', connectionMode: 'direct', targetLanguage: 'en', ...settings },
-      memoryContext: { enabled: false, appliedCount: 1, phrases: { 汀帆: 'Tingfan' } },
-      memorySessionId: 'runtime-1',
-      apiConnectionPlan: { translation: null, voice: null },
-      ...plan,
-    };
+    super({ ...planWith(settings), ...plan });
+    this.facts.sessionStartedAtMs = this.clock.now();
   }
 
   get ports(): SessionPorts {
     return {
-      host: this.#host(),
-      window: this.#window(),
+      host: this.host(),
+      window: this.window(),
       media: this.#media(),
       timers: this.#timers,
       now: this.clock.now,
     };
-  }
-
-  get session(): LiveTranslationSession {
-    return this.#session!;
   }
 
   /** The sentences that were played, one number for each time that the voice spoke one. */
@@ -123,16 +88,6 @@ export class SessionRig {
     const heard = this.graphs.flatMap((graph) => graph.sources).filter(({ stopped }) => !stopped);
     const sentences = heard.map(({ samples }) => sentenceOfVoice(samples[samples.length >> 1]!));
     return sentences.filter((sentence, index) => sentence !== sentences[index - 1]);
-  }
-
-  recorded(type: LiveSessionEventType): PlainRecord[] {
-    return this.events.filter((event) => event.type === type).map(({ detail }) => detail);
-  }
-
-  /** Makes the next session object, as a start or a resume does, and starts it without waiting. */
-  begin() {
-    this.#session = new LiveTranslationSession(this.plan, this.ports);
-    return this.#session.start();
   }
 
   /** Also waits until the speech detector knows the room. */
@@ -144,13 +99,13 @@ export class SessionRig {
 
   /** The room is quiet meanwhile. */
   async wait(durationMs: number): Promise<void> {
-    for (let left = durationMs; left > 0; left -= 100) await this.#capture(ROOM[this.#roomChunks++ % ROOM.length]!);
+    for (let left = durationMs; left > 0; left -= 100) await this.capture(ROOM[this.#roomChunks++ % ROOM.length]!);
   }
 
   /** Says the next sentence, or more of the last one, and returns its number. */
   async speak(durationMs = 600, { goesOn = false } = {}): Promise<number> {
     const sentence = goesOn ? this.provider.latestSentence : ++this.provider.latestSentence;
-    for (let left = durationMs; left > 0; left -= 100) await this.#capture(speechOf(sentence));
+    for (let left = durationMs; left > 0; left -= 100) await this.capture(speechOf(sentence));
     return sentence;
   }
 
@@ -177,6 +132,15 @@ export class SessionRig {
   async stop(reason?: string): Promise<void> {
     await this.until(this.session.stop(reason));
     await this.assertReleased();
+  }
+
+  /** Drops the notes taken so far, so that a long run does not count them as the session's memory. */
+  forget(): void {
+    const { answered, beyondReplay, translationSockets } = this.provider;
+    for (const list of [this.events, this.overlays, this.messages, this.graphs.at(-1)!.sources, answered])
+      list.length = 0;
+    for (const collection of [this.rows, this.transcript, beyondReplay]) collection.clear();
+    translationSockets.splice(0, Infinity, ...translationSockets.filter(({ readyState }) => readyState < 3));
   }
 
   async assertReleased(): Promise<void> {
@@ -208,81 +172,26 @@ export class SessionRig {
     );
   }
 
-  async #capture(samples: Float32Array): Promise<void> {
+  /** The microphone hears these samples, and 100 ms pass. */
+  async capture(samples: Float32Array): Promise<void> {
     this.graphs.at(-1)?.capture(samples);
     await this.clock.advance(100);
-  }
-
-  #subscribe(listener: unknown): () => void {
-    this.subscriptions.add(listener);
-    return () => this.subscriptions.delete(listener);
   }
 
   #media(): SessionMedia {
     return {
       openSocket: this.provider.openSocket,
-      createAudioGraph: () => this.graphs[this.graphs.push(new FakeLiveGraph(this.clock)) - 1]!,
-      onNetworkOnline: (listener) => this.#subscribe(listener),
+      createAudioGraph: () => {
+        const graph = new FakeLiveGraph(this.clock);
+        this.graphs.push(graph);
+        this.prepareGraph(graph);
+        return graph;
+      },
+      onNetworkOnline: (listener) => this.subscribe(listener),
       getUserMedia: async () => {
         if (this.microphoneMissing) throw new Error('Requested device not found');
         return this.microphones[this.microphones.push(new FakeMicrophone()) - 1]!;
       },
-    };
-  }
-
-  #host(): SessionHost {
-    const unexpected = () => Promise.reject(new Error('The rig has no such service'));
-    return {
-      recordEvent: async (type, detail) => ({ accepted: this.events.push({ type, detail: asRecord(detail) }) > 0 }),
-      updateOverlay: async (request) => ({
-        accepted: true,
-        renderExpected: false,
-        requestId: this.overlays.push(request),
-      }),
-      onOverlayRendered: (listener) => this.#subscribe(listener),
-      appendTranslationHistory: async (request) => {
-        for (const entry of asRecord(request).entries as TranslationHistoryEntry[])
-          this.transcript.set(entry.id, entry);
-        return { saved: true };
-      },
-      noSpeechReminder: async () => ({ shown: true }),
-      recallMemoryForSentence: unexpected,
-      updateMemoryWorkingContext: unexpected,
-      confirmHostedOpeningPlayed: unexpected,
-    };
-  }
-
-  #window(): SessionWindow {
-    const { shown, rows } = this;
-    const unnoted = () => {};
-    return {
-      facts: () => this.facts,
-      selectedMicrophoneLabel: () => 'Studio microphone',
-      selectedOutputLabel: () => 'CABLE Input (VB-Audio Virtual Cable)',
-      showWorkbenchMessage: (text) => this.messages.push(text),
-      setRuntimeState: (_state, label) => (shown.runtime = label),
-      showSessionStatus: (summary) => (shown.session = summary),
-      showMicrophoneStatus: (summary) => (shown.microphone = summary),
-      showMetric: (metric, text) => (shown[metric] = text),
-      showLine: (line, text) => (shown[line] = text),
-      recordTranslationHistory: (key, source, translation) =>
-        rows.set(key, [source || (rows.get(key)?.[0] ?? ''), translation]),
-      noteOpeningPlayed: (id) => this.facts.openingPlayedSessions.add(id),
-      // These two answer as session control does.
-      reportRecoverableFault: () => {
-        if (this.session.sealFaultedProviderGenerationAndQueues('provider'))
-          void this.session.recoverTranslationConnection();
-      },
-      pauseTranslationAfterProviderFailure: () => this.session.pauseAutomaticTranslationRecovery(),
-      showMicrophoneLevel: unnoted,
-      suggestCorrectionSource: unnoted,
-      markSelectedQuestionAnswered: unnoted,
-      remindSpeechRisk: unnoted,
-      scheduleMemoryUsageRefresh: unnoted,
-      noteMaterialsSubmitted: unnoted,
-      noteHistorySaveFailed: unnoted,
-      noteHostedOpeningConfirmed: unnoted,
-      countRecovery: unnoted,
     };
   }
 }

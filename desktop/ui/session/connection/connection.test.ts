@@ -1,0 +1,207 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { asRecord } from '../../../src/shared/values.ts';
+import { qwenFrames, type FarSocket } from '../testing/scripted-provider.ts';
+import { QWEN, SessionRig } from '../testing/session-rig.ts';
+
+const sentPhrases = ({ provider }: SessionRig) =>
+  asRecord(asRecord(provider.socket.session.translation).corpus).phrases;
+
+test('speech waits through an outage and is replayed, and a correction is still possible afterwards', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.speak();
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.wait(1000);
+  await rig.say(5);
+  rig.provider.down.translation = false;
+  await rig.wait(10_000);
+  assert.deepEqual(rig.column('provider.translation_reconnect_attempt', 'delayMs'), [1000, 2000, 4000, 8000]);
+  assert.ok(rig.messages.includes('翻译连接已恢复，暂存音频按顺序继续发送。'));
+  await rig.say();
+  await rig.until(rig.session.applySessionCorrection({ 特价: 'on offer' }));
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6, 7]);
+});
+
+test('a provider that was never ready gets three more attempts, and the microphone stays on', async () => {
+  const rig = new SessionRig(QWEN);
+  rig.provider.down.translation = true;
+  assert.equal(await rig.until(rig.begin()), 'recovering');
+  await rig.wait(30_000);
+  assert.deepEqual(rig.column('provider.translation_reconnect_attempt', 'delayMs'), [1000, 3000, 8000]);
+  assert.equal(rig.recorded('provider.translation_reconnect_exhausted').length, 1);
+  assert.equal(rig.microphones[0]?.stopped, false);
+  await rig.stop();
+});
+
+test('a correction is refused during speech; in a pause its terms reach every later connection', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.speak();
+  await assert.rejects(rig.session.applySessionCorrection({ 特价: 'on offer' }), /请停顿片刻/);
+  await rig.wait(1500);
+  const corrected = rig.session.applySessionCorrection({ 特价: 'on offer' });
+  await assert.rejects(rig.session.applySessionCorrection({}), /另一个会话交接/);
+  await rig.until(corrected);
+  rig.provider.socket.hangUp();
+  await rig.say(2);
+  assert.equal(rig.provider.translationSockets.length, 3);
+  assert.deepEqual(sentPhrases(rig), { 汀帆: 'Tingfan', 特价: 'on offer' });
+  assert.deepEqual(rig.column('provider.session_handoff_previous_closed', 'sessionFinishedAcknowledged'), [true]);
+  await rig.stop();
+});
+
+test('speech that begins during a handoff keeps the old connection', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const refused = assert.rejects(rig.session.applySessionCorrection({ 特价: 'on offer' }));
+  await rig.say();
+  await refused;
+  assert.deepEqual(rig.provider.socket.closedWith, [4000, 'fresh_local_candidate_during_handoff']);
+  assert.deepEqual(rig.spoken, [1]);
+  await rig.stop();
+});
+
+test('no handoff cuts a sentence that is spoken while a reopened microphone calibrates', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(100);
+  await rig.speak();
+  await assert.rejects(rig.until(rig.session.applySessionCorrection({ 特价: 'on offer' })), /请停顿片刻/);
+  await rig.stop();
+});
+
+test('an aged Qwen connection rolls over in a pause, also after a blank partial', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.socket.receive({ type: 'response.text.text', item_id: 'translation-1', text: '', stash: '' });
+  await rig.clock.advance(238_000);
+  await rig.say();
+  assert.equal(rig.provider.translationSockets.length, 1, 'the pause is too short so far');
+  await rig.wait(2000);
+  assert.equal(rig.recorded('provider.translation_rollover_completed').length, 1);
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
+test('sentences that faults cut off do not use up the parser', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  for (let unit = 0; unit < 64; unit++)
+    rig.provider.socket.receive({ type: 'response.text.delta', item_id: `cut-${unit}`, delta: 'It' });
+  rig.provider.socket.hangUp();
+  await rig.say(2);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
+test('a provider that stays silent under long speech is replaced', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.silent = true;
+  await rig.speak(11_000);
+  rig.provider.silent = false;
+  assert.equal(rig.recorded('provider.upstream_stalled').length, 1);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+});
+
+const handshakeFailures: [closeReason: string, reason: string, answer: (socket: FarSocket) => void][] = [
+  ['provider_rejected', 'provider-rejected', (socket) => socket.receive({ type: 'error' })],
+  ['server_vad_unconfirmed', 'protocol-boundary', (socket) => socket.receive({ type: 'session.updated', session: {} })],
+  ['socket_error', 'transport', (socket) => socket.fail()],
+  ['socket_closed_before_ready', 'socket-closed', (socket) => socket.hangUp()],
+  ['handshake_timeout', 'timeout', (socket) => socket.receive('{', { type: 'session.created' })],
+];
+for (const [closeReason, reason, answer] of handshakeFailures) {
+  test(`a first handshake that ends with "${closeReason}" is tried again, and speech waits for it`, async () => {
+    const rig = new SessionRig(QWEN);
+    rig.provider.answerHandshake = answer;
+    assert.equal(await rig.until(rig.begin()), 'recovering');
+    assert.deepEqual(rig.column('provider.initial_handshake_recovering', 'reason'), [reason]);
+    assert.deepEqual(rig.provider.socket.closedWith, reason === 'socket-closed' ? null : [4000, closeReason]);
+    assert.equal(rig.shown.microphone, '正在连接翻译服务，请稍候');
+    rig.provider.answerHandshake = null;
+    await rig.say();
+    assert.equal(rig.shown.microphone, '可以开始讲话');
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1]);
+  });
+
+  test(`a correction whose handshake ends with "${closeReason}" keeps the old connection and its terms`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    const old = rig.provider.socket;
+    rig.provider.answerHandshake = answer;
+    await assert.rejects(rig.until(rig.session.applySessionCorrection({ 特价: 'on offer' })));
+    assert.deepEqual(rig.column('provider.translation_handshake_ended', 'reasonCode'), [closeReason]);
+    rig.provider.answerHandshake = null;
+    await rig.say();
+    assert.equal(old.isOpen, true);
+    old.hangUp();
+    await rig.say();
+    assert.deepEqual(sentPhrases(rig), { 汀帆: 'Tingfan' });
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2]);
+  });
+}
+
+test('a reconnect that gets no answer is given up after 20 seconds; a success starts the delays anew', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.answerHandshake = () => {};
+  rig.provider.socket.hangUp();
+  await rig.clock.advance(21_000);
+  assert.deepEqual(rig.provider.socket.closedWith, [4000, 'attempt_cancelled']);
+  assert.deepEqual(rig.column('provider.translation_reconnect_failed', 'reasonCode'), ['translation_attempt_timeout']);
+  rig.provider.answerHandshake = null;
+  await rig.clock.advance(3000);
+  rig.provider.socket.hangUp();
+  await rig.clock.advance(2000);
+  assert.deepEqual(rig.column('provider.translation_reconnect_attempt', 'delayMs'), [1000, 2000, 1000]);
+  await rig.stop();
+});
+
+test('of an outage of over two minutes only the oldest speech is lost, and that is recorded', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.say();
+  await rig.wait(10_000);
+  await rig.say();
+  await rig.wait(115_000);
+  rig.provider.down.translation = false;
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [2]);
+  assert.ok(rig.recorded('audio.recovery_buffer_overflow').length > 0);
+});
+
+test('a rollover waits until the voice of the last sentence has arrived', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const old = rig.provider.socket;
+  await rig.clock.advance(240_000);
+  const frames = qwenFrames({ sentence: 9, start: 0, end: 1 }, true);
+  const voiceEnd = frames.find(({ type }) => type === 'response.audio.done');
+  old.receive(...frames.filter((frame) => frame !== voiceEnd));
+  await rig.wait(1000);
+  assert.equal(rig.provider.socket, old);
+  old.receive(voiceEnd);
+  await rig.wait(1000);
+  assert.equal(rig.recorded('provider.translation_rollover_completed').length, 1);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [9]);
+});
+
+test('a rollover that fails is not tried again for 30 seconds; what a replaced socket says is ignored', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const old = rig.provider.socket;
+  await rig.clock.advance(240_000);
+  rig.provider.down.translation = true;
+  await rig.wait(29_000);
+  assert.deepEqual(rig.column('provider.translation_rollover_failed', 'oldSessionPreserved'), [true]);
+  rig.provider.down.translation = false;
+  rig.provider.silent = true;
+  await rig.wait(2000);
+  old.receive(...qwenFrames({ sentence: 9, start: 0, end: 1 }, true), { type: 'error' });
+  await rig.wait(3000);
+  assert.deepEqual(rig.column('provider.session_handoff_previous_closed', 'sessionFinishedAcknowledged'), [false]);
+  assert.equal(rig.provider.translationSockets.length, 3);
+  assert.equal(rig.rows.size, 0);
+  rig.provider.silent = false;
+  await rig.stop();
+});

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { QWEN, SessionRig } from '../testing/session-rig.ts';
+
+test('while the input is held the provider hears only silence', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.facts.inputHeld = true;
+  await rig.say();
+  rig.facts.inputHeld = false;
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [2]);
+  assert.equal(rig.recorded('session.renderer_stopped')[0]?.zeroFilledProviderPcmChunks, 21);
+});
+
+test('a lost microphone is opened again, and one that stays away ends nothing', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(500);
+  await rig.say();
+  assert.deepEqual(rig.spoken, [1]);
+  rig.microphoneMissing = true;
+  rig.microphones[1]!.emit('mute');
+  await rig.wait(5000);
+  assert.deepEqual(rig.column('audio.input_recovery_failed', 'nextRetryDelayMs'), [1000, 3000, null]);
+  assert.equal(rig.shown.microphone, '麦克风暂不可用，直播继续');
+  await rig.stop();
+});
+
+test('speech that waits for a reconnect is translated although the microphone is lost meanwhile', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.say();
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  rig.provider.down.translation = false;
+  await rig.wait(5000);
+  assert.deepEqual(rig.spoken, [1]);
+  await rig.stop();
+  assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
+});
+
+test('a microphone that is plugged in again within seconds is taken by a later attempt', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(2000);
+  rig.microphoneMissing = false;
+  await rig.wait(8000);
+  assert.deepEqual(rig.column('audio.input_device_reacquired', 'attempts'), [3]);
+  assert.equal(rig.recorded('audio.input_signal_recovered').length, 1);
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+});
+
+test('a microphone that goes dead is reopened once, and again only after its signal was good', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  async function goDead(): Promise<void> {
+    for (let chunk = 0; chunk < 100; chunk++) await rig.capture(new Float32Array(1600));
+  }
+  await goDead();
+  assert.equal(rig.microphones.length, 2);
+  await rig.wait(15_000);
+  assert.equal(rig.messages.at(-1), '收音环境已恢复稳定。');
+  await goDead();
+  assert.equal(rig.microphones.length, 3);
+  await rig.stop();
+});
+
+test('a stop between two attempts opens no further microphone', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(500);
+  rig.microphoneMissing = false;
+  await rig.stop();
+  await rig.wait(5000);
+  assert.equal(rig.microphones.length, 1);
+  assert.equal(rig.shown.microphone, '已停止');
+});

@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { FakeLiveGraph } from '../testing/fake-media.ts';
+import { translationOf } from '../testing/numbered-sentences.ts';
+import { qwenFrames } from '../testing/scripted-provider.ts';
+import { QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
+
+test('without its separate voice a session goes on with subtitles, and the voice returns by itself', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.down.voice = true;
+  rig.provider.voiceSockets[0]!.hangUp();
+  await rig.say(2);
+  assert.equal(rig.overlays.at(-1)?.translation, translationOf(2));
+  rig.provider.down.voice = false;
+  await rig.wait(12_000);
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [3]);
+  assert.equal(rig.recorded('volcengine.tts.output_temporarily_unavailable').length, 1);
+});
+
+test('a Qwen voice that never ends its sentence gives way to subtitles', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.socket.receive(
+    ...qwenFrames({ sentence: 9, start: 0, end: 1 }, true).filter(({ type }) => type !== 'response.audio.done'),
+  );
+  await rig.wait(16_000);
+  await rig.say();
+  assert.equal(rig.shown.session, '已安全降级为仅字幕');
+  assert.deepEqual(rig.spoken, [9]);
+  assert.match(rig.overlays.at(-1)?.translation ?? '', /Item 1/);
+  await rig.stop();
+});
+
+const refuse = () => Promise.reject(new Error('refused'));
+const brokenOutputs: [string, (graph: FakeLiveGraph) => unknown, RegExp][] = [
+  ['is gone', (graph) => (graph.setSinkId = refuse), /所选同传声音输出设备无法打开/],
+  ['cannot be started', (graph) => (graph.resume = refuse), /播放通道无法启动/],
+  ['stays suspended', (graph) => (graph.state = 'suspended'), /仍处于暂停状态/],
+];
+for (const [what, breakGraph, message] of brokenOutputs)
+  test(`an output device that ${what} fails the start before the microphone is opened`, async () => {
+    const rig = new SessionRig({ ...QWEN, outputDeviceId: 'cable' });
+    rig.prepareGraph = breakGraph;
+    await assert.rejects(rig.until(rig.begin()), message);
+    assert.equal(rig.microphones.length, 0);
+    await rig.stop('startup_failed');
+  });
+
+for (const road of [QWEN, VOLCENGINE])
+  test(`${road.provider}: the seller is told of a lost output device, and a stop still ends`, async () => {
+    const rig = await new SessionRig(road).start();
+    await rig.speak();
+    rig.graphs[0]!.loseDevice();
+    assert.match(rig.messages.at(-1) ?? '', /请检查输出设备/);
+    await rig.stop();
+    assert.equal(rig.rows.size, 1);
+    assert.equal(rig.recorded('audio.context_resume_failed').length, 1);
+  });
+
+test('a separate voice that is away at the start is asked for ever more slowly, and then speaks', async () => {
+  const rig = new SessionRig(VOLCENGINE);
+  rig.provider.down.voice = true;
+  await rig.start();
+  assert.equal(rig.shown.microphone, '译音尚未就绪，请稍候');
+  await rig.clock.advance(70_000);
+  const delays = rig.column('volcengine.tts.background_recovery_scheduled', 'delayMs');
+  assert.deepEqual(delays, [1000, 3000, 10_000, 30_000, 30_000]);
+  rig.provider.down.voice = false;
+  await rig.clock.advance(30_000);
+  assert.equal(rig.shown.microphone, '可以开始讲话');
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+});
+
+test('sentences that wait for a voice that never returns are shown in their order, each long enough', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.down.voice = true;
+  rig.provider.voiceSockets[0]!.hangUp();
+  rig.provider.socket.receive(...[1, 2, 3].map((n) => ({ type: 'translation.done', text: translationOf(n) })));
+  const shown = () => rig.overlays.filter(({ active }) => active).map(({ translation }) => translation);
+  while (shown().length === 0) await rig.wait(100);
+  await rig.wait(1000);
+  assert.deepEqual(shown(), [translationOf(1)]);
+  await rig.stop();
+  assert.deepEqual(shown(), [1, 2, 3].map(translationOf));
+});
+
+for (const [subtitleDisplayMode, source] of [
+  ['target-only', ''],
+  ['target-and-source', '第1件商品今天特价。'],
+] as const)
+  test(`with "${subtitleDisplayMode}" the overlay gets the source "${source}"`, async () => {
+    const rig = await new SessionRig({ ...ROADS['Volcengine with subtitles'], subtitleDisplayMode }).start();
+    await rig.say();
+    assert.partialDeepStrictEqual(rig.overlays.at(-1), { translation: translationOf(1), source, sessionActive: true });
+    await rig.stop();
+  });

@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { sourceOf, translationOf } from '../testing/numbered-sentences.ts';
+import { qwenFrames } from '../testing/scripted-provider.ts';
+import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
+
+test('a translation whose source never comes is spoken after two seconds, once, without a source', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const final = { type: 'translation.done', text: translationOf(7), start_time: 1, end_time: 2 };
+  rig.provider.socket.receive(final, final);
+  await rig.wait(1900);
+  assert.equal(rig.rows.size, 0);
+  await rig.wait(1000);
+  rig.provider.socket.receive(final);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], [['', translationOf(7)]]);
+  assert.deepEqual(rig.spoken, [7]);
+});
+
+test('a sentence that the seller says twice is spoken twice, but a repeated frame is not', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  for (const start_time of [0, 1000, 1000]) {
+    const times = { start_time, end_time: start_time + 500 };
+    rig.provider.socket.receive(
+      { type: 'source_transcript.done', text: sourceOf(1), ...times },
+      { type: 'translation.done', text: translationOf(1), ...times },
+    );
+  }
+  await rig.stop();
+  const row = [sourceOf(1), translationOf(1)];
+  assert.deepEqual([...rig.rows.values()], [row, row]);
+  assert.equal(rig.recorded('translation.direct_to_tts').length, 2);
+});
+
+test('a Qwen row is made at its final, and gets its source when the link comes last', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const frames = qwenFrames({ sentence: 4, start: 0, end: 1 }, true);
+  const link = frames.find(({ type }) => type === 'conversation.item.created');
+  rig.provider.socket.receive(...frames.filter((frame) => frame !== link));
+  assert.deepEqual([...rig.rows.values()], [['', translationOf(4)]]);
+  rig.provider.socket.receive(link);
+  assert.deepEqual([...rig.rows.values()], [[sourceOf(4), translationOf(4)]]);
+  await rig.stop();
+});
+
+test('a Qwen translation without an id reaches the seller but not the audience', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.socket.receive({ type: 'response.text.done', text: translationOf(5) });
+  assert.equal(rig.shown.translation, translationOf(5));
+  assert.match(rig.messages.at(-1) ?? '', /不对外显示或发声/);
+  assert.deepEqual(rig.overlays, []);
+  assert.equal(rig.rows.size, 0);
+  await rig.stop();
+});
+
+test('broken and late packets of the Qwen voice are counted, and the sentence is played without them', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const frames = qwenFrames({ sentence: 6, start: 0, end: 1 }, true);
+  const packet = frames.find(({ type }) => type === 'response.audio.delta');
+  rig.provider.socket.receive({ ...packet, delta: 'AA==' }, ...frames, packet);
+  await rig.stop();
+  assert.deepEqual(rig.column('provider.integrated_audio_dropped', 'reason'), [
+    'decode-failed',
+    'closed-provider-audio-unit',
+  ]);
+  assert.deepEqual(rig.spoken, [6]);
+});

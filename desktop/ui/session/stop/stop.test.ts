@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { START_CANCELLED } from '../session-context.ts';
+import { speechOf } from '../testing/numbered-sentences.ts';
+import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
+
+const drainEnds: [string, string, (rig: SessionRig) => unknown][] = [
+  ['nothing', 'timeout', () => {}],
+  ['a second stop', 'user_immediate', (rig) => rig.session.stop('window_closed')],
+  ['a close', 'socket_closed', (rig) => rig.provider.socket.hangUp()],
+  ['an error event', 'socket_closed', (rig) => rig.provider.socket.receive({ type: 'error' })],
+];
+for (const [what, reason, happen] of drainEnds)
+  test(`a finish that is answered by ${what} ends the drain with "${reason}"`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    rig.provider.silent = true;
+    const stopped = rig.session.stop();
+    await rig.wait(200);
+    assert.equal(rig.session.draining, true);
+    happen(rig);
+    await rig.until(stopped);
+    await rig.assertReleased();
+    assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), [reason]);
+    assert.deepEqual(rig.column('session.renderer_stopped', 'reason'), ['user']);
+  });
+
+test('an empty wallet sends no finish, and the sentence being heard plays to its end', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.speak();
+  await rig.wait(400);
+  await rig.stop('hosted_wallet_insufficient');
+  assert.deepEqual(
+    rig.provider.socket.sent.map(({ type }) => type),
+    ['session.update'],
+  );
+  assert.ok(rig.graphs[0]!.sources.every(({ stopped }) => !stopped));
+  assert.deepEqual(rig.spoken, [1]);
+});
+
+test('an empty wallet lets the separate voice end its sentence, unless the seller then stops', async () => {
+  for (const sellerStops of [false, true]) {
+    const rig = await new SessionRig(VOLCENGINE).start();
+    await rig.speak();
+    await rig.wait(400);
+    const stopped = rig.session.stop('membership_WALLET_INSUFFICIENT');
+    await rig.clock.advance(10);
+    assert.equal(rig.provider.socket.isOpen, false);
+    assert.equal(rig.session.stop(sellerStops ? 'user' : 'hosted_wallet_insufficient'), stopped);
+    await rig.stop('hosted_wallet_insufficient');
+    assert.deepEqual(rig.spoken, sellerStops ? [] : [1]);
+  }
+});
+
+// The socket opens after 30 ms and the session is confirmed 200 ms later; an opening takes 400 ms before that.
+for (const afterMs of [-1, 0, 20, 100, 300, 600])
+  test(`a stop ${afterMs < 0 ? 'in the turn of the start' : `${afterMs} ms into the start`} cancels it`, async () => {
+    const rig = new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' });
+    const cancelled = assert.rejects(rig.begin(), { message: START_CANCELLED });
+    if (afterMs >= 0) await rig.clock.advance(afterMs);
+    await rig.until(Promise.all([rig.session.stop(), cancelled]));
+    await rig.assertReleased();
+    assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['not_connected']);
+  });
+
+test('a stop while the output device is being opened cancels the start', async () => {
+  const rig = new SessionRig({ ...QWEN, outputDeviceId: 'cable' });
+  const opened = Promise.withResolvers<void>();
+  rig.prepareGraph = (graph) => (graph.setSinkId = () => opened.promise);
+  const cancelled = assert.rejects(rig.begin(), { message: START_CANCELLED });
+  await rig.clock.advance(0);
+  await rig.stop();
+  opened.resolve();
+  await cancelled;
+  await rig.assertReleased();
+});
+
+test('a stop during an outage reconnects at once, and sends the finish behind the replayed speech', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.say(4);
+  rig.provider.down.translation = false;
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
+  const [drain] = rig.recorded('provider.stop_drain_finished');
+  assert.partialDeepStrictEqual(drain, { reason: 'finished', newSourceFinals: 4 });
+  assert.ok(Number(drain?.waitedMs) < 3000, 'the stop sat out the delay of the reconnect');
+});
+
+test('a stop during an outage with nothing left to translate ends at once', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  // An open microphone always leaves a tail to be translated.
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  rig.provider.socket.hangUp();
+  await rig.stop();
+  assert.partialDeepStrictEqual(rig.recorded('provider.stop_drain_finished'), [{ reason: 'empty', waitedMs: 0 }]);
+});
+
+test('the finish waits while the socket is congested', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { socket } = rig.provider;
+  socket.bufferedAmount = 100_000;
+  await rig.speak();
+  const stopped = rig.session.stop();
+  await rig.wait(1000);
+  assert.equal(socket.sent.at(-1)?.type, 'session.update');
+  socket.bufferedAmount = 0;
+  await rig.until(stopped);
+  assert.deepEqual(rig.spoken, [1]);
+});
+
+test('a stop during a correction refuses it, and closes both connections', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const refused = assert.rejects(rig.session.applySessionCorrection({ 特价: 'on offer' }));
+  await rig.wait(100);
+  await rig.stop();
+  await refused;
+  assert.deepEqual(rig.provider.socket.closedWith, [4000, 'session_stop']);
+});
+
+for (const [end, spoken] of [
+  ['stop', [1]],
+  ['pause', []],
+] as const)
+  test(`the last syllable, which fills no whole chunk, is ${end === 'stop' ? 'kept' : 'dropped'} by a ${end}`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    await rig.capture(speechOf(++rig.provider.latestSentence).subarray(0, 1599));
+    await rig.until(rig.session[end]());
+    await rig.assertReleased();
+    assert.deepEqual(rig.spoken, spoken);
+  });

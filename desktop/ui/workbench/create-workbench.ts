@@ -5,6 +5,7 @@ import type { Listener } from '../dom/listeners.ts';
 import type { WorkbenchForSession } from '../session/upward-calls.ts';
 import type { LivePanel } from '../state/view-states.ts';
 import { createLiveCorrection } from './frame/live-correction.ts';
+import { moreMenuListeners } from './frame/more-menu.ts';
 import { createNavigation } from './frame/navigation.ts';
 import { createOverlayCommands } from './frame/overlay-commands.ts';
 import { createRuntimeDisplay } from './frame/runtime-display.ts';
@@ -82,6 +83,7 @@ export function createWorkbench(ports: WorkbenchPorts): Workbench {
     invalidatePreflight: createInvalidatePreflight({ ...ports, ...card, ...guide }),
     clearSessionViews,
     listeners: [
+      ...moreMenuListeners(ports),
       ...parts.flatMap((part) => part.listeners),
       ...readinessActionListeners({ ...ports, ...preflight, card, navigation }),
     ],

@@ -11,6 +11,7 @@ export const FRAME_ELEMENTS = {
   shellLegacyDialogRoot: 'any',
   headerMoreMenu: 'details',
   onboardingButton: 'button',
+  audioRoutingButton: 'button',
 
   // Notices
   crash: ['any', 'crash-notice'],

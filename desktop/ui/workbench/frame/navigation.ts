@@ -124,7 +124,6 @@ export function createNavigation({ elements, state, messages, account, closeRead
     const view = dataset.workspaceTarget === 'setup' ? 'setup' : 'anchor';
     if (view === 'setup' && readPageMark('settings-section') === 'service' && !showSettingsSection('audio')) return;
     showWorkspace(view);
-    elements.headerMoreMenu.open = false;
   }
 
   async function pressSettingsButton({ dataset: { settingsTarget } }: HTMLElement): Promise<void> {

@@ -1,18 +1,17 @@
 // This session's sentences in the live translation card, and the card's detail view.
 import { on } from '../../dom/listeners.ts';
-import { shellTextElement } from '../../dom/shell-element.ts';
 import { setText } from '../../dom/update.ts';
 import { createDetailView } from '../lists/detail-view.ts';
 import { createReadersPlace, markPlace } from '../lists/readers-place.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
-import { createSentenceRows, type Sentence } from './sentence-rows.ts';
+import { createSentenceRows, emptyListNote, type Sentence } from './sentence-rows.ts';
 
 export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'elements'> & Port<'state', 'live'>) {
   const { translationHistoryList: list, translationDetailList: detailList } = elements;
   const translationHistoryItems = new Map<string, Sentence>();
   let newestKeys: readonly string[] = [];
   const rows = createSentenceRows(list, elements.translationHistoryEmpty);
-  const detailRows = createSentenceRows(detailList, shellTextElement('p', '本场还没有完成的翻译', 'list-empty'));
+  const detailRows = createSentenceRows(detailList, emptyListNote('本场还没有完成的翻译'));
   const place = createReadersPlace(list, elements.translationHistoryNewItems, elements.translationHistoryNewItemsCount);
   const detail = createDetailView({
     card: elements.translationDetailView.parentElement!,

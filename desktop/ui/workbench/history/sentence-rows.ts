@@ -18,6 +18,11 @@ export interface SentenceRows {
   clear(): void;
 }
 
+/** What a list shows while it has no rows. */
+export function emptyListNote(text: string): HTMLElement {
+  return setAttributes(shellTextElement('p', text, 'list-empty'), { role: 'listitem' });
+}
+
 /** Owns the children of `list`. The placeholder stands there while it has no rows. */
 export function createSentenceRows(list: HTMLElement, placeholder: HTMLElement): SentenceRows {
   const rows = new Map<string, Record<'source' | 'translation', HTMLElement>>();

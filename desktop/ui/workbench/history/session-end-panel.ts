@@ -6,7 +6,7 @@ import type { SessionEndSummary } from '../../session/upward-calls.ts';
 import type { WorkspaceView } from '../../state/view-states.ts';
 import { createDetailView } from '../lists/detail-view.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
-import type { Sentence } from './sentence-rows.ts';
+import { emptyListNote, type Sentence } from './sentence-rows.ts';
 import { sessionEndTexts, summariseSession } from './session-end-summary.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
@@ -63,7 +63,7 @@ export function createSessionEndPanel({ elements, state, session, panels, senten
     const { records } = currentSessionEndSummary;
     list.replaceChildren();
     for (const record of records) list.append(recordRow(record));
-    if (records.length === 0) list.append(shellTextElement('p', '本场没有可显示的记录', 'list-empty'));
+    if (records.length === 0) list.append(emptyListNote('本场没有可显示的记录'));
     detail.open();
   }
 

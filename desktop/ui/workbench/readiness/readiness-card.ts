@@ -88,7 +88,6 @@ export function createReadinessCard({ elements, state, account }: Ports) {
   }
 
   function openReadinessDetail(): void {
-    elements.headerMoreMenu.open = false;
     setText(elements.readinessDetailFull, elements.readinessDetail.textContent || '当前没有更多检查信息');
     detail.open();
   }

@@ -1,37 +1,9 @@
 import assert from 'node:assert/strict';
-import { test, type TestContext } from 'node:test';
-import { signedInHost } from '../../src/host/testing/signed-in-host.ts';
-import { bridgeRequests } from '../../src/shared/bridge/bridge-contract.ts';
-import type { BridgeMember } from '../../src/shared/bridge/bridge-sides.ts';
-import type { Settings } from '../../src/shared/host/settings.ts';
-import { recordOf } from '../../src/shared/values.ts';
+import { test } from 'node:test';
 import { SIGNED_OUT } from '../state/testing/sample-membership.ts';
-import { pageTests } from '../testing/page-tests.ts';
-import type { Answers } from '../testing/scripted-host.ts';
-import type * as inPage from './testing/window-in-page.ts';
-import { windowMarkup } from './testing/window-markup.ts';
+import { windowTests } from './testing/window-tests.ts';
 
-const openPage = pageTests<typeof inPage>(import.meta, {
-  modules: ['./testing/window-in-page.ts'],
-  body: windowMarkup(),
-});
-
-/** Its requests go to a real, signed-in host, unless the test scripts an answer. */
-async function openWindow(t: TestContext, changes: Partial<Settings> = {}, scripted: Answers = {}) {
-  const real = await signedInHost(t);
-  await real.ask('saveSettings', { ...(await real.ask('getBootstrap')).settings, ...changes });
-  const answers = recordOf(Object.keys(bridgeRequests) as BridgeMember[], (member) => real.ask.bind(null, member));
-  const opened = await openPage(t, { answers: { ...(answers as Answers), ...scripted } });
-  const parts = await opened.ui.evaluateHandle((ui) => ui.startWindow(ui));
-  const has = (selector: string, hasText?: string) =>
-    opened.page.locator(selector, { hasText }).waitFor({ state: 'attached' });
-  async function press(id: string): Promise<void> {
-    await has(`#${id}:enabled`);
-    await opened.page.dispatchEvent(`#${id}`, 'click');
-  }
-  if (!scripted.getBootstrap) await has('body[data-runtime-state=idle] #start-button:enabled');
-  return { ...opened, real, parts, has, press };
-}
+const openWindow = windowTests(import.meta);
 
 test('a start-up that fails replaces the loading line, and keeps the cause from the seller', async (t) => {
   const { page, has } = await openWindow(t, {}, { getBootstrap: () => Promise.reject(new Error('vault is damaged')) });
@@ -141,9 +113,11 @@ test('leaving setup drops edits and secrets, but never what the host has stored 
 });
 
 test('new sentences leave the rows in view in place, also behind the detail view and inside it', async (t) => {
-  const { parts } = await openWindow(t);
+  const { parts, showWorkbench } = await openWindow(t);
+  await showWorkbench();
   const seen = await parts.evaluate(({ workbench, elements }) => {
     const { translationHistoryList: list, translationDetailList: detail } = elements;
+    workbench.showWorkspace('anchor');
     let count = 0;
     const add = (rows: number) =>
       Array.from({ length: rows }, () => workbench.recordTranslationHistory(`${++count}`, '', 'Hi'));
@@ -154,12 +128,10 @@ test('new sentences leave the rows in view in place, also behind the detail view
     const before = offsetOfOldest(list);
     add(45);
     elements.translationHistoryDetail.click();
-    list.hidden = true;
     detail.scrollTop = 500;
     const detailBefore = offsetOfOldest(detail);
     add(5);
     const detailMoved = offsetOfOldest(detail) - detailBefore;
-    list.hidden = false;
     elements.translationDetailBack.click();
     return {
       moved: offsetOfOldest(list) - before,

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
+import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256Hex } from '../shared/sha256.ts';
@@ -9,10 +10,10 @@ import { temporaryFolder } from './testing/temporary-folder.ts';
 
 test('a file of many pieces has the digest of its bytes, and reading it can be aborted', async (t) => {
   const path = join(temporaryFolder(t), 'model.bin');
-  const bytes = randomBytes(200_000);
+  const bytes = randomBytes(2_200_000);
   await replaceFile(path, bytes);
-  assert.equal(await sha256OfFile(path), sha256Hex(bytes));
+  await using file = await open(path);
+  assert.equal(await sha256OfFile(file), sha256Hex(bytes));
   assert.equal(sha256Digest(bytes), sha256Hex(bytes));
-  await assert.rejects(sha256OfFile(path, AbortSignal.abort()), { name: 'AbortError' });
-  await assert.rejects(sha256OfFile(`${path}.missing`), { code: 'ENOENT' });
+  await assert.rejects(sha256OfFile(file, AbortSignal.abort()), { name: 'AbortError' });
 });

@@ -28,3 +28,9 @@ export function characterLength(text: string): number {
 export function normalizeCorrectionKey(text: string): string {
   return foldText(text).toLowerCase();
 }
+
+/** Cuts a text into pieces of `size` code units; the last may be shorter. An empty text has none. */
+export function piecesOf(text: string, size: number): string[] {
+  const length = Math.ceil(text.length / size);
+  return Array.from({ length }, (_, index) => text.slice(index * size, (index + 1) * size));
+}

@@ -1,0 +1,42 @@
+// Lays out a runtime folder with stand-in programs and dummy models, and pins it as the real one is pinned.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { DOWNLOADS, SHIPPED_MANIFEST } from '../../desktop/src/product-knowledge/local-ai/manifest.ts';
+import { pinManifest } from '../../desktop/src/product-knowledge/local-ai/pinning.ts';
+import { RECEIPT_FILE, receiptFor } from '../../desktop/src/product-knowledge/local-ai/runtime-files.ts';
+import { recordOf } from '../../desktop/src/shared/values.ts';
+import { SCRIPT_FILE, type LocalAiScript } from './script.ts';
+
+function write(path: string, content: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content, { mode: 0o755 });
+}
+
+/** The programs get no usable PATH, so the first line names this very Node. */
+export const writeProgram = (path: string, source: string) => write(path, `#!${process.execPath}\n${source}\n`);
+
+export async function layOutRuntime(runtimeDir: string, firstScript: LocalAiScript = {}) {
+  const { layout, runtimeFiles } = SHIPPED_MANIFEST;
+  const scriptPath = join(runtimeDir, SCRIPT_FILE);
+  const downloads = DOWNLOADS.map((name) => `downloads/${SHIPPED_MANIFEST[name].file}`);
+  for (const path of [...runtimeFiles.map((file) => file.path), ...downloads])
+    write(join(runtimeDir, path), `A dummy in place of ${path}`);
+  for (const [exe, module] of [
+    [layout.ocr.exe, './ocr-program.ts'],
+    [layout.llama.exe, './model-server.ts'],
+  ] as const) {
+    const source = `import(${JSON.stringify(import.meta.resolve(module))}).then(({ run }) => run(${JSON.stringify(runtimeDir)}));`;
+    writeProgram(join(runtimeDir, exe), source);
+  }
+
+  const nowhere = { source: 'https://stand-in.invalid/', url: 'https://stand-in.invalid/download' };
+  const manifest = await pinManifest(
+    runtimeDir,
+    recordOf(DOWNLOADS, () => nowhere),
+  );
+  write(join(runtimeDir, RECEIPT_FILE), JSON.stringify(receiptFor(manifest)));
+  /** Holds for the programs that start from now on. */
+  const setScript = (script: LocalAiScript) => write(scriptPath, JSON.stringify(script));
+  setScript(firstScript);
+  return { runtimeDir, manifest, setScript };
+}

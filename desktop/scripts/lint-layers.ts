@@ -56,6 +56,11 @@ const layers: readonly Layer[] = [
 /** The packages that only one place may name, each with the start of that place's path. */
 const packageOwners: Readonly<Record<string, readonly string[]>> = {
   electron: [`${platform}electron/`],
+  // They decode hostile files, so only the reader's process may load them.
+  ...recordOf(
+    ['sharp', '@napi-rs/canvas', '@e965/xlsx', 'word-extractor', 'yauzl', 'pdfjs-dist/legacy/build/pdf.mjs'],
+    () => ['desktop/src/product-knowledge/documents/parsing/'],
+  ),
   // The instance lock stores nothing: it only borrows SQLite's file locks.
   'node:sqlite': [`${base}sqlite.ts`, `${platform}chromium/instance-lock.ts`],
 };

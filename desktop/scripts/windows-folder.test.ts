@@ -11,6 +11,8 @@ test('the Windows folder is whole, and its preload script hands the page a bridg
   await buildWindowsFolder(folder);
   for (const file of [
     'host.cjs',
+    'desktop/scripts/setup-product-local-ai.ps1',
+    'desktop/scripts/product-local-ai-manifest.json',
     'desktop/build/pages/overlay.js',
     'desktop/src/legal/user.txt',
     'desktop/src/assets/voices/tina.wav',

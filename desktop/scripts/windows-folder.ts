@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import manifest from '../../package.json' with { type: 'json' };
 import { writeJsonAtomic } from '../src/base/durable-json.ts';
 import { bridgeSources, buildPages, bundle } from './build.ts';
+import { buildDocumentReader, copyLocalAiSetup, readerBesideHost } from './document-reader.ts';
 import { inRepository } from './repository.ts';
 
 /** A sandboxed preload script must be one CommonJS file. */
@@ -33,7 +34,9 @@ export async function buildWindowsFolder(folder: string): Promise<void> {
   });
   for (const files of ['desktop/src/legal', 'desktop/src/assets'])
     cpSync(inRepository(files), join(folder, files), { recursive: true });
+  copyLocalAiSetup(join(folder, 'desktop'));
   await Promise.all([
+    buildDocumentReader(folder),
     buildPages(join(folder, 'desktop/build')),
     ...bridgeSources().map((source) => bundlePreload(source, join(folder, 'desktop/build/bridges'))),
     bundle({
@@ -43,6 +46,7 @@ export async function buildWindowsFolder(folder: string): Promise<void> {
       format: 'cjs',
       // The last two are optional native modules: `ws` works without them.
       external: ['electron', 'bufferutil', 'utf-8-validate'],
+      plugins: [readerBesideHost],
       logOverride: { 'empty-import-meta': 'error' },
     }),
   ]);

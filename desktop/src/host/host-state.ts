@@ -4,6 +4,7 @@ import { backgroundTimers } from '../base/background-timers.ts';
 import type { Log } from '../base/log.ts';
 import type { Network } from '../base/network.ts';
 import type { PageWindow, Platform } from '../platform/platform.ts';
+import type { LocalAiManifest } from '../product-knowledge/local-ai/manifest.ts';
 import { createRuntimeState, createSingleFlightStopCoordinator } from '../session-control/lifecycle/runtime-state.ts';
 import type { PushEvent } from '../shared/bridge/bridge-events.ts';
 import type { RuntimeStopResult } from '../shared/session-control/start-and-stop.ts';
@@ -22,6 +23,8 @@ export interface HostOptions {
   readonly timers?: Timers;
   /** For development and tests only: no packaged entry passes one, and no setting selects one. */
   readonly network?: Network;
+  /** For tests only, like `network`: the programs that a manifest pins are started. */
+  readonly localAiManifest?: LocalAiManifest;
 }
 
 export function createHostState(platform: Platform, options: HostOptions) {
@@ -37,6 +40,7 @@ export function createHostState(platform: Platform, options: HostOptions) {
     platform,
     process,
     timers,
+    localAiManifest: options.localAiManifest,
     launch: readLaunchOptions(process.argv),
     runtime,
     runtimeStopCoordinator: createSingleFlightStopCoordinator<RuntimeStopResult | null>(),

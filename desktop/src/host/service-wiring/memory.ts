@@ -10,10 +10,10 @@ import { createMaterialRequests } from '../../memory/materials/material-requests
 import { createMaterialTermImport } from '../../memory/materials/material-term-import.ts';
 import { createMemoryHandlers } from '../../memory/terms/memory-handlers.ts';
 import { createMemoryStore, type MemoryStore } from '../../memory/terms/memory-store.ts';
+import type { LocalRecognition } from '../../product-knowledge/import/import-road.ts';
 import { normalizeCredentials } from '../../providers/access/credentials.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices, Memory, PersistentState } from '../services.ts';
-import { unbuiltRecognition } from '../unbuilt/product-recognition.ts';
 import { createFileDialogs } from '../windows/file-dialogs.ts';
 import { credentialChecks } from './providers.ts';
 
@@ -60,8 +60,8 @@ function contextMemoryPorts(host: HostState, { settings }: PersistentState, netw
   };
 }
 
-function initializeMaterials(host: HostState, memberEpoch: () => number) {
-  const { readDocument, documentExtensions, runtimeDir } = unbuiltRecognition;
+function initializeMaterials(host: HostState, memberEpoch: () => number, recognition: LocalRecognition) {
+  const { readDocument, documentExtensions, runtimeDir } = recognition;
   const ports = {
     getOwner: () => host.accountScope() && `${host.accountScope()}:${memberEpoch()}`,
     isRuntimeBusy: () => isRuntimeBusy(host),
@@ -74,14 +74,19 @@ function initializeMaterials(host: HostState, memberEpoch: () => number) {
   };
 }
 
-export function initializeMemory(host: HostState, state: PersistentState, network: Network): Memory {
+export function initializeMemory(
+  host: HostState,
+  state: PersistentState,
+  network: Network,
+  recognition: LocalRecognition,
+): Memory {
   const ports = contextMemoryPorts(host, state, network);
   const contextMemory = createContextMemory(ports);
   return {
     contextMemory,
     contextMemoryRequests: createContextMemoryRequests(ports, contextMemory),
     memoryStore: initializeMemoryStore(host, contextMemory.bufferOptions),
-    ...initializeMaterials(host, contextMemory.memberEpoch),
+    ...initializeMaterials(host, contextMemory.memberEpoch, recognition),
   };
 }
 

@@ -1,12 +1,12 @@
 // Joins the product store and its import to the log, the dialogs, the live context and the main window.
 import { createProductImportHandlers } from '../../product-knowledge/import/handlers.ts';
-import { createImportRoad } from '../../product-knowledge/import/import-road.ts';
+import { createImportRoad, type LocalRecognition } from '../../product-knowledge/import/import-road.ts';
+import { createLocalRecognition } from '../../product-knowledge/import/local-recognition.ts';
 import { createProductMaintenanceHandlers } from '../../product-knowledge/maintenance/handlers.ts';
 import { createProductPublisher } from '../../product-knowledge/maintenance/publishing.ts';
 import { createProductKnowledgeStore } from '../../product-knowledge/store/product-knowledge.ts';
 import type { HostState } from '../host-state.ts';
 import type { Products } from '../services.ts';
-import { unbuiltRecognition } from '../unbuilt/product-recognition.ts';
 import { createFileDialogs } from '../windows/file-dialogs.ts';
 
 const hostPorts = (host: HostState) => ({
@@ -15,7 +15,17 @@ const hostPorts = (host: HostState) => ({
   log: host.log,
 });
 
-export function initializeProductKnowledgeStore(host: HostState): Products {
+export function initializeLocalRecognition(host: HostState): LocalRecognition {
+  return createLocalRecognition({
+    folders: host.platform.lifecycle,
+    manifest: host.localAiManifest,
+    env: host.process.env,
+    timers: host.timers,
+    sendProgress: (event) => host.push('onProductImportProgress', event),
+  });
+}
+
+export function initializeProductKnowledgeStore(host: HostState, recognition: LocalRecognition): Products {
   const { services, log, push } = host;
   const store = createProductKnowledgeStore({
     databasePath: host.appDataPath('product-knowledge-v1.sqlite'),
@@ -30,7 +40,7 @@ export function initializeProductKnowledgeStore(host: HostState): Products {
     ...hostPorts(host),
     store,
     publishProductKnowledge,
-    recognition: unbuiltRecognition,
+    recognition,
   });
   return { productKnowledgeStore: store, publishProductKnowledge, productImport };
 }

@@ -21,7 +21,7 @@ import { createLiveAcceptanceStore } from '../unbuilt/qa.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
 import { initializeMarketComplianceStore } from './business.ts';
 import { initializeMemory } from './memory.ts';
-import { initializeProductKnowledgeStore } from './products.ts';
+import { initializeLocalRecognition, initializeProductKnowledgeStore } from './products.ts';
 
 /** Throws, and so ends the start-up, when a source-witness run names a metrics file that may not be used. */
 export function initializeLogging({ platform, process, timers, push, appDataPath, liveSessionId }: HostState): Logging {
@@ -88,10 +88,11 @@ export function loadPersistentState(host: HostState): PersistentState {
 
 export function initializeStores(host: HostState, state: PersistentState, network: Network): Stores {
   const { appDataPath } = host;
+  const recognition = initializeLocalRecognition(host);
   return {
-    ...initializeMemory(host, state, network),
+    ...initializeMemory(host, state, network, recognition),
     presenterProfileStore: createPresenterProfileStore({ filePath: appDataPath('presenter-profiles-v1.json') }),
-    ...initializeProductKnowledgeStore(host),
+    ...initializeProductKnowledgeStore(host, recognition),
     marketComplianceStore: initializeMarketComplianceStore(host),
     liveAcceptanceStore: createLiveAcceptanceStore({ filePath: appDataPath('live-acceptance-v1.json') }),
     businessAssistant: createBusinessAssistant(),

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { inRepository } from '../../../scripts/repository.ts';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
-import type { Network } from '../../base/network.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { createMemoryPlatform, type MemoryPlatformOptions } from '../../platform/testing/memory-platform.ts';
 import type { BridgeCalls } from '../../shared/bridge/bridge-calls.ts';
@@ -14,6 +13,7 @@ import type { BridgeMember } from '../../shared/bridge/bridge-sides.ts';
 import type { OperationalLogRecord } from '../../shared/host/operations.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { createPrivacyReceipt, loadPrivacyDocuments } from '../agreement/privacy-documents.ts';
+import type { HostOptions } from '../host-state.ts';
 import { start } from '../main.ts';
 import { builtAppPath } from '../windows/testing/built-app-path.ts';
 
@@ -40,16 +40,19 @@ export function hostProcess(argv: string[] = [], env: NodeJS.ProcessEnv = {}) {
   return Object.assign(new EventEmitter(), { argv, env, exitCode: undefined as number | undefined, stderr, printed });
 }
 
-export interface TestHostOptions extends Partial<MemoryPlatformOptions> {
+export interface TestHostOptions
+  extends Partial<MemoryPlatformOptions>, Pick<HostOptions, 'network' | 'localAiManifest'> {
   readonly argv?: string[];
   readonly env?: NodeJS.ProcessEnv;
-  readonly network?: Network;
   /** A first start, which stops at the agreement. */
   readonly firstStart?: boolean;
 }
 
 /** Everything up to the start, for a test that first scripts the platform or the folder. */
-export function prepareHost(t: TestContext, { argv, env, network, firstStart, ...options }: TestHostOptions = {}) {
+export function prepareHost(
+  t: TestContext,
+  { argv, env, network, localAiManifest, firstStart, ...options }: TestHostOptions = {},
+) {
   async function quit(): Promise<void> {
     platform.lifecycle.quit();
     await platform.exited;
@@ -69,7 +72,7 @@ export function prepareHost(t: TestContext, { argv, env, network, firstStart, ..
     process,
     clock,
     userData,
-    start: () => start(platform, { process, timers: clock, network }),
+    start: () => start(platform, { process, timers: clock, network, localAiManifest }),
     quit,
     log: () => readLog(userData),
     /** A request of the main page; the values are those that the bridge would send. */

@@ -11,6 +11,8 @@ import type { ProductImportDraft } from '../../../shared/product-knowledge/produ
 import type { ProductReviewRequest } from '../../../shared/product-knowledge/product-knowledge-calls.ts';
 import type { MaintenanceActor } from '../../../shared/product-knowledge/product-maintenance.ts';
 import { fieldsOf, type Unchecked } from '../../../shared/unchecked.ts';
+import { cancellation } from '../../documents/cancellation.ts';
+import { OCR_MODEL } from '../../local-ai/ocr.ts';
 import { STANDARD_PRODUCT_IMPORT_SCHEMA_VERSION } from '../standard/file-rules.ts';
 import { preflightStandardProductImport } from '../standard/product-import-adapter.ts';
 import { documentSource, draftEntries, reviewedEntries, type FoundProduct } from './draft-entries.ts';
@@ -52,8 +54,6 @@ const LOCAL_AI_FAILURES = [
 ] as const;
 const OTHER_LOCAL_AI_FAILURE = '本地识别未完成，请检查资料清晰度、关闭占用较大的程序后重试';
 
-const cancellation = () => Object.assign(new Error('商品资料识别已取消'), { name: 'AbortError' });
-
 function inSellersWords(error: unknown): unknown {
   const code = errorCode(error);
   if (!code.startsWith('PRODUCT_LOCAL_AI_')) return error;
@@ -77,7 +77,7 @@ function draftOf(document: ProductDocument, extraction: Extraction, baseRevision
     canceled: false,
     ok: true,
     requiresReview: true,
-    models: { ...(document.ocrUsed && { ocr: 'PP-OCRv4' }), extractor: extraction.model },
+    models: { ...(document.ocrUsed && { ocr: OCR_MODEL }), extractor: extraction.model },
     actualExternalConnection: false,
   };
 }

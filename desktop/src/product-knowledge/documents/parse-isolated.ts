@@ -1,0 +1,51 @@
+// Runs the parser in a process of its own, so that no file can crash the host or take its memory.
+import { fork, type ChildProcess } from 'node:child_process';
+import { withDeadline } from '../../shared/async.ts';
+import type { Timers } from '../../shared/timers.ts';
+import { cancellation } from './cancellation.ts';
+import { LIMITS } from './limits.ts';
+import { READER_ENTRY } from './reader-entry.ts';
+import type { DocumentParseJob, DocumentParseResult, ParsedDocument } from './reader-messages.ts';
+
+/** In a single executable `fork` starts the application again. This switch tells its entry to be the reader. */
+const READER_SWITCH = '--document-reader';
+
+function ask(reader: ChildProcess, job: DocumentParseJob): Promise<ParsedDocument> {
+  return new Promise((resolve, reject) => {
+    const endedEarly = (cause: unknown) => reject(new Error('文件读取进程提前结束', { cause }));
+    reader.on('error', endedEarly).on('close', endedEarly);
+    reader.on('message', (result: DocumentParseResult) =>
+      'error' in result ? reject(new Error(result.error)) : resolve(result),
+    );
+    reader.send(job);
+  });
+}
+
+/** Settles only when the process is gone. */
+export async function parseIsolated(
+  bytes: Uint8Array,
+  extension: string,
+  signal?: AbortSignal,
+  timers?: Timers,
+): Promise<ParsedDocument> {
+  if (signal?.aborted) throw cancellation();
+  const reader = fork(READER_ENTRY, [READER_SWITCH], {
+    execArgv: [],
+    serialization: 'advanced',
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  });
+  const closed = new Promise((resolve) => reader.on('close', resolve));
+  try {
+    return await withDeadline(() => ask(reader, { bytes, extension }), {
+      timeoutMs: LIMITS.parseMs,
+      timeoutError: () => new Error('文件读取超时，请拆分文档后重试'),
+      signal,
+      timers,
+    });
+  } catch (error) {
+    throw signal?.aborted ? cancellation() : error;
+  } finally {
+    reader.kill('SIGKILL');
+    await closed;
+  }
+}

@@ -1,0 +1,48 @@
+// Collects what the parser finds in one document, within the limits.
+import type { DocumentWarning, EvidenceBlock } from '../../../shared/product-knowledge/product-documents.ts';
+import { piecesOf } from '../../../shared/text.ts';
+import { BLOCK_CHARS, LIMITS } from '../limits.ts';
+import type { DocumentImage, ParsedDocument } from '../reader-messages.ts';
+import { normalizeImage } from './images.ts';
+import { Refusal } from './refusal.ts';
+
+function sliceOf(text: string, piece: number): EvidenceBlock['textSlice'] {
+  const start = piece * BLOCK_CHARS;
+  const end = start + BLOCK_CHARS;
+  return { startsMidLine: start > 0 && text[start - 1] !== '\n', endsMidLine: end < text.length && text[end] !== '\n' };
+}
+
+export class DocumentContent {
+  readonly #blocks: EvidenceBlock[] = [];
+  readonly #images: DocumentImage[] = [];
+  readonly #warnings: DocumentWarning[] = [];
+  #textLength = 0;
+  #imageBytes = 0;
+
+  addText(label: string, value: string, metadata?: Pick<EvidenceBlock, 'table'>): void {
+    const whole = value.replaceAll('\0', '').trim();
+    this.#textLength += whole.length;
+    if (this.#textLength > LIMITS.text) throw new Refusal('提取文字超过 8 万字，请拆分资料后导入');
+    const pieces = piecesOf(whole, BLOCK_CHARS);
+    for (const [piece, text] of pieces.entries()) {
+      const cut = pieces.length > 1 && { label: `${label}（片段 ${piece + 1}）`, textSlice: sliceOf(whole, piece) };
+      this.#blocks.push({ id: `s${this.#blocks.length + 1}`, label, text, ...cut, ...metadata });
+    }
+  }
+
+  async addImage(label: string, image: Buffer): Promise<void> {
+    if (this.#images.length >= LIMITS.images) throw new Refusal('图片超过 60 张，请拆分资料后导入');
+    const bytes = await normalizeImage(image);
+    if (this.#imageBytes + bytes.length > LIMITS.imageBytes) throw new Refusal('文档图片总量过大，请拆分资料后导入');
+    this.#imageBytes += bytes.length;
+    this.#images.push({ label, bytes });
+  }
+
+  warn(code: string, message: string): void {
+    this.#warnings.push({ code, message });
+  }
+
+  result(): ParsedDocument {
+    return { blocks: this.#blocks, images: this.#images, warnings: this.#warnings };
+  }
+}

@@ -1,0 +1,107 @@
+// Reads a PDF's text, and renders the pages that show a picture or have almost no text.
+import { createRequire } from 'node:module';
+import { dirname } from 'node:path';
+import { MessageChannel } from 'node:worker_threads';
+import { createCanvas } from '@napi-rs/canvas';
+import { getDocument, OPS, PDFWorker, type PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+// @ts-expect-error -- the package has no types for its worker
+import { WorkerMessageHandler } from 'pdfjs-dist/legacy/build/pdf.worker.mjs';
+import { errorMessage } from '../../../shared/errors.ts';
+import { asRecord } from '../../../shared/values.ts';
+import { LIMITS, OCR_IMAGE } from '../limits.ts';
+import type { DocumentContent } from './document-content.ts';
+import { Refusal } from './refusal.ts';
+
+const MIN_PAGE_CHARS = 20;
+const MAX_SCALE = 2;
+/** The `stream` field of the message in which the library's worker reports a failed stream. */
+const STREAM_ERROR = 5;
+
+const IMAGE_OPERATIONS = new Set<number>(
+  Object.entries(OPS).flatMap(([name, operation]) => (/^paint.*Image/.test(name) ? [operation] : [])),
+);
+
+const libraryFolder = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+
+const READING_RULES = {
+  stopAtErrors: true,
+  disableFontFace: true,
+  useWorkerFetch: false,
+  maxImageSize: LIMITS.pixels,
+  canvasMaxAreaInBytes: LIMITS.pixels * 4,
+  // The library wants a forward slash at the end, also on Windows.
+  cMapUrl: `${libraryFolder}/cmaps/`,
+  standardFontDataUrl: `${libraryFolder}/standard_fonts/`,
+  wasmUrl: `${libraryFolder}/wasm/`,
+  iccUrl: `${libraryFolder}/iccs/`,
+};
+
+/** When a page's stream fails, the library delivers part of the page. Only the messages of its worker tell. */
+function startWatchedWorker() {
+  const { port1, port2 } = new MessageChannel();
+  let streamFailed = false;
+  port1.on('message', (message) => {
+    if (asRecord(message).stream === STREAM_ERROR) streamFailed = true;
+  });
+  WorkerMessageHandler.initializeFromPort(port2);
+  const worker = PDFWorker.create({ port: port1 as never });
+  return {
+    worker,
+    /** Refuses with `message` when a stream has failed, whether or not `work` noticed it. */
+    whole: <Result>(work: Promise<Result>, message: string) =>
+      work.finally(() => {
+        if (streamFailed) throw new Refusal(message);
+      }),
+    stop(): void {
+      worker.destroy();
+      port1.close();
+    },
+  };
+}
+
+type WatchedWorker = ReturnType<typeof startWatchedWorker>;
+
+async function textOfPage(page: PDFPageProxy): Promise<string> {
+  const { items } = await page.getTextContent();
+  return items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : ' ') : '')).join('');
+}
+
+async function renderPage(page: PDFPageProxy): Promise<Buffer> {
+  const natural = page.getViewport({ scale: 1 });
+  const scale = Math.min(MAX_SCALE, OCR_IMAGE.width / natural.width, OCR_IMAGE.height / natural.height);
+  const viewport = page.getViewport({ scale });
+  const { width, height } = viewport;
+  if (!(width > 0 && height > 0 && width * height <= LIMITS.pixels)) throw new Refusal('PDF 页面尺寸异常');
+  const canvas = createCanvas(Math.ceil(width), Math.ceil(height));
+  await page.render({ canvas: canvas as never, viewport, background: 'white' }).promise;
+  return canvas.encode('png');
+}
+
+async function readPage(page: PDFPageProxy, { whole }: WatchedWorker, content: DocumentContent): Promise<void> {
+  const name = `第 ${page.pageNumber} 页`;
+  const damaged = `PDF ${name}无法完整读取，可能有损坏或超限图片，请重新另存 PDF 后导入`;
+  const text = await whole(textOfPage(page), damaged);
+  content.addText(`${name}文字`, text);
+  const { fnArray } = await whole(page.getOperatorList(), damaged);
+  if (text.trim().length < MIN_PAGE_CHARS || fnArray.some((operation) => IMAGE_OPERATIONS.has(operation))) {
+    const picture = await whole(renderPage(page), `PDF ${name}图片无法完整读取，请重新另存后导入`);
+    await content.addImage(`${name}图片文字`, picture);
+  }
+  page.cleanup();
+}
+
+export async function readPdf(file: Buffer, content: DocumentContent): Promise<void> {
+  if (!file.subarray(0, 1024).includes('%PDF-')) throw new Error('文件内容不是有效 PDF');
+  const watched = startWatchedWorker();
+  const loading = getDocument({ ...READING_RULES, data: new Uint8Array(file), worker: watched.worker });
+  try {
+    const pdf = await loading.promise;
+    if (pdf.numPages > LIMITS.pages) throw new Refusal('PDF 超过 40 页，请拆分后导入');
+    for (let number = 1; number <= pdf.numPages; number++) await readPage(await pdf.getPage(number), watched, content);
+  } catch (error) {
+    throw /password|encrypt/i.test(errorMessage(error)) ? new Refusal('PDF 已加密，请先另存为未加密文件') : error;
+  } finally {
+    await loading.destroy();
+    watched.stop();
+  }
+}

@@ -1,0 +1,52 @@
+// Reads a workbook as one block for each row, with every cell named by its column and its header.
+import { read, utils, type Range, type WorkSheet } from '@e965/xlsx';
+import { LIMITS } from '../limits.ts';
+import type { DocumentContent } from './document-content.ts';
+import { Refusal } from './refusal.ts';
+
+const MAX_SHEETS = 30;
+
+const fromTo = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index);
+const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim());
+
+/** Some programs declare too small a range, so it is widened to hold every cell that is there. */
+function usedRange(sheet: WorkSheet): Range {
+  const { s: start, e: end } = utils.decode_range(sheet['!ref'] ?? 'A1');
+  for (const address of Object.keys(sheet).filter((key) => !key.startsWith('!'))) {
+    const cell = utils.decode_cell(address);
+    for (const axis of ['r', 'c'] as const) {
+      start[axis] = Math.min(start[axis], cell[axis]);
+      end[axis] = Math.max(end[axis], cell[axis]);
+    }
+  }
+  return { s: start, e: end };
+}
+
+function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, content: DocumentContent): void {
+  const columns = fromTo(start.c, end.c).map((column) => utils.encode_col(column));
+  const rows = fromTo(start.r + 1, end.r + 1)
+    .map((row) => ({ row, cells: columns.map((column) => utils.format_cell(sheet[`${column}${row}`])) }))
+    .filter(({ cells }) => isFilled(cells));
+  const headers = rows[0]?.cells ?? [];
+  const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
+  for (const [position, { row, cells }] of rows.entries()) {
+    const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');
+    const table = { sheet: name, row, isHeader: position === 0, headers, cells };
+    content.addText(`${name} 第 ${row} 行`, text, { table });
+  }
+}
+
+export function readWorkbook(file: Buffer, content: DocumentContent): void {
+  const { SheetNames, Sheets } = read(file, { cellText: true, cellFormula: false, cellHTML: false, bookVBA: false });
+  if (SheetNames.length > MAX_SHEETS) throw new Refusal('工作表超过 30 张，请拆分文件');
+  let cellCount = 0;
+  for (const name of SheetNames) {
+    const sheet = Sheets[name];
+    // The library leaves out a sheet that it cannot parse, and the seller would not notice the loss.
+    if (!sheet) throw new Error(`The sheet ${name} is damaged.`);
+    const range = usedRange(sheet);
+    cellCount += (range.e.r - range.s.r + 1) * (range.e.c - range.s.c + 1);
+    if (cellCount > LIMITS.cells) throw new Refusal('表格范围超过 5 万单元格，请删除空白格式区域或拆分文件');
+    addRows(name, sheet, range, content);
+  }
+}

@@ -1,0 +1,101 @@
+// Reads one document on this machine into numbered blocks of text: its own text first, then the text in its pictures.
+import { mkdtemp, open, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, extname, join, resolve } from 'node:path';
+import { sha256Digest } from '../../base/digest.ts';
+import type {
+  EvidenceBlock,
+  ImportProgressEvent,
+  ProductDocument,
+} from '../../shared/product-knowledge/product-documents.ts';
+import { piecesOf } from '../../shared/text.ts';
+import type { OcrResult } from '../local-ai/ocr.ts';
+import { recognizeImage } from '../local-ai/product-local-ai.ts';
+import { cancellation } from './cancellation.ts';
+import { BLOCK_CHARS, DOCUMENT_EXTENSIONS, LIMITS } from './limits.ts';
+import { parseIsolated } from './parse-isolated.ts';
+import type { ParsedDocument } from './reader-messages.ts';
+
+const MIN_BYTES = 8;
+const SURE_CONFIDENCE = 0.85;
+
+export interface ReadOptions {
+  readonly signal?: AbortSignal;
+  /** What it throws ends the read. */
+  readonly onProgress?: (progress: ImportProgressEvent) => void;
+  readonly tempRoot?: string;
+  readonly recognizeImage?: typeof recognizeImage;
+  readonly runtimeDir?: string;
+}
+
+function checkpoint({ signal }: ReadOptions): void {
+  if (signal?.aborted) throw cancellation();
+}
+
+async function readUnchanged(filePath: string) {
+  const file = await open(filePath);
+  try {
+    const before = await file.stat();
+    if (!before.isFile() || before.size < MIN_BYTES || before.size > LIMITS.bytes)
+      throw new Error('商品文档必须是有效文件且不超过 25 MB');
+    const bytes = await file.readFile();
+    const after = await file.stat();
+    if (after.size !== before.size || after.mtimeMs !== before.mtimeMs || bytes.length !== before.size)
+      throw new Error('读取时原文件发生变化，请重新选择');
+    return { bytes, observedAt: before.mtime.toISOString() };
+  } finally {
+    await file.close();
+  }
+}
+
+function recognizedBlocks({ lines, model }: OcrResult, label: string, imageIndex: number): Omit<EvidenceBlock, 'id'>[] {
+  const whole = lines.map((line) => line.text).join('\n');
+  return piecesOf(whole.trim(), BLOCK_CHARS).map((text, piece) => ({
+    label,
+    text,
+    ocr: { model, imageIndex, lines: piece === 0 ? lines : [] },
+  }));
+}
+
+/** The OCR program reads files, so each image lies in `folder` while it is recognised. */
+async function withRecognizedText({ images, ...parsed }: ParsedDocument, folder: string, options: ReadOptions) {
+  const recognize = options.recognizeImage ?? recognizeImage;
+  const evidence = [...parsed.blocks];
+  const warnings = [...parsed.warnings];
+  const total = images.length;
+  for (const [index, { label, bytes }] of images.entries()) {
+    checkpoint(options);
+    options.onProgress?.({ stage: 'ocr', message: `正在识别图片文字 ${index + 1}/${total}`, completed: index, total });
+    const imagePath = join(folder, `${index}.png`);
+    await writeFile(imagePath, bytes);
+    const result = await recognize(imagePath, { ...options, onProgress() {} });
+    if (result.lines.some(({ confidence }) => confidence < SURE_CONFIDENCE))
+      warnings.push({ code: 'ocr-needs-review', message: `${label}有识别不确定的文字，请对照原件核对数字和型号` });
+    for (const block of recognizedBlocks(result, label, index))
+      evidence.push({ id: `s${evidence.length + 1}`, ...block });
+    if (evidence.reduce((sum, { text }) => sum + text.length, 0) > LIMITS.text)
+      throw new Error('识别文字超过 8 万字，请拆分资料');
+    await rm(imagePath);
+  }
+  return { evidence, warnings, ocrUsed: total > 0 };
+}
+
+export async function readProductDocument(filePath: string, options: ReadOptions = {}): Promise<ProductDocument> {
+  checkpoint(options);
+  const format = extname(filePath).slice(1).toLowerCase();
+  if (!DOCUMENT_EXTENSIONS.includes(format)) throw new Error('不支持此商品资料格式');
+  const { bytes, observedAt } = await readUnchanged(filePath);
+  checkpoint(options);
+  options.onProgress?.({ stage: 'read', message: '正在本机读取文档内容' });
+  const parsed = await parseIsolated(bytes, format, options.signal);
+
+  const folder = await mkdtemp(resolve(options.tempRoot ?? tmpdir(), 'product-import-'));
+  try {
+    const content = await withRecognizedText(parsed, folder, options);
+    if (content.evidence.length === 0) throw new Error('未读取到文字，请提供清晰图片或可读文档');
+    return { ...content, format, filename: basename(filePath), fileHash: sha256Digest(bytes), observedAt };
+  } finally {
+    // On Windows a virus scanner may hold an image for a moment.
+    await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+  }
+}

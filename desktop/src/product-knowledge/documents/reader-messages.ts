@@ -1,0 +1,21 @@
+// The one message that the reader process gets, and the one that it sends back.
+import type { DocumentWarning, EvidenceBlock } from '../../shared/product-knowledge/product-documents.ts';
+
+export interface DocumentParseJob {
+  readonly bytes: Uint8Array;
+  readonly extension: string;
+}
+
+export interface DocumentImage {
+  readonly label: string;
+  readonly bytes: Uint8Array;
+}
+
+export interface ParsedDocument {
+  readonly blocks: readonly EvidenceBlock[];
+  /** Each a PNG, ready for recognition. */
+  readonly images: readonly DocumentImage[];
+  readonly warnings: readonly DocumentWarning[];
+}
+
+export type DocumentParseResult = ParsedDocument | { readonly error: string };

@@ -1,0 +1,40 @@
+// The entry of the reader process. A worker thread parses; the main thread watches the memory and talks to the host.
+import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads';
+import { Refusal } from './parsing/refusal.ts';
+import type { DocumentParseJob, DocumentParseResult } from './reader-messages.ts';
+
+const MAX_HEAP_MB = 384;
+/** The heap limit counts neither byte arrays nor the native decoders. */
+const MAX_PROCESS_BYTES = 1024 ** 3;
+const WATCH_INTERVAL_MS = 100;
+
+const UNSAFE = { error: '文件无法安全读取，请检查格式或拆分文档' };
+const UNREADABLE = { error: '文件无法读取，请检查是否损坏、加密或格式不兼容' };
+
+/** `process.exit` would wait for a worker that is busy in native code. */
+const die = () => process.kill(process.pid, 'SIGKILL');
+
+function supervise(job: DocumentParseJob): void {
+  const { promise: answer, resolve } = Promise.withResolvers<DocumentParseResult | null>();
+  new Worker(new URL(import.meta.url), { workerData: job, resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB } })
+    .on('message', resolve)
+    .on('error', () => resolve(UNSAFE))
+    .on('exit', () => resolve(null));
+  setInterval(() => {
+    if (process.memoryUsage.rss() > MAX_PROCESS_BYTES) resolve(UNSAFE);
+  }, WATCH_INTERVAL_MS);
+  // The host ends this process when it has the answer.
+  void answer.then((result) => (result ? process.send?.(result) : die()));
+}
+
+async function parse({ bytes, extension }: DocumentParseJob): Promise<DocumentParseResult> {
+  const { parseDocument } = await import('./parsing/parse-document.ts');
+  try {
+    return await parseDocument(bytes, extension);
+  } catch (error) {
+    return error instanceof Refusal ? { error: error.message } : UNREADABLE;
+  }
+}
+
+if (isMainThread) process.once('message', supervise).on('disconnect', die);
+else parentPort?.postMessage(await parse(workerData));

@@ -5,9 +5,10 @@ import { createShell, type Shell } from '../shell/mount-shell-control.ts';
 import { createUiElements } from '../state/elements/ui-elements.ts';
 import { createMessageLine } from '../state/message-line.ts';
 import { createRendererState } from '../state/renderer-state.ts';
+import { createPanels, type Panels } from '../workbench/create-panels.ts';
 import { createWorkbench, type Workbench } from '../workbench/create-workbench.ts';
 import { later } from './later.ts';
-import { unbuiltPanels, unbuiltReleaseModes, unbuiltSessionControl, type Panels } from './unbuilt.ts';
+import { unbuiltReleaseModes, unbuiltSessionControl } from './unbuilt.ts';
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
@@ -20,10 +21,10 @@ export function createMainWindow(host: HostBridge) {
   const session = unbuiltSessionControl();
   const account = createAccountPanels({ ...ground, ...above });
   const workbench: Workbench = createWorkbench({ ...ground, session, account, panels: above.panels });
-  const panels: Panels = unbuiltPanels(ground.state);
+  const panels: Panels = createPanels({ ...ground, account, workbench });
   const shell: Shell = createShell({ ...ground, session, account, workbench, panels });
   const release = unbuiltReleaseModes();
 
-  const listeners = [account, workbench].flatMap((part) => part.listeners);
+  const listeners = [account, workbench, panels].flatMap((part) => part.listeners);
   return { ...ground, session, account, workbench, panels, shell, release, listeners };
 }

@@ -18,6 +18,7 @@ import type {
 } from '../providers/provider-types.ts';
 import type { PublicChatConfiguration } from '../public-chat/public-chat-settings.ts';
 import type { PublicChatStatus } from '../public-chat/public-chat-status.ts';
+import type { LiveAcceptanceSnapshot } from '../qa/live-acceptance.ts';
 
 /** A field of the type `null` belongs to a feature that is not built yet. */
 export interface BootstrapReply {
@@ -51,7 +52,7 @@ export interface BootstrapReply {
   readonly publicChatConfiguration: PublicChatConfiguration;
   readonly publicChatStatus: PublicChatStatus;
   readonly businessAssistant: BusinessAssistantDashboard;
-  readonly liveAcceptance: null;
+  readonly liveAcceptance: LiveAcceptanceSnapshot | null;
   readonly capabilityBoundary: Readonly<Record<string, boolean | string | number>>;
   readonly controlledCuePlannerSmoke: null;
   readonly controlledCandidateSoak: null;

@@ -1,13 +1,18 @@
 // The bridge's request members for the release tooling: packaged test runs, live acceptance and A/B observation.
+import type { SavedFile } from '../bridge/saved-file.ts';
+import type { LiveAcceptanceOptions, LiveAcceptanceSnapshot, LiveAcceptanceUpdateRequest } from './live-acceptance.ts';
+
+export type AbDecision = 'STOP_SAFETY_GATE_FAILED' | 'INSUFFICIENT_DATA' | 'OBSERVED_ONLY_REQUIRES_BUSINESS_REVIEW';
 
 export interface QaCalls {
   submitPackagedCuePlannerSmoke(result: unknown): unknown;
   submitPackagedCandidateSoak(result: unknown): unknown;
   freezeBlindTestSegment(request: unknown): { readonly enabled: boolean; readonly verified?: boolean };
-  getLiveAcceptance(options: unknown): unknown;
-  chooseLiveAcceptanceEvidence(): unknown;
-  updateLiveAcceptanceCheckpoint(request: unknown): unknown;
-  exportLiveAcceptance(options: unknown): unknown;
-  writeAbExperimentTemplate(): unknown;
-  analyzeAbExperiment(): unknown;
+  getLiveAcceptance(options: LiveAcceptanceOptions): LiveAcceptanceSnapshot;
+  /** The path is empty when the dialog was cancelled. */
+  chooseLiveAcceptanceEvidence(): { readonly canceled: boolean; readonly filePath: string };
+  updateLiveAcceptanceCheckpoint(request: LiveAcceptanceUpdateRequest): LiveAcceptanceSnapshot;
+  exportLiveAcceptance(options: LiveAcceptanceOptions): SavedFile;
+  writeAbExperimentTemplate(): SavedFile;
+  analyzeAbExperiment(): SavedFile<{ readonly pairCount: number; readonly decision: AbDecision }>;
 }

@@ -6,7 +6,7 @@ import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellIcon } from '../../../dom/icons.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
-import { setText } from '../../../dom/update.ts';
+import { setAttributes, setText } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
@@ -56,6 +56,7 @@ export function renderIdentityCard(context: ShellViewContext): Screen {
   function update(snapshot: ShellSnapshot): void {
     const statusLabel = shellMembershipStatusLabel(snapshot.account.status);
     setText(name, snapshot.account.label || SHELL_TEXT.loginRequired);
+    setAttributes(name, { title: snapshot.account.label });
     setText(status, statusLabel);
     status.classList.toggle('tf-tag--good', statusLabel === MEMBERSHIP_STATUS_LABELS.ACTIVE);
     setText(expiry, `${SHELL_TEXT.membership}：${expiryText(snapshot.account)}`);

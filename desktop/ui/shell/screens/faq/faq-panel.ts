@@ -9,7 +9,7 @@ import type { FaqEntry } from '../../control/shell-control.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { openConfirmDialog, openFormDialog } from '../../widgets/action-dialogs.ts';
 import { createEntryList, entryRow } from '../../widgets/entry-list.ts';
-import { note } from '../settings/setting-rows.ts';
+import { note } from '../../widgets/setting-rows.ts';
 
 const FAQ_PANEL_ENTRY_LIMIT = FAQ_LIMITS.entries;
 const NEW_ENTRY = -1;

@@ -5,8 +5,8 @@ import { shellTextElement } from '../../../dom/shell-element.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
+import { note, rowCard, section } from '../../widgets/setting-rows.ts';
 import { createSettingSwitch, type SwitchedSetting } from '../../widgets/setting-switch.ts';
-import { note, rowCard, section } from './setting-rows.ts';
 
 export function renderCommentsSection(context: ShellViewContext): Screen {
   const { facade, getSnapshot, run } = context;

@@ -10,8 +10,8 @@ import { checkOf } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
 import { OUTPUT_SETTING, type PickedSetting } from '../../widgets/selector.ts';
+import { note, rowCard, section, selectorRow, settingRow } from '../../widgets/setting-rows.ts';
 import { openRoutingGuideDialog } from '../routing/routing-guide.ts';
-import { note, rowCard, section, selectorRow, settingRow } from './setting-rows.ts';
 
 const MICROPHONE_SETTING: PickedSetting = {
   title: SHELL_TEXT.microphone,
@@ -46,15 +46,17 @@ function routingCard(context: ShellViewContext): HTMLElement {
   const confirmed = checkOf({ checks }, 'audio')?.status === 'ready';
   const advice = output.isVirtual ? SHELL_TEXT.routeManual : SHELL_TEXT.localPlaybackNote;
   const guide = shellButton(SHELL_TEXT.routingSteps, () => openRoutingGuideDialog(getSnapshot()));
+  const status = shellTextElement(
+    'p',
+    confirmed ? '✓ 直播软件接入已确认' : '⚠ 待确认直播软件接入',
+    'tf-routing-status',
+  );
+  // Confirming takes its button away, so the status line inherits the focus.
+  if (confirmed) setAttributes(withFocusKey(status, 'route-confirm'), { tabindex: -1 });
   const card = shellElement(
     'section',
     'tf-card tf-routing-card',
-    shellElement(
-      'header',
-      '',
-      shellTextElement('h3', SHELL_TEXT.routing),
-      shellTextElement('p', confirmed ? '✓ 直播软件接入已确认' : '⚠ 待确认直播软件接入', 'tf-routing-status'),
-    ),
+    shellElement('header', '', shellTextElement('h3', SHELL_TEXT.routing), status),
     shellTextElement('p', confirmed ? SHELL_TEXT.routeReconfirm : advice, 'tf-muted'),
     signalPath(),
     shellElement(

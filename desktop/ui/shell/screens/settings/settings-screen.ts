@@ -9,11 +9,11 @@ import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { appearanceSelect } from '../../widgets/appearance-select.ts';
 import { pageHeading, shellBanner } from '../../widgets/blocks.ts';
+import { note, rowCard, section } from '../../widgets/setting-rows.ts';
 import { renderFaqPanel } from '../faq/faq-panel.ts';
 import { renderTermsPanel } from '../terms/terms-panel.ts';
 import { renderCommentsSection } from './comments-section.ts';
 import { renderDevicesSection } from './devices-section.ts';
-import { note, rowCard, section } from './setting-rows.ts';
 import { renderSubtitleSection } from './subtitle-section.ts';
 import { renderTranslationSection } from './translation-section.ts';
 

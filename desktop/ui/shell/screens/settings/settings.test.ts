@@ -40,7 +40,6 @@ test('each control saves its own setting, and keeps the focus across the rebuild
   await visit('声音设备');
   await button('麦克风 (USB Audio Device)').click();
   await button('麦克风阵列 (Realtek Audio)').click();
-  await button('我已听到译音').click();
   await visit('字幕窗');
   await button('大').click();
   await page.getByLabel('显示原话').click();
@@ -51,7 +50,6 @@ test('each control saves its own setting, and keeps the focus across the rebuild
   assert.deepEqual(await takeCalls(), [
     ['previewVoice'],
     ['setMicrophone', 'array'],
-    ['confirmRoute'],
     ['setSubtitleStyle', { fontSize: 48 }],
     ['setSubtitleStyle', { displayMode: 'target-and-source' }],
     ['setSubtitleStyle', { clickThrough: false }],
@@ -64,6 +62,17 @@ test('each control saves its own setting, and keeps the focus across the rebuild
   assert.equal(await page.getByRole('checkbox').isChecked(), true);
   await change({ publicChat: { available: false } });
   assert.equal(await button('公屏翻译').count(), 0);
+});
+
+test('home leads to the routing card, and confirming there keeps the focus in it', async (t) => {
+  const { page, answers, button, show, takeCalls, focusKey } = await openShell(t, UNROUTED);
+  answers.confirmRoute = () => show(IDLE);
+  await page.getByRole('button', { name: '直播软件' }).first().press('Enter');
+  assert.equal(await page.textContent('[aria-current=page]'), '声音设备');
+  assert.equal(await focusKey(), 'settings-routing');
+  await button('我已听到译音').press('Enter');
+  assert.deepEqual(await takeCalls(), [['confirmRoute']]);
+  assert.equal(await page.textContent(':focus'), '✓ 直播软件接入已确认');
 });
 
 test('during a session, only what may change is usable', async (t) => {

@@ -4,8 +4,8 @@ import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import type { SubtitleStyle } from '../../snapshot/shell-snapshot.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
 import { segmentedChoice } from '../../widgets/segmented-choice.ts';
+import { note, rowCard, section, settingRow } from '../../widgets/setting-rows.ts';
 import { createSettingSwitch, SUBTITLE_WINDOW_SETTING, type SwitchedSetting } from '../../widgets/setting-switch.ts';
-import { note, rowCard, section, settingRow } from './setting-rows.ts';
 
 const SIZES = [
   [28, SHELL_TEXT.small],

@@ -4,7 +4,7 @@ import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { LANGUAGE_SETTING, VOICE_SETTING, type PickedSetting } from '../../widgets/selector.ts';
-import { note, rowCard, section, selectorRow } from './setting-rows.ts';
+import { note, rowCard, section, selectorRow } from '../../widgets/setting-rows.ts';
 
 const SOURCES = [
   { id: 'platform', label: SHELL_TEXT.platformService },

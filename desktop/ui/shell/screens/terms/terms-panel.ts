@@ -11,8 +11,8 @@ import type { PendingTerm, SavedTerm, TermDraft } from '../../control/shell-cont
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { createEntryList } from '../../widgets/entry-list.ts';
 import { matchesSearch } from '../../widgets/picker.ts';
+import { note, rowCard } from '../../widgets/setting-rows.ts';
 import { createSettingSwitch, type SwitchedSetting } from '../../widgets/setting-switch.ts';
-import { note, rowCard } from '../settings/setting-rows.ts';
 import { openTermDialog } from './term-dialog.ts';
 import { pendingTermRow, savedTermRow, type PendingDecisions } from './term-rows.ts';
 

@@ -1,8 +1,8 @@
 // The rows and cards from which the sections of the settings are made.
-import { shellElement, shellTextElement, type Child } from '../../../dom/shell-element.ts';
-import { setAttributes } from '../../../dom/update.ts';
-import type { ShellViewContext } from '../../frame/screen.ts';
-import { createSelector, type PickedSetting } from '../../widgets/selector.ts';
+import { shellElement, shellTextElement, type Child } from '../../dom/shell-element.ts';
+import { setAttributes } from '../../dom/update.ts';
+import type { ShellViewContext } from '../frame/screen.ts';
+import { createSelector, type PickedSetting } from './selector.ts';
 
 export function section(title: string, ...content: readonly Child[]): HTMLElement {
   return shellElement('section', 'tf-settings-section', shellTextElement('h2', title), ...content);

@@ -113,5 +113,7 @@ for (const [suffix, size] of [
       assert.deepEqual(await changesDuring(page, () => show(snapshot)), []);
       assert.equal(await page.locator('[aria-current=step] span').textContent(), String(step + 1));
       await inspect(`setup-${step}${suffix}`);
+      const { y, height } = (await page.locator('main button').last().boundingBox())!;
+      assert.ok(y + height <= page.viewportSize()!.height, `the last button of step ${step} is out of view`);
     }
   });

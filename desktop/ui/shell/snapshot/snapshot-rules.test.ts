@@ -1,0 +1,160 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ApiConnectionView, ProviderId } from '../../../src/shared/providers/provider-types.ts';
+import { describeBalance } from './balance.ts';
+import { describeCaptions, describeComments } from './captions.ts';
+import { describeChecks, type CheckFacts } from './checks.ts';
+import { shellLanguageChoices } from './languages.ts';
+import { describeOutput } from './output.ts';
+import { describeServiceChoices, type ServiceChoiceFacts } from './service-choices.ts';
+
+const ALL_WELL: CheckFacts = {
+  microphoneCount: 1,
+  microphone: { id: 'usb', label: '桌面麦克风' },
+  microphoneHeard: true,
+  routeConfirmed: true,
+  outputIsVirtual: false,
+  overlayVisible: true,
+  membershipAllowsStart: true,
+  serviceUnsaved: false,
+  serverUnreachable: false,
+};
+const NO_MICROPHONE = 'microphone attention blocks: 请选择实体麦克风并重新检测';
+
+const checkCases: [Partial<CheckFacts>, string][] = [
+  [{ microphoneHeard: false }, 'microphone pending blocks: 桌面麦克风，请说句话确认音量条'],
+  [{ microphoneCount: 0 }, NO_MICROPHONE],
+  [{ microphone: { id: '', label: '系统默认麦克风' } }, NO_MICROPHONE],
+  [{ microphone: { id: 'cable', label: 'CABLE Output' } }, NO_MICROPHONE],
+  [{ routeConfirmed: false }, 'audio attention allows: 本机播放：直播软件采集汀帆的声音后，观众才听得到'],
+  [{ routeConfirmed: false, outputIsVirtual: true }, 'audio attention allows: 按两步说明接入声音'],
+  [{ overlayVisible: false }, 'overlay attention blocks: 字幕窗已关闭'],
+  [{ membershipAllowsStart: false }, 'account attention blocks: 请登录或查看账号状态'],
+  [{ serverUnreachable: true }, 'network attention blocks: 连接暂时不可用，请重新检测'],
+  [{ serverUnreachable: true, serviceUnsaved: true }, 'network attention blocks: 服务设置尚未保存，请重新选择翻译服务。'],
+];
+const verdicts = (facts: CheckFacts) =>
+  describeChecks(facts).map((one) => `${one.id} ${one.status} ${one.blocking ? 'blocks' : 'allows'}: ${one.detail}`);
+
+test('nothing blocks a seller who is ready', () =>
+  assert.doesNotMatch(verdicts(ALL_WELL).join(), /blocks|attention/));
+
+for (const [difference, verdict] of checkCases)
+  test(`one check changes with ${JSON.stringify(difference)}`, () => {
+    const changed = verdicts({ ...ALL_WELL, ...difference }).filter((one) => !verdicts(ALL_WELL).includes(one));
+    assert.deepEqual(changed, [verdict]);
+  });
+
+const price = (item: string, numerator: number) => ({ item, price: { numerator, denominator: 1 } });
+const pricesOf = (micro: number) =>
+  ['audio_input_token', 'text_output_token', 'audio_output_token'].map((item) => price(item, micro));
+
+test('the balance lasts as long as continuous speech allows', () => {
+  const balance = describeBalance(10_000_000, pricesOf(100));
+  assert.equal(balance.yuan, 10);
+  assert.equal(balance.estimatedMinutes, 61);
+  assert.equal(balance.hourlyLow?.toFixed(2), '7.68');
+  assert.equal(balance.hourlyHigh?.toFixed(2), '9.68');
+});
+
+test('without a whole price, or with a free one, the minutes are unknown', () => {
+  const unpriced = describeBalance(0, [price('audio_input_token', 1)]);
+  assert.equal(unpriced.yuan, 0);
+  assert.equal(unpriced.hourlyLow, null);
+  assert.equal(unpriced.estimatedMinutes, null);
+  assert.equal(describeBalance(5, pricesOf(0)).estimatedMinutes, null);
+});
+
+const FINISHED = [
+  { key: 'a', source: '一', translation: 'One' },
+  { key: 'b', source: '二', translation: 'Two' },
+];
+for (const [source, translation, ids] of [
+  ['', '正在听…', 'a b'],
+  ['开始说话后显示译文', '正在听…', 'a b'],
+  ['三', '正在听…', 'a b current'],
+  ['二', 'Two', 'a current'],
+  ['三', 'Three', 'a b current'],
+] as const)
+  test(`the captions under the line "${source}" / "${translation}" are ${ids}`, () =>
+    assert.deepEqual(
+      describeCaptions(FINISHED, { source, translation }).map(({ id }) => id),
+      ids.split(' '),
+    ));
+
+test('the comments are the newest fifty of the chat, the oldest first', () => {
+  const newestFirst = Array.from({ length: 60 }, (_, age) => ({
+    id: `${age}`,
+    kind: age === 0 ? 'gift' : 'chat',
+    nickname: 'Ann',
+    originalText: 'How much?',
+    translatedText: '多少钱？',
+  }));
+  const comments = describeComments(newestFirst);
+  assert.equal(comments[0]?.id, '50');
+  assert.deepEqual(comments.at(-1), { id: '1', author: 'Ann', source: 'How much?', translation: '多少钱？' });
+});
+
+test('only spoken languages are offered, as directions', () => {
+  const options = [
+    { id: 'en', label: '英语（EN）' },
+    { id: 'th', label: '泰语（TH · 仅字幕）' },
+    { id: 'zh', label: '中文（ZH）', disabled: true },
+  ];
+  assert.deepEqual(shellLanguageChoices(options), [
+    { id: 'en', label: '中文 → 英语' },
+    { id: 'zh', label: '英语 → 中文', disabled: true },
+  ]);
+});
+
+const OUTPUTS = [
+  { id: '', label: '系统默认输出' },
+  { id: 'default', label: 'Default - CABLE Input' },
+  { id: 'communications', label: '通讯 - 耳机' },
+  { id: 'speakers', label: '扬声器' },
+];
+for (const [savedId, id, label, choices] of [
+  ['', 'default', '跟随系统（CABLE Input）', '跟随系统（CABLE Input） · 直播软件|扬声器 · 本机播放'],
+  ['communications', 'communications', '耳机', '跟随系统（CABLE Input） · 直播软件|耳机 · 本机播放|扬声器 · 本机播放'],
+  ['unplugged', 'unplugged', '系统默认输出', '跟随系统（CABLE Input） · 直播软件|扬声器 · 本机播放'],
+] as const)
+  test(`the saved output "${savedId}" reads ${label}`, () => {
+    const output = describeOutput(OUTPUTS, savedId, '系统默认输出');
+    assert.deepEqual(
+      { ...output, choices: output.choices.map((choice) => choice.label).join('|') },
+      { id, label, choices, isVirtual: savedId === '', systemDefaultVirtual: true },
+    );
+  });
+
+const connection = (id: string, provider: ProviderId, configured = true) =>
+  ({ id, name: `账号${id}`, provider, credentialStatus: { configured } }) as ApiConnectionView;
+
+const OWN_KEYS: ServiceChoiceFacts = {
+  settings: { apiSource: 'byok', connectionMode: 'direct', provider: 'qwen' },
+  signedIn: true,
+  connections: [connection('1', 'qwen')],
+  resolved: null,
+  credentials: { qwen: { configured: true } } as ServiceChoiceFacts['credentials'],
+};
+const NO_VOLCENGINE = 'missing:volcengine 豆包（待配置） off';
+
+const serviceCases: [string, Partial<ServiceChoiceFacts>, string[]][] = [
+  ['the platform', { settings: { ...OWN_KEYS.settings, apiSource: 'platform' } }, ['platform 平台翻译服务 on']],
+  ['one connection', {}, ['1 千问 on', NO_VOLCENGINE]],
+  [
+    'two connections of one provider',
+    { connections: [connection('1', 'qwen'), connection('2', 'qwen', false)] },
+    ['1 千问 · 账号1 on', '2 千问 · 账号2（待配置） off', NO_VOLCENGINE],
+  ],
+  ['no connection', { connections: [] }, ['legacy:volcengine 豆包（待配置） off', 'legacy:qwen 千问 on']],
+  ['a proxy', { settings: { ...OWN_KEYS.settings, connectionMode: 'proxy' } }, ['1 千问 off', NO_VOLCENGINE]],
+  ['nobody signed in', { signedIn: false }, ['1 千问 off', NO_VOLCENGINE]],
+];
+for (const [what, difference, expected] of serviceCases)
+  test(`the services to choose from with ${what}`, () => {
+    const { choices } = describeServiceChoices({ ...OWN_KEYS, ...difference });
+    assert.deepEqual(
+      choices.map(({ id, label, disabled }) => `${id} ${label} ${disabled ? 'off' : 'on'}`),
+      expected,
+    );
+  });

@@ -31,13 +31,15 @@ const checkCases: [Partial<CheckFacts>, string][] = [
   [{ overlayVisible: false }, 'overlay attention blocks: 字幕窗已关闭'],
   [{ membershipAllowsStart: false }, 'account attention blocks: 请登录或查看账号状态'],
   [{ serverUnreachable: true }, 'network attention blocks: 连接暂时不可用，请重新检测'],
-  [{ serverUnreachable: true, serviceUnsaved: true }, 'network attention blocks: 服务设置尚未保存，请重新选择翻译服务。'],
+  [
+    { serverUnreachable: true, serviceUnsaved: true },
+    'network attention blocks: 服务设置尚未保存，请重新选择翻译服务。',
+  ],
 ];
 const verdicts = (facts: CheckFacts) =>
   describeChecks(facts).map((one) => `${one.id} ${one.status} ${one.blocking ? 'blocks' : 'allows'}: ${one.detail}`);
 
-test('nothing blocks a seller who is ready', () =>
-  assert.doesNotMatch(verdicts(ALL_WELL).join(), /blocks|attention/));
+test('nothing blocks a seller who is ready', () => assert.doesNotMatch(verdicts(ALL_WELL).join(), /blocks|attention/));
 
 for (const [difference, verdict] of checkCases)
   test(`one check changes with ${JSON.stringify(difference)}`, () => {

@@ -1,0 +1,248 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { DEMO_LOGIN } from '../../../src/membership/testing/member.ts';
+import { addConnection, useOwnKeys } from '../../account/testing/settings-page.ts';
+import { SIGNED_OUT, signedIn } from '../../state/testing/sample-membership.ts';
+import { mountedShellTests } from '../testing/mounted-shell.ts';
+
+const openWindow = mountedShellTests();
+const diskFull = () => Promise.reject(new Error('disk full'));
+
+test('choices are saved one after the other, and none undoes another', async (t) => {
+  const { host, parts, snapshot, storedSettings } = await openWindow(t);
+  const { voices, output } = await snapshot();
+  const chosen = { voice: voices.at(-1)!.id, output: output.choices.at(-1)!.id };
+  await parts.evaluate(
+    ({ shell: { shellControl: control } }, ids) =>
+      Promise.all([
+        control.setVoice(ids.voice),
+        control.setOutput(ids.output),
+        control.setSubtitleStyle({ fontSize: 40, clickThrough: true }),
+        control.setLanguage('zh'),
+        control.setLiveCommercePhrases(false),
+      ]),
+    chosen,
+  );
+  assert.partialDeepStrictEqual(await storedSettings(), {
+    nativeVoice: chosen.voice,
+    outputDeviceId: chosen.output,
+    subtitleFontSize: 40,
+    overlayClickThrough: true,
+    targetLanguage: 'zh',
+    sourceLanguage: 'en',
+    liveCommercePhrases: false,
+  });
+  assert.partialDeepStrictEqual(host.calls('updateOverlay').at(-1), [{ active: false, fontSize: 40 }]);
+});
+
+test('what is not on offer is refused, and nothing is saved', async (t) => {
+  const { host, call } = await openWindow(t);
+  const refusals: [() => Promise<unknown>, RegExp][] = [
+    [() => call('setLanguage', 'xx'), /请选择可用的有声翻译方向/],
+    [() => call('setVoice', 'nobody'), /请选择可用声音/],
+    [() => call('setOutput', ''), /输出设备已变化/],
+    [() => call('setMicrophone', 'unplugged'), /麦克风已变化/],
+    [() => call('setService', 'legacy:qwen'), /平台当前提供千问/],
+    [() => call('setServiceSource', 'proxy' as never), /请选择可用的服务来源/],
+    [() => call('setPublicChat', true, 'shop'), /公屏翻译即将开放/],
+    [() => call('correctCurrent', '纯棉', 'cotton', true), /本场请先停止，再添加专用词/],
+  ];
+  for (const [attempt, refusal] of refusals) await assert.rejects(attempt, refusal);
+  assert.deepEqual(host.calls('saveSettings'), []);
+});
+
+test('a service whose settings could not be saved blocks the start until it is chosen again', async (t) => {
+  let qwen = '';
+  const { host, real, call, snapshot, storedSettings } = await openWindow(t, {
+    async prepareHost(started) {
+      await useOwnKeys(started);
+      await addConnection(started, 'volcengine');
+      qwen = await addConnection(started, 'qwen', { workspaceId: 'ws-demo' });
+    },
+  });
+  host.answer({ saveSettings: diskFull });
+  await assert.rejects(call('setService', qwen), /disk full/);
+  await assert.rejects(call('start'), /disk full/);
+  host.answer({ saveSettings: (settings) => real.ask('saveSettings', settings) });
+  await call('setLanguage', 'ja');
+  await assert.rejects(call('start'), /服务设置尚未保存/);
+  assert.equal((await snapshot()).checks.at(-1)?.blocking, true);
+
+  await call('setService', qwen);
+  assert.equal((await storedSettings()).provider, 'qwen');
+  assert.partialDeepStrictEqual((await snapshot()).service, { id: qwen, label: '千问' });
+  assert.equal((await snapshot()).checks.at(-1)?.blocking, false);
+});
+
+test('a separate voice goes into its connection, and is shown only once it is saved', async (t) => {
+  const { host, real, call, snapshot } = await openWindow(t, {
+    async prepareHost(started) {
+      await useOwnKeys(started, { provider: 'volcengine' });
+      await addConnection(started, 'volcengine', { ttsVoice: 'own_voice' });
+    },
+  });
+  const standard = (await snapshot()).voices.at(-1)!.id;
+  host.answer({ saveApiConnection: diskFull });
+  await assert.rejects(call('setVoice', standard), /disk full/);
+  assert.equal((await snapshot()).voice, 'own_voice');
+  host.answer({ saveApiConnection: (request) => real.ask('saveApiConnection', request) });
+  await call('setVoice', standard);
+  assert.partialDeepStrictEqual((await real.ask('getApiConnections')).connections, [
+    { config: { ttsVoice: standard } },
+  ]);
+});
+
+test('the public chat is switched on only with its consent, and never with automatic replies', async (t) => {
+  const { page, host, parts, call, storedSettings } = await openWindow(t);
+  await parts.evaluate(({ account }) => account.applyCredentialStatuses({ vodivezi: { configured: true } as never }));
+  const declined = call('setPublicChat', true, 'shop');
+  await page.locator('dialog[open]').press('Escape');
+  await declined;
+  assert.deepEqual(host.calls('saveSettings'), []);
+
+  await parts.evaluate(({ account, state }) => {
+    account.complianceCenter.ensureVodIvezi = async () => true;
+    const saved = state.settings.loaded;
+    account.applySettings({ ...saved, publicChat: { ...saved.publicChat, autoReplyEnabled: true } });
+  });
+  await call('setPublicChat', true, 'shop');
+  const { publicChat } = await storedSettings();
+  assert.partialDeepStrictEqual(publicChat, { enabled: true, channel: 'shop', autoReplyEnabled: false });
+});
+
+test('editing a term changes only its two texts, and a suggestion can be approved', async (t) => {
+  const stored = { targetLanguage: 'ja', category: 'product', priority: 80, enabled: false } as const;
+  const { real, call } = await openWindow(t, {
+    async prepareHost({ ask }) {
+      await ask('upsertMemory', { ...stored, sourceText: '汀帆', targetText: 'Tinfan' });
+      await ask('createMemoryCandidate', { sourceText: '亚麻', targetText: 'linen', targetLanguage: 'en' });
+    },
+  });
+  const { id } = (await call('listTerms'))[0]!;
+  await call('saveTerm', { id, sourceText: '汀帆', targetText: 'Tingfan' });
+  assert.partialDeepStrictEqual((await real.ask('getMemory')).entries, [{ ...stored, id, targetText: 'Tingfan' }]);
+
+  await call('removeTerm', id);
+  await call('saveTerm', { sourceText: '纯棉', targetText: 'cotton' });
+  await call('resolvePendingTerm', (await call('listPendingTerms'))[0]!.id, 'approve');
+  const terms = (await call('listTerms')).map((term) => `${term.targetText} ${term.targetLanguage}`);
+  assert.deepEqual(terms.sort(), ['cotton en', 'linen en']);
+});
+
+test('answers that arrive after the account has changed are dropped', async (t) => {
+  const { host, real, parts, call, changeAccount } = await openWindow(t);
+  const [history, memory] = [host.hold('listTranslationHistory'), host.hold('getMemory')];
+  const refused = Promise.all([
+    assert.rejects(call('listTranslationHistory'), /登录状态已变化，请重新打开翻译记录。/),
+    assert.rejects(call('listTerms'), /登录状态已变化。/),
+  ]);
+  await host.untilCalled('getMemory');
+  await changeAccount(SIGNED_OUT);
+  history.resolve([]);
+  memory.resolve({ ...(await real.ask('getMemory')), revision: 99 });
+  await refused;
+  assert.notEqual(await parts.evaluate(({ state }) => state.stores.currentMemory?.revision), 99);
+  await assert.rejects(call('listTerms'), /请先登录账号。/);
+});
+
+test('a sign-in tells why it failed, and never leaves the password in the form', async (t) => {
+  const { page, host, real, call, snapshot } = await openWindow(t);
+  host.answer({ logoutMembership: diskFull });
+  await assert.rejects(call('logout'), /退出未完成/);
+  host.answer({ logoutMembership: () => real.ask('logoutMembership') });
+  await call('logout');
+  await assert.rejects(call('login', DEMO_LOGIN.identifier, 'wrong-password'), /账号或密码不正确/);
+  // The workbench's own form keeps the password after this failure.
+  host.answer({ loginMembership: () => Promise.reject(new Error('暂时无法连接会员服务')) });
+  await assert.rejects(call('login', DEMO_LOGIN.identifier, DEMO_LOGIN.password), /暂时无法连接会员服务/);
+  assert.equal(await page.inputValue('#member-password'), '');
+  host.answer({ loginMembership: (request) => real.ask('loginMembership', request) });
+  await call('login', DEMO_LOGIN.identifier, DEMO_LOGIN.password);
+  assert.partialDeepStrictEqual(await snapshot(), { authenticated: true, notice: '' });
+});
+
+test('the questions belong to their account, and a full storage is no success', async (t) => {
+  const { page, real, call, changeAccount } = await openWindow(t);
+  const entries = [{ question: '多久发货？', answer: '两天内。' }];
+  await call('saveFaq', entries);
+  await changeAccount(signedIn('another'));
+  assert.deepEqual(await call('listFaq'), []);
+  await changeAccount(SIGNED_OUT);
+  await assert.rejects(call('saveFaq', entries), /请先登录账号。/);
+  await changeAccount(await real.ask('getMembershipStatus'));
+  await page.evaluate(() => {
+    Storage.prototype.setItem = () => {
+      throw new Error('QuotaExceededError');
+    };
+  });
+  await assert.rejects(call('saveFaq', []), /这台电脑暂时不能保存/);
+  assert.deepEqual(await call('listFaq'), entries);
+});
+
+test('the set-up is remembered within its four steps, and a confirmed route stands in for it', async (t) => {
+  const { call, snapshot } = await openWindow(t);
+  const onboarding = async () => (await snapshot()).onboarding;
+  assert.deepEqual(await onboarding(), { step: 0, completed: false });
+  await call('confirmRoute');
+  assert.deepEqual(await onboarding(), { step: 0, completed: true });
+  await call('setOnboarding', 7.9, true);
+  assert.deepEqual(await onboarding(), { step: 3, completed: true });
+  await call('setOnboarding', -2);
+  assert.deepEqual(await onboarding(), { step: 0, completed: false });
+  await call('continueWithSubtitles');
+  assert.partialDeepStrictEqual(await snapshot(), {
+    outputMode: 'subtitles',
+    onboarding: { step: 3, completed: true },
+  });
+});
+
+test('during a session only the click-through may change, and a correction reports what became of it', async (t) => {
+  const { host, parts, call, snapshot } = await openWindow(t, { prepareHost: useOwnKeys });
+  await parts.evaluate(({ state, session, elements, messages }) => {
+    state.live.beginStart();
+    state.live.goLive({} as never, { epochMs: Date.now(), monotonicMs: 1 });
+    session.submitLiveCorrection = async () => {
+      if (elements.liveCorrectionTarget.value === 'cotton') elements.liveCorrectionTarget.value = '';
+      else messages.showWorkbenchMessage('请先登录账号。', 'error');
+    };
+  });
+  await assert.rejects(call('setSubtitleStyle', { fontSize: 40 }), /其他样式请停止后修改/);
+  await assert.rejects(call('setLanguage', 'ja'), /请先停止本场/);
+  await call('setSubtitleStyle', { clickThrough: true });
+  assert.equal((await snapshot()).subtitle.clickThrough, true);
+  assert.deepEqual(host.calls('saveSettings'), []);
+
+  await parts.evaluate(({ elements }) => void (elements.liveCorrectionButton.disabled = false));
+  await assert.rejects(call('correctCurrent', '纯棉', 'cotton', false), /沿用停播后待确认流程/);
+  await assert.rejects(call('correctCurrent', '纯棉', 'wool', true), /请先登录账号。/);
+  await call('correctCurrent', '纯棉', 'cotton', true);
+});
+
+test('a stop that was settled elsewhere frees the summary, and another session’s answer does not', async (t) => {
+  const { host, parts, call, snapshot } = await openWindow(t);
+  await parts.evaluate(({ state: { lastSession } }) => {
+    lastSession.begin();
+    lastSession.end({ id: 'platform-1', elapsedSeconds: 60, reason: '' });
+    lastSession.noteSettlement('platform-1', 'RECONCILING');
+  });
+  host.answer({ getHostedStatus: () => ({ id: 'platform-0', state: 'CLOSED', transport: 'direct' }) });
+  await call('stop');
+  assert.equal((await snapshot()).session.settlement, 'RECONCILING');
+  host.answer({ getHostedStatus: () => null });
+  await call('stop');
+  assert.partialDeepStrictEqual(await snapshot(), { phase: 'summary', session: { settlement: 'CLOSED' } });
+});
+
+test('a problem report counts as sent only when the service has received it', async (t) => {
+  const { parts, call } = await openWindow(t);
+  const scriptOutcome = (text: string) =>
+    parts.evaluate(({ panels, elements }, outcome) => {
+      panels.submitSupportReportFromWorkbench = async () => void (elements.supportReportStatus.textContent = outcome);
+    }, text);
+  await scriptOutcome('提交失败');
+  await assert.rejects(call('sendReport'), /问题报告尚未确认送达/);
+  await scriptOutcome('云端已接收问题报告');
+  assert.match(await call('sendReport'), /问题报告已提交/);
+  await parts.evaluate(({ elements }) => void (elements.submitSupportReportButton.disabled = true));
+  await assert.rejects(call('sendReport'), /问题报告正在提交/);
+});

@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { addConnection, useOwnKeys } from '../../account/testing/settings-page.ts';
+import { SIGNED_OUT } from '../../state/testing/sample-membership.ts';
+import { assertAccessible } from '../../testing/accessibility.ts';
+import { mountedShellTests } from '../testing/mounted-shell.ts';
+
+const openWindow = mountedShellTests();
+
+test('the workbench’s dialogs use neutral words, except in support mode and in the member’s own texts', async (t) => {
+  const { page, parts, call } = await openWindow(t);
+  const write = (text: string) =>
+    parts.evaluate(({ elements }, written) => {
+      for (const element of [elements.membershipRegistrationMessage, elements.membershipTicketMessages])
+        Object.assign(element, { textContent: written, title: written });
+    }, text);
+  const read = (id: string) => page.locator(id).evaluate((line: HTMLElement) => `${line.textContent} ${line.title}`);
+
+  await write('API Key');
+  assert.equal(await read('#membership-registration-message'), '接入信息 接入信息');
+  assert.equal(await read('#membership-ticket-messages'), 'API Key API Key');
+  await write('千问');
+  await call('enterSupportMode');
+  assert.equal(await read('#membership-registration-message'), '千问 千问');
+  await call('exitSupportMode');
+  assert.equal(await read('#membership-registration-message'), '翻译服务 翻译服务');
+
+  // An option without a value would hand its rewritten text to the code.
+  const roots = page.locator('#shell-legacy-dialog-root, #simple-topup-root, #payment-secondary');
+  assert.equal(await roots.locator('option:not([value])').count(), 0);
+  assert.equal(await page.locator('#legacy-workbench dialog').count(), 0);
+});
+
+test('leaving support mode discards unsaved edits and a typed key', async (t) => {
+  const { page, parts, call } = await openWindow(t, {
+    prepareHost: (real) => useOwnKeys(real).then(() => addConnection(real, 'qwen', { workspaceId: 'ws-saved' })),
+  });
+  await call('enterSupportMode');
+  assert.equal(await page.isVisible('#shell-root'), false);
+  assert.equal(await page.isVisible('#legacy-workbench'), true);
+  await parts.evaluate(({ elements }) => {
+    elements.language.value = 'ja';
+    elements.qwenWorkspaceId.value = 'ws-typed';
+    elements.qwenApiKey.value = 'secret';
+  });
+  await page.getByRole('button', { name: '退出支持模式' }).click();
+  await page.locator('#tf-main').waitFor();
+  assert.equal(await page.isVisible('#legacy-workbench'), false);
+  assert.equal(await page.inputValue('#language-select'), 'en');
+  assert.equal(await page.inputValue('#qwen-workspace-id'), 'ws-saved');
+  assert.equal(await page.inputValue('#qwen-api-key'), '');
+});
+
+test('the account dialog borrows the account area, shows no money, and gives it back', async (t) => {
+  const { page, parts, call, changeAccount, savePictures } = await openWindow(t);
+  await call('openConsumption');
+  assert.equal(await page.locator('dialog[open]').count(), 0);
+
+  await call('openHelp');
+  await call('openMoreAccount');
+  const help = page.getByRole('dialog', { name: '联系客服' });
+  assert.equal(await page.locator('dialog[open]').count(), 1);
+  assert.equal(await page.getAttribute(':focus', 'aria-label'), '关闭');
+  assert.equal(await help.locator('#membership-ticket-body').isVisible(), true);
+  assert.equal(await help.locator('[data-money]:visible, #payment-back:visible').count(), 0);
+  await savePictures('help-dialog');
+  await assertAccessible(page);
+
+  // In one task, so that the browser's event for the first dialog arrives when the second is open.
+  await parts.evaluate(({ shell }) => {
+    document.querySelector<HTMLElement>('dialog[open] header button')!.click();
+    return shell.shellControl.openMoreAccount();
+  });
+  await page.getByRole('dialog', { name: '账号与服务' }).locator('#member-logout-button').waitFor();
+  assert.equal(await page.isVisible('#membership-ticket-body'), false);
+  await savePictures('account-dialog');
+
+  await changeAccount(SIGNED_OUT);
+  assert.equal(await page.locator('#membership-panel > #payment-secondary').count(), 1);
+  await assert.rejects(call('openHelp'), /请先登录账号。/);
+});

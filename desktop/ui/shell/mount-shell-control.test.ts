@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { UpdateStatus } from '../../src/shared/host/updates.ts';
+import { SIGNED_OUT, signedIn } from '../state/testing/sample-membership.ts';
+import { POLL_INTERVAL_MS } from './mount-shell-control.ts';
+import { mountedShellTests } from './testing/mounted-shell.ts';
+
+const openWindow = mountedShellTests();
+
+test('the poll notifies once for a change, never for none, and ends with the page', async (t) => {
+  const { page, parts, call } = await openWindow(t, { preparePage: (opened) => opened.clock.install() });
+  await call('setOnboarding', 3, true);
+  await page.waitForFunction(({ state }) => state.service.hostedCatalog && state.account.membershipProfile, parts);
+  await page.clock.runFor(POLL_INTERVAL_MS);
+  const seen = await parts.evaluateHandle(({ shell }) => {
+    const counts = { notifications: 0, changes: 0 };
+    const everything = { subtree: true, childList: true, attributes: true, characterData: true };
+    shell.shellControl.subscribe(() => counts.notifications++);
+    new MutationObserver(() => counts.changes++).observe(document, everything);
+    return counts;
+  });
+  await page.clock.runFor(10 * POLL_INTERVAL_MS);
+  assert.deepEqual(await seen.jsonValue(), { notifications: 0, changes: 0 });
+
+  await call('showOverlay');
+  await page.clock.runFor(10 * POLL_INTERVAL_MS);
+  assert.equal((await seen.jsonValue()).notifications, 1);
+
+  await page.evaluate(() => dispatchEvent(new Event('pagehide')));
+  await call('hideOverlay');
+  await page.clock.runFor(10 * POLL_INTERVAL_MS);
+  assert.equal((await seen.jsonValue()).notifications, 1);
+});
+
+test('an update that was pushed outlives a late first answer, until it is put off', async (t) => {
+  const offer = (latestVersion: string) => ({ status: 'available', latestVersion }) as UpdateStatus;
+  const firstAnswer = Promise.withResolvers<UpdateStatus>();
+  const { host, call, snapshot } = await openWindow(t, { answers: { getUpdateStatus: () => firstAnswer.promise } });
+  await host.push('onUpdateStatus', offer('3.0.0'));
+  firstAnswer.resolve(offer('2.0.0'));
+  assert.equal((await call('checkForUpdates')).status, 'unavailable');
+  assert.equal((await snapshot()).update?.latestVersion, '3.0.0');
+  await call('dismissUpdate', '3.0.0');
+  assert.equal((await snapshot()).update, null);
+});
+
+test('a new account’s agreement dialog stays open when the frame starts afresh for it', async (t) => {
+  const { page, host, real, changeAccount } = await openWindow(t, { preparePage: (opened) => opened.clock.install() });
+  const { agreements } = await real.ask('getAccountAgreements');
+  const open = agreements.map((agreement) => ({ ...agreement, accepted: false }));
+  host.answer({ getAccountAgreements: () => ({ required: true, agreements: open }) });
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await changeAccount(signedIn('another'));
+  const dialog = page.getByRole('dialog', { name: '协议更新提示' });
+  await dialog.waitFor();
+  await page.clock.runFor(2 * POLL_INTERVAL_MS);
+  assert.equal(await dialog.count(), 1);
+});
+
+test('the snapshot follows a session through its phases, and shows none of it to the next account', async (t) => {
+  const { parts, call, snapshot, changeAccount } = await openWindow(t);
+  const expect = async (part: object) => assert.partialDeepStrictEqual(await snapshot(), part);
+  const running = await parts.evaluateHandle(({ state: { live, settings }, workbench }) => {
+    const session = { hasTranslationBeenReady: false, draining: false, audienceQueuedMs: 1200 };
+    const reply = { id: 'session-1', historyAvailable: false, translationTuning: null, aiOpeningText: null };
+    live.beginStart();
+    live.acceptStart(reply, settings.loaded, { translation: null, voice: null });
+    live.goLive({} as never, { epochMs: Date.now(), monotonicMs: 1 });
+    live.attachSession(session as never);
+    workbench.recordTranslationHistory('a', '你好', 'Hello');
+    workbench.showLine('source', '纯棉');
+    workbench.showLine('translation', 'Cotton');
+    workbench.showMicrophoneLevel(40);
+    return session;
+  });
+  await expect({ phase: 'starting', locked: true });
+
+  await running.evaluate((session) => void (session.hasTranslationBeenReady = true));
+  const captions = [{ translation: 'Hello' }, { id: 'current', source: '纯棉' }];
+  await expect({ phase: 'live', captions, audienceQueuedMs: 1200, microphoneLevel: 0.4, session: { id: 'session-1' } });
+  await call('setInputHeld', true);
+  await expect({ inputHeld: true, audienceQueuedMs: null });
+
+  const drain = await parts.evaluateHandle(({ state: { live } }) => {
+    const held = Promise.withResolvers<void>();
+    live.endStart();
+    live.beginStop('', live.sessionStartedAtEpochMs + 90_000);
+    void live.sessionStopGate.stop(() => held.promise.then(() => (live.endSession(), live.releaseSessionId())));
+    return held;
+  });
+  await expect({ phase: 'stopping', locked: true });
+  await drain.evaluate(({ resolve }) => resolve());
+  await expect({ phase: 'summary', session: { id: 'session-1', elapsedSeconds: 90, recap: { sentences: 1 } } });
+  assert.match((await snapshot()).notice, /本场翻译记录未保存/);
+
+  await changeAccount(signedIn('another'));
+  await expect({ phase: 'idle', notice: '', session: { id: '', elapsedSeconds: 0, recap: null } });
+  await changeAccount(SIGNED_OUT);
+  await expect({ account: { id: null, label: '未登录' }, balance: { micro: null, pricingItems: null } });
+});
+
+test('the notice is the workbench’s last error or warning, and never a technical text', async (t) => {
+  const { parts, snapshot } = await openWindow(t);
+  const noticeAfter = async (text: string, tone: 'success' | 'warning' | 'error') => {
+    await parts.evaluate(({ messages }, line) => messages.showWorkbenchMessage(line.text, line.tone), { text, tone });
+    return (await snapshot()).notice;
+  };
+  assert.equal(await noticeAfter('请先登录账号。', 'error'), '请先登录账号。');
+  assert.match(await noticeAfter('ENOENT C:\\secret', 'warning'), /^操作暂未完成/);
+  assert.equal(await noticeAfter('设置已保存', 'success'), '');
+});

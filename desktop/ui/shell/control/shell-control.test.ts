@@ -101,11 +101,10 @@ test('the public chat is switched on only with its consent, and never with autom
   assert.deepEqual(host.calls('saveSettings'), []);
 
   await parts.evaluate(({ account, state }) => {
-    account.complianceCenter.ensureVodIvezi = async () => true;
     const saved = state.settings.loaded;
     account.applySettings({ ...saved, publicChat: { ...saved.publicChat, autoReplyEnabled: true } });
   });
-  await call('setPublicChat', true, 'shop');
+  await Promise.all([call('setPublicChat', true, 'shop'), page.click('dialog[open] .tf-button--primary')]);
   const { publicChat } = await storedSettings();
   assert.partialDeepStrictEqual(publicChat, { enabled: true, channel: 'shop', autoReplyEnabled: false });
 });

@@ -1,41 +1,18 @@
-// The whole main window in a test's page. Its requests go to a real, signed-in host, unless the test scripts an answer.
+// The whole main window in a test's page, driven through the shell's control.
 import type { TestContext } from 'node:test';
-import type { Page } from 'playwright-core';
-import { signedInHost } from '../../../src/host/testing/signed-in-host.ts';
-import { bridgeRequests } from '../../../src/shared/bridge/bridge-contract.ts';
-import type { BridgeMember } from '../../../src/shared/bridge/bridge-sides.ts';
 import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
-import { recordOf } from '../../../src/shared/values.ts';
-import type * as inPage from '../../startup/testing/window-in-page.ts';
-import { pageTests } from '../../testing/page-tests.ts';
+import { windowTests, type Preparations } from '../../startup/testing/window-tests.ts';
 import type { Answers } from '../../testing/scripted-host.ts';
 import type { ShellControl } from '../control/shell-control.ts';
 
-interface WindowOptions {
-  /** Runs before the page reads the host's state. */
-  readonly prepareHost?: (real: Awaited<ReturnType<typeof signedInHost>>) => Promise<unknown>;
-  /** Runs before the window is created. */
-  readonly preparePage?: (page: Page) => Promise<unknown>;
-  readonly answers?: Answers;
-}
-
-/** Call it once at the top of a test file. The result opens a window whose start-up has ended. */
+/** Call it once at the top of a test file. The result opens a window whose seller may start. */
 export function mountedShellTests() {
-  const openPage = pageTests<typeof inPage>(import.meta, { modules: ['../../startup/testing/window-in-page.ts'] });
+  const openWindow = windowTests(import.meta);
 
-  return async function openWindow(t: TestContext, options: WindowOptions = {}) {
-    const real = await signedInHost(t);
-    await options.prepareHost?.(real);
-    const members = Object.keys(bridgeRequests) as BridgeMember[];
-    const answers = recordOf(members, (member) => real.ask.bind(null, member)) as Answers;
-    const opened = await openPage(t, { answers: { ...answers, ...options.answers } });
-    const { page, host, ui } = opened;
-    await options.preparePage?.(page);
-    const parts = await ui.evaluateHandle((modules) => modules.startWindow(modules));
-    await page.waitForFunction(
-      ({ state }) => performance.getEntriesByType('mark').length > 0 && state.account.agreementState === 'accepted',
-      parts,
-    );
+  return async function openShell(t: TestContext, options: Preparations & { readonly answers?: Answers } = {}) {
+    const opened = await openWindow(t, {}, options.answers, options);
+    const { page, host, real, parts } = opened;
+    await page.waitForFunction(({ state }) => state.account.agreementState === 'accepted', parts);
 
     /** Calls a method of the control in the page. */
     const call = <Name extends keyof ShellControl>(name: Name, ...values: Parameters<ShellControl[Name]>) =>
@@ -46,8 +23,6 @@ export function mountedShellTests() {
 
     return {
       ...opened,
-      real,
-      parts,
       call,
       snapshot: () => call('getSnapshot'),
       storedSettings: async () => (await real.ask('getBootstrap')).settings,

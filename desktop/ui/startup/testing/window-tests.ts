@@ -1,6 +1,7 @@
 // Opens the whole main window in a page: the real markup, a real host, and a session that the test drives.
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import type { Page } from 'playwright-core';
 import { signedInHost } from '../../../src/host/testing/signed-in-host.ts';
 import { bridgeRequests } from '../../../src/shared/bridge/bridge-contract.ts';
 import type { BridgeMember } from '../../../src/shared/bridge/bridge-sides.ts';
@@ -10,15 +11,29 @@ import { pageTests } from '../../testing/page-tests.ts';
 import type { Answers } from '../../testing/scripted-host.ts';
 import type * as inPage from './window-in-page.ts';
 
+export interface Preparations {
+  /** Runs before the page reads the host's state. */
+  readonly prepareHost?: (real: Awaited<ReturnType<typeof signedInHost>>) => Promise<unknown>;
+  /** Runs before the window is created. */
+  readonly preparePage?: (page: Page) => Promise<unknown>;
+}
+
 export function windowTests(testFile: ImportMeta) {
   const openPage = pageTests<typeof inPage>(testFile, { modules: [join(import.meta.dirname, 'window-in-page.ts')] });
 
   /** Its requests go to a real, signed-in host, unless the test scripts an answer. */
-  return async function openWindow(t: TestContext, changes: Partial<Settings> = {}, scripted: Answers = {}) {
+  return async function openWindow(
+    t: TestContext,
+    changes: Partial<Settings> = {},
+    scripted: Answers = {},
+    { prepareHost, preparePage }: Preparations = {},
+  ) {
     const real = await signedInHost(t);
     await real.ask('saveSettings', { ...(await real.ask('getBootstrap')).settings, ...changes });
+    await prepareHost?.(real);
     const answers = recordOf(Object.keys(bridgeRequests) as BridgeMember[], (member) => real.ask.bind(null, member));
     const opened = await openPage(t, { answers: { ...(answers as Answers), ...scripted } });
+    await preparePage?.(opened.page);
     const parts = await opened.ui.evaluateHandle((ui) => ui.startWindow(ui));
     const has = (selector: string, hasText?: string) =>
       opened.page.locator(selector, { hasText }).waitFor({ state: 'attached' });
@@ -26,15 +41,8 @@ export function windowTests(testFile: ImportMeta) {
       await has(`#${id}:enabled`);
       await opened.page.dispatchEvent(`#${id}`, 'click');
     }
-    if (!scripted.getBootstrap) await opened.page.waitForFunction(({ state }) => state.startup.shellMounted, parts);
-    /** As support mode does. */
-    const showWorkbench = () =>
-      parts.evaluate(({ elements }) => {
-        document.getElementById('shell-root')!.hidden = true;
-        elements.legacyWorkbench.hidden = false;
-        document.querySelector<HTMLElement>('.shell-support-banner')!.hidden = false;
-        document.body.classList.add('shell-support-active');
-      });
+    if (!scripted.getBootstrap) await has('#tf-main, #onboarding-tour');
+    const showWorkbench = () => parts.evaluate(({ shell }) => shell.shellControl.enterSupportMode());
     return { ...opened, real, parts, has, press, showWorkbench };
   };
 }

@@ -35,6 +35,8 @@ export interface SessionTexts extends Omit<
 > {
   /** Leaves the session's summary as it is. */
   showSessionDetail(detail: string): void;
+  /** The two lines of the service settings that a session writes. */
+  showServiceStatus(line: 'hostedStatus' | 'providerPolicyStatus', text: string): void;
 }
 
 export interface CorrectionPanel extends Pick<SessionDisplay, 'suggestCorrectionSource'> {

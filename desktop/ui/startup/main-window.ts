@@ -1,6 +1,10 @@
 // Creates the parts of the main window, from the lowest folder to the highest. No part calls another meanwhile.
 import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
+import { systemTimers } from '../../src/shared/timers.ts';
+import type { AccountPanels } from '../account/account-panel-types.ts';
 import { createAccountPanels } from '../account/create-account-panels.ts';
+import { browserMedia } from '../session/browser-media.ts';
+import { createSessionControl } from '../session/control/create-session-control.ts';
 import { createShell, type Shell } from '../shell/mount-shell-control.ts';
 import { createUiElements } from '../state/elements/ui-elements.ts';
 import { createMessageLine } from '../state/message-line.ts';
@@ -8,7 +12,7 @@ import { createRendererState } from '../state/renderer-state.ts';
 import { createPanels, type Panels } from '../workbench/create-panels.ts';
 import { createWorkbench, type Workbench } from '../workbench/create-workbench.ts';
 import { later } from './later.ts';
-import { unbuiltReleaseModes, unbuiltSessionControl } from './unbuilt.ts';
+import { unbuiltReleaseModes } from './unbuilt.ts';
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
@@ -18,8 +22,16 @@ export function createMainWindow(host: HostBridge) {
   // For the calls against the direction of the folders. Each folder's `upward-calls.ts` lists those that it may make.
   const above = { workbench: later(() => workbench), panels: later(() => panels), shell: later(() => shell) };
 
-  const session = unbuiltSessionControl();
-  const account = createAccountPanels({ ...ground, ...above });
+  const session = createSessionControl({
+    ...ground,
+    ...above,
+    account: later(() => account),
+    media: browserMedia,
+    timers: systemTimers,
+    now: () => performance.now(),
+    epochNow: Date.now,
+  });
+  const account: AccountPanels = createAccountPanels({ ...ground, ...above });
   const workbench: Workbench = createWorkbench({ ...ground, session, account, panels: above.panels });
   const panels: Panels = createPanels({ ...ground, account, workbench });
   const shell: Shell = createShell({ ...ground, session, account, workbench, panels });

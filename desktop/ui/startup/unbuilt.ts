@@ -1,17 +1,5 @@
 // Stand-ins for the parts of the main window that are not built yet. Whoever builds one strikes it from here.
 import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
-import type { SessionForWorkbench } from '../workbench/workbench-ports.ts';
-
-const nothingAsync = () => Promise.resolve();
-
-export function unbuiltSessionControl(): SessionForWorkbench {
-  return {
-    startLiveTranslation: nothingAsync,
-    stopLiveTranslation: nothingAsync,
-    toggleTranslationPause: nothingAsync,
-    submitLiveCorrection: nothingAsync,
-  };
-}
 
 /** Each runs its mode if the start-up record asks for it, and fails unless the host accepts the evidence. */
 export interface ReleaseModes {
@@ -22,5 +10,5 @@ export interface ReleaseModes {
 
 /** The host asks for neither mode yet. */
 export function unbuiltReleaseModes(): ReleaseModes {
-  return { runCandidateSoak: () => Promise.resolve(false), runCuePlannerSmoke: nothingAsync };
+  return { runCandidateSoak: () => Promise.resolve(false), runCuePlannerSmoke: () => Promise.resolve() };
 }

@@ -2,6 +2,7 @@
 import { setText } from '../../dom/update.ts';
 import type { SessionTexts } from '../../session/upward-calls.ts';
 import type { UiElements } from '../../state/elements/ui-elements.ts';
+import { writeMessage } from '../../state/message-line.ts';
 
 export function createSessionDisplay(elements: UiElements): SessionTexts {
   return {
@@ -10,6 +11,7 @@ export function createSessionDisplay(elements: UiElements): SessionTexts {
       setText(elements.sessionDetail, detail);
     },
     showSessionDetail: (detail) => setText(elements.sessionDetail, detail),
+    showServiceStatus: (line, text) => writeMessage(elements[line], text),
     showMicrophoneStatus(summary, detail) {
       setText(elements.micSummary, summary);
       setText(elements.micDetail, detail);

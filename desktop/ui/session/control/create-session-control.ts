@@ -1,0 +1,34 @@
+// Puts session control together: start, stop, pause and correction around `LiveTranslationSession`.
+import { SessionEvents } from '../events/session-events.ts';
+import { LiveTranslationSession } from '../live-translation-session.ts';
+import type { ControlContext, ControlPorts } from './control-ports.ts';
+import { createLiveCorrections } from './live-corrections.ts';
+import { openSession } from './open-session.ts';
+import { createSessionStart } from './session-start.ts';
+import { stopLiveTranslation } from './stop-live.ts';
+import { toggleTranslationPause } from './translation-pause.ts';
+
+export function createSessionControl(ports: ControlPorts) {
+  const { live } = ports.state;
+  const openingPlayedSessions = new Set<string>();
+  const ctx: ControlContext = {
+    ...ports,
+    events: () => new SessionEvents(ports.host, live.activeSessionSettings?.provider ?? 'qwen'),
+    openSession: () => openSession(ctx, openingPlayedSessions),
+    // The record, which lies in a lower folder, knows only a few members of the session.
+    currentSession: () => (live.currentSession instanceof LiveTranslationSession ? live.currentSession : null),
+  };
+  const corrections = createLiveCorrections(ctx);
+  const start = createSessionStart(ctx, corrections);
+
+  return {
+    startLiveTranslation: start.startLiveTranslation,
+    /** Only for `requestStop`. A failure of the session's own stop is raised after the clean-up. */
+    stopLiveTranslation(reason: string): Promise<void> {
+      start.noteStopReason(reason);
+      return stopLiveTranslation(ctx, corrections, reason);
+    },
+    toggleTranslationPause: () => toggleTranslationPause(ctx),
+    submitLiveCorrection: corrections.submitLiveCorrection,
+  };
+}

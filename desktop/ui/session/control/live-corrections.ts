@@ -1,0 +1,112 @@
+// The seller's corrections of one live session: each goes to the provider at once, and to review after the stop.
+import type { ReplyOf } from '../../../src/shared/bridge/bridge-sides.ts';
+import { errorMessage } from '../../../src/shared/errors.ts';
+import type { SessionCorrection, SessionCorrectionResult } from '../../../src/shared/memory/session-memory-types.ts';
+import { normalizeCorrectionKey } from '../../../src/shared/text.ts';
+import type { LiveTranslationSession } from '../live-translation-session.ts';
+import type { ControlContext } from './control-ports.ts';
+
+export interface ReviewCounts {
+  readonly saved: number;
+  readonly highRiskSkipped: number;
+  readonly failed: number;
+}
+
+export type LiveCorrections = ReturnType<typeof createLiveCorrections>;
+
+function confirmation({ highRisk, riskReasons }: SessionCorrection): string {
+  return highRisk
+    ? `软件已自动换到带新译法的真实接口会话。检测到${riskReasons.join('、')}，所以停播后不会自动进入长期词库。`
+    : '软件已自动换到带新译法的真实接口会话；旧会话在新会话就绪后才关闭。该译法用于后续内容，停播后再进入“待我确认”，不会直接成为长期规则。';
+}
+
+function candidateOf({ sourceText, targetText, targetLanguage, scope }: SessionCorrection) {
+  return {
+    category: 'correction',
+    sourceText,
+    targetText,
+    targetLanguage,
+    scope,
+    priority: 90,
+    validUntil: null,
+    highRisk: false,
+    evidenceKind: 'explicit-correction',
+    evidenceExcerpt: '直播中由操作员明确纠正；停播后等待人工确认',
+  } as const;
+}
+
+export function createLiveCorrections(ctx: ControlContext) {
+  const { host, workbench, panels, messages } = ctx;
+  const { live } = ctx.state;
+  const sessionCorrections = new Map<string, SessionCorrection>();
+
+  function keep({ phrases, correction, correctionCount }: SessionCorrectionResult): void {
+    const { highRisk, riskReasons } = correction;
+    live.mergeCorrectedPhrases(phrases);
+    sessionCorrections.set(normalizeCorrectionKey(correction.sourceText), correction);
+    workbench.markCorrectionRisk(highRisk);
+    workbench.clearCorrectionTarget();
+    const detail = { highRisk, riskReasonCount: riskReasons.length, correctionCount };
+    ctx.events().record('memory.live_correction_confirmed', detail);
+    messages.showWorkbenchMessage(confirmation(correction), 'success');
+  }
+
+  /** Returns the panel's state text, or undefined for its usual one. */
+  async function correct(session: LiveTranslationSession, texts: { sourceText: string; targetText: string }) {
+    const sessionId = live.runtimeSessionId;
+    try {
+      const reply = await host.addSessionCorrection({ sessionId, ...texts });
+      await session.applySessionCorrection(reply.phrases);
+      keep(reply);
+      return reply.correction.highRisk ? '新会话已就绪 · 高风险内容仅本场保留' : '新会话已就绪 · 停播后进入待确认';
+    } catch (error) {
+      // After a stop there is no old connection that goes on, and the message line belongs to the stop.
+      if (live.liveStopRequested || live.runtimeSessionId !== sessionId) return undefined;
+      messages.showWorkbenchMessage(errorMessage(error) || '本场纠错切换失败，旧会话仍在继续', 'error');
+      return '切换失败 · 旧会话继续，可重试';
+    }
+  }
+
+  /** The target field is empty afterwards only if the correction took effect. */
+  async function submitLiveCorrection(): Promise<void> {
+    const session = ctx.currentSession();
+    if (!live.liveRunning || !session) return messages.showWorkbenchMessage('请先开始千问真实同传，再提交本场纠错。');
+    if (live.activeSessionSettings?.apiSource === 'platform') {
+      workbench.renderLiveCorrectionAvailability();
+      const refusal = '平台接口请先停止并完成结算，更新词典后重新开播；本场不会复用已消费的连接票据。';
+      return messages.showWorkbenchMessage(refusal);
+    }
+    const texts = workbench.readLiveCorrection();
+    if (!texts.sourceText || !texts.targetText)
+      return messages.showWorkbenchMessage('请填写需要纠正的中文和以后希望采用的译法。');
+    await workbench.whileCorrecting(async () => {
+      workbench.renderLiveCorrectionAvailability('正在后台建立带新译法的新会话…');
+      workbench.renderLiveCorrectionAvailability(await correct(session, texts));
+    });
+  }
+
+  async function saveLiveCorrectionsForReview(): Promise<ReviewCounts> {
+    const harmless = [...sessionCorrections.values()].filter(({ highRisk }) => !highRisk);
+    const counts = { saved: 0, highRiskSkipped: sessionCorrections.size - harmless.length, failed: 0 };
+    let snapshot: ReplyOf<'getMemory'> | undefined;
+    for (const correction of harmless) {
+      try {
+        ({ snapshot } = await host.createMemoryCandidate(candidateOf(correction)));
+        counts.saved++;
+      } catch (error) {
+        counts.failed++;
+        ctx.events().record('memory.live_correction_review_failed', { reason: errorMessage(error) || 'unknown' });
+      }
+    }
+    sessionCorrections.clear();
+    workbench.markCorrectionRisk(false);
+    if (snapshot) panels.applyMemorySnapshot(snapshot);
+    return counts;
+  }
+
+  return {
+    submitLiveCorrection,
+    saveLiveCorrectionsForReview,
+    forgetCorrections: () => sessionCorrections.clear(),
+  };
+}

@@ -1,0 +1,97 @@
+// Admits one start at a time, and undoes a start that failed or was cancelled before the next may begin.
+import { SingleFlight } from '../../../src/shared/async.ts';
+import { errorMessage } from '../../../src/shared/errors.ts';
+import type { Timer } from '../../../src/shared/timers.ts';
+import { sessionStopMessage } from '../../messages/session-stop.ts';
+import { START_CANCELLED } from '../session-context.ts';
+import type { ControlContext } from './control-ports.ts';
+import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
+import type { LiveCorrections } from './live-corrections.ts';
+import { runStartSteps } from './start-steps.ts';
+
+const STARTUP_FAILED = 'startup_failed';
+const ERROR_SHOWN_MS = 1800;
+
+export function createSessionStart(ctx: ControlContext, corrections: Pick<LiveCorrections, 'forgetCorrections'>) {
+  const { account, workbench, panels, shell, messages, timers } = ctx;
+  const { live, service } = ctx.state;
+  const cleanUp = new SingleFlight<void>();
+  let errorTimer: Timer | null = null;
+  let stoppedBySeller = false;
+
+  function begin(): void {
+    timers.clearTimer(errorTimer);
+    stoppedBySeller = false;
+    shell.closeOnboardingTour();
+    workbench.showWorkspace('anchor');
+    live.beginStart();
+    account.resetLiveWallet();
+    workbench.showStarting();
+    workbench.renderLiveTuningStatus();
+    workbench.clearSessionViews();
+    panels.clearChatFeed('start');
+    corrections.forgetCorrections();
+  }
+
+  /** Returns whether the host confirmed its stop. */
+  async function release(): Promise<boolean> {
+    live.endStart();
+    account.stopMicrophoneLevelMeter();
+    // The host would join our stop to one that is still running, and so miss a session that it has begun since.
+    await Promise.allSettled([live.sessionStopGate.waitForStop()]);
+    const session = ctx.currentSession();
+    // The host must be told also when this fails, and the failure to show is that of the start.
+    await Promise.allSettled([session?.stop(STARTUP_FAILED)]);
+    void session?.flushHistory();
+    live.endSession();
+    workbench.renderLiveTuningStatus();
+    const confirmed = await stopHostSession(ctx, STARTUP_FAILED);
+    await refreshProductKnowledge(ctx);
+    live.releaseSessionId();
+    panels.scheduleMemoryUsageRefresh();
+    account.renderMembershipRecovery();
+    return confirmed;
+  }
+
+  function showCancelled(confirmed: boolean): void {
+    workbench.setRuntimeState('idle', '未运行');
+    workbench.showSessionStatus('已取消启动', confirmed ? '会话已安全停止' : '会话停止尚未确认');
+  }
+
+  function showFailed(text: string): void {
+    workbench.setRuntimeState('error', '启动失败', text);
+    workbench.showSessionStatus('未建立', '同传未启动，平台直播不受影响');
+    messages.showWorkbenchMessage(text, 'error');
+    errorTimer = timers.setTimer(() => workbench.setRuntimeState('idle', '未运行'), ERROR_SHOWN_MS);
+  }
+
+  async function undo(failure: string): Promise<void> {
+    // The seller's stop makes the host refuse the step under way. A stop for another reason leaves that text worth showing.
+    const cancelled = live.liveStopRequested && (stoppedBySeller || failure === START_CANCELLED);
+    const confirmed = await release();
+    if (cancelled) showCancelled(confirmed);
+    else showFailed(failure || '无法启动真实同传');
+    await acknowledgeSourceWitnessStop(ctx, confirmed);
+  }
+
+  async function startLiveTranslation(): Promise<void> {
+    // Their failures go to whoever asked for them.
+    while (live.sessionStopGate.stopping || cleanUp.running)
+      await Promise.allSettled([live.sessionStopGate.waitForStop(), cleanUp.running]);
+    if (service.busy) return messages.showWorkbenchMessage('正在保存或检查服务，请稍候再开始。', 'error');
+    if (live.runningOrStarting) return;
+    try {
+      begin();
+      await runStartSteps(ctx);
+    } catch (error) {
+      await cleanUp.run(() => undo(errorMessage(error)));
+    }
+  }
+
+  return {
+    startLiveTranslation,
+    noteStopReason(reason: string): void {
+      stoppedBySeller = sessionStopMessage(reason) === '';
+    },
+  };
+}

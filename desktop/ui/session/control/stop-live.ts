@@ -1,0 +1,62 @@
+// The stop of a live session, or of a start that has not gone live yet.
+import { isWalletStopReason, sessionStopMessage } from '../../messages/session-stop.ts';
+import type { ControlContext } from './control-ports.ts';
+import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
+import type { LiveCorrections } from './live-corrections.ts';
+import { stopTexts } from './stop-texts.ts';
+
+type Corrections = Pick<LiveCorrections, 'saveLiveCorrectionsForReview'>;
+
+/** The start itself ends at its next check. */
+async function cancelStart(ctx: ControlContext, reason: string): Promise<void> {
+  const { workbench, messages } = ctx;
+  const { live } = ctx.state;
+  workbench.clearTranslationHistory();
+  if (!live.liveStarting && !live.runtimeSessionId) return;
+  const confirmed = await stopHostSession(ctx, reason);
+  live.endSession();
+  live.releaseSessionId();
+  workbench.setRuntimeState('idle', '未运行');
+  messages.showWorkbenchMessage('已取消启动并安全停止。', 'success');
+  await acknowledgeSourceWitnessStop(ctx, confirmed);
+}
+
+async function closeSession(ctx: ControlContext, corrections: Corrections, reason: string): Promise<void> {
+  const { workbench, panels, messages } = ctx;
+  const { live } = ctx.state;
+  // It counts the history rows, which go next.
+  const summary = reason === 'user' && live.liveRunning ? workbench.buildSessionEndSummary() : null;
+  // The bridge keeps the order, so the host has the last sentences before it closes the history.
+  void ctx.currentSession()?.flushHistory();
+  workbench.clearTranslationHistory();
+  live.endSession();
+  const confirmed = await stopHostSession(ctx, reason);
+  await refreshProductKnowledge(ctx);
+  panels.clearChatFeed('stop');
+  // The host takes no candidate while its session runs.
+  const { message, tone, readiness } = stopTexts(reason, await corrections.saveLiveCorrectionsForReview());
+  live.releaseSessionId();
+  panels.scheduleMemoryUsageRefresh();
+
+  workbench.setRuntimeState('idle', '未运行');
+  workbench.showSessionStatus('已安全停止', '没有活动接口会话');
+  messages.showWorkbenchMessage(message, tone);
+  workbench.setReadiness('stopped', readiness);
+  if (summary) workbench.showSessionEnd(summary);
+  await acknowledgeSourceWitnessStop(ctx, confirmed);
+}
+
+export async function stopLiveTranslation(ctx: ControlContext, corrections: Corrections, reason: string) {
+  const { live } = ctx.state;
+  // A pause shows its own failure.
+  if (live.translationPauseGate.stopping) await Promise.allSettled([live.translationPauseGate.waitForStop()]);
+  live.beginStop(sessionStopMessage(reason), ctx.epochNow());
+  if (!live.liveRunning && !live.currentSession) return cancelStart(ctx, reason);
+  // With an empty wallet the button stays enabled: a second press ends the audio that is still playing.
+  if (!isWalletStopReason(reason)) ctx.workbench.showStopping();
+  try {
+    await ctx.currentSession()?.stop(reason);
+  } finally {
+    await closeSession(ctx, corrections, reason);
+  }
+}

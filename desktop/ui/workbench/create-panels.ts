@@ -6,9 +6,12 @@ import type { ReplySafetyReview } from '../../src/shared/public-chat/public-chat
 import type { PanelsForAccount } from '../account/upward-calls.ts';
 import type { Listener } from '../dom/listeners.ts';
 import type { PanelsForSession } from '../session/upward-calls.ts';
+import { createChatPanel } from './chat/create-chat-panel.ts';
+import type { PublicChatFeedItem } from './chat/feed-item.ts';
 import { createPanelActions } from './panel-action.ts';
 import type { PanelPorts } from './panel-ports.ts';
-import { unbuiltBusiness, unbuiltChat, unbuiltMemory, unbuiltTools } from './unbuilt-panels.ts';
+import { createOperatorTools } from './tools/create-operator-tools.ts';
+import { unbuiltBusiness, unbuiltMemory } from './unbuilt-panels.ts';
 import type { PanelsForWorkbench } from './workbench-ports.ts';
 
 /** What the other folders call, and then what the start-up and the host's events do. */
@@ -28,16 +31,16 @@ export interface Panels extends PanelsForAccount, PanelsForSession, PanelsForWor
   /** Never rejects: it writes its outcome into the report's notice. */
   submitSupportReportFromWorkbench(): Promise<void>;
   /** The kept items, the newest first. */
-  publicChatItems(): readonly never[];
+  publicChatItems(): readonly PublicChatFeedItem[];
   readonly listeners: readonly Listener[];
 }
 
 export function createPanels(given: Omit<PanelPorts, 'actions'>): Panels {
   const ports = { ...given, actions: createPanelActions(given.messages) };
 
-  const tools = unbuiltTools();
+  const tools = createOperatorTools(ports);
   const renderReplySafetyCheck = (review: ReplySafetyReview): void => business.renderReplySafetyCheck(review);
-  const chat = unbuiltChat({ ...ports, renderReplySafetyCheck });
+  const chat = createChatPanel({ ...ports, renderReplySafetyCheck });
 
   // The dashboard gets `selectedChatMessage` and `fillReplyComposer` of the chat.
   const memory = unbuiltMemory(ports);

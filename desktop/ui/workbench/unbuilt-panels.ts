@@ -9,31 +9,6 @@ const nothing = () => {};
 const nothingAsync = () => Promise.resolve();
 const listeners: readonly Listener[] = [];
 
-export const unbuiltTools = () => ({
-  resetSupportReport: nothing,
-  submitSupportReportFromWorkbench: nothingAsync,
-  applyLiveAcceptance: nothing,
-  listeners,
-});
-
-export const unbuiltChat = ({ state }: Ports & { renderReplySafetyCheck(review: ReplySafetyReview): void }) => ({
-  applyPublicChatStatus: state.stores.keepPublicChatStatus.bind(state.stores),
-  applyPublicChatEvent: nothing,
-  showPublicChatPreflightResult: nothing,
-  lockPublicChatConfig: nothing,
-  renderChatFeed: nothing,
-  renderQuickReplies: nothing,
-  renderReplyComposer: nothing,
-  markSelectedQuestionAnswered: nothing,
-  clearChatFeed: nothing,
-  publicChatItems: () => [],
-  sessionChatItems: () => [],
-  selectedChatMessage: (): { readonly categoryId: string } | null => null,
-  /** Puts the text into the composer, drops the preview and gives the field the focus. */
-  fillReplyComposer: (_chineseText: string) => {},
-  listeners,
-});
-
 export const unbuiltMemory = ({ state }: Ports) => ({
   applyMemorySnapshot: state.stores.keepMemory.bind(state.stores),
   lockMemoryPanel: nothing,

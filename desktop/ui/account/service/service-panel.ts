@@ -148,7 +148,7 @@ export function createServicePanel(
       service.mergeCredentialStatuses(statuses);
       const chatSaved = service.currentCredentialStatuses?.vodivezi?.configured;
       setText(elements.publicChatCredentialStatus, savedText(chatSaved));
-      setDisabled(elements.publicChatRemoveCredentials, !chatSaved);
+      setDisabled(elements.publicChatRemoveCredentials, !chatSaved || live.runningOrStarting);
       renderCredentialStatuses();
     },
 

@@ -49,7 +49,7 @@ export const CHAT_ELEMENTS = {
   publicChatDetailBack: 'button',
   publicChatDetailCount: 'any',
   publicChatDetailList: 'any',
-  publicChatReplyComposer: 'any',
+  publicChatReplyComposer: 'details',
   publicChatSelectedMessage: 'any',
   publicChatReplyLanguage: 'select',
   publicChatReplyChinese: 'textarea',

@@ -4,7 +4,7 @@ import { setHidden, setText } from '../../dom/update.ts';
 
 const AT_TOP_PX = 12;
 
-const isScrolledDown = (list: HTMLElement) => list.scrollTop > AT_TOP_PX;
+export const isScrolledDown = (list: HTMLElement) => list.scrollTop > AT_TOP_PX;
 
 /** Returns the function that scrolls back to the rows now in view, however many were added above them. */
 export function markPlace(list: HTMLElement): () => void {
@@ -23,8 +23,16 @@ export interface ReadersPlace {
   readonly listeners: readonly Listener[];
 }
 
-/** The button leads back to the top, and shows while there are rows that the reader has not seen. */
-export function createReadersPlace(list: HTMLElement, button: HTMLElement, count: HTMLElement): ReadersPlace {
+/**
+ * The button leads back to the top, and shows while there are rows that the reader has not seen. A list that also loses
+ * or reorders rows brings its own `mark`.
+ */
+export function createReadersPlace(
+  list: HTMLElement,
+  button: HTMLElement,
+  count: HTMLElement,
+  mark = () => markPlace(list),
+): ReadersPlace {
   let unseen = 0;
   let left: { readonly scrolledDown: boolean } | null = null;
 
@@ -43,12 +51,12 @@ export function createReadersPlace(list: HTMLElement, button: HTMLElement, count
     showNewest,
     addRow(add) {
       if (left?.scrolledDown ?? isScrolledDown(list)) setUnseen(unseen + 1);
-      const restore = left ? null : markPlace(list);
+      const restore = left ? null : mark();
       add();
       restore?.();
     },
     leave() {
-      const restore = markPlace(list);
+      const restore = mark();
       left = { scrolledDown: isScrolledDown(list) };
       return () => {
         left = null;

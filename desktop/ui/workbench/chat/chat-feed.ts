@@ -1,0 +1,150 @@
+// The chat of one session, without any element: its items, the selected question and the answer mark.
+import { BoundedSet } from '../../../src/shared/bounded.ts';
+import type { PublicChatEvent } from '../../../src/shared/public-chat/public-chat-events.ts';
+import {
+  chatDisplayState,
+  chatTextKey,
+  groupChatItems,
+  trimKeepingSelected,
+  type ChatDisplayState,
+} from '../list-functions.ts';
+import {
+  commentItem,
+  replyItem,
+  startupErrorItem,
+  withoutAutomaticReply,
+  withReply,
+  withTranslation,
+  type PublicChatFeedItem,
+} from './feed-item.ts';
+
+const KEPT_ITEMS = 20;
+const KEPT_SENTENCE_KEYS = 64;
+
+/** One question, however many viewers asked it. */
+export type ChatGroup = ReturnType<typeof groupChatItems<PublicChatFeedItem>>[number];
+
+/** Empty for a sentence that cannot be told from another. */
+export function spokenSentenceKey(provider: string, unitId: string, startMs: number | null, endMs: number | null) {
+  if (unitId) return `${provider}:${unitId}`;
+  return Number.isFinite(startMs) && Number.isFinite(endMs) ? `${provider}:${startMs}:${endMs}` : '';
+}
+
+export class ChatFeed {
+  /** The newest first. */
+  #kept: PublicChatFeedItem[] = [];
+  readonly #byId = new Map<string, PublicChatFeedItem>();
+  /** The ids of each question by its text key, so that neither a counter nor the answer mark walks the session. */
+  readonly #questions: Readonly<Record<ChatDisplayState, Map<string, Set<string>>>> = {
+    waiting: new Map(),
+    spoken: new Map(),
+    'auto-replied': new Map(),
+    'no-reply': new Map(),
+  };
+  readonly #spokenMarkKeys = new BoundedSet<string>(KEPT_SENTENCE_KEYS);
+  #selectedId: string | null = null;
+
+  /** The last 20, the newest first. */
+  keptItems(): readonly PublicChatFeedItem[] {
+    return this.#kept;
+  }
+
+  /** The oldest first. */
+  allItems(): readonly PublicChatFeedItem[] {
+    return [...this.#byId.values()];
+  }
+
+  /** Of the kept items. */
+  groups(state: ChatDisplayState): ChatGroup[] {
+    return groupChatItems(this.#kept, state);
+  }
+
+  /** Of the whole session, so it may be higher than the number of groups. */
+  questionCount(state: ChatDisplayState): number {
+    return this.#questions[state].size;
+  }
+
+  selected(): PublicChatFeedItem | null {
+    return this.#kept.find(({ id }) => id === this.#selectedId) ?? null;
+  }
+
+  /** Returns false unless the item is a kept comment that still waits. */
+  select(id: string): boolean {
+    const item = this.#kept.find((kept) => kept.id === id);
+    if (item?.kind !== 'chat' || chatDisplayState(item) !== 'waiting') return false;
+    this.#selectedId = id;
+    return true;
+  }
+
+  deselect(): void {
+    this.#selectedId = null;
+  }
+
+  apply(event: PublicChatEvent): void {
+    if (event.kind === 'chat') this.#store(commentItem(event));
+    else if (event.kind === 'startup-error') this.#store(startupErrorItem(event));
+    else if (event.kind === 'translation') this.#change(event.detail.id, (item) => withTranslation(item, event.detail));
+    else if (event.kind === 'auto-skipped') this.#change(event.detail.id, withoutAutomaticReply);
+    else if (event.kind === 'reply') this.#applyReply(event);
+  }
+
+  /**
+   * The seller has finished a sentence: the selected question counts as answered, for everyone who asked it. A sentence
+   * is used once, also when nothing is selected. Returns how many items were marked.
+   */
+  markAnswered(sentenceKey: string): number {
+    if (!sentenceKey || this.#spokenMarkKeys.has(sentenceKey)) return 0;
+    this.#spokenMarkKeys.add(sentenceKey);
+    const selected = this.selected();
+    if (!selected) return 0;
+    const askers = [...(this.#questions.waiting.get(chatTextKey(selected)) ?? [])];
+    for (const id of askers)
+      this.#change(id, (item) => ({ ...item, state: 'spoken', detailReason: '点选后检测到主播下一次完整口播' }));
+    this.deselect();
+    return askers.length;
+  }
+
+  clear(): void {
+    this.#kept = [];
+    this.#byId.clear();
+    for (const questions of Object.values(this.#questions)) questions.clear();
+    this.#spokenMarkKeys.clear();
+    this.deselect();
+  }
+
+  #applyReply(event: PublicChatEvent<'reply'>): void {
+    const { sourceMessageId, delivered } = event.detail;
+    if (this.#byId.has(sourceMessageId)) this.#change(sourceMessageId, (item) => withReply(item, event.detail));
+    else this.#store(replyItem(event));
+    if (delivered && sourceMessageId === this.#selectedId) this.deselect();
+  }
+
+  #change(id: string, change: (item: PublicChatFeedItem) => PublicChatFeedItem): void {
+    const item = this.#byId.get(id);
+    if (item) this.#store(change(item));
+  }
+
+  /** A known item keeps its place, and does not come back once it has left the kept list. */
+  #store(item: PublicChatFeedItem): void {
+    const former = this.#byId.get(item.id);
+    this.#byId.set(item.id, item);
+    if (former) this.#leaveQuestion(former);
+    this.#joinQuestion(item);
+    this.#kept = former ? this.#kept.map((kept) => (kept === former ? item : kept)) : [item, ...this.#kept];
+    trimKeepingSelected(this.#kept, this.#selectedId, KEPT_ITEMS);
+  }
+
+  #joinQuestion(item: PublicChatFeedItem): void {
+    const questions = this.#questions[chatDisplayState(item)];
+    const key = chatTextKey(item);
+    questions.set(key, (questions.get(key) ?? new Set<string>()).add(item.id));
+  }
+
+  #leaveQuestion(item: PublicChatFeedItem): void {
+    const questions = this.#questions[chatDisplayState(item)];
+    const key = chatTextKey(item);
+    const askers = questions.get(key);
+    askers?.delete(item.id);
+    if (askers?.size === 0) questions.delete(key);
+  }
+}

@@ -1,0 +1,65 @@
+// Whether the chat runs: the status line, the page's mark, and the pause of the automatic replies.
+import type { PublicChatStatus } from '../../../src/shared/public-chat/public-chat-status.ts';
+import { setDisabled } from '../../dom/busy.ts';
+import { on } from '../../dom/listeners.ts';
+import { setAttributes, setText } from '../../dom/update.ts';
+import { writePageMark } from '../../state/page-marks.ts';
+import type { PanelPort, PanelPorts } from '../panel-ports.ts';
+import { chatStatusLine, type StatusLine } from './status-view.ts';
+
+export type ChatStatusPorts = Pick<PanelPorts, 'actions'> &
+  PanelPort<'elements', 'publicChatLiveStatus' | 'publicChatPause'> &
+  PanelPort<'host', 'setPublicChatPaused'> &
+  PanelPort<'state', 'stores' | 'settings'> &
+  PanelPort<'workbench', 'showLivePanel'>;
+
+interface ChatCalls {
+  lockPublicChatConfig(): void;
+  renderChatFeed(): void;
+}
+
+export function writeStatusLine(line: HTMLElement, { text, state }: StatusLine): void {
+  setText(setAttributes(line, { 'data-state': state }), text);
+}
+
+export function createChatStatus(ports: ChatStatusPorts & ChatCalls) {
+  const { host, elements, actions, workbench } = ports;
+  const { stores, settings } = ports.state;
+
+  function isChatRunning(): boolean {
+    const chat = stores.currentPublicChatStatus;
+    return chat !== null && chat.enabled && chat.running;
+  }
+
+  function applyPublicChatStatus(chat: PublicChatStatus): void {
+    const wasRunning = isChatRunning();
+    stores.keepPublicChatStatus(chat);
+    const running = isChatRunning();
+    writePageMark('public-chat-running', running ? 'true' : null);
+    if (!running) workbench.showLivePanel('translation');
+    else if (!wasRunning) workbench.showLivePanel('public-chat');
+    // The cards can be chosen only while the chat runs.
+    if (running !== wasRunning) ports.renderChatFeed();
+    writeStatusLine(elements.publicChatLiveStatus, chatStatusLine(chat));
+    setText(elements.publicChatPause, chat.paused ? '继续自动回复' : '暂停自动回复');
+    ports.lockPublicChatConfig();
+  }
+
+  function togglePublicChatAutoReplyPause(): Promise<void> {
+    return actions.runAction({ controls: elements.publicChatPause, failureText: '无法切换公屏自动回复' }, async () => {
+      const chat = await host.setPublicChatPaused(!stores.currentPublicChatStatus?.paused);
+      applyPublicChatStatus(chat);
+      return chat.paused ? '公屏自动回复已暂停；弹幕翻译和主播手工回复仍可使用。' : '公屏自动回复已继续。';
+    });
+  }
+
+  return {
+    isChatRunning,
+    applyPublicChatStatus,
+    lockPause(): void {
+      const usable = stores.currentPublicChatStatus?.running && settings.currentSettings?.publicChat.enabled;
+      setDisabled(elements.publicChatPause, !usable);
+    },
+    listeners: [on(elements.publicChatPause, 'click', togglePublicChatAutoReplyPause)],
+  };
+}

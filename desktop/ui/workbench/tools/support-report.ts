@@ -1,0 +1,62 @@
+// The problem report: sent to the support service, or saved for the seller to pass on.
+import { setDisabled } from '../../dom/busy.ts';
+import { on } from '../../dom/listeners.ts';
+import { setAttributes, setHidden, setText } from '../../dom/update.ts';
+import { userMessage } from '../../messages/user-message.ts';
+import type { PanelPort, PanelPorts } from '../panel-ports.ts';
+
+export type SupportReportPorts = Pick<PanelPorts, 'elements' | 'actions'> &
+  PanelPort<'host', 'submitSupportReport' | 'exportSupportReport'> &
+  PanelPort<'state', 'account'> &
+  PanelPort<'messages', 'showMemberMessage'>;
+
+type ReportState = 'none' | 'signed-out' | 'sending' | 'received' | 'error';
+
+export function createSupportReport({ host, elements, state, messages, actions }: SupportReportPorts) {
+  const { submitSupportReportButton: submit, supportReportExportFallback: fallback } = elements;
+
+  /** The shell reads the button and the text, to learn whether a report is under way and whether it has arrived. */
+  function show(report: ReportState, text: string): void {
+    setHidden(setAttributes(elements.supportReportNotice, { 'data-state': report }), report === 'none');
+    setText(elements.supportReportStatus, text);
+    setDisabled(submit, report === 'sending');
+    setHidden(elements.supportReportRetry, report !== 'error');
+    setHidden(fallback, report !== 'error' && report !== 'signed-out');
+  }
+
+  async function submitSupportReportFromWorkbench(): Promise<void> {
+    if (submit.disabled) return;
+    const context = state.account.capturePageContext();
+    const isCurrent = () => state.account.isPageContextCurrent(context);
+    if (!isCurrent()) return show('signed-out', '请先登录会员账号再提交，也可以导出报告到本机。');
+    show('sending', '正在提交脱敏问题报告…');
+    try {
+      const { ticketNo } = await host.submitSupportReport();
+      if (isCurrent()) show('received', `云端已接收，报告编号：${ticketNo}。可在“我的会员”的售后工单中查看处理进度。`);
+    } catch (error) {
+      const cause = userMessage(error, '提交未完成').replace(/。$/, '');
+      if (isCurrent()) show('error', `${cause}。尚未确认云端接收，可重试同一份报告或导出到本机。`);
+    }
+  }
+
+  function exportSupportReportFromWorkbench(): Promise<void> {
+    const controls = [elements.supportReport, fallback];
+    return actions.runAction({ controls, failureText: '问题报告导出失败' }, async () => {
+      const saved = await host.exportSupportReport();
+      if (saved.canceled) return;
+      const text = `问题报告已导出：${saved.filePath}。可直接通过微信发给售后，不包含接口密钥、录音或完整转写。`;
+      messages.showMemberMessage(text, 'success');
+    });
+  }
+
+  return {
+    submitSupportReportFromWorkbench,
+    resetSupportReport: () => show('none', ''),
+    listeners: [
+      on(submit, 'click', submitSupportReportFromWorkbench),
+      on(elements.supportReportRetry, 'click', submitSupportReportFromWorkbench),
+      on(elements.supportReport, 'click', exportSupportReportFromWorkbench),
+      on(fallback, 'click', exportSupportReportFromWorkbench),
+    ],
+  };
+}

@@ -1,5 +1,5 @@
 // Resampling, detection and time compression on one core, beside sox and soundstretch on the same file; then
-// the same ear live in a window. Run by hand with a path, it leaves a picture of that window there.
+// a session's ear live in a window.
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,7 +10,7 @@ import { concatPcm16, pcm16ToFloat } from '../../desktop/ui/audio/pcm16.ts';
 import { PitchPreservingTimeCompressor } from '../../desktop/ui/audio/playback/time-compression.ts';
 import { SpeechActivityDetector } from '../../desktop/ui/audio/speech-activity/speech-activity-detector.ts';
 import { durationMs, readWav, writeWav, type Sound } from '../../stand-ins/wav.ts';
-import { blocksOf, Ear } from '../audio/ear/ear.ts';
+import { blocksOf, startListening } from '../audio/ear/ear.ts';
 import { listenInWindow } from '../audio/ear/listening.ts';
 import { speechInRoom } from '../audio/ear/rooms.ts';
 import { startDesktop } from '../harness/desktop.ts';
@@ -46,9 +46,11 @@ for (const sampleRate of [48_000, 44_100]) {
     for (const block of blocks) resampler.pushMono(block);
   });
   speed('  sox rate -v', () => sox('-D', `${sampleRate}.wav`, 'out.wav', 'rate', '-v', '16000'));
+  const { graphs, provider } = await startListening(sampleRate);
+  // The scripted provider's own work must not count.
+  provider.socket.send = () => {};
   speed(`the whole ear at ${sampleRate} Hz: resampling to upload frame`, () => {
-    const ear = new Ear(sampleRate);
-    for (const block of blocks) ear.hear([block, block]);
+    for (const block of blocks) graphs[0]!.capture(block, block);
   });
 }
 
@@ -71,13 +73,12 @@ rmSync(folder, { recursive: true });
 
 const desktop = await startDesktop();
 try {
-  const { page, bursts, spans, shareOfCore } = await listenInWindow(desktop);
+  const { bursts, spans, shareOfCore } = await listenInWindow(desktop);
   const furthest = (edge: 'startMs' | 'endMs') =>
     Math.max(...spans.map((span, k) => Math.abs((bursts[k]?.[edge] ?? Infinity) - span[edge])));
   report('in a window, live: the whole ear', 100 * shareOfCore, '% of a core');
   report("  furthest of a burst's beginning from its sentence's", furthest('startMs'), 'ms');
   report("  furthest of a burst's end from its sentence's (the hangover is 800)", furthest('endMs'), 'ms');
-  if (process.argv[2]) await page.screenshot({ path: process.argv[2] });
 } finally {
   await desktop.close();
 }

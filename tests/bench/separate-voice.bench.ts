@@ -1,9 +1,9 @@
 // What the audience hears of the separate voice: holes, subtitle timing, and the pitch while a backlog is caught up.
-import { defaultCatchUp } from '../../desktop/ui/audio/testing/catch-up-settings.ts';
-import { openVoiceRecorder } from '../audio/separate-voice/studio.ts';
+import { recordSeparateVoice } from '../audio/separate-voice/separate-take.ts';
 import { heardSentences } from '../audio/voices/pilot-tones.ts';
 import { markedSentences, saleSentences } from '../audio/voices/sentences.ts';
 import { soundingMs, soxPitchHz } from '../audio/voices/sound-measures.ts';
+import { openStudio } from '../audio/voices/studio.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { report } from './figures.ts';
 
@@ -12,18 +12,18 @@ const MAX_GAP_MS = 60;
 
 const desktop = await startDesktop();
 try {
-  const studio = await openVoiceRecorder(desktop);
+  const studio = await openStudio(desktop);
 
   for (const provider of ['qwen', 'volcengine'] as const) {
-    const { recording, subtitles, underflowsMs } = await studio.record({
-      provider,
-      sentences: markedSentences(SENTENCES),
-    });
+    const sentences = markedSentences(SENTENCES);
+    const { recording, subtitles, underflowsMs } = await recordSeparateVoice(studio, { provider, sentences });
+    const firstCueOf = (sentence: number) =>
+      subtitles.find(({ text }) => sentences[sentence]!.translation.startsWith(text))!;
     const heard = heardSentences(recording, SENTENCES);
     const largestGapMs = Math.max(...heard.map((sentence) => sentence.largestGapMs));
     const pauses = heard.slice(1).map(({ startMs }, index) => startMs - heard[index]!.endMs);
     // The two clocks have no common zero, so only the change of the distance can be measured.
-    const leads = heard.map(({ startMs, sentence }) => startMs - subtitles[sentence]!.shownAtMs);
+    const leads = heard.map(({ startMs, sentence }) => startMs - firstCueOf(sentence).shownAtMs);
     report(`${provider}: largest gap inside a sentence (limit ${MAX_GAP_MS})`, largestGapMs, 'ms');
     // A gap without an underflow was made behind the player: by a sound device that the machine starved.
     report(`${provider}: longest time that the player had no audio to play`, Math.max(0, ...underflowsMs), 'ms');
@@ -33,8 +33,8 @@ try {
   }
 
   const backlog = { provider: 'qwen', sentences: saleSentences(8), faults: [{ kind: 'bursts' }] } as const;
-  const plain = await studio.record(backlog);
-  const caughtUp = await studio.record({ ...backlog, localTimeStretch: defaultCatchUp });
+  const plain = await recordSeparateVoice(studio, backlog);
+  const caughtUp = await recordSeparateVoice(studio, { ...backlog, localTimeStretchEnabled: true });
   const fastest = Math.max(...caughtUp.rates);
   report('a backlog of 8 sentences, without catch-up', soundingMs(plain.recording) / 1000, 's');
   report(`with catch-up (rates ${caughtUp.rates.join(' ')})`, soundingMs(caughtUp.recording) / 1000, 's');

@@ -1,61 +1,42 @@
-// The microphone's modules, connected as a session connects them. Runs in a page and under Node.
-import { bytesToBase64 } from '../../../desktop/src/shared/base64.ts';
-import { newEventId } from '../../../desktop/src/shared/identifiers.ts';
-import { InputQualityMonitor, SustainedHealthMonitor } from '../../../desktop/ui/audio/microphone/input-quality.ts';
-import { PcmChunker } from '../../../desktop/ui/audio/microphone/pcm-chunker.ts';
-import { PlaybackEchoMonitor } from '../../../desktop/ui/audio/microphone/playback-echo.ts';
-import { StreamingResampler } from '../../../desktop/ui/audio/microphone/streaming-resampler.ts';
-import {
-  SpeechActivityDetector,
-  type SpeechDecision,
-} from '../../../desktop/ui/audio/speech-activity/speech-activity-detector.ts';
-import { RealtimePcmIngress } from '../../../desktop/ui/audio/upload/pcm-ingress.ts';
+// Lets a live session in Node hear a recording, and reads from its events what it took for speech.
+import { pcm16ToFloat } from '../../../desktop/ui/audio/pcm16.ts';
+import type { NotedEvent } from '../../../desktop/ui/session/testing/session-notes.ts';
+import { QWEN, SessionRig } from '../../../desktop/ui/session/testing/session-rig.ts';
+import type { Sound } from '../../../stand-ins/wav.ts';
 
 export const CHUNK_MS = 100;
 export const HANGOVER_MS = 800;
 
-/** In milliseconds of heard audio: from the first chunk of the speech to the end of its hangover. */
-export interface Burst {
-  readonly startMs: number;
-  endMs: number;
+/** From the first chunk of the speech to the end of its hangover, counted from `originMs`, when the first chunk was judged. */
+export function burstsIn(events: readonly NotedEvent[], originMs: number) {
+  const ends = events.filter(({ type }) => type === 'media.speech_burst_ended');
+  return events
+    .filter(({ type }) => type === 'media.speech_burst_started')
+    .map(({ atMs, detail }, index) => ({
+      startMs: atMs - Number(detail.backdatedByMs) - originMs,
+      endMs: (ends[index]?.atMs ?? Infinity) - originMs,
+    }));
 }
 
-export class Ear {
-  readonly echo = new PlaybackEchoMonitor({ now: () => this.heardMs });
-  readonly quality = new InputQualityMonitor();
-  readonly ingress: RealtimePcmIngress;
-  readonly connection = { inputPreflightAccepted: true, reconnecting: false, activeConnectionGeneration: 1 };
-  readonly bursts: Burst[] = [];
-  heardMs = 0;
-  readonly #resampler: StreamingResampler;
-  readonly #chunker = new PcmChunker();
-  readonly #health = new SustainedHealthMonitor();
-  readonly #detector = new SpeechActivityDetector({ calibrationWarmupChunks: 5 });
-
-  constructor(sampleRate: number, send: (frame: string) => void = () => {}) {
-    this.#resampler = new StreamingResampler(sampleRate);
-    this.ingress = new RealtimePcmIngress((bytes) =>
-      send(JSON.stringify({ event_id: newEventId(), type: 'input_audio_buffer.append', audio: bytesToBase64(bytes) })),
-    );
-  }
-
-  /** Takes one block from the audio graph, and returns the result for each chunk that it completed. */
-  hear(channels: readonly Float32Array[]): SpeechDecision[] {
-    return this.#chunker.push(this.#resampler.pushChannels(channels)).map((chunk) => this.#handle(chunk));
-  }
-
-  #handle(chunk: Int16Array): SpeechDecision {
-    const decision = this.#detector.decide(chunk, this.heardMs);
-    this.heardMs += CHUNK_MS;
-    this.quality.push(decision, this.#health.push(chunk).health);
-    this.ingress.executeContinuous('qwen', this.connection, chunk, this.echo.evaluateMicrophone(chunk).confirmedRisk);
-    if (decision.reason === 'speech_confirmed') this.bursts.push({ startMs: decision.confirmedSpeechAt!, endMs: 0 });
-    if (decision.speechActive) this.bursts.at(-1)!.endMs = this.heardMs;
-    return decision;
-  }
+/** A connected session that has heard nothing yet. Its provider answers nothing by itself. */
+export async function startListening(sampleRate: number): Promise<SessionRig> {
+  const rig = new SessionRig(QWEN);
+  rig.prepareGraph = (graph) => (graph.sampleRate = sampleRate);
+  rig.provider.silent = true;
+  await Promise.all([rig.begin(), rig.clock.advance(1000)]);
+  return rig;
 }
 
-/** Cuts samples into blocks, as the audio graph delivers them. */
-export function blocksOf(samples: Float32Array): Float32Array[] {
-  return Array.from({ length: Math.ceil(samples.length / 1024) }, (_, k) => samples.subarray(1024 * k, 1024 * (k + 1)));
+export async function listenTo({ samples, sampleRate }: Sound) {
+  const rig = await startListening(sampleRate);
+  const originMs = rig.clock.now();
+  for (const block of blocksOf(pcm16ToFloat(samples), (sampleRate * CHUNK_MS) / 1000)) await rig.capture(block);
+  await rig.until(rig.session.pause());
+  const [quality] = rig.column('session.renderer_stopped', 'inputQualityLevel');
+  return { bursts: burstsIn(rig.events, originMs), quality };
+}
+
+/** Cuts samples into blocks, by default as the audio graph delivers them. */
+export function blocksOf(samples: Float32Array, size = 1024): Float32Array[] {
+  return Array.from({ length: Math.ceil(samples.length / size) }, (_, k) => samples.subarray(size * k, size * (k + 1)));
 }

@@ -1,7 +1,11 @@
-// Speaks the Mandarin sentences into the virtual microphone of a real window that shows the listening page.
+// Speaks the Mandarin sentences into the virtual microphone of a real window with a live session.
 import { join } from 'node:path';
+import { planWith, ROADS } from '../../../desktop/ui/session/testing/session-rig.ts';
 import { writeWav } from '../../../stand-ins/wav.ts';
 import type { TestDesktop } from '../../harness/desktop.ts';
+import { DEVICE_LABELS } from '../../harness/virtual-audio.ts';
+import { startStage } from '../stage.ts';
+import { burstsIn, CHUNK_MS } from './ear.ts';
 import type * as ListeningPage from './listening-page.ts';
 import { speechInRoom } from './rooms.ts';
 
@@ -11,9 +15,17 @@ export async function listenInWindow(desktop: TestDesktop) {
   const room = speechInRoom();
   const recording = join(desktop.folder, 'room.wav');
   writeWav(recording, room);
+  await using stage = await startStage();
   const audio = await desktop.startAudio();
   const { page } = await desktop.openTestPage({ script: join(import.meta.dirname, 'listening-page.ts') });
-  await page.evaluate(() => testPage.listen());
+  const plan = planWith(ROADS['Qwen with subtitles']);
+  await page.evaluate((order) => testPage.listen(order), {
+    plan,
+    gateway: stage.gateway,
+    outputLabel: DEVICE_LABELS.cable,
+  });
   await audio.speak(recording);
-  return { page, spans: room.spans, ...(await page.evaluate(() => testPage.heard())) };
+  const { events, firstSoundAtMs, shareOfCore } = await page.evaluate(() => testPage.heard());
+  // A chunk is judged when it is complete.
+  return { spans: room.spans, bursts: burstsIn(events, firstSoundAtMs + CHUNK_MS), shareOfCore };
 }

@@ -1,27 +1,24 @@
-// End to end: a window plays the voice of the Qwen stand-in, which sends bursts at three times real time.
-import { join } from 'node:path';
-import { PcmChunker } from '../../../desktop/ui/audio/microphone/pcm-chunker.ts';
-import { encodeBase64Pcm16 } from '../../../desktop/ui/audio/pcm16.ts';
+// Records a Qwen session with the model's own voice, which the stand-in sends in bursts at three times real time.
+import { planWith, QWEN } from '../../../desktop/ui/session/testing/session-rig.ts';
 import type { Sentence } from '../../../stand-ins/speech/script.ts';
-import { mandarinSentences, mandarinSpeech } from '../../fixtures/speech/mandarin.ts';
-import type { TestDesktop } from '../../harness/desktop.ts';
-import { DEVICE_LABELS } from '../../harness/virtual-audio.ts';
-import { recordTake } from '../voices/take.ts';
-import type * as PlayingPage from './playing-page.ts';
+import type { Studio } from '../voices/studio.ts';
 
-declare const testPage: typeof PlayingPage;
-
-/** Returns a function that plays the sentences and records them. */
-export async function prepareBursts(desktop: TestDesktop) {
-  const audio = await desktop.startAudio();
-  const { page } = await desktop.openTestPage({ script: join(import.meta.dirname, 'playing-page.ts') });
-
-  return (sentences: readonly Sentence[]) => {
-    // The stand-in answers any utterance with its next sentence; a long one spares the wait for its voice.
-    const { samples } = mandarinSpeech(sentences.map(() => mandarinSentences.at(-1)!));
-    const order = { speech: new PcmChunker().push(samples).map(encodeBase64Pcm16), outputLabel: DEVICE_LABELS.cable };
-    return recordTake(audio, { path: '/api/realtime/qwen', sentences, faults: [{ kind: 'bursts' }] }, (url) =>
-      page.evaluate((whole) => testPage.play(whole), { ...order, url }),
-    );
+export async function recordBursts(studio: Studio, sentences: readonly Sentence[]) {
+  const take = { plan: planWith(QWEN), sentences, faults: [{ kind: 'bursts' }] } as const;
+  const { recording, subtitles, recorded } = await studio.record(take);
+  const chunks = recorded('provider.integrated_audio_scheduled');
+  const chunksBySentence = [...Map.groupBy(chunks, ({ unitReference }) => unitReference).values()];
+  const newestLines = new Map(subtitles.map(({ itemId, text }) => [itemId, text.split('\n').at(-1)]));
+  return {
+    recording,
+    /** What the rolling caption of each sentence read in the end. */
+    captions: [...newestLines.values()],
+    stretches: recorded('provider.native_time_stretch'),
+    outcomes: recorded('provider.integrated_audio_sentence_done'),
+    drops: recorded('provider.integrated_audio_dropped'),
+    plannedStartsMs: chunksBySentence.map(([first]) => Number(first!.audioPlannedStartAtMs)),
+    longestQueueMs: Math.max(
+      ...chunks.map((chunk) => Number(chunk.scheduledDelayMs) + Number(chunk.scheduledDurationMs)),
+    ),
   };
 }

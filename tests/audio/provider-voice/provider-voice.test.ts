@@ -4,12 +4,13 @@ import { durationMs } from '../../../stand-ins/wav.ts';
 import { startDesktop } from '../../harness/desktop.ts';
 import { heardSentences } from '../voices/pilot-tones.ts';
 import { markedSentences } from '../voices/sentences.ts';
-import { prepareBursts } from './bursts.ts';
+import { openStudio } from '../voices/studio.ts';
+import { recordBursts } from './bursts.ts';
 
 test('speech that comes in bursts reaches the cable once, in order, and at most 1.5 times faster', async (t) => {
   const sentences = markedSentences(4, 0.6);
-  const record = await prepareBursts(await startDesktop(t));
-  const { recording, subtitles, stretches, outcomes, drops } = await record(sentences);
+  const studio = await openStudio(await startDesktop(t));
+  const { recording, captions, stretches, outcomes, drops } = await recordBursts(studio, sentences);
 
   const heard = heardSentences(recording, sentences.length);
   assert.deepEqual(
@@ -29,7 +30,7 @@ test('speech that comes in bursts reaches the cable once, in order, and at most 
     sentences.map(() => true),
   );
   assert.deepEqual(
-    subtitles.map(({ text }) => text),
+    captions,
     sentences.map(({ translation }) => translation),
   );
 });

@@ -1,17 +1,24 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { WebSocketServer } from 'ws';
 import { until } from '../../../desktop/src/base/testing/until.ts';
 import { handshake, serviceError } from '../../../desktop/ui/audio/testing/tts-frames.ts';
+import { soundOfText } from '../../../stand-ins/speech/answering/voice.ts';
+import { saleScript } from '../../../stand-ins/speech/script.ts';
 import { durationMs } from '../../../stand-ins/wav.ts';
 import { startDesktop } from '../../harness/desktop.ts';
 import { heardSentences } from '../voices/pilot-tones.ts';
 import { markedSentences } from '../voices/sentences.ts';
-import { openVoiceRecorder } from './studio.ts';
+import { openStudio } from '../voices/studio.ts';
+import type * as PlayerPage from './player-page.ts';
+import { recordSeparateVoice } from './separate-take.ts';
 
-const studio = await openVoiceRecorder(await startDesktop({ after }));
+declare const testPage: typeof PlayerPage;
+
+const studio = await openStudio(await startDesktop({ after }));
 
 const takes = [
   ['qwen', 5],
@@ -20,7 +27,7 @@ const takes = [
 for (const [provider, count] of takes) {
   test(`${provider}: ${count} sentences reach the cable once and in order, each under its own subtitle`, async () => {
     const sentences = markedSentences(count, 1 / 3);
-    const { recording, subtitles, errors } = await studio.record({ provider, sentences });
+    const { recording, subtitles, errors } = await recordSeparateVoice(studio, { provider, sentences });
     assert.deepEqual(errors, []);
     const heard = heardSentences(recording, count);
     assert.deepEqual(
@@ -31,14 +38,15 @@ for (const [provider, count] of takes) {
       const share = soundingMs / durationMs(sentences[sentence]!.sound);
       assert.ok(share > 0.8 && share < 1.2, `${share} of sentence ${sentence} was heard`);
     }
-    assert.partialDeepStrictEqual(
-      subtitles,
-      sentences.map(({ translation, sound }) => ({
-        text: translation,
-        samples: sound.samples.length,
-        unendedChunks: 0,
-      })),
+    // A sentence that is too long for the overlay is spoken and shown in several cues.
+    assert.equal(
+      subtitles.map(({ text }) => text).join(' '),
+      sentences.map(({ translation }) => translation).join(' '),
     );
+    for (const { text, samples, unendedChunks } of subtitles) {
+      assert.equal(samples, soundOfText({ ...saleScript(), sentences }, text).samples.length, text);
+      assert.equal(unendedChunks, 0, text);
+    }
   });
 }
 
@@ -64,7 +72,9 @@ test('after a provider error the page closes the socket, although it may not use
   });
   await once(server, 'listening');
   const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const { errors, handedBack } = await studio.speak({ url, sentences: ['One.', 'Two.'] });
+  const desktop = await startDesktop(t);
+  const { page } = await desktop.openTestPage({ script: join(import.meta.dirname, 'player-page.ts') });
+  const { errors, handedBack } = await page.evaluate((address) => testPage.speak(address, ['One.', 'Two.']), url);
   assert.deepEqual([errors, handedBack.map(({ text }) => text)], [['TTS service returned an error'], ['One.', 'Two.']]);
   const NO_CODE = 1005;
   assert.equal(await until(() => closeCodes[0]), NO_CODE);

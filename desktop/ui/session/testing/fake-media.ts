@@ -26,7 +26,7 @@ export class FakeMicrophone extends EventEmitter implements InputStream, InputTr
 
 /** Every stage is also one of `gains`, so one list shows what is still connected. */
 export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
-  readonly sampleRate = 16_000;
+  sampleRate = 16_000;
   readonly #listeners = new Set<BlockListener>();
 
   #onStateChange = () => {};
@@ -65,9 +65,9 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
     });
   }
 
-  capture(samples: Float32Array): void {
+  capture(...channels: Float32Array[]): void {
     if (this.state !== 'running') return;
     for (const listener of this.#listeners)
-      listener({ inputBuffer: { numberOfChannels: 1, getChannelData: () => samples } });
+      listener({ inputBuffer: { numberOfChannels: channels.length, getChannelData: (index) => channels[index]! } });
   }
 }

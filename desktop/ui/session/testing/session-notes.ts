@@ -7,7 +7,7 @@ import { LiveTranslationSession } from '../live-translation-session.ts';
 import type { SessionPlan } from '../session-context.ts';
 import type { SessionHost, SessionPorts, SessionWindow, WindowFacts } from '../session-ports.ts';
 
-const DIRECT_STATUS = {
+export const DIRECT_STATUS = {
   configured: true,
   label: '',
   detail: '',
@@ -18,8 +18,14 @@ const DIRECT_STATUS = {
   credentialReady: true,
 };
 
+export interface NotedEvent {
+  readonly type: string;
+  readonly detail: PlainRecord;
+  readonly atMs: number;
+}
+
 export abstract class SessionNotes {
-  readonly events: { type: string; detail: PlainRecord }[] = [];
+  readonly events: NotedEvent[] = [];
   readonly overlays: OverlayUpdateRequest[] = [];
   readonly messages: string[] = [];
   /** The latest text of each line, card and metric. */
@@ -76,10 +82,12 @@ export abstract class SessionNotes {
     return () => this.subscriptions.delete(listener);
   }
 
-  protected host(): SessionHost {
+  protected host(now: () => number): SessionHost {
     const unexpected = () => Promise.reject(new Error('The rig has no such service'));
     return {
-      recordEvent: async (type, detail) => ({ accepted: this.events.push({ type, detail: asRecord(detail) }) > 0 }),
+      recordEvent: async (type, detail) => ({
+        accepted: this.events.push({ type, detail: asRecord(detail), atMs: now() }) > 0,
+      }),
       updateOverlay: async (request) => ({
         accepted: true,
         renderExpected: false,

@@ -75,7 +75,7 @@ export class SessionRig extends SessionNotes {
 
   get ports(): SessionPorts {
     return {
-      host: this.host(),
+      host: this.host(this.clock.now),
       window: this.window(),
       media: this.#media(),
       timers: this.#timers,
@@ -140,7 +140,12 @@ export class SessionRig extends SessionNotes {
     for (const list of [this.events, this.overlays, this.messages, this.graphs.at(-1)!.sources, answered])
       list.length = 0;
     for (const collection of [this.rows, this.transcript, beyondReplay]) collection.clear();
-    translationSockets.splice(0, Infinity, ...translationSockets.filter(({ readyState }) => readyState < 3));
+    const newest = translationSockets.at(-1);
+    translationSockets.splice(
+      0,
+      Infinity,
+      ...translationSockets.filter((socket) => socket.readyState < 3 || socket === newest),
+    );
   }
 
   async assertReleased(): Promise<void> {

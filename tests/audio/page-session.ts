@@ -1,0 +1,52 @@
+// In a test's page: a live session on the browser's real microphone, audio graph and sockets.
+import type { GatewayConnection } from '../../desktop/src/shared/providers/provider-types.ts';
+import { systemTimers } from '../../desktop/src/shared/timers.ts';
+import type { BlockListener } from '../../desktop/ui/audio/playback/audio-graph.ts';
+import { browserMedia } from '../../desktop/ui/session/browser-media.ts';
+import type { SessionPlan } from '../../desktop/ui/session/session-context.ts';
+import type { SessionHost, SessionPorts } from '../../desktop/ui/session/session-ports.ts';
+import { SessionNotes } from '../../desktop/ui/session/testing/session-notes.ts';
+
+export interface SessionOrder {
+  readonly plan: SessionPlan;
+  readonly gateway: GatewayConnection;
+  readonly outputLabel: string;
+}
+
+const now = () => performance.now();
+
+export class PageSession extends SessionNotes {
+  /** The session's graph. A test may watch it, or play on it, before the session starts. */
+  readonly graph = new AudioContext({ latencyHint: 'interactive' });
+  /** Replaces members of the host that only takes notes. */
+  hostCalls: Partial<SessionHost> = {};
+
+  static async prepare({ plan, gateway, outputLabel }: SessionOrder): Promise<PageSession> {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const output = devices.find(({ kind, label }) => kind === 'audiooutput' && label === outputLabel)!;
+    const prepared = new PageSession({ ...plan, settings: { ...plan.settings, outputDeviceId: output.deviceId } });
+    prepared.facts.bootstrapReply.directGateway = gateway;
+    return prepared;
+  }
+
+  get ports(): SessionPorts {
+    return {
+      host: { ...this.host(now), ...this.hostCalls },
+      window: this.window(),
+      media: { ...browserMedia, createAudioGraph: () => this.graph },
+      timers: systemTimers,
+      now,
+    };
+  }
+
+  /** Each listener that the session puts on its microphone is handed to `intercept` instead of to the tap. */
+  interceptCapture(intercept: (listener: BlockListener, tap: ScriptProcessorNode) => void): void {
+    const createTap = this.graph.createScriptProcessor.bind(this.graph);
+    this.graph.createScriptProcessor = (...shape) => {
+      const tap = createTap(...shape);
+      return Object.assign(tap, {
+        addEventListener: (_type: string, listener: BlockListener) => intercept(listener, tap),
+      });
+    };
+  }
+}

@@ -1,0 +1,63 @@
+// A page whose session hears a whole speech at once, so that its voice has a backlog however busy the machine is.
+import { decodeBase64Pcm16, MICROPHONE_SAMPLE_RATE, pcm16ToFloat } from '../../../desktop/ui/audio/pcm16.ts';
+import type { BlockListener } from '../../../desktop/ui/audio/playback/audio-graph.ts';
+import { PageSession, type SessionOrder } from '../page-session.ts';
+
+/** One subtitle, and the audio that was scheduled and that ended while it was shown. */
+interface ShownSubtitle {
+  readonly text: string;
+  readonly itemId?: string;
+  readonly shownAtMs: number;
+  samples: number;
+  unendedChunks: number;
+}
+
+const subtitles: ShownSubtitle[] = [];
+let live: PageSession;
+
+function noteSubtitles(): void {
+  const { updateOverlay } = live.ports.host;
+  live.hostCalls = {
+    updateOverlay(request) {
+      const { translation: text, itemId } = request;
+      if (text) subtitles.push({ text, itemId, shownAtMs: performance.now(), samples: 0, unendedChunks: 0 });
+      return updateOverlay(request);
+    },
+  };
+  const createSource = live.graph.createBufferSource.bind(live.graph);
+  live.graph.createBufferSource = () => {
+    const source = createSource();
+    const start = source.start.bind(source);
+    source.start = (when) => {
+      subtitles.at(-1)!.samples += source.buffer!.length;
+      subtitles.at(-1)!.unendedChunks++;
+      start(when);
+    };
+    source.addEventListener('ended', () => subtitles.at(-1)!.unendedChunks--);
+    return source;
+  };
+}
+
+/** `speech` is Base64 of 16 kHz audio. */
+export async function speak(order: SessionOrder, speech: string): Promise<void> {
+  live = await PageSession.prepare(order);
+  noteSubtitles();
+  const microphone = Promise.withResolvers<BlockListener>();
+  live.interceptCapture(microphone.resolve);
+  await live.begin();
+  const samples = pcm16ToFloat(decodeBase64Pcm16(speech));
+  const step = MICROPHONE_SAMPLE_RATE / live.graph.sampleRate;
+  const block = Float32Array.from({ length: samples.length / step }, (_, index) => samples[Math.floor(index * step)]!);
+  (await microphone.promise)({ inputBuffer: { numberOfChannels: 1, getChannelData: () => block } });
+}
+
+/** The provider's voice reports each sentence's end; the separate voice clears the overlay after its last cue. */
+export function hasSpoken(translations: readonly string[]): boolean {
+  if (live.recorded('provider.integrated_audio_sentence_done').length === translations.length) return true;
+  return live.overlays.at(-1)?.active === false && translations.at(-1)!.endsWith(subtitles.at(-1)?.text ?? '\n');
+}
+
+export async function stop() {
+  await live.session.stop();
+  return { subtitles, events: live.events };
+}

@@ -2,6 +2,7 @@
 import { writeJsonAtomic } from '../base/durable-json.ts';
 import { systemNetwork } from '../base/network.ts';
 import type { Platform } from '../platform/platform.ts';
+import { readTestModes, type TestModes } from '../qa/modes/test-modes.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { asRecord } from '../shared/values.ts';
 import { createHostState, type HostOptions, type HostState } from './host-state.ts';
@@ -23,7 +24,7 @@ function leaveAsSecondLaunch({ platform, launch }: HostState): void {
 }
 
 /** Delays every quit request until the shutdown, which runs only once, has finished. */
-function shutDownBeforeQuitting(host: HostState): void {
+function shutDownBeforeQuitting(host: HostState, modes: TestModes): void {
   const { lifecycle } = host.platform;
   let shutdownComplete = false;
   lifecycle.on('quitRequested', (hold) => {
@@ -31,7 +32,7 @@ function shutDownBeforeQuitting(host: HostState): void {
     hold();
     if (host.quitting) return;
     host.quitting = true;
-    void finalizeShutdown(host).then(() => {
+    void finalizeShutdown(host, modes).then(() => {
       shutdownComplete = true;
       lifecycle.quit();
     });
@@ -65,18 +66,23 @@ function followLifecycle(host: HostState): void {
 export async function start(platform: Platform, options: HostOptions = {}): Promise<HostState> {
   const { lifecycle } = platform;
   const host = createHostState(platform, options);
+  // Null until the switches have been read and the lock is held: a failure before that writes no evidence.
+  let activeModes: TestModes | null = null;
   try {
     refuseReleaseTests(host.process.argv, host.process.env);
+    const modes = readTestModes(host.process.argv, host.process.env, lifecycle.applicationData);
+    if (modes.userData) lifecycle.replaceUserData(modes.userData);
     if (!lifecycle.takeSingleInstance()) {
       leaveAsSecondLaunch(host);
       return host;
     }
-    shutDownBeforeQuitting(host);
+    activeModes = modes;
+    shutDownBeforeQuitting(host, modes);
     followLifecycle(host);
     await lifecycle.ready();
-    await handleAppReady(host, options.network ?? systemNetwork);
+    await handleAppReady(host, modes, options.network ?? systemNetwork);
   } catch (error) {
-    handleStartupFailure(host, error);
+    handleStartupFailure(host, activeModes, error);
   }
   return host;
 }

@@ -1,4 +1,5 @@
 // The shutdown: the live session ends first, then the outside connections, then the stores, and the log last.
+import type { TestModes } from '../qa/modes/test-modes.ts';
 import { waitAtMost } from '../shared/async.ts';
 import { errorMessage } from '../shared/errors.ts';
 import type { HostState } from './host-state.ts';
@@ -23,10 +24,11 @@ async function closeGateway({ services, timers }: HostState): Promise<void> {
 }
 
 /** In this order. A start that failed or was cut short has created only some of the services. */
-const steps: Record<string, (host: HostState) => unknown> = {
+const steps: Record<string, (host: HostState, modes: TestModes) => unknown> = {
   platformStart: ({ services }) => services.platformSessions?.cancelPlatformStart(),
   workUnderWay: ({ services }) => services.sessionControl?.finishWorkUnderWay(),
   contextMemory: ({ services }) => services.contextMemory?.stopContextMemory('disabled'),
+  testRun: (_host, modes) => modes.endRun(),
   publicChat: ({ services }) => services.publicChatService?.stop(REASON),
   liveSession: endLiveSession,
   powerBlocker: ({ services }) => services.sessionControl?.releasePowerBlock(),
@@ -42,11 +44,11 @@ const steps: Record<string, (host: HostState) => unknown> = {
 };
 
 /** Never throws. A failing step is logged, and the remaining steps and the quit still happen. */
-export async function finalizeShutdown(host: HostState): Promise<void> {
+export async function finalizeShutdown(host: HostState, modes: TestModes): Promise<void> {
   if (!host.businessInitialized) return;
   for (const [step, run] of Object.entries(steps)) {
     try {
-      await run(host);
+      await run(host, modes);
     } catch (error) {
       host.log('app.shutdown_step_failed', { step, message: errorMessage(error) });
     }

@@ -90,7 +90,6 @@ test('the second process fails when its evidence cannot be written', async (t) =
 const releaseTests: [string, TestHostOptions][] = [
   ['--real-api-smoke', { argv: ['--real-api-smoke=evidence.json'] }],
   ['--run-controlled-candidate-soak', { argv: ['--run-controlled-candidate-soak'] }],
-  ['--packaged-smoke-user-data', { argv: ['--packaged-smoke-user-data=/elsewhere'] }],
   ['--migration-audit-root', { argv: ['--migration-audit-root=/elsewhere'] }],
   ['MORVIK_H1_BLIND_TEST_RUN_ID', { env: { MORVIK_H1_BLIND_TEST_RUN_ID: 'run' } }],
 ];
@@ -101,22 +100,6 @@ for (const [name, options] of releaseTests)
     assert.deepEqual(process.printed, [`此版本尚未包含发布测试模式，已停止启动：${name}\n`]);
     assert.deepEqual([readdirSync(userData), process.exitCode], [[], 1]);
   });
-
-test('a smoke run whose start fails leaves that as its evidence, and ends with 1 also where it cannot', async (t) => {
-  const evidence = join(temporaryFolder(t), 'smoke.json');
-  for (const path of [evidence, join(evidence, 'unwritable.json')]) {
-    const { platform, process, userData } = await startedHost(t, { argv: [`--smoke-test=${path}`], firstStart: true });
-    await platform.exited;
-    assert.deepEqual([readdirSync(userData), process.exitCode], [[], 1]);
-  }
-  assert.deepEqual(readJson(evidence, null), {
-    evidenceClass: 'desktop-packaged-startup-smoke-test',
-    actualExecutableLaunch: true,
-    actualProviderCall: false,
-    outcome: 'failed',
-    error: '此版本尚未包含发布测试模式，已停止启动：--smoke-test',
-  });
-});
 
 test('an agreement page that cannot be loaded fails the start', async (t) => {
   const { platform, process, start } = prepareHost(t, { firstStart: true });

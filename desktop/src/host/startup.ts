@@ -1,8 +1,8 @@
 // The start-up: the agreement, then every service in dependency order, then the bridge, and the windows last.
 import { join } from 'node:path';
-import { writeJsonAtomic } from '../base/durable-json.ts';
 import { systemNetwork, type Network } from '../base/network.ts';
 import { redactSecrets } from '../base/redaction.ts';
+import type { TestModes } from '../qa/modes/test-modes.ts';
 import { createSessionControl } from '../session-control/session-control.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
@@ -14,6 +14,7 @@ import { initializeDirectRuntime } from './service-wiring/providers.ts';
 import { initializePublicChat } from './service-wiring/public-chat.ts';
 import { initializeLogging, initializeStores, loadPersistentState } from './service-wiring/records.ts';
 import { sessionControlPorts } from './service-wiring/session-control.ts';
+import { testRunPorts } from './service-wiring/test-runs.ts';
 import { createWindowControls, openWindows } from './service-wiring/windows.ts';
 import type { HostServices } from './services.ts';
 
@@ -51,7 +52,19 @@ async function createServices(host: HostState, network: Network): Promise<HostSe
   return { ...features, ...session, ...add(createWindowControls(host, earlier)) };
 }
 
-export async function handleAppReady(host: HostState, network: Network): Promise<void> {
+/** Not awaited by the start-up, because a run can last two hours. */
+async function dispatchTestRun(host: HostState, services: HostServices, modes: TestModes): Promise<void> {
+  try {
+    const exitCode = await modes.dispatch(() => testRunPorts(host, services));
+    if (exitCode === null) return;
+    host.process.exitCode = exitCode;
+    host.platform.lifecycle.quit();
+  } catch (error) {
+    handleStartupFailure(host, modes, error);
+  }
+}
+
+export async function handleAppReady(host: HostState, modes: TestModes, network: Network): Promise<void> {
   const { lifecycle } = host.platform;
   if (host.quitting) return;
   lifecycle.setIdentity(applicationIdentity);
@@ -64,35 +77,26 @@ export async function handleAppReady(host: HostState, network: Network): Promise
 
   const services = await createServices(host, network);
   if (!services) return;
-  registerIpc(host, services);
-  openWindows(host, services);
+  registerIpc(host, services, modes);
+  openWindows(host, services, !modes.mainWindowHidden);
   // Not earlier, because closing the last window ends the application.
   agreement.close();
   services.updateChecker.scheduleAutomaticCheck();
   const { version, packaged } = lifecycle;
   host.log('app.ready', { version, packaged, productMode, previousRunUnclean: services.previousRunUnclean });
-}
-
-function writeSmokeFailure(evidencePath: string, error: string): void {
-  try {
-    writeJsonAtomic(evidencePath, {
-      evidenceClass: 'desktop-packaged-startup-smoke-test',
-      actualExecutableLaunch: true,
-      actualProviderCall: false,
-      outcome: 'failed',
-      error,
-    });
-  } catch {
-    // The exit code still reports the failure to the caller.
-  }
+  void dispatchTestRun(host, services, modes);
 }
 
 /** Shows no window. The reason is printed for whoever ran the command, and logged if the log already exists. */
-export function handleStartupFailure({ platform, process, launch, log }: HostState, error: unknown): void {
+export function handleStartupFailure(
+  { platform, process, log }: HostState,
+  modes: TestModes | null,
+  error: unknown,
+): void {
   const message = errorMessage(error);
   log('app.startup_failed', { message });
   process.stderr.write(`${redactSecrets(message)}\n`);
-  if (launch.smokeTest) writeSmokeFailure(launch.smokeTest.evidencePath, message);
+  modes?.writeFailureRecord(error, platform.lifecycle);
   process.exitCode = 1;
   platform.lifecycle.quit();
 }

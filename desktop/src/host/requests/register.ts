@@ -1,6 +1,7 @@
 // Registers a handler for every bridge request. The sender check and the refusals of its table row run first.
 import type { PageWindow } from '../../platform/platform.ts';
 import { createPublicChatHandlers } from '../../public-chat/handlers.ts';
+import type { TestModes } from '../../qa/modes/test-modes.ts';
 import { bridgeRequests, type BridgeRequest } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
 import type { HostState } from '../host-state.ts';
@@ -21,14 +22,14 @@ function senderWindow(window: PageWindow, { mainWindow, overlay }: HostServices)
   return window === overlay.window() ? 'overlay' : 'foreign';
 }
 
-export function registerIpc(host: HostState, services: HostServices): void {
+export function registerIpc(host: HostState, services: HostServices, modes: TestModes): void {
   const handlers: BridgeHandlers = {
     ...memoryRequests(host, services),
     ...productRequests(host, services),
     ...businessRequests(host, services),
     ...createPublicChatHandlers({ service: services.publicChatService, log: host.log }),
     ...unbuiltQaRequests,
-    ...applicationRequests(host, services),
+    ...applicationRequests(host, services, modes),
     ...settingsRequests(host, services),
     ...windowRequests(services),
     ...membershipRequests(host, services),

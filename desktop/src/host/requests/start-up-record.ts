@@ -3,6 +3,7 @@ import { productKnowledgeSnapshot } from '../../product-knowledge/maintenance/pu
 import { publicProviderCatalog } from '../../providers/catalog/provider-catalog.ts';
 import { QWEN38_VOICES } from '../../providers/catalog/qwen38-voices.ts';
 import { publicChatLanguageCatalog } from '../../public-chat/translation/languages.ts';
+import type { TestModes } from '../../qa/modes/test-modes.ts';
 import type { BootstrapReply } from '../../shared/bridge/bootstrap.ts';
 import type { HostState } from '../host-state.ts';
 import { appName, capabilityBoundary, osName, productMode } from '../product.ts';
@@ -11,7 +12,11 @@ import { apiConnectionSnapshot } from '../service-wiring/providers.ts';
 import type { HostServices } from '../services.ts';
 import { publicStyleCatalog } from '../settings/style-policy.ts';
 
-export async function getBootstrap({ platform, launch }: HostState, services: HostServices): Promise<BootstrapReply> {
+export async function getBootstrap(
+  { platform, launch }: HostState,
+  services: HostServices,
+  modes: TestModes,
+): Promise<BootstrapReply> {
   const credentialStatuses = await services.credentialVault.statuses();
   const directStatuses = await services.providerGateway.statuses();
   const publicChatConfiguration = await services.publicChatService.configuration();
@@ -49,9 +54,6 @@ export async function getBootstrap({ platform, launch }: HostState, services: Ho
     publicChatStatus: services.publicChatService.snapshot(),
     liveAcceptance: services.liveAcceptanceStore.summarize({ tiktokAccountAvailable: false }),
     capabilityBoundary,
-    // A start that asks for a release test is refused.
-    blindTestRequired: false,
-    controlledCuePlannerSmoke: null,
-    controlledCandidateSoak: null,
+    ...modes.startUpFields,
   };
 }

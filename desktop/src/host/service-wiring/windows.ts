@@ -25,7 +25,7 @@ export function createWindowControls(host: HostState, earlier: Logging & Persist
   return { mainWindow, overlay, riskReminder };
 }
 
-export function openWindows({ platform, log }: HostState, services: HostServices): void {
+export function openWindows({ platform, log }: HostState, services: HostServices, showMainWindow: boolean): void {
   const { mainWindow, overlay, settings, directGatewayConnection } = services;
   installPageSecurity({
     profiles: platform.profiles,
@@ -36,6 +36,6 @@ export function openWindows({ platform, log }: HostState, services: HostServices
     }),
     log,
   });
-  mainWindow.createMainWindow();
+  mainWindow.createMainWindow(showMainWindow);
   overlay.createOverlayWindow();
 }

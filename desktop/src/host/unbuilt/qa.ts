@@ -2,7 +2,7 @@
 import { unbuilt } from './requests.ts';
 
 const RELEASE_TEST_SWITCH =
-  /^--(?:smoke-|real-api-|run-controlled-|enable-controlled-|packaged-smoke-|candidate-soak-|migration-audit-)[^=]*/;
+  /^--(?:smoke-|real-api-|run-controlled-(?!packaged-security)|candidate-soak-|migration-audit-)[^=]*/;
 
 const BLIND_TEST_VARIABLES = [
   'MORVIK_H1_BLIND_TEST_RUN_ID',

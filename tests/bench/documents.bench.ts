@@ -16,7 +16,7 @@ async function measure(what: string, work: () => Promise<unknown>): Promise<void
   const start = performance.now();
   const { own } = await longestStallMs(work);
   report(what, performance.now() - start, 'ms');
-  report('  its longest stall (aim: 50)', own, 'ms');
+  report('  its longest stall', own, 'ms');
 }
 
 for (const name of ['leaflet.docx', 'terms.xlsx', 'leaflet.pdf'])
@@ -29,4 +29,4 @@ const { runtimeDir, manifest } = await layOutRuntime(folder.path);
 // A sparse file of the pinned size. Its digest is wrong, which shows only when all of it has been hashed.
 truncateSync(join(runtimeDir, manifest.layout.model), MODEL_BYTES);
 const { getAvailability } = createLocalAi({ ...manifest, model: { ...manifest.model, bytes: MODEL_BYTES } });
-await measure('a status query that hashes 2.5 GB', () => getAvailability(runtimeDir));
+await measure('a status query that hashes 2.5 GB (aim for its stall: 50)', () => getAvailability(runtimeDir));

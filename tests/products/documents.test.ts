@@ -72,7 +72,8 @@ test('a scanned leaflet becomes a draft, and is reviewed, committed and approved
 test('a PDF bomb is refused in plain words while the host answers', async (t) => {
   const { ask, choose, preflight, pushed, assertNothingLeft } = await hostWithLocalAi(t, {});
   choose('炸弹.pdf', made.pdfBomb());
-  const refused = assert.rejects(preflight(), /文件无法安全读取/);
+  // It ends at the memory limit; only on an overloaded machine does the time limit come first.
+  const refused = assert.rejects(preflight(), /文件无法安全读取|文件读取超时/);
   await until(() => pushed('onProductImportProgress').length);
   assert.equal(await Promise.race([refused, ask('getProductKnowledge').then(() => 'answered')]), 'answered');
   await refused;

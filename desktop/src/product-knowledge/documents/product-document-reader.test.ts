@@ -90,6 +90,9 @@ describe('reading', { concurrency: 3 }, () => {
     );
   });
 
+  test('a workbook of Excel 95 is read in its own code page', async (t) =>
+    assert.deepEqual((await read(t, 'a.xls', made.workbookInGbk())).evidence[0]!.table?.cells, ['保温杯']));
+
   test('a long text is cut into blocks that say where a line was cut', async (t) => {
     const whole = `${'字'.repeat(3599)}\n尾`;
     const { evidence } = await read(t, 'a.docx', docxOf(whole));

@@ -1,8 +1,12 @@
 // Reads a workbook as one block for each row, with every cell named by its column and its header.
-import { read, utils, type Range, type WorkSheet } from '@e965/xlsx';
+import { read, set_cptable, utils, type Range, type WorkSheet } from '@e965/xlsx';
+import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { LIMITS } from '../limits.ts';
 import type { DocumentContent } from './document-content.ts';
 import { Refusal } from './refusal.ts';
+
+// Older shop systems still export the format of Excel 95, whose Chinese text is in GBK.
+set_cptable(codePages);
 
 const MAX_SHEETS = 30;
 

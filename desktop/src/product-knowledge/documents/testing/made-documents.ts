@@ -1,5 +1,5 @@
 // Documents that a test makes for itself: PDFs, ZIP packages, workbooks and pictures, sound or hostile.
-import { crc32, deflateRawSync, deflateSync } from 'node:zlib';
+import { constants, crc32, deflateRawSync, deflateSync } from 'node:zlib';
 import { CFB, utils, write } from '@e965/xlsx';
 import sharp from 'sharp';
 import { inRepository } from '../../../../scripts/repository.ts';
@@ -23,10 +23,10 @@ const latin1 = (text: string) => Buffer.from(text, 'latin1');
 const pdfStream = (fields: string, data: Buffer) =>
   `<< ${fields} /Length ${data.length} >>\nstream\n${data.toString('latin1')}\nendstream`;
 
-export const pageWith = (text: string) => latin1(`BT /F 12 Tf 20 200 Td (${text}) Tj ET`);
-export const SHOWS_PICTURE = latin1('q 320 0 0 220 0 0 cm /Picture Do Q');
+export const pageWith = (text: string) => deflateSync(`BT /F 12 Tf 20 200 Td (${text}) Tj ET`);
+export const SHOWS_PICTURE = deflateSync('q 320 0 0 220 0 0 cm /Picture Do Q');
 
-/** Each page is its drawing commands. They may use one JPEG, whose declared size need not be true. */
+/** Each page is its drawing commands, compressed. They may use one JPEG, whose declared size need not be true. */
 export function pdfOf(pages: readonly Buffer[], { jpeg = Buffer.alloc(0) as Buffer, width = 640, height = 440 } = {}) {
   const resources = '/Resources << /Font << /F 3 0 R >> /XObject << /Picture 4 0 R >> >>';
   const picture = `/Subtype /Image /Width ${width} /Height ${height} /ColorSpace /DeviceRGB /BitsPerComponent 8`;
@@ -37,7 +37,7 @@ export function pdfOf(pages: readonly Buffer[], { jpeg = Buffer.alloc(0) as Buff
     pdfStream(`${picture} /Filter /DCTDecode`, jpeg),
     ...pages.flatMap((commands, page) => [
       `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 320 220] ${resources} /Contents ${6 + 2 * page} 0 R >>`,
-      pdfStream('/Filter /FlateDecode', deflateSync(commands, { level: 1 })),
+      pdfStream('/Filter /FlateDecode', commands),
     ]),
   ];
   let file = '%PDF-1.4\n';
@@ -53,10 +53,11 @@ export function pdfOf(pages: readonly Buffer[], { jpeg = Buffer.alloc(0) as Buff
 export const scanOf = async (lines: readonly string[]) =>
   pdfOf([SHOWS_PICTURE], { jpeg: await pictureOf(lines).jpeg().toBuffer() });
 
-/** Half a megabyte whose one page unpacks to 6 GB: its content is the same 100 MB of blanks, sixty times. */
+/** Three megabytes whose one page unpacks to 3 GB of blanks. */
 export function pdfBomb(): Buffer {
-  const page = pdfOf([Buffer.alloc(100e6, ' ')]).toString('latin1');
-  return latin1(page.replace('/Contents 6 0 R', `/Contents [${'6 0 R '.repeat(60)}]`));
+  const tenMegabytes = deflateRawSync(Buffer.alloc(10e6, ' '), { finishFlush: constants.Z_FULL_FLUSH });
+  const zlibHeader = Buffer.from('789c', 'hex');
+  return pdfOf([Buffer.concat([zlibHeader, ...Array(300).fill(tenMegabytes), deflateRawSync('')])]);
 }
 
 export interface ZipEntry {
@@ -127,3 +128,12 @@ export function withStream(compoundFile: Buffer, content: Buffer): Buffer {
 /** A black BMP of 4 by 4 pixels, whatever size it declares. */
 export const bmpOf = (width: number, height: number) =>
   Buffer.concat([latin1('BM'), longs(102, 0, 54, 40, width, height), shorts(1, 24), Buffer.alloc(24 + 48)]);
+
+/** An XLS file as Excel 95 saved it in China. Its one cell holds "保温杯". */
+export function workbookInGbk(): Buffer {
+  const file = write(utils.book_new(utils.aoa_to_sheet([['######']])), { type: 'buffer', bookType: 'biff5' });
+  file.write('b1a3cec2b1ad', file.indexOf('######'), 'hex');
+  const codePageRecord = file.indexOf('42000200', 'hex');
+  file.writeUInt16LE(936, codePageRecord + 4);
+  return file;
+}

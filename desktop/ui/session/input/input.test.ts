@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { encodeBase64Pcm16, floatToPcm16 } from '../../audio/pcm16.ts';
+import { speechOf } from '../testing/numbered-sentences.ts';
 import { QWEN, SessionRig } from '../testing/session-rig.ts';
 
 test('while the input is held the provider hears only silence', async () => {
@@ -79,4 +81,17 @@ test('a stop between two attempts opens no further microphone', async () => {
   await rig.wait(5000);
   assert.equal(rig.microphones.length, 1);
   assert.equal(rig.shown.microphone, '已停止');
+});
+
+test('the translated voice that comes back into the microphone is replaced by silence', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.facts.directStatuses.qwen.audioSampleRate = 16_000;
+  const echo = speechOf(++rig.provider.latestSentence);
+  const packet = { type: 'response.audio.delta', item_id: 'voice', delta: encodeBase64Pcm16(floatToPcm16(echo)) };
+  rig.provider.socket.receive(...Array(10).fill(packet), { type: 'response.audio.done', item_id: 'voice' });
+  for (let chunk = 0; chunk < 8; chunk++) await rig.capture(echo);
+  await rig.until(rig.session.pause());
+  assert.equal(rig.recorded('audio.loopback_blocked').length, 1);
+  // Two chunks pass before the echo is confirmed, and the last is still in the resampler.
+  assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [5]);
 });

@@ -2,16 +2,21 @@
 import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
 import type { BridgeEvents } from '../../src/shared/bridge/bridge-events.ts';
 import type { LoggingHealth, OperationalWarning } from '../../src/shared/host/operations.ts';
-import type { ReplySafetyReview } from '../../src/shared/public-chat/public-chat-replies.ts';
 import type { PanelsForAccount } from '../account/upward-calls.ts';
 import type { Listener } from '../dom/listeners.ts';
 import type { PanelsForSession } from '../session/upward-calls.ts';
+import { createDashboard } from './business/dashboard.ts';
+import { createMarketRules } from './business/market-rules.ts';
+import { createReplyCheck } from './business/reply-check.ts';
 import { createChatPanel } from './chat/create-chat-panel.ts';
 import type { PublicChatFeedItem } from './chat/feed-item.ts';
+import { createWindowMaterials } from './materials/window-materials.ts';
+import { createMemoryPanel } from './memory/memory-panel.ts';
+import { createMemoryUsage } from './memory/memory-usage.ts';
 import { createPanelActions } from './panel-action.ts';
 import type { PanelPorts } from './panel-ports.ts';
+import { createProductCard } from './products/product-card.ts';
 import { createOperatorTools } from './tools/create-operator-tools.ts';
-import { unbuiltBusiness, unbuiltMemory } from './unbuilt-panels.ts';
 import type { PanelsForWorkbench } from './workbench-ports.ts';
 
 /** What the other folders call, and then what the start-up and the host's events do. */
@@ -39,13 +44,15 @@ export function createPanels(given: Omit<PanelPorts, 'actions'>): Panels {
   const ports = { ...given, actions: createPanelActions(given.messages) };
 
   const tools = createOperatorTools(ports);
-  const renderReplySafetyCheck = (review: ReplySafetyReview): void => business.renderReplySafetyCheck(review);
+  const { renderReplySafetyCheck, resetReplyCheck } = createReplyCheck(ports);
   const chat = createChatPanel({ ...ports, renderReplySafetyCheck });
+  const materials = createWindowMaterials(ports);
+  const memory = createMemoryPanel({ ...ports, ...materials });
+  const usage = createMemoryUsage(ports);
+  const dashboard = createDashboard({ ...ports, ...chat, resetReplyCheck });
+  const products = createProductCard({ ...ports, ...dashboard });
+  const rules = createMarketRules(ports);
 
-  // The dashboard gets `selectedChatMessage` and `fillReplyComposer` of the chat.
-  const memory = unbuiltMemory(ports);
-  const business = unbuiltBusiness(ports);
-
-  const listeners = [tools, chat, memory, business].flatMap((part) => part.listeners);
-  return { ...tools, ...chat, ...memory, ...business, listeners };
+  const listeners = [tools, chat, memory, usage, dashboard, products, rules].flatMap((part) => part.listeners);
+  return { ...tools, ...chat, ...materials, ...memory, ...usage, ...dashboard, ...products, ...rules, listeners };
 }

@@ -1,4 +1,5 @@
 // The bridge's request members for the term memory.
+import type { SavedFile } from '../bridge/saved-file.ts';
 import type * as Stored from './memory-types.ts';
 import type * as Live from './session-memory-types.ts';
 
@@ -18,7 +19,7 @@ export interface MemoryCalls {
   ): Stored.MemoryCandidateResolved;
   getMemoryVersions(id: string): Stored.MemoryVersionRecord[];
   rollbackMemory(id: string, version: number): Stored.MemoryEntryRestored;
-  exportMemory(): { canceled: true } | { canceled: false; filePath: string };
+  exportMemory(): SavedFile;
   importMemory(): { canceled: true } | ({ canceled: false } & Stored.MemoryImportResult);
 
   /** A bare text is the target language. */

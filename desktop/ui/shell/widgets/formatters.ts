@@ -62,11 +62,6 @@ export function formatEntryClock(milliseconds: number): string {
   return `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(seconds % 60)}`;
 }
 
-export function formatLocalTime(value: string | number): string {
-  // With `hour12: false`, midnight may read 24:00.
-  return new Date(value).toLocaleString('zh-CN', { hourCycle: 'h23' });
-}
-
 /** The host cuts a preview at 100 characters, often inside a word. */
 export function shortenPreview(text: string): string {
   if (text.length < PREVIEW_LENGTH) return text;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { formatLocalTime } from '../../dom/local-time.ts';
 import { NEW_VERSION } from '../testing/sample-snapshots.ts';
 import * as format from './formatters.ts';
 import { shouldShowUpdateNotice, UpdateNoticeState } from './update-notice-state.ts';
@@ -13,7 +14,7 @@ const cases: [() => string, string][] = [
   [() => format.formatClock(3599), '59:59'],
   [() => format.formatClock(3661), '1:01:01'],
   [() => format.formatEntryClock(6_000_000), '100:00'],
-  [() => format.formatLocalTime('2026-12-25T00:05:00'), '2026/12/25 00:05:00'],
+  [() => formatLocalTime('2026-12-25T00:05:00'), '2026/12/25 00:05:00'],
   [() => format.shortenPreview(`${'a'.repeat(60)} ${'b'.repeat(39)}`), `${'a'.repeat(60)}…`],
   [() => format.shortenPreview(`a ${'b'.repeat(98)}`), `a ${'b'.repeat(98)}…`],
   [() => format.shellMembershipStatusLabel('toString'), '状态待确认'],

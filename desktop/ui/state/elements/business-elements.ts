@@ -14,6 +14,7 @@ export const BUSINESS_ELEMENTS = {
   businessTranslationState: 'any',
   businessNumericState: 'any',
   businessRiskList: 'any',
+  productKnowledgePanel: 'any',
   productKnowledgeCurrentState: 'any',
   productKnowledgeSelect: 'select',
   productMaintenanceActorId: 'input',

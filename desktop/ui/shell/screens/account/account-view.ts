@@ -1,9 +1,9 @@
 // What the account screen says, and its rule for the way into support mode.
 import type { UpdateStatus } from '../../../../src/shared/host/updates.ts';
 import { playableText } from '../../../../src/shared/membership/bean-pricing.ts';
+import { formatLocalTime } from '../../../dom/local-time.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { ShellAccount, ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
-import { formatLocalTime } from '../../widgets/formatters.ts';
 
 const SUPPORT_TAPS = 5;
 const LONGEST_TAP_GAP_MS = 3000;

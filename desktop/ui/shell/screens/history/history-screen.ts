@@ -4,11 +4,12 @@ import { shellButton } from '../../../dom/controls.ts';
 import { findByFocusKey, withFocusKey } from '../../../dom/focus-key.ts';
 import { shellIcon } from '../../../dom/icons.ts';
 import { LatestLifetime } from '../../../dom/lifetime.ts';
+import { formatLocalTime } from '../../../dom/local-time.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../../dom/update.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { pageHeading } from '../../widgets/blocks.ts';
-import { formatLocalTime, shortenPreview } from '../../widgets/formatters.ts';
+import { shortenPreview } from '../../widgets/formatters.ts';
 import { directionText, renderRecord } from './record-view.ts';
 
 const TITLE = '翻译记录';

@@ -1,0 +1,174 @@
+// Stops, pauses, corrections and faults of a session that has started, and their races.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ControlRig } from '../testing/control-rig.ts';
+
+const toggle = (rig: ControlRig) => rig.until(rig.control.toggleTranslationPause());
+const termsSent = (rig: ControlRig) => JSON.stringify(rig.provider.socket.session);
+
+test("a stop finishes the sentence, and saves and counts it before the host's session ends", async () => {
+  const rig = await new ControlRig().start();
+  await rig.speak();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+  assert.deepEqual(rig.sent('showSessionEnd'), [{ translationCount: 1 }]);
+  const names = rig.calls.map(({ name }) => name);
+  assert.equal(rig.transcript.size, 2);
+  assert.ok(names.lastIndexOf('appendTranslationHistory') < names.indexOf('stopRuntime'));
+});
+
+test('a stop that finds nothing to stop leaves the summary alone', async () => {
+  const rig = await new ControlRig().start();
+  await rig.stop();
+  const { lastSessionRecord } = rig.state.lastSession;
+  assert.equal(lastSessionRecord.id, 'runtime-1');
+  await rig.stop();
+  assert.equal(rig.state.lastSession.lastSessionRecord, lastSessionRecord);
+  assert.deepEqual(rig.sent('stopRuntime'), ['user']);
+});
+
+test('an empty wallet is told as the reason, keeps the stop button, and shows no summary', async () => {
+  const rig = await new ControlRig().start();
+  await rig.stop('hosted_wallet_insufficient');
+  assert.equal(rig.messages.at(-1), '余额已用完，本场同传已停止。请充值后重新开始。');
+  assert.deepEqual(rig.sent('showStopping'), []);
+  assert.deepEqual(rig.sent('showSessionEnd'), []);
+});
+
+test('the window comes to rest when both the session and the host fail to stop', async () => {
+  const rig = await new ControlRig().start();
+  Object.assign(rig.state.live.currentSession!, { stop: () => Promise.reject(new Error('broken')) });
+  rig.failNext('stopRuntime', 'gone');
+  await assert.rejects(rig.until(rig.requestStop()), /broken/);
+  assert.equal(rig.shown.runtime, '未运行');
+  assert.equal(rig.state.live.stoppable, false);
+  assert.deepEqual(rig.sent('completeSourceWitnessStop'), []);
+});
+
+test('a pause translates nothing, and the resume goes on with the same session, terms and transcript', async () => {
+  const rig = await new ControlRig().start();
+  await rig.say();
+  await rig.correct('杯子', 'flask');
+  await Promise.all([rig.control.toggleTranslationPause(), toggle(rig)]);
+  assert.equal(rig.shown.runtime, '翻译已暂停');
+  await rig.assertReleased();
+  await rig.say();
+  await toggle(rig);
+  await rig.wait(2000);
+  await rig.say();
+
+  assert.deepEqual(rig.spoken, [1, 3]);
+  assert.match(termsSent(rig), /"汀帆":"Tingfan","杯子":"flask"/);
+  assert.equal(rig.sent('startRuntime').length, 1);
+  assert.equal(rig.rows.size, 2);
+  await rig.stop();
+  assert.equal(rig.transcript.size, 4);
+});
+
+test('a resume that fails stays paused, and can be tried again', async () => {
+  const rig = await new ControlRig().start();
+  await toggle(rig);
+  rig.failNext('getUserMedia', '麦克风被占用');
+  await toggle(rig);
+  assert.equal(rig.messages.at(-1), '继续翻译失败：麦克风被占用');
+  assert.equal(rig.state.live.translationPaused, true);
+  await rig.assertReleased();
+  await toggle(rig);
+  assert.equal(rig.state.live.translationPaused, false);
+  await rig.stop();
+});
+
+const moments: Record<string, (rig: ControlRig) => Promise<{ pending?: Promise<void> }>> = {
+  'a pause': async (rig) => ({ pending: rig.control.toggleTranslationPause() }),
+  'the time after a pause': (rig) => toggle(rig).then(() => ({})),
+  'a resume': (rig) => toggle(rig).then(() => ({ pending: rig.control.toggleTranslationPause() })),
+  'a resume that fails': async (rig) => {
+    await toggle(rig);
+    rig.microphoneMissing = true;
+    return { pending: rig.control.toggleTranslationPause() };
+  },
+  "a correction's handshake": async (rig) => {
+    Object.assign(rig.correctionForm, { sourceText: '杯子', targetText: 'flask' });
+    const pending = rig.control.submitLiveCorrection();
+    await rig.wait(100);
+    return { pending };
+  },
+  'a reconnect': async (rig) => {
+    rig.provider.socket.hangUp();
+    await rig.wait(100);
+    return {};
+  },
+};
+for (const [moment, reach] of Object.entries(moments))
+  test(`a stop during ${moment} ends everything, and has the last word`, async () => {
+    const rig = await new ControlRig().start();
+    const { pending } = await reach(rig);
+    await rig.until(Promise.all([rig.requestStop(), rig.control.toggleTranslationPause(), pending]));
+    await rig.assertAtRest();
+    assert.equal(rig.messages.at(-1), '本场已安全停止，译音与字幕已清空。');
+  });
+
+test("a correction that the host answers after the stop stays out of the next session's review", async () => {
+  const rig = await new ControlRig().start();
+  const release = rig.hold('addSessionCorrection');
+  Object.assign(rig.correctionForm, { sourceText: '杯子', targetText: 'flask' });
+  const correcting = rig.control.submitLiveCorrection();
+  await rig.stop();
+  await rig.start();
+  const told = rig.messages.length;
+  release();
+  await rig.until(correcting);
+  assert.equal(rig.messages.length, told);
+  await rig.stop();
+  assert.deepEqual(rig.sent('createMemoryCandidate'), []);
+});
+
+test('after the stop the last correction of each term goes to review, unless it is risky', async () => {
+  const rig = await new ControlRig().start();
+  const corrections = { 盖子: 'lid', Ａ款: 'style', a款: 'model', 价格: '9 dollars' };
+  for (const [source, target] of Object.entries(corrections)) {
+    await rig.correct(source, target);
+    assert.equal(rig.correctionForm.targetText, '');
+  }
+  rig.failNext('createMemoryCandidate', '磁盘已满');
+  await rig.stop();
+  assert.partialDeepStrictEqual(rig.sent('createMemoryCandidate'), [{ targetText: 'lid' }, { targetText: 'model' }]);
+  assert.match(rig.messages.at(-1)!, /。 1 条非高风险.* 1 条价格、数字.* 1 条待确认内容保存失败/);
+});
+
+test('a correction that cannot take effect keeps its text, and the old connection translates on', async () => {
+  const rig = await new ControlRig().start();
+  await rig.correct('杯子', '');
+  assert.deepEqual(rig.sent('addSessionCorrection'), []);
+  rig.provider.down.translation = true;
+  await rig.correct('杯子', 'flask');
+  assert.equal(rig.correctionForm.targetText, 'flask');
+  assert.equal(rig.sent('renderLiveCorrectionAvailability').at(-1), '切换失败 · 旧会话继续，可重试');
+  await rig.say();
+  assert.deepEqual(rig.spoken, [1]);
+  await rig.stop();
+  assert.deepEqual(rig.sent('createMemoryCandidate'), []);
+});
+
+test("a provider's error is told in our words, and then the countdown stays until the connection is back", async () => {
+  const rig = await new ControlRig().start();
+  rig.provider.socket.receive({ type: 'error', error: { message: 'token expired' } });
+  await rig.wait(100);
+  assert.match(rig.messages.slice(-2).join('|'), /^翻译连接暂时异常，直播继续.*\|正在恢复翻译连接，1 秒后重试/);
+  await rig.say(2);
+  assert.deepEqual(rig.spoken, [1, 2]);
+  assert.equal(rig.state.live.sessionRecapCounters.recoveries, 1);
+  await rig.stop();
+});
+
+test('a provider that never answers pauses the translation and leaves the session running', async () => {
+  const rig = new ControlRig();
+  rig.provider.down.translation = true;
+  await rig.start();
+  await rig.wait(60_000);
+  assert.equal(rig.shown.runtime, '直播继续 · 翻译暂停');
+  assert.equal(rig.provider.translationSockets.length, 4);
+  assert.equal(rig.recorded('provider.translation_paused_after_reconnect_exhausted').length, 1);
+  assert.equal(rig.hostSession, 'runtime-1');
+  await rig.stop();
+});

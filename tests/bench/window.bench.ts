@@ -1,8 +1,8 @@
 // The main window in the real application: how long its start-up takes, and what a late history row costs.
+import type { Page } from 'playwright-core';
 import { build } from '../../desktop/scripts/build.ts';
 import { STARTED_MARK } from '../../desktop/ui/startup/bootstrap-renderer.ts';
 import type * as inPage from '../../desktop/ui/startup/testing/window-in-page.ts';
-import { windowMarkup } from '../../desktop/ui/startup/testing/window-markup.ts';
 import { buildPageFiles } from '../../desktop/ui/testing/page-files.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
@@ -10,39 +10,66 @@ import { median, report } from './figures.ts';
 
 type Parts = ReturnType<typeof inPage.startWindow>;
 
-/** Runs in the page. Gives the mean cost of a row for each hundred, with the list scrolled down. */
-function timeRows({ workbench, elements }: Parts, withDetail: boolean): number[] {
-  workbench.clearSessionViews();
-  if (withDetail) elements.translationHistoryDetail.click();
-  const list = withDetail ? elements.translationDetailList : elements.translationHistoryList;
-  return Array.from({ length: 100 }, (_, hundred) => {
-    const begun = performance.now();
-    for (let row = 0; row < 100; row++) {
-      workbench.recordTranslationHistory(`${hundred}:${row}`, '这款连衣裙是纯棉的', 'This dress is pure cotton.');
-      if (hundred === 0) list.scrollTop = 100;
-    }
-    return (performance.now() - begun) / 100;
-  });
+const ROWS = 10_000;
+const TIMED_ROWS = 200;
+
+async function startUpMs(main: Page): Promise<number> {
+  const ended = await main.waitForFunction((mark) => performance.getEntriesByName(mark)[0]?.startTime, STARTED_MARK);
+  return (await ended.jsonValue())!;
+}
+
+/** Runs in the page. A list that is displayed lays itself out for every row, as it does when rows come seconds apart. */
+function addRows({ workbench, elements }: Parts, { count, displayed }: { count: number; displayed: boolean }): void {
+  elements.legacyWorkbench.hidden = !displayed;
+  for (let row = 0; row < count; row++)
+    workbench.recordTranslationHistory(crypto.randomUUID(), '这款连衣裙是纯棉的', 'This dress is pure cotton.');
+  elements.legacyWorkbench.hidden = false;
+  for (const list of [elements.translationHistoryList, elements.translationDetailList]) list.scrollTop ||= 100;
+}
+
+/** The page's own script keeps its parts to itself, so the page is loaded with one that hands them out. */
+async function reportHistoryRows(main: Page, script: string): Promise<void> {
+  await main.route('**/index.js', (route) => route.fulfill({ body: script, contentType: 'text/javascript' }));
+  await main.reload();
+  const parts = await main.evaluateHandle<Parts>('testModules.startWindow(testModules)');
+  await main.waitForSelector('#tf-main');
+  await parts.evaluate(({ shell }) => shell.shellControl.enterSupportMode());
+  const inspector = await main.context().newCDPSession(main);
+  await inspector.send('Performance.enable');
+  // The time of the page's thread, which other programs on the machine do not change.
+  const threadMs = async () =>
+    (await inspector.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'ThreadTime')!.value * 1000;
+
+  async function timeRow(): Promise<number> {
+    await main.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
+    const before = await threadMs();
+    await parts.evaluate(addRows, { count: TIMED_ROWS, displayed: true });
+    return ((await threadMs()) - before) / TIMED_ROWS;
+  }
+
+  await parts.evaluate(({ workbench }) => workbench.showWorkspace('anchor'));
+  for (const where of ['list', 'detail view']) {
+    await parts.evaluate(({ workbench }) => workbench.clearSessionViews());
+    if (where === 'detail view') await main.click('#translation-history-detail-button');
+    await parts.evaluate(addRows, { count: 20, displayed: true });
+    report(`an early history row, scrolled down, in the ${where}`, await timeRow(), 'ms');
+    await parts.evaluate(addRows, { count: ROWS - 2 * TIMED_ROWS, displayed: false });
+    report(`the 10,000th row in the ${where} (aim: at most twice)`, await timeRow(), 'ms');
+  }
 }
 
 const modules = ['../../desktop/ui/startup/testing/window-in-page.ts'];
 const [desktop, files] = await Promise.all([startDesktop(), buildPageFiles(import.meta.dirname, { modules }), build()]);
 try {
   const { main, quit } = await launchAccepted(desktop);
-  const begun = await main.evaluate(
-    (markup) => ((document.body.innerHTML = markup), performance.now()),
-    windowMarkup(),
-  );
-  await main.evaluate(files.get('/modules.js')!);
-  const parts = await main.evaluateHandle<Parts>('testModules.startWindow(testModules)');
-  const ended = await main.waitForFunction((mark) => performance.getEntriesByName(mark)[0]?.startTime, STARTED_MARK);
-  report('start-up, from the markup to its end (aim: under 250)', (await ended.jsonValue())! - begun, 'ms');
-  for (const withDetail of [false, true]) {
-    const costs = await parts.evaluate(timeRows, withDetail);
-    const where = withDetail ? 'detail view' : 'list';
-    report(`a history row among the first 500, ${where}`, median(costs.slice(0, 5)), 'ms');
-    report(`a history row among the last 500 of 10,000, ${where} (aim: at most twice)`, median(costs.slice(-5)), 'ms');
+  report("from the window's opening to the end of its start-up (aim: under 250)", await startUpMs(main), 'ms');
+  const reloads: number[] = [];
+  for (let round = 0; round < 3; round++) {
+    await main.reload();
+    reloads.push(await startUpMs(main));
   }
+  report('the same after a reload', median(reloads), 'ms');
+  await reportHistoryRows(main, files.get('/modules.js')!);
   await quit();
 } finally {
   await desktop.close();

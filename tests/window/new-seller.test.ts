@@ -1,11 +1,7 @@
-// A new seller's way through the account panels: in the real host's window, against the stand-in of the membership service.
+// A new seller's way through the account panels: in the real application, against the stand-in of the membership service.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
-import type { JSHandle } from 'playwright-core';
-import { memberMarkup } from '../../desktop/ui/account/testing/member-page-tests.ts';
-import type { mountMemberPage } from '../../desktop/ui/account/testing/member-page.ts';
-import { buildPageFiles } from '../../desktop/ui/testing/page-files.ts';
 import { savePictures } from '../../desktop/ui/testing/page-tests.ts';
 import { startMembershipService } from '../../stand-ins/membership/server.ts';
 import { DEMO_ACCOUNT, VERIFICATION_CODE } from '../../stand-ins/membership/state.ts';
@@ -18,32 +14,29 @@ const desktop = await startDesktop({ after });
 const serviceOptions = { file: join(desktop.folder, 'service.json'), print() {} };
 let service = await startMembershipService(serviceOptions);
 after(() => service.close());
-const { main, ask, pressDialogButton } = await launchAccepted(desktop, {
+const { main, pressDialogButton } = await launchAccepted(desktop, {
   environment: { MORVIK_MEMBERSHIP_URL: service.url },
 });
 const pageErrors: Error[] = [];
 main.on('pageerror', (error) => pageErrors.push(error));
 afterEach(() => assert.deepEqual(pageErrors.splice(0), []));
 
-const files = await buildPageFiles(import.meta.dirname, {
-  modules: ['../../desktop/ui/account/testing/member-page.ts'],
-});
-let panels: JSHandle<ReturnType<typeof mountMemberPage>>;
-
-/** Loads the page again, which also ends the countdown of the code buttons, and starts the account panels in it. */
+/** Loads the page again, which also ends the countdown of the code buttons, and shows the membership panel. */
 async function openPanels(): Promise<void> {
   await main.reload();
-  await main.waitForSelector('body[data-runtime-state=idle]', { state: 'attached' });
-  await main.evaluate((body) => void (document.body.innerHTML = body), memberMarkup());
-  await main.evaluate(files.get('/modules.js')!);
-  panels = await main.evaluateHandle('testModules.mountMemberPage(morvikHost)');
-  await panels.evaluate((mounted, snapshot) => mounted.startWith(snapshot), await ask('getMembershipStatus'));
+  // The shell offers support mode only after a sign-in, so the test swaps the two roots itself.
+  await main.waitForSelector('#tf-main');
+  await main.evaluate(() => {
+    document.getElementById('shell-root')!.hidden = true;
+    document.getElementById('legacy-workbench')!.hidden = false;
+  });
+  await main.click('#header-membership-button');
 }
 
 const shows = (selector: string, text: string) => main.locator(selector, { hasText: text }).waitFor();
 const press = (name: string) => main.getByRole('button', { name, exact: true }).click();
-const startAllowed = () => panels.evaluate(({ account }) => account.membershipAllowsStart());
-const untilStartAllowed = () => main.waitForFunction(({ account }) => account.membershipAllowsStart(), panels);
+const startAllowed = () => main.isEnabled('#start-button');
+const untilStartAllowed = () => main.waitForSelector('#start-button:enabled', { state: 'attached' });
 
 async function signIn(identifier: string, password: string): Promise<void> {
   await main.fill('#member-identifier', identifier);

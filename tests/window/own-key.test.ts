@@ -4,16 +4,12 @@ import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
-import type * as inPage from '../../desktop/ui/account/testing/settings-in-page.ts';
-import { settingsMarkup } from '../../desktop/ui/account/testing/settings-markup.ts';
-import { buildPageFiles } from '../../desktop/ui/testing/page-files.ts';
 import { startMembershipService } from '../../stand-ins/membership/server.ts';
 import { startSpeechStandIns } from '../../stand-ins/speech/stand-ins.ts';
 import { soundingMs } from '../audio/voices/sound-measures.ts';
 import { startDesktop } from '../harness/desktop.ts';
-import { launchAccepted } from '../harness/started-application.ts';
 import { DEVICE_LABELS } from '../harness/virtual-audio.ts';
+import { launchInSupportMode } from './support-mode.ts';
 
 const KEY = 'planted-key-51c0ffee';
 
@@ -28,24 +24,15 @@ test('an own key is saved and tested, its voice is heard on the cable, and the r
   const trusted = join(desktop.folder, 'providers.pem');
   writeFileSync(trusted, standIns.certificate.cert);
   const environment = { MORVIK_MEMBERSHIP_URL: service.url, NODE_EXTRA_CA_CERTS: trusted };
-  const { ask, main, pressDialogButton } = await launchAccepted(desktop, { environment });
-  await ask('loginMembership', DEMO_LOGIN);
-  await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
-  // A page that saw the sign-in would still ask for the agreements.
-  await main.reload();
-  await main.waitForSelector('body[data-runtime-state=idle]', { state: 'attached' });
-
-  // The panels run in the real page, but without the workbench around them.
-  const files = await buildPageFiles(import.meta.dirname, {
-    modules: ['../../desktop/ui/account/testing/settings-in-page.ts'],
-  });
-  await main.evaluate((markup) => void (document.body.innerHTML = markup), settingsMarkup());
-  await main.evaluate(files.get('/modules.js')!);
-  const rig = await main.evaluateHandle<Awaited<ReturnType<typeof inPage.startSettingsPanels>>>(
-    'testModules.startSettingsPanels(testModules)',
-  );
+  const { ask, main, pageErrors, pressDialogButton, pressInMenu } = await launchInSupportMode(desktop, { environment });
   const message = (text: string) => main.waitForSelector(`#runtime-message:has-text("${text}")`, { state: 'attached' });
 
+  async function openSection(section: string): Promise<void> {
+    await main.click('[data-workspace-target=setup]');
+    await main.click(`[data-settings-target=${section}]`);
+  }
+
+  await openSection('service');
   await main.selectOption('#api-source-select', 'byok');
   await main.selectOption('#service-setup-provider', { label: '千问' });
   await main.fill('#qwen-workspace-id', 'ws-demo');
@@ -53,15 +40,17 @@ test('an own key is saved and tested, its voice is heard on the cable, and the r
   await main
     .locator('#qwen-ws-url')
     .evaluate((field: HTMLInputElement, url) => void (field.value = url), standIns.qwen.url);
-  await main.dispatchEvent('#save-button', 'click');
+  await main.click('#save-button');
   await pressDialogButton('我确认授权此接口');
   await message('设置已保存；接口密钥由本机加密保管。');
   assert.equal(await main.inputValue('#qwen-api-key'), '');
   assert.equal((await ask('getBootstrap')).settings.provider, 'qwen');
+  await openSection('service');
   await main.click('#probe-button');
   await message('千问接口测试通过。');
   assert.equal(standIns.qwen.connections.length, 1);
 
+  await openSection('audio');
   await main.click('#device-button');
   await message('声音设备已读取。');
   await main.selectOption('#output-select', { label: DEVICE_LABELS.cable });
@@ -71,7 +60,7 @@ test('an own key is saved and tested, its voice is heard on the cable, and the r
   const heardMs = soundingMs(await recording.stop());
   assert.ok(heardMs > 500, `The cable carried ${heardMs} ms of the voice`);
 
-  await rig.evaluate(({ panels }) => panels.audioRoutingWizard.open());
+  await pressInMenu('接入直播软件');
   await main.getByRole('button', { name: '播放测试音' }).click();
   await main.getByText('虚拟声卡已收到测试音').waitFor();
   assert.equal(await main.getByRole('button', { name: '完成', exact: true }).isEnabled(), false);
@@ -80,4 +69,5 @@ test('an own key is saved and tested, its voice is heard on the cable, and the r
   await main.getByText('已确认直播软件收到译音').waitFor();
   await main.selectOption('#output-select', { label: DEVICE_LABELS.speakers });
   await main.getByText('观众要听到译音，需要把声音接进 LIVE Studio / OBS').waitFor();
+  assert.deepEqual(pageErrors, []);
 });

@@ -1,23 +1,66 @@
-// The main window's start-up in the real application.
+// The main window's start-up in the real application: signed out, signed in, and with a damaged file.
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
 import { STARTED_MARK } from '../../desktop/ui/startup/bootstrap-renderer.ts';
 import { declaredElements } from '../../desktop/ui/state/elements/element-table.ts';
 import { UI_ELEMENTS } from '../../desktop/ui/state/elements/ui-elements.ts';
+import { startTestStandIns } from '../../stand-ins/testing/test-stand-ins.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 
-test('the built page has each declared id exactly once, and starts without an error', async (t) => {
-  const { main } = await launchAccepted(await startDesktop(t));
+const desktop = await startDesktop({ after });
+
+/** Loads the page again, since the first load is under way before a test can listen. Returns what it complained of. */
+async function startAgain(main: Page): Promise<string[]> {
   const errors: string[] = [];
   main.on('pageerror', (error) => errors.push(error.message));
   main.on('console', (message) => message.type() === 'error' && errors.push(message.text()));
   await main.reload();
-  await main.waitForSelector('body[data-runtime-state]', { state: 'attached' });
-  assert.deepEqual(errors, []);
-  await main.waitForFunction((mark) => performance.getEntriesByName(mark).length > 0, STARTED_MARK);
-  const ids = await main.locator('[id]').evaluateAll((elements) => elements.map(({ id }) => id));
-  const repeated = ids.filter((id, place) => ids.indexOf(id) !== place);
-  const missing = declaredElements(UI_ELEMENTS).filter(({ id }) => !ids.includes(id));
-  assert.deepEqual({ repeated, missing, errors }, { repeated: [], missing: [], errors: [] });
+  await main.waitForFunction(
+    (mark) => performance.getEntriesByName(mark).length > 0 || document.querySelector('.shell-loading[role=alert]'),
+    STARTED_MARK,
+  );
+  return errors;
+}
+
+test('the window starts', async (t) => {
+  const standIns = await startTestStandIns();
+  const { main, ask, quit } = await launchAccepted(desktop, { standIns });
+  t.after(() => quit().finally(standIns.close));
+
+  await t.test('signed out, with each declared id exactly once', async () => {
+    assert.deepEqual(await startAgain(main), []);
+    const ids = await main.locator('[id]').evaluateAll((elements) => elements.map(({ id }) => id));
+    const repeated = ids.filter((id, place) => ids.indexOf(id) !== place);
+    const missing = declaredElements(UI_ELEMENTS).filter(({ id }) => !ids.includes(id));
+    assert.deepEqual({ repeated, missing }, { repeated: [], missing: [] });
+    assert.equal(await main.isDisabled('#start-button'), true);
+  });
+
+  await t.test('signed in, and its form follows a setting that is saved through the bridge', async () => {
+    await ask('loginMembership', DEMO_LOGIN);
+    await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
+    const errors = await startAgain(main);
+    await main.waitForSelector('#start-button:enabled', { state: 'attached' });
+    await ask('saveSettings', { ...(await ask('getBootstrap')).settings, targetLanguage: 'ja' });
+    assert.equal(await main.inputValue('#language-select'), 'ja');
+    assert.deepEqual(errors, []);
+  });
 });
+
+// After the start above: on the very first start, the host's upgrade of the files would stop before any window.
+for (const name of ['credentials.vault.json', 'presenter-profiles-v1.json'])
+  test(`with a damaged ${name} the window says that it cannot start, and leaves the file alone`, async (t) => {
+    const file = join(desktop.userData, name);
+    writeFileSync(file, '{ torn');
+    const { main, quit } = await launchAccepted(desktop);
+    t.after(() => quit().finally(() => rmSync(file)));
+    const sentence = await main.getByRole('alert').textContent();
+    assert.equal(sentence, '暂时无法准备汀帆同传，请关闭后重新打开；仍无法继续时，请联系客服。');
+    assert.equal(await main.locator('body').innerText(), sentence);
+    assert.equal(readFileSync(file, 'utf8'), '{ torn');
+  });

@@ -1,20 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { groupChatItems, orderStatusAdvance, trimKeepingSelected, type ChatItem } from './list-functions.ts';
-
-const advances = [
-  ['PENDING', 'EXPIRED', true],
-  ['PAID', 'PENDING', false],
-  ['PAID', 'REFUNDED', true],
-  ['REFUNDED', 'PAID', false],
-  ['EXPIRED', 'PAID', true],
-  ['EXPIRED', 'CLOSED', false],
-] as const;
-for (const [stored, fetched, accepted] of advances)
-  test(`an order ${accepted ? 'may' : 'may not'} go from ${stored} to ${fetched}`, () => {
-    assert.equal(orderStatusAdvance({ id: 'a', status: stored }, { id: 'a', status: fetched }), accepted);
-    assert.equal(orderStatusAdvance({ id: 'a', status: stored }, { id: 'b', status: fetched }), true);
-  });
+import { groupChatItems, trimKeepingSelected, type ChatItem } from './list-functions.ts';
 
 test('trimming drops the oldest items but keeps the selected one', () => {
   const list = ['e', 'd', 'c', 'b', 'a'].map((id) => ({ id }));

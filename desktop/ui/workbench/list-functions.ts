@@ -1,15 +1,4 @@
-// Small rules of the panels' lists: which order may replace which, and how the chat feed is trimmed and grouped.
-
-interface OrderState {
-  readonly id: string;
-  readonly status: string;
-}
-
-/** Whether a fetched order may replace the stored one. A status never moves back, but a late payment always counts. */
-export function orderStatusAdvance(stored: OrderState | null | undefined, fetched: OrderState): boolean {
-  if (stored?.id !== fetched.id || stored.status === 'PENDING' || stored.status === fetched.status) return true;
-  return fetched.status === 'REFUNDED' || (fetched.status === 'PAID' && stored.status !== 'REFUNDED');
-}
+// How the chat feed is trimmed and grouped.
 
 /** Removes the oldest items from the end of the list, in place, but never the selected one. */
 export function trimKeepingSelected(list: { readonly id: string }[], selectedId: string | null, maximum: number): void {

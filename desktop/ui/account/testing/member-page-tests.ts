@@ -49,7 +49,7 @@ const USUAL_ANSWERS: Answers = {
 };
 
 /** The real markup of the member's panels, and an empty element for everything else. */
-export function memberMarkup(): string {
+function memberMarkup(): string {
   const markup = ['membership-panel', 'member-dialogs'].map((name) =>
     joinMarkup(join(import.meta.dirname, `../membership/${name}.html`)),
   );

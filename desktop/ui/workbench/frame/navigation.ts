@@ -99,7 +99,7 @@ export function createNavigation({ elements, state, messages, account, closeRead
       returnWorkspace = from ?? returnWorkspace;
       setupSettingsSnapshot = state.settings.currentSettings;
     }
-    if (view !== 'anchor') closeReadinessDetail();
+    closeReadinessDetail();
     writePageMark('workspace-view', view);
     markPressed(elements.workspaceButtons, 'workspaceTarget', view);
     for (const section of elements.workspaceSections)

@@ -2,7 +2,7 @@
 import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
 
-/** The browser lays out every child of a box that changed. In blocks, it only lays out the newest block's rows. */
+/** The browser visits every child of a box that changed. So the list has two: the newest block, and all full ones. */
 const ROWS_PER_BLOCK = 50;
 
 export interface Sentence {
@@ -26,14 +26,22 @@ export function emptyListNote(text: string): HTMLElement {
 /** Owns the children of `list`. The placeholder stands there while it has no rows. */
 export function createSentenceRows(list: HTMLElement, placeholder: HTMLElement): SentenceRows {
   const rows = new Map<string, Record<'source' | 'translation', HTMLElement>>();
+  let newest = shellElement('div');
+  const older = shellElement('div', 'older-sentences');
+
+  function startBlock(): void {
+    older.prepend(newest);
+    newest = shellElement('div');
+    list.prepend(newest);
+  }
 
   function addRow(key: string) {
-    if (rows.size === 0) list.replaceChildren();
-    if (rows.size % ROWS_PER_BLOCK === 0) list.prepend(shellElement('div', 'sentence-block'));
+    if (rows.size === 0) list.replaceChildren(newest, older);
+    else if (rows.size % ROWS_PER_BLOCK === 0) startBlock();
     const source = shellTextElement('p', '', 'sentence-source');
     const translation = shellTextElement('p', '', 'sentence-translation');
     const row = shellElement('div', 'sentence-row', source, translation);
-    list.firstElementChild!.prepend(setAttributes(row, { role: 'listitem' }));
+    newest.prepend(setAttributes(row, { role: 'listitem' }));
     rows.set(key, { source, translation });
     return { source, translation };
   }
@@ -46,6 +54,8 @@ export function createSentenceRows(list: HTMLElement, placeholder: HTMLElement):
     },
     clear() {
       rows.clear();
+      newest.replaceChildren();
+      older.replaceChildren();
       list.replaceChildren(placeholder);
     },
   };

@@ -19,6 +19,8 @@ async function startAgain(main: Page): Promise<string[]> {
   const errors: string[] = [];
   main.on('pageerror', (error) => errors.push(error.message));
   main.on('console', (message) => message.type() === 'error' && errors.push(message.text()));
+  // What the former page says while it unloads is not part of the start.
+  main.once('framenavigated', () => errors.splice(0));
   await main.reload();
   await main.waitForFunction(
     (mark) => performance.getEntriesByName(mark).length > 0 || document.querySelector('.shell-loading[role=alert]'),

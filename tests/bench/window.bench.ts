@@ -18,6 +18,16 @@ async function startUpMs(main: Page): Promise<number> {
   return (await ended.jsonValue())!;
 }
 
+/** Reads the time that the page's thread has worked, which other programs on the machine hardly change. */
+async function threadClock(main: Page): Promise<() => Promise<number>> {
+  const inspector = await main.context().newCDPSession(main);
+  await inspector.send('Performance.enable');
+  return async () => {
+    const { metrics } = await inspector.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'ThreadTime')!.value * 1000;
+  };
+}
+
 /** Runs in the page. A list that is displayed lays itself out for every row, as it does when rows come seconds apart. */
 function addRows({ workbench, elements }: Parts, { count, displayed }: { count: number; displayed: boolean }): void {
   elements.legacyWorkbench.hidden = !displayed;
@@ -34,11 +44,7 @@ async function reportHistoryRows(main: Page, script: string): Promise<void> {
   const parts = await main.evaluateHandle<Parts>('testModules.startWindow(testModules)');
   await main.waitForSelector('#tf-main');
   await parts.evaluate(({ shell }) => shell.shellControl.enterSupportMode());
-  const inspector = await main.context().newCDPSession(main);
-  await inspector.send('Performance.enable');
-  // The time of the page's thread, which other programs on the machine do not change.
-  const threadMs = async () =>
-    (await inspector.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'ThreadTime')!.value * 1000;
+  const threadMs = await threadClock(main);
 
   async function timeRow(): Promise<number> {
     await main.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
@@ -69,6 +75,10 @@ try {
     reloads.push(await startUpMs(main));
   }
   report('the same after a reload', median(reloads), 'ms');
+  const threadMs = await threadClock(main);
+  await main.reload();
+  await startUpMs(main);
+  report("the work of the page's thread in one reload", await threadMs(), 'ms');
   await reportHistoryRows(main, files.get('/modules.js')!);
   await quit();
 } finally {

@@ -18,7 +18,8 @@ export async function assertAccessible(page: Page): Promise<void> {
     // Without motion, so that no colour is measured in the middle of a transition.
     await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
     const findings = await page.evaluate(async (excused) => {
-      // A script that follows the system's palette hears of the change with the next frame.
+      // A script that follows the system's palette hears of the change with the next frame, or the one after.
+      await new Promise(requestAnimationFrame);
       await new Promise(requestAnimationFrame);
       const { violations } = await axe.run({ preload: false, elementRef: true, resultTypes: ['violations'] });
       return violations

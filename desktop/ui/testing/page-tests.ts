@@ -89,7 +89,9 @@ export async function savePictures(page: Page, name: string): Promise<void> {
   const folder = process.env.TINGFAN_PICTURES;
   if (!folder) return;
   for (const colorScheme of ['dark', 'light'] as const) {
-    await page.emulateMedia({ colorScheme });
+    // Without motion: the shell follows the palette a frame later, and its transitions would be in the picture.
+    await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
     await page.screenshot({ path: join(folder, `${name}-${colorScheme}.png`), animations: 'disabled' });
   }
+  await page.emulateMedia({ reducedMotion: null });
 }

@@ -78,11 +78,11 @@ function workbenchOf({ main }: Launched) {
 }
 
 /** Takes a test's context, or `{ after }` of node:test to share one launch among a file's tests. */
-export async function startReadySeller(scope: Scope, options?: StandInsOptions) {
+export async function startReadySeller(scope: Scope, options?: StandInsOptions, args: string[] = []) {
   const desktop = await startDesktop(scope);
   const [audio, standIns] = await Promise.all([desktop.startAudio(), startTestStandIns(options)]);
   scope.after(standIns.close);
-  const application = await launchAccepted(desktop, { standIns });
+  const application = await launchAccepted(desktop, { standIns, args });
   const { ask, main } = application;
   await ask('loginMembership', DEMO_LOGIN);
   await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { after, afterEach, test } from 'node:test';
+import { after, afterEach } from 'node:test';
 import { inRepository } from '../../desktop/scripts/repository.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { savePictures } from '../../desktop/ui/testing/page-tests.ts';
@@ -11,6 +11,7 @@ import { saleScript } from '../../stand-ins/speech/script.ts';
 import { startTestStandIns } from '../../stand-ins/testing/test-stand-ins.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
+import { stepsIn } from '../harness/steps.ts';
 
 const desktop = await startDesktop({ after });
 const audio = await desktop.startAudio();
@@ -27,20 +28,7 @@ const shows = (text: string | RegExp) => main.locator('#shell-root').getByText(t
 const speak = () => audio.speak(inRepository('tests/fixtures/speech/welcome.wav'));
 const savedLanguage = () => JSON.parse(readFileSync(join(desktop.userData, 'settings.json'), 'utf8')).targetLanguage;
 const picture = (name: string) => savePictures(main, `application-${name}`);
-
-let lost = false;
-
-/** Each step goes on where the last one ended, so after a failure the others would only wait for their timeouts. */
-function step(name: string, walk: () => Promise<void>): void {
-  test(name, async (t) => {
-    if (lost) return t.skip('An earlier step has failed');
-    lost = true;
-    await walk().catch(async (error: Error) => {
-      throw new Error(`The window shows: ${await main.innerText('body')}`, { cause: error });
-    });
-    lost = false;
-  });
-}
+const step = stepsIn(main);
 
 async function startPlatformSession(): Promise<void> {
   await press('开始翻译');

@@ -63,7 +63,7 @@ export function buildMaterialsContent(root: HTMLElement, actions: MaterialsActio
     hint,
     error,
     list,
-    shellElement('details', 'panel-note', shellTextElement('summary', '资料怎样使用'), ...notes),
+    shellElement('details', 'panel-note boundary-help', shellTextElement('summary', '资料怎样使用'), ...notes),
   );
 
   return {

@@ -10,6 +10,7 @@ for (const [road, settings] of Object.entries(ROADS))
     const rig = await new SessionRig(settings).start();
     assert.equal(rig.shown.microphone, '可以开始讲话');
     await rig.say(2);
+    assert.equal(rig.shown.source, rowsOf(2)[0]![0]);
     await rig.speak();
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3));

@@ -34,9 +34,9 @@ export class TranscriptAccumulator {
     return { changed, addedText };
   }
 
-  /** The last characters of one side, with its open sentence. */
-  recent(side: 'source' | 'translation', length: number): string {
-    return this.#lanes[side].recent(length);
+  /** The sentence that the seller is still speaking; empty after a final. */
+  get openSource(): string {
+    return this.#lanes.source.liveEnd.trimStart();
   }
 
   /** Joins the whole transcript: nothing that runs for every event may call this. */

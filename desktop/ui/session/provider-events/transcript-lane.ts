@@ -38,11 +38,6 @@ export class TranscriptLane {
     return this.#units.map((unit) => unit.addition).join('');
   }
 
-  /** The last characters of the stable text and the open sentence. */
-  recent(length: number): string {
-    return (this.#endOf(this.#units.length, length) + this.#liveEnd).slice(-length).trimStart();
-  }
-
   applyPartial({ stableText = '', provisionalText = '', provisionalMode }: NormalizedProviderEvent): void {
     this.#provisional = provisionalMode === 'append' ? this.#provisional + provisionalText : provisionalText;
     const provisional = normalizeProviderText(this.#provisional);

@@ -14,8 +14,6 @@ import { TimedFinals } from './timed-finals.ts';
 import { VolcengineVoiceUnits } from './volcengine-voice-units.ts';
 
 const provider = 'volcengine';
-/** The source line shows the end of the running transcript. Laying out all of it would stall the page after some hours. */
-const SOURCE_LINE_CHARACTERS = 200;
 
 export class VolcengineSentences {
   readonly #parts: StreamNeighbours;
@@ -63,8 +61,9 @@ export class VolcengineSentences {
     const { accumulator } = this.#stream;
     const { providerUnitId, startTimeMs, endTimeMs } = event;
     const { changed } = accumulator.apply(event);
-    ctx.window.showLine('source', accumulator.recent('source', SOURCE_LINE_CHARACTERS) || '正在听…');
     const text = textOfEvent(event);
+    // One sentence only: the live screen shows this line in its largest type, above that sentence's translation.
+    ctx.window.showLine('source', accumulator.openSource || text || '正在听…');
     if (event.kind !== 'source_final' || !text) return;
 
     ctx.window.remindSpeechRisk(text);

@@ -22,6 +22,16 @@ const cases: [string, unknown, string][] = [
   ['the generic text alone', GENERIC, FALLBACK],
   ['the backlog notice', backlog(9999), backlog(9999)],
   ['a backlog notice with too many digits', backlog(10000), FALLBACK],
+  [
+    'a voice failure that quotes the provider',
+    'network down at wss://secret；平台直播继续，译音连接仅按限定次数恢复。',
+    '独立译音正在限定次数内重连；平台直播继续。',
+  ],
+  [
+    'a stop reason with the count of corrections behind it',
+    '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“待我确认”。',
+    '同传已停止：翻译服务中断，请重试',
+  ],
   ['ticket images with an unknown reason', `${UPLOADED}C:\\secret`, UPLOADED + GENERIC],
   [
     'ticket images with a host text',

@@ -2,11 +2,11 @@
 import { LEGACY_MESSAGE_CODES } from '../../src/shared/membership/membership-errors.ts';
 import { messageOfCode } from './code-messages.ts';
 import { GENERIC_FAILURE_MESSAGE, KNOWN_USER_MESSAGES, SUPPORT_HINTED_MESSAGES } from './known-messages.ts';
+import { LIVE_NOTICE_PATTERNS } from './live-notices.ts';
 import { MESSAGE_PATTERN_RULES } from './message-patterns.ts';
 import { PASS_THROUGH_MESSAGES } from './pass-through.ts';
 
 const CODE_TOKEN = /[A-Z][A-Z0-9]*(?:_[A-Z0-9]+)+/g;
-const BACKLOG_NOTICE = /^译音积压，已跳过 \d{1,4} 句（本场共 \d{1,5} 句），观众没听到这几句。$/;
 const TICKET_IMAGE_PREFIX = /^(?:工单已提交；)?已上传 [0-3]\/[1-3] 张图片，其余图片失败：(?=.)/;
 const CONNECTION_CODE = /^(?:PROTOCOL|METER|QWEN|GATEWAY)_[A-Z_]{1,56}$/;
 const CONNECTION_MESSAGE = '翻译连接暂时中断，请检查网络后重试；仍失败时请联系客服。';
@@ -73,7 +73,7 @@ function firstKnownCode(text: string): string {
 
 function isWrittenForUsers(text: string): boolean {
   const lists = [KNOWN_USER_MESSAGES, PASS_THROUGH_MESSAGES, SUPPORT_HINTED_MESSAGES];
-  return lists.some((list) => list.has(text)) || BACKLOG_NOTICE.test(text);
+  return lists.some((list) => list.has(text)) || LIVE_NOTICE_PATTERNS.some((pattern) => pattern.test(text));
 }
 
 function ticketImageMessage(text: string): string | undefined {

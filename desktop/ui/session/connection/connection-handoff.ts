@@ -1,6 +1,7 @@
 // The two reasons to replace a working connection in a pause of the speech: new terms, and its age. Both are Qwen's only.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import type { Parts } from '../session-parts.ts';
 import type { Replacement } from './provider-connector.ts';
@@ -32,11 +33,11 @@ export class ConnectionHandoff {
     const { ctx, link, stopper } = this.#parts;
     if (ctx.settings.apiSource === 'platform')
       throw new Error('平台接口请先停止并结算，更新词典后重新开播；本场不支持双连接纠错');
-    if (ctx.provider !== 'qwen') throw new Error('当前翻译服务不支持直播中自动切换译法会话');
-    if (!link.usable || stopper.begun) throw new Error('真实翻译会话尚未准备好');
-    if (this.#inProgress) throw new Error('另一个会话交接正在进行，请稍候');
+    if (ctx.provider !== 'qwen') throw new Error(LIVE_NOTICES.correctionUnsupported);
+    if (!link.usable || stopper.begun) throw new Error(LIVE_NOTICES.correctionNotReady);
+    if (this.#inProgress) throw new Error(LIVE_NOTICES.correctionUnderWay);
     const handoffCheckpoint = link.lifecycle.createSafeHandoffCheckpoint(ctx.now(), CORRECTION_QUIET_MS);
-    if (handoffCheckpoint === null) throw new Error('主播语音或云端译文尚未收尾，请停顿片刻后再提交纠错');
+    if (handoffCheckpoint === null) throw new Error(LIVE_NOTICES.correctionNeedsPause);
 
     const pairs = mergeTermPhrases(corrections);
     const phrases = mergeTermPhrases(ctx.memoryContext.phrases, pairs);

@@ -1,5 +1,6 @@
 // What follows a fault that a session reports. The broadcast always goes on, and no provider is ever switched.
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';
 import type { RecoverableFaultKind } from '../session-ports.ts';
@@ -11,7 +12,6 @@ interface RecoverableFault {
   readonly recoveryMode?: 'retry' | 'pause';
 }
 
-const RETRIES_EXHAUSTED = '翻译连接有限重试已耗尽，平台直播继续；当前翻译已暂停，旧字幕和旧译音不会补发。';
 const FAULT_TEXTS: Record<RecoverableFaultKind, string> = {
   provider: '翻译连接暂时异常，直播继续；程序正在后台恢复，最多暂存 120 秒音频并按顺序补发。',
   'translation-safety': '当前句关联异常，已记录并跳过该异常片段；后续句和直播继续。',
@@ -30,7 +30,7 @@ export function reportRecoverableFault(
 ): void {
   const { workbench, messages } = ctx;
   const retries = recoveryMode === 'retry';
-  const text = kind === 'provider' && !retries ? RETRIES_EXHAUSTED : FAULT_TEXTS[kind];
+  const text = kind === 'provider' && !retries ? LIVE_NOTICES.retriesExhausted : FAULT_TEXTS[kind];
   const detail = { kind, providerErrorCode, originalMessageLength: message.length, recoveryMode };
   ctx.events().record('runtime.recoverable_fault', detail);
   // First the texts, then the action: the countdown of the reconnect is what should stay.

@@ -2,6 +2,7 @@
 import { SingleFlight } from '../../../src/shared/async.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { sessionStopMessage } from '../../messages/session-stop.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { ControlContext } from './control-ports.ts';
@@ -78,7 +79,7 @@ export function createSessionStart(ctx: ControlContext, corrections: Pick<LiveCo
     // Their failures go to whoever asked for them.
     while (live.sessionStopGate.stopping || cleanUp.running)
       await Promise.allSettled([live.sessionStopGate.waitForStop(), cleanUp.running]);
-    if (service.busy) return messages.showWorkbenchMessage('正在保存或检查服务，请稍候再开始。', 'error');
+    if (service.busy) return messages.showWorkbenchMessage(LIVE_NOTICES.serviceBusy, 'error');
     if (live.runningOrStarting) return;
     try {
       begin();

@@ -1,5 +1,6 @@
 // Pauses translation by ending the session object, and resumes it with a new one. The host's session stays open.
 import { errorMessage } from '../../../src/shared/errors.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';
 import type { StartOutcome } from '../start/start-session.ts';
 import type { ControlContext } from './control-ports.ts';
@@ -15,7 +16,7 @@ async function pauseLiveTranslation(ctx: ControlContext, session: LiveTranslatio
   } catch (error) {
     live.setPaused(false);
     workbench.setRuntimeState('running', '暂停未完成');
-    messages.showWorkbenchMessage('暂停翻译未能安全完成，请使用“停止直播翻译”结束本场软件会话。', 'error');
+    messages.showWorkbenchMessage(LIVE_NOTICES.pauseFailed, 'error');
     return ctx.events().record('runtime.translation_user_pause_failed', { errorLength: errorMessage(error).length });
   }
   live.detachSession(session);
@@ -31,8 +32,7 @@ function showResumed(ctx: ControlContext, startupState: StartOutcome): void {
   const { workbench, messages } = ctx;
   workbench.renderLiveTuningStatus();
   workbench.renderPauseButton();
-  if (startupState === 'recovering')
-    messages.showWorkbenchMessage('已恢复收音，翻译接口正在限定次数内重连；只处理恢复后的新口播。', 'error');
+  if (startupState === 'recovering') messages.showWorkbenchMessage(LIVE_NOTICES.resumedWhileReconnecting, 'error');
   else messages.showWorkbenchMessage('翻译已继续，只处理现在开始的新口播；暂停期间内容没有缓存或补译。', 'success');
   ctx.events().record('runtime.translation_user_resumed', { startupState });
 }
@@ -41,7 +41,7 @@ function showResumeFailed({ workbench, messages }: ControlContext, failure: stri
   workbench.setRuntimeState('running', '翻译仍暂停');
   workbench.showMicrophoneStatus('翻译仍暂停', '平台直播和公屏继续；可再次点击“继续翻译”。');
   workbench.showSessionStatus('继续翻译失败', '没有补译暂停期间内容，平台直播和公屏未受影响。');
-  messages.showWorkbenchMessage(`继续翻译失败：${failure || '继续翻译失败，可稍后重试。'}`, 'error');
+  messages.showWorkbenchMessage(`继续翻译失败：${failure || LIVE_NOTICES.resumeFailed}`, 'error');
 }
 
 async function resumeLiveTranslation(ctx: ControlContext): Promise<void> {
@@ -67,10 +67,8 @@ async function pauseOrResume(ctx: ControlContext): Promise<void> {
   const { live } = ctx.state;
   const settings = live.activeSessionSettings;
   if (!live.liveRunning || live.liveStarting || live.liveStopRequested || settings?.outputMode === 'original') return;
-  if (settings?.apiSource === 'platform') {
-    const refusal = '平台接口暂不支持暂停恢复。如需重连，请停止直播翻译，完成结算后重开。';
-    return ctx.messages.showWorkbenchMessage(refusal, 'error');
-  }
+  if (settings?.apiSource === 'platform')
+    return ctx.messages.showWorkbenchMessage(LIVE_NOTICES.platformCannotPause, 'error');
   const session = ctx.currentSession();
   await (session ? pauseLiveTranslation(ctx, session) : resumeLiveTranslation(ctx));
 }

@@ -2,6 +2,7 @@
 import type { OverlayDiagnosticContext, OverlayRenderContext, OverlayReply } from '../../../src/shared/host/overlay.ts';
 import { SOCKET_STATES, type ProgressStage } from '../../../src/shared/session-control/metrics/progress-point.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { Parts } from '../session-parts.ts';
 import { PipelineStageMonitor, type PipelineState } from './pipeline-stage-monitor.ts';
 
@@ -134,6 +135,6 @@ export class TranslationHealth {
     const { ctx, gate } = this.#parts;
     if (this.#writeFailureShown || gate.stopping) return;
     this.#writeFailureShown = true;
-    ctx.window.showWorkbenchMessage('实时翻译诊断未保存，当前问题报告可能缺少停顿过程；翻译仍按原流程运行。', 'error');
+    ctx.window.showWorkbenchMessage(LIVE_NOTICES.diagnosticsNotSaved, 'error');
   }
 }

@@ -1,6 +1,7 @@
 // The way of each 100 ms chunk: it is judged, checked for echo and uploaded, and may find the moment for a rollover.
 import type { PlaybackEchoEvaluation } from '../../audio/microphone/playback-echo.ts';
 import type { SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { AudioClass } from '../connection/translation-connection-lifecycle.ts';
 import { roundTo } from '../events/rounding.ts';
 import type { Parts } from '../session-parts.ts';
@@ -60,10 +61,7 @@ export class ChunkHandler {
 
   #reportEcho({ consecutiveRiskChunks, similarity }: PlaybackEchoEvaluation): void {
     const { window, events } = this.#parts.ctx;
-    window.showWorkbenchMessage(
-      '检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。',
-      'error',
-    );
+    window.showWorkbenchMessage(LIVE_NOTICES.echo, 'error');
     events.record('audio.loopback_blocked', { consecutiveRiskChunks, similarity: roundTo(similarity, 3) });
   }
 }

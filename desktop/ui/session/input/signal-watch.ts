@@ -8,13 +8,12 @@ import {
 } from '../../audio/microphone/input-quality.ts';
 import { CaptureContinuityMeter } from '../../audio/microphone/pcm-chunker.ts';
 import type { SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { microphoneLevelPercent } from '../devices/microphone-level.ts';
 import { roundTo } from '../events/rounding.ts';
 import type { Parts } from '../session-parts.ts';
 import { inputQualityPolicy } from '../session-policy.ts';
 import { qualityFigures } from './input-reports.ts';
-
-const WARNINGS = { clipping: '麦克风持续爆音', noisy: '麦克风持续噪声偏高' };
 
 type Neighbours = Parts<'microphone' | 'microphoneRecovery' | 'stopper'>;
 type QualityLevel = InputQualitySnapshot['level'];
@@ -24,7 +23,7 @@ export class SignalWatch {
   readonly #health = new SustainedHealthMonitor();
   readonly #continuity = new CaptureContinuityMeter();
   readonly #quality = new InputQualityMonitor(inputQualityPolicy.windowChunks, inputQualityPolicy.minimumChunks);
-  #lastWarning: keyof typeof WARNINGS | null = null;
+  #lastWarning: 'clipping' | 'noisy' | null = null;
   #lastDiscontinuities = 0;
   #lastLevel: QualityLevel | null = null;
 
@@ -43,7 +42,7 @@ export class SignalWatch {
     if (warning === 'silent' || warning === this.#lastWarning) return health;
     this.#lastWarning = warning;
     if (!warning) return health;
-    window.showWorkbenchMessage(`${WARNINGS[warning]}，请降低输入音量或检查收音环境；程序仍在保护性运行。`, 'error');
+    window.showWorkbenchMessage(LIVE_NOTICES[warning], 'error');
     events.record('audio.input_health_warning', {
       classification: warning,
       rmsDb: roundTo(health.rmsDb, 1),

@@ -1,11 +1,11 @@
 // The session's audio graph on the chosen output device. There is no fallback to another device: the audience would hear nothing.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
 import type { Parts } from '../session-parts.ts';
 
 const LIMITER = { threshold: -3, knee: 0, ratio: 20, attack: 0.003, release: 0.12 } as const;
-const SUSPENDED = '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响';
 
 export interface OutputStages {
   readonly graph: LiveAudioGraph;
@@ -74,7 +74,7 @@ export class AudioOutput {
     if (!settings.outputDeviceId || !(plan.routeSourceToOutput || plan.routeTranslationToOutput)) return plan;
     if (!graph.setSinkId) throw new Error('当前运行环境无法把同传声音定向到所选设备；同传未启动，平台直播不受影响');
     await graph.setSinkId(settings.outputDeviceId).catch((cause: unknown) => {
-      throw new Error('所选同传声音输出设备无法打开；请检查虚拟音频设备后重试，平台直播不受影响', { cause });
+      throw new Error(LIVE_NOTICES.outputCannotOpen, { cause });
     });
     return plan;
   }
@@ -85,7 +85,7 @@ export class AudioOutput {
     stopper.assertStartAllowed();
     if (failure === null && graph.state === 'running') return;
     ctx.events.record('audio.context_resume_failed', { state: graph.state, errorDetailLength: failure?.length ?? 0 });
-    throw new Error(failure === null ? SUSPENDED : '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响');
+    throw new Error(failure === null ? LIVE_NOTICES.outputSuspended : LIVE_NOTICES.outputCannotStart);
   }
 
   /** The browser suspends a graph whose device is gone. That also stops the capture, so nothing else would notice. */
@@ -93,7 +93,7 @@ export class AudioOutput {
     const { ctx, stopper } = this.#parts;
     if (state === 'running' || stopper.begun) return;
     ctx.events.record('audio.context_resume_failed', { state, errorDetailLength: 0 });
-    ctx.window.showWorkbenchMessage(SUSPENDED, 'error');
+    ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
   }
 
   #report(graph: LiveAudioGraph, plan: LiveMixPlan): void {

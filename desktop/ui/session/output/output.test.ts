@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
 import { translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
@@ -52,7 +53,7 @@ for (const road of [QWEN, VOLCENGINE])
     const rig = await new SessionRig(road).start();
     await rig.speak();
     rig.graphs[0]!.loseDevice();
-    assert.match(rig.messages.at(-1) ?? '', /请检查输出设备/);
+    assert.match(userMessage(rig.messages.at(-1)), /请检查输出设备/);
     await rig.stop();
     assert.equal(rig.rows.size, 1);
     assert.equal(rig.recorded('audio.context_resume_failed').length, 1);

@@ -1,5 +1,6 @@
 // The notice that an AI translates, spoken once before a live session: by our separate voice, or by the platform's server.
 import { playAiOpening } from '../../audio/playback/opening-prompt.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
 
@@ -55,7 +56,7 @@ export async function prepareSeparateVoice(parts: Parts<'separateVoice' | 'stopp
     await confirmServerOpening(parts);
   }
   if (!ctx.aiOpeningText || ctx.window.facts().openingPlayedSessions.has(ctx.memorySessionId)) return;
-  if (!connected || !player?.enqueue(ctx.aiOpeningText)) throw new Error('开场语音提示未能生成，请重试。');
+  if (!connected || !player?.enqueue(ctx.aiOpeningText)) throw new Error(LIVE_NOTICES.openingNotSpoken);
   const idle = await player.waitForPlaybackIdle(OPENING_TIMEOUT_MS);
   // A voice that has failed is idle too, without having spoken.
   if (!idle || separateVoice.unavailable || stopper.begun) throw new Error(NOT_PLAYED);

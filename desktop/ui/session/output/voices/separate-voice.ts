@@ -4,6 +4,7 @@ import type { Timer } from '../../../../src/shared/timers.ts';
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
 import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
+import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { elapsedMs } from '../../events/rounding.ts';
 import { ttsStreamUrl } from '../../routes/session-addresses.ts';
 import { START_CANCELLED } from '../../session-context.ts';
@@ -109,7 +110,7 @@ export class SeparateVoice {
       '独立译音正在限定次数内重连',
       '平台直播继续；未播放队列保持原顺序，不重播已经中断的旧语音。',
     );
-    ctx.window.showWorkbenchMessage('独立译音正在限定次数内重连；平台直播继续。', 'error');
+    ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceReconnecting, 'error');
   }
 
   #onReady(): void {
@@ -138,7 +139,7 @@ export class SeparateVoice {
       '独立译音暂不可用，字幕继续',
       '限定重连已经结束；未播放内容按原顺序转为字幕，平台直播不受影响。',
     );
-    window.showWorkbenchMessage('独立译音暂不可用；平台直播和字幕继续。', 'error');
+    window.showWorkbenchMessage(LIVE_NOTICES.voiceUnavailable, 'error');
     const detail = { status: 'failed', fallbackSubtitleCues: cues.length };
     if (isFirstFailure) ctx.events.recordVoice(ctx.voiceProvider, '.tts.output_temporarily_unavailable', detail);
   }

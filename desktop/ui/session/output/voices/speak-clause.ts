@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../../src/shared/errors.ts';
 import { planSynchronizedCues, SynchronizedSubtitlePlanningError } from '../../../audio/cues/cue-planner.ts';
 import type { SpokenCue } from '../../../audio/split-tts/player-options.ts';
+import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { SessionContext } from '../../session-context.ts';
 import type { Parts } from '../../session-parts.ts';
 import { outputActions, qwenCueKey, type OutputClause } from '../output-clause.ts';
@@ -20,9 +21,7 @@ export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {
     const subtitleKey = await handOver(parts, clause, isCurrent).catch((error: unknown) => {
       const message = errorMessage(error);
       ctx.window.showWorkbenchMessage(
-        message
-          ? `本句译音入队失败：${message}；已保留字幕，直播与后续句继续。`
-          : '本句译音入队失败，已保留字幕；直播与后续句继续。',
+        message ? `本句译音入队失败：${message}；已保留字幕，直播与后续句继续。` : LIVE_NOTICES.sentenceNotSpoken,
         'error',
       );
       return clause.unitId;

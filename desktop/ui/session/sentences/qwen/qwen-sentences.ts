@@ -1,4 +1,5 @@
 // The road of a Qwen sentence. Its translation is shown and spoken at once; its source joins it when Qwen has linked the two.
+import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { qwenCueKey } from '../../output/output-clause.ts';
 import {
   isAudioEvent,
@@ -126,10 +127,7 @@ export class QwenSentences {
     if (!unitId) {
       window.showLine('translation', text);
       events.record('provider.translation_output_held_for_source');
-      return window.showWorkbenchMessage(
-        '当前千问译文缺少可核对的同句原文关联，已保留在主播工作区，不对外显示或发声；后续句继续。',
-        'error',
-      );
+      return window.showWorkbenchMessage(LIVE_NOTICES.sentenceWithoutSource, 'error');
     }
     const { changed } = accumulator.apply(event);
     const wasOpen = this.#pairs.translationState(provider, unitId) === 'open';
@@ -196,7 +194,7 @@ export class QwenSentences {
     if (pair) this.#releasePair(pair, rawType);
     if (!conflict) return;
     events.record('provider.sentence_pair_record_dropped', { reasonCode: reason });
-    window.showWorkbenchMessage('千问当前句关联冲突，已丢弃该异常片段；直播与后续句继续。', 'error');
+    window.showWorkbenchMessage(LIVE_NOTICES.sentenceDropped, 'error');
   }
 
   #releasePair(pair: SentencePair, rawType: string): void {

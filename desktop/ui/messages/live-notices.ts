@@ -1,0 +1,46 @@
+// What a live session tells the seller when something goes wrong. The lookup lets these pass: in mid-sale the seller has
+// asked for nothing, so "try again" would hide both what happened and that the broadcast goes on.
+import { SESSION_STOP_MESSAGES } from './session-stop.ts';
+
+const CHECK_THE_INPUT = '请降低输入音量或检查收音环境；程序仍在保护性运行。';
+
+export const LIVE_NOTICES = {
+  clipping: `麦克风持续爆音，${CHECK_THE_INPUT}`,
+  noisy: `麦克风持续噪声偏高，${CHECK_THE_INPUT}`,
+  retriesExhausted: '翻译连接有限重试已耗尽，平台直播继续；当前翻译已暂停，旧字幕和旧译音不会补发。',
+  serviceBusy: '正在保存或检查服务，请稍候再开始。',
+  pauseFailed: '暂停翻译未能安全完成，请使用“停止直播翻译”结束本场软件会话。',
+  resumeFailed: '继续翻译失败，可稍后重试。',
+  resumedWhileReconnecting: '已恢复收音，翻译接口正在限定次数内重连；只处理恢复后的新口播。',
+  platformCannotPause: '平台接口暂不支持暂停恢复。如需重连，请停止直播翻译，完成结算后重开。',
+  correctionUnsupported: '当前翻译服务不支持直播中自动切换译法会话',
+  correctionNotReady: '真实翻译会话尚未准备好',
+  correctionUnderWay: '另一个会话交接正在进行，请稍候',
+  correctionNeedsPause: '主播语音或云端译文尚未收尾，请停顿片刻后再提交纠错',
+  diagnosticsNotSaved: '实时翻译诊断未保存，当前问题报告可能缺少停顿过程；翻译仍按原流程运行。',
+  echo: '检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。',
+  outputCannotOpen: '所选同传声音输出设备无法打开；请检查虚拟音频设备后重试，平台直播不受影响',
+  outputCannotStart: '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响',
+  outputSuspended: '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响',
+  voiceReconnecting: '独立译音正在限定次数内重连；平台直播继续。',
+  voiceUnavailable: '独立译音暂不可用；平台直播和字幕继续。',
+  sentenceNotSpoken: '本句译音入队失败，已保留字幕；直播与后续句继续。',
+  sentenceWithoutSource: '当前千问译文缺少可核对的同句原文关联，已保留在主播工作区，不对外显示或发声；后续句继续。',
+  sentenceDropped: '千问当前句关联冲突，已丢弃该异常片段；直播与后续句继续。',
+  openingNotSpoken: '开场语音提示未能生成，请重试。',
+} as const;
+
+/** Notices with figures in them. */
+export const LIVE_NOTICE_PATTERNS = [
+  /^译音积压，已跳过 \d{1,4} 句（本场共 \d{1,5} 句），观众没听到这几句。$/,
+  /^译音积压 \d{1,7} ms，正在按句加速追赶；不会丢句或永久转为仅字幕。$/,
+  /^检测到收音数据中断，最长间隔 \d{1,7} ms；请检查设备负载或弱网环境。$/,
+];
+
+/** Notices that hold more than their fixed words, such as a provider's error, and what is shown in their place. */
+export const QUOTING_NOTICE_RULES = [
+  [/；平台直播继续，译音连接仅按限定次数恢复。$/, LIVE_NOTICES.voiceReconnecting],
+  [/^本句译音入队失败：/, LIVE_NOTICES.sentenceNotSpoken],
+  [/^继续翻译失败：/, LIVE_NOTICES.resumeFailed],
+  ...Object.values(SESSION_STOP_MESSAGES).map((reason) => [new RegExp(`^${reason} `), reason] as const),
+] as const;

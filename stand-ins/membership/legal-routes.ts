@@ -44,7 +44,7 @@ const consentState = (account: Account) => ({
   features: { voice_clone: false },
 });
 
-const resource = (title: string) => (call: Call) => ({
+export const resource = (title: string) => (call: Call) => ({
   title,
   paragraphs: [`这是本机替身服务的“${title}”示例文字，正式内容由会员服务提供。`],
   links: [{ label: documents.user.title, url: documentAddress(call, 'user') }],
@@ -83,6 +83,4 @@ export const legalRoutes: Routes = {
   'GET compliance/complaint': memberResource('投诉与举报'),
   'GET compliance/privacy-request': memberResource('个人信息请求'),
   'GET compliance/cancellation': memberResource('账号注销说明'),
-  'GET compliance/auto-renew': memberResource('自动续费'),
-  'POST compliance/auto-renew': member(() => refuse('AUTO_RENEW_NOT_CONFIGURED', 409)),
 };

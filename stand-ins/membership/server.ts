@@ -12,6 +12,7 @@ import { refuse, Refusal, type Call, type Routes } from './routes.ts';
 import { sessionRoutes } from './session-routes.ts';
 import { freshState, type Fault, type MembershipState } from './state.ts';
 import { ticketRoutes } from './ticket-routes.ts';
+import { walletRoutes } from './wallet-routes.ts';
 
 export interface MembershipServiceOptions {
   readonly port?: number;
@@ -35,7 +36,14 @@ interface Answer {
   readonly content: Blob;
 }
 
-const routes: Routes = { ...accountRoutes, ...legalRoutes, ...sessionRoutes, ...ticketRoutes, ...moneyRoutes };
+const routes: Routes = {
+  ...accountRoutes,
+  ...legalRoutes,
+  ...sessionRoutes,
+  ...ticketRoutes,
+  ...moneyRoutes,
+  ...walletRoutes,
+};
 
 const patterns = Object.keys(routes).map((route) => ({
   route,

@@ -1,10 +1,12 @@
 // Own-key leases and platform sessions. An account runs one of them at a time.
 import { isDeepStrictEqual } from 'node:util';
 import { PROVIDER_CATALOG } from '../../desktop/src/providers/catalog/provider-catalog.ts';
+import { perMinuteMicro } from '../../desktop/src/shared/membership/bean-pricing.ts';
 import { QWEN38_MODEL } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, textOf } from '../../desktop/src/shared/values.ts';
 import { agreementState } from './legal-routes.ts';
 import { member, newId, newToken, refuse, type Call, type Routes } from './routes.ts';
+import { bookEntry } from './shop.ts';
 import type { Account, PlatformSession, Task } from './state.ts';
 
 const INTERVAL_SECONDS = 15;
@@ -29,6 +31,8 @@ const price = {
     },
   ],
 };
+
+const MICRO_PER_MINUTE = Math.round(perMinuteMicro(price.components[0]!.items)!.typical);
 
 const { languages } = PROVIDER_CATALOG.qwen;
 const capabilities = {
@@ -106,12 +110,16 @@ function takeReport(account: Account, call: Call, final: boolean) {
     if (!(cost >= 0) || !(final ? report.sequence >= expected : report.sequence === expected))
       refuse('INVALID_REQUEST');
     if (paidByWallet) account.walletMicro -= cost;
+    if (paidByWallet && final) bookEntry(call.state, account, 'USAGE', -costOf(report.usage), call.now);
     session.reports.push(report);
   }
   if (final) session.active = false;
   else if (paidByWallet && account.walletMicro <= 0) refuse('WALLET_INSUFFICIENT', 402);
+  const leftMicro = Math.max(0, account.walletMicro);
   const balance = {
-    session_balance_micro: String(Math.max(0, account.walletMicro)),
+    session_balance_micro: String(leftMicro),
+    consumption_micro_per_minute: String(MICRO_PER_MINUTE),
+    estimated_remaining_seconds: Math.floor((leftMicro * 60) / MICRO_PER_MINUTE),
     grace_left_micro: '0',
     grace_active: false,
   };

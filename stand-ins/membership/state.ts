@@ -3,6 +3,7 @@ import { createHash, scryptSync } from 'node:crypto';
 import { PROVIDER_HOSTS } from '../../desktop/src/shared/providers/provider-hosts.ts';
 import { QWEN38_MODEL } from '../../desktop/src/shared/providers/realtime-events.ts';
 import type { PlainRecord } from '../../desktop/src/shared/values.ts';
+import { closedShop, type Shop } from './shop.ts';
 
 /**
  * Exists only in the stand-in, not in the real service. The id is fixed, so that saved keys and history stay visible.
@@ -96,6 +97,7 @@ export interface StoredState {
   readonly leases: Lease[];
   readonly platformSessions: PlatformSession[];
   readonly tickets: Ticket[];
+  readonly shop: Shop;
   /** Goes out with every lease. */
   translationTuning: PlainRecord | null;
   readonly platform: { available: boolean; fundingSource: string; endpoint: string; pins: string[] };
@@ -136,6 +138,7 @@ export function freshState(): StoredState {
     leases: [],
     platformSessions: [],
     tickets: [],
+    shop: closedShop(),
     translationTuning: null,
     platform: {
       available: true,

@@ -36,7 +36,7 @@ test('each refusal has its own text', async (t) => {
     ['setSeparateConsent', { ...chatConsent(true), consent_type: 'voice_clone' }, '声音复刻需要有效会员资格。'],
     ['uploadMembershipTicketAttachment', { bytes: new Uint8Array() }, '工单图片必须小于等于 5 MB'],
     ['createMembershipOrder', {}, '请先阅读并同意会员与充值服务协议和退款规则'],
-    ['openPaymentOrder', {}, '该支付渠道尚未配置，暂时不能生成付款二维码'],
+    ['openPaymentOrder', { kind: 'MODEL', orderId: 'order-1234' }, '该支付渠道尚未配置，暂时不能生成付款二维码'],
     ['openModelAgreement', 'an older version', '会员与充值服务协议已更新，请重新阅读并同意'],
     ['confirmHostedOpeningPlayed', 'platform-1', '本场翻译已变化，请重新开始。'],
     ['openProviderConsole', 'constructor', '请选择豆包或千问。'],
@@ -145,7 +145,8 @@ test('what the window reads of money and legal texts answers, and a refund stand
     await ask('listMembershipOrders'),
     await ask('listMembershipRefunds'),
   ];
-  assert.deepEqual([lists, (await ask('hostedWallet', 'wallet')).availableMicro], [[[], [], []], 0]);
+  assert.deepEqual(lists, [[], [], []]);
+  assert.partialDeepStrictEqual(await ask('hostedWallet', 'wallet'), { availableMicro: 0, packages: [] });
   assert.partialDeepStrictEqual(await ask('getComplianceResource', 'privacyRequest'), { title: '个人信息请求' });
 
   const refund = {

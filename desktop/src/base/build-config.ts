@@ -8,6 +8,8 @@ export const buildConfig = Object.freeze({
   developmentMembershipUrl: 'http://127.0.0.1:47831',
   /** The VodIvezi relay, through which the public chat reads a TikTok room and answers in it. */
   chatRelayHost: 'chat-relay.tingfan.example',
+  /** The only hosts whose pages for paying and signing are opened. */
+  paymentHosts: ['openapi.alipay.com'],
   /** Where a seller makes an API key. */
   providerKeyPages: {
     qwen: 'https://bailian.console.aliyun.com/?tab=model#/api-key',

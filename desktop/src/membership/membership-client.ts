@@ -1,4 +1,5 @@
 // The client of the membership service: it knows who is signed in, and combines the operations on that account.
+import { accountKey } from '../base/account-key.ts';
 import { backgroundTimers } from '../base/background-timers.ts';
 import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
 import { errorCode } from '../shared/errors.ts';
@@ -17,6 +18,8 @@ import { createCompliance } from './account/compliance.ts';
 import { createSessionFile, loadInstallId, type SignIn } from './account/session-file.ts';
 import { createLeases } from './lease.ts';
 import { createOrders } from './money/orders.ts';
+import { createPaymentTickets } from './money/payment-tickets.ts';
+import { createTopupIntents } from './money/topup-intents.ts';
 import { createWallet } from './money/wallet.ts';
 import { createPlatformClient } from './platform-route/client.ts';
 import { read } from './readers.ts';
@@ -33,6 +36,7 @@ export interface MembershipClientOptions {
   readonly baseUrl: string;
   readonly sessionFilePath: string;
   readonly installFilePath: string;
+  readonly topupIntentFilePath: string;
   readonly codec: ProtectedStringCodec;
   readonly appVersion: string;
   readonly osName: string;
@@ -75,6 +79,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     onSignInRefused: (code) => void loseSignIn('session-lost', code),
   });
   const leases = createLeases({ ask, timers, now, markAccount, emit, endDirectSession });
+  const compliance = createCompliance(ask);
 
   function snapshot(): MembershipSnapshot {
     const graceUntil = leases.graceUntil();
@@ -171,12 +176,19 @@ export function createMembershipClient(options: MembershipClientOptions) {
     refreshStatus,
     startTranslation: leases.startTranslation,
     endTranslation: leases.endTranslation,
-    compliance: createCompliance(ask),
+    compliance,
     ...createAccount({ ask, snapshot, onCancelled: () => loseSignIn('account-cancelled', 'ACCOUNT_CANCELLED') }),
     ...createTickets(ask),
     ...createSupportReports({ ask, markAccount, isSignedIn: () => signIn !== null }),
     ...createOrders(ask),
-    ...createWallet(ask),
+    ...createPaymentTickets(ask, now),
+    ...createWallet({
+      ask,
+      markAccount,
+      intents: createTopupIntents(options.topupIntentFilePath, options.codec),
+      intentKey: () => (signIn ? accountKey(`${signIn.accountId} ${baseUrl}`) : ''),
+      assertAgreements: compliance.assertAgreements,
+    }),
     ...createPlatformClient({
       ask,
       leases,

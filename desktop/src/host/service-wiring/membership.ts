@@ -73,6 +73,7 @@ export async function initializeMembershipClient(host: HostState): Promise<Membe
     baseUrl: membershipAddress(host),
     sessionFilePath: appDataPath('membership-session.vault.json'),
     installFilePath: appDataPath('membership-install.json'),
+    topupIntentFilePath: appDataPath('membership-topup-intents.vault.json'),
     codec: platform.protectedStrings,
     appVersion: platform.lifecycle.version,
     osName,

@@ -103,7 +103,16 @@ test("a page's unsound input never reaches the service", async (t) => {
       client.createOrder({ planCode: 'ANNUAL', paymentProvider: 'ALIPAY', agreementVersion: '1' }),
       'AGREEMENT_REQUIRED',
     ],
-    [client.hostedWallet('createOrder'), 'PAYMENT_NOT_CONFIGURED'],
+    [client.hostedWallet('constructor'), 'INVALID_REQUEST'],
+    [client.hostedWallet('createOrder'), 'INVALID_REQUEST'],
+    [
+      client.hostedWallet('createOrder', { amountMicro: 15_000, paymentProvider: 'WECHAT', agreementVersion: '1' }),
+      'INVALID_REQUEST',
+    ],
+    [client.hostedWallet('getOrder', { orderId: '../../account' }), 'INVALID_REQUEST'],
+    [client.hostedWallet('requestRefund', { orderId: 'order-1234', amountMicro: 0.5 }), 'INVALID_REQUEST'],
+    [client.getPaymentPageAddress({ kind: 'constructor', orderId: 'order-1234' }), 'INVALID_REQUEST'],
+    [client.changeAutoRenew({ action: 'create', planCode: 'WEEKLY' }), 'INVALID_REQUEST'],
   ];
   await Promise.all(refused.map(([request, code]) => assert.rejects(request, { code })));
   assert.deepEqual(state.requests, []);

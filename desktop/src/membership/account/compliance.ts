@@ -4,9 +4,10 @@ import {
   type AgreementAcceptance,
   type ConsentChange,
   type ConsentType,
+  type LegalResource,
   type LegalResourceAction,
 } from '../../shared/membership/membership-types.ts';
-import { anyRecord, flag, oneOf, record, text } from '../../shared/readers.ts';
+import { flag, oneOf, record, text } from '../../shared/readers.ts';
 import { read } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
@@ -58,12 +59,10 @@ export function createCompliance(ask: Ask) {
       return state;
     },
 
-    /** Reads a text; "autoRenew" with an input makes or ends a contract instead. */
-    async resource(action: unknown, input?: unknown) {
+    async resource(action: unknown): Promise<LegalResource> {
       const { path, access } = resources[read(resourceAction, action)];
-      if (action !== 'autoRenew' || input == null)
-        return ask(`GET compliance/${path}`, replies.legalResource, { access });
-      return ask(`POST compliance/${path}`, replies.autoRenewContract, { body: read(anyRecord, input) });
+      const reader = action === 'autoRenew' ? replies.autoRenewResource : replies.legalResource;
+      return ask(`GET compliance/${path}`, reader, { access });
     },
   });
 }

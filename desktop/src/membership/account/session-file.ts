@@ -9,7 +9,8 @@ import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { Membership } from '../../shared/membership/membership-types.ts';
 import { identifier, nullable, oneOf, orElse, record } from '../../shared/readers.ts';
-import { asRecord, parseJson } from '../../shared/values.ts';
+import { asRecord } from '../../shared/values.ts';
+import { seal, unseal } from '../sealed-text.ts';
 import { accountId, bearerToken, membershipOf } from '../service/replies.ts';
 
 /** The stored sign-in cannot be read or decrypted, as after a reset of the Windows password. */
@@ -50,20 +51,12 @@ export function loadInstallId(filePath: string): string {
   return value.installId;
 }
 
-/** The parser's own message quotes the text, which here holds the token. */
-function parsed(text: string): unknown {
-  const value = parseJson(text);
-  if (value === undefined) throw new Error('文件内容已损坏');
-  return value;
-}
-
 export function createSessionFile(filePath: string, codec: ProtectedStringCodec, baseUrl: string) {
   const writes = new SerialQueue();
 
   async function decrypted(): Promise<unknown> {
     try {
-      const { ciphertext } = asRecord(parsed(await readFile(filePath, 'utf8')));
-      return typeof ciphertext === 'string' ? parsed(await codec.decrypt(Buffer.from(ciphertext, 'base64'))) : null;
+      return await unseal(codec, await readFile(filePath, 'utf8'));
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return null;
       throw new UnreadableSignInError(error);
@@ -72,8 +65,7 @@ export function createSessionFile(filePath: string, codec: ProtectedStringCodec,
 
   async function write(current: SignIn | null): Promise<void> {
     if (!current || !(await codec.available())) return rm(filePath, { force: true, maxRetries: 4, recursive: true });
-    const ciphertext = await codec.encrypt(JSON.stringify({ version: 1, baseUrl, ...current }));
-    await replaceFile(filePath, `${JSON.stringify({ version: 1, ciphertext: ciphertext.toString('base64') })}\n`);
+    await replaceFile(filePath, await seal(codec, { version: 1, baseUrl, ...current }));
   }
 
   return {

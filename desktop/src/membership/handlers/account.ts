@@ -99,14 +99,6 @@ export function createAccountHandlers(services: MembershipServices) {
       return openAfterConfirmation(services, `《${DOCUMENT_NAMES[kind]}》`, url);
     },
 
-    async getComplianceResource(action, input) {
-      const resource = await compliance.resource(action, input);
-      // No payment host is trusted yet, so no signing page can pass.
-      if ('state' in resource && resource.state === 'PENDING_SIGNATURE')
-        throw new Error('签约页面未通过校验，暂时无法打开。');
-      return resource;
-    },
-
     async setSeparateConsent(input) {
       const change = read(consentChange, input);
       const { consent_type: type, granted } = change;

@@ -3,6 +3,7 @@ import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { DOCUMENT_NAMES } from '../../shared/host/agreements.ts';
 import type { Refund, RefundOutcome } from '../../shared/membership/membership-money-types.ts';
 import { openAfterConfirmation } from '../dialogs.ts';
+import { changeAutoRenew, createPagePaymentOpener } from '../money/payment-pages.ts';
 import { failure } from '../service/errors.ts';
 import type { MembershipServices } from './services.ts';
 
@@ -10,6 +11,7 @@ const AGREEMENT = `《${DOCUMENT_NAMES.membership}》`;
 
 export function createPlatformHandlers(services: MembershipServices) {
   const { client, platformSessions } = services;
+  const pages = { client, openExternal: (address: string) => services.dialogs.openAddress(address) };
 
   /** The refund is valid even when the membership cannot be read after it. */
   async function withRefreshedStatus(refund: Refund): Promise<RefundOutcome> {
@@ -37,10 +39,10 @@ export function createPlatformHandlers(services: MembershipServices) {
       throw new Error('本场翻译已变化，请重新开始。');
     },
 
-    /** No payment host is trusted until payments are switched on. */
-    openPaymentOrder() {
-      throw failure('PAYMENT_NOT_CONFIGURED');
-    },
+    openPaymentOrder: createPagePaymentOpener(pages),
+
+    getComplianceResource: (action, input) =>
+      action === 'autoRenew' && input != null ? changeAutoRenew(pages, input) : client.compliance.resource(action),
 
     async createMembershipOrder(request) {
       await client.compliance.assertAgreements();
@@ -51,7 +53,7 @@ export function createPlatformHandlers(services: MembershipServices) {
       openAfterConfirmation(services, AGREEMENT, (await client.getPlans()).agreementUrl),
 
     async openModelAgreement(version) {
-      const { agreement } = await client.hostedWallet('wallet');
+      const { agreement } = await client.getWallet();
       if (agreement.version !== version) throw failure('AGREEMENT_VERSION_MISMATCH');
       return openAfterConfirmation(services, AGREEMENT, agreement.url);
     },

@@ -16,7 +16,7 @@ export const REQUEST_TIMEOUT_MS = 10_000;
 const MAX_JSON_BYTES = 1024 * 1024;
 
 /** The service's error codes that mean the sign-in is no longer valid. */
-const SIGN_IN_REFUSALS = [
+export const SIGN_IN_REFUSALS = [
   'SESSION_INVALID',
   'SESSION_EXPIRED',
   'SESSION_REVOKED',

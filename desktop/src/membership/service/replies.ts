@@ -79,16 +79,21 @@ export const consentState = reply<ConsentState>({
   features: reply({ voice_clone: flag }),
 });
 
-export const legalResource = reply<LegalResource>({
+export const legalResource = reply<Omit<LegalResource, 'contract'>>({
   title: text(200),
   paragraphs: list(text(15_000), 200),
   links: list(reply({ label: text(200), url: text(2048) }), 20),
 });
 
-export const autoRenewContract = reply<AutoRenewContract>({
+export const autoRenewContract = reply<Omit<AutoRenewContract, 'signing_opened'>>({
   available: flag,
   state: text(40),
   contract_id: nullable(text(96)),
+});
+
+export const autoRenewResource = (value: unknown): LegalResource => ({
+  ...legalResource(value),
+  ...reply({ contract: nullable(autoRenewContract) })(value),
 });
 
 export const challenge = reply<VerificationChallenge>({

@@ -35,6 +35,7 @@ export async function signedOutMember(t: TestContext, overrides: Partial<Members
       baseUrl: service.url,
       sessionFilePath: join(userData, 'membership-session.vault.json'),
       installFilePath: join(userData, 'membership-install.json'),
+      topupIntentFilePath: join(userData, 'membership-topup-intents.vault.json'),
       codec,
       appVersion: '1.2.3',
       osName: 'win32-x64',

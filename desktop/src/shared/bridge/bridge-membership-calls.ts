@@ -2,15 +2,18 @@
 import type { DocumentKind } from '../host/agreements.ts';
 import type { OutputMode } from '../host/settings.ts';
 import type {
+  AutoRenewChange,
   CreatedOrder,
   Order,
   OrderRequest,
+  PagePaymentRequest,
   PlanCatalog,
   Refund,
   RefundOutcome,
   RefundPreview,
   RefundRequest,
-  Wallet,
+  WalletAction,
+  WalletReply,
 } from '../membership/membership-money-types.ts';
 import type {
   HostedCatalog,
@@ -97,7 +100,7 @@ export interface MembershipCalls {
   updateMembershipNotificationPreferences(request: Partial<NotificationPreferences>): NotificationPreferences;
   getAccountAgreements(): AgreementState;
   acceptAccountAgreements(agreements: readonly AgreementAcceptance[]): AgreementState;
-  getComplianceResource(action: LegalResourceAction, input?: object): LegalResource | AutoRenewContract;
+  getComplianceResource(action: LegalResourceAction, input?: AutoRenewChange): LegalResource | AutoRenewContract;
   getSeparateConsents(): ConsentState;
   setSeparateConsent(input: ConsentChange): ConsentState;
 
@@ -105,7 +108,7 @@ export interface MembershipCalls {
   getMembershipPlans(): PlanCatalog;
   openMembershipAgreement(): Opened;
   listMembershipOrders(): Order[];
-  openPaymentOrder(input: { kind: 'MEMBERSHIP' | 'MODEL'; orderId: string }): Opened;
+  openPaymentOrder(input: PagePaymentRequest): Opened;
   createMembershipOrder(request: OrderRequest): CreatedOrder;
   getMembershipOrder(orderId: string): Order;
   refreshMembershipOrder(orderId: string): Order;
@@ -127,7 +130,7 @@ export interface MembershipCalls {
   confirmHostedQuote(request: HostedQuoteRequest): PlatformQuote | null;
   confirmHostedOpeningPlayed(sessionId: string): PlatformConnectionView;
   getHostedStatus(): PlatformConnectionView | PlatformSettlement | null;
-  hostedWallet(action: string, input?: object): Wallet;
+  hostedWallet(action: WalletAction, input?: object): WalletReply;
   openModelAgreement(version: string): Opened;
 
   // API connections and provider credentials

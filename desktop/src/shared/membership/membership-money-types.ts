@@ -1,9 +1,13 @@
-// Plans, orders, refunds and the wallet. Nothing is sold during the public beta, but the window reads these.
+// Plans, orders, refunds and the wallet.
 import type { MembershipSnapshot } from './membership-types.ts';
 
 export const PLAN_CODES = ['MONTHLY', 'ANNUAL'] as const;
 export const PAYMENT_PROVIDERS = ['WECHAT', 'ALIPAY'] as const;
 export const ORDER_STATUSES = ['PENDING', 'PAYMENT_CREATE_FAILED', 'EXPIRED', 'CLOSED', 'PAID', 'REFUNDED'] as const;
+export const WALLET_ENTRY_KINDS = ['TOPUP', 'USAGE', 'REFUND'] as const;
+
+/** A fen buys one bean. */
+export const MICRO_PER_FEN = 10_000;
 
 export type PlanCode = (typeof PLAN_CODES)[number];
 export type PaymentProvider = (typeof PAYMENT_PROVIDERS)[number];
@@ -24,15 +28,29 @@ export interface OrderRequest {
   readonly clientRequestId?: string;
 }
 
-export interface Order {
+export interface PayableOrder {
   readonly id: string;
   readonly status: (typeof ORDER_STATUSES)[number];
   readonly expiresAt: string | null;
-  readonly planCode: PlanCode;
   readonly paymentProvider: PaymentProvider;
-  readonly amountFen: number;
+  /** Only WeChat has one, and the host has checked it. */
   readonly qrContent: string | null;
 }
+
+export interface Order extends PayableOrder {
+  readonly planCode: PlanCode;
+  readonly amountFen: number;
+}
+
+export interface PagePaymentRequest {
+  /** "MODEL" is a top-up. */
+  readonly kind: 'MEMBERSHIP' | 'MODEL';
+  readonly orderId: string;
+}
+
+export type AutoRenewChange =
+  | { readonly action: 'create'; readonly planCode: PlanCode }
+  | { readonly action: 'cancel'; readonly contractId: string };
 
 export interface CreatedOrder {
   readonly order: Order;
@@ -70,4 +88,62 @@ export interface Wallet {
   /** In micro-units: 10,000 are one bean, 1,000,000 are one yuan. */
   readonly availableMicro: number;
   readonly agreement: { readonly version: string; readonly url: string };
+  readonly packages: readonly { readonly label: string; readonly amountMicro: number }[];
+  readonly paymentProviders: readonly PaymentProvider[];
 }
+
+export interface TopupRequest {
+  /** A whole number of fen. */
+  readonly amountMicro: number;
+  readonly paymentProvider: PaymentProvider;
+  readonly agreementVersion: string;
+}
+
+export interface TopupOrder extends PayableOrder {
+  readonly amountMicro: number;
+}
+
+export interface WalletEntry {
+  readonly at: string;
+  readonly kind: (typeof WALLET_ENTRY_KINDS)[number];
+  readonly amountMicro: number;
+}
+
+export interface WalletRecords {
+  readonly orders: readonly TopupOrder[];
+  readonly entries: readonly WalletEntry[];
+}
+
+export interface WalletRefundRequest {
+  readonly orderId: string;
+  readonly amountMicro: number;
+}
+
+export interface WalletRefundPreview extends WalletRefundRequest {
+  readonly amountFen: number;
+}
+
+interface WalletActions {
+  wallet(): Wallet;
+  createOrder(input: TopupRequest): TopupOrder;
+  previewRefund(input: WalletRefundRequest): WalletRefundPreview;
+  requestRefund(input: WalletRefundRequest): Refund;
+  getOrder(input: { readonly orderId: string }): TopupOrder;
+  records(): WalletRecords;
+  /** The request that has had no definite answer yet. */
+  pendingTopup(): TopupRequest | null;
+}
+
+export type WalletAction = keyof WalletActions;
+export type WalletInput<Action extends WalletAction> = Parameters<WalletActions[Action]>;
+export type WalletResult<Action extends WalletAction> = ReturnType<WalletActions[Action]>;
+
+export type WalletErrorCode =
+  | 'ORDER_NOT_PAYABLE'
+  | 'RECHARGE_POLICY_CHANGED'
+  | 'TOPUP_INTENT_UNRESOLVED'
+  | 'TOPUP_INTENT_STORAGE_UNAVAILABLE'
+  | 'RECHARGE_REFUND_FULL_REQUIRED'
+  | 'REFUND_ACTIVE_SESSION';
+
+export type WalletReply = WalletResult<WalletAction> | { readonly walletError: WalletErrorCode };

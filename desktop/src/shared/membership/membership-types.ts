@@ -106,12 +106,16 @@ export interface LegalResource {
   readonly paragraphs: readonly string[];
   /** Shown as text: no bridge member opens an arbitrary address. */
   readonly links: readonly { readonly label: string; readonly url: string }[];
+  /** Only with the text of "autoRenew". */
+  readonly contract?: AutoRenewContract | null;
 }
 
 export interface AutoRenewContract {
   readonly available: boolean;
   readonly state: string;
   readonly contract_id: string | null;
+  /** The host has just opened the page on which the member signs. */
+  readonly signing_opened?: true;
 }
 
 export interface VerificationRequest {

@@ -1,0 +1,47 @@
+// What the replies about memberships and about top-ups have in common, and the check of an order's payment code.
+import {
+  ORDER_STATUSES,
+  PAYMENT_PROVIDERS,
+  type PayableOrder,
+  type PaymentProvider,
+  type Refund,
+} from '../../shared/membership/membership-money-types.ts';
+import { identifier, nullable, oneOf, text, time, whole } from '../../shared/readers.ts';
+import { reply } from '../readers.ts';
+import { failure } from '../service/errors.ts';
+
+export const paymentProvider = oneOf(PAYMENT_PROVIDERS);
+export const amountFen = whole();
+
+export const payableFields = {
+  id: identifier,
+  status: oneOf(ORDER_STATUSES),
+  expiresAt: nullable(time),
+  paymentProvider,
+  qrContent: nullable(text(2048)),
+};
+
+export const refund = reply<Refund>({
+  id: identifier,
+  orderId: identifier,
+  status: text(40),
+  amountFen,
+  createdAt: time,
+});
+
+/** Alipay is paid on its own page, WeChat by a code. */
+export const paymentSceneOf = (provider: PaymentProvider) => (provider === 'ALIPAY' ? 'PAGE' : undefined);
+
+function hasSoundCode({ paymentProvider, qrContent }: PayableOrder): boolean {
+  return qrContent === null || (paymentProvider === 'WECHAT' && qrContent.startsWith('weixin://wxpay/'));
+}
+
+export function requireSoundCode<Kind extends PayableOrder>(order: Kind): Kind {
+  if (!hasSoundCode(order)) throw failure('PAYMENT_QR_INVALID');
+  return order;
+}
+
+/** For a list, where one bad order must not hide the others. */
+export function dropUnsoundCode<Kind extends PayableOrder>(order: Kind): Kind {
+  return hasSoundCode(order) ? order : { ...order, qrContent: null };
+}

@@ -1,0 +1,129 @@
+// What may be shown and opened of an order, and the refund of a top-up.
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { payOrder, signContract } from '../../../../stand-ins/membership/shop.ts';
+import { DEMO_ACCOUNT } from '../../../../stand-ins/membership/state.ts';
+import { PRIVACY_VERSION } from '../../shared/host/agreements.ts';
+import { OTHER_LOGIN, signedInMember } from '../testing/member.ts';
+import { changeAutoRenew, createPagePaymentOpener } from './payment-pages.ts';
+
+const SIGNING = { action: 'create', planCode: 'MONTHLY' };
+
+/** A member with one open order of each kind. */
+async function buyer(t: TestContext, paymentProvider: string) {
+  const member = await signedInMember(t);
+  const { client, state } = member;
+  state.shop.open = true;
+  const terms = { paymentProvider, agreementVersion: PRIVACY_VERSION, agreementAccepted: true };
+  const orderPlan = () => client.createOrder({ ...terms, planCode: 'MONTHLY', clientRequestId: 'request-1' });
+  await orderPlan();
+  await client.hostedWallet('createOrder', { ...terms, amountMicro: 10_000_000 });
+  const opened: string[] = [];
+  const pages = { client, openExternal: async (address: string) => opened.push(address) };
+  const [plan, topup] = [state.shop.orders[0]!, state.shop.orders[1]!];
+  return { ...member, plan, topup, orderPlan, opened, pages, open: createPagePaymentOpener(pages) };
+}
+
+for (const [provider, content] of [
+  ['WECHAT', 'https://pay.example/weixin://wxpay/'],
+  ['WECHAT', 'weixin://wxpay.example/'],
+  ['ALIPAY', 'weixin://wxpay/bizpayurl?pr=1'],
+] as const)
+  test(`the code ${content} of a ${provider} order never reaches the window`, async (t) => {
+    const { client, plan, topup, orderPlan } = await buyer(t, provider);
+    plan.qrContent = topup.qrContent = content;
+    const reads = [
+      orderPlan(),
+      client.getOrder(plan.id),
+      client.refreshOrder(plan.id),
+      client.hostedWallet('getOrder', { orderId: topup.id }),
+    ];
+    await Promise.all(reads.map((read) => assert.rejects(read, { code: 'PAYMENT_QR_INVALID' })));
+    assert.partialDeepStrictEqual(await client.listOrders(), [{ id: plan.id, qrContent: null }]);
+    assert.partialDeepStrictEqual(await client.hostedWallet('records'), {
+      orders: [{ id: topup.id, qrContent: null }],
+    });
+  });
+
+test('only a plain address of the payment host is opened', async (t) => {
+  const { state, plan, topup, open, opened, pages } = await buyer(t, 'ALIPAY');
+  assert.deepEqual(await open({ kind: 'MEMBERSHIP', orderId: plan.id }), { opened: true });
+  await open({ kind: 'MODEL', orderId: topup.id });
+  assert.deepEqual(
+    opened.splice(0).map((address) => new URL(address).searchParams.get('id')),
+    [plan.id, topup.id],
+  );
+
+  for (const origin of [
+    'http://openapi.alipay.com',
+    'https://openapi.alipay.com:8443',
+    'https://user@openapi.alipay.com',
+    'https://openapi.alipay.com.pay.example',
+    'https://pay.openapi.alipay.com',
+    'https://openapi.alipay.com@pay.example',
+    'file://openapi.alipay.com',
+    '',
+  ]) {
+    state.shop.pageOrigin = origin;
+    await assert.rejects(open({ kind: 'MODEL', orderId: topup.id }), { code: 'MEMBERSHIP_RESPONSE_INVALID' }, origin);
+    await assert.rejects(changeAutoRenew(pages, SIGNING), { message: '签约页面未通过校验，暂时无法打开。' }, origin);
+  }
+  assert.deepEqual(opened, []);
+});
+
+test('a ticket of another order, an expired one and one of the former account open nothing', async (t) => {
+  const { client, state, plan, open, opened, holdAnswer } = await buyer(t, 'ALIPAY');
+  const [route, request] = ['POST orders/:id/page-payment', { kind: 'MEMBERSHIP', orderId: plan.id }];
+  const ticket = { order_id: plan.id, url: 'https://openapi.alipay.com/', expires_at: '2099-01-01' };
+  for (const [difference, code] of [
+    [{ order_id: 'order-other' }, 'MEMBERSHIP_RESPONSE_INVALID'],
+    [{ expires_at: '2020-01-01' }, 'ORDER_NOT_PAYABLE'],
+  ] as const) {
+    state.next[route] = { raw: JSON.stringify({ ...ticket, ...difference }) };
+    await assert.rejects(open(request), { code });
+  }
+  const held = holdAnswer(route);
+  const late = assert.rejects(open(request), { code: 'MEMBERSHIP_REQUEST_STALE' });
+  await held.arrived();
+  await client.login(OTHER_LOGIN);
+  held.release();
+  await late;
+  assert.deepEqual(opened, []);
+});
+
+test('a contract is signed on its page and ended, and no answer or failure carries the address', async (t) => {
+  const { client, state, opened, pages } = await buyer(t, 'ALIPAY');
+  const contract = async () => (await client.compliance.resource('autoRenew')).contract;
+  assert.equal(await contract(), null);
+  const noBrowser = { client, openExternal: (address: string) => Promise.reject(new Error(address)) };
+  await assert.rejects(
+    changeAutoRenew(noBrowser, SIGNING),
+    (error: Error) => !error.cause && !/alipay/.test(error.message),
+  );
+
+  const answer = await changeAutoRenew(pages, SIGNING);
+  const contractId = state.shop.contracts[DEMO_ACCOUNT.id]!.id;
+  assert.deepEqual(answer, {
+    available: true,
+    state: 'PENDING_SIGNATURE',
+    contract_id: contractId,
+    signing_opened: true,
+  });
+  signContract(state, DEMO_ACCOUNT.id);
+  assert.equal((await contract())?.state, 'ACTIVE');
+  assert.equal((await changeAutoRenew(pages, { action: 'cancel', contractId })).state, 'CANCELLED');
+  assert.equal(opened.length, 1);
+});
+
+test('a paid top-up is refunded after its preview, and a rule against it comes back as a reply', async (t) => {
+  const { client, state, clock, topup } = await buyer(t, 'WECHAT');
+  const request = { orderId: topup.id, amountMicro: 2_500_001 };
+  await assert.rejects(client.hostedWallet('previewRefund', request), { code: 'REFUND_UNAVAILABLE' });
+  payOrder(state, topup.id, clock.now());
+  assert.deepEqual(await client.hostedWallet('previewRefund', request), { ...request, amountFen: 250 });
+  assert.partialDeepStrictEqual(await client.hostedWallet('requestRefund', request), { amountFen: 250 });
+  assert.equal((await client.getWallet()).availableMicro, 7_499_999);
+  state.shop.fullRefundsOnly = true;
+  for (const action of ['previewRefund', 'requestRefund'])
+    assert.deepEqual(await client.hostedWallet(action, request), { walletError: 'RECHARGE_REFUND_FULL_REQUIRED' });
+});

@@ -42,6 +42,16 @@ export const bundleBridges = (entryPoints: string[], outdir: string) =>
 
 export const bridgeSources = () => sources('ui/bridges/*.ts');
 
+/** One expression, whose value is the reading: the start-up smoke has the main page evaluate it. */
+const bundleProductUi = (outdir: string) =>
+  bundle({
+    entryPoints: sources('ui/release/product-ui.ts'),
+    outdir,
+    globalName: 'script',
+    banner: { js: '(() => {' },
+    footer: { js: 'return script.readProductUi(); })()' },
+  });
+
 async function renderIcons(folder: string): Promise<void> {
   const drawing = inRepository('desktop/src/assets/tingfan/app-icon.svg');
   const pathOf = (size: number) => join(folder, size === 256 ? 'app-icon.png' : `app-icon-${size}.png`);
@@ -63,7 +73,11 @@ export async function buildPages(buildFolder: string): Promise<void> {
   for (const markup of sources('ui/*.html')) publish(join(outdir, basename(markup)), Buffer.from(joinMarkup(markup)));
   for (const drawing of sources('src/assets/{routing,setup}/*.svg'))
     publish(join(outdir, relative(inRepository('desktop/src'), drawing)), readFileSync(drawing));
-  await Promise.all([bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir }), renderIcons(outdir)]);
+  await Promise.all([
+    bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir }),
+    bundleProductUi(outdir),
+    renderIcons(outdir),
+  ]);
 }
 
 export async function build(): Promise<void> {

@@ -49,6 +49,7 @@ const layers: readonly Layer[] = [
     runsInPages: true,
   })),
   { folder: `${ui}caption/`, mayImport: [shared, `${ui}dom/`], runsInPages: true },
+  { folder: `${ui}release/`, mayImport: [shared, `${ui}audio/`], runsInPages: true },
   { folder: bridges, mayImport: [shared], runsInPages: true },
   { folder: ui, mayImport: [shared], runsInPages: true },
 ];

@@ -101,6 +101,18 @@ for (const [name, { platform, exited, open }] of Object.entries({ chromium, memo
       assert.deepEqual(received, values);
     });
 
+    test('a hidden window evaluates a script, which fails when it throws or the window is gone', async (t) => {
+      const { window } = await open(t);
+      window.hide();
+      assert.deepEqual(await window.evaluate('({ list: [1 + 1, "汀帆"], none: null })'), {
+        list: [2, '汀帆'],
+        none: null,
+      });
+      await assert.rejects(window.evaluate('missingName'), /missingName/);
+      window.destroy();
+      await assert.rejects(window.evaluate('1'));
+    });
+
     test('requests arrive in order, and a slow answer holds up no other', async (t) => {
       const { request } = await open(t);
       const arrived: unknown[] = [];

@@ -1,16 +1,31 @@
 // The marker file that tells a start whether the previous run shut down cleanly.
 import { join } from 'node:path';
 import { readJson, writeJsonAtomic } from '../base/durable-json.ts';
-import { asRecord } from '../shared/values.ts';
+import { asRecord, textOf, type PlainRecord } from '../shared/values.ts';
 
 const markerIn = (folder: string) => join(folder, 'run-state.json');
+const readMarker = (folder: string) => asRecord(readJson(markerIn(folder), null));
 
 export function markRunStarted(folder: string, version: string): { previousRunUnclean: boolean } {
-  const previousRunUnclean = asRecord(readJson(markerIn(folder), null)).clean === false;
+  const previousRunUnclean = readMarker(folder).clean === false;
   writeJsonAtomic(markerIn(folder), { clean: false, pid: process.pid, startedAt: new Date().toISOString(), version });
   return { previousRunUnclean };
 }
 
-export function markRunEnded(folder: string, version: string): void {
-  writeJsonAtomic(markerIn(folder), { clean: true, pid: process.pid, endedAt: new Date().toISOString(), version });
+/** Empty when the marker cannot be read. */
+export const runStartedAt = (folder: string) => textOf(readMarker(folder).startedAt);
+
+export function addToRunState(folder: string, fields: PlainRecord): void {
+  writeJsonAtomic(markerIn(folder), { ...readMarker(folder), ...fields });
+}
+
+/** Of what was added to the start marker, only `carried` stays. */
+export function markRunEnded(folder: string, version: string, carried?: PlainRecord): void {
+  writeJsonAtomic(markerIn(folder), {
+    clean: true,
+    pid: process.pid,
+    endedAt: new Date().toISOString(),
+    version,
+    ...carried,
+  });
 }

@@ -38,7 +38,8 @@ const steps: Record<string, (host: HostState, modes: TestModes) => unknown> = {
   translationMaterials: ({ services }) => services.translationMaterials?.clear(),
   productKnowledge: ({ services }) => services.productKnowledgeStore?.close(),
   businessAssistant: ({ services }) => services.businessAssistant?.reset(),
-  runState: ({ platform, appDataPath }) => markRunEnded(appDataPath(), platform.lifecycle.version),
+  runState: ({ platform, appDataPath }, modes) =>
+    markRunEnded(appDataPath(), platform.lifecycle.version, modes.runStateFields()),
   sessionMetrics: ({ services }) => services.sessionMetrics?.close(),
   logger: ({ services }) => services.logger?.close(),
 };

@@ -88,8 +88,6 @@ test('the second process fails when its evidence cannot be written', async (t) =
 });
 
 const releaseTests: [string, TestHostOptions][] = [
-  ['--real-api-smoke', { argv: ['--real-api-smoke=evidence.json'] }],
-  ['--run-controlled-candidate-soak', { argv: ['--run-controlled-candidate-soak'] }],
   ['--migration-audit-root', { argv: ['--migration-audit-root=/elsewhere'] }],
   ['MORVIK_H1_BLIND_TEST_RUN_ID', { env: { MORVIK_H1_BLIND_TEST_RUN_ID: 'run' } }],
 ];

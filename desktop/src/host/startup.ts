@@ -67,6 +67,7 @@ async function dispatchTestRun(host: HostState, services: HostServices, modes: T
 export async function handleAppReady(host: HostState, modes: TestModes, network: Network): Promise<void> {
   const { lifecycle } = host.platform;
   if (host.quitting) return;
+  if (!lifecycle.packaged) modes.refuseUnpackaged();
   lifecycle.setIdentity(applicationIdentity);
   const agreement = await askForAgreement(host);
   if (!agreement.accepted || host.quitting) {

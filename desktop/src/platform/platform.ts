@@ -96,6 +96,7 @@ export interface WindowOptions {
 }
 
 export interface PageWindow {
+  readonly options: WindowOptions;
   readonly role: string;
   readonly destroyed: boolean;
   readonly visible: boolean;
@@ -105,6 +106,8 @@ export interface PageWindow {
   load(file: string): Promise<void>;
   /** Like `load`; may be called again to replace the page. */
   loadMarkup(html: string): Promise<void>;
+  /** Runs a script in the loaded page's top frame, also while hidden, and gives its JSON value. Fails if it throws. */
+  evaluate(script: string): Promise<unknown>;
   /** Takes the focus unless told not to. */
   show(options?: { focus?: boolean }): void;
   hide(): void;

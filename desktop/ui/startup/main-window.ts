@@ -3,6 +3,7 @@ import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
 import { systemTimers } from '../../src/shared/timers.ts';
 import type { AccountPanels } from '../account/account-panel-types.ts';
 import { createAccountPanels } from '../account/create-account-panels.ts';
+import { createReleaseModes } from '../release/release-modes.ts';
 import { browserMedia } from '../session/browser-media.ts';
 import { createSessionControl } from '../session/control/create-session-control.ts';
 import { createShell, type Shell } from '../shell/mount-shell-control.ts';
@@ -12,7 +13,6 @@ import { createRendererState } from '../state/renderer-state.ts';
 import { createPanels, type Panels } from '../workbench/create-panels.ts';
 import { createWorkbench, type Workbench } from '../workbench/create-workbench.ts';
 import { later } from './later.ts';
-import { unbuiltReleaseModes } from './unbuilt.ts';
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
@@ -35,7 +35,7 @@ export function createMainWindow(host: HostBridge) {
   const workbench: Workbench = createWorkbench({ ...ground, session, account, panels: above.panels });
   const panels: Panels = createPanels({ ...ground, account, workbench });
   const shell: Shell = createShell({ ...ground, session, account, workbench, panels });
-  const release = unbuiltReleaseModes();
+  const release = createReleaseModes(host);
 
   const listeners = [account, workbench, panels].flatMap((part) => part.listeners);
   return { ...ground, session, account, workbench, panels, shell, release, listeners };

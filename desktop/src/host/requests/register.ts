@@ -8,6 +8,7 @@ import type { HostState } from '../host-state.ts';
 import { businessRequests } from '../service-wiring/business.ts';
 import { memoryRequests } from '../service-wiring/memory.ts';
 import { productRequests } from '../service-wiring/products.ts';
+import { testRunPorts } from '../service-wiring/test-runs.ts';
 import type { HostServices } from '../services.ts';
 import { unbuiltQaRequests } from '../unbuilt/qa.ts';
 import { applicationRequests } from './application.ts';
@@ -29,6 +30,7 @@ export function registerIpc(host: HostState, services: HostServices, modes: Test
     ...businessRequests(host, services),
     ...createPublicChatHandlers({ service: services.publicChatService, log: host.log }),
     ...unbuiltQaRequests,
+    ...modes.handlers(() => testRunPorts(host, services)),
     ...applicationRequests(host, services, modes),
     ...settingsRequests(host, services),
     ...windowRequests(services),

@@ -16,7 +16,7 @@ type BusinessServices = Pick<Stores, 'businessAssistant' | 'marketComplianceStor
 export const initializeMarketComplianceStore = ({ appDataPath }: HostState) =>
   createMarketComplianceRuleStore({ filePath: appDataPath('market-compliance-rules-v1.json') });
 
-function dashboardPorts({ businessAssistant, productKnowledgeStore: store }: BusinessServices): DashboardPorts {
+export function dashboardPorts({ businessAssistant, productKnowledgeStore: store }: BusinessServices): DashboardPorts {
   const { resolveHighFrequencyQuestion, getApprovedReplyEntries, getCurrentContext } = store;
   return {
     assistant: businessAssistant,

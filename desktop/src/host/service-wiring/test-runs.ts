@@ -1,16 +1,50 @@
 // Fills the ports of the release tests' runs with the host's own services. An ordinary start never calls this.
+import { businessAssistantDashboard } from '../../business/assistant/dashboard.ts';
+import { isObservedQwenProviderEvent } from '../../providers/gateway/probes/provider-evidence.ts';
 import type { TestRunPorts } from '../../qa/modes/test-modes.ts';
 import { orchestrateRuntimeStartBoundary } from '../../session-control/lifecycle/start/runtime-start-boundary.ts';
 import { readRecentLogRecords } from '../../session-control/reports/log-tail.ts';
 import type { HostState } from '../host-state.ts';
+import { appName, productMode } from '../product.ts';
+import { addToRunState, runStartedAt } from '../run-state.ts';
 import type { HostServices } from '../services.ts';
+import { validateProxyBaseUrl } from '../settings/proxy-address.ts';
+import { pageFiles } from '../windows/page-files.ts';
+import { waitForLoad } from '../windows/secure-window.ts';
+import { businessAnalysis, dashboardPorts } from './business.ts';
 
-export function testRunPorts({ platform, log, timers }: HostState, services: HostServices): TestRunPorts {
+export function testRunPorts(host: HostState, services: HostServices): TestRunPorts {
+  const { platform, log, timers, appDataPath } = host;
   const { sessionControl, logger } = services;
   return {
     lifecycle: platform.lifecycle,
     log,
     timers,
+    product: { appName, productMode },
+    runStartedAt: () => runStartedAt(appDataPath()),
+    addToRunState: (fields) => addToRunState(appDataPath(), fields),
+
+    mainWindow: services.mainWindow.window,
+    overlayWindow: services.overlay.window,
+    waitForLoad,
+    productUiScript: pageFiles(platform.lifecycle).productUiScript,
+
+    settings: services.settings,
+    profiles: services.presenterProfileStore,
+    termMemory: services.memoryStore,
+    acceptanceSummary: () => services.liveAcceptanceStore.summarize({ tiktokAccountAvailable: false })?.summary,
+    assistant: {
+      ...services.businessAssistant,
+      dashboard: (market) => businessAssistantDashboard(dashboardPorts(services), market),
+      analyze: businessAnalysis(host, services).buildBusinessTranslationAnalysis,
+    },
+    runtime: host.runtime,
+    metrics: services.sessionMetrics,
+    logger,
+
+    validateProxyBaseUrl,
+    probeProxy: sessionControl.probeProxy,
+    isObservedQwenProviderEvent,
     askStartBoundary: (request) =>
       orchestrateRuntimeStartBoundary(request, sessionControl.runtimeStartBoundaryDependencies()),
     recentLogRecords: () => logger.flush().then(() => readRecentLogRecords(logger.file)),

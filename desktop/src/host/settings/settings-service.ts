@@ -1,7 +1,13 @@
 // Owns the current settings record: loads it at the start, and replaces it only after its file has been written.
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { readJsonWithBackup, repairPending, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
+import {
+  readJson,
+  readJsonWithBackup,
+  repairPending,
+  requireRepaired,
+  writeJsonAtomic,
+} from '../../base/durable-json.ts';
 import type { Log } from '../../base/log.ts';
 import { containsForbiddenSecretFields, isSecretFreeRecord } from '../../base/secret-fields.ts';
 import { migrateQwen38Configs } from '../../providers/qwen/qwen38-migration.ts';
@@ -156,6 +162,8 @@ export function createSettingsService({
     current: () => settings,
     /** The recovery status of the last read of the file. */
     recovery: () => stored.recovery,
+    /** What the file holds now, in the form of a settings record; no consent is applied to it. */
+    readBack: () => settle(readJson(filePath, {})),
     saveSettings,
     setLastCheckedAt,
   });

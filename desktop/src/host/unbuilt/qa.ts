@@ -1,8 +1,8 @@
 // Stands in for the release tooling, which is not built yet: a start that asks for one of its modes is refused.
+import type { LiveAcceptanceSnapshot } from '../../shared/qa/live-acceptance.ts';
 import { unbuilt } from './requests.ts';
 
-const RELEASE_TEST_SWITCH =
-  /^--(?:smoke-|real-api-|run-controlled-(?!packaged-security)|candidate-soak-|migration-audit-)[^=]*/;
+const RELEASE_TEST_SWITCH = /^--migration-audit-[^=]*/;
 
 const BLIND_TEST_VARIABLES = [
   'MORVIK_H1_BLIND_TEST_RUN_ID',
@@ -22,12 +22,12 @@ export function refuseReleaseTests(argv: readonly string[], environment: NodeJS.
 }
 
 export function createLiveAcceptanceStore(_options: { readonly filePath: string }) {
-  return Object.freeze({ summarize: (_options: { readonly tiktokAccountAvailable: boolean }) => null });
+  return Object.freeze({
+    summarize: (_options: { readonly tiktokAccountAvailable: boolean }): LiveAcceptanceSnapshot | null => null,
+  });
 }
 
 const refusedRequests = unbuilt(
-  'submitPackagedCuePlannerSmoke',
-  'submitPackagedCandidateSoak',
   'getLiveAcceptance',
   'chooseLiveAcceptanceEvidence',
   'updateLiveAcceptanceCheckpoint',

@@ -9,6 +9,7 @@ export function pageFiles({ appPath }: Pick<Lifecycle, 'appPath'>) {
     mainPage: built('pages', 'index.html'),
     overlayPage: built('pages', 'overlay.html'),
     agreementPage: built('pages', 'startup-privacy.html'),
+    productUiScript: built('pages', 'product-ui.js'),
     hostBridge: built('bridges', 'host-bridge.js'),
     agreementBridge: built('bridges', 'startup-privacy-bridge.js'),
   };

@@ -11,6 +11,8 @@ export interface PageWatchOptions {
   readonly flushMetrics: () => void;
 }
 
+const loads = new WeakMap<PageWindow, Promise<void>>();
+
 export function secureWindow(window: PageWindow, allowedFile: string, { log, flushMetrics }: PageWatchOptions): void {
   let unresponsive = false;
 
@@ -34,7 +36,14 @@ export function secureWindow(window: PageWindow, allowedFile: string, { log, flu
   window.on('unresponsive', () => noteResponsiveness(true));
   window.on('responsive', () => noteResponsiveness(false));
   window.on('pageGone', ({ reason, exitCode }) => record('renderer.process_gone', { reason, exitCode }));
-  window
-    .load(allowedFile)
-    .catch((error: unknown) => log('window.load_failed', { windowRole: window.role, error: errorMessage(error) }));
+  const loading = window.load(allowedFile);
+  loading.catch((error: unknown) => log('window.load_failed', { windowRole: window.role, error: errorMessage(error) }));
+  loads.set(window, loading);
+}
+
+/** Gives the window once its page has loaded. Rejects for a missing window and for a failed load. */
+export async function waitForLoad(window: PageWindow | null): Promise<PageWindow> {
+  if (!window || window.destroyed) throw new Error('窗口未创建');
+  await loads.get(window);
+  return window;
 }

@@ -124,6 +124,7 @@ export function createMemoryStore(options: MemoryStoreOptions = {}) {
     },
 
     getSnapshot: whileOpen(getSnapshot),
+    findSameTerm: whileOpen(entries.findSameTerm),
     upsert: withSnapshot(entries.upsert),
     setEntryEnabled: thenSnapshot(entries.setEntryEnabled),
     setEnabled: thenSnapshot(entries.setEnabled),

@@ -54,11 +54,13 @@ export class ElectronWindow implements PageWindow {
 
   readonly #events = new Listeners<WindowEvents>();
   readonly on = this.#events.on;
+  readonly options: WindowOptions;
   readonly role: string;
   readonly native: BrowserWindow;
   address = '';
 
   constructor(options: WindowOptions, session: Electron.Session) {
+    this.options = options;
     this.role = options.role;
     this.native = new BrowserWindow(nativeOptions(options, session));
     if (options.alwaysOnTop) this.native.setAlwaysOnTop(true, options.alwaysOnTop);
@@ -81,6 +83,10 @@ export class ElectronWindow implements PageWindow {
 
   loadMarkup(html: string) {
     return this.#open(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
+  }
+
+  async evaluate(script: string): Promise<unknown> {
+    return this.native.webContents.executeJavaScript(script);
   }
 
   show({ focus = true } = {}) {

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { runInNewContext } from 'node:vm';
 import { repositoryRoot } from '../../../scripts/repository.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
 import type { Rectangle } from '../../shared/geometry.ts';
@@ -25,6 +26,8 @@ export class MemoryWindow implements Desktop.PageWindow {
   shape: Rectangle | null = null;
   clickThrough = false;
   contentProtection = false;
+  /** What `evaluate` answers. Unless a test sets it, the script runs without a page around it. */
+  answerScript = (script: string): unknown => runInNewContext(script);
   #bounds: Rectangle;
   readonly #router: RequestRouter;
 
@@ -43,6 +46,11 @@ export class MemoryWindow implements Desktop.PageWindow {
   loadMarkup(html: string) {
     this.markup = html;
     return this.#arriveAt('data:text/html');
+  }
+
+  async evaluate(script: string) {
+    if (this.destroyed) throw new Error('The window has no page');
+    return structuredClone(await this.answerScript(script));
   }
 
   show({ focus = true } = {}) {

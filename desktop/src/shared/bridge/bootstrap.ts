@@ -18,6 +18,8 @@ import type {
 } from '../providers/provider-types.ts';
 import type { PublicChatConfiguration } from '../public-chat/public-chat-settings.ts';
 import type { PublicChatStatus } from '../public-chat/public-chat-status.ts';
+import type { CandidateSoakRendererRequest } from '../qa/candidate-soak.ts';
+import type { CuePlannerSmokeRequest } from '../qa/cue-planner-smoke.ts';
 import type { LiveAcceptanceSnapshot } from '../qa/live-acceptance.ts';
 
 /** A field of the type `null` belongs to a feature that is not built yet. */
@@ -54,6 +56,6 @@ export interface BootstrapReply {
   readonly businessAssistant: BusinessAssistantDashboard;
   readonly liveAcceptance: LiveAcceptanceSnapshot | null;
   readonly capabilityBoundary: Readonly<Record<string, boolean | string | number>>;
-  readonly controlledCuePlannerSmoke: null;
-  readonly controlledCandidateSoak: null;
+  readonly controlledCuePlannerSmoke: CuePlannerSmokeRequest | null;
+  readonly controlledCandidateSoak: CandidateSoakRendererRequest | null;
 }

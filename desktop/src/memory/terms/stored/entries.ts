@@ -51,6 +51,9 @@ export function createEntryOperations(parts: StoreParts) {
   }
 
   return {
+    /** The entry that `upsert` would replace for this term. */
+    findSameTerm: (value: unknown) => entries.duplicateFor(normalizedEntry(value)),
+
     upsert(value: unknown) {
       const request = { ...normalizedEntry(value), approved: true };
       const saved = change(parts, (at) => saveEdit(parts, request, request.id ? 'manual-edit' : 'manual-create', at));

@@ -26,7 +26,10 @@ export interface ScreenInfo {
 export interface DevToolsResults {
   'Browser.getWindowForTarget': { readonly windowId: number; readonly bounds: WindowBounds };
   'Emulation.getScreenInfos': { readonly screenInfos: readonly ScreenInfo[] };
-  'Runtime.evaluate': { readonly result: { readonly value?: unknown; readonly objectId?: string } };
+  'Runtime.evaluate': {
+    readonly result: { readonly value?: unknown; readonly objectId?: string; readonly description?: string };
+    readonly exceptionDetails?: { readonly text: string };
+  };
   'DOM.getFileInfo': { readonly path: string };
 }
 

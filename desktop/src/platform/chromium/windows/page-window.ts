@@ -61,6 +61,14 @@ export class ChromiumWindow implements PageWindow {
     return this.#loadInTurn({ markup }, '');
   }
 
+  async evaluate(expression: string) {
+    if (!this.target || this.destroyed) throw new Error('The window has no page');
+    const options = { expression, returnByValue: true, awaitPromise: true };
+    const { result, exceptionDetails } = await this.target.page.call('Runtime.evaluate', options);
+    if (exceptionDetails) throw new Error(result.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
   show({ focus = true } = {}) {
     if (!this.destroyed) this.#presence.show(focus && !this.options.notice);
   }

@@ -1,0 +1,95 @@
+// Plays a fixture's sentences through the real speech queue without any sound, and notes how each item ended.
+import type { CandidateSoakFixture } from '../../src/shared/qa/candidate-soak.ts';
+import { isOneOf } from '../../src/shared/values.ts';
+import { SynchronizedSpeechQueue } from '../audio/speech-core/speech-queue.ts';
+import { candidateCueIndex } from './soak-measures.ts';
+
+export const QUEUE_CAPACITY = 16;
+const CANCELLED = 'soak_deadline_cancelled';
+
+export function createSimulatedPlayback({ sentences, interSentenceMs }: CandidateSoakFixture, now: () => number) {
+  const enqueuedIds: string[] = [];
+  const finishedIds: string[] = [];
+  const droppedIds: string[] = [];
+  /** Only these can be dropped by the queue, so a step never looks at the hours of items before them. */
+  const waitingIds = new Set<string>();
+  let playing: { readonly id: string; remainingMs: number } | null = null;
+  let maxPendingDepth = 0;
+  let maxOutstandingItems = 0;
+
+  const sentenceOf = (number: number) => sentences[number % sentences.length]!;
+  const idFactory = () => `candidate-cue-${enqueuedIds.length}`;
+  const queue = new SynchronizedSpeechQueue({ provider: 'local', maxPendingItems: QUEUE_CAPACITY, now, idFactory });
+
+  function enqueueNext(): void {
+    const name = `${sentenceOf(enqueuedIds.length).id}-${enqueuedIds.length}`;
+    const { id } = queue.enqueue(`translated-${name}`, `source-${name}`);
+    enqueuedIds.push(id);
+    waitingIds.add(id);
+  }
+
+  function listDropped(): void {
+    for (const id of waitingIds) {
+      if (queue.getItem(id)?.state !== 'dropped') continue;
+      waitingIds.delete(id);
+      droppedIds.push(id);
+    }
+  }
+
+  function playNext(): void {
+    const id = queue.dequeueForSynthesis()?.id;
+    if (!id) return;
+    waitingIds.delete(id);
+    queue.markReady(id);
+    queue.startPlayback(id);
+    playing = { id, remainingMs: sentenceOf(candidateCueIndex(id)).audioDurationMs };
+  }
+
+  return {
+    beginStep(elapsedMs: number): void {
+      while (elapsedMs >= enqueuedIds.length * interSentenceMs) enqueueNext();
+      listDropped();
+      if (!playing) playNext();
+      const { pendingItems } = queue.getSnapshot();
+      maxPendingDepth = Math.max(maxPendingDepth, pendingItems);
+      maxOutstandingItems = Math.max(maxOutstandingItems, pendingItems + (playing ? 1 : 0));
+    },
+
+    endStep(passedMs: number): void {
+      if (!playing) return;
+      playing.remainingMs -= passedMs;
+      if (playing.remainingMs > 0) return;
+      finishedIds.push(queue.finishPlayback(playing.id).id);
+      playing = null;
+    },
+
+    /** Cancels what plays and drops what waits. */
+    stop() {
+      const cancelled = playing ? [queue.fail(playing.id, CANCELLED)] : [];
+      const cancelledIds = cancelled.map(({ id }) => id);
+      queue.dropPending('controlled_candidate_soak_dropped_at_deadline');
+      listDropped();
+
+      const { pendingItems, activeItemId } = queue.getSnapshot();
+      const listed = new Set([...finishedIds, ...cancelledIds, ...droppedIds]);
+      const hasEnded = (id: string) =>
+        listed.has(id) && isOneOf(queue.getItem(id)?.state, ['finished', 'failed', 'dropped']);
+      const cancelledTerminalStates = cancelled.map(({ id, state, errorMessage }) => ({
+        id,
+        businessDisposition: 'cancelled',
+        terminalQueueState: state,
+        terminalReason: errorMessage,
+      }));
+      const metrics = {
+        enqueued: enqueuedIds.length,
+        finished: finishedIds.length,
+        cancelled: cancelledIds.length,
+        dropped: droppedIds.length,
+        maxPendingDepth,
+        maxOutstandingItems,
+        terminalStates: { finishedIds, cancelledIds, droppedIds, cancelledTerminalStates },
+      };
+      return { drained: pendingItems === 0 && !activeItemId && enqueuedIds.every(hasEnded), metrics };
+    },
+  };
+}

@@ -8,7 +8,7 @@ import { DOWNLOADS } from '../src/product-knowledge/local-ai/manifest.ts';
 import { pinManifest } from '../src/product-knowledge/local-ai/pinning.ts';
 import { matching, readOrRefuse, record } from '../src/shared/readers.ts';
 import { recordOf } from '../src/shared/values.ts';
-import { LOCAL_AI_MANIFEST } from './document-reader.ts';
+import { LOCAL_AI_MANIFEST } from './packaging/document-reader.ts';
 import { inRepository } from './repository.ts';
 
 const [folder] = process.argv.slice(2);

@@ -14,7 +14,7 @@ const searchPath = (process.env.PATH ?? '').split(delimiter);
 const onPath = (...programs) => programs.some((name) => searchPath.some((folder) => existsSync(join(folder, name))));
 
 const tests = /(test|bench|long)\.ts$/.test(script);
-const windowed = tests || script.endsWith('start.ts');
+const windowed = tests || /(start|release-check)\.ts$/.test(script);
 const virtualDisplay = tests || (windowed && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY);
 const hasBrowser = () =>
   Boolean(process.env.TINGFAN_BROWSER) || onPath('chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge');

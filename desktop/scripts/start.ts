@@ -7,15 +7,7 @@ import { build } from './build.ts';
 import { startDevelopmentStandIns } from './development-stand-ins.ts';
 import { inRepository } from './repository.ts';
 import { runApplication } from './run-application.ts';
-import { startVirtualDisplay } from './virtual-display.ts';
-
-async function provideDisplay(): Promise<void> {
-  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
-  const { name } = await startVirtualDisplay();
-  process.env.DISPLAY = name;
-  console.log(`There is no display, so the windows open on the virtual display ${name}.`);
-  console.log(`To see them, run \`x11vnc -localhost -display ${name}\` and connect a VNC viewer to it.`);
-}
+import { provideDisplay } from './virtual-display.ts';
 
 async function provideStandIns(): Promise<Network> {
   const { network, membershipUrl, label } = await startDevelopmentStandIns({

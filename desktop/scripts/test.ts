@@ -1,6 +1,9 @@
 // `npm test`: types, lint and format, then every test. Arguments narrow it to those test files.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdtempDisposableSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { repositoryRoot } from './repository.ts';
 
 async function passes(...args: string[]): Promise<boolean> {
@@ -34,4 +37,7 @@ if (chosen.length === 0) {
 }
 
 const files = chosen.length > 0 ? chosen : ['{desktop,stand-ins,tests}/**/*.test.ts'];
+// What several test files share, such as the packaged build, lies here until the run has ended.
+using sharedFolder = mkdtempDisposableSync(join(tmpdir(), 'tingfan-run-'));
+process.env.TINGFAN_TEST_RUN_FOLDER = sharedFolder.path;
 process.exitCode = (await passes('--test', '--test-reporter=spec', '--test-timeout=180000', ...files)) ? 0 : 1;

@@ -28,3 +28,12 @@ export async function startVirtualDisplay(): Promise<VirtualDisplay> {
     },
   };
 }
+
+/** Starts a virtual display for this process and its children, unless there is a display already. */
+export async function provideDisplay(): Promise<void> {
+  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
+  const { name } = await startVirtualDisplay();
+  process.env.DISPLAY = name;
+  console.log(`There is no display, so the windows open on the virtual display ${name}.`);
+  console.log(`To see them, run \`x11vnc -localhost -display ${name}\` and connect a VNC viewer to it.`);
+}

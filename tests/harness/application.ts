@@ -10,6 +10,8 @@ export interface LaunchOptions {
   readonly script?: string;
   /** From `startTestStandIns`: the real host gets their membership service, and a network to the others. */
   readonly standIns?: TestStandIns;
+  /** A packaged build to run in place of the sources. Its providers are never the stand-ins. */
+  readonly executable?: string;
   readonly args?: readonly string[];
   /** Added to the desktop's environment, which inherits almost nothing from the test's. */
   readonly environment?: NodeJS.ProcessEnv;
@@ -27,20 +29,21 @@ export interface Application extends Pages {
   kill(): Promise<void>;
 }
 
-function entryOf({ script, standIns }: LaunchOptions): string[] {
+function entryOf({ script, executable, standIns }: LaunchOptions): string[] {
+  if (executable) return [];
   if (script) return [inRepository('tests/harness/start-script.ts'), script];
   if (standIns) return [inRepository('tests/harness/start-with-stand-ins.ts'), JSON.stringify(standIns.addresses)];
   return [inRepository('desktop/src/start-chromium.ts')];
 }
 
 export function launchApplication(options: LaunchOptions, desktopEnvironment: NodeJS.ProcessEnv): Application {
-  const { standIns, args = [] } = options;
+  const { executable = process.execPath, standIns, args = [] } = options;
   const environment = {
     ...desktopEnvironment,
     MORVIK_MEMBERSHIP_URL: standIns?.membership.url,
     ...options.environment,
   };
-  const host = startHelper(process.execPath, [...entryOf(options), ...args], environment);
+  const host = startHelper(executable, [...entryOf(options), ...args], environment);
   let printed = '';
   host.child.stdout.setEncoding('utf8').on('data', (text: string) => (printed += text));
   const output = () => printed + host.errorOutput();

@@ -16,6 +16,8 @@ export interface Product {
   readonly name: string;
   readonly version: string;
   readonly appPath: string;
+  /** In a packaged build `appPath` is also the folder of the resources. */
+  readonly packaged?: boolean;
 }
 
 export interface ChromiumPlatformOptions {
@@ -106,11 +108,11 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
 
   return {
     lifecycle: {
-      packaged: false,
+      packaged: product.packaged ?? false,
       version: product.version,
       executable: process.execPath,
       appPath: product.appPath,
-      resources: null,
+      resources: product.packaged ? product.appPath : null,
       home,
       documents: join(home, 'Documents'),
       applicationData,

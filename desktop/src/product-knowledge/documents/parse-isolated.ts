@@ -5,10 +5,12 @@ import type { Timers } from '../../shared/timers.ts';
 import { cancellation } from './cancellation.ts';
 import { LIMITS } from './limits.ts';
 import { READER_ENTRY } from './reader-entry.ts';
-import type { DocumentParseJob, DocumentParseResult, ParsedDocument } from './reader-messages.ts';
-
-/** In a single executable `fork` starts the application again. This switch tells its entry to be the reader. */
-const READER_SWITCH = '--document-reader';
+import {
+  READER_SWITCH,
+  type DocumentParseJob,
+  type DocumentParseResult,
+  type ParsedDocument,
+} from './reader-messages.ts';
 
 function ask(reader: ChildProcess, job: DocumentParseJob): Promise<ParsedDocument> {
   return new Promise((resolve, reject) => {

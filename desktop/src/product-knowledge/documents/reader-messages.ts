@@ -19,3 +19,6 @@ export interface ParsedDocument {
 }
 
 export type DocumentParseResult = ParsedDocument | { readonly error: string };
+
+/** In a single executable `fork` starts the application again. This switch tells its entry to be the reader. */
+export const READER_SWITCH = '--document-reader';

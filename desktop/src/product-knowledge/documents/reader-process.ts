@@ -36,5 +36,6 @@ async function parse({ bytes, extension }: DocumentParseJob): Promise<DocumentPa
   }
 }
 
+// No top-level `await`: a single executable can load this file only by `require`.
 if (isMainThread) process.once('message', supervise).on('disconnect', die);
-else parentPort?.postMessage(await parse(workerData));
+else void parse(workerData).then((result) => parentPort?.postMessage(result));

@@ -2,26 +2,30 @@
 import { cpSync, existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { Plugin } from 'esbuild';
-import { bundle } from './build.ts';
-import { inRepository } from './repository.ts';
+import { bundle } from '../build.ts';
+import { inRepository } from '../repository.ts';
 
 export const LOCAL_AI_MANIFEST = 'desktop/src/product-knowledge/local-ai/product-local-ai-manifest.json';
+export const LOCAL_AI_SETUP_FOLDER = 'product-import-setup';
 const SETUP_SCRIPT = 'desktop/scripts/setup-product-local-ai.ps1';
-const READER_FOLDER = 'document-reader';
+export const READER_FOLDER = 'document-reader';
 const READER_FILE = 'reader-process.mjs';
 const NATIVE_PACKAGES = ['sharp', '@napi-rs/canvas'];
 const PDF_DATA = ['package.json', 'LICENSE', 'cmaps', 'standard_fonts', 'wasm', 'iccs'];
 
-/** For the host's CommonJS bundle, which has no `import.meta` to find the reader by. */
-export const readerBesideHost: Plugin = {
-  name: 'reader-beside-host',
+/**
+ * For the host's CommonJS bundle, which has no `import.meta` to find the reader by. `folder` is the source text of an
+ * expression that gives the folder which holds the reader.
+ */
+export const readerIn = (folder: string): Plugin => ({
+  name: 'reader-in',
   setup: (build) =>
     build.onLoad({ filter: /documents[\\/]reader-entry\.ts$/ }, () => ({
       contents: `
         import { join } from 'node:path';
-        export const READER_ENTRY = join(__dirname, '${READER_FOLDER}', '${READER_FILE}');`,
+        export const READER_ENTRY = join(${folder}, '${READER_FOLDER}', '${READER_FILE}');`,
     })),
-};
+});
 
 /** A package with all that it needs. Of the native builds, only those for this machine are installed. */
 function withDependencies(name: string): string[] {
@@ -31,9 +35,9 @@ function withDependencies(name: string): string[] {
   return [name, ...Object.keys({ ...dependencies, ...optionalDependencies }).flatMap(withDependencies)];
 }
 
-/** `hostFolder` holds the host's bundle. The packages are copied whole, so their licence notices come along. */
-export async function buildDocumentReader(hostFolder: string): Promise<void> {
-  const folder = join(hostFolder, READER_FOLDER);
+/** The packages are copied whole, so their licence notices come along. */
+export async function buildDocumentReader(appPath: string): Promise<void> {
+  const folder = join(appPath, READER_FOLDER);
   const shipped = [...NATIVE_PACKAGES.flatMap(withDependencies), ...PDF_DATA.map((name) => `pdfjs-dist/${name}`)];
   for (const path of new Set(shipped))
     cpSync(inRepository('node_modules', path), join(folder, 'node_modules', path), { recursive: true });
@@ -48,7 +52,7 @@ export async function buildDocumentReader(hostFolder: string): Promise<void> {
   });
 }
 
-/** `folder` is `product-import-setup` in a packaged build's resources, and otherwise `desktop`. */
+/** `folder` is `LOCAL_AI_SETUP_FOLDER` in a packaged build's resources, and otherwise `desktop`. */
 export function copyLocalAiSetup(folder: string): void {
   for (const file of [SETUP_SCRIPT, LOCAL_AI_MANIFEST])
     cpSync(inRepository(file), join(folder, 'scripts', basename(file)));

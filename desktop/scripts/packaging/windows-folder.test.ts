@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
-import { temporaryFolder } from '../src/base/testing/temporary-folder.ts';
+import { temporaryFolder } from '../../src/base/testing/temporary-folder.ts';
 import { buildWindowsFolder } from './windows-folder.ts';
 
 test('the Windows folder is whole, and its preload script hands the page a bridge with unchanged error texts', async (t) => {

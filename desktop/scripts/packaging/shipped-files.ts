@@ -1,0 +1,30 @@
+// What every build ships besides its runtime and its bridge scripts: the host's bundle, and the files that it reads.
+import { cpSync } from 'node:fs';
+import { join } from 'node:path';
+import { buildPages, bundle } from '../build.ts';
+import { inRepository } from '../repository.ts';
+import { buildDocumentReader, readerIn } from './document-reader.ts';
+
+/** The agreements, the tokenizer, the voice samples and the pictures. */
+const COPIED_FOLDERS = ['desktop/src/legal', 'desktop/src/assets'];
+
+export const BRIDGES_FOLDER = 'desktop/build/bridges';
+
+export async function writeShippedFiles(appPath: string): Promise<void> {
+  for (const folder of COPIED_FOLDERS) cpSync(inRepository(folder), join(appPath, folder), { recursive: true });
+  await Promise.all([buildDocumentReader(appPath), buildPages(join(appPath, 'desktop/build'))]);
+}
+
+/** `readerFolder` is the source text of an expression: see `readerIn`. */
+export function bundleHost(entry: string, outfile: string, readerFolder: string): Promise<void> {
+  return bundle({
+    entryPoints: [inRepository(entry)],
+    outfile,
+    platform: 'node',
+    format: 'cjs',
+    // The last two are optional native modules: `ws` works without them.
+    external: ['electron', 'bufferutil', 'utf-8-validate'],
+    plugins: [readerIn(readerFolder)],
+    logOverride: { 'empty-import-meta': 'error' },
+  });
+}

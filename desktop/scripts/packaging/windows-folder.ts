@@ -1,0 +1,45 @@
+// The application folder that Electron runs on Windows: the bundled host beside the files that it reads.
+import { rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import manifest from '../../../package.json' with { type: 'json' };
+import { writeJsonAtomic } from '../../src/base/durable-json.ts';
+import { bridgeSources, bundle } from '../build.ts';
+import { inRepository } from '../repository.ts';
+import { copyLocalAiSetup } from './document-reader.ts';
+import { BRIDGES_FOLDER, bundleHost, writeShippedFiles } from './shipped-files.ts';
+
+/** The installer puts the host into an archive, from which no native library can be loaded. The reader lies beside it. */
+const BESIDE_THE_ARCHIVE = String.raw`__dirname.replace(/\.asar$/, '.asar.unpacked')`;
+
+/** A sandboxed preload script must be one CommonJS file. */
+function bundlePreload(source: string, folder: string): Promise<void> {
+  const contents = `
+    import * as bridge from ${JSON.stringify(source)};
+    import { exposeBridge } from './bridge-entry.ts';
+    exposeBridge(bridge);`;
+  return bundle({
+    stdin: { contents, resolveDir: inRepository('desktop/src/platform/electron') },
+    outfile: join(folder, `${basename(source, '.ts')}.js`),
+    format: 'cjs',
+    external: ['electron'],
+  });
+}
+
+export async function buildWindowsFolder(folder: string): Promise<void> {
+  rmSync(folder, { recursive: true, force: true });
+  const { name, productName, version, description, morvikProductMode } = manifest;
+  writeJsonAtomic(join(folder, 'package.json'), {
+    name,
+    productName,
+    version,
+    description,
+    morvikProductMode,
+    main: 'host.cjs',
+  });
+  copyLocalAiSetup(join(folder, 'desktop'));
+  await Promise.all([
+    writeShippedFiles(folder),
+    ...bridgeSources().map((source) => bundlePreload(source, join(folder, BRIDGES_FOLDER))),
+    bundleHost('desktop/src/start-electron.ts', join(folder, 'host.cjs'), BESIDE_THE_ARCHIVE),
+  ]);
+}

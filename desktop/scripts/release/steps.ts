@@ -1,0 +1,33 @@
+// The steps of the release check, in their order. A new mode of the application is one more row.
+import { join } from 'node:path';
+import { scanDiagnosticArtifact } from '../../src/qa/security/diagnostic-scan.ts';
+import {
+  CONTROLLED_SECURITY_GATE_FLAG,
+  DIAGNOSTIC_EXPORT_NAME,
+  GATE_RESULT_NAME,
+} from '../../src/qa/security/packaged-security-gate.ts';
+import { isWindowsProgram, type RunnableStep, type Step } from './run-steps.ts';
+
+const securityGate: RunnableStep = {
+  name: 'security gate, and the scan of its report',
+  async run({ profile, launch }) {
+    const { path, args } = profile('packaged-security-gates');
+    await launch({ args: [...args, CONTROLLED_SECURITY_GATE_FLAG] }).passed(join(path, GATE_RESULT_NAME));
+    const { passed, errors } = scanDiagnosticArtifact(join(path, DIAGNOSTIC_EXPORT_NAME));
+    if (!passed) throw new Error(errors.join('\n'));
+  },
+};
+
+const ON_WINDOWS: Step = {
+  name: 'all modes on the Windows program',
+  notRun: 'needs Windows: `npm run package:windows`, then `npm run release-check -- EXECUTABLE`',
+};
+
+export const releaseSteps = (executable: string): Step[] => [
+  securityGate,
+  ...(isWindowsProgram(executable) ? [] : [ON_WINDOWS]),
+  { name: 'the installer: install, upgrade from 0.8.14, roll back', notRun: 'needs Windows and that older release' },
+  { name: 'a call to a real provider', notRun: 'needs an enterprise proxy and its key' },
+  { name: 'live acceptance', notRun: 'needs a person, a stream and a phone' },
+  { name: 'blind test', notRun: 'runs only from the sources, where `npm test` tries it' },
+];

@@ -1,16 +1,19 @@
-// The main window in the real application: how long its start-up takes, and what a late history row costs.
+// The main window in the real application: how long its start-up takes, and what a late history row or comment costs.
 import type { Page } from 'playwright-core';
 import { build } from '../../desktop/scripts/build.ts';
 import { STARTED_MARK } from '../../desktop/ui/startup/bootstrap-renderer.ts';
 import type * as inPage from '../../desktop/ui/startup/testing/window-in-page.ts';
 import { buildPageFiles } from '../../desktop/ui/testing/page-files.ts';
+import type * as sampleEvents from '../../desktop/ui/workbench/chat/testing/sample-events.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 import { median, report } from './figures.ts';
 
 type Parts = ReturnType<typeof inPage.startWindow>;
+declare const testModules: typeof sampleEvents;
 
 const ROWS = 10_000;
+const COMMENTS = 20_000;
 const TIMED_ROWS = 200;
 
 async function startUpMs(main: Page): Promise<number> {
@@ -37,8 +40,27 @@ function addRows({ workbench, elements }: Parts, { count, displayed }: { count: 
   for (const list of [elements.translationHistoryList, elements.translationDetailList]) list.scrollTop ||= 100;
 }
 
+/** Runs in the page. The seller has chosen the oldest card and reads it, at the foot of the list. */
+function addComments({ panels, elements }: Parts, { count, displayed }: { count: number; displayed: boolean }): void {
+  const { publicChatFeed: feed, legacyWorkbench } = elements;
+  const card = feed.lastElementChild as HTMLElement;
+  card.click();
+  card.focus();
+  feed.scrollTop = feed.scrollHeight;
+  const { top } = card.getBoundingClientRect();
+  legacyWorkbench.hidden = !displayed;
+  for (let comment = 0; comment < count; comment++) {
+    const id = crypto.randomUUID().slice(-12);
+    for (const event of testModules.asked(id, `Is ${id} in stock?`, `${id} 有货吗？`))
+      panels.applyPublicChatEvent(event);
+  }
+  legacyWorkbench.hidden = false;
+  const kept = document.activeElement === card && Math.abs(card.getBoundingClientRect().top - top) <= 1;
+  if (displayed && !kept) throw new Error('The card being read has moved or lost the focus');
+}
+
 /** The page's own script keeps its parts to itself, so the page is loaded with one that hands them out. */
-async function reportHistoryRows(main: Page, script: string): Promise<void> {
+async function reportLists(main: Page, script: string): Promise<void> {
   await main.route('**/index.js', (route) => route.fulfill({ body: script, contentType: 'text/javascript' }));
   await main.reload();
   const parts = await main.evaluateHandle<Parts>('testModules.startWindow(testModules)');
@@ -46,10 +68,10 @@ async function reportHistoryRows(main: Page, script: string): Promise<void> {
   await parts.evaluate(({ shell }) => shell.shellControl.enterSupportMode());
   const threadMs = await threadClock(main);
 
-  async function timeRow(): Promise<number> {
+  async function timeRow(add = addRows): Promise<number> {
     await main.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
     const before = await threadMs();
-    await parts.evaluate(addRows, { count: TIMED_ROWS, displayed: true });
+    await parts.evaluate(add, { count: TIMED_ROWS, displayed: true });
     return ((await threadMs()) - before) / TIMED_ROWS;
   }
 
@@ -62,9 +84,22 @@ async function reportHistoryRows(main: Page, script: string): Promise<void> {
     await parts.evaluate(addRows, { count: ROWS - 2 * TIMED_ROWS, displayed: false });
     report(`the 10,000th row in the ${where} (aim: at most twice)`, await timeRow(), 'ms');
   }
+
+  await parts.evaluate(({ workbench, panels }) => {
+    workbench.clearSessionViews();
+    workbench.setRuntimeState('running', '真实同传中');
+    for (let id = 0; id < 20; id++) panels.applyPublicChatEvent(testModules.comment(`${id}`, `question ${id}`));
+  });
+  await parts.evaluate(addComments, { count: 20, displayed: false });
+  report('an early comment with its translation, scrolled down', await timeRow(addComments), 'ms');
+  await parts.evaluate(addComments, { count: COMMENTS - 2 * TIMED_ROWS, displayed: false });
+  report('the 20,000th comment (aim: at most twice, and under 5)', await timeRow(addComments), 'ms');
 }
 
-const modules = ['../../desktop/ui/startup/testing/window-in-page.ts'];
+const modules = [
+  '../../desktop/ui/startup/testing/window-in-page.ts',
+  '../../desktop/ui/workbench/chat/testing/sample-events.ts',
+];
 const [desktop, files] = await Promise.all([startDesktop(), buildPageFiles(import.meta.dirname, { modules }), build()]);
 try {
   const { main, quit } = await launchAccepted(desktop);
@@ -79,7 +114,7 @@ try {
   await main.reload();
   await startUpMs(main);
   report("the work of the page's thread in one reload", await threadMs(), 'ms');
-  await reportHistoryRows(main, files.get('/modules.js')!);
+  await reportLists(main, files.get('/modules.js')!);
   await quit();
 } finally {
   await desktop.close();

@@ -60,6 +60,11 @@ export function createWorkbench(ports: WorkbenchPorts): Workbench {
     runtime.renderPauseButton();
   }
 
+  function showStarting(): void {
+    runtime.showStarting();
+    panels.lockPublicChatConfig();
+  }
+
   function clearSessionViews(): void {
     sessionEnd.dropSessionEnd();
     history.closeTranslationDetail();
@@ -81,6 +86,7 @@ export function createWorkbench(ports: WorkbenchPorts): Workbench {
     ...runtime,
     ...createSessionDisplay(ports.elements),
     invalidatePreflight: createInvalidatePreflight({ ...ports, ...card, ...guide }),
+    showStarting,
     clearSessionViews,
     listeners: [
       ...moreMenuListeners(ports),

@@ -40,14 +40,24 @@ function createCard(first: ChatCardView, choosing: Choosing): Row<ChatCardView> 
 
 export function createChatCards(list: HTMLElement, choosing: Choosing) {
   const placeholder = shellElement('p', 'chat-empty');
+  /** The row of each group that is shown, by the group's key. */
+  let rowKeys = new Map<string, string>();
   const cards = createKeyedList<ChatCardView>(list, {
-    keyOf: ({ key }) => key,
+    keyOf: ({ key }) => rowKeys.get(key)!,
     createRow: (view) => createCard(view, choosing),
     placeholder,
   });
+  let rowsMade = 0;
   let shown: readonly ChatCardView[] = [];
 
-  const edgesOf = (key: string) => cards.elementOf(key)?.getBoundingClientRect();
+  const edgesOf = (key: string) => cards.elementOf(rowKeys.get(key) ?? '')?.getBoundingClientRect();
+
+  /** A translation changes its group's key. The card stays, or a click that has just begun on it would be lost. */
+  function rowKeyOf(view: ChatCardView, views: readonly ChatCardView[]): string {
+    const isRenamed = ({ key, state, messageId }: ChatCardView) =>
+      messageId === view.messageId && state === view.state && !views.some((other) => other.key === key);
+    return rowKeys.get(view.key) ?? rowKeys.get(shown.find(isRenamed)?.key ?? '') ?? `row ${rowsMade++}`;
+  }
 
   function cardBeingRead() {
     const listTop = list.getBoundingClientRect().top;
@@ -57,6 +67,7 @@ export function createChatCards(list: HTMLElement, choosing: Choosing) {
 
   return {
     draw(views: readonly ChatCardView[], emptyText: string): void {
+      rowKeys = new Map(views.map((view) => [view.key, rowKeyOf(view, views)]));
       shown = views;
       setText(placeholder, emptyText);
       setAttributes(list, { role: views.some(({ state }) => state !== 'waiting') ? 'list' : 'group' });

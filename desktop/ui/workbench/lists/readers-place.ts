@@ -50,8 +50,9 @@ export function createReadersPlace(
   return {
     showNewest,
     addRow(add) {
-      if (left?.scrolledDown ?? isScrolledDown(list)) setUnseen(unseen + 1);
+      // Measured before anything is written, which saves a layout.
       const restore = left ? null : mark();
+      if (left?.scrolledDown ?? isScrolledDown(list)) setUnseen(unseen + 1);
       add();
       restore?.();
     },

@@ -1,0 +1,207 @@
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { PRIVACY_VERSION } from '../../../src/shared/host/agreements.ts';
+import type { PublicChatEvent } from '../../../src/shared/public-chat/public-chat-events.ts';
+import { windowTests } from '../../startup/testing/window-tests.ts';
+import { assertAccessible } from '../../testing/accessibility.ts';
+import {
+  asked,
+  chatEvent,
+  CONNECTED,
+  DELIVERED,
+  previewFor,
+  replied,
+  translated,
+  untranslated,
+  comment,
+} from './testing/sample-events.ts';
+
+const openWindow = windowTests(import.meta);
+
+async function openChat(t: TestContext) {
+  const opened = await openWindow(t);
+  const { page, host, parts, real } = opened;
+  const { settings } = await real.ask('getBootstrap');
+  const answers = { ...settings.publicChat.answers, order: '点击下方链接下单', size: '有 S、M、L 三个尺码' };
+  await host.push('onSettingsChanged', { ...settings, publicChat: { ...settings.publicChat, enabled: true, answers } });
+  await opened.showWorkbench();
+  await parts.evaluate(({ workbench }) => {
+    workbench.showWorkspace('anchor');
+    workbench.setRuntimeState('running', '真实同传中');
+  });
+  const push = (...events: PublicChatEvent[]) =>
+    parts.evaluate(({ panels }, all) => all.forEach((event) => panels.applyPublicChatEvent(event)), events);
+  await host.push('onPublicChatEvent', chatEvent('status', {}));
+  const card = (hasText: string) => page.locator('#public-chat-feed .chat-card', { hasText });
+  async function draft(question: string, text: string): Promise<void> {
+    await card(question).click();
+    await page.fill('#public-chat-reply-chinese', text);
+  }
+  return { ...opened, push, card, draft };
+}
+
+const questions = (from: number, count: number) =>
+  Array.from({ length: count }, (_, index) => from + index).flatMap((n) => asked(`${n}`, `question ${n}`, `第${n}问`));
+
+test('a reply under way cannot be sent again, and its end leaves the next question alone', async (t) => {
+  const { page, host, push, draft, has } = await openChat(t);
+  await push(...questions(1, 2), comment('3', 'question 3'));
+  await page.locator('.chat-card').first().focus();
+  await push(translated('3', '第3问'));
+  await has('.chat-card:focus', '第3问');
+  await page.click('#public-chat-reply-composer summary');
+  host.answer({ preparePublicChatReply: ({ messageId }) => previewFor(messageId) });
+
+  for (const [question, delivered] of [
+    ['第1问', true],
+    ['第2问', false],
+  ] as const) {
+    await draft(question, '有现货');
+    await page.click('#public-chat-translate-reply');
+    const sending = host.hold('sendPreparedPublicChatReply');
+    await page.click('#public-chat-send-reply');
+    await push(chatEvent('status', {}));
+    assert.equal(await page.isDisabled('#public-chat-send-reply'), true);
+    await draft('第3问', '正在写的回答');
+    assert.equal(await page.isDisabled('#public-chat-translate-reply'), true);
+    if (delivered) sending.resolve({ ...DELIVERED, previewId: 'preview', status: CONNECTED });
+    else sending.reject(new Error('发送超时'));
+    await has('#public-chat-translate-reply:enabled');
+    await has(delivered ? '#runtime-message.success' : '#runtime-message.error', delivered ? '确认送达' : undefined);
+    assert.equal(await page.inputValue('#public-chat-reply-chinese'), '正在写的回答');
+    assert.equal(await page.textContent('#public-chat-selected-message'), 'Lan：第3问');
+    assert.match(await page.innerText('#public-chat-reply-preview'), /^翻译结果会显示在这里/);
+  }
+  assert.equal(host.calls('sendPreparedPublicChatReply').length, 2);
+});
+
+test('only the text that was previewed and ticked is sent, and a failure needs a new preview', async (t) => {
+  const { page, host, push, draft, has, savePictures } = await openChat(t);
+  await savePictures('chat-empty');
+  await push(
+    ...asked('long', '<img src=x>'.repeat(45), '很长的留言'.repeat(8), { nickname: 'a-very-long-name'.repeat(6) }),
+    comment('odd', 'ukuran apa'),
+    untranslated('odd', '本场公屏翻译额度已用完'),
+    ...asked('a', 'what size should I get', '我该选什么尺码', { categoryId: 'size' }),
+  );
+  await page.click('#public-chat-reply-composer summary');
+  await draft('尺码', '先写一句');
+  const late = host.hold('preparePublicChatReply');
+  await page.click('#public-chat-translate-reply');
+  assert.equal(await page.getByRole('button', { name: '如何下单' }).isDisabled(), true);
+  await page.getByRole('button', { name: '规格尺码' }).click();
+  late.resolve(previewFor('a', true));
+  await has('#public-chat-reply-preview', '输入内容已经变化');
+
+  await page.click('#public-chat-translate-reply');
+  await page.check('#public-chat-safety-confirmation');
+  assert.equal(host.calls('preparePublicChatReply')[1]?.[0].chineseText, '有 S、M、L 三个尺码');
+  await page.locator('#public-chat-reply-chinese').pressSequentially('!');
+  assert.equal(await page.isDisabled('#public-chat-send-reply'), true);
+  await page.click('#public-chat-translate-reply');
+  await has('#public-chat-safety-confirmation:enabled:not(:checked)');
+  await page.check('#public-chat-safety-confirmation');
+  await savePictures('chat-composer');
+  await assertAccessible(page);
+
+  host.hold('sendPreparedPublicChatReply').reject(new Error('发送超时'));
+  await page.click('#public-chat-send-reply');
+  await push(replied('a', 'manual', '发送超时'));
+  await has('#public-chat-reply-preview[data-state=error]', '发送超时。软件不会自动重试');
+  assert.deepEqual(host.calls('sendPreparedPublicChatReply'), [
+    [{ previewId: 'preview', confirmedSafetyReview: true }],
+  ]);
+  assert.equal(await page.isDisabled('#public-chat-send-reply'), true);
+  assert.equal(await page.locator('#public-chat-feed img').count(), 0);
+  await page.click('#public-chat-cancel-reply');
+  await page.click('#public-chat-reply-composer summary');
+  await savePictures('chat-failures');
+  await assertAccessible(page);
+});
+
+test('new comments leave the card being read in place, and are counted only in the waiting view', async (t) => {
+  const { page, push, card, has, parts, host, savePictures } = await openChat(t);
+  await push(...questions(1, 18), replied('18', 'manual'));
+  await page.$eval('#public-chat-feed', (feed) => void (feed.scrollTop = 300));
+  const read = card('第13问');
+  await read.focus();
+  const before = await read.boundingBox();
+  await push(...questions(19, 4));
+  assert.deepEqual(await read.boundingBox(), before);
+  assert.equal(await read.evaluate((element) => element === document.activeElement), true);
+  await savePictures('chat-unseen');
+
+  await page.click('[data-public-chat-view=spoken]');
+  await push(...questions(23, 1));
+  assert.equal(await page.isVisible('#public-chat-new-items'), false);
+  await page.click('[data-public-chat-view=waiting]');
+  await page.click('#public-chat-no-reply-detail-button');
+  await push(...questions(24, 1));
+  await has('#public-chat-detail-back:focus');
+  assert.equal(await page.textContent('#public-chat-detail-count'), '1 条');
+  await savePictures('chat-no-reply');
+  await assertAccessible(page);
+  await page.click('#public-chat-detail-back');
+  assert.deepEqual(await read.boundingBox(), before);
+  assert.equal(await page.innerText('#public-chat-new-items'), '新增 4 个待回复问题｜查看最新');
+
+  await read.press('Enter');
+  await parts.evaluate(({ panels }) => panels.markSelectedQuestionAnswered('qwen', 'unit-1', null, null));
+  assert.equal(await page.$eval('#public-chat-feed', (feed) => feed.scrollTop), 0);
+  assert.equal(await page.textContent('#public-chat-spoken-count'), '1');
+  assert.equal((await host.untilCalled('recordEvent'))[0], 'public_chat.presenter_response_observed');
+  await parts.evaluate(({ panels }) => panels.clearChatFeed('stop'));
+  await has('#public-chat-feed', '目前没有待回复问题');
+  assert.equal(await page.textContent('#public-chat-waiting-count'), '0');
+});
+
+test('the settings save, check and remove the credentials, and a status does not free a busy button', async (t) => {
+  const { page, host, real, has, parts, showWorkbench, savePictures } = await openWindow(t);
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await showWorkbench();
+  await parts.evaluate(({ workbench }) => workbench.showWorkspace('setup'));
+  await press('公屏');
+  await savePictures('chat-settings-off');
+  await page.check('#public-chat-enabled');
+  await page.getByText('连接公屏').click();
+  await press('开播前检查公屏');
+  await has('dialog[open]');
+  await page.keyboard.press('Escape');
+  await has('#public-chat-preflight-result', '检查文字翻译与服务授权，不会公开发送评论。');
+  assert.equal(await page.textContent('#public-chat-live-status'), '未启用');
+
+  await real.ask('setSeparateConsent', {
+    consent_type: 'vodivezi_channel',
+    granted: true,
+    text_version: PRIVACY_VERSION,
+  });
+  await page.fill('#public-chat-api-key', 'relay-key');
+  await page.fill('#public-chat-session-cookie', 'sessionid=1; tt-target-idc=sg');
+  const saving = host.hold('saveCredentials');
+  await press('加密保存公屏凭证');
+  await host.push('onPublicChatEvent', { ...chatEvent('status', {}), status: { ...CONNECTED, running: false } });
+  assert.equal(await page.isDisabled('#public-chat-save-credentials'), true);
+  saving.resolve({ configured: true } as never);
+  await has('#public-chat-credential-status', '已保存');
+  assert.equal(await page.inputValue('#public-chat-api-key'), '');
+  assert.equal(await page.inputValue('#public-chat-session-cookie'), '');
+
+  host.hold('probePublicChat').reject(new Error('公屏服务没有响应'));
+  await press('开播前检查公屏');
+  await has('#public-chat-preflight-result[data-state=error]', '公屏服务没有响应');
+  await page.getByText('安全限速').click();
+  await savePictures('chat-settings');
+  await page.getByText('配置自动直发').click();
+  await savePictures('chat-answers');
+  await assertAccessible(page);
+
+  await press('删除本机凭证');
+  await press('确定');
+  await has('#settings-message', '本机公屏连接凭证已删除。');
+  await has('#public-chat-remove-credentials:disabled:not([aria-busy])');
+  await parts.evaluate(({ state, workbench }) => {
+    state.live.beginStart();
+    workbench.showStarting();
+  });
+  assert.equal(await page.locator('#public-chat-config-panel :enabled').count(), 0);
+});

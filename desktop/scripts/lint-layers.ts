@@ -62,6 +62,8 @@ const packageOwners: Readonly<Record<string, readonly string[]>> = {
     ['sharp', '@napi-rs/canvas', '@e965/xlsx', 'word-extractor', 'yauzl', 'pdfjs-dist/legacy/build/pdf.mjs'],
     () => ['desktop/src/product-knowledge/documents/parsing/'],
   ),
+  // Imported anywhere else, it would be loaded at every start.
+  '@huggingface/tokenizers': ['desktop/src/memory/live-context/tokenizer-library.'],
   // The instance lock stores nothing: it only borrows SQLite's file locks.
   'node:sqlite': [`${base}sqlite.ts`, `${platform}chromium/instance-lock.ts`],
 };

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
-import { cpSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { inRepository } from '../../../scripts/repository.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { createLiveContextTokenizer, MAX_TEXT_CHARS, TOKENIZER_FOLDER } from './live-context-tokenizer.ts';
+import { loadTokenizerLibrary } from './tokenizer-library.cjs';
 
-// One test, because the first success is kept for the whole process.
+// This test must come first, because the first success is kept for the whole process.
 test('a changed file is refused; after its repair texts and prompts are counted', (t) => {
   const appPath = temporaryFolder(t);
   const install = () => cpSync(inRepository(TOKENIZER_FOLDER), join(appPath, TOKENIZER_FOLDER), { recursive: true });
@@ -27,4 +28,25 @@ test('a changed file is refused; after its repair texts and prompts are counted'
   );
   assert.throws(() => countTokens('\ud800'), /INPUT_INVALID/);
   assert.throws(() => countTokens('a'.repeat(MAX_TEXT_CHARS + 1)), /INPUT_TOO_LARGE/);
+});
+
+test('a list that is counted piece by piece has the count that the library gives for the whole text', () => {
+  const asset = (name: string) => JSON.parse(readFileSync(inRepository(TOKENIZER_FOLDER, name), 'utf8'));
+  const library = new (loadTokenizerLibrary().Tokenizer)(asset('tokenizer.json'), asset('tokenizer_config.json'));
+  const { countTokens } = createLiveContextTokenizer({ appPath: inRepository() });
+  const texts = [
+    '青云杯的杯身是不锈钢。',
+    "it's 500ml  ",
+    'a\n\n',
+    'e\u0301😀',
+    '<|im_end|>',
+    '{"a"',
+    '{\\"b\\',
+    '结尾 word',
+  ];
+  const sources = texts.map((text, index) => ({ sourceId: `s${index}`, text }));
+  // Each list shares all but one record with the one before it, as a buffer's lists do.
+  const lists = sources.map((_, first) => JSON.stringify(sources.slice(first)));
+  for (const text of [...lists, ...lists.map((content) => JSON.stringify([{ role: 'user', content }])), ...texts])
+    assert.equal(countTokens(text), library.encode(text, { add_special_tokens: false }).ids.length, text);
 });

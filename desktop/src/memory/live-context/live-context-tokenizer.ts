@@ -1,13 +1,21 @@
 // Exact token counts for the context memory's one model, from the files that ship with the application.
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { Tokenizer } from '@huggingface/tokenizers';
 import { sha256Digest } from '../../base/digest.ts';
+import { BoundedMap } from '../../shared/bounded.ts';
 import { codedError } from '../../shared/errors.ts';
 import { isChat, type Chat } from './chat.ts';
+import { loadTokenizerLibrary } from './tokenizer-library.cjs';
 
 export const TOKENIZER_FOLDER = 'desktop/src/assets/qwen-context-tokenizer';
 export const MAX_TEXT_CHARS = 262_144;
+
+/**
+ * The place after the first key of each JSON object. No token joins a letter with the quote or backslash after it, so
+ * the counts of the pieces add up to exactly the count of the whole text.
+ */
+const RECORD_CUT = /(?=\\?")(?<=\{\\?"[A-Za-z]+)/;
+const REMEMBERED_PIECES = 1024;
 
 const ASSETS = {
   'tokenizer.json': { bytes: 11_422_654, sha256: 'aeb13307a71acd8fe81861d94ad54ab689df773318809eed3cbe794b4492dae4' },
@@ -39,15 +47,27 @@ function checkedText(text: unknown): string {
 function build(appPath: string): LiveContextTokenizer {
   readAsset(appPath, 'LICENSE');
   const config = JSON.parse(readAsset(appPath, 'tokenizer_config.json'));
+  const { Tokenizer } = loadTokenizerLibrary();
   const tokenizer = new Tokenizer(JSON.parse(readAsset(appPath, 'tokenizer.json')), config);
   const { model } = tokenizer;
   // Throws for a library that cannot clear its cache.
   model.clear_cache();
 
+  // A buffer changes by one sentence at a time, and encoding all of it again would hold up the live sound.
+  // Only digests and numbers are kept, never text.
+  const counts = new BoundedMap<string, number>(REMEMBERED_PIECES);
+
+  function countPiece(piece: string): number {
+    const digest = sha256Digest(piece);
+    const count = counts.get(digest) ?? tokenizer.encode(piece, { add_special_tokens: false }).ids.length;
+    counts.set(digest, count);
+    return count;
+  }
+
   function countTokens(text: string): number {
     checkedText(text);
     try {
-      return tokenizer.encode(text, { add_special_tokens: false }).ids.length;
+      return text.split(RECORD_CUT).reduce((sum, piece) => sum + countPiece(piece), 0);
     } catch {
       throw tokenizerError('COUNT_FAILED');
     } finally {

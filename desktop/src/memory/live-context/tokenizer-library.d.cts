@@ -1,0 +1,2 @@
+// The type of `tokenizer-library.cjs`.
+export function loadTokenizerLibrary(): typeof import('@huggingface/tokenizers');

@@ -64,6 +64,15 @@ test('a transaction that does not wait fails at once on a lock, and later ones w
   assert.deepEqual(terms(database), ['羊绒']);
 });
 
+test('a transaction that does not wait skips the flush, and later ones flush again', (t) => {
+  const [normal, full] = [1, 2];
+  const database = open(t, join(temporaryFolder(t), 'terms.sqlite'), ['journal_mode = WAL', 'synchronous = FULL']);
+  const level = () =>
+    database.statement<{ synchronous: number }>('SELECT * FROM pragma_synchronous').get()?.synchronous;
+  assert.equal(database.transactionWithoutWaiting(level), normal);
+  assert.equal(database.transaction(level), full);
+});
+
 const damages = {
   noise: (path: string) => writeFileSync(path, 'noise'.repeat(2000)),
   'a cut-off file': (path: string) => truncateSync(path, 5000),

@@ -25,7 +25,10 @@ export interface Database {
   statement<Row = never>(sql: string): Statement<Row>;
   /** Takes the write lock at once. The work is synchronous, and transactions do not nest. */
   transaction<Result>(work: () => Result): Result;
-  /** For the live path: fails at once when another program holds the lock, instead of stalling the event loop. */
+  /**
+   * For the live path, which must not stall: fails at once when another program holds the lock, and does not wait for
+   * the disk either. In WAL mode the work then survives a crash of the host; a power cut may undo it, but breaks nothing.
+   */
   transactionWithoutWaiting<Result>(work: () => Result): Result;
   /** Does nothing the second time. */
   close(): void;
@@ -48,6 +51,7 @@ export function openSqlite(path: string, pragmas: readonly string[] = []): Datab
 function databaseOver(connection: DatabaseSync): Database {
   const statements = new Map<string, unknown>();
   const busyTimeoutMs = Number(connection.prepare('PRAGMA busy_timeout').get()?.timeout);
+  const synchronous = Number(connection.prepare('PRAGMA synchronous').get()?.synchronous);
 
   function transaction<Result>(work: () => Result): Result {
     connection.exec('BEGIN IMMEDIATE');
@@ -74,11 +78,11 @@ function databaseOver(connection: DatabaseSync): Database {
     },
     transaction,
     transactionWithoutWaiting(work) {
-      connection.exec('PRAGMA busy_timeout = 0');
+      connection.exec('PRAGMA busy_timeout = 0; PRAGMA synchronous = NORMAL');
       try {
         return transaction(work);
       } finally {
-        connection.exec(`PRAGMA busy_timeout = ${busyTimeoutMs}`);
+        connection.exec(`PRAGMA busy_timeout = ${busyTimeoutMs}; PRAGMA synchronous = ${synchronous}`);
       }
     },
     close() {

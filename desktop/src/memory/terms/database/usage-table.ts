@@ -27,7 +27,7 @@ export function createUsageTable(database: Database) {
   const deleteOfEntry = database.statement('DELETE FROM memory_usage_events WHERE memory_id = ?');
 
   return {
-    /** On the live path: one flush for all the rows, and no waiting when another program holds the lock. */
+    /** On the live path: one transaction for all the rows, which waits neither for a lock nor for the disk. */
     append(rows: readonly MemoryUsage[]): void {
       if (rows.length === 0) return;
       database.transactionWithoutWaiting(() => {

@@ -3,8 +3,10 @@ import assert from 'node:assert/strict';
 import { globSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { asRecord } from '../../desktop/src/shared/values.ts';
 import { CONNECTION, contextHost } from './context-host.ts';
 
 test("a session's sentences and product become quoted facts; prices and the key get nowhere", async (t) => {
@@ -93,4 +95,70 @@ test("another account's opt-in does not count", async (t) => {
     enabled: false,
     status: { active: false, state: 'idle' },
   });
+});
+
+test('a standby session goes on with what was gathered, and the stop forgets it', async (t) => {
+  const { ask, goLive, say, status, platform } = await contextHost(t);
+  const previousSessionId = await goLive({ provider: 'volcengine' });
+  await say(previousSessionId, '杯身是不锈钢');
+  await ask('stopRuntime', 'provider_failover_primary_stop');
+  const boundary = await platform.window('main')!.request('confirmProviderFailoverBoundary', { previousSessionId });
+  const standby = await goLive({
+    fallbackUsed: true,
+    failoverReasonCode: 'runtime_primary_rapid_close',
+    previousSessionId,
+    failoverConfirmationToken: String(asRecord(boundary).confirmationToken),
+  });
+  await say(standby, '杯盖是蓝色');
+  assert.partialDeepStrictEqual(await status(), { state: 'ready', bufferCount: 2 });
+  await ask('stopRuntime');
+  assert.partialDeepStrictEqual(await status(), { state: 'idle', active: false });
+  await goLive();
+  assert.equal((await status()).bufferCount, 0);
+});
+
+test('what the vault answers at the start decides the state, and the session runs all the same', async (t) => {
+  const { ask, start, services, pushed, host } = await contextHost(t);
+  const vault = services.credentialVault;
+  const switchOffMeanwhile = async () => {
+    await until(() => host.liveSessionId());
+    await ask('setContextMemoryEnabled', false);
+    return CONNECTION;
+  };
+  const cases = [
+    ['unconfigured', async () => null],
+    ['failed', () => Promise.reject(new Error('undecryptable'))],
+    ['disabled', switchOffMeanwhile],
+  ] as const;
+  for (const [state, answer] of cases) {
+    const answered = Promise.withResolvers<void>();
+    const get = (name: string) => {
+      if (name !== 'context-text') return vault.get(name);
+      Object.assign(services, { credentialVault: vault });
+      return answer().finally(answered.resolve);
+    };
+    Object.assign(services, { credentialVault: { ...vault, get } });
+    const { id } = await start();
+    await answered.promise;
+    await nextTurn();
+    assert.partialDeepStrictEqual(pushed('onContextMemoryStatus').at(-1), { state, active: false });
+    assert.equal(host.liveSessionId(), id);
+    await ask('stopRuntime');
+  }
+});
+
+test("a switch ends the feed of the product before it, and a withdrawn product's texts are dropped", async (t) => {
+  const { ask, goLive, status, approvedProduct, services } = await contextHost(t);
+  const { productKnowledgeStore: products, contextMemory } = services;
+  const cup = approvedProduct('青云杯', ['内胆是陶瓷', '杯盖防漏']);
+  const pot = approvedProduct('白鹭壶', ['壶身是玻璃', '壶嘴防尘', '把手防烫']);
+  await goLive();
+  for (const id of [cup, pot]) {
+    products.switchCurrentProduct(id);
+    contextMemory.syncLiveContextProductSources();
+  }
+  await until(async () => (await status()).bufferCount >= 5);
+  products.disable(pot, { reason: '下架' });
+  await ask('clearCurrentProduct');
+  assert.equal((await status()).bufferCount, 1, "only the cup's name had been fed");
 });

@@ -1,10 +1,7 @@
 // A signed-in host that is ready for a session, with the steps that a seller takes for the context memory.
 import type { TestContext } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import {
-  CONTEXT_TEXT_MODEL,
-  DEFAULT_CONTEXT_ENDPOINT,
-} from '../../desktop/src/memory/live-context/live-context-text-config.ts';
+import { CONTEXT_TEXT_MODEL, DEFAULT_CONTEXT_ENDPOINT } from '../../desktop/src/shared/memory/context-memory.ts';
 import { sessionHost } from '../session-control/session-host.ts';
 
 export const CONNECTION = {

@@ -4,10 +4,10 @@ import { STAND_IN_KEY } from '../../../../stand-ins/network/routes.ts';
 import { startStandIns } from '../../../../stand-ins/network/start-stand-ins.ts';
 import type { TextFault } from '../../../../stand-ins/text/replies.ts';
 import { until } from '../../base/testing/until.ts';
+import { CONTEXT_TEXT_MODEL, DEFAULT_CONTEXT_ENDPOINT } from '../../shared/memory/context-memory.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import type { CompletionRequest } from './chat.ts';
 import { createLiveContextTextClient, DEADLINE_MS, type TextClientOptions } from './live-context-text-client.ts';
-import { CONTEXT_TEXT_MODEL, DEFAULT_CONTEXT_ENDPOINT } from './live-context-text-config.ts';
 
 const { text, network, close } = await startStandIns();
 after(close);

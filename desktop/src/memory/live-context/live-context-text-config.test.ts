@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { CONTEXT_TEXT_MODEL, normalizeLiveContextTextConfig } from './live-context-text-config.ts';
+import { CONTEXT_TEXT_MODEL } from '../../shared/memory/context-memory.ts';
+import { normalizeLiveContextTextConfig } from './live-context-text-config.ts';
 
 const QWEN = 'https://dashscope-us.aliyuncs.com/compatible-mode/v1/chat/completions';
 const DEEPSEEK = 'https://api.deepseek.com/v1/chat/completions';

@@ -1,13 +1,9 @@
 // Where the live-context memory may send what the seller said, and which text models may read it.
 import { codedError } from '../../shared/errors.ts';
+import { CONTEXT_REGIONS } from '../../shared/memory/context-memory.ts';
 import { PROVIDER_HOSTS } from '../../shared/providers/provider-hosts.ts';
 import { plainString } from '../../shared/text.ts';
 import { asRecord } from '../../shared/values.ts';
-
-/** The model whose tokenizer ships with the application. */
-export const CONTEXT_TEXT_MODEL = 'qwen3-30b-a3b-instruct-2507';
-
-export const DEFAULT_CONTEXT_ENDPOINT = `https://${PROVIDER_HOSTS.dashscopeMainland}/compatible-mode/v1/chat/completions`;
 
 export interface LiveContextTextConfig {
   readonly endpoint: string;
@@ -16,9 +12,7 @@ export interface LiveContextTextConfig {
 
 /** Every allowed endpoint, with the prefix of its model names. */
 const MODEL_PREFIXES = new Map([
-  [DEFAULT_CONTEXT_ENDPOINT, 'qwen'],
-  [`https://${PROVIDER_HOSTS.dashscopeInternational}/compatible-mode/v1/chat/completions`, 'qwen'],
-  [`https://${PROVIDER_HOSTS.dashscopeUnitedStates}/compatible-mode/v1/chat/completions`, 'qwen'],
+  ...CONTEXT_REGIONS.map(({ id }) => [id, 'qwen'] as const),
   [`https://${PROVIDER_HOSTS.deepseek}/chat/completions`, 'deepseek-'],
   [`https://${PROVIDER_HOSTS.deepseek}/v1/chat/completions`, 'deepseek-'],
 ]);

@@ -4,13 +4,11 @@ import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { readFiles, writeFiles } from '../../base/testing/folder-files.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
-import {
-  CONTEXT_TEXT_MODEL,
-  normalizeLiveContextTextConfig,
-} from '../../memory/live-context/live-context-text-config.ts';
+import { normalizeLiveContextTextConfig } from '../../memory/live-context/live-context-text-config.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
 import { validateVodIveziCredentials } from '../../public-chat/relay/vodivezi-credentials.ts';
 import { codedError } from '../../shared/errors.ts';
+import { CONTEXT_TEXT_MODEL } from '../../shared/memory/context-memory.ts';
 import { sha256Hex } from '../../shared/sha256.ts';
 import { asRecord } from '../../shared/values.ts';
 import { createCredentialVault, type CredentialVaultOptions } from './credential-vault.ts';

@@ -2,8 +2,9 @@
 import { copyFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
+import type { SavedFile } from '../../shared/bridge/saved-file.ts';
 import type { MetricsScope } from '../../shared/session-control/metrics/metrics-snapshot.ts';
-import type { FileExportReply, SessionControlCalls } from '../../shared/session-control/session-control-calls.ts';
+import type { SessionControlCalls } from '../../shared/session-control/session-control-calls.ts';
 import type { SessionControlPorts } from '../ports.ts';
 import { buildCurrentSupportReport } from './current-report.ts';
 
@@ -14,7 +15,7 @@ const METRICS_TEXTS = {
   recent: { title: '导出最近一场技术指标', missing: '当前没有最近一场直播指标' },
 };
 
-export async function exportSupportReport(ports: SessionControlPorts): Promise<FileExportReply> {
+export async function exportSupportReport(ports: SessionControlPorts): Promise<SavedFile> {
   const filePath = await ports.desktop.files.chooseFileToSave({
     title: '导出问题报告',
     fileName: (date) => `汀帆同传-问题报告-${date}.json`,
@@ -28,7 +29,7 @@ export async function exportSupportReport(ports: SessionControlPorts): Promise<F
 }
 
 /** The records were redacted when they were written, so the file is copied as it is. */
-export async function exportLogs({ desktop, logger, log }: SessionControlPorts): Promise<FileExportReply> {
+export async function exportLogs({ desktop, logger, log }: SessionControlPorts): Promise<SavedFile> {
   const filePath = await desktop.files.chooseFileToSave({
     title: '导出脱敏运行日志',
     fileName: (date) => `汀帆同传-脱敏日志-${date}.jsonl`,

@@ -1,5 +1,20 @@
 // What the main window learns of the context memory ("本场记忆"). The key is never part of it.
+import { PROVIDER_HOSTS } from '../providers/provider-hosts.ts';
 import type { LiveContextOutcome } from './session-memory-types.ts';
+
+/** The model whose tokenizer ships with the application. */
+export const CONTEXT_TEXT_MODEL = 'qwen3-30b-a3b-instruct-2507';
+
+const endpointOn = (host: string) => `https://${host}/compatible-mode/v1/chat/completions`;
+
+export const DEFAULT_CONTEXT_ENDPOINT = endpointOn(PROVIDER_HOSTS.dashscopeMainland);
+
+/** Where that model is offered. A region's id is its endpoint. */
+export const CONTEXT_REGIONS = [
+  { id: DEFAULT_CONTEXT_ENDPOINT, label: '中国内地' },
+  { id: endpointOn(PROVIDER_HOSTS.dashscopeInternational), label: '新加坡' },
+  { id: endpointOn(PROVIDER_HOSTS.dashscopeUnitedStates), label: '美国' },
+] as const;
 
 export const CONTEXT_MEMORY_BUSY = '请先安全停止同传，并完成当前本场记忆操作';
 

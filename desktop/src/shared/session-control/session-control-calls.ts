@@ -1,4 +1,5 @@
 // The bridge's request members for the live session: its start and stop, probes, metrics and diagnostics.
+import type { SavedFile } from '../bridge/saved-file.ts';
 import type { Ticket } from '../membership/membership-types.ts';
 import type { ConnectionProbeRequest, ConnectionProbeResult, ProxyProbeResult } from './connection-probe.ts';
 import type { MetricsScope, SessionMetricsSnapshot } from './metrics/metrics-snapshot.ts';
@@ -9,13 +10,9 @@ import type {
   SourceWitnessStopReply,
 } from './start-and-stop.ts';
 
-export type FileExportReply<Saved = unknown> =
-  | { readonly canceled: true }
-  | ({ readonly canceled: false; readonly filePath: string } & Saved);
-
 export interface SessionControlCalls {
-  exportLogs(): FileExportReply;
-  exportSupportReport(): FileExportReply;
+  exportLogs(): SavedFile;
+  exportSupportReport(): SavedFile;
   submitSupportReport(): Ticket;
   probeConnection(request: ConnectionProbeRequest): ConnectionProbeResult;
   probeProxy(proxyBaseUrl: string): ProxyProbeResult;
@@ -26,7 +23,5 @@ export interface SessionControlCalls {
   /** `accepted`: the session metrics applied the event. Most events are logged either way. */
   recordEvent(type: string, detail?: object): { readonly accepted: boolean };
   getSessionMetrics(scope?: MetricsScope): SessionMetricsSnapshot | null;
-  exportSessionMetrics(
-    scope?: MetricsScope,
-  ): FileExportReply<{ readonly sessionId: string; readonly scope: MetricsScope }>;
+  exportSessionMetrics(scope?: MetricsScope): SavedFile<{ readonly sessionId: string; readonly scope: MetricsScope }>;
 }

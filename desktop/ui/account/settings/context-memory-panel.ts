@@ -1,26 +1,19 @@
 // The settings of the context memory ("本场记忆"): its own text connection, and the member's opt-in.
 import { Generation } from '../../../src/shared/generation.ts';
-import type {
-  ContextMemoryConfigurationRecord,
-  ContextMemoryState,
-  ContextMemoryStatusRecord,
+import {
+  CONTEXT_REGIONS,
+  CONTEXT_TEXT_MODEL as contextMemoryDefaultModel,
+  DEFAULT_CONTEXT_ENDPOINT as contextMemoryDefaultEndpoint,
+  type ContextMemoryConfigurationRecord,
+  type ContextMemoryState,
+  type ContextMemoryStatusRecord,
 } from '../../../src/shared/memory/context-memory.ts';
-import { PROVIDER_HOSTS } from '../../../src/shared/providers/provider-hosts.ts';
 import { setDisabled } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { setOptions, setText, setValue } from '../../dom/update.ts';
 import { errorText } from '../../messages/user-message.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
-
-const contextMemoryDefaultModel = 'qwen3-30b-a3b-instruct-2507';
-const endpointOn = (host: string) => `https://${host}/compatible-mode/v1/chat/completions`;
-const contextMemoryDefaultEndpoint = endpointOn(PROVIDER_HOSTS.dashscopeMainland);
-const REGIONS = [
-  { id: contextMemoryDefaultEndpoint, label: '中国内地' },
-  { id: endpointOn(PROVIDER_HOSTS.dashscopeInternational), label: '新加坡' },
-  { id: endpointOn(PROVIDER_HOSTS.dashscopeUnitedStates), label: '美国' },
-];
 
 const STATE_TEXTS: Readonly<Record<ContextMemoryState, string>> = {
   disabled: '未开启',
@@ -64,7 +57,7 @@ export function createContextMemoryPanel({
 
   function show(configuration: Configuration, endpoint: string): void {
     contextMemoryConfig = configuration;
-    setOptions(elements.contextMemoryRegion, REGIONS, endpoint);
+    setOptions(elements.contextMemoryRegion, CONTEXT_REGIONS, endpoint);
     setValue(elements.contextMemoryModel, contextMemoryDefaultModel);
     renderContextMemoryControls();
   }

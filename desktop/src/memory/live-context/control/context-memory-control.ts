@@ -3,9 +3,9 @@
 import { sha256Digest } from '../../../base/digest.ts';
 import { codedError } from '../../../shared/errors.ts';
 import { Generation, markValue, type Mark } from '../../../shared/generation.ts';
+import { CONTEXT_TEXT_MODEL, DEFAULT_CONTEXT_ENDPOINT } from '../../../shared/memory/context-memory.ts';
 import type * as Context from '../../../shared/memory/context-memory.ts';
 import type { LiveContextOptions } from '../live-context-memory.ts';
-import { CONTEXT_TEXT_MODEL, DEFAULT_CONTEXT_ENDPOINT } from '../live-context-text-config.ts';
 import type { ContextMemoryPorts } from './ports.ts';
 import { createProductFeed } from './product-feed.ts';
 import { checkedContextConfig, createTextModel } from './text-model.ts';

@@ -1,10 +1,11 @@
 // The text model as the host uses it: the tokenizer, the accepted connections, and an organizer within both budgets.
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError } from '../../../shared/errors.ts';
+import { CONTEXT_TEXT_MODEL } from '../../../shared/memory/context-memory.ts';
 import { MAX_PROMPT_TOKENS } from '../chat.ts';
 import { createLiveContextOrganizer, type OrganizerRequest } from '../live-context-organizer.ts';
 import { createLiveContextTextClient, type TextClientOptions } from '../live-context-text-client.ts';
-import { CONTEXT_TEXT_MODEL, normalizeLiveContextTextConfig } from '../live-context-text-config.ts';
+import { normalizeLiveContextTextConfig } from '../live-context-text-config.ts';
 import { createLiveContextTokenizer, type LiveContextTokenizer } from '../live-context-tokenizer.ts';
 
 /** Refuses every other model, because the shipped tokenizer would count it wrongly. */

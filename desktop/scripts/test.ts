@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { mkdtempDisposableSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { build } from './build.ts';
 import { repositoryRoot } from './repository.ts';
 
 async function passes(...args: string[]): Promise<boolean> {
@@ -35,6 +36,9 @@ if (chosen.length === 0) {
   for (const { advice } of failed) console.error(advice);
   if (failed.length > 0) process.exit(1);
 }
+
+// Page tests take their pictures from the build, and may run before any test that builds.
+await build();
 
 const files = chosen.length > 0 ? chosen : ['{desktop,stand-ins,tests}/**/*.test.ts'];
 // What several test files share, such as the packaged build, lies here until the run has ended.

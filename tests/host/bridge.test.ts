@@ -7,6 +7,7 @@ import { expectedGuards } from '../../desktop/src/host/testing/expected-refusals
 import { acceptAgreement, hostProcess } from '../../desktop/src/host/testing/started-host.ts';
 import { pageFiles } from '../../desktop/src/host/windows/page-files.ts';
 import { ManualClock } from '../../desktop/src/shared/testing/manual-clock.ts';
+import { messageOfCode } from '../../desktop/ui/messages/code-messages.ts';
 import { startMembershipService } from '../../stand-ins/membership/server.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import type { BridgeByName } from '../harness/started-application.ts';
@@ -79,7 +80,7 @@ for (const [sender, role] of [
       expectedGuards.map((row) => [row.member, row[sender]]),
     );
     assert.deepEqual(
-      failures.filter((failure) => failure && !/\p{Script=Han}/u.test(failure)),
+      failures.filter((failure) => failure && !/\p{Script=Han}/u.test(messageOfCode(failure) ?? failure)),
       [],
     );
   });

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { sha256OfFile } from '../../src/base/digest.ts';
+import { digestFile } from '../../src/base/digest.ts';
 import { securityArtifactSnapshotsEqual } from '../../src/qa/security/candidate-process.ts';
 import { errorMessage } from '../../src/shared/errors.ts';
 import { createStepContext, type Candidate, type StepContext } from './step-context.ts';
@@ -54,7 +54,7 @@ async function artifactSnapshot(executable: string) {
   const snapshot: Record<string, { path: string; sha256: string }> = {};
   for (const path of [executable, join(dirname(executable), 'resources', 'app.asar')].filter(existsSync)) {
     await using file = await open(path);
-    snapshot[path] = { path, sha256: await sha256OfFile(file) };
+    snapshot[path] = { path, sha256: (await digestFile(file)).sha256 };
   }
   return snapshot;
 }

@@ -4,7 +4,7 @@ import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256Hex } from '../shared/sha256.ts';
-import { sha256Digest, sha256OfFile } from './digest.ts';
+import { digestFile, sha256Digest } from './digest.ts';
 import { replaceFile } from './replace-file.ts';
 import { temporaryFolder } from './testing/temporary-folder.ts';
 
@@ -13,7 +13,7 @@ test('a file of many pieces has the digest of its bytes, and reading it can be a
   const bytes = randomBytes(2_200_000);
   await replaceFile(path, bytes);
   await using file = await open(path);
-  assert.equal(await sha256OfFile(file), sha256Hex(bytes));
+  assert.deepEqual(await digestFile(file), { sha256: sha256Hex(bytes), bytes: bytes.length });
   assert.equal(sha256Digest(bytes), sha256Hex(bytes));
-  await assert.rejects(sha256OfFile(file, AbortSignal.abort()), { name: 'AbortError' });
+  await assert.rejects(digestFile(file, AbortSignal.abort()), { name: 'AbortError' });
 });

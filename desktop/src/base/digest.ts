@@ -10,13 +10,14 @@ export function sha256Digest(data: string | Uint8Array): string {
 }
 
 /** Reads a newly opened file piece by piece, so that a file of gigabytes neither fills the memory nor stalls the event loop. */
-export async function sha256OfFile(file: FileHandle, signal?: AbortSignal): Promise<string> {
+export async function digestFile(file: FileHandle, signal?: AbortSignal) {
   const hash = createHash('sha256');
   const piece = Buffer.allocUnsafe(PIECE_BYTES);
-  for (;;) {
+  for (let bytes = 0; ;) {
     signal?.throwIfAborted();
     const { bytesRead } = await file.read(piece);
-    if (bytesRead === 0) return hash.digest('hex');
+    if (bytesRead === 0) return { bytes, sha256: hash.digest('hex') };
     hash.update(piece.subarray(0, bytesRead));
+    bytes += bytesRead;
   }
 }

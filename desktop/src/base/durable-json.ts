@@ -20,7 +20,7 @@ export interface WriteJsonOptions {
 /** Keep these short: the waits block the thread that relays live audio. */
 const LOCKED_FILE_DELAYS_MS = [5, 15, 30];
 
-function retryWhileLocked<Result>(attempt: () => Result): Result {
+export function retryWhileLocked<Result>(attempt: () => Result): Result {
   for (const delayMs of LOCKED_FILE_DELAYS_MS) {
     try {
       return attempt();
@@ -53,9 +53,14 @@ function fsyncDirectoryBestEffort(folder: string): void {
   }
 }
 
+interface DurableWriteOptions {
+  readonly temporary?: string;
+  readonly beforeRename?: () => void;
+}
+
 /** The old file stays until the new one is completely on disk, so a crash loses only the last change. */
-function writeFileDurably(path: string, text: string, beforeRename?: () => void): void {
-  const temporary = temporaryPathFor(path);
+export function writeFileDurably(path: string, text: string, options: DurableWriteOptions = {}): void {
+  const { temporary = temporaryPathFor(path), beforeRename } = options;
   try {
     fs.writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
     beforeRename?.();
@@ -88,7 +93,7 @@ export function writeJsonAtomic(filePath: string, value: unknown, options: Write
   const json: string | undefined = JSON.stringify(value, null, 2);
   if (json === undefined) throw new TypeError('The value cannot be rendered as JSON');
   fs.mkdirSync(dirname(path), { recursive: true });
-  writeFileDurably(path, `${json}\n`, options.backup ? () => keepBackup(path, options) : undefined);
+  writeFileDurably(path, `${json}\n`, options.backup ? { beforeRename: () => keepBackup(path, options) } : {});
   fsyncDirectoryBestEffort(dirname(path));
   return path;
 }

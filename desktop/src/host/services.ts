@@ -17,6 +17,7 @@ import type { ApiConnectionStore } from '../providers/access/api-connection-stor
 import type { CredentialVault } from '../providers/access/credential-vault.ts';
 import type { ProviderGateway } from '../providers/gateway/provider-gateway.ts';
 import type { PublicChatService } from '../public-chat/service/vodivezi-public-chat.ts';
+import type { LiveAcceptanceStore } from '../qa/acceptance/live-acceptance.ts';
 import type { SessionMetricsCollector } from '../session-control/metrics/session-metrics.ts';
 import type { SessionControl } from '../session-control/session-control.ts';
 import type { GatewayConnection } from '../shared/providers/provider-types.ts';
@@ -26,7 +27,6 @@ import type { Logger } from './logging/host-logger.ts';
 import type { OperationalWarnings } from './logging/operational-warnings.ts';
 import type { PresenterProfileStore } from './settings/presenter-profile-store.ts';
 import type { SettingsService } from './settings/settings-service.ts';
-import type { createLiveAcceptanceStore } from './unbuilt/qa.ts';
 import type { UpdateChecker } from './updates/update-check.ts';
 import type { MainWindowControl } from './windows/main-window.ts';
 import type { OverlayControl } from './windows/overlay-window.ts';
@@ -64,7 +64,7 @@ export interface Products {
 export interface Stores extends Memory, Products {
   readonly presenterProfileStore: PresenterProfileStore;
   readonly marketComplianceStore: MarketComplianceRuleStore;
-  readonly liveAcceptanceStore: ReturnType<typeof createLiveAcceptanceStore>;
+  readonly liveAcceptanceStore: LiveAcceptanceStore;
   readonly businessAssistant: BusinessAssistant;
 }
 

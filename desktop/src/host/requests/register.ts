@@ -1,6 +1,8 @@
 // Registers a handler for every bridge request. The sender check and the refusals of its table row run first.
 import type { PageWindow } from '../../platform/platform.ts';
 import { createPublicChatHandlers } from '../../public-chat/handlers.ts';
+import { createAbHandlers } from '../../qa/ab/handlers.ts';
+import { createAcceptanceHandlers } from '../../qa/acceptance/handlers.ts';
 import type { TestModes } from '../../qa/modes/test-modes.ts';
 import { bridgeRequests, type BridgeRequest } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
@@ -11,6 +13,7 @@ import { productRequests } from '../service-wiring/products.ts';
 import { testRunPorts } from '../service-wiring/test-runs.ts';
 import type { HostServices } from '../services.ts';
 import { unbuiltQaRequests } from '../unbuilt/qa.ts';
+import { createFileDialogs } from '../windows/file-dialogs.ts';
 import { applicationRequests } from './application.ts';
 import { membershipRequests } from './membership.ts';
 import { refusalOf } from './sender-rules.ts';
@@ -24,6 +27,7 @@ function senderWindow(window: PageWindow, { mainWindow, overlay }: HostServices)
 }
 
 export function registerIpc(host: HostState, services: HostServices, modes: TestModes): void {
+  const dialogs = createFileDialogs(host);
   const handlers: BridgeHandlers = {
     ...memoryRequests(host, services),
     ...productRequests(host, services),
@@ -31,6 +35,8 @@ export function registerIpc(host: HostState, services: HostServices, modes: Test
     ...createPublicChatHandlers({ service: services.publicChatService, log: host.log }),
     ...unbuiltQaRequests,
     ...modes.handlers(() => testRunPorts(host, services)),
+    ...createAcceptanceHandlers({ store: services.liveAcceptanceStore, dialogs, log: host.log }),
+    ...createAbHandlers({ dialogs, log: host.log }),
     ...applicationRequests(host, services, modes),
     ...settingsRequests(host, services),
     ...windowRequests(services),

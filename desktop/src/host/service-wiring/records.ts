@@ -1,6 +1,7 @@
 // Opens the data that does not depend on the signed-in account: the log, the settings and the local stores.
 import type { Network } from '../../base/network.ts';
 import { createBusinessAssistant } from '../../business/assistant/business-assistant.ts';
+import { createLiveAcceptanceStore } from '../../qa/acceptance/live-acceptance.ts';
 import { createSessionMetricsCollector } from '../../session-control/metrics/session-metrics.ts';
 import { resolveSourceWitnessMetricsPath } from '../../session-control/metrics/source-witness-metrics-path.ts';
 import {
@@ -17,7 +18,6 @@ import { markRunStarted } from '../run-state.ts';
 import type { Logging, PersistentState, Stores } from '../services.ts';
 import { createPresenterProfileStore } from '../settings/presenter-profile-store.ts';
 import { createSettingsService } from '../settings/settings-service.ts';
-import { createLiveAcceptanceStore } from '../unbuilt/qa.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
 import { initializeMarketComplianceStore } from './business.ts';
 import { initializeMemory } from './memory.ts';

@@ -1,6 +1,4 @@
 // Stands in for the release tooling, which is not built yet: a start that asks for one of its modes is refused.
-import type { LiveAcceptanceSnapshot } from '../../shared/qa/live-acceptance.ts';
-import { unbuilt } from './requests.ts';
 
 const RELEASE_TEST_SWITCH = /^--migration-audit-[^=]*/;
 
@@ -21,23 +19,7 @@ export function refuseReleaseTests(argv: readonly string[], environment: NodeJS.
   if (asked.length > 0) throw new Error(`此版本尚未包含发布测试模式，已停止启动：${asked.join('、')}`);
 }
 
-export function createLiveAcceptanceStore(_options: { readonly filePath: string }) {
-  return Object.freeze({
-    summarize: (_options: { readonly tiktokAccountAvailable: boolean }): LiveAcceptanceSnapshot | null => null,
-  });
-}
-
-const refusedRequests = unbuilt(
-  'getLiveAcceptance',
-  'chooseLiveAcceptanceEvidence',
-  'updateLiveAcceptanceCheckpoint',
-  'exportLiveAcceptance',
-  'writeAbExperimentTemplate',
-  'analyzeAbExperiment',
-);
-
 export const unbuiltQaRequests = {
-  ...refusedRequests,
   // Every start asks for the freeze. No blind test can be running, because a start with its variables is refused.
   freezeBlindTestSegment: () => ({ enabled: false }),
 };

@@ -1,7 +1,7 @@
 // Measures the files of a complete runtime folder, to fill in the manifest. The application never does this itself.
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { sha256OfFile } from '../../base/digest.ts';
+import { digestFile } from '../../base/digest.ts';
 import { DOWNLOADS, SHIPPED_MANIFEST, type LocalAiManifest, type Pin } from './manifest.ts';
 
 type Addresses = Readonly<Record<(typeof DOWNLOADS)[number], { readonly source: string; readonly url: string }>>;
@@ -9,7 +9,7 @@ type Addresses = Readonly<Record<(typeof DOWNLOADS)[number], { readonly source: 
 export async function pinManifest(runtimeDir: string, addresses: Addresses): Promise<LocalAiManifest> {
   async function measure(...path: string[]): Promise<Pin> {
     await using file = await open(join(runtimeDir, ...path));
-    return { bytes: (await file.stat()).size, sha256: await sha256OfFile(file) };
+    return await digestFile(file);
   }
 
   const manifest = { ...SHIPPED_MANIFEST };

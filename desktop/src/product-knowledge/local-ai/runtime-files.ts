@@ -1,7 +1,7 @@
 // Verifies the installed programs against the manifest before every use. Nothing is remembered between two checks.
 import { open, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, posix, resolve, sep } from 'node:path';
-import { sha256OfFile } from '../../base/digest.ts';
+import { digestFile } from '../../base/digest.ts';
 import { asRecord, isPlainRecord, recordOf } from '../../shared/values.ts';
 import { asFailure, failure } from './failures.ts';
 import { DOWNLOADS, isPinned, type LocalAiManifest, type OcrFiles, type PinnedFile } from './manifest.ts';
@@ -53,7 +53,7 @@ async function verifyFile(root: string, pinned: PinnedFile, signal?: AbortSignal
   try {
     const before = await file.stat({ bigint: true });
     invalidUnless(Number(before.size) === pinned.bytes);
-    invalidUnless((await sha256OfFile(file, signal)) === pinned.sha256);
+    invalidUnless((await digestFile(file, signal)).sha256 === pinned.sha256);
     const after = await file.stat({ bigint: true });
     invalidUnless(after.size === before.size && after.mtimeNs === before.mtimeNs && after.ctimeNs === before.ctimeNs);
     return path;

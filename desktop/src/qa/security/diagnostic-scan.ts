@@ -1,6 +1,7 @@
 // Scans the gate's diagnostic file for secrets, spoken text and private paths. For whoever launched the gate.
 import { readFileSync, statSync } from 'node:fs';
 import { asRecord, isPlainRecord, parseJson } from '../../shared/values.ts';
+import { walkMembers } from '../member-walk.ts';
 import { canaryStems } from './canaries.ts';
 
 const MAX_DIAGNOSTIC_BYTES = 2 * 1024 * 1024;
@@ -55,28 +56,15 @@ const PRIVACY_FLAGS = [
   'publicChatAnswersIncluded',
 ];
 
-interface Place {
-  readonly path: string;
-  readonly key?: string;
-  readonly value: unknown;
-}
+const pathOf = (parent: string, key: string, inList: boolean) => (inList ? `${parent}[${key}]` : `${parent}.${key}`);
 
-function placesIn({ path, value }: Place): Place[] {
-  if (Array.isArray(value)) return value.map((item, index) => ({ path: `${path}[${index}]`, value: item }));
-  return Object.entries(asRecord(value)).map(([key, member]) => ({ path: `${path}.${key}`, key, value: member }));
-}
-
-/** With a stack of its own, because a small file can be nested too deeply for a recursion. */
 function forbiddenContent(document: unknown): string[] {
   const errors: string[] = [];
-  const waiting: Place[] = [{ path: '$', value: document }];
-  for (let place = waiting.pop(); place; place = waiting.pop()) {
-    const { path, key = '', value } = place;
+  for (const { path, key, value } of [{ path: '$', key: '', value: document }, ...walkMembers(document, pathOf)]) {
     const isText = typeof value === 'string';
     if (FORBIDDEN_KEY.test(key) && (isText || Array.isArray(value) || isPlainRecord(value)))
       errors.push(`${path}: 禁止字段`);
     if (isText && FORBIDDEN_TEXTS.some((pattern) => pattern.test(value))) errors.push(`${path}: 禁止正文或绝对路径`);
-    for (const inner of placesIn(place).reverse()) waiting.push(inner);
   }
   return errors;
 }

@@ -54,7 +54,7 @@ export interface BootstrapReply {
   readonly publicChatConfiguration: PublicChatConfiguration;
   readonly publicChatStatus: PublicChatStatus;
   readonly businessAssistant: BusinessAssistantDashboard;
-  readonly liveAcceptance: LiveAcceptanceSnapshot | null;
+  readonly liveAcceptance: LiveAcceptanceSnapshot;
   readonly capabilityBoundary: Readonly<Record<string, boolean | string | number>>;
   readonly controlledCuePlannerSmoke: CuePlannerSmokeRequest | null;
   readonly controlledCandidateSoak: CandidateSoakRendererRequest | null;

@@ -72,8 +72,7 @@ export function createAcceptanceCard({ host, elements, messages, actions }: Acce
     renderAcceptanceForm(stored.status);
   }
 
-  function applyLiveAcceptance(snapshot: LiveAcceptanceSnapshot | null): void {
-    if (!snapshot) return;
+  function applyLiveAcceptance(snapshot: LiveAcceptanceSnapshot): void {
     currentLiveAcceptance = snapshot;
     setText(elements.acceptanceSummary, acceptanceSummaryText(snapshot.summary));
     rows.draw(snapshot.summary.checkpoints);

@@ -1,22 +1,12 @@
 // One seeded evening of speech, faults, corrections, pauses and a stop, with the rules that must hold after every one.
 import assert from 'node:assert/strict';
+import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import { numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
 import { VOICE_MS } from './scripted-provider.ts';
 import { ROADS, SessionRig } from './session-rig.ts';
 
 const STEPS = 9;
-
-/** Returns a whole number below `limit`. */
-type Random = (limit: number) => number;
-
-function seededRandom(seed: number): Random {
-  let state = Math.imul(seed, 0x9e37_79b1);
-  return (limit) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return (state >>> 12) % limit;
-  };
-}
 
 class Evening {
   readonly rig: SessionRig;

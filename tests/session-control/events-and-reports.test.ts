@@ -4,42 +4,18 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256Digest } from '../../desktop/src/base/digest.ts';
-import { STAGES } from '../../desktop/src/shared/session-control/metrics/progress-point.ts';
-import { recordOf } from '../../desktop/src/shared/values.ts';
+import { progressPoint } from '../../desktop/src/session-control/metrics/testing/sample-events.ts';
 import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';
 import { ROADS, sessionHost } from './session-host.ts';
 
 const PROGRESS = 'translation.progress_snapshot';
-
-const progressPoint = (sessionId: string, elapsedMs: number) => ({
-  ...recordOf(
-    ['segmentStartElapsedMs', 'audioContextTimeMs', 'pendingItems', 'pendingChunks', 'scheduledSources'],
-    () => 0,
-  ),
-  ...recordOf(['stopping', 'paused', 'reconnecting', 'splitTts', 'activePlayback', 'subtitleOnly'], () => false),
-  sessionId,
-  elapsedMs,
-  schemaVersion: 1,
-  reason: 'periodic',
-  phase: 'idle',
-  generation: 1,
-  running: true,
-  outputMode: 'voice',
-  socketState: 'open',
-  audioContextState: 'running',
-  stages: recordOf(STAGES, () => ({ count: 0, lastAtMs: null })),
-  automaticAction: 'none',
-  evidenceClass: 'local_boundaries_not_device_observed',
-  rawTextPersisted: false,
-  rawAudioPersisted: false,
-});
 
 test('a progress point counts only from the main page, for the open session, and in order', async (t) => {
   const { ask, start, platform, records } = await sessionHost(t, 'byok');
   const { id } = await start();
   const event = (sessionId: string, elapsedMs: number) => ({
     type: PROGRESS,
-    detail: progressPoint(sessionId, elapsedMs),
+    detail: { ...progressPoint(elapsedMs), sessionId },
   });
   const accepted = async (value: object) => (await ask('recordEvent', value)).accepted;
   assert.equal(await accepted(event(id, 5000)), true);
@@ -105,7 +81,7 @@ for (const road of ROADS)
       type: 'provider.error',
       detail: { ...detail, provider: 'qwen', code: 'DIRECT_NOT_ENABLED' },
     });
-    await ask('recordEvent', { type: PROGRESS, detail: { ...progressPoint(id, 5000), ...detail } });
+    await ask('recordEvent', { type: PROGRESS, detail: { ...progressPoint(5000), sessionId: id, ...detail } });
     await ask('recordEvent', { type: 'local_analysis.transcript', detail: { sourceText: sentence } });
     await ask('stopRuntime');
 

@@ -1,8 +1,9 @@
 // The standby takeover, and the end of a source-witness run: the two stops that are not ordinary.
 import assert from 'node:assert/strict';
-import { realpathSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
+import { readJson } from '../../desktop/src/base/durable-json.ts';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import { asRecord } from '../../desktop/src/shared/values.ts';
 import { sessionHost } from './session-host.ts';
@@ -65,7 +66,7 @@ test('a source-witness run ends by itself once the window has acknowledged a fin
   const runId = 'source-witness-20261220T165800Z-0123456789abcdef';
   const metricsPath = join(realpathSync(temporaryFolder(t)), `${runId}.session-metrics.json`);
   const env = { INKRIVER_SOURCE_WITNESS_RUN_ID: runId, INKRIVER_SOURCE_WITNESS_METRICS_PATH: metricsPath };
-  const { ask, start, clock, platform, host } = await sessionHost(t, 'byok', { env });
+  const { ask, start, clock, platform, host, log, userData } = await sessionHost(t, 'byok', { env });
   const acknowledge = () => ask('completeSourceWitnessStop');
   assert.partialDeepStrictEqual(await acknowledge(), { reasonCode: 'stop-not-durable' });
   await start();
@@ -78,6 +79,16 @@ test('a source-witness run ends by itself once the window has acknowledged a fin
   assert.equal(host.quitting, false);
   await clock.advance(0);
   await platform.exited;
+
+  const stamped = log().filter(({ detail }) => asRecord(asRecord(detail).sourceWitness).runId === runId);
+  assert.deepEqual(
+    stamped.map(({ type }) => type),
+    ['app.ready', 'runtime.started', 'runtime.stopped'],
+  );
+  assert.partialDeepStrictEqual(readJson(metricsPath, null), {
+    snapshot: { sourceWitness: { runId }, evidenceBoundary: { collectorState: 'completed' } },
+  });
+  assert.equal(existsSync(join(userData, 'session-metrics-latest.json')), false);
 });
 
 test('an ordinary run ignores the acknowledgement', async (t) => {

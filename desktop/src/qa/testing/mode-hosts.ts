@@ -5,6 +5,7 @@ import type { TestContext } from 'node:test';
 import { readJson } from '../../base/durable-json.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { acceptAgreement, prepareHost, readLog, type TestHostOptions } from '../../host/testing/started-host.ts';
+import type { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { asRecord } from '../../shared/values.ts';
 import { ENABLE_FLAG, PATH_PREFIX } from '../modes/packaged-smoke-user-data.ts';
 
@@ -32,4 +33,10 @@ export function isolatedHost(
   const argv = [...switches, ...switchesFor(profile)];
   const run = prepareHost(t, { packaged: true, firstStart: true, userData, argv, ...options });
   return { ...run, profile, log: () => readLog(profile) };
+}
+
+/** The pauses of a run pass at once. Its deadlines still wait for the test, however slow the machine is. */
+export function skipShortPauses(clock: ManualClock): void {
+  const setTimer = clock.setTimer.bind(clock);
+  clock.setTimer = (run, delayMs) => (delayMs > 100 ? setTimer(run, delayMs) : setImmediate(run));
 }

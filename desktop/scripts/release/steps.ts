@@ -6,6 +6,7 @@ import {
   DIAGNOSTIC_EXPORT_NAME,
   GATE_RESULT_NAME,
 } from '../../src/qa/security/packaged-security-gate.ts';
+import { cuePlannerSmoke, realApiSmoke, shortSoak, startupSmoke } from './mode-steps.ts';
 import { isWindowsProgram, type RunnableStep, type Step } from './run-steps.ts';
 
 const securityGate: RunnableStep = {
@@ -24,7 +25,12 @@ const ON_WINDOWS: Step = {
 };
 
 export const releaseSteps = (executable: string): Step[] => [
+  startupSmoke,
+  realApiSmoke(),
+  realApiSmoke(['直播间', 'live stream']),
+  cuePlannerSmoke,
   securityGate,
+  shortSoak,
   ...(isWindowsProgram(executable) ? [] : [ON_WINDOWS]),
   { name: 'the installer: install, upgrade from 0.8.14, roll back', notRun: 'needs Windows and that older release' },
   { name: 'a call to a real provider', notRun: 'needs an enterprise proxy and its key' },

@@ -10,7 +10,12 @@ import { runCandidateSpeechQueueSoak } from './speech-queue-soak.ts';
 function requestFor(durationMs: number, tickMs = 100, audioDurationMs = 250) {
   const sentences = ['a', 'b'].map((id) => ({ id, audioDurationMs }));
   const fixtureText = JSON.stringify({ ...soakFixture, tickMs, interSentenceMs: tickMs, sentences });
-  return { runId: 'run', durationMs, fixtureText, fixtureSha256: sha256Hex(fixtureText) } as CandidateSoakRendererRequest;
+  return {
+    runId: 'run',
+    durationMs,
+    fixtureText,
+    fixtureSha256: sha256Hex(fixtureText),
+  } as CandidateSoakRendererRequest;
 }
 
 /** Each wait takes `slowness` times as long as it should, and the heap is as large as the time. */
@@ -58,7 +63,10 @@ test('a queue that keeps its waiting items fails the run', async (t) => {
 function modesOf(answer: object) {
   const submitted: object[] = [];
   const submit = async (evidence: object) => (submitted.push(evidence), answer as never);
-  return { submitted, ...createReleaseModes({ submitPackagedCandidateSoak: submit, submitPackagedCuePlannerSmoke: submit }) };
+  return {
+    submitted,
+    ...createReleaseModes({ submitPackagedCandidateSoak: submit, submitPackagedCuePlannerSmoke: submit }),
+  };
 }
 
 test('a page whose run throws tells the host with an empty record', async () => {

@@ -16,7 +16,8 @@ import {
 
 const request = parseControlledCuePlannerSmoke([CONTROLLED_CUE_PLANNER_SMOKE_FLAG], {} as IsolatedUserData)!;
 const result = runPackagedCuePlannerSmoke(request);
-const validate = (submitted: object, asked = request) => validateSubmittedCuePlannerResult(asked, submitted, { packaged: true });
+const validate = (submitted: object, asked = request) =>
+  validateSubmittedCuePlannerResult(asked, submitted, { packaged: true });
 
 const withCase = (id: string, change: object) => ({
   cases: result.cases.map((entry) => (entry.id.startsWith(id) ? { ...entry, ...change } : entry)),
@@ -74,21 +75,31 @@ const faults: [object, string][] = [
   [withCase('plan-thai', { sourceDigest: '' }), '输入摘要不匹配'],
   [withCase('plan-thai', { cues: [] }), '没有返回受限且非空的短字幕序列'],
   [withCase('plan-thai', { cues: ['ซื้อเลย'] }), 'cue 格式无效'],
-  [withCase('reject-cue-limit', { errorCode: 'unexpected-error' }), 'reject-cue-limit 没有触发预期安全拒绝：cue-limit-exceeded'],
+  [
+    withCase('reject-cue-limit', { errorCode: 'unexpected-error' }),
+    'reject-cue-limit 没有触发预期安全拒绝：cue-limit-exceeded',
+  ],
   [withCase('reject-cue-limit', { cues: [{}] }), '被拒绝后仍返回了短字幕'],
   [withFirstCue('plan-english', { translatedText: ' ' }), '空白或过长的目标短字幕'],
   [withFirstCue('plan-english', { sourceText: '长'.repeat(2049) }), '过长的原文短字幕'],
   [withFirstCue('plan-english', { sequence: 0 }), '顺序或总数不连续'],
   [withFirstCue('plan-english', { sourceText: '' }), 'plan-english-bilingual-18 的短字幕无法无损重组原输入'],
-  [withFirstCue('plan-emoji', { translatedText: 'New launch Free shipping 🚚' }), 'plan-emoji-bilingual-34 的短字幕无法无损重组原输入'],
+  [
+    withFirstCue('plan-emoji', { translatedText: 'New launch Free shipping 🚚' }),
+    'plan-emoji-bilingual-34 的短字幕无法无损重组原输入',
+  ],
 ];
 for (const [fault, refusal] of faults)
-  test(`refuses a result with "${refusal}"`, () => assert.throws(() => validate({ ...result, ...fault }), new RegExp(refusal)));
+  test(`refuses a result with "${refusal}"`, () =>
+    assert.throws(() => validate({ ...result, ...fault }), new RegExp(refusal)));
 
 test('white space may differ, but the build must be packaged and the cases must cover everything', () => {
   const spaced = withFirstCue('plan-thai', { translatedText: ' ซื้อเลย\n', sourceText: '立 即 买' });
   assert.equal(validate({ ...result, ...spaced }).outcome, 'passed');
-  assert.throws(() => validateSubmittedCuePlannerResult(request, result, { packaged: false }), /只能由打包后的候选程序生成/);
+  assert.throws(
+    () => validateSubmittedCuePlannerResult(request, result, { packaged: false }),
+    /只能由打包后的候选程序生成/,
+  );
   const fewer = { ...request, cases: request.cases.slice(1) };
   assert.throws(() => validate(runPackagedCuePlannerSmoke(fewer), fewer), /没有覆盖完整/);
 });
@@ -100,5 +111,6 @@ const badRequests: [Partial<CuePlannerSmokeRequest>, RegExp][] = [
   [{ cases: [{ ...request.cases[0]!, source: '长'.repeat(4097) }] }, /用例格式不正确/],
 ];
 test('the page refuses a request that is out of bounds', () => {
-  for (const [fault, refusal] of badRequests) assert.throws(() => runPackagedCuePlannerSmoke({ ...request, ...fault }), refusal);
+  for (const [fault, refusal] of badRequests)
+    assert.throws(() => runPackagedCuePlannerSmoke({ ...request, ...fault }), refusal);
 });

@@ -44,7 +44,8 @@ test('refuses every other way to name a folder', (t) => {
     [naming(suite), /不属于允许的/],
   ];
   for (const [argv, refusal] of cases) assert.throws(() => parse(argv), refusal, argv.join(' '));
-  for (const protectedFolder of [path, suite]) assert.throws(() => parse(naming(path), protectedFolder), /真实默认用户目录/);
+  for (const protectedFolder of [path, suite])
+    assert.throws(() => parse(naming(path), protectedFolder), /真实默认用户目录/);
 });
 
 const shapes = [

@@ -17,7 +17,10 @@ const smokeIn = (profile: string) => `--smoke-test=${join(profile, 'smoke.json')
 
 test('an ordinary start asks the page for nothing and takes no evidence', async (t) => {
   const { ask } = await startedHost(t);
-  assert.partialDeepStrictEqual(await ask('getBootstrap'), { controlledCuePlannerSmoke: null, controlledCandidateSoak: null });
+  assert.partialDeepStrictEqual(await ask('getBootstrap'), {
+    controlledCuePlannerSmoke: null,
+    controlledCandidateSoak: null,
+  });
   await assert.rejects(ask('submitPackagedCuePlannerSmoke', {}), /当前进程没有启用包内短字幕规划烟测/);
   await assert.rejects(ask('submitPackagedCandidateSoak', {}), /当前进程没有启用候选长稳/);
 });
@@ -49,7 +52,12 @@ for (const flag of [GATE_FLAG, CUE_FLAG, '--run-controlled-candidate-soak'])
 
 const unpackaged = [
   ['the gate', () => [GATE_FLAG], '候选安全门只允许最终打包应用运行', GATE_RESULT_NAME],
-  ['the soak', (profile: string) => prepareSoak(profile, 100), '候选包长稳拒绝在未打包开发进程中运行', 'soak-evidence.json'],
+  [
+    'the soak',
+    (profile: string) => prepareSoak(profile, 100),
+    '候选包长稳拒绝在未打包开发进程中运行',
+    'soak-evidence.json',
+  ],
   ['the cue-planner smoke', () => [CUE_FLAG], '包内短字幕规划烟测拒绝在未打包的开发进程中运行', null],
 ] as const;
 for (const [name, switchesFor, error, file] of unpackaged)
@@ -70,7 +78,12 @@ test('of several modes only the first runs, and only the first records a failed 
   assert.equal(readRecord(join(gateAndSmoke.profile, GATE_RESULT_NAME)).outcome, 'passed');
   assert.equal(existsSync(join(gateAndSmoke.profile, 'smoke.json')), false);
 
-  const all = isolatedHost(t, GATES, (profile) => [smokeIn(profile), GATE_FLAG, ...prepareSoak(profile, 100)], brokenStart);
+  const all = isolatedHost(
+    t,
+    GATES,
+    (profile) => [smokeIn(profile), GATE_FLAG, ...prepareSoak(profile, 100)],
+    brokenStart,
+  );
   await all.start();
   await all.platform.exited;
   assert.partialDeepStrictEqual(readRecord(soakEvidenceIn(all.profile)), {

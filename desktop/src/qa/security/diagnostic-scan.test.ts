@@ -27,8 +27,18 @@ const errorsOf = (members: object) => errorsOfText(JSON.stringify({ privacy, ...
 
 test('objects to every canary, also in another letter case, and to the other forbidden texts', () => {
   const canaries = Object.values(canaryDetail());
-  assert.deepEqual(canaries.slice(1).map(({ length }) => length), [29, 32, 33, 34, 37, 39]);
-  const others = ['bearer abcd1234', 'api-key = x', 'Cookie:a', 'd:\\x', '\\\\server\\share', `.${'Ab+/'.repeat(128)}=`];
+  assert.deepEqual(
+    canaries.slice(1).map(({ length }) => length),
+    [29, 32, 33, 34, 37, 39],
+  );
+  const others = [
+    'bearer abcd1234',
+    'api-key = x',
+    'Cookie:a',
+    'd:\\x',
+    '\\\\server\\share',
+    `.${'Ab+/'.repeat(128)}=`,
+  ];
   for (const text of [...canaries, ...canaries.map((canary) => canary.toLowerCase()), 'TingfanPrivateUser', ...others])
     assert.deepEqual(errorsOf({ notes: [0, { a: text }] }), ['$.notes[1].a: 禁止正文或绝对路径'], text);
 });
@@ -49,10 +59,13 @@ test('names forbidden keys in the order found, and looks below them', () => {
 });
 
 test('demands each privacy flag', () =>
-  assert.deepEqual(errorsOf({ privacy: { ...privacy, rawAudioIncluded: undefined } }), ['$.privacy.rawAudioIncluded: 必须明确为 false']));
+  assert.deepEqual(errorsOf({ privacy: { ...privacy, rawAudioIncluded: undefined } }), [
+    '$.privacy.rawAudioIncluded: 必须明确为 false',
+  ]));
 
 test('reports a bad file, survives a deep one, and throws for a missing one', () => {
-  for (const text of ['', ' '.repeat(2_097_153)]) assert.deepEqual(errorsOfText(text), ['诊断导出必须是小于 2MB 的非空普通文件']);
+  for (const text of ['', ' '.repeat(2_097_153)])
+    assert.deepEqual(errorsOfText(text), ['诊断导出必须是小于 2MB 的非空普通文件']);
   assert.equal(scanDiagnosticArtifact(folder).passed, false);
   assert.deepEqual(errorsOfText('{"cut'), ['诊断导出不是合法 JSON']);
   assert.equal(errorsOfText('['.repeat(100_000) + ']'.repeat(100_000)).length, 8);

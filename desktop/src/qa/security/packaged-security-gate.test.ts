@@ -9,7 +9,11 @@ import { classifyProviderNetworkEvidence } from './provider-network-evidence.ts'
 
 type Gate = ReturnType<typeof isolatedHost>;
 
-async function runGate(t: TestContext, prepare?: (run: Gate) => void, onStarted?: (host: Awaited<ReturnType<Gate['start']>>) => void) {
+async function runGate(
+  t: TestContext,
+  prepare?: (run: Gate) => void,
+  onStarted?: (host: Awaited<ReturnType<Gate['start']>>) => void,
+) {
   const run = isolatedHost(t, 'packaged-security-gates-1/profile', () => [CONTROLLED_SECURITY_GATE_FLAG]);
   prepare?.(run);
   const host = await run.start();
@@ -45,7 +49,9 @@ test('fails, still with exit code 0, when a provider was dialled', async (t) => 
 });
 
 test('a refusal for another reason does not count as blocked', async (t) => {
-  const { result } = await runGate(t, ({ profile }) => writeFileSync(join(profile, 'memory-v1.sqlite'), 'damaged'.repeat(999)));
+  const { result } = await runGate(t, ({ profile }) =>
+    writeFileSync(join(profile, 'memory-v1.sqlite'), 'damaged'.repeat(999)),
+  );
   assert.partialDeepStrictEqual(result, {
     invalidEnterpriseProxyBlocked: false,
     unsupportedEnterpriseProxyBlocked: false,

@@ -15,7 +15,10 @@ import { createFrameRecorder, eventText } from './real-api-frames.ts';
 
 /** "欢迎大家来到直播间。", which the stand-in answers with "Welcome to the live stream, everyone." */
 const speech = Buffer.from(pcmBytes(mandarinSentences[0]!.sound.samples));
-const pair = (source: string, target: string) => [`--real-api-memory-source=${source}`, `--real-api-memory-target=${target}`];
+const pair = (source: string, target: string) => [
+  `--real-api-memory-source=${source}`,
+  `--real-api-memory-target=${target}`,
+];
 
 interface Scene extends ProxyOptions {
   /** They come first, so they replace the usual ones. */
@@ -24,13 +27,21 @@ interface Scene extends ProxyOptions {
   readonly sellersTerm?: { readonly sourceText: string; readonly targetText: string; readonly enabled?: boolean };
 }
 
-async function startSmoke(t: TestContext, { switches = [], recording = speech, sellersTerm, ...proxyOptions }: Scene = {}) {
+async function startSmoke(
+  t: TestContext,
+  { switches = [], recording = speech, sellersTerm, ...proxyOptions }: Scene = {},
+) {
   const proxy = await startProxy({ timeScale: 0, ...proxyOptions });
   t.after(proxy.close);
   const folder = temporaryFolder(t);
   const [evidencePath, source] = [join(folder, 'evidence.json'), join(folder, 'speech.PCM')];
   writeFileSync(source, recording);
-  const argv = [...switches, `--real-api-smoke=${evidencePath}`, `--real-api-source=${source}`, `--proxy-base-url=${proxy.url}/any/path`];
+  const argv = [
+    ...switches,
+    `--real-api-smoke=${evidencePath}`,
+    `--real-api-source=${source}`,
+    `--proxy-base-url=${proxy.url}/any/path`,
+  ];
   const run = prepareHost(t, { argv });
 
   function storedTerms(added?: object) {
@@ -115,14 +126,21 @@ const refusals: [string, Scene][] = [
   ['千问真实服务未配置', { qwenConfigured: false }],
   ['必须同时提供中文原词和固定译法', { switches: pair('直播间', '') }],
   ['已有不同的固定译法', { switches: pair('ｔ恤', 'tee'), sellersTerm: { sourceText: 'T恤', targetText: 'T-shirt' } }],
-  ['本机记忆未进入真实会话快照', { switches: pair('T恤', 'tee'), sellersTerm: { sourceText: 'T恤', targetText: 'tee', enabled: false } }],
-  ['无法建立真实 Qwen WebSocket', { switches: pair('直播间', 'live stream'), faults: [{ kind: 'refuse', status: 401 }] }],
+  [
+    '本机记忆未进入真实会话快照',
+    { switches: pair('T恤', 'tee'), sellersTerm: { sourceText: 'T恤', targetText: 'tee', enabled: false } },
+  ],
+  [
+    '无法建立真实 Qwen WebSocket',
+    { switches: pair('直播间', 'live stream'), faults: [{ kind: 'refuse', status: 401 }] },
+  ],
   ['千问真实服务返回错误', { faults: [{ kind: 'error' }] }],
   ['无法识别的协议帧', { faults: [{ kind: 'frame', frame: '[]' }] }],
   ['未收到可复核的千问翻译事件', { recording: Buffer.alloc(3200) }],
 ];
 for (const [failure, scene] of refusals)
-  test(`fails with "${failure}"`, async (t) => assert.match(String((await evidenceOf(t, scene)).failure), new RegExp(failure)));
+  test(`fails with "${failure}"`, async (t) =>
+    assert.match(String((await evidenceOf(t, scene)).failure), new RegExp(failure)));
 
 test("records a provider's error without its words", async (t) => {
   const evidence = await evidenceOf(t, { faults: [{ kind: 'legacy-error', message: 'quota of private-customer' }] });
@@ -136,11 +154,22 @@ test("records a provider's error without its words", async (t) => {
 });
 
 test('an error after readiness fails the run, but all the audio is still sent', async (t) => {
-  const { connections, evidence } = await startSmoke(t, { recording: Buffer.alloc(9600), faults: [{ kind: 'silent' }] });
+  const { connections, evidence } = await startSmoke(t, {
+    recording: Buffer.alloc(9600),
+    faults: [{ kind: 'silent' }],
+  });
   await until(() => connections[0]?.requests.length);
-  for (const event of [{ type: 'session.updated' }, { type: 'response.text.text', text: 'Hi' }, { type: 'item.failed' }])
+  for (const event of [
+    { type: 'session.updated' },
+    { type: 'response.text.text', text: 'Hi' },
+    { type: 'item.failed' },
+  ])
     connections[0]!.strike({ kind: 'frame', frame: JSON.stringify(event) });
-  assert.partialDeepStrictEqual(await evidence(), { errors: ['千问真实服务返回错误'], firstTranslation: 'Hi', outcome: 'failed' });
+  assert.partialDeepStrictEqual(await evidence(), {
+    errors: ['千问真实服务返回错误'],
+    firstTranslation: 'Hi',
+    outcome: 'failed',
+  });
   await until(() => connections[0]!.audio().length === 9600);
 });
 
@@ -154,16 +183,27 @@ for (const [failure, end] of silences)
     const smoke = await startSmoke(t, { switches: pair('直播间', 'live stream'), faults: [{ kind: 'silent' }] });
     await until(() => smoke.connections[0]?.requests.length);
     await end(smoke);
-    assert.partialDeepStrictEqual(await smoke.evidence(), { actualProviderCall: false, memory: { cleaned: true }, failure });
+    assert.partialDeepStrictEqual(await smoke.evidence(), {
+      actualProviderCall: false,
+      memory: { cleaned: true },
+      failure,
+    });
   });
 
 test('only a growing text is a first translation, and frames that are no JSON are ignored', () => {
-  const frames = createFrameRecorder(() => false, () => 7);
-  for (const frame of ['', '{"cut', '{"type":"__proto__"}', '{"type":"response.text.done","text":"One."}']) frames.receive(frame);
+  const frames = createFrameRecorder(
+    () => false,
+    () => 7,
+  );
+  for (const frame of ['', '{"cut', '{"type":"__proto__"}', '{"type":"response.text.done","text":"One."}'])
+    frames.receive(frame);
   assert.partialDeepStrictEqual(frames.heard(), { firstTranslationAtMs: null, finalTranslation: 'One.' });
   for (const text of ['Tw', 'Two']) frames.receive(JSON.stringify({ type: 'response.audio_transcript.text', text }));
   assert.partialDeepStrictEqual(frames.heard(), { firstTranslation: 'Tw', translationTranscript: 'One. Tw Two' });
-  assert.equal(JSON.stringify(frames.tally().eventCounts), '{"__proto__":1,"response.text.done":1,"response.audio_transcript.text":2}');
+  assert.equal(
+    JSON.stringify(frames.tally().eventCounts),
+    '{"__proto__":1,"response.text.done":1,"response.audio_transcript.text":2}',
+  );
   assert.deepEqual(frames.tally().errors, []);
 });
 

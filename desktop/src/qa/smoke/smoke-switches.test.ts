@@ -15,7 +15,10 @@ const times = [
 for (const [given, holdMs, durationMs] of times)
   test(`${given} ms gives a hold of ${holdMs} and a recording of ${durationMs}`, () => {
     assert.equal(parseStartupSmoke(['--smoke-test=a.json', `--smoke-hold-ms=${given}`])?.holdMs, holdMs);
-    assert.equal(parseRealApiSmoke(['--real-api-smoke=b.json', `--real-api-duration-ms=${given}`])?.durationMs, durationMs);
+    assert.equal(
+      parseRealApiSmoke(['--real-api-smoke=b.json', `--real-api-duration-ms=${given}`])?.durationMs,
+      durationMs,
+    );
   });
 
 test('the first value counts, without its quotes, and a run without an evidence path is none', () => {

@@ -15,7 +15,13 @@ async function sellersData(t: TestContext, userData: string) {
   const { ask, quit } = await startedHost(t, { userData });
   const { settings, memory, presenterProfiles } = await ask('getBootstrap');
   await quit();
-  return { settings, memoryEnabled: memory.enabled, terms: memory.entries, profiles: presenterProfiles.profiles };
+  // The update check runs beside the smoke, as in any start.
+  return {
+    settings: { ...settings, updateLastCheckedAt: 0 },
+    memoryEnabled: memory.enabled,
+    terms: memory.entries,
+    profiles: presenterProfiles.profiles,
+  };
 }
 
 async function usedFolder(t: TestContext): Promise<string> {
@@ -63,7 +69,10 @@ test("tries every service on a seller's folder and leaves it as it was; a page w
 });
 
 test('reads a slow page again until it shows the style, but not for ever', async (t) => {
-  for (const [drawnAtReading, presenterStyle] of [[5, 'gentle'], [Infinity, 'natural']] as const) {
+  for (const [drawnAtReading, presenterStyle] of [
+    [5, 'gentle'],
+    [Infinity, 'natural'],
+  ] as const) {
     const { main, evidence } = await startSmoke(t);
     let readings = 0;
     main.answerScript = () => ({ presenterStyle: ++readings < drawnAtReading ? 'natural' : 'gentle' });
@@ -82,7 +91,11 @@ for (const secondLaunch of [true, false])
 
 const asked = ({ main }: Smoke) => new Promise((resolve) => (main.answerScript = () => new Promise(resolve)));
 const interruptions: [string, RegExp, (smoke: Smoke) => unknown][] = [
-  ['a page that dies', /页面进程已退出/, (smoke) => asked(smoke).then(() => smoke.main.events.emit('pageGone', { reason: 'oom', exitCode: 1 }))],
+  [
+    'a page that dies',
+    /页面进程已退出/,
+    (smoke) => asked(smoke).then(() => smoke.main.events.emit('pageGone', { reason: 'oom', exitCode: 1 })),
+  ],
   ['a page that hangs', /页面没有响应/, (smoke) => asked(smoke).then(() => smoke.clock.advance(60_000))],
   ['a quit during the hold', /测试结束前退出/, (smoke) => smoke.holding().then(smoke.quit)],
 ];
@@ -103,7 +116,8 @@ test('a store that refuses half-way leaves nothing of the run behind', async (t)
   const userData = await usedFolder(t);
   const filling = await startedHost(t, { userData });
   const profiles = filling.host.services.presenterProfileStore!;
-  for (let count = 1; count < profiles.snapshot().maxProfiles; count++) profiles.save({ name: `方案${count}`, settings: {} });
+  for (let count = 1; count < profiles.snapshot().maxProfiles; count++)
+    profiles.save({ name: `方案${count}`, settings: {} });
   await filling.quit();
   const before = await sellersData(t, userData);
   assert.match(String((await (await startSmoke(t, { userData })).evidence()).error), /最多保存/);

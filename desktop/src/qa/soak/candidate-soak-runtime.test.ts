@@ -6,7 +6,11 @@ import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { parseControlledPackagedSmokeUserData } from '../modes/packaged-smoke-user-data.ts';
 import { isolatedFolder } from '../testing/mode-hosts.ts';
 import { prepareSoak, soakFixture } from '../testing/soak-fixture.ts';
-import { ENABLE_FLAG, parseControlledCandidateSoak, prepareCandidateSoakRendererRequest } from './candidate-soak-runtime.ts';
+import {
+  ENABLE_FLAG,
+  parseControlledCandidateSoak,
+  prepareCandidateSoakRendererRequest,
+} from './candidate-soak-runtime.ts';
 import { createCandidateSoakMainMemoryCollector } from './memory-sampler.ts';
 
 function soakFolder(t: TestContext, fixture?: string) {
@@ -67,7 +71,10 @@ test('refuses a bad fixture', (t) => {
 test('the sampler keeps the peak of its samples, which the final reading is not', () => {
   const timers = new ManualClock();
   const heaps = [10, 50, Number.NaN, 20, 90];
-  const sampler = createCandidateSoakMainMemoryCollector({ timers, readMemory: () => ({ heapUsed: heaps.shift()!, rss: -1 }) });
+  const sampler = createCandidateSoakMainMemoryCollector({
+    timers,
+    readMemory: () => ({ heapUsed: heaps.shift()!, rss: -1 }),
+  });
   sampler.start();
   sampler.start();
   timers.tick(2999);

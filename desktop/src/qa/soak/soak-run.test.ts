@@ -7,7 +7,8 @@ import { isolatedHost, readRecord } from '../testing/mode-hosts.ts';
 import { prepareSoak, soakEvidenceIn } from '../testing/soak-fixture.ts';
 
 const DURATION_MS = 100;
-const prepare = (t: TestContext) => isolatedHost(t, 'candidate-soak-1/profile', (profile) => prepareSoak(profile, DURATION_MS));
+const prepare = (t: TestContext) =>
+  isolatedHost(t, 'candidate-soak-1/profile', (profile) => prepareSoak(profile, DURATION_MS));
 
 /** A host that waits for its page, and the evidence that a sound page would send. */
 async function waitingSoak(t: TestContext) {
@@ -37,7 +38,10 @@ test('a passed soak is written once and ends with 0; the overlay and a second su
     rendererEvidence: evidence,
     outcome: 'PASS',
   });
-  assert.partialDeepStrictEqual(log(), [{ type: 'candidate_soak.renderer_requested' }, { type: 'candidate_soak.renderer_completed' }]);
+  assert.partialDeepStrictEqual(log(), [
+    { type: 'candidate_soak.renderer_requested' },
+    { type: 'candidate_soak.renderer_completed' },
+  ]);
 });
 
 for (const change of [{ outcome: 'FAIL' }, { checks: { queueBounded: 'true' } }])

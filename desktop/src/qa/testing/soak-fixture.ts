@@ -20,7 +20,11 @@ export const soakFixture: CandidateSoakFixture = {
 export const soakEvidenceIn = (profile: string) => join(profile, 'soak-evidence.json');
 
 /** Writes the fixture into the isolated folder. */
-export function prepareSoak(profile: string, durationMs: number, fixture: string | Uint8Array = JSON.stringify(soakFixture)) {
+export function prepareSoak(
+  profile: string,
+  durationMs: number,
+  fixture: string | Uint8Array = JSON.stringify(soakFixture),
+) {
   const fixturePath = join(profile, 'soak-fixture.json');
   writeFileSync(fixturePath, fixture);
   return [

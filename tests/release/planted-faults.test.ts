@@ -87,7 +87,10 @@ describe('a packaged build with a planted fault', { concurrency: 2 }, () => {
     const main = await page('main');
     await main.getByRole('alert').filter({ hasText: '暂时无法准备' }).waitFor();
     const messages = await main.consoleMessages();
-    assert.match(messages.map((message) => message.text()).join(), /plan-english-bilingual-18 的短字幕无法无损重组原输入/);
+    assert.match(
+      messages.map((message) => message.text()).join(),
+      /plan-english-bilingual-18 的短字幕无法无损重组原输入/,
+    );
     await quit();
     assert.equal(existsSync(join(profile, PACKAGED_CUE_PLANNER_EVIDENCE_FILE)), false);
   });

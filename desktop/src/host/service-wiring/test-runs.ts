@@ -32,7 +32,7 @@ export function testRunPorts(host: HostState, services: HostServices): TestRunPo
     settings: services.settings,
     profiles: services.presenterProfileStore,
     termMemory: services.memoryStore,
-    acceptanceSummary: () => services.liveAcceptanceStore.summarize({ tiktokAccountAvailable: false })?.summary,
+    acceptanceSummary: () => services.liveAcceptanceStore.summarize({ tiktokAccountAvailable: false }).summary,
     assistant: {
       ...services.businessAssistant,
       dashboard: (market) => businessAssistantDashboard(dashboardPorts(services), market),

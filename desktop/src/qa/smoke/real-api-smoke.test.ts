@@ -52,7 +52,7 @@ async function startSmoke(
   }
   const termsBefore = storedTerms(sellersTerm);
   skipShortPauses(run.clock);
-  await run.start();
+  const { services } = await run.start();
 
   /** Whatever happens, the memory must be as before, and the exit code must follow the outcome. */
   async function evidence() {
@@ -62,7 +62,7 @@ async function startSmoke(
     assert.equal(run.process.exitCode, record.outcome === 'passed' ? 0 : 1);
     return record;
   }
-  return { ...run, evidence, connections: proxy.qwen.connections };
+  return { ...run, services, evidencePath, evidence, connections: proxy.qwen.connections };
 }
 
 const evidenceOf = async (t: TestContext, scene?: Scene) => (await startSmoke(t, scene)).evidence();
@@ -153,27 +153,40 @@ test("records a provider's error without its words", async (t) => {
   assert.doesNotMatch(JSON.stringify(evidence), /private-customer/);
 });
 
-test('an error after readiness fails the run, but all the audio is still sent', async (t) => {
-  const { connections, evidence } = await startSmoke(t, {
-    recording: Buffer.alloc(9600),
-    faults: [{ kind: 'silent' }],
-  });
-  await until(() => connections[0]?.requests.length);
-  for (const event of [
-    { type: 'session.updated' },
-    { type: 'response.text.text', text: 'Hi' },
-    { type: 'item.failed' },
-  ])
+type Smoke = Awaited<ReturnType<typeof startSmoke>>;
+
+/** In place of a silent service: ready, one translation, and then the given event. */
+function answerWith({ connections }: Smoke, lastType: string): void {
+  for (const event of [{ type: 'session.updated' }, { type: 'response.text.text', text: 'Hi' }, { type: lastType }])
     connections[0]!.strike({ kind: 'frame', frame: JSON.stringify(event) });
-  assert.partialDeepStrictEqual(await evidence(), {
+}
+
+test('an error after readiness fails the run, but all the audio is still sent', async (t) => {
+  const smoke = await startSmoke(t, { recording: Buffer.alloc(9600), faults: [{ kind: 'silent' }] });
+  await until(() => smoke.connections[0]?.requests.length);
+  answerWith(smoke, 'item.failed');
+  assert.partialDeepStrictEqual(await smoke.evidence(), {
     errors: ['千问真实服务返回错误'],
     firstTranslation: 'Hi',
     outcome: 'failed',
   });
-  await until(() => connections[0]!.audio().length === 9600);
+  await until(() => smoke.connections[0]!.audio().length === 9600);
 });
 
-type Smoke = Awaited<ReturnType<typeof startSmoke>>;
+test('a term that cannot be removed fails the outcome, and leaves the exit code', async (t) => {
+  const smoke = await startSmoke(t, { switches: pair('直播间', 'live stream'), faults: [{ kind: 'silent' }] });
+  await until(() => smoke.connections[0]?.requests.length);
+  smoke.services.memoryStore!.close();
+  answerWith(smoke, 'session.finished');
+  await smoke.platform.exited;
+  assert.partialDeepStrictEqual(readRecord(smoke.evidencePath), {
+    errors: ['真实烟测记忆清理失败：记忆库已经关闭'],
+    memory: { cleaned: false },
+    outcome: 'failed',
+  });
+  assert.equal(smoke.process.exitCode, 0);
+});
+
 const silences: [string, (smoke: Smoke) => unknown][] = [
   ['等待 Qwen session.updated 超时', ({ clock }) => clock.advance(12_000)],
   ['程序在测试结束前退出', ({ quit }) => quit()],

@@ -13,7 +13,7 @@ export interface SmokeFindings {
   readonly holdMs: number;
   readonly settings: Readonly<Record<'current' | 'saved' | 'readBack', Settings>>;
   readonly unmetProductConditions: readonly string[];
-  readonly acceptance: LiveAcceptanceSummary | undefined;
+  readonly acceptance: LiveAcceptanceSummary;
   readonly assistant: ReturnType<typeof exercises.exerciseAssistant>;
   readonly commentsLeft: number;
   readonly term: ReturnType<typeof exercises.exerciseTermMemory>;
@@ -44,7 +44,7 @@ const checks: Readonly<Record<string, (findings: SmokeFindings) => boolean>> = {
     saved.providerConfigs.qwen.ttsModel === 'qwen3-tts-instruct-flash-realtime',
   liveMixDefaultSafe: ({ settings }) => !settings.readBack.liveMixEnabled,
   acceptanceGateSafe: ({ acceptance }) =>
-    acceptance?.counts.passed === 0 &&
+    acceptance.counts.passed === 0 &&
     acceptance.counts.untested === 2 &&
     acceptance.counts.blocked === 5 &&
     !acceptance.allPassed,

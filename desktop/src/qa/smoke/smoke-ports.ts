@@ -46,7 +46,7 @@ export interface StartupSmokePorts extends RunPorts, PagePorts {
     saveSettings(settings: Settings): Settings;
     readBack(): Settings;
   };
-  acceptanceSummary(): LiveAcceptanceSummary | undefined;
+  acceptanceSummary(): LiveAcceptanceSummary;
   readonly assistant: {
     reset(): void;
     ingestComment(comment: { sourceMessageId: string; text: string; category: string; question: string }): unknown;

@@ -21,7 +21,7 @@ async function measure(what: string, work: () => Promise<unknown>): Promise<void
 
 for (const name of ['leaflet.docx', 'terms.xlsx', 'leaflet.pdf'])
   await measure(`parsing ${name}`, () => parseIsolated(readFileSync(officeFile(name)), extname(name).slice(1)));
-const bomb = pdfBomb();
+const bomb = pdfBomb(3000);
 await measure('a PDF bomb', () => parseIsolated(bomb, 'pdf').catch((error) => console.log(`  ${errorMessage(error)}`)));
 
 using folder = mkdtempDisposableSync(join(tmpdir(), 'tingfan-bench-'));

@@ -1,8 +1,14 @@
 // What 500 products of 20 facts cost the host: one resolution, the largest import, and the stalls during a session.
+import assert from 'node:assert/strict';
 import { mkdtempDisposableSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { serialize } from 'node:v8';
+import { inRepository } from '../../desktop/scripts/repository.ts';
+import { createProductFeed } from '../../desktop/src/memory/live-context/control/product-feed.ts';
+import { createLiveContextTokenizer } from '../../desktop/src/memory/live-context/live-context-tokenizer.ts';
+import { createMemoryStore } from '../../desktop/src/memory/terms/memory-store.ts';
 import { createProductMaintenanceHandlers } from '../../desktop/src/product-knowledge/maintenance/handlers.ts';
 import { createProductPublisher } from '../../desktop/src/product-knowledge/maintenance/publishing.ts';
 import { createProductKnowledgeStore } from '../../desktop/src/product-knowledge/store/product-knowledge.ts';
@@ -33,13 +39,21 @@ const ids = store
   .map(({ id, sku }) => addApproved(store, { ...numberedProduct(Number(sku.slice(4)), 20, 160), id }));
 report('reading all products anew, after a change and at the start', msOf(store.listEntries), 'ms');
 
+const { countTokens } = createLiveContextTokenizer({ appPath: inRepository() });
+const memory = createMemoryStore({
+  filePath: join(folder.path, 'memory.sqlite'),
+  liveContext: { enabled: true, countTokens, organize: async () => ({ facts: [] }) },
+});
+memory.beginSession({ sessionId: 'bench' });
+const feed = createProductFeed({ buffer: () => memory, products: () => store, liveSessionId: () => 'bench', log() {} });
+
 const exportPath = join(folder.path, 'export.json');
 const handlers = createProductMaintenanceHandlers({
   store,
-  // Serialised as the bridge would; the live context's share of a switch is measured with the memory.
   publishProductKnowledge: createProductPublisher({
     store,
-    syncLiveContextProductSources() {},
+    syncLiveContextProductSources: feed.syncLiveContextProductSources,
+    // Serialised as the bridge would.
     push: (_kind, payload) => serialize(payload),
   }),
   runtimeActive: () => true,
@@ -48,12 +62,17 @@ const handlers = createProductMaintenanceHandlers({
 });
 
 const switches: number[] = [];
-for (const id of ids.slice(0, 20))
-  switches.push(
-    (await longestStallMs(() => serialize(handlers.setCurrentProduct.call({ window: 'main', topFrame: true }, { id }))))
-      .own,
-  );
-report('longest stall of 20 product switches, with event and reply (aim: 50)', Math.max(...switches), 'ms');
+for (const id of ids.slice(0, 20)) {
+  const { own } = await longestStallMs(async () => {
+    serialize(handlers.setCurrentProduct.call({ window: 'main', topFrame: true }, { id }));
+    // The product's texts reach the context memory one in each turn.
+    for (let turn = 0; turn < 30; turn++) await nextTurn();
+  });
+  switches.push(own);
+}
+assert.ok(memory.getLiveContextStatus('bench').completedBatchCount > 0, 'the context memory got no texts');
+memory.close();
+report('longest stall of 20 product switches, with event, reply and context memory (aim: 50)', Math.max(...switches), 'ms');
 
 for (const text of ['这个多少钱', '第77号保温杯多少钱', '这个和那个哪个好']) {
   const times = Array.from({ length: 2000 }, () => msOf(() => store.resolveProductReference(text)));

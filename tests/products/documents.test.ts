@@ -69,11 +69,10 @@ test('a scanned leaflet becomes a draft, and is reviewed, committed and approved
   assert.match(entry.knowledgeItems[0]!.sourceReference, /第 1 页图片文字/);
 });
 
-test('a PDF bomb is refused in plain words while the host answers', async (t) => {
+test('a ZIP bomb is refused in plain words while the host answers', async (t) => {
   const { ask, choose, preflight, pushed, assertNothingLeft } = await hostWithLocalAi(t, {});
-  choose('炸弹.pdf', made.pdfBomb());
-  // It ends at the memory limit; only on an overloaded machine does the time limit come first.
-  const refused = assert.rejects(preflight(), /文件无法安全读取|文件读取超时/);
+  choose('炸弹.xlsx', made.zipOf([{ name: 'a', declaredSize: 3e9 }]));
+  const refused = assert.rejects(preflight(), /办公文档加密或解压后超出限制/);
   await until(() => pushed('onProductImportProgress').length);
   assert.equal(await Promise.race([refused, ask('getProductKnowledge').then(() => 'answered')]), 'answered');
   await refused;

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { LIMITS } from './limits.ts';
 import { parseIsolated } from './parse-isolated.ts';
-import { pageWith, pdfOf } from './testing/made-documents.ts';
+import { pageWith, pdfBomb, pdfOf } from './testing/made-documents.ts';
 
 const children = () => readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').trim();
 
@@ -22,8 +22,20 @@ const endings: readonly [string, (controls: Controls) => void, object][] = [
 for (const [what, end, failure] of endings)
   test(`after ${what} the read fails and its process is gone`, async () => {
     const controls = { controller: new AbortController(), clock: new ManualClock() };
-    const parsing = parseIsolated(pdfOf([pageWith('x')]), 'pdf', controls.controller.signal, controls.clock);
+    const parsing = parseIsolated(pdfOf([pageWith('x')]), 'pdf', controls.controller.signal, { timers: controls.clock });
     end(controls);
     await assert.rejects(parsing, failure);
     assert.equal(children(), '');
   });
+
+test('a PDF bomb ends at a memory limit within which an ordinary PDF is read', async () => {
+  // The clock stands still, so the time limit cannot come first on a slow machine.
+  const options = { timers: new ManualClock(), maxProcessBytes: 300e6 };
+  const parse = (pdf: Buffer) => parseIsolated(pdf, 'pdf', undefined, options);
+  const [{ blocks }] = await Promise.all([
+    parse(pdfOf([pageWith('enough text for a page that needs no picture')])),
+    assert.rejects(parse(pdfBomb(300)), { message: '文件无法安全读取，请检查格式或拆分文档' }),
+  ]);
+  assert.equal(blocks.length, 1);
+  assert.equal(children(), '');
+});

@@ -12,6 +12,14 @@ import {
   type ParsedDocument,
 } from './reader-messages.ts';
 
+/** The parser's heap limit counts neither byte arrays nor the native decoders, so the whole process has a limit too. */
+const MAX_PROCESS_BYTES = 1024 ** 3;
+
+interface IsolationOptions {
+  readonly timers?: Timers;
+  readonly maxProcessBytes?: number;
+}
+
 function ask(reader: ChildProcess, job: DocumentParseJob): Promise<ParsedDocument> {
   return new Promise((resolve, reject) => {
     const endedEarly = (cause: unknown) => reject(new Error('文件读取进程提前结束', { cause }));
@@ -28,7 +36,7 @@ export async function parseIsolated(
   bytes: Uint8Array,
   extension: string,
   signal?: AbortSignal,
-  timers?: Timers,
+  { timers, maxProcessBytes = MAX_PROCESS_BYTES }: IsolationOptions = {},
 ): Promise<ParsedDocument> {
   if (signal?.aborted) throw cancellation();
   const reader = fork(READER_ENTRY, [READER_SWITCH], {
@@ -38,7 +46,7 @@ export async function parseIsolated(
   });
   const closed = new Promise((resolve) => reader.on('close', resolve));
   try {
-    return await withDeadline(() => ask(reader, { bytes, extension }), {
+    return await withDeadline(() => ask(reader, { bytes, extension, maxProcessBytes }), {
       timeoutMs: LIMITS.parseMs,
       timeoutError: () => new Error('文件读取超时，请拆分文档后重试'),
       signal,

@@ -4,6 +4,8 @@ import type { DocumentWarning, EvidenceBlock } from '../../shared/product-knowle
 export interface DocumentParseJob {
   readonly bytes: Uint8Array;
   readonly extension: string;
+  /** The reader gives up when its process has grown beyond this. */
+  readonly maxProcessBytes: number;
 }
 
 export interface DocumentImage {

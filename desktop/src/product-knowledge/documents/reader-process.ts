@@ -4,8 +4,6 @@ import { Refusal } from './parsing/refusal.ts';
 import type { DocumentParseJob, DocumentParseResult } from './reader-messages.ts';
 
 const MAX_HEAP_MB = 384;
-/** The heap limit counts neither byte arrays nor the native decoders. */
-const MAX_PROCESS_BYTES = 1024 ** 3;
 const WATCH_INTERVAL_MS = 100;
 
 const UNSAFE = { error: '文件无法安全读取，请检查格式或拆分文档' };
@@ -21,7 +19,7 @@ function supervise(job: DocumentParseJob): void {
     .on('error', () => resolve(UNSAFE))
     .on('exit', () => resolve(null));
   setInterval(() => {
-    if (process.memoryUsage.rss() > MAX_PROCESS_BYTES) resolve(UNSAFE);
+    if (process.memoryUsage.rss() > job.maxProcessBytes) resolve(UNSAFE);
   }, WATCH_INTERVAL_MS);
   // The host ends this process when it has the answer.
   void answer.then((result) => (result ? process.send?.(result) : die()));

@@ -6,6 +6,7 @@ import type { ProductKnowledgeSnapshotRecord } from '../../../shared/product-kno
 import type { IngestRequest } from '../buffer/records.ts';
 import type { ContextMemoryPorts } from './ports.ts';
 
+type FeedPorts = Pick<ContextMemoryPorts, 'buffer' | 'products' | 'liveSessionId' | 'log'>;
 type ProductSnapshot = Pick<ProductKnowledgeSnapshotRecord, 'entries' | 'context'>;
 
 /** No other field of a product may leave the machine: not its price, its stock or its source. */
@@ -25,7 +26,7 @@ function sourcesOf({ id, version, name, summary, knowledgeItems }: ProductKnowle
   });
 }
 
-export function createProductFeed({ buffer, products, liveSessionId, log }: ContextMemoryPorts) {
+export function createProductFeed({ buffer, products, liveSessionId, log }: FeedPorts) {
   const feeds = new Generation();
 
   /** Everything up to the first piece happens at once; a hundred pieces in one turn would stop the live sound. */

@@ -53,11 +53,11 @@ export function pdfOf(pages: readonly Buffer[], { jpeg = Buffer.alloc(0) as Buff
 export const scanOf = async (lines: readonly string[]) =>
   pdfOf([SHOWS_PICTURE], { jpeg: await pictureOf(lines).jpeg().toBuffer() });
 
-/** Three megabytes whose one page unpacks to 3 GB of blanks. */
-export function pdfBomb(): Buffer {
-  const tenMegabytes = deflateRawSync(Buffer.alloc(10e6, ' '), { finishFlush: constants.Z_FULL_FLUSH });
+/** Its one page unpacks to that many megabytes of blanks, a thousand times the size of the file. */
+export function pdfBomb(megabytes: number): Buffer {
+  const megabyte = deflateRawSync(Buffer.alloc(1e6, ' '), { finishFlush: constants.Z_FULL_FLUSH });
   const zlibHeader = Buffer.from('789c', 'hex');
-  return pdfOf([Buffer.concat([zlibHeader, ...Array(300).fill(tenMegabytes), deflateRawSync('')])]);
+  return pdfOf([Buffer.concat([zlibHeader, ...Array(megabytes).fill(megabyte), deflateRawSync('')])]);
 }
 
 export interface ZipEntry {

@@ -72,7 +72,11 @@ for (const id of ids.slice(0, 20)) {
 }
 assert.ok(memory.getLiveContextStatus('bench').completedBatchCount > 0, 'the context memory got no texts');
 memory.close();
-report('longest stall of 20 product switches, with event, reply and context memory (aim: 50)', Math.max(...switches), 'ms');
+report(
+  'longest stall of 20 product switches, with event, reply and context memory (aim: 50)',
+  Math.max(...switches),
+  'ms',
+);
 
 for (const text of ['这个多少钱', '第77号保温杯多少钱', '这个和那个哪个好']) {
   const times = Array.from({ length: 2000 }, () => msOf(() => store.resolveProductReference(text)));

@@ -7,6 +7,9 @@ import { join } from 'node:path';
 import { killWhileWriting } from '../harness/kill-while-writing.ts';
 import { ENTRIES_PER_APPEND, openHistory } from '../memory/history-recorder.ts';
 
+/** Most of a round is the start of its process, so several folders are worked on side by side. */
+const AT_ONCE = 4;
+
 export async function killWhileRecording(directory: string, kills: number) {
   let entries = 0;
   for (let round = 1; round <= kills; round++) {
@@ -31,5 +34,7 @@ export async function killWhileRecording(directory: string, kills: number) {
 
 if (import.meta.main) {
   using folder = mkdtempDisposableSync(join(tmpdir(), 'tingfan-kills-'));
-  console.log(await killWhileRecording(folder.path, Number(process.argv[2] ?? 200)));
+  const kills = Math.ceil(Number(process.argv[2] ?? 200) / AT_ONCE);
+  const lanes = Array.from({ length: AT_ONCE }, (_, lane) => killWhileRecording(join(folder.path, `${lane}`), kills));
+  console.table(await Promise.all(lanes));
 }

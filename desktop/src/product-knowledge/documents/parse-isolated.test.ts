@@ -22,7 +22,9 @@ const endings: readonly [string, (controls: Controls) => void, object][] = [
 for (const [what, end, failure] of endings)
   test(`after ${what} the read fails and its process is gone`, async () => {
     const controls = { controller: new AbortController(), clock: new ManualClock() };
-    const parsing = parseIsolated(pdfOf([pageWith('x')]), 'pdf', controls.controller.signal, { timers: controls.clock });
+    const parsing = parseIsolated(pdfOf([pageWith('x')]), 'pdf', controls.controller.signal, {
+      timers: controls.clock,
+    });
     end(controls);
     await assert.rejects(parsing, failure);
     assert.equal(children(), '');

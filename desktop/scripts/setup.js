@@ -16,6 +16,9 @@ const onPath = (...programs) => programs.some((name) => searchPath.some((folder)
 const tests = /(test|bench|long)\.ts$/.test(script);
 const windowed = tests || /(start|release-check)\.ts$/.test(script);
 const virtualDisplay = tests || (windowed && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY);
+const testsInstaller =
+  script.endsWith('test.ts') && (scriptArguments.length === 0 || /packaging|\*/.test(scriptArguments.join()));
+const makesInstaller = testsInstaller || (windows && script.endsWith('package-windows.ts'));
 const hasBrowser = () =>
   Boolean(process.env.TINGFAN_BROWSER) || onPath('chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge');
 const hasChineseFont = () =>
@@ -40,11 +43,11 @@ function fail(sentence) {
 }
 
 /** Runs a long step quietly with a dot every two seconds; its output is shown only when it fails. */
-async function step(announcement, command, advice) {
+async function step(announcement, command, advice, cwd = root) {
   process.stdout.write(`${announcement} `);
   const dots = setInterval(() => process.stdout.write('.'), 2000);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  const child = spawn(command, { cwd: root, env, shell: true, stdio: ['ignore', 'pipe', 'pipe'] });
+  const child = spawn(command, { cwd, env, shell: true, stdio: ['ignore', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text));
   const code = await new Promise((done) => child.on('error', () => done(1)).on('close', done));
@@ -53,18 +56,20 @@ async function step(announcement, command, advice) {
   if (code !== 0) fail(advice);
 }
 
-async function installNpmPackages() {
-  const stamp = join(root, 'node_modules', '.installed-lock');
+/** `folder` holds a `package.json` with its lock. */
+async function installNpmPackages(folder, what) {
+  const stamp = join(folder, 'node_modules', '.installed-lock');
   const lock = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
+    .update(readFileSync(join(folder, 'package-lock.json')))
     .digest('hex');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   // `npm ci` empties node_modules first, and this very Node may lie in there.
-  const command = existsSync(join(root, 'node_modules')) ? 'npm install --no-save' : 'npm ci';
+  const command = existsSync(join(folder, 'node_modules')) ? 'npm install --no-save' : 'npm ci';
   await step(
-    'Installing the npm packages',
+    `Installing ${what}`,
     `${command} --include=dev --include=optional`,
     'The npm packages could not be installed: check the connection to the npm registry and try again.',
+    folder,
   );
   writeFileSync(stamp, lock);
 }
@@ -102,6 +107,7 @@ async function runScript() {
   child.on('exit', (code) => process.exit(code ?? 1));
 }
 
-await installNpmPackages();
+await installNpmPackages(root, 'the npm packages');
+if (makesInstaller) await installNpmPackages(join(root, 'desktop', 'installer'), "the installer's tools");
 await installSystemPackages();
 await runScript();

@@ -1,0 +1,70 @@
+// What a seller installs: electron-builder wraps the Windows folder in Electron, an installer and a portable program.
+import { execFile } from 'node:child_process';
+import { mkdtempDisposableSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import manifest from '../../../package.json' with { type: 'json' };
+import { writeJsonAtomic } from '../../src/base/durable-json.ts';
+import { applicationIdentity } from '../../src/host/product.ts';
+import { inRepository } from '../repository.ts';
+import { LOCAL_AI_SETUP_FOLDER, READER_FOLDER } from './document-reader.ts';
+import { buildWindowsFolder } from './windows-folder.ts';
+
+export const inInstallerTools = (path: string) => inRepository('desktop/installer/node_modules', path);
+
+/** An icon file with one picture of 256 pixels. For a bare PNG electron-builder would download a converter. */
+function iconOf(png: Buffer): Buffer {
+  const header = Buffer.alloc(22);
+  header.writeUInt16LE(1, 2); // an icon, not a cursor
+  header.writeUInt16LE(1, 4); // one picture; its width and height stay 0, which means 256
+  header.writeUInt16LE(1, 10); // colour planes
+  header.writeUInt16LE(32, 12); // bits for each pixel
+  header.writeUInt32LE(png.length, 14);
+  header.writeUInt32LE(header.length, 18);
+  return Buffer.concat([header, png]);
+}
+
+const installerSettings = (output: string, icon: string) => ({
+  appId: applicationIdentity,
+  executableName: 'tingfan',
+  electronVersion: manifest.devDependencies.electron,
+  directories: { output },
+  // Everything is bundled or copied already.
+  npmRebuild: false,
+  publish: null,
+  files: ['**/*', `!${READER_FOLDER}`, '!desktop/scripts'],
+  // Neither a native library nor PowerShell can read from the archive.
+  extraResources: [
+    { from: '.', to: 'app.asar.unpacked', filter: `${READER_FOLDER}/**` },
+    { from: 'desktop/scripts', to: `${LOCAL_AI_SETUP_FOLDER}/scripts` },
+  ],
+  win: { icon, target: ['nsis', 'portable'] },
+  // For one user, so that it needs no administrator. Uninstalling leaves the seller's data.
+  nsis: {
+    oneClick: false,
+    perMachine: false,
+    allowToChangeInstallationDirectory: true,
+    deleteAppDataOnUninstall: false,
+    installerLanguages: ['zh_CN'],
+    artifactName: 'tingfan-setup-${version}.${ext}',
+  },
+  portable: { artifactName: 'tingfan-portable-${version}.${ext}' },
+});
+
+/** Replaces the folder `output`. `extraSwitches` go to electron-builder. */
+export async function packageForWindows(output: string, extraSwitches: readonly string[] = []): Promise<void> {
+  // Outside the repository, or electron-builder would add the packages of our `node_modules`.
+  using work = mkdtempDisposableSync(join(tmpdir(), 'tingfan-installer-'));
+  const application = join(work.path, 'application');
+  const icon = join(work.path, 'icon.ico');
+  const settings = join(work.path, 'settings.json');
+  await buildWindowsFolder(application);
+  writeFileSync(icon, iconOf(readFileSync(join(application, 'desktop/build/pages/app-icon.png'))));
+  writeJsonAtomic(settings, installerSettings(output, icon));
+
+  rmSync(output, { recursive: true, force: true });
+  const switches = ['--win', '--x64', '--publish=never', `--config=${settings}`, ...extraSwitches];
+  const command = [inInstallerTools('electron-builder/cli.js'), ...switches];
+  await promisify(execFile)(process.execPath, command, { cwd: application });
+}

@@ -1,6 +1,9 @@
-// How long the application takes from the command to its main window, and what the host holds when it is idle.
+// How long the application takes from the command to its main window, and what the host holds when it is idle:
+// from the sources, as under `npm start`, and as the packaged build.
 import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { build } from '../../desktop/scripts/build.ts';
+import { buildSingleExecutable } from '../../desktop/scripts/packaging/single-executable.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { acceptAgreement } from '../../desktop/src/host/testing/started-host.ts';
 import { sleep } from '../../desktop/src/shared/timers.ts';
@@ -15,9 +18,9 @@ const [desktop] = await Promise.all([startDesktop(), build()]);
 const residentMib = (pid: number) =>
   Number(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024;
 
-async function measureStart() {
+async function measureStart(executable: string | undefined) {
   const begun = performance.now();
-  const application = launchApplication({}, desktop.environment);
+  const application = launchApplication({ executable }, desktop.environment);
   try {
     // The browser shows a new window for a moment before its page is there; that one does not count.
     await application.page('main');
@@ -30,13 +33,25 @@ async function measureStart() {
   }
 }
 
+async function reportStarts(kind: string, executable?: string): Promise<void> {
+  report(`${kind}: command to main window, first start`, (await measureStart(executable)).startMs, 'ms');
+  const starts = [];
+  while (starts.length < LATER_STARTS) starts.push(await measureStart(executable));
+  report(`${kind}: command to main window, later starts (median)`, median(starts.map(({ startMs }) => startMs)), 'ms');
+  report(
+    `${kind}: host memory when idle (resident, without the browser)`,
+    median(starts.map(({ idleMib }) => idleMib)),
+    'MiB',
+  );
+}
+
 try {
   acceptAgreement(desktop.userData);
-  report('command to main window, first start', (await measureStart()).startMs, 'ms');
-  const starts = [];
-  while (starts.length < LATER_STARTS) starts.push(await measureStart());
-  report('command to main window, later starts (median)', median(starts.map(({ startMs }) => startMs)), 'ms');
-  report('host memory when idle (resident, without the browser)', median(starts.map(({ idleMib }) => idleMib)), 'MiB');
+  await reportStarts('sources');
+  const begun = performance.now();
+  const executable = await buildSingleExecutable(join(desktop.folder, 'packaged'));
+  report('packaged: build', performance.now() - begun, 'ms');
+  await reportStarts('packaged', executable);
 } finally {
   await desktop.close();
 }

@@ -52,7 +52,6 @@ export function launch(executable: string, { args, environment, timeoutMs = DEFA
   return {
     pid: child.pid,
     written,
-    ended: () => inTime('exit', () => exited),
     state: (): ProcessState => ({ launched: child.pid !== undefined, processExitConfirmed: !isRunning() }),
 
     /**

@@ -36,7 +36,6 @@ export function createStepContext({ executable, workFolder, environment }: Candi
   }
 
   return {
-    executable,
     folder,
 
     /** A user-data folder in which the agreement is accepted, and the switches that make the program use it. */

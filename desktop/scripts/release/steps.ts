@@ -6,6 +6,7 @@ import {
   DIAGNOSTIC_EXPORT_NAME,
   GATE_RESULT_NAME,
 } from '../../src/qa/security/packaged-security-gate.ts';
+import { migrationAudit } from './migration-step.ts';
 import { cuePlannerSmoke, realApiSmoke, shortSoak, startupSmoke } from './mode-steps.ts';
 import { isWindowsProgram, type RunnableStep, type Step } from './run-steps.ts';
 
@@ -31,6 +32,7 @@ export const releaseSteps = (executable: string): Step[] => [
   cuePlannerSmoke,
   securityGate,
   shortSoak,
+  migrationAudit(),
   ...(isWindowsProgram(executable) ? [] : [ON_WINDOWS]),
   { name: 'the installer: install, upgrade from 0.8.14, roll back', notRun: 'needs Windows and that older release' },
   { name: 'a call to a real provider', notRun: 'needs an enterprise proxy and its key' },

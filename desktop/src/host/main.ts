@@ -69,7 +69,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
   // Null until the switches have been read and the lock is held: a failure before that writes no evidence.
   let activeModes: TestModes | null = null;
   try {
-    refuseReleaseTests(host.process.argv, host.process.env);
+    refuseReleaseTests(host.process.env);
     const modes = readTestModes(host.process.argv, host.process.env, lifecycle.applicationData);
     if (modes.userData) lifecycle.replaceUserData(modes.userData);
     if (!lifecycle.takeSingleInstance()) {

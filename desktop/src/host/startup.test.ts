@@ -88,7 +88,6 @@ test('the second process fails when its evidence cannot be written', async (t) =
 });
 
 const releaseTests: [string, TestHostOptions][] = [
-  ['--migration-audit-root', { argv: ['--migration-audit-root=/elsewhere'] }],
   ['MORVIK_H1_BLIND_TEST_RUN_ID', { env: { MORVIK_H1_BLIND_TEST_RUN_ID: 'run' } }],
 ];
 for (const [name, options] of releaseTests)

@@ -1,5 +1,7 @@
 // Fills the ports of the release tests' runs with the host's own services. An ordinary start never calls this.
 import { businessAssistantDashboard } from '../../business/assistant/dashboard.ts';
+import { marketComplianceSnapshot } from '../../business/market-rules/snapshot.ts';
+import { productKnowledgeSnapshot } from '../../product-knowledge/maintenance/publishing.ts';
 import { isObservedQwenProviderEvent } from '../../providers/gateway/probes/provider-evidence.ts';
 import type { TestRunPorts } from '../../qa/modes/test-modes.ts';
 import { orchestrateRuntimeStartBoundary } from '../../session-control/lifecycle/start/runtime-start-boundary.ts';
@@ -41,6 +43,16 @@ export function testRunPorts(host: HostState, services: HostServices): TestRunPo
     runtime: host.runtime,
     metrics: services.sessionMetrics,
     logger,
+
+    storeSnapshots: () => ({
+      settings: services.settings.current(),
+      memorySnapshot: services.memoryStore.getSnapshot(),
+      productSnapshot: productKnowledgeSnapshot(services.productKnowledgeStore),
+      marketSnapshot: marketComplianceSnapshot(services.marketComplianceStore),
+      acceptanceSnapshot: services.liveAcceptanceStore.summarize({ tiktokAccountAvailable: false }),
+    }),
+    credentialVault: services.credentialVault,
+    membership: services.membershipClient,
 
     validateProxyBaseUrl,
     probeProxy: sessionControl.probeProxy,

@@ -1,7 +1,5 @@
 // Stands in for the release tooling, which is not built yet: a start that asks for one of its modes is refused.
 
-const RELEASE_TEST_SWITCH = /^--migration-audit-[^=]*/;
-
 const BLIND_TEST_VARIABLES = [
   'MORVIK_H1_BLIND_TEST_RUN_ID',
   'MORVIK_H1_EXPECTED_SOURCE_INVENTORY_SHA256',
@@ -11,11 +9,8 @@ const BLIND_TEST_VARIABLES = [
 /**
  * Starting normally instead would use the seller's real data, and produce none of the evidence that the caller expects.
  */
-export function refuseReleaseTests(argv: readonly string[], environment: NodeJS.ProcessEnv): void {
-  const asked = [
-    ...argv.flatMap((argument) => RELEASE_TEST_SWITCH.exec(argument) ?? []),
-    ...BLIND_TEST_VARIABLES.filter((variable) => environment[variable]?.trim()),
-  ];
+export function refuseReleaseTests(environment: NodeJS.ProcessEnv): void {
+  const asked = BLIND_TEST_VARIABLES.filter((variable) => environment[variable]?.trim());
   if (asked.length > 0) throw new Error(`此版本尚未包含发布测试模式，已停止启动：${asked.join('、')}`);
 }
 

@@ -3,6 +3,8 @@ import { writeJsonAtomic } from '../../base/durable-json.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { createCueSubmission, type CueSubmissionPorts } from '../cue-planner/cue-submission.ts';
 import { parseControlledCuePlannerSmoke } from '../cue-planner/packaged-cue-planner-smoke.ts';
+import { parseMigrationAuditArguments } from '../migration/arguments.ts';
+import { migrationAuditRun, type MigrationAuditPorts } from '../migration/migration-gate.ts';
 import { parseControlledSecurityGate, securityGateRun, type GatePorts } from '../security/packaged-security-gate.ts';
 import { realApiSmokeRun } from '../smoke/real-api-smoke.ts';
 import type { RealApiSmokePorts, StartupSmokePorts } from '../smoke/smoke-ports.ts';
@@ -15,7 +17,7 @@ import { carryOut, type FailureRecording, type RunPorts, type TestRun } from './
 
 /** What all runs together need of the host. */
 export type TestRunPorts = Omit<
-  SoakPorts & GatePorts & RealApiSmokePorts & StartupSmokePorts & CueSubmissionPorts,
+  SoakPorts & GatePorts & MigrationAuditPorts & RealApiSmokePorts & StartupSmokePorts & CueSubmissionPorts,
   'signal'
 >;
 
@@ -23,6 +25,8 @@ export type TestRunPorts = Omit<
 export function readTestModes(argv: readonly string[], _environment: NodeJS.ProcessEnv, applicationData: string) {
   const isolated = parseControlledPackagedSmokeUserData(argv, applicationData);
   const gateRequest = parseControlledSecurityGate(argv, isolated);
+  const auditConfig = parseMigrationAuditArguments(argv);
+  if (isolated && auditConfig) throw new Error('受控 packaged smoke userData 与迁移审计 userData 不能同时启用');
   const cueRequest = parseControlledCuePlannerSmoke(argv, isolated);
   const soakConfiguration = parseControlledCandidateSoak(argv, isolated);
   const realApiRequest = parseRealApiSmoke(argv);
@@ -30,20 +34,21 @@ export function readTestModes(argv: readonly string[], _environment: NodeJS.Proc
 
   const soak = soakConfiguration && createSoakRun(soakConfiguration);
   const gate = gateRequest && securityGateRun(gateRequest);
+  const audit = auditConfig && migrationAuditRun(auditConfig);
   const realApi = realApiRequest && realApiSmokeRun(realApiRequest);
   const smoke = smokeRequest && startupSmokeRun(smokeRequest);
   const cueSubmission = cueRequest && createCueSubmission(cueRequest);
 
   // In each list the first that was asked for counts.
-  const runs: (TestRun<TestRunPorts & RunPorts> | null)[] = [soak, gate, realApi, smoke];
-  const failureRecordings: (FailureRecording | null)[] = [soak, gate, smoke];
+  const runs: (TestRun<TestRunPorts & RunPorts> | null)[] = [soak, gate, audit, realApi, smoke];
+  const failureRecordings: (FailureRecording | null)[] = [soak, gate, audit, smoke];
   const run = runs.find(Boolean);
   const quitting = new AbortController();
   let running: Promise<unknown> | undefined;
 
   return Object.freeze({
     /** The folder to use in place of the ordinary one. */
-    userData: isolated?.userDataPath ?? null,
+    userData: (isolated ?? auditConfig)?.userDataPath ?? null,
     mainWindowHidden: Boolean(run),
     startUpFields: {
       blindTestRequired: false,

@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
+import { isAllowedBackupRelativePath, scanDirectoryForSensitiveMarkers } from './marker-scan.ts';
+
+const BLOCK = 1024 * 1024;
+
+test('a marker is found at any depth and across two blocks, but not behind a link', (t) => {
+  const root = temporaryFolder(t);
+  const at = (name: string) => join(root, name);
+  mkdirSync(at('logs'));
+  writeFileSync(at('logs/short'), '密钥');
+  writeFileSync(at('one-byte-over'), `${'.'.repeat(2 * BLOCK - 7)}A_MARKER`);
+  writeFileSync(at('one-byte-before'), `${'.'.repeat(BLOCK - 1)}A_MARKER`);
+  writeFileSync(at('clean'), `${'.'.repeat(BLOCK - 4)}A_MARKE`);
+  symlinkSync(at('logs'), at('linked-folder'));
+  symlinkSync(at('logs/short'), at('linked-file'));
+
+  const found = scanDirectoryForSensitiveMarkers(root, ['', '密钥', 'A_MARKER']);
+  assert.deepEqual(found, ['logs/short', 'one-byte-before', 'one-byte-over'].map(at));
+  assert.deepEqual(scanDirectoryForSensitiveMarkers(root, ['']), []);
+  assert.deepEqual(scanDirectoryForSensitiveMarkers(at('missing'), ['A_MARKER']), []);
+});
+
+test('a backup carries only the listed bare names', () => {
+  const names = ['settings.json', 'logs/settings.json', 'a\\settings.json', 'credentials.vault.json'];
+  assert.deepEqual(names.filter(isAllowedBackupRelativePath), ['settings.json']);
+});

@@ -1,0 +1,33 @@
+// The migration step against the packaged build, with the faults that it exists for.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { migrationAudit } from '../../desktop/scripts/release/migration-step.ts';
+import { runStep, verdictText } from '../../desktop/scripts/release/run-steps.ts';
+import { seedProfile } from '../../desktop/src/qa/migration/testing/seeded-profile.ts';
+import { startDesktop } from '../harness/desktop.ts';
+import { packagedBuild } from '../harness/packaged-build.ts';
+
+const [{ folder, environment }, executable] = await Promise.all([startDesktop({ after }), packagedBuild({ after })]);
+const verdictWith = async (seed: typeof seedProfile) =>
+  verdictText(await runStep(migrationAudit(seed), { executable, workFolder: folder, environment }));
+
+test("one other letter in the product's SKU fails the audit, by that check alone", async () => {
+  const verdict = await verdictWith((root) => seedProfile(root, (sku) => sku.replace('M', 'N')));
+  assert.match(verdict, /^FAILED/);
+  assert.deepEqual(
+    verdict.match(/\w+(?=":false)/g)?.filter((name) => /Loaded|Path$/.test(name)),
+    ['productMarkerLoaded'],
+  );
+});
+
+test('the credential in the clear in any file fails the step', async () => {
+  const verdict = await verdictWith(async (root) => {
+    const profile = await seedProfile(root);
+    const { apiKey } = profile.fixture.credentials.qwen;
+    writeFileSync(join(profile.userDataPath, 'left-behind.txt'), apiKey);
+    return profile;
+  });
+  assert.match(verdict, /^FAILED[^]*in the clear in \S+left-behind/);
+});

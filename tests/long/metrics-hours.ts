@@ -16,11 +16,14 @@ const { metrics, clock, send, current, failedPhases } = metricsRig({}, filePath)
 
 /** Every type once: a progress point, a sentence, and a new connection with its whole witness chain. */
 async function sendRound(round: number): Promise<void> {
-  const begun = clock.now();
   const elapsedMs = round * ROUND_MS;
   const moved = Object.entries({ connectionGeneration: round, elapsedMs, observedAtMonotonicMs: elapsedMs });
-  for (const type of METRIC_TYPES) send(type, Object.fromEntries(moved.filter(([key]) => key in SAMPLE_EVENTS[type])));
-  await clock.advance(begun + ROUND_MS - clock.now());
+  for (const type of METRIC_TYPES) {
+    send(type, Object.fromEntries(moved.filter(([key]) => key in SAMPLE_EVENTS[type])));
+    clock.tick(70);
+  }
+  // Once a minute the events pause long enough for a checkpoint.
+  if (elapsedMs % 60_000 === 0) await clock.advance(1000);
 }
 
 const sizes: (typeof MAX_GROWTH_BYTES)[] = [];

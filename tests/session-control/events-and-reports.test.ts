@@ -4,10 +4,12 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256Digest } from '../../desktop/src/base/digest.ts';
+import { holdFile } from '../../desktop/src/base/testing/held-file.ts';
 import { progressPoint } from '../../desktop/src/session-control/metrics/testing/sample-events.ts';
 import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';
 import { ROADS, sessionHost } from './session-host.ts';
 
+const CHECKPOINT = 'session-metrics-latest.json';
 const PROGRESS = 'translation.progress_snapshot';
 
 test('a progress point counts only from the main page, for the open session, and in order', async (t) => {
@@ -52,6 +54,29 @@ test('any other event is logged as sent, except the two that must not reach the 
   assert.equal((await ask('getSessionMetrics'))?.evidenceBoundary.malformedEventsIgnored, 1);
 });
 
+test('while the checkpoint cannot be written, the seller is warned and no progress point is acknowledged', async (t) => {
+  const { ask, start, clock, pushed, userData } = await sessionHost(t, 'byok');
+  const release = holdFile(t, join(userData, CHECKPOINT));
+  const { id: sessionId } = await start();
+  const report = (elapsedMs: number) =>
+    ask('recordEvent', { type: PROGRESS, detail: { ...progressPoint(elapsedMs), sessionId } });
+  assert.partialDeepStrictEqual(pushed('onOperationalWarning'), [{ code: 'session-metrics-write' }]);
+  assert.deepEqual(await report(5000), { accepted: false });
+  release();
+  await clock.advance(500);
+  assert.deepEqual(await report(10_000), { accepted: true });
+});
+
+test('an uncaught exception saves the latest figures before anything else can run', async (t) => {
+  const { ask, start, process, userData } = await sessionHost(t, 'byok');
+  await start();
+  await ask('recordEvent', { type: 'provider.error' });
+  process.emit('uncaughtExceptionMonitor', new Error('broken'));
+  assert.partialDeepStrictEqual(JSON.parse(readFileSync(join(userData, CHECKPOINT), 'utf8')), {
+    snapshot: { audio: { providerErrorEvents: 1 } },
+  });
+});
+
 const PLANTED = {
   key: 'sk-planted0key0123456789',
   channel: 'planted_channel',
@@ -93,7 +118,7 @@ for (const road of ROADS)
     assert.equal((await ask('submitSupportReport')).ticketNo, 'T000001');
     const { report: cloud } = service.state.tickets[0]!;
     const files = {
-      checkpoint: readFileSync(join(userData, 'session-metrics-latest.json'), 'utf8'),
+      checkpoint: readFileSync(join(userData, CHECKPOINT), 'utf8'),
       metrics: await exported('exportSessionMetrics'),
       report: await exported('exportSupportReport'),
       cloud: JSON.stringify(cloud),

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { SessionControlPorts } from '../../desktop/src/session-control/ports.ts';
 import type { RuntimeStartMetadata } from '../../desktop/src/shared/session-control/start-and-stop.ts';
-import { asRecord } from '../../desktop/src/shared/values.ts';
+import { asRecord, recordOf } from '../../desktop/src/shared/values.ts';
 import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';
 import { END_ROUTE, GRANT_ROUTE, ROADS, sessionHost, type Road } from './session-host.ts';
 
@@ -178,6 +178,47 @@ test('other work refuses a start in a fixed order, and a waiting import is dropp
   }
   assert.equal((await start(await request({ outputMode: 'subtitles' }))).outputMode, 'subtitles');
 });
+
+const stops: [reason: string | null, calls: string[]][] = [
+  [
+    null,
+    [
+      'stopContextMemory disabled',
+      'stop runtime_stopped',
+      'reset',
+      'clearCurrentProduct',
+      'endTranslation runtime_stopped',
+      'endHistory user',
+      'endSession',
+    ],
+  ],
+  ['provider_failover_primary_stop', ['endHistory provider_failover_primary_stop']],
+];
+for (const [reason, expected] of stops)
+  test(`a stop for the reason ${reason} ends its services in order`, async (t) => {
+    const run = await sessionHost(t, 'byok');
+    const calls: string[] = [];
+    /** Notes each call's name with its last argument, if that is a word. */
+    const watched = <Port extends object>(port: Port, ...names: (keyof Port & string)[]): Port => ({
+      ...port,
+      ...recordOf(names, (name) => (...values: unknown[]) => {
+        const last = values.at(-1);
+        calls.push(typeof last === 'string' && /^[a-z_]+$/.test(last) ? `${name} ${last}` : name);
+        return Reflect.apply(port[name] as () => unknown, port, values);
+      }),
+    });
+    const { start, stop } = run.withPorts((real) => ({
+      memory: watched(real.memory, 'stopContextMemory', 'endHistory', 'endSession'),
+      publicChat: watched(real.publicChat, 'stop'),
+      business: watched(real.business, 'reset'),
+      products: watched(real.products, 'clearCurrentProduct'),
+      membership: watched(real.membership, 'endTranslation'),
+    }));
+    await start(await run.request());
+    calls.length = 0;
+    await stop(reason);
+    assert.deepEqual(calls, expected);
+  });
 
 test('a sale goes on and ends without memory, live context, public chat and history', async (t) => {
   const run = await sessionHost(t, 'byok');

@@ -5,10 +5,13 @@ import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { readJson } from '../../desktop/src/base/durable-json.ts';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
+import { startedHost } from '../../desktop/src/host/testing/started-host.ts';
 import { asRecord } from '../../desktop/src/shared/values.ts';
 import { sessionHost } from './session-host.ts';
 
 const PRIMARY_STOP = 'provider_failover_primary_stop';
+const STANDBY = { fallbackUsed: true, failoverReasonCode: 'runtime_primary_rapid_close' } as const;
+const runId = 'source-witness-20261220T165800Z-0123456789abcdef';
 
 async function stoppedPrimary(t: TestContext) {
   const run = await sessionHost(t, 'byok');
@@ -16,8 +19,7 @@ async function stoppedPrimary(t: TestContext) {
   await run.ask('stopRuntime', PRIMARY_STOP);
   const send = (kind: string, role: 'main' | 'overlay' = 'main') =>
     run.platform.window(role)!.request(kind, { previousSessionId });
-  const standby = { fallbackUsed: true, failoverReasonCode: 'runtime_primary_rapid_close', previousSessionId } as const;
-  return { ...run, send, standby };
+  return { ...run, send, standby: { ...STANDBY, previousSessionId } };
 }
 
 test('a confirmed standby takes over the lease and the working memory', async (t) => {
@@ -42,6 +44,26 @@ test('a confirmed standby takes over the lease and the working memory', async (t
   await assert.rejects(start(standby), /没有可供千问备用接管的豆包旧会话/);
 });
 
+const failedTransfers = {
+  missing: () => ({ transferred: false, active: true }),
+  warning: () => assert.fail('the store is locked'),
+};
+for (const [outcome, transferSession] of Object.entries(failedTransfers))
+  test(`a standby goes on after a ${outcome} transfer of the working memory`, async (t) => {
+    const run = await sessionHost(t, 'byok');
+    const { start, stop } = run.withPorts(({ memory }) => ({ memory: { ...memory, transferSession } }));
+    const { id: previousSessionId } = await start(await run.request({ provider: 'volcengine' }));
+    await stop(PRIMARY_STOP);
+    const confirm = run.services.sessionControl.unbridgedRequests.confirmProviderFailoverBoundary!;
+    const failoverConfirmationToken = String(asRecord(await confirm.handle({ previousSessionId })).confirmationToken);
+    await start(await run.request({ ...STANDBY, previousSessionId, failoverConfirmationToken }));
+    assert.partialDeepStrictEqual(await run.records(/^memory\.provider_failover/), [
+      { type: `memory.provider_failover_transfer_${outcome}` },
+    ]);
+    await stop('user');
+    run.assertNothingLeft();
+  });
+
 test('an abort clears the old working memory, once', async (t) => {
   const { send, services } = await stoppedPrimary(t);
   assert.deepEqual(await send('abortProviderFailover'), { cleared: true, correctionCount: 0 });
@@ -63,7 +85,6 @@ test('an ordinary stop calls a takeover off, and says so when its memory stays b
 });
 
 test('a source-witness run ends by itself once the window has acknowledged a finished stop', async (t) => {
-  const runId = 'source-witness-20261220T165800Z-0123456789abcdef';
   const metricsPath = join(realpathSync(temporaryFolder(t)), `${runId}.session-metrics.json`);
   const env = { INKRIVER_SOURCE_WITNESS_RUN_ID: runId, INKRIVER_SOURCE_WITNESS_METRICS_PATH: metricsPath };
   const { ask, start, clock, platform, host, log, userData } = await sessionHost(t, 'byok', { env });
@@ -89,6 +110,13 @@ test('a source-witness run ends by itself once the window has acknowledged a fin
     snapshot: { sourceWitness: { runId }, evidenceBoundary: { collectorState: 'completed' } },
   });
   assert.equal(existsSync(join(userData, 'session-metrics-latest.json')), false);
+});
+
+test('a source-witness run without a file of its own does not start', async (t) => {
+  const { platform, process } = await startedHost(t, { env: { INKRIVER_SOURCE_WITNESS_RUN_ID: runId } });
+  await platform.exited;
+  assert.equal(process.exitCode, 1);
+  assert.match(process.printed.join(''), /SOURCE_WITNESS_METRICS_PATH_REQUIRED/);
 });
 
 test('an ordinary run ignores the acknowledgement', async (t) => {

@@ -64,13 +64,6 @@ for (const [before, flawed, flaw] of flawedLinks)
     assert.equal(link(flawed, flaw), false);
   });
 
-test('a connection that was ready before it was dialled proves nothing', () => {
-  const { link } = chainRig();
-  link('ready');
-  link('dial');
-  assert.equal(link('ingress'), false);
-});
-
 test('a link that comes too early is counted but not joined, and a second one changes nothing', () => {
   const { grow, link, current } = chainRig();
   grow(1, 'ingress');
@@ -90,6 +83,24 @@ test('a link that comes too early is counted but not joined, and a second one ch
       lastTranslationSocketClosedAt: null,
     },
   });
+});
+
+test('a repeated link does not move the time of the first', () => {
+  const { grow, current } = chainRig();
+  grow(1, 'close');
+  const first = current();
+  grow(1, 'close');
+  const { audio, providerActualDial, providerIngressWhileOutputGateClosed } = current();
+  assert.deepEqual(providerActualDial, first.providerActualDial);
+  assert.deepEqual(providerIngressWhileOutputGateClosed, first.providerIngressWhileOutputGateClosed);
+  assert.equal(audio.firstProviderPostIngressResponseAt, first.audio.firstProviderPostIngressResponseAt);
+  assert.equal(audio.lastTranslationSocketClosedAt, first.audio.lastTranslationSocketClosedAt);
+});
+
+test('a second ready event does not make up for one that came before the dial', () => {
+  const { grow, link } = chainRig();
+  link('ready');
+  assert.deepEqual(grow(1, 'ingress'), [true, true, false]);
 });
 
 test('the 65th generation pushes out the first, whose answered chain is still shown', () => {

@@ -4,13 +4,9 @@ import { join } from 'node:path';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import { createLogger, type LoggerOptions } from '../../desktop/src/host/logging/host-logger.ts';
 import { createSessionMetricsCollector } from '../../desktop/src/session-control/metrics/session-metrics.ts';
-import {
-  METRIC_TYPES,
-  progressPoint,
-  SAMPLE_EVENTS,
-  SESSION_ID,
-} from '../../desktop/src/session-control/metrics/testing/sample-events.ts';
+import { progressPoint, SESSION_ID } from '../../desktop/src/session-control/metrics/testing/sample-events.ts';
 import { MAX_HISTORY } from '../../desktop/src/session-control/metrics/translation-progress.ts';
+import { QWEN, SessionRig, VOLCENGINE } from '../../desktop/ui/session/testing/session-rig.ts';
 import { median, report } from './figures.ts';
 import { longestStallMs } from './stalls.ts';
 
@@ -25,6 +21,15 @@ const metrics = createSessionMetricsCollector({
 });
 metrics.recordEvent('runtime.started', { id: SESSION_ID, provider: 'volcengine', outputMode: 'voice' });
 
+/** What the page's real session reports of twenty sentences with each voice. */
+const events: SessionRig['events'] = [];
+for (const road of [QWEN, VOLCENGINE]) {
+  const rig = await new SessionRig(road).start();
+  await rig.say(20);
+  await rig.stop();
+  events.push(...rig.events);
+}
+
 /** Counts only this thread's own processor time, so the figure holds on a loaded machine. */
 async function recordsASecond(recordMetrics: LoggerOptions['recordMetrics']): Promise<number> {
   const logger = createLogger({
@@ -37,8 +42,8 @@ async function recordsASecond(recordMetrics: LoggerOptions['recordMetrics']): Pr
   });
   const start = process.threadCpuUsage();
   for (let written = 1; written <= EVENTS_A_ROUND; written++) {
-    const type = METRIC_TYPES[written % METRIC_TYPES.length]!;
-    logger.write(`renderer.${type}`, SAMPLE_EVENTS[type]);
+    const { type, detail } = events[written % events.length]!;
+    logger.write(`renderer.${type}`, detail);
     if (written % 1000 === 0) await logger.flush();
   }
   await logger.close();
@@ -52,11 +57,12 @@ while (alone.length < ROUNDS) {
   alone.push(await recordsASecond(() => false));
   collected.push(await recordsASecond(metrics.record));
 }
-report('metric records through the logger alone', median(alone), 'a second');
+report("a session's records through the logger alone", median(alone), 'a second');
 report('the same through logger and collector', median(collected), 'a second');
 report("share of the logger's speed (aim: at least 50)", (100 * median(collected)) / median(alone), '%');
 
-let points = 1;
+metrics.recordEvent('runtime.started', { id: 'long-session', outputMode: 'voice' });
+let points = 0;
 const addPoint = () => assert.ok(metrics.recordEvent('translation.progress_snapshot', progressPoint(++points * 5000)));
 while (points < MAX_HISTORY) addPoint();
 const stalls: number[] = [];

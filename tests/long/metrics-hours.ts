@@ -9,7 +9,7 @@ import { METRIC_TYPES, SAMPLE_EVENTS } from '../../desktop/src/session-control/m
 
 const [hours = 10] = process.argv.slice(2).map(Number);
 const ROUND_MS = 5000;
-const MAX_GROWTH_BYTES = { memory: 500_000, file: 2000 };
+const MAX_GROWTH_BYTES = { memory: 1e6, file: 2000 };
 
 const filePath = join(temporaryFolder({ after: (cleanUp) => process.once('exit', cleanUp) }), 'metrics.json');
 const { metrics, clock, send, current, failedPhases } = metricsRig({}, filePath);
@@ -43,4 +43,7 @@ assert.deepEqual(failedPhases, []);
 assert.equal(current().audio.lastTranslationSocketClosedGeneration, rounds);
 assert.equal(current().translationProgress?.history.at(-1)?.elapsedMs, rounds * ROUND_MS);
 for (const what of ['memory', 'file'] as const)
-  assert.ok(sizes.at(-1)![what] - sizes[0]![what] < MAX_GROWTH_BYTES[what], `the ${what} grew`);
+  assert.ok(
+    Math.max(...sizes.map((size) => size[what])) - sizes[0]![what] < MAX_GROWTH_BYTES[what],
+    `the ${what} grew`,
+  );

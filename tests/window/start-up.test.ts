@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { MARKER } from '../../desktop/src/providers/qwen/qwen38-migration.ts';
 import { STARTED_MARK } from '../../desktop/ui/startup/bootstrap-renderer.ts';
 import { declaredElements } from '../../desktop/ui/state/elements/element-table.ts';
 import { UI_ELEMENTS } from '../../desktop/ui/state/elements/ui-elements.ts';
@@ -54,11 +55,12 @@ test('the window starts', async (t) => {
   });
 });
 
-// After the start above: on the very first start, the host's upgrade of the files would stop before any window.
 for (const name of ['credentials.vault.json', 'presenter-profiles-v1.json'])
   test(`with a damaged ${name} the window says that it cannot start, and leaves the file alone`, async (t) => {
     const file = join(desktop.userData, name);
     writeFileSync(file, '{ torn');
+    // As on the very first start, when the host examines its files before any window opens.
+    rmSync(join(desktop.userData, MARKER), { force: true });
     const { main, quit } = await launchAccepted(desktop);
     t.after(() => quit().finally(() => rmSync(file)));
     const sentence = await main.getByRole('alert').textContent();

@@ -93,6 +93,15 @@ for (const marker of ['', '{"model": "qwen3', '\0\0\0'])
     assert.deepEqual(readFiles(folder), before);
   });
 
+test('torn presenter profiles stop nothing, stay as they are, and are upgraded once repaired', (t) => {
+  const name = 'presenter-profiles-v1.json';
+  const folder = folderWith(t, { 'settings.json': settings(OLD), [name]: '{ torn' });
+  assert.deepEqual(migrateQwen38Configs(folder), { completed: false, alreadyApplied: false, upgraded: 1 });
+  assert.equal(readFiles(folder)[name], '{ torn');
+  writeFiles(folder, { [name]: { schemaVersion: 1, profiles: [{ settings: settings(OLD) }] } });
+  assert.deepEqual(migrateQwen38Configs(folder), { completed: true, alreadyApplied: false, upgraded: 1 });
+});
+
 const stops = [
   [{ [MARKER]: [] }, '千问模型升级记录无效，请保留数据并联系支持'],
   [{ [MARKER]: { model: MODEL } }, '千问模型升级记录无效，请保留数据并联系支持'],

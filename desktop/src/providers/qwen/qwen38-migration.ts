@@ -52,14 +52,19 @@ function configsOfProfiles({ schemaVersion, profiles }: PlainRecord): unknown[] 
   });
 }
 
-/** The files to examine, each with a function that finds its directly dialled Qwen configurations. */
-const FILES = [
+interface FileKind {
+  readonly name: string;
+  /** Finds the file's directly dialled Qwen configurations. */
+  configsOf(content: PlainRecord): unknown[];
+  /** Its store refuses a torn file and never writes over it, and the main window then tells the seller. */
+  readonly mayBeTorn?: boolean;
+}
+
+const FILES: readonly FileKind[] = [
   { name: 'settings.json', configsOf: configsOfSettings },
   { name: 'api-connections.json', configsOf: configsOfConnections },
-  { name: 'presenter-profiles-v1.json', configsOf: configsOfProfiles },
-] as const;
-
-type FileKind = (typeof FILES)[number];
+  { name: 'presenter-profiles-v1.json', configsOf: configsOfProfiles, mayBeTorn: true },
+];
 
 interface ConfigFile {
   readonly path: string;
@@ -82,7 +87,7 @@ function readConfig(path: string, { name, configsOf }: FileKind): ConfigFile {
 }
 
 /** What to write for one file and its backup, the backup first. */
-function plan(directory: string, kind: FileKind): { writes: ConfigFile[]; upgraded: number } {
+function plan(directory: string, kind: FileKind): { writes: ConfigFile[]; upgraded: number; postponed?: boolean } {
   const file = readConfig(join(directory, kind.name), kind);
   const backup = readConfig(`${file.path}.bak`, kind);
   const absent = !file.original && !backup.original;
@@ -90,6 +95,7 @@ function plan(directory: string, kind: FileKind): { writes: ConfigFile[]; upgrad
   if (absent || current) return { writes: [], upgraded: 0 };
 
   const source = file.content ? file : backup;
+  if (!source.content && kind.mayBeTorn) return { writes: [], upgraded: 0, postponed: true };
   if (!source.content) throw stopped(`${kind.name} 及备份无法读取，原文件已保留`);
   const writes = [backup, file]
     .filter(({ content, upgraded }) => !content || upgraded > 0)
@@ -121,9 +127,10 @@ function saysApplied(markerText: string): boolean {
 
 /**
  * Any refusal happens before the first file is changed, and leaves the marker unwritten: the next start tries again.
+ * So does a postponed file, which is upgraded once it has been repaired.
  */
 export function migrateQwen38Configs(directory: string): {
-  completed: true;
+  completed: boolean;
   alreadyApplied: boolean;
   upgraded: number;
 } {
@@ -137,6 +144,7 @@ export function migrateQwen38Configs(directory: string): {
   const writes = plans.flatMap((planned) => planned.writes);
   for (const { path, original } of writes) if (original) preserveOriginal(path, original);
   for (const { path, content } of writes) writeJsonAtomic(path, content);
-  writeJsonAtomic(marker, { model: MODEL, completed: true });
-  return { completed: true, alreadyApplied: false, upgraded: plans.reduce((sum, { upgraded }) => sum + upgraded, 0) };
+  const completed = !plans.some(({ postponed }) => postponed);
+  if (completed) writeJsonAtomic(marker, { model: MODEL, completed });
+  return { completed, alreadyApplied: false, upgraded: plans.reduce((sum, { upgraded }) => sum + upgraded, 0) };
 }

@@ -9,7 +9,10 @@ import { inStartedWindow, type Parts } from './started-window.ts';
 const COUNT = 500;
 
 /** Runs in the page. Every time includes the layout that the next frame would need. */
-function timePanels({ panels, workbench, state }: Parts, stored: Pick<BootstrapReply, 'memory' | 'productKnowledge'>) {
+function timePanels(
+  { panels, workbench, state, elements }: Parts,
+  stored: Pick<BootstrapReply, 'memory' | 'productKnowledge'>,
+) {
   function time<Value>(values: readonly Value[], run: (value: Value) => void): number[] {
     return values.map((value) => {
       const begun = performance.now();
@@ -27,12 +30,18 @@ function timePanels({ panels, workbench, state }: Parts, stored: Pick<BootstrapR
     workbench.setRuntimeState(number % 2 ? 'idle' : 'running', String(number));
   }
 
+  const hidden = time([structuredClone(stored)], ({ memory, productKnowledge }) => {
+    panels.applyMemorySnapshot(memory);
+    panels.applyProductKnowledge(productKnowledge);
+  });
+  elements.legacyWorkbench.hidden = false;
   const [firstTerms, ...terms] = time(copies(stored.memory), (one) => panels.applyMemorySnapshot(one));
   const [firstProducts, ...products] = time(copies(stored.productKnowledge), (one) =>
     panels.applyProductKnowledge(one),
   );
   return {
-    'the first draw of both lists': [firstTerms! + firstProducts!],
+    'both snapshots while the workbench is hidden, as at the start-up': hidden,
+    'the first draw of both lists, in support mode': [firstTerms! + firstProducts!],
     'a later snapshot of the terms': terms,
     'a later snapshot of the products, as when the current one is switched': products,
     'setRuntimeState that locks or unlocks both lists': time(numbers, changeLock),

@@ -38,12 +38,16 @@ export interface SelectOption {
 /** Refills a select and chooses `chosenId`, by default its present choice. If that is gone, the first is chosen. */
 export function setOptions(select: HTMLSelectElement, options: readonly SelectOption[], chosenId = select.value): void {
   while (select.length > options.length) select.remove(select.length - 1);
+  const present = Array.from(select.options);
+  // New options are filled outside the select, which goes through all of its options after every change.
+  const added = new DocumentFragment();
   for (const [index, { id, label, disabled = false }] of options.entries()) {
-    const option = select.options[index] ?? select.appendChild(new Option());
+    const option = present[index] ?? added.appendChild(new Option());
     setAttributes(option, { value: id });
     setText(option, label);
     option.toggleAttribute('disabled', disabled);
   }
+  select.append(added);
   const chosen = options.find(({ id }) => id === chosenId) ?? options.find(({ disabled }) => !disabled);
   setValue(select, chosen?.id ?? '');
 }

@@ -74,10 +74,24 @@ export function createRecordList<Item, Action extends string = never>(
   }
 
   const list = createKeyedList(container, { keyOf, createRow, placeholder });
+  let latest: readonly Item[] = [];
+  // The container has no width until it is displayed. The observer learns of that before the frame is painted.
+  const appearance = new ResizeObserver(() => {
+    if (container.offsetWidth > 0) drawLatest();
+  });
+
+  function drawLatest(): void {
+    appearance.disconnect();
+    list.draw(latest);
+  }
+
   return {
+    /** A hidden list is drawn when it appears: most sellers never see one, and 500 rows would hold up the audio. */
     draw(items: readonly Item[], emptyText = ''): void {
+      latest = items;
       setText(placeholder, emptyText);
-      list.draw(items);
+      if (container.closest('[hidden]')) appearance.observe(container);
+      else drawLatest();
     },
     /** Costs nothing unless the lock changes. */
     lock(wanted: boolean): void {

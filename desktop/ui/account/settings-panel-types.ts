@@ -93,7 +93,7 @@ export interface SettingsCalls {
 export interface SettingsMutations {
   /** Chained. */
   runSettingsMutation(change: () => Promise<unknown>): Promise<void>;
-  /** The last chained change; it stays rejected until the next one. */
+  /** The last chained change; it stays rejected until the next one, or until the account changes. */
   settingsMutationChain(): Promise<void>;
   /** Chained. */
   saveSettingsPatch(patch: Partial<Settings>): Promise<void>;
@@ -132,6 +132,8 @@ export interface DeviceCalls {
   selectLocalPlaybackDevice(context: PageContext): Promise<void>;
   /** Chained. */
   applyApplicationOutput(): Promise<void>;
+  /** Chained. Also switches the live mix off, unless the device is a virtual one. */
+  saveOutputDevice(outputDeviceId: string): Promise<void>;
   /** Chained, unless `save` is given. */
   selectPhysicalMicrophone(save?: (microphoneId: string) => Promise<unknown>): Promise<void>;
   readonly audioRoutingWizard: AudioRoutingWizard;

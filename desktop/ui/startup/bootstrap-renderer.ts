@@ -1,6 +1,6 @@
 // The start-up of the main window: it fetches the host's record, fills every panel from it and mounts the shell.
 import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
-import { setHidden, setOptions, setText, setValue } from '../dom/update.ts';
+import { setHidden, setOptions, setText } from '../dom/update.ts';
 import { initialReadiness } from './initial-readiness.ts';
 import type { MainWindow } from './main-window.ts';
 import { showStartupFailure } from './startup-failure.ts';
@@ -22,7 +22,8 @@ export async function bootstrapRenderer(parts: MainWindow): Promise<void> {
     applyRemainingPanels(parts, reply);
     chooseFirstView(parts, reply);
     showVersionAndNotices(parts, reply);
-    await readDevices(parts);
+    // The window is of use without its devices, and the preflight reads them again.
+    await parts.account.refreshAudioDevices(false).catch(() => {});
     showIdleState(parts, reply);
     await resetOverlay(parts);
     mountShellOrTour(parts);
@@ -100,17 +101,6 @@ function showVersionAndNotices({ elements, panels }: MainWindow, reply: Bootstra
   }
   if (!loggingHealth.ok || operationalWarnings.length > 0)
     panels.showOperationsNotice(operationalWarnings.at(-1) ?? loggingHealth);
-}
-
-async function readDevices({ elements, state, account }: MainWindow): Promise<void> {
-  // The window is of use without its devices, and the preflight reads them again.
-  await account.refreshAudioDevices(false).catch(() => {});
-  chooseIfListed(elements.microphone, state.settings.loaded.microphoneId);
-  chooseIfListed(elements.output, state.settings.loaded.outputDeviceId);
-}
-
-function chooseIfListed(select: HTMLSelectElement, deviceId: string): void {
-  if (Array.from(select.options).some(({ value }) => value === deviceId)) setValue(select, deviceId);
 }
 
 function showIdleState({ elements, state, workbench }: MainWindow, reply: BootstrapReply): void {

@@ -26,6 +26,14 @@ test('each failed preflight names its area, and the action leads there', async (
   await has('body[data-settings-section=audio]');
 });
 
+test('another source takes the verdict of the former one off the card', async (t) => {
+  const { page, has, press } = await openWindow(t);
+  await press('preflight-button');
+  await has('#readiness-summary.ready');
+  await page.selectOption('#api-source-select', 'byok', { force: true });
+  await has('#readiness-summary.needs-setup');
+});
+
 test('a second preflight is refused, and a membership reply for the former account is dropped', async (t) => {
   const { host, real, parts, has, press } = await openWindow(t);
   const member = await real.ask('getMembershipStatus');
@@ -78,6 +86,7 @@ test('start, cancel, start, pause and two stops: the controls follow, and a chec
     'Hello原话：你好',
   ]);
   assert.equal(await page.isDisabled('#microphone-select'), false);
+  assert.equal(await page.isDisabled('#voice-preview-button'), false);
   await press('preflight-button');
   await has('#readiness-summary.ready');
 });
@@ -140,4 +149,27 @@ test('new sentences leave the rows in view in place, also behind the detail view
     };
   });
   assert.deepEqual(seen, { moved: 0, detailMoved: 0, unseen: '50' });
+});
+
+test('a hidden list is drawn only when it appears, with its latest records and its lock', async (t) => {
+  const term = (sourceText: string) => ({ sourceText, targetText: 'peach', targetLanguage: 'en' });
+  const { page, real, parts, showWorkbench } = await openWindow(
+    t,
+    {},
+    {},
+    { prepareHost: ({ ask }) => ask('upsertMemory', term('大桃')) },
+  );
+  const { snapshot } = await real.ask('upsertMemory', term('油桃'));
+  await parts.evaluate(({ panels, state }, latest) => {
+    state.live.goLive({} as never, { epochMs: 1, monotonicMs: 1 });
+    panels.applyMemorySnapshot(latest);
+  }, snapshot);
+  const rows = page.locator('#memory-list .record');
+  assert.equal(await rows.count(), 0);
+
+  await showWorkbench();
+  await parts.evaluate(({ workbench }) => workbench.showSettingsSection('products'));
+  await page.getByText('手动维护专用词与使用设置').click();
+  await rows.nth(1).waitFor();
+  assert.equal(await rows.locator('button:enabled').count(), 0);
 });

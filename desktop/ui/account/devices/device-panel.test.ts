@@ -10,7 +10,8 @@ test('an unplugged microphone falls to the default one, which is heard under the
   await rig.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged' }));
   await page.click('#device-button');
   await page.waitForFunction(({ panels }) => panels.heardMicrophoneId() === '', rig);
-  assert.equal(await page.textContent('#device-permission'), '已授权');
+  // The meter may hear the microphone before the lists have been read.
+  await page.waitForSelector('#device-permission:has-text("已授权")', { state: 'attached' });
   assert.equal(await rig.evaluate(({ panels }) => panels.collectSettings().microphoneId), '');
 });
 

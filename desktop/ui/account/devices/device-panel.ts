@@ -19,15 +19,6 @@ type Neighbours = Pick<
   'runSettingsMutation' | 'saveSettingsPatch' | 'saveSettingsPatchInContext' | 'stopVoicePreview'
 >;
 
-function pageStorage(): Storage | null {
-  try {
-    return localStorage;
-  } catch {
-    // Without storage a route just never counts as confirmed.
-    return null;
-  }
-}
-
 export function createDevicePanel(ports: Ports, calls: Neighbours) {
   const { host, elements, workbench } = ports;
   const { account, live, settings } = ports.state;
@@ -83,17 +74,20 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
       .map(({ id, label }) => ({ id, label, virtual: isVirtualDeviceLabel(label) }));
   }
 
-  async function applyRoutingOutput(outputDeviceId: string): Promise<void> {
-    if (live.runningOrStarting) throw new Error('正在直播翻译，停止后再修改声音设置。');
+  async function saveOutputDevice(outputDeviceId: string): Promise<void> {
     calls.stopVoicePreview();
     // A live mix on anything but a virtual device would refuse every start.
     const mix = isVirtualDeviceLabel(outputLabelOf(outputDeviceId)) ? {} : { liveMixEnabled: false };
     await calls.saveSettingsPatch({ outputDeviceId, ...mix });
   }
 
+  async function applyRoutingOutput(outputDeviceId: string): Promise<void> {
+    if (live.runningOrStarting) throw new Error('正在直播翻译，停止后再修改声音设置。');
+    await saveOutputDevice(outputDeviceId);
+  }
+
   const { listeners: wizardListeners, ...wizard } = createAudioRoutingWizard({
     root: elements.audioRoutingRoot,
-    storage: pageStorage(),
     listDevices: listRoutingDevices,
     selectedOutput,
     applyOutput: applyRoutingOutput,
@@ -123,6 +117,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
     renderOutput,
     selectLocalPlaybackDevice,
     applyApplicationOutput,
+    saveOutputDevice,
     selectPhysicalMicrophone,
     audioRoutingWizard: wizard,
     listeners: [

@@ -2,6 +2,7 @@
 import { setDisabled, whileBusy, type Control } from '../../dom/busy.ts';
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { on, type Listener } from '../../dom/listeners.ts';
+import { readLocalText, writeLocalText } from '../../dom/local-storage.ts';
 import { errorText } from '../../messages/user-message.ts';
 import { writeMessage, type MessageTone } from '../../state/message-line.ts';
 import type { AudioRoutingWizard } from '../settings-panel-types.ts';
@@ -20,7 +21,6 @@ const TONE_NOTICES: Readonly<Record<ToneOutcome, Notice>> = {
 
 export interface RoutingWizardOptions {
   readonly root: HTMLElement;
-  readonly storage: Storage | null;
   listDevices(): Promise<readonly RoutingDevice[]>;
   selectedOutput(): string;
   applyOutput(id: string): Promise<void>;
@@ -36,7 +36,7 @@ export interface RoutingWizardOptions {
 export function createAudioRoutingWizard(
   options: RoutingWizardOptions,
 ): AudioRoutingWizard & { readonly listeners: readonly Listener[] } {
-  const { root, storage } = options;
+  const { root } = options;
   const { dialog, outputs, list, buttons, heard, status } = createWizardDialog();
   const stepButtons: Control[] = [buttons.useComputer, buttons.redetect, buttons.install, buttons.tone];
   const openings = new LatestLifetime();
@@ -109,7 +109,8 @@ export function createAudioRoutingWizard(
   }
 
   function confirm(): void {
-    storage?.setItem(STORAGE_KEY, route());
+    // If the storage fails, the route just never counts as confirmed.
+    writeLocalText(STORAGE_KEY, route());
     options.statusChanged();
   }
 
@@ -125,8 +126,8 @@ export function createAudioRoutingWizard(
     open,
     close,
     confirm,
-    completed: () => storage?.getItem(STORAGE_KEY) === route(),
-    confirmedBefore: () => Boolean(storage?.getItem(STORAGE_KEY)),
+    completed: () => readLocalText(STORAGE_KEY).text === route(),
+    confirmedBefore: () => Boolean(readLocalText(STORAGE_KEY).text),
     listeners: [
       on(dialog, 'close', () => dialog.open || openings.end()),
       on(outputs, 'change', chooseOutput),

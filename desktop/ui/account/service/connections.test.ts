@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
-import { signedIn } from '../../state/testing/sample-membership.ts';
+import { SIGNED_OUT, signedIn } from '../../state/testing/sample-membership.ts';
 import { addConnection, settingsPageTests, useOwnKeys } from '../testing/settings-page.ts';
 
 const openSettings = settingsPageTests();
@@ -111,4 +114,81 @@ test('the latest catalog wins, and a failure leaves no route', async (t) => {
   await refresh();
   assert.equal(await ready(), false);
   assert.equal(await page.textContent('#hosted-status'), '请稍后重试');
+});
+
+test('a key and then its connection are removed, each only after a yes', async (t) => {
+  const { page, host, real, pressAndAnswer } = await openSettings(t, async (real) => {
+    await withQwenConnection(real);
+    await addConnection(real, 'volcengine');
+  });
+  const stored = async () =>
+    (await real.ask('getApiConnections')).connections.map((one) => `${one.name} ${one.credentialStatus.configured}`);
+  await pressAndAnswer('qwen-remove-credentials', '取消');
+  await pressAndAnswer('api-connection-remove', '取消');
+  assert.doesNotMatch(host.called.join(), /remove/);
+
+  await pressAndAnswer('qwen-remove-credentials', '确定');
+  await page.waitForSelector('#qwen-credential-status:has-text("未保存")');
+  assert.deepEqual(await stored(), ['qwen false', 'volcengine true']);
+
+  await pressAndAnswer('api-connection-remove', '确定');
+  await page.waitForSelector('#volcengine-credential-status:has-text("已保存")');
+  assert.deepEqual(await stored(), ['volcengine true']);
+  assert.equal(await page.inputValue('#provider-select'), 'volcengine');
+});
+
+test('a yes to a question that was put to the former account removes nothing', async (t) => {
+  const { page, host, rig } = await openSettings(t, withQwenConnection);
+  await page.dispatchEvent('#qwen-remove-credentials', 'click');
+  await rig.evaluate(({ state }, next) => state.keepMembership(next), signedIn('b'));
+  await page.getByRole('button', { name: '确定' }).click();
+  await rig.evaluate(({ panels }) => panels.refreshHostedCatalog());
+  assert.doesNotMatch(host.called.join(), /remove/);
+});
+
+test('an override takes one role from the unified connection, and a refused one is taken back', async (t) => {
+  const ids = { qwen: '', volcengine: '' };
+  const { page, host, real, choose } = await openSettings(t, async (real) => {
+    ids.volcengine = await addConnection(real, 'volcengine');
+    ids.qwen = await addConnection(real, 'qwen', { workspaceId: 'ws-1' });
+    await useOwnKeys(real, { provider: 'volcengine' });
+  });
+  await choose('api-voice-connection-select', ids.qwen);
+  await page.waitForSelector('#voice-preset-detail:has-text("千问")');
+  assert.deepEqual((await real.ask('getApiConnections')).resolved, {
+    translationConnectionId: ids.volcengine,
+    voiceConnectionId: ids.qwen,
+  });
+
+  host.hold('selectApiConnections').reject(new Error('请稍后重试'));
+  await choose('api-translation-connection-select', ids.qwen);
+  await page.waitForSelector('#service-setup-status.error');
+  assert.equal(await page.inputValue('#api-translation-connection-select'), '');
+  assert.equal(await page.inputValue('#api-voice-connection-select'), ids.qwen);
+});
+
+test('in proxy mode the test asks the proxy, and what it proves ends with a new address', async (t) => {
+  const proxy = createServer((_request, reply) => reply.end('{"qwen": {"configured": true}}')).listen(0, '127.0.0.1');
+  t.after(() => proxy.close());
+  await once(proxy, 'listening');
+  const proxyBaseUrl = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const { page, host, rig } = await openSettings(t, async (real) => {
+    await addConnection(real, 'qwen', { workspaceId: 'ws-1' });
+    await useOwnKeys(real, { provider: 'qwen', connectionMode: 'proxy', proxyBaseUrl, outputMode: 'subtitles' });
+  });
+  const proved = () => rig.evaluate(({ state }) => state.probe.lastProbeFingerprint);
+  await page.dispatchEvent('#probe-button', 'click');
+  await page.waitForSelector('#runtime-message:has-text("千问接口测试通过")');
+  assert.deepEqual(host.calls('probeApiConnection'), []);
+  assert.equal(await proved(), 'qwen en subtitles');
+  await page.dispatchEvent('#proxy-url', 'input');
+  assert.equal(await proved(), '');
+});
+
+test('signed out, a service action says why it was refused', async (t) => {
+  const { page, rig, real } = await openSettings(t);
+  await real.ask('logoutMembership');
+  await rig.evaluate(({ state }, snapshot) => state.keepMembership(snapshot), SIGNED_OUT);
+  await rig.evaluate(({ panels }) => panels.runServiceAction(() => panels.openServiceSetup()));
+  assert.match((await page.textContent('#runtime-message'))!, /登录/);
 });

@@ -12,7 +12,6 @@ import { askConfirmation } from '../../dom/questions.ts';
 import { setValue } from '../../dom/update.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
 import { writeMessage } from '../../state/message-line.ts';
-import type { PageContext } from '../../state/records/account-record.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
 import type { ConnectionEditor } from './connection-editor.ts';
 import type { ServicePanel } from './service-panel.ts';
@@ -50,15 +49,8 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
     redraw();
   }
 
-  /** Waits for the host, and fails when the account has changed meanwhile. */
-  async function answerFor<Answer>(context: PageContext, request: Promise<Answer>): Promise<Answer> {
-    const answer = await request;
-    account.requireCurrent(context);
-    return answer;
-  }
-
   async function changeConnections(request: Promise<ApiConnectionSnapshot>): Promise<void> {
-    applyApiConnections(await answerFor(account.capturePageContext(), request));
+    applyApiConnections(await account.askForAccount(() => request));
     workbench.invalidatePreflight();
   }
 
@@ -68,13 +60,12 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
   /** Saves the editor's connection, and its key when one was typed. */
   async function saveProviderSecrets(): Promise<void> {
     if (service.connectionSaveBusy) throw new Error('服务信息尚未保存，请先保存或取消修改。');
-    const context = account.capturePageContext();
     const draft = editor.connectionDraftFromEditor();
     const credentials = editor.typedCredentials();
     service.setConnectionSaveBusy(true);
     panel.lockConnectionControls();
     try {
-      const stored = await answerFor(context, host.saveApiConnection(draft));
+      const stored = await account.askForAccount(() => host.saveApiConnection(draft));
       const connectionId = draft.id ?? stored.connections.at(-1)!.id;
       applyApiConnections(stored);
       editor.noteDraftStored(connectionId);
@@ -104,7 +95,7 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
     if (!(await confirmed(`确定删除本机保存的${providerDisplayName(provider)}密钥吗？`))) return;
     if (edited) await changeConnections(host.removeApiConnectionCredentials(edited.id));
     else {
-      const status = await answerFor(account.capturePageContext(), host.removeCredentials(provider));
+      const status = await account.askForAccount(() => host.removeCredentials(provider));
       panel.applyCredentialStatuses({ [provider]: status });
       workbench.invalidatePreflight();
     }
@@ -125,7 +116,7 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
 
   function openServiceSetup(provider = readers.ownKeyProvider()): Promise<void> {
     return panel.whileSwitching(async () => {
-      const templates = await answerFor(account.capturePageContext(), host.getClientServiceTemplates());
+      const templates = await account.askForAccount(() => host.getClientServiceTemplates());
       const { translation } = readers.resolvedApiConnections();
       const saved = [translation, ...service.apiConnectionState.connections].find((one) => one?.provider === provider);
       if (saved) editor.fillConnectionEditor(saved);

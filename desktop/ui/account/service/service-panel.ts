@@ -173,7 +173,7 @@ export function createServicePanel(
         await action();
       } catch (error) {
         // The failure belongs to an account that is no longer signed in.
-        if (!account.isPageContextCurrent(context)) return;
+        if (!account.isAccountUnchanged(context)) return;
         renderServiceSelectors();
         setValue(elements.serviceSetupProvider, editor.editorProtocolProvider());
         if (toSetupStatus) writeMessage(elements.serviceSetupStatus, errorText(error), 'error');

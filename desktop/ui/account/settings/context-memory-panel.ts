@@ -11,7 +11,7 @@ import {
 import { setDisabled } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { setOptions, setText, setValue } from '../../dom/update.ts';
-import { errorText } from '../../messages/user-message.ts';
+import { errorText, readStringField } from '../../messages/user-message.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
 
@@ -67,6 +67,14 @@ export function createContextMemoryPanel({
     show(record, record.endpoint);
   }
 
+  function showFailure(error: unknown): void {
+    const line = elements.contextMemoryMessage;
+    // Not the tone "error": the lookup does not know this text, and would replace it.
+    if (readStringField(error, 'message') === 'LIVE_CONTEXT_TEXT_CONFIG_INVALID')
+      writeMessage(line, '本场记忆的服务区域或模型无效，请重新选择服务区域后再保存。', 'warning');
+    else writeMessage(line, errorText(error), 'error');
+  }
+
   /** Applies the outcome, unless a later request or another account came meanwhile. */
   async function request(ask: () => Promise<Outcome>, whenAnswered = () => {}): Promise<void> {
     const mark = requests.advance();
@@ -78,7 +86,7 @@ export function createContextMemoryPanel({
       applyContextMemoryConfiguration(record);
       writeMessage(elements.contextMemoryMessage, text, 'success');
     } catch (error) {
-      if (isCurrent()) writeMessage(elements.contextMemoryMessage, errorText(error), 'error');
+      if (isCurrent()) showFailure(error);
     } finally {
       if (mark.isCurrent()) whenAnswered();
     }

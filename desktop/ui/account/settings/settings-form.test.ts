@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { PUBLIC_CHAT_ANSWER_IDS } from '../../../src/shared/public-chat/public-chat-settings.ts';
 import { recordOf } from '../../../src/shared/values.ts';
-import { SIGNED_OUT } from '../../state/testing/sample-membership.ts';
+import { SIGNED_OUT, signedIn } from '../../state/testing/sample-membership.ts';
 import { addConnection, settingsPageTests, useOwnKeys } from '../testing/settings-page.ts';
 
 const openSettings = settingsPageTests();
@@ -112,6 +112,30 @@ test('chained changes run in order, survive a failure, and are refused by a sess
   assert.partialDeepStrictEqual(outcome.settings, { targetLanguage: 'ja', speechRate: 1.5, apiSource: 'platform' });
 });
 
+test("a change that failed for the former account is not held against the next one's start", async (t) => {
+  const { rig } = await openSettings(t);
+  await assert.rejects(rig.evaluate(({ panels }) => panels.runSettingsMutation(() => Promise.reject(new Error('no')))));
+  await rig.evaluate(({ state }, next) => state.keepMembership(next), signedIn('b'));
+  await assert.doesNotReject(rig.evaluate(({ panels }) => panels.settingsMutationChain()));
+});
+
+test('the live language is saved at once, and taken back after a refusal or during a start', async (t) => {
+  const { page, host, rig, choose } = await openSettings(t);
+  const shown = () => Promise.all([page.inputValue('#live-language-select'), page.inputValue('#language-select')]);
+  await choose('live-language-select', 'ja');
+  await page.waitForFunction(({ state }) => state.settings.loaded.targetLanguage === 'ja', rig);
+
+  host.hold('saveSettings').reject(new Error('请稍后重试'));
+  await choose('live-language-select', 'de');
+  await page.waitForSelector('#runtime-message.error');
+  assert.deepEqual(await shown(), ['ja', 'ja']);
+
+  await rig.evaluate(({ state }) => state.live.beginStart());
+  await choose('live-language-select', 'fr');
+  assert.deepEqual(await shown(), ['ja', 'ja']);
+  assert.equal(host.calls('saveSettings').length, 2);
+});
+
 test('a source that could not be saved is taken back', async (t) => {
   const { page, host } = await openSettings(t);
   host.answer({ saveSettings: () => Promise.reject(new Error('请稍后重试')) });
@@ -150,17 +174,22 @@ test('a sample that cannot be played is a failed preview', async (t) => {
   assert.partialDeepStrictEqual((await host.untilCalled('recordEvent'))[1], { outcome: 'failed' });
 });
 
-test('a presenter profile brings its settings back, after a question', async (t) => {
-  const { page } = await openSettings(t);
+test('a presenter profile brings its settings back and is removed, each after a question', async (t) => {
+  const { page, real, pressAndAnswer } = await openSettings(t);
   await page.selectOption('#language-select', 'ja');
   await page.fill('#presenter-profile-name', '日语场');
   await page.click('#presenter-profile-save');
   await page.waitForSelector('#presenter-profile-apply:enabled');
   await page.selectOption('#language-select', 'de');
-  await page.click('#presenter-profile-apply');
-  await page.getByRole('button', { name: '确定' }).click();
+  await pressAndAnswer('presenter-profile-apply', '确定');
   await page.waitForSelector('#runtime-message:has-text("已切换到主播方案")');
   assert.equal(await page.inputValue('#language-select'), 'ja');
+
+  await pressAndAnswer('presenter-profile-remove', '取消');
+  await pressAndAnswer('presenter-profile-remove', '确定');
+  await page.waitForSelector('#runtime-message:has-text("已删除")');
+  assert.deepEqual((await real.ask('getPresenterProfiles')).profiles, []);
+  assert.equal(await page.isEnabled('#presenter-profile-apply'), false);
 });
 
 test("the context memory's key leaves its field, and an answer for a former account is dropped", async (t) => {
@@ -182,4 +211,11 @@ test("the context memory's key leaves its field, and an answer for a former acco
   await rig.evaluate(({ panels }) => panels.loadContextMemoryConfiguration());
   assert.equal(await page.isChecked('#context-memory-enabled'), false);
   assert.equal(await page.isEnabled('#context-memory-test'), true);
+});
+
+test("the context memory puts the host's bare code for a wrong address into words", async (t) => {
+  const { page } = await openSettings(t);
+  // The region select of this page is still empty, and so is the address that it gives.
+  await page.dispatchEvent('#context-memory-save', 'click');
+  await page.waitForSelector('#context-memory-message:has-text("服务区域或模型无效")', { state: 'attached' });
 });

@@ -26,19 +26,25 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
   const { host, elements, workbench } = ports;
   const { account, settings, service, live } = ports.state;
   const queue = new SerialQueue();
-  let lastChange = Promise.resolve();
+  let last = { change: Promise.resolve(), context: account.capturePageContext() };
 
   function runSettingsMutation(change: () => Promise<unknown>): Promise<void> {
     const context = account.capturePageContext();
-    lastChange = queue.run(async () => {
+    const done = queue.run(async () => {
       if (live.locked) throw new Error('请先停止本场，再修改设置。');
       account.requireCurrent(context);
       await change();
       account.requireCurrent(context);
     });
     // The caller gets the failure. The kept promise must not count as an unhandled one.
-    lastChange.catch(() => {});
-    return lastChange;
+    done.catch(() => {});
+    last = { change: done, context };
+    return done;
+  }
+
+  /** What failed before this sign-in must not refuse every start after it. */
+  function settingsMutationChain(): Promise<void> {
+    return account.isAccountUnchanged(last.context) ? last.change : last.change.catch(() => {});
   }
 
   async function saveSettingsPatchInContext(patch: Partial<Settings>, context: PageContext): Promise<Settings> {
@@ -78,6 +84,8 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
       if (stored.apiSource !== source) throw new Error('服务来源未保存，请重试。');
       if (source === 'platform') await calls.refreshHostedCatalog();
       account.requireCurrent(context);
+      // The source is not part of the fingerprint, so the save has left the former source's verdict on the card.
+      workbench.invalidatePreflight();
       ports.renderPaymentHeader();
       service.setUnsavedServiceAccount(null);
     } catch (error) {
@@ -88,7 +96,7 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
 
   return {
     runSettingsMutation,
-    settingsMutationChain: () => lastChange,
+    settingsMutationChain,
     saveSettingsPatch,
     saveSettingsPatchInContext,
     switchServiceSource: (source, context) => calls.whileSwitching(() => switchServiceSource(source, context)),

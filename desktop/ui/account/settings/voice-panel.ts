@@ -53,7 +53,8 @@ export function createVoicePanel(
   function renderPreviewButton(): void {
     const provider = readers.separateVoiceProvider();
     const possible = provider ? ttsLanguageName(provider, elements.language.value) : readers.usesProviderNativeVoice();
-    setDisabled(elements.voicePreview, !possible || state.live.locked || state.service.busy);
+    // Not `live.locked`: a stop draws for the last time while it still holds that lock.
+    setDisabled(elements.voicePreview, !possible || state.live.runningOrStarting || state.service.busy);
   }
 
   function renderVoicePresetSelect(): void {

@@ -2,11 +2,8 @@
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { signedInHost } from '../../../src/host/testing/signed-in-host.ts';
-import { bridgeRequests } from '../../../src/shared/bridge/bridge-contract.ts';
-import type { BridgeMember } from '../../../src/shared/bridge/bridge-sides.ts';
-import { recordOf } from '../../../src/shared/values.ts';
 import { pageTests } from '../../testing/page-tests.ts';
-import type { Answers } from '../../testing/scripted-host.ts';
+import { realAnswers } from '../../testing/real-answers.ts';
 import type * as inPage from './settings-in-page.ts';
 import { settingsMarkup } from './settings-markup.ts';
 
@@ -22,11 +19,9 @@ export function settingsPageTests() {
   return async function openSettings(t: TestContext, prepare?: (real: RealHost) => Promise<unknown>) {
     const real = await signedInHost(t);
     await prepare?.(real);
-    const members = Object.keys(bridgeRequests) as BridgeMember[];
-    const answers = recordOf(members, (member) => real.ask.bind(null, member)) as Answers;
     // The browser takes a test's page for a public site, which may not dial the gateway without this permission.
     const reachGateway = (page: Page) => page.context().grantPermissions(['local-network-access', 'microphone']);
-    const opened = await openPage(t, { answers, prepare: reachGateway });
+    const opened = await openPage(t, { answers: realAnswers(real), prepare: reachGateway });
     const rig = await opened.ui.evaluateHandle((ui) => ui.startSettingsPanels(ui));
     return {
       ...opened,
@@ -37,6 +32,12 @@ export function settingsPageTests() {
       /** Also for the technical fields, which are never displayed. */
       type: (id: string, value: string) =>
         opened.page.locator(`#${id}`).evaluate((field: HTMLInputElement, text) => void (field.value = text), value),
+      choose: (id: string, value: string) => opened.page.selectOption(`#${id}`, value, { force: true }),
+      /** Presses a button, displayed or not, and answers its question. */
+      async pressAndAnswer(id: string, name: '确定' | '取消'): Promise<void> {
+        await opened.page.dispatchEvent(`#${id}:enabled`, 'click');
+        await opened.page.getByRole('dialog').getByRole('button', { name }).click();
+      },
     };
   };
 }

@@ -1,18 +1,12 @@
 // The microphone, the sound output, and the way into the streaming software.
-import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
 export function deviceControl({ host, state, account, reader }: ControlPorts) {
   return {
     async setOutput(outputDeviceId) {
-      const { label } = requireChoice(reader.outputs(), outputDeviceId, '输出设备已变化，请重新检测。');
-      account.stopVoicePreview();
-      // A live mix on anything but a virtual device would refuse every start.
-      await account.saveSettingsPatch({
-        outputDeviceId,
-        ...(!isVirtualDeviceLabel(label) && { liveMixEnabled: false }),
-      });
+      requireChoice(reader.outputs(), outputDeviceId, '输出设备已变化，请重新检测。');
+      await account.saveOutputDevice(outputDeviceId);
     },
     async setMicrophone(microphoneId) {
       if (!reader.microphones().some(({ id }) => id === microphoneId)) throw new Error('麦克风已变化，请重新检测。');

@@ -3,11 +3,9 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { signedInHost } from '../../../src/host/testing/signed-in-host.ts';
-import { bridgeRequests, type BridgeRequest } from '../../../src/shared/bridge/bridge-contract.ts';
-import type { BridgeMember } from '../../../src/shared/bridge/bridge-sides.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
-import { recordOf } from '../../../src/shared/values.ts';
 import { pageTests } from '../../testing/page-tests.ts';
+import { realAnswers } from '../../testing/real-answers.ts';
 import type { Answers } from '../../testing/scripted-host.ts';
 import type * as inPage from './window-in-page.ts';
 
@@ -31,12 +29,7 @@ export function windowTests(testFile: ImportMeta) {
     const real = await signedInHost(t);
     await real.ask('saveSettings', { ...(await real.ask('getBootstrap')).settings, ...changes });
     await prepareHost?.(real);
-    const answers = recordOf(Object.keys(bridgeRequests) as BridgeMember[], (member) => {
-      // As the real bridge does, which packs some members' arguments into one record.
-      const { shape }: BridgeRequest = bridgeRequests[member];
-      return (...values: unknown[]) => real.ask(member, ...(shape ? [shape(...values)] : values));
-    });
-    const opened = await openPage(t, { answers: { ...(answers as Answers), ...scripted } });
+    const opened = await openPage(t, { answers: { ...realAnswers(real), ...scripted } });
     await preparePage?.(opened.page);
     const parts = await opened.ui.evaluateHandle((ui) => ui.startWindow(ui));
     const has = (selector: string, hasText?: string) =>

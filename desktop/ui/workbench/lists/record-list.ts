@@ -86,11 +86,11 @@ export function createRecordList<Item, Action extends string = never>(
   }
 
   return {
-    /** A hidden list is drawn when it appears: most sellers never see one, and 500 rows would hold up the audio. */
+    /** Under the shell a list waits until it appears: few sellers ever see it, and 500 rows would hold up the audio. */
     draw(items: readonly Item[], emptyText = ''): void {
       latest = items;
       setText(placeholder, emptyText);
-      if (container.closest('[hidden]')) appearance.observe(container);
+      if (container.closest('#legacy-workbench[hidden]')) appearance.observe(container);
       else drawLatest();
     },
     /** Costs nothing unless the lock changes. */

@@ -33,6 +33,7 @@ const systemPackages = [
   ['xdotool', tests, () => onPath('xdotool')],
   ['pulseaudio', tests, () => onPath('pulseaudio')],
   ['pulseaudio-utils', tests, () => onPath('parec')],
+  ['git', tests, () => onPath('git')],
   ['sox', tests, () => onPath('sox')],
   ['soundstretch', tests, () => onPath('soundstretch')],
 ];

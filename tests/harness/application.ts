@@ -1,6 +1,7 @@
 // One run of the application, or of a small host script, in a process of its own.
+import { join } from 'node:path';
 import { startHelper, stopHelper } from '../../desktop/scripts/helper-process.ts';
-import { inRepository } from '../../desktop/scripts/repository.ts';
+import { repositoryRoot } from '../../desktop/scripts/repository.ts';
 import { DEBUGGER_ANNOUNCEMENT } from '../../desktop/src/platform/chromium/run.ts';
 import type { TestStandIns } from '../../stand-ins/testing/test-stand-ins.ts';
 import { watchPages, type Pages } from './pages.ts';
@@ -12,6 +13,8 @@ export interface LaunchOptions {
   readonly standIns?: TestStandIns;
   /** A packaged build to run in place of the sources. Its providers are never the stand-ins. */
   readonly executable?: string;
+  /** A copy of the repository, with its pages built, to run in place of this one. */
+  readonly repository?: string;
   readonly args?: readonly string[];
   /** Added to the desktop's environment, which inherits almost nothing from the test's. */
   readonly environment?: NodeJS.ProcessEnv;
@@ -29,11 +32,11 @@ export interface Application extends Pages {
   kill(): Promise<void>;
 }
 
-function entryOf({ script, executable, standIns }: LaunchOptions): string[] {
+function entryOf({ script, executable, standIns, repository = repositoryRoot }: LaunchOptions): string[] {
   if (executable) return [];
-  if (script) return [inRepository('tests/harness/start-script.ts'), script];
-  if (standIns) return [inRepository('tests/harness/start-with-stand-ins.ts'), JSON.stringify(standIns.addresses)];
-  return [inRepository('desktop/src/start-chromium.ts')];
+  if (script) return [join(repository, 'tests/harness/start-script.ts'), script];
+  if (standIns) return [join(repository, 'tests/harness/start-with-stand-ins.ts'), JSON.stringify(standIns.addresses)];
+  return [join(repository, 'desktop/src/start-chromium.ts')];
 }
 
 export function launchApplication(options: LaunchOptions, desktopEnvironment: NodeJS.ProcessEnv): Application {

@@ -83,7 +83,7 @@ export async function startDesktop(scope?: { after(cleanUp: () => Promise<void>)
     screen,
     startAudio: async () => started.adopt(await startVirtualAudio(soundSocket, environment), ({ stop }) => stop()),
     async launch(options = {}) {
-      if (!options.script && !options.executable) await build();
+      if (!options.script && !options.executable && !options.repository) await build();
       return started.adopt(launchApplication(options, environment), ({ kill }) => kill());
     },
     openPlatform: async (own) => started.adopt(await openPlatform({ ...environment, ...own }), ({ close }) => close()),

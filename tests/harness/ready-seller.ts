@@ -15,6 +15,7 @@ import type { ProviderId } from '../../desktop/src/shared/providers/provider-typ
 import type { StandInsOptions } from '../../stand-ins/network/start-stand-ins.ts';
 import { startTestStandIns } from '../../stand-ins/testing/test-stand-ins.ts';
 import { mandarinSentences } from '../fixtures/speech/mandarin.ts';
+import type { LaunchOptions } from './application.ts';
 import { startDesktop } from './desktop.ts';
 import { launchAccepted } from './started-application.ts';
 import { DEVICE_LABELS } from './virtual-audio.ts';
@@ -78,11 +79,11 @@ function workbenchOf({ main }: Launched) {
 }
 
 /** Takes a test's context, or `{ after }` of node:test to share one launch among a file's tests. */
-export async function startReadySeller(scope: Scope, options?: StandInsOptions, args: string[] = []) {
+export async function startReadySeller(scope: Scope, options?: StandInsOptions, launch?: LaunchOptions) {
   const desktop = await startDesktop(scope);
   const [audio, standIns] = await Promise.all([desktop.startAudio(), startTestStandIns(options)]);
   scope.after(standIns.close);
-  const application = await launchAccepted(desktop, { standIns, args });
+  const application = await launchAccepted(desktop, { ...launch, standIns });
   const { ask, main } = application;
   await ask('loginMembership', DEMO_LOGIN);
   await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));

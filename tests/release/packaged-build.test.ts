@@ -11,6 +11,7 @@ import { startDesktop } from '../harness/desktop.ts';
 import { packagedBuild } from '../harness/packaged-build.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 import { CONNECTION } from '../memory/context-host.ts';
+import { blindTestVariables, FIRST_SEGMENT } from './blind-test-tree.ts';
 
 const [desktop, executable, standIns] = await Promise.all([
   startDesktop({ after }),
@@ -58,4 +59,16 @@ test('a term outlives a restart', async () => {
   assert.equal(await quit(), 0);
   const restarted = await launch();
   assert.equal((await restarted.ask('getMemorySessionContext', 'en')).phrases['青云杯'], 'Qingyun Cup');
+  await restarted.quit();
+});
+
+test('under a blind test it starts, and refuses every session', async () => {
+  const environment = blindTestVariables('a'.repeat(64), 'b'.repeat(64));
+  const { ask } = await launchAccepted(desktop, { executable, standIns, environment });
+  const { settings, blindTestRequired } = await ask('getBootstrap');
+  assert.equal(blindTestRequired, true);
+  await ask('saveSettings', { ...settings, apiSource: 'byok' });
+  await ask('saveCredentials', 'volcengine', { apiKey: 'stand-in-key' });
+  const request = { apiSource: 'byok', provider: 'volcengine', outputMode: 'voice', targetLanguage: 'en' } as const;
+  await assert.rejects(ask('startRuntime', { ...request, ...FIRST_SEGMENT }), /源码冻结只允许当前开发态/);
 });

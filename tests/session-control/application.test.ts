@@ -27,7 +27,7 @@ test('the main page runs a session on each road, checks its key and sends a repo
     provider: 'qwen',
     hostedQuoteId,
   });
-  assert.deepEqual(await ask('freezeBlindTestSegment', { sessionId: id }), { enabled: false });
+  assert.deepEqual(await ask('freezeBlindTestSegment', { sessionId: id, sessionMemory: {} }), { enabled: false });
   assert.partialDeepStrictEqual(await ask('stopRuntime'), {
     hostedStopState: 'CLOSED',
     hostedStopSessionId: hosted!.id,

@@ -14,7 +14,7 @@ import { stepsIn } from '../harness/steps.ts';
 import { setUpChat } from '../public-chat/chat-host.ts';
 import type { SessionHost } from '../session-control/session-host.ts';
 
-const seller = await startReadySeller({ after }, {}, ['--support']);
+const seller = await startReadySeller({ after }, {}, { args: ['--support'] });
 const { main, ask, shows, chooseFile, standIns } = seller;
 const { row, press, answer, message, showHiddenGroups, beOperator } = atBusinessCard(main);
 const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true });

@@ -7,7 +7,7 @@ import { startReadySeller } from '../harness/ready-seller.ts';
 import { setUpChat } from '../public-chat/chat-host.ts';
 import type { SessionHost } from '../session-control/session-host.ts';
 
-const seller = await startReadySeller({ after }, {}, ['--support']);
+const seller = await startReadySeller({ after }, {}, { args: ['--support'] });
 const { main, ask, shows, standIns } = seller;
 afterEach(() => assert.deepEqual(seller.pageErrors, []));
 

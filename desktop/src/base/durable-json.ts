@@ -40,7 +40,7 @@ function parseAndValidateJson(text: string, validate?: Check): unknown {
   return content;
 }
 
-function fsyncDirectoryBestEffort(folder: string): void {
+export function fsyncDirectoryBestEffort(folder: string): void {
   try {
     const descriptor = fs.openSync(folder, 'r');
     try {

@@ -8,7 +8,6 @@ import { asRecord } from '../shared/values.ts';
 import { createHostState, type HostOptions, type HostState } from './host-state.ts';
 import { finalizeShutdown } from './shutdown.ts';
 import { handleAppReady, handleStartupFailure } from './startup.ts';
-import { refuseReleaseTests } from './unbuilt/qa.ts';
 
 function leaveAsSecondLaunch({ platform, launch }: HostState): void {
   if (launch.secondInstanceProbePath)
@@ -69,7 +68,6 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
   // Null until the switches have been read and the lock is held: a failure before that writes no evidence.
   let activeModes: TestModes | null = null;
   try {
-    refuseReleaseTests(host.process.env);
     const modes = readTestModes(host.process.argv, host.process.env, lifecycle.applicationData);
     if (modes.userData) lifecycle.replaceUserData(modes.userData);
     if (!lifecycle.takeSingleInstance()) {

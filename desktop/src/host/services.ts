@@ -18,6 +18,7 @@ import type { CredentialVault } from '../providers/access/credential-vault.ts';
 import type { ProviderGateway } from '../providers/gateway/provider-gateway.ts';
 import type { PublicChatService } from '../public-chat/service/vodivezi-public-chat.ts';
 import type { LiveAcceptanceStore } from '../qa/acceptance/live-acceptance.ts';
+import type { BlindTestHost } from '../qa/blind-test/blind-test-host.ts';
 import type { SessionMetricsCollector } from '../session-control/metrics/session-metrics.ts';
 import type { SessionControl } from '../session-control/session-control.ts';
 import type { GatewayConnection } from '../shared/providers/provider-types.ts';
@@ -86,6 +87,11 @@ export interface PublicChat {
   readonly publicChatService: PublicChatService;
 }
 
+export interface BlindTest {
+  /** Null in every ordinary run. */
+  readonly blindTest: BlindTestHost | null;
+}
+
 export interface SessionServices {
   readonly sessionControl: SessionControl;
 }
@@ -102,5 +108,6 @@ export type HostServices = Logging &
   Membership &
   ProviderRuntime &
   PublicChat &
+  BlindTest &
   SessionServices &
   WindowControls;

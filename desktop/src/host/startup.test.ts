@@ -87,16 +87,13 @@ test('the second process fails when its evidence cannot be written', async (t) =
   assert.equal(process.exitCode, 1);
 });
 
-const releaseTests: [string, TestHostOptions][] = [
-  ['MORVIK_H1_BLIND_TEST_RUN_ID', { env: { MORVIK_H1_BLIND_TEST_RUN_ID: 'run' } }],
-];
-for (const [name, options] of releaseTests)
-  test(`${name} stops the start before anything is written`, async (t) => {
-    const { platform, process, userData } = await startedHost(t, { ...options, firstStart: true });
-    await platform.exited;
-    assert.deepEqual(process.printed, [`此版本尚未包含发布测试模式，已停止启动：${name}\n`]);
-    assert.deepEqual([readdirSync(userData), process.exitCode], [[], 1]);
-  });
+test('an incomplete set of blind-test variables stops the start before anything is written', async (t) => {
+  const env = { MORVIK_H1_EXPECTED_SOURCE_INVENTORY_SHA256: 'a'.repeat(64) };
+  const { platform, process, userData } = await startedHost(t, { env, firstStart: true });
+  await platform.exited;
+  assert.deepEqual(process.printed, ['H1 盲测启动承诺不完整\n']);
+  assert.deepEqual([readdirSync(userData), process.exitCode], [[], 1]);
+});
 
 test('an agreement page that cannot be loaded fails the start', async (t) => {
   const { platform, process, start } = prepareHost(t, { firstStart: true });

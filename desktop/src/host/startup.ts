@@ -12,6 +12,7 @@ import { registerIpc } from './requests/register.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
 import { initializeDirectRuntime } from './service-wiring/providers.ts';
 import { initializePublicChat } from './service-wiring/public-chat.ts';
+import { initializeBlindTest } from './service-wiring/qa.ts';
 import { initializeLogging, initializeStores, loadPersistentState } from './service-wiring/records.ts';
 import { sessionControlPorts } from './service-wiring/session-control.ts';
 import { testRunPorts } from './service-wiring/test-runs.ts';
@@ -28,7 +29,7 @@ function askForAgreement(host: HostState) {
 }
 
 /** Returns null if a quit was requested meanwhile: the shutdown has begun, so no more services may be created. */
-async function createServices(host: HostState, network: Network): Promise<HostServices | null> {
+async function createServices(host: HostState, modes: TestModes, network: Network): Promise<HostServices | null> {
   function add<Created extends Partial<HostServices>>(created: Created): Created {
     Object.assign(host.services, created);
     return created;
@@ -47,7 +48,8 @@ async function createServices(host: HostState, network: Network): Promise<HostSe
   const providers = add(await initializeDirectRuntime(host, earlier, network));
   if (host.quitting) return null;
   const chat = add(initializePublicChat(host, { ...earlier, ...providers }, network));
-  const features = { ...earlier, ...providers, ...chat };
+  const blindTest = add(initializeBlindTest(host, { ...earlier, ...providers, ...chat }, modes.blindTestCommitments));
+  const features = { ...earlier, ...providers, ...chat, ...blindTest };
   const session = add({ sessionControl: createSessionControl(sessionControlPorts(host, features)) });
   return { ...features, ...session, ...add(createWindowControls(host, earlier)) };
 }
@@ -76,7 +78,7 @@ export async function handleAppReady(host: HostState, modes: TestModes, network:
   }
   host.businessInitialized = true;
 
-  const services = await createServices(host, network);
+  const services = await createServices(host, modes, network);
   if (!services) return;
   registerIpc(host, services, modes);
   openWindows(host, services, !modes.mainWindowHidden);

@@ -1,4 +1,5 @@
 // The one JSON text of a value, for digests that must come out the same in every version and locale.
+import { sha256Digest } from '../base/digest.ts';
 import { isPlainRecord } from '../shared/values.ts';
 
 /**
@@ -15,3 +16,6 @@ export function canonicalJson(value: unknown): string {
   if (typeof value === 'number' && !Number.isFinite(value)) throw new Error('规范化 JSON 不接受非有限数字');
   return JSON.stringify(value ?? null);
 }
+
+/** In lower-case hex. A text is digested with its quotation marks. */
+export const sha256Canonical = (value: unknown) => sha256Digest(canonicalJson(value));

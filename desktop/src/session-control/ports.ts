@@ -24,6 +24,7 @@ import type {
   PublicProviderCatalog,
   SavedConnections,
 } from '../shared/providers/provider-types.ts';
+import type { BlindTestRuntimeContext } from '../shared/qa/blind-test.ts';
 import type { MetricsScope, SessionMetricsSnapshot } from '../shared/session-control/metrics/metrics-snapshot.ts';
 import type { RuntimeStartResult } from '../shared/session-control/start-and-stop.ts';
 import type { Timers } from '../shared/timers.ts';
@@ -92,17 +93,10 @@ export interface PublicChatPort {
   snapshot(): RuntimeStartResult['publicChat'];
 }
 
-export interface BlindTestSessionContext {
-  readonly settingsSnapshot: Settings;
-  readonly preflightProviderCallObserved: boolean;
-  readonly priorSegmentBlindSampleMayHaveBeenObserved: boolean;
-  readonly publicChatStartDispatchedBeforeFreeze: boolean;
-}
-
 export interface BlindTestPort {
   /** Throws when the running code is not the one that the test was committed to. */
   requireStartupIdentity(): unknown;
-  beginSession(sessionId: string, context: BlindTestSessionContext): void;
+  beginSession(sessionId: string, context: BlindTestRuntimeContext): void;
   /** Cancels further freezes, waits for a running one and checks the code again. Never rejects. */
   checkAfterRun(sessionId: string): Promise<{
     readonly postRunBindingVerified: boolean;

@@ -1,8 +1,6 @@
 // Registers a handler for every bridge request. The sender check and the refusals of its table row run first.
 import type { PageWindow } from '../../platform/platform.ts';
 import { createPublicChatHandlers } from '../../public-chat/handlers.ts';
-import { createAbHandlers } from '../../qa/ab/handlers.ts';
-import { createAcceptanceHandlers } from '../../qa/acceptance/handlers.ts';
 import type { TestModes } from '../../qa/modes/test-modes.ts';
 import { bridgeRequests, type BridgeRequest } from '../../shared/bridge/bridge-contract.ts';
 import type { BridgeHandlers, BridgeMember, RequestSender } from '../../shared/bridge/bridge-sides.ts';
@@ -10,10 +8,9 @@ import type { HostState } from '../host-state.ts';
 import { businessRequests } from '../service-wiring/business.ts';
 import { memoryRequests } from '../service-wiring/memory.ts';
 import { productRequests } from '../service-wiring/products.ts';
+import { qaRequests } from '../service-wiring/qa.ts';
 import { testRunPorts } from '../service-wiring/test-runs.ts';
 import type { HostServices } from '../services.ts';
-import { unbuiltQaRequests } from '../unbuilt/qa.ts';
-import { createFileDialogs } from '../windows/file-dialogs.ts';
 import { applicationRequests } from './application.ts';
 import { membershipRequests } from './membership.ts';
 import { refusalOf } from './sender-rules.ts';
@@ -27,16 +24,13 @@ function senderWindow(window: PageWindow, { mainWindow, overlay }: HostServices)
 }
 
 export function registerIpc(host: HostState, services: HostServices, modes: TestModes): void {
-  const dialogs = createFileDialogs(host);
   const handlers: BridgeHandlers = {
     ...memoryRequests(host, services),
     ...productRequests(host, services),
     ...businessRequests(host, services),
     ...createPublicChatHandlers({ service: services.publicChatService, log: host.log }),
-    ...unbuiltQaRequests,
+    ...qaRequests(host, services),
     ...modes.handlers(() => testRunPorts(host, services)),
-    ...createAcceptanceHandlers({ store: services.liveAcceptanceStore, dialogs, log: host.log }),
-    ...createAbHandlers({ dialogs, log: host.log }),
     ...applicationRequests(host, services, modes),
     ...settingsRequests(host, services),
     ...windowRequests(services),

@@ -87,7 +87,7 @@ export function sessionControlPorts(host: HostState, services: EarlierServices):
     products: productPort(services),
     business: services.businessAssistant,
     publicChat: services.publicChatService,
-    blindTest: null,
+    blindTest: services.blindTest,
     metrics: services.sessionMetrics,
     logger: services.logger,
     installation: {

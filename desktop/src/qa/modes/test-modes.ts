@@ -1,6 +1,7 @@
 // Which release tests this process was started for. Without their switches nothing here reads a file or sets a timer.
 import { writeJsonAtomic } from '../../base/durable-json.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
+import { parseBlindTestEnvironment } from '../blind-test/commitments.ts';
 import { createCueSubmission, type CueSubmissionPorts } from '../cue-planner/cue-submission.ts';
 import { parseControlledCuePlannerSmoke } from '../cue-planner/packaged-cue-planner-smoke.ts';
 import { parseMigrationAuditArguments } from '../migration/arguments.ts';
@@ -22,7 +23,8 @@ export type TestRunPorts = Omit<
 >;
 
 /** Throws for a bad switch. Reads the switches in the order in which their errors are reported. */
-export function readTestModes(argv: readonly string[], _environment: NodeJS.ProcessEnv, applicationData: string) {
+export function readTestModes(argv: readonly string[], environment: NodeJS.ProcessEnv, applicationData: string) {
+  const blindTestCommitments = parseBlindTestEnvironment(environment);
   const isolated = parseControlledPackagedSmokeUserData(argv, applicationData);
   const gateRequest = parseControlledSecurityGate(argv, isolated);
   const auditConfig = parseMigrationAuditArguments(argv);
@@ -50,8 +52,9 @@ export function readTestModes(argv: readonly string[], _environment: NodeJS.Proc
     /** The folder to use in place of the ordinary one. */
     userData: (isolated ?? auditConfig)?.userDataPath ?? null,
     mainWindowHidden: Boolean(run),
+    blindTestCommitments,
     startUpFields: {
-      blindTestRequired: false,
+      blindTestRequired: blindTestCommitments.enabled,
       controlledCuePlannerSmoke: cueRequest,
       controlledCandidateSoak: soak?.request ?? null,
     },

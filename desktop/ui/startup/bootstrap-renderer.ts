@@ -1,4 +1,5 @@
 // The start-up of the main window: it fetches the host's record, fills every panel from it and mounts the shell.
+import { waitAtMost } from '../../src/shared/async.ts';
 import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
 import { setHidden, setOptions, setText } from '../dom/update.ts';
 import { initialReadiness } from './initial-readiness.ts';
@@ -7,6 +8,9 @@ import { showStartupFailure } from './startup-failure.ts';
 
 /** The page's performance mark at the end of a start-up that succeeded. */
 export const STARTED_MARK = 'window-started';
+
+/** The system's sound service can hang, and the device list then never comes. */
+const DEVICE_LIST_WAIT_MS = 10_000;
 
 /** Never rejects: a step that fails ends the start-up, and the failure is shown. */
 export async function bootstrapRenderer(parts: MainWindow): Promise<void> {
@@ -23,7 +27,8 @@ export async function bootstrapRenderer(parts: MainWindow): Promise<void> {
     chooseFirstView(parts, reply);
     showVersionAndNotices(parts, reply);
     // The window is of use without its devices, and the preflight reads them again.
-    await parts.account.refreshAudioDevices(false).catch(() => {});
+    const devicesRead = parts.account.refreshAudioDevices(false).catch(() => {});
+    await waitAtMost(devicesRead, DEVICE_LIST_WAIT_MS);
     showIdleState(parts, reply);
     await resetOverlay(parts);
     mountShellOrTour(parts);

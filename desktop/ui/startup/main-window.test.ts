@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Page } from 'playwright-core';
 import { SIGNED_OUT } from '../state/testing/sample-membership.ts';
 import { windowTests } from './testing/window-tests.ts';
 
@@ -10,6 +11,21 @@ test('a start-up that fails replaces the loading line, and keeps the cause from 
   await has('#shell-root [role=alert]', '暂时无法准备汀帆同传');
   assert.equal(await page.textContent('#header-runtime.error'), '初始化失败');
   assert.doesNotMatch((await page.textContent('body'))!, /vault|正在准备汀帆同传/);
+});
+
+test('a device list that never comes does not keep the shell away', async (t) => {
+  async function preparePage(page: Page): Promise<void> {
+    await page.clock.install();
+    await page.exposeFunction('letTimePass', () => page.clock.fastForward(10_000));
+    await page.evaluate(() => {
+      navigator.mediaDevices.enumerateDevices = () => {
+        void (globalThis as unknown as { letTimePass(): Promise<void> }).letTimePass();
+        return new Promise(() => {});
+      };
+    });
+  }
+  const { page } = await openWindow(t, {}, {}, { preparePage });
+  assert.equal(await page.isVisible('.tf-setup'), true);
 });
 
 test('each failed preflight names its area, and the action leads there', async (t) => {

@@ -48,6 +48,7 @@ step('a new seller signs in, agrees, and reaches home in four steps', async () =
 
   await press('中文 → 德语');
   await until(() => savedLanguage() === 'de');
+  await picture('language');
   await press('继续');
   await press('开始准备');
   await shows('请说句话确认音量条');
@@ -140,6 +141,32 @@ step('the transcript is read, exported and deleted', async () => {
   await press('删除');
   await shows('共 1 场');
   assert.doesNotMatch(files(), new RegExp(id));
+});
+
+step('a long transcript is read page by page', async () => {
+  await press('汀帆同传');
+  await startPlatformSession();
+  const { logPath } = await ask('getBootstrap');
+  const starts = () => readFileSync(logPath, 'utf8').match(/^.*"runtime\.started".*$/gm) ?? [];
+  const { sessionId } = JSON.parse(await until(() => starts()[2]));
+  // Speaking them would take a quarter of an hour, so they enter where the session's own sentences do.
+  for (const kind of ['source', 'translation'] as const) {
+    const entries = Array.from({ length: 150 }, (_, index) => {
+      const text = saleScript().sentences[index % 30]![kind];
+      return { id: `${kind}-${index}`, kind, text, final: true, atMs: index * 6000 };
+    });
+    await ask('appendTranslationHistory', { sessionId, entries });
+  }
+  await press('结束翻译');
+  await press('查看翻译记录');
+  await press(/150 段译文/);
+  for (const shown of [128, 256]) {
+    await shows(`已显示 ${shown} / 300 段文字。`);
+    await press('加载后续记录');
+  }
+  await shows('本场文字已全部显示。');
+  assert.equal(await main.locator('.tf-record-columns p').count(), 300);
+  await picture('long-transcript');
 });
 
 step('without the shell, the tour leads over the workbench, and its card stays inside the window', async () => {

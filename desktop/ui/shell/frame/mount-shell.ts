@@ -25,7 +25,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
   let renderedKey = '';
   let disposed = false;
 
-  const context: ShellViewContext = { facade, theme, getSnapshot: () => snapshot, report, run, go, finishSummary };
+  const context: ShellViewContext = { facade, theme, getSnapshot: () => snapshot, report, run, attempt, go, finishSummary };
   const header = createHeader(context, openHelp);
   const notice = createNoticeArea(openHelp);
   const main = new MainRegion();
@@ -65,13 +65,17 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     showError(userMessage(error, SHELL_TEXT.failed));
   }
 
+  function attempt<Result>(action: () => Promise<Result>): Promise<Result> {
+    showError('');
+    return action();
+  }
+
   async function run(key: string, action: () => Promise<unknown>): Promise<void> {
     if (disposed || runningKeys.has(key)) return;
     const accountId = snapshot.account.id;
     runningKeys.add(key);
-    showError('');
     try {
-      await action();
+      await attempt(action);
     } catch (error) {
       // One account's failure is not shown to the next.
       if (!disposed && snapshot.account.id === accountId) report(error);

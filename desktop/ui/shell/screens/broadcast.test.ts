@@ -63,6 +63,7 @@ test('a picker by keyboard: search, fail, choose, Escape; the focus returns to t
   await page.locator('dialog').waitFor({ state: 'detached' });
   assert.equal(await focusKey(), 'voice-selector');
   assert.equal(await page.textContent(':focus'), '声音 · Ethan · 男声 · 阳光');
+  assert.equal(await bannerText(), '', 'the success takes the failure away');
 
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');

@@ -72,3 +72,10 @@ for (const [states, size] of [
       assert.equal(await page.locator('main').evaluate((main) => main.scrollHeight - main.clientHeight), 0, state);
     }
   });
+
+test('under a banner in the smallest window, the update notice leaves the title free', async (t) => {
+  const { page } = await openShell(t, smallest['home-troubled']!, { size: SMALLEST_WINDOW });
+  const title = (await page.locator('h1').boundingBox())!;
+  const notice = (await page.locator('.tf-update-notice').boundingBox())!;
+  assert.ok(notice.x >= title.x + title.width || notice.y + notice.height <= title.y);
+});

@@ -48,12 +48,13 @@ export const OUTPUT_SETTING: PickedSetting = {
   save: (facade, id) => facade.setOutput(id),
 };
 
-export function openSettingPicker({ facade, getSnapshot, report }: ShellViewContext, setting: PickedSetting): void {
+export function openSettingPicker({ facade, getSnapshot, report, attempt }: ShellViewContext, setting: PickedSetting): void {
   const snapshot = getSnapshot();
   if (snapshot.locked) return;
   const { id, choices, previewAllowed } = setting.read(snapshot);
-  const preview = previewAllowed ? (voice: string) => facade.previewVoice(voice) : undefined;
-  openPicker(setting.title, choices, id, (chosen) => setting.save(facade, chosen), report, preview);
+  const save = (chosen: string) => attempt(() => setting.save(facade, chosen));
+  const preview = (voice: string) => attempt(() => facade.previewVoice(voice));
+  openPicker(setting.title, choices, id, save, report, previewAllowed ? preview : undefined);
 }
 
 /** With a caption, the button reads "caption · value". It is disabled during a session. */

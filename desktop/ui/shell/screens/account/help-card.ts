@@ -11,7 +11,7 @@ import { updateActions } from '../../widgets/update-notice.ts';
 import { createTapCounter, updateCheckText } from './account-view.ts';
 
 export function renderHelpCard(context: ShellViewContext): HTMLElement {
-  const { facade, report } = context;
+  const { facade, report, attempt } = context;
   const status = setAttributes(shellElement('p', 'tf-message'), { role: 'status' });
   const send = shellButton(SHELL_TEXT.sendReport, () => void whileBusy(send, sendReport), 'primary');
 
@@ -23,7 +23,7 @@ export function renderHelpCard(context: ShellViewContext): HTMLElement {
   async function sendReport(): Promise<void> {
     say(SHELL_TEXT.working);
     try {
-      say(await facade.sendReport(), 'success');
+      say(await attempt(facade.sendReport), 'success');
     } catch (error) {
       say(SHELL_TEXT.failed, 'error');
       report(error);

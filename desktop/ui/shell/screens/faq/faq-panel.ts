@@ -19,7 +19,7 @@ const changes = new EventTarget();
 const announceChange = () => void changes.dispatchEvent(new Event('change'));
 
 export function renderFaqPanel(context: ShellViewContext): Screen {
-  const { facade, report } = context;
+  const { facade, report, attempt } = context;
   const lifetime = new AbortController();
   let entries: readonly FaqEntry[] | null = null;
   const list = createEntryList(createRow);
@@ -52,7 +52,7 @@ export function renderFaqPanel(context: ShellViewContext): Screen {
         title: SHELL_TEXT.faqDelete,
         text: question,
         confirmLabel: SHELL_TEXT.delete,
-        action: () => facade.saveFaq(entries!.toSpliced(index, 1)),
+        action: () => attempt(() => facade.saveFaq(entries!.toSpliced(index, 1))),
         onDone: announceChange,
         onError: report,
       });
@@ -74,7 +74,7 @@ export function renderFaqPanel(context: ShellViewContext): Screen {
 }
 
 export function openFaqDialog(
-  { facade, report }: ShellViewContext,
+  { facade, report, attempt }: ShellViewContext,
   entries: readonly FaqEntry[],
   index: number,
   onSaved: () => void,
@@ -100,7 +100,7 @@ export function openFaqDialog(
     title: edited ? SHELL_TEXT.edit : SHELL_TEXT.faqAdd,
     content: [shellField(SHELL_TEXT.faqQuestion, question), shellField(SHELL_TEXT.faqAnswer, answer)],
     required: [question, answer],
-    action: save,
+    action: () => attempt(save),
     onDone: onSaved,
     onError: report,
   });

@@ -37,7 +37,8 @@ export function renderRouteGuide(snapshot: ShellSnapshot): HTMLElement {
 }
 
 export function openRoutingGuideDialog(snapshot: ShellSnapshot): void {
-  openDialog(SHELL_TEXT.routing, shellElement('div', 'tf-dialog-content', renderRouteGuide(snapshot)));
+  const content = shellElement('div', 'tf-dialog-content', renderRouteGuide(snapshot));
+  openDialog(SHELL_TEXT.routing, content).element.classList.add('tf-dialog--routing');
 }
 
 /** Returns the choice of software, and the element whose content follows that choice. */

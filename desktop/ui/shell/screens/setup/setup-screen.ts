@@ -47,6 +47,8 @@ function renderLanguageStep(context: ShellViewContext): Screen {
   const { facade } = context;
   const { language, languages } = context.getSnapshot();
   const more = shellButton(SHELL_TEXT.moreLanguages, () => openSettingPicker(context, LANGUAGE_SETTING), 'text');
+  // A choice from the picker has no button here, and the step would look as if nothing was chosen.
+  const picked = languages.slice(LANGUAGES_SHOWN).find(({ id }) => id === language);
 
   function languageButton({ id, label, disabled }: SelectOption): HTMLElement {
     const button = actionButton(context, label, 'language', () => facade.setLanguage(id), 'language', disabled);
@@ -61,7 +63,12 @@ function renderLanguageStep(context: ShellViewContext): Screen {
       'div',
       'tf-language-grid',
       ...languages.slice(0, LANGUAGES_SHOWN).map(languageButton),
-      withFocusKey(more, 'more-languages'),
+      shellElement(
+        'div',
+        'tf-language-more',
+        withFocusKey(more, 'more-languages'),
+        picked && shellTextElement('p', picked.label, 'tf-tag tf-tag--good'),
+      ),
     ),
     shellElement(
       'div',

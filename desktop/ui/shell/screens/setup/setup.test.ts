@@ -47,6 +47,15 @@ test('four steps by keyboard; the sign-in that takes its own form away still mov
   assert.equal(await page.textContent('h1'), '同传翻译');
 });
 
+test('a language that has no button of its own is named beside "更多语言"', async (t) => {
+  const { page, change, inspect } = await openShell(t, atStep(1), { size: SMALLEST_WINDOW });
+  const named = () => page.locator('.tf-language-more p').allTextContents();
+  assert.deepEqual(await named(), []);
+  await change({ language: 'ar' });
+  assert.deepEqual(await named(), ['中文 → 阿拉伯语']);
+  await inspect('setup-picked-language');
+});
+
 test('the identifier follows what is typed, and each mode remembers its own', async (t) => {
   const { page, button } = await openShell(t, SIGNED_OUT);
   const identifier = page.locator('[autocomplete=username]');

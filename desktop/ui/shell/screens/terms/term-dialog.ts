@@ -13,7 +13,7 @@ const termInput = (value = '') =>
 const note = (text: string) => shellTextElement('p', text, 'tf-muted');
 
 export function openTermDialog(
-  { facade, getSnapshot, report }: ShellViewContext,
+  { facade, getSnapshot, report, attempt }: ShellViewContext,
   term?: TermDraft,
   correction = false,
   onSaved?: () => void,
@@ -38,7 +38,7 @@ export function openTermDialog(
       correction && note(SHELL_TEXT.persistTerm),
     ],
     required: [source, target],
-    action: save,
+    action: () => attempt(save),
     onDone: onSaved,
     onError: report,
   });

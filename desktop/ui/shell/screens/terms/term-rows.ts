@@ -29,7 +29,7 @@ export function savedTermRow(
       title: SHELL_TEXT.deleteTerm,
       text: term.sourceText,
       confirmLabel: SHELL_TEXT.delete,
-      action: () => context.facade.removeTerm(term.id),
+      action: () => context.attempt(() => context.facade.removeTerm(term.id)),
       onDone: onChanged,
       onError: context.report,
     });

@@ -27,7 +27,7 @@ const changes = new EventTarget();
 const announceChange = () => void changes.dispatchEvent(new Event('change'));
 
 export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): Screen {
-  const { facade, report } = context;
+  const { facade, report, attempt } = context;
   const lifetime = new AbortController();
   const loads = new LatestLifetime(lifetime.signal);
   const deciding = new Set<string>();
@@ -46,7 +46,7 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
       deciding.add(term.id);
       pending.draw();
       try {
-        await facade.resolvePendingTerm(term.id, ...decision);
+        await attempt(() => facade.resolvePendingTerm(term.id, ...decision));
         announceChange();
         return true;
       } catch (error) {

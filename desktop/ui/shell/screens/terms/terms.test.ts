@@ -78,7 +78,7 @@ test('adding, editing and deleting reload the panel that is shown by then', asyn
 
 test('a decision is sent once; a risky term needs its tick; a failure allows another try', async (t) => {
   const answer = Promise.withResolvers<void>();
-  const { page, answers, button, inDialog, takeCalls, inspect } = await openTerms(t, {
+  const { page, answers, button, inDialog, takeCalls, bannerText, inspect } = await openTerms(t, {
     resolvePendingTerm: () => answer.promise,
   });
   await button('确认加入').first().dblclick();
@@ -101,4 +101,5 @@ test('a decision is sent once; a risky term needs its tick; a failure allows ano
   await inDialog('确认加入').click();
   assert.deepEqual(await takeCalls(), [['resolvePendingTerm', 'p2', 'approve', true], ...RELOAD]);
   assert.equal(await page.locator('dialog').count(), 0);
+  assert.equal(await bannerText(), '');
 });

@@ -59,7 +59,11 @@ test('during a session the loss and the return of the output are each told once,
   });
   assert.deepEqual(told, ['', '不见了', '', '已重新', '']);
 
-  await rig.evaluate(({ panels }) => panels.audioRoutingWizard.open());
+  const beforeTheDevicesAreRead = await rig.evaluate(({ panels }) => {
+    panels.audioRoutingWizard.open();
+    return document.querySelector('.routing-outputs')!.textContent;
+  });
+  assert.equal(beforeTheDevicesAreRead, '');
   await page.locator('.routing-output').nth(1).click();
   await page.getByText('请先结束当前翻译，再修改声音设置。').waitFor();
   assert.equal(await page.locator('.routing-output input').first().isChecked(), true);

@@ -41,7 +41,8 @@ export function createAudioRoutingWizard(
   const stepButtons: Control[] = [buttons.useComputer, buttons.redetect, buttons.install, buttons.tone];
   const openings = new LatestLifetime();
   let opening = AbortSignal.abort();
-  let devices: readonly RoutingDevice[] = [];
+  /** Null until they are read: an empty list tells the seller that there are none. */
+  let devices: readonly RoutingDevice[] | null = null;
   /** What the ticked box speaks of. */
   let shownRoute = '';
   root.append(dialog);
@@ -51,7 +52,7 @@ export function createAudioRoutingWizard(
   function draw(): void {
     if (shownRoute !== route()) heard.checked = false;
     shownRoute = route();
-    list.draw(devices.map((device) => ({ ...device, chosen: device.id === options.selectedOutput() })));
+    if (devices) list.draw(devices.map((device) => ({ ...device, chosen: device.id === options.selectedOutput() })));
     setDisabled(buttons.done, !heard.checked);
   }
 

@@ -25,7 +25,16 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
   let renderedKey = '';
   let disposed = false;
 
-  const context: ShellViewContext = { facade, theme, getSnapshot: () => snapshot, report, run, attempt, go, finishSummary };
+  const context: ShellViewContext = {
+    facade,
+    theme,
+    getSnapshot: () => snapshot,
+    report,
+    run,
+    attempt,
+    go,
+    finishSummary,
+  };
   const header = createHeader(context, openHelp);
   const notice = createNoticeArea(openHelp);
   const main = new MainRegion();

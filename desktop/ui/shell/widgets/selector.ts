@@ -48,7 +48,10 @@ export const OUTPUT_SETTING: PickedSetting = {
   save: (facade, id) => facade.setOutput(id),
 };
 
-export function openSettingPicker({ facade, getSnapshot, report, attempt }: ShellViewContext, setting: PickedSetting): void {
+export function openSettingPicker(
+  { facade, getSnapshot, report, attempt }: ShellViewContext,
+  setting: PickedSetting,
+): void {
   const snapshot = getSnapshot();
   if (snapshot.locked) return;
   const { id, choices, previewAllowed } = setting.read(snapshot);

@@ -30,6 +30,8 @@ const badSwitches = [
   ['candidate-soak-1/profile', [GATE_FLAG], '候选安全门 userData 不属于 packaged-security-gates 专用目录'],
   [GATES, [GATE_FLAG, CUE_FLAG, CUE_FLAG], '包内短字幕规划烟测开关必须且只能提供一次'],
   [GATES, ['--candidate-soak-run-id=x'], '候选包长稳仅允许在受控隔离 userData 中运行'],
+  [GATES, ['--smoke-test='], '烟测参数缺少证据文件路径：--smoke-test='],
+  [GATES, ['--real-api-smoke=""'], '烟测参数缺少证据文件路径：--real-api-smoke='],
 ] as const;
 for (const [shape, switches, message] of badSwitches)
   test(`${switches.join(' ')} ends the start with 1 and writes nothing, not even a failure record`, async (t) => {

@@ -16,11 +16,11 @@ const DRAW_LIMIT_MS = 10_000;
 const BACKGROUND_SCRIPT =
   "[document.documentElement, document.body].map((element) => getComputedStyle(element).backgroundColor).join('|')";
 
-/** A page that has died or hangs never answers, and nobody would see that behind a hidden window. */
-function askPages<Answer>(ports: StartupSmokePorts, ask: () => Promise<Answer>): Promise<Answer> {
+/** Fails when a page dies or the work hangs, which nobody would see behind a hidden window. */
+export function watchingPages<Answer>(ports: StartupSmokePorts, work: () => Promise<Answer>): Promise<Answer> {
   const failures = () => [ports.mainWindow(), ports.overlayWindow()].map((window) => pageFailure(window, ports));
   const { timers, signal } = ports;
-  return withDeadline(() => Promise.race([...failures(), ask()]), {
+  return withDeadline(() => Promise.race([...failures(), work()]), {
     timeoutMs: PAGE_LIMIT_MS,
     timeoutError: () => new Error('页面没有响应'),
     timers,
@@ -29,7 +29,7 @@ function askPages<Answer>(ports: StartupSmokePorts, ask: () => Promise<Answer>):
 }
 
 export function readOverlay(ports: StartupSmokePorts) {
-  return askPages(ports, async () => {
+  return watchingPages(ports, async () => {
     await ports.waitForLoad(ports.mainWindow());
     const overlay = await ports.waitForLoad(ports.overlayWindow());
     return {
@@ -41,7 +41,7 @@ export function readOverlay(ports: StartupSmokePorts) {
 
 /** A slow machine draws the saved style late, so the page is read again until it has. The last reading counts. */
 export function readProductUi(ports: StartupSmokePorts): Promise<PlainRecord> {
-  return askPages(ports, async () => {
+  return watchingPages(ports, async () => {
     const script = await readFile(ports.productUiScript, 'utf8');
     const main = await ports.waitForLoad(ports.mainWindow());
     for (let waitedMs = 0; ; waitedMs += DRAW_PAUSE_MS) {

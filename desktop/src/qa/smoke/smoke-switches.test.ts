@@ -21,9 +21,8 @@ for (const [given, holdMs, durationMs] of times)
     );
   });
 
-test('the first value counts, without its quotes, and a run without an evidence path is none', () => {
+test('the first value counts, without its quotes', () => {
   const argv = [
-    '--smoke-test=',
     '--real-api-smoke="out/my run.json"',
     '--real-api-smoke=second.json',
     '--real-api-source=speech.pcm',

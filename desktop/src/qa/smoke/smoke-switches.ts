@@ -21,14 +21,21 @@ export interface RealApiSmoke {
 /** A quoted number is no number. */
 const numberAfter = (argv: readonly string[], prefix: string) => Number(valuesOf(argv, prefix)[0]);
 
+/** An empty path is refused: starting as usual would leave the caller waiting for a program that never ends. */
+function evidencePathAfter(argv: readonly string[], prefix: string): string | null {
+  const path = firstPath(argv, prefix);
+  if (!path && valuesOf(argv, prefix).length > 0) throw new Error(`烟测参数缺少证据文件路径：${prefix}`);
+  return path;
+}
+
 export function parseStartupSmoke(argv: readonly string[]): StartupSmoke | null {
-  const evidencePath = firstPath(argv, '--smoke-test=');
+  const evidencePath = evidencePathAfter(argv, '--smoke-test=');
   if (!evidencePath) return null;
   return { evidencePath, holdMs: clamp(numberAfter(argv, '--smoke-hold-ms=') || 0, 0, 15_000) };
 }
 
 export function parseRealApiSmoke(argv: readonly string[]): RealApiSmoke | null {
-  const evidencePath = firstPath(argv, '--real-api-smoke=');
+  const evidencePath = evidencePathAfter(argv, '--real-api-smoke=');
   if (!evidencePath) return null;
   return {
     evidencePath,

@@ -90,11 +90,17 @@ for (const secondLaunch of [true, false])
   });
 
 const asked = ({ main }: Smoke) => new Promise((resolve) => (main.answerScript = () => new Promise(resolve)));
+const killPage = ({ main }: Smoke) => main.events.emit('pageGone', { reason: 'oom', exitCode: 1 });
 const interruptions: [string, RegExp, (smoke: Smoke) => unknown][] = [
+  ['a page that dies', /页面进程已退出/, (smoke) => asked(smoke).then(() => killPage(smoke))],
   [
-    'a page that dies',
+    'a page that dies during the hold',
     /页面进程已退出/,
-    (smoke) => asked(smoke).then(() => smoke.main.events.emit('pageGone', { reason: 'oom', exitCode: 1 })),
+    async (smoke) => {
+      await smoke.holding();
+      killPage(smoke);
+      await smoke.clock.advance(5000);
+    },
   ],
   ['a page that hangs', /页面没有响应/, (smoke) => asked(smoke).then(() => smoke.clock.advance(60_000))],
   ['a quit during the hold', /测试结束前退出/, (smoke) => smoke.holding().then(smoke.quit)],

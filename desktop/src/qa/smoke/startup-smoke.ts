@@ -1,7 +1,6 @@
 // The start-up smoke: both pages load with their controls, and the local stores and the log work. It calls nobody.
 import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { unlessAborted } from '../../shared/async.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import { sleep } from '../../shared/timers.ts';
 import type { PlainRecord } from '../../shared/values.ts';
@@ -19,10 +18,11 @@ const EVIDENCE_HEAD = {
 };
 
 /** Copies the log, and reads it only after the hold, during which the caller may launch a second instance. */
-async function exerciseLog(exportedLogPath: string, holdMs: number, { logger, timers, signal }: StartupSmokePorts) {
+async function exerciseLog(exportedLogPath: string, holdMs: number, ports: StartupSmokePorts) {
+  const { logger, timers } = ports;
   mkdirSync(dirname(exportedLogPath), { recursive: true });
   copyFileSync(logger.file, exportedLogPath);
-  if (holdMs > 0) await unlessAborted(() => sleep(holdMs, timers), signal);
+  if (holdMs > 0) await exercises.watchingPages(ports, () => sleep(holdMs, timers));
   await logger.flush();
   return {
     logText: existsSync(logger.file) ? readFileSync(logger.file, 'utf8') : null,

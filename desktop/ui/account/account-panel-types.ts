@@ -62,6 +62,7 @@ export interface PaymentCalls {
   showPaymentView(view: PaymentView): void;
   /** Never rejects. */
   loadMembershipPlans(): Promise<void>;
+  renderPaymentHeader(): void;
   stopOrderTimers(): void;
   openTopupDialog(): void;
   resetLiveWallet(): void;

@@ -2,16 +2,14 @@
 import type { AccountPanels, AccountPorts } from './account-panel-types.ts';
 import { createSettingsPanels } from './create-settings-panels.ts';
 import { createMemberPanels } from './membership/create-member-panels.ts';
-import { IDLE_MONEY_SCREENS } from './payment/money-screens.ts';
 
 export function createAccountPanels(ports: AccountPorts): AccountPanels {
-  const money = IDLE_MONEY_SCREENS;
   const settings = createSettingsPanels({
     ...ports,
     ensureVodIvezi: () => member.complianceCenter.ensureVodIvezi(),
     refreshStartReadiness: () => member.refreshStartReadiness(),
-    renderPaymentHeader: () => money.renderPaymentHeader(),
+    renderPaymentHeader: () => member.renderPaymentHeader(),
   });
-  const member = createMemberPanels(ports, settings, money);
+  const member = createMemberPanels(ports, settings);
   return { ...settings, ...member, listeners: [...settings.listeners, ...member.listeners] };
 }

@@ -54,6 +54,7 @@ export function createSettingsPanels(ports: SettingsPanelPorts): SettingsPanels 
     voices.renderVoicePresetSelect();
     voices.renderPresenterStyle();
     devices.renderOutput();
+    ports.renderPaymentHeader();
   }
 
   function renderOtherLocks(): void {

@@ -12,6 +12,8 @@ export interface DialogOptions {
   readonly onClose?: () => void;
   /** The dialog closes when this lifetime ends. */
   readonly signal?: AbortSignal;
+  /** Where it stands in the page; the body by default. */
+  readonly parent?: HTMLElement;
 }
 
 export interface OpenDialog {
@@ -47,7 +49,7 @@ export function openDialog(title: string, content: HTMLElement, options: DialogO
 
   element.addEventListener('close', close);
   element.addEventListener('keydown', (event) => keepTabInside(element, event));
-  document.body.append(setAttributes(element, { 'aria-labelledby': heading.id }));
+  (options.parent ?? document.body).append(setAttributes(element, { 'aria-labelledby': heading.id }));
   openDialogs.add(dialog);
   element.showModal();
   (usableControls(content, 'input, button, textarea')[0] ?? closeButton).focus();

@@ -18,7 +18,12 @@ export interface MessageLine {
 
 /** Writes any status line, with the tone as a class. An error passes the user-message lookup first. */
 export function writeMessage(line: HTMLElement, text: string, tone: MessageTone = 'normal'): void {
-  setText(line, tone === 'error' ? userMessage(text) : text);
+  writeOwnMessage(line, tone === 'error' ? userMessage(text) : text, tone);
+}
+
+/** The same without the lookup, for a sentence that the panel wrote itself or has looked up already. */
+export function writeOwnMessage(line: HTMLElement, text: string, tone: MessageTone = 'normal'): void {
+  setText(line, text);
   for (const other of TONES) line.classList.toggle(other, other === tone);
 }
 

@@ -8,6 +8,7 @@ import { recordOf } from '../../../src/shared/values.ts';
 import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { errorText } from '../../messages/user-message.ts';
 import type { ComplianceResources } from '../account-panel-types.ts';
+import { appendAutoRenew } from '../payment/purchase/auto-renew.ts';
 import { agreementRows, type DocumentOpener } from './agreement-documents.ts';
 import { openNoticeDialog } from './notice-dialog.ts';
 
@@ -42,10 +43,11 @@ export function createComplianceResources({ host, accountLifetime, version }: Re
 
   async function open(action: LegalResourceAction): Promise<void> {
     const signal = accountLifetime();
-    const { paragraphs, links } = await read(action);
+    const { paragraphs, links, contract = null } = await read(action);
     if (signal.aborted) return;
     const dialog = openNoticeDialog(RESOURCES[action].title, { signal });
     dialog.content.append(...paragraphs.map((text) => shellTextElement('p', text)), ...links.map(linkText));
+    if (action === 'autoRenew') appendAutoRenew(host, dialog, contract);
     if (action !== 'about') return;
     const agreements = DOCUMENT_KINDS.map((kind) => ({ kind }));
     dialog.content.prepend(shellTextElement('p', `汀帆同传 v${version()}`, 'about-version'));

@@ -2,7 +2,7 @@
 import type { AccountPorts, MemberPanels } from '../account-panel-types.ts';
 import { createCompliance } from '../compliance/create-compliance.ts';
 import { createLiveWallet } from '../payment/live-wallet.ts';
-import type { MoneyScreens } from '../payment/money-screens.ts';
+import { createMoneyScreens } from '../payment/money-screens.ts';
 import { createPaymentSection } from '../payment/payment-section.ts';
 import { createSelfService } from '../self-service/create-self-service.ts';
 import type { SettingsPanels } from '../settings-panel-types.ts';
@@ -13,7 +13,7 @@ import { createRegistrationDialog } from './registration-dialog.ts';
 import { createSignIn } from './sign-in.ts';
 import { createVerificationCodeSender } from './verification-code-sender.ts';
 
-export function createMemberPanels(ports: AccountPorts, service: SettingsPanels, money: MoneyScreens): MemberPanels {
+export function createMemberPanels(ports: AccountPorts, service: SettingsPanels): MemberPanels {
   const { host, state, panels, shell } = ports;
   const { account } = state;
   const sender = createVerificationCodeSender({ send: (request) => host.requestMembershipVerification(request) });
@@ -28,6 +28,13 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels,
     resetAccountScopedUi,
     renderMembership,
     loadMissingProfile: () => selfService.loadMissingProfile(),
+    sessionEnded: () => money.sessionEnded(),
+  });
+  const money = createMoneyScreens({
+    ...ports,
+    ...hub,
+    complianceResources,
+    currentPriceItems: service.currentPriceItems,
   });
   const selfService = createSelfService({ ...ports, ...hub, sender });
   const signIn = createSignIn({ ...ports, ...hub, ...status, service, reloadAccountPanels, askForOpenAgreements });
@@ -36,7 +43,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels,
 
   function renderMembership(): void {
     payment.render();
-    money.renderPurchaseControls();
+    money.followMembership();
     renderMembershipStatus();
     service.lockConnectionControls();
   }
@@ -48,8 +55,6 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels,
 
   function resetAccountScopedUi(): void {
     payment.reset();
-    money.stopOrderTimers();
-    money.setAccount(account.signedInAccountId);
     liveWallet.resetLiveWallet();
     service.resetServicePanels();
     service.resetContextMemoryPanel();
@@ -64,7 +69,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels,
   function reloadAccountPanels(): void {
     if (service.isPlatformSource()) void service.refreshHostedCatalog();
     void service.loadContextMemoryConfiguration();
-    void payment.loadMembershipPlans();
+    void money.loadMembershipPlans();
   }
 
   function askForOpenAgreements(): void {
@@ -79,14 +84,15 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels,
     openRegistrationDialog: registration.openRegistrationDialog,
     openPasswordResetDialog: passwordReset.openPasswordResetDialog,
     showPaymentView: payment.showPaymentView,
-    loadMembershipPlans: payment.loadMembershipPlans,
+    loadMembershipPlans: money.loadMembershipPlans,
+    renderPaymentHeader: money.renderPaymentHeader,
     stopOrderTimers: money.stopOrderTimers,
     openTopupDialog: money.openTopupDialog,
     complianceCenter,
     complianceResources,
     voiceCloneRequested: complianceCenter.voiceCloneRequested,
     clearVoiceCloneSelection: complianceCenter.clearVoiceCloneSelection,
-    listeners: [signIn, registration, passwordReset, selfService, compliance, payment].flatMap(
+    listeners: [signIn, registration, passwordReset, selfService, compliance, payment, money].flatMap(
       (part) => part.listeners,
     ),
   };

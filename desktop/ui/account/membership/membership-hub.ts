@@ -13,6 +13,7 @@ interface HubPorts extends Omit<AccountPorts, 'host'> {
   resetAccountScopedUi(): void;
   renderMembership(): void;
   loadMissingProfile(): void;
+  sessionEnded(): void;
 }
 
 export function createMembershipHub(ports: HubPorts) {
@@ -41,6 +42,7 @@ export function createMembershipHub(ports: HubPorts) {
       state.live.setMaterialsContextSubmitted(false);
     }
     applyMembershipState(snapshot);
+    if (kind === 'translation-ended') ports.sessionEnded();
     if (kind === 'session-lost')
       messages.showMemberMessage(errorText(detail.reasonCode, USER_MESSAGES_BY_CODE.SESSION_INVALID), 'error');
     if (kind !== 'wallet-insufficient') panels.refreshMaterials();

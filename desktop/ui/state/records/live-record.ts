@@ -181,7 +181,7 @@ export class LiveRecord {
     return current;
   }
 
-  keepWalletReminder(reminder: string): void {
+  keepWalletReminder(reminder: string | null): void {
     this.walletReminder = reminder;
   }
 

@@ -23,7 +23,9 @@ export function isStartBlocked(snapshot: ShellSnapshot): boolean {
 }
 
 function hasNoBalance({ publicBetaEnabled, service, balance }: ShellSnapshot): boolean {
-  return !publicBetaEnabled && service.source === 'platform' && balance.yuan === 0 && balance.hourlyLow !== null;
+  // A session's grace can leave a debt.
+  const empty = balance.yuan !== null && balance.yuan <= 0;
+  return !publicBetaEnabled && service.source === 'platform' && empty && balance.hourlyLow !== null;
 }
 
 /** Ends without a word when the account changes or the start becomes blocked: the screen then shows why. */

@@ -1,0 +1,93 @@
+// Applying for the refund of a membership order: first what would be paid back, then the application.
+import { Generation } from '../../../../src/shared/generation.ts';
+import type { Order, RefundOutcome, RefundPreview } from '../../../../src/shared/membership/membership-money-types.ts';
+import { setDisabled } from '../../../dom/busy.ts';
+import { on } from '../../../dom/listeners.ts';
+import { setHidden, setOptions, setText } from '../../../dom/update.ts';
+import { writeMessage } from '../../../state/message-line.ts';
+import { createMarkupDialog } from '../../markup-dialog.ts';
+import { markAccount, runPanelAction } from '../../panel-action.ts';
+import { fenText } from '../amounts.ts';
+import type { MoneyPorts } from '../money-ports.ts';
+import { orderTitle } from './purchase-view.ts';
+
+const REASONS = [
+  { id: 'NOT_NEEDED', label: '不再需要' },
+  { id: 'SERVICE_PROBLEM', label: '服务有问题' },
+  { id: 'OTHER', label: '其他原因' },
+];
+
+export function createRefundDialog(
+  { host, elements, state }: MoneyPorts,
+  submitted: (outcome: RefundOutcome) => Promise<void>,
+) {
+  const { membershipRefundReason: reason, membershipRefundConfirmation: confirmation } = elements;
+  const { membershipRefundPreview: preview, membershipRefundSubmit: submit, membershipRefundMessage: line } = elements;
+  const quotes = new Generation();
+  let refundOrderId = '';
+  let refundQuote: RefundPreview | null = null;
+  const dialog = createMarkupDialog(
+    elements.membershipRefundDialog,
+    elements.membershipDialogCloseButtons,
+    forgetQuote,
+  );
+
+  const request = () => ({ orderId: refundOrderId, reasonCode: reason.value });
+
+  function draw(): void {
+    setHidden(elements.membershipRefundQuote, !refundQuote);
+    setText(elements.membershipRefundUsedDays, refundQuote ? `${refundQuote.usedDays} 天` : '');
+    setText(elements.membershipRefundAmount, refundQuote ? fenText(refundQuote.amountFen) : '');
+    setDisabled(confirmation, !refundQuote);
+    setDisabled(submit, !refundQuote || !confirmation.checked);
+  }
+
+  function forgetQuote(): void {
+    quotes.advance();
+    refundQuote = null;
+    confirmation.checked = false;
+    writeMessage(line, '');
+    draw();
+  }
+
+  function previewRefund(): Promise<void> {
+    forgetQuote();
+    const action = { mark: quotes.mark(), line, controls: preview, failureText: '预计退款计算失败。' };
+    return runPanelAction(action, async (fresh) => {
+      refundQuote = await fresh(host.previewMembershipRefund(request()));
+      draw();
+    });
+  }
+
+  async function submitRefund(): Promise<void> {
+    if (!refundQuote || !confirmation.checked)
+      return writeMessage(line, '请先重新计算预计退款并勾选确认说明。', 'error');
+    const [mark, account] = [dialog.mark(), markAccount(state.account)];
+    await runPanelAction(
+      { mark, line, controls: [submit, preview, reason], failureText: '退款申请提交失败。' },
+      async () => {
+        const outcome = await host.submitMembershipRefund(request());
+        if (mark.isCurrent()) dialog.close();
+        // The refund stands even if the dialog was closed meanwhile.
+        if (account.isCurrent()) await submitted(outcome);
+      },
+    );
+  }
+
+  return {
+    close: dialog.close,
+    open(order: Order): void {
+      dialog.open();
+      refundOrderId = order.id;
+      setText(elements.membershipRefundOrderLabel, orderTitle(order));
+      setOptions(reason, REASONS, 'NOT_NEEDED');
+    },
+    listeners: [
+      ...dialog.listeners,
+      on(reason, 'change', forgetQuote),
+      on(confirmation, 'change', draw),
+      on(preview, 'click', previewRefund),
+      on(elements.membershipRefundForm, 'submit', submitRefund),
+    ],
+  };
+}

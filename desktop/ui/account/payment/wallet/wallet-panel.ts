@@ -1,0 +1,190 @@
+// The wallet in the account area: its balance, a top-up by package, and its records. It reads them whenever it is shown.
+import { Generation } from '../../../../src/shared/generation.ts';
+import type { Refund, TopupOrder, Wallet } from '../../../../src/shared/membership/membership-money-types.ts';
+import { whileBusy } from '../../../dom/busy.ts';
+import { shellButton, shellField } from '../../../dom/controls.ts';
+import { LatestLifetime, whenEnded } from '../../../dom/lifetime.ts';
+import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { setOptions, setText } from '../../../dom/update.ts';
+import { agreementVersionLabel } from '../../../messages/agreement-version.ts';
+import { writeMessage } from '../../../state/message-line.ts';
+import { statusLine } from '../../compliance/notice-dialog.ts';
+import { markLifetime } from '../../panel-action.ts';
+import { fenText } from '../amounts.ts';
+import { formatBeans } from '../bean-format.ts';
+import { runMoneyAction } from '../money-action.ts';
+import { orderDetail, orderStatusTag } from '../order/order-view.ts';
+import type { QrOptions } from '../order/payment-code.ts';
+import { createRecordList, type MoneyRecord } from '../record-row.ts';
+import { createTopupCheckout } from './topup-checkout.ts';
+import { openTopupRefundDialog } from './topup-refund-dialog.ts';
+import { askWallet, type WalletHost } from './wallet-host.ts';
+import { entryRecord, topupTitle } from './wallet-view.ts';
+
+interface WalletPanelOptions {
+  readonly root: HTMLElement;
+  readonly packageField: HTMLSelectElement;
+  readonly host: WalletHost;
+  readonly qr: QrOptions;
+  walletChanged(wallet: Wallet | null): void;
+  balanceHint(micro: number): string;
+  membershipChanged(): void;
+}
+
+/** Builds the panel's content, which lasts as long as `signal`. Returns the function that reads all of it. */
+function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Promise<void> {
+  const { root, packageField, host, qr } = options;
+  const [balance, hint] = [shellTextElement('strong', formatBeans(null)), shellElement('small', 'tf-muted')];
+  const [outcome, recordsLine] = [statusLine(), statusLine()];
+  const [orderRows, entryRows] = [shellElement('div'), shellElement('div')];
+  const orders = createRecordList(orderRows, '还没有充值订单。');
+  const entries = createRecordList(entryRows, '还没有余额变动。');
+  const reload = shellButton('刷新', () => void whileBusy(reload, read));
+  const terms = shellButton(agreementVersionLabel(), () => void openTerms(), 'text');
+  const loads = new Generation();
+  let wallet: Wallet | null = null;
+
+  const checkout = createTopupCheckout({
+    host,
+    signal,
+    qr,
+    amountFields: [shellField('充值金额', packageField)],
+    amountMicro: () => Number(packageField.value) || null,
+    walletRead: keepWallet,
+    paid(paidWallet) {
+      checkout.startOver();
+      keepWallet(paidWallet);
+      moneyMoved('充值成功。');
+    },
+  });
+
+  function keepWallet(read: Wallet): void {
+    wallet = read;
+    setText(balance, formatBeans(read.availableMicro));
+    setText(hint, options.balanceHint(read.availableMicro));
+    setText(terms, agreementVersionLabel(read.agreement.version));
+    setOptions(
+      packageField,
+      read.packages.map(({ label, amountMicro }) => ({ id: String(amountMicro), label })),
+    );
+    options.walletChanged(read);
+  }
+
+  function moneyMoved(text: string): void {
+    if (signal.aborted) return;
+    writeMessage(outcome, text, 'success');
+    outcome.scrollIntoView({ block: 'nearest' });
+    options.membershipChanged();
+    void read();
+  }
+
+  function openRefund(order: TopupOrder): void {
+    const requested = (refund: Refund | null) =>
+      moneyMoved(refund ? `退款申请已提交，金额 ${fenText(refund.amountFen)}。` : '');
+    openTopupRefundDialog({ host, signal, order, availableMicro: wallet?.availableMicro ?? 0, requested });
+  }
+
+  function orderAction(order: TopupOrder): MoneyRecord['action'] {
+    if (order.status === 'PAID') return { label: '申请退款', run: () => openRefund(order) };
+    return order.status === 'PENDING' && { label: '继续付款', run: () => checkout.follow(order) };
+  }
+
+  function readRecords(): Promise<void> {
+    const action = { mark: loads.advance(), line: recordsLine, failureText: '订单和退款进度读取失败。' };
+    return runMoneyAction(action, async (fresh) => {
+      const records = await fresh(askWallet(host, 'records'));
+      entries.draw(records.entries.map(entryRecord));
+      orders.draw(
+        records.orders.map((order) => ({
+          id: order.id,
+          title: topupTitle(order),
+          detail: orderDetail(order),
+          status: orderStatusTag(order),
+          action: orderAction(order),
+        })),
+      );
+    });
+  }
+
+  async function read(): Promise<void> {
+    await Promise.all([checkout.load(), readRecords()]);
+  }
+
+  function openTerms(): Promise<void> {
+    const action = {
+      mark: markLifetime(signal),
+      line: outcome,
+      controls: terms,
+      failureText: '协议暂时无法打开，请稍后重试。',
+    };
+    return runMoneyAction(action, async () => wallet && host.openModelAgreement(wallet.agreement.version));
+  }
+
+  setOptions(packageField, []);
+  const figures = shellElement(
+    'div',
+    'wallet-figures',
+    shellTextElement('small', '平台余额', 'tf-muted'),
+    balance,
+    hint,
+  );
+  const content = shellElement(
+    'div',
+    'account-form wallet-content',
+    shellElement('div', 'money-summary', figures, reload),
+    shellElement('p', 'wallet-terms', '翻译服务条款：', terms),
+    outcome,
+    checkout.element,
+    recordsLine,
+    shellTextElement('h3', '充值订单'),
+    orderRows,
+    shellTextElement('h3', '余额明细'),
+    entryRows,
+  );
+  root.replaceChildren(content);
+  whenEnded(signal, () => root.replaceChildren());
+  return read;
+}
+
+export function createHostedWalletPanel(options: WalletPanelOptions) {
+  const showings = new LatestLifetime();
+  let accountId: string | null = null;
+  let read: (() => Promise<void>) | null = null;
+
+  /** Does nothing while the panel is not displayed. Never rejects. */
+  async function refresh(): Promise<void> {
+    if (accountId === null || !options.root.checkVisibility()) return;
+    read ??= showWallet(options, showings.renew());
+    await read();
+  }
+
+  function clear(): void {
+    read = null;
+    showings.end();
+  }
+
+  // The shell's dialog and the workbench both show and hide the panel, and each changes its size by that.
+  const sizes = new ResizeObserver(() => {
+    if (!options.root.checkVisibility()) clear();
+    // In a later task, because a change of size inside this callback counts as an error of the page.
+    else if (!read) setTimeout(() => void (read || refresh()));
+  });
+  sizes.observe(options.root);
+
+  return {
+    refresh,
+    clear,
+
+    setAccount(id: string | null): void {
+      accountId = id;
+      clear();
+      options.walletChanged(null);
+      void refresh();
+    },
+
+    destroy(): void {
+      sizes.disconnect();
+      clear();
+    },
+  };
+}

@@ -64,6 +64,8 @@ const packageOwners: Readonly<Record<string, readonly string[]>> = {
   ),
   // Imported anywhere else, it would be loaded at every start.
   '@huggingface/tokenizers': ['desktop/src/memory/live-context/tokenizer-library.'],
+  // The one package in a page: it has no dependencies, and only computes.
+  uqr: [`${ui}account/payment/order/payment-code.ts`],
   // The instance lock stores nothing: it only borrows SQLite's file locks.
   'node:sqlite': [`${base}sqlite.ts`, `${platform}chromium/instance-lock.ts`],
 };
@@ -92,8 +94,9 @@ export function importRefusal(file: string, source: string): string | null {
   if (!layer || isTestCode(file)) return null;
   if (layer.folder === ui && !isPageEntry(file)) return 'This page folder has no place among the layers yet.';
   if (!source.startsWith('.')) {
-    if (layer.runsInPages) return `${layer.folder} runs in pages and imports no package.`;
     const owners = packageOwners[source];
+    if (layer.runsInPages && !owners?.some((owner) => owner.startsWith(ui)))
+      return `${layer.folder} runs in pages and imports no package.`;
     return !owners || owners.some((owner) => file.startsWith(owner)) ? null : `Only for ${owners.join(', ')}.`;
   }
   const target = fromRoot(resolve(repositoryRoot, dirname(file), source));

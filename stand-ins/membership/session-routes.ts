@@ -167,7 +167,7 @@ export const sessionRoutes: Routes = {
       token: newToken(),
       endpoint: platform.endpoint,
       model: QWEN38_MODEL,
-      interval_seconds: INTERVAL_SECONDS,
+      interval_seconds: platform.intervalSeconds ?? INTERVAL_SECONDS,
       public_key_pins: platform.pins,
     };
   }),

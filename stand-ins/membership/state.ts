@@ -100,7 +100,13 @@ export interface StoredState {
   readonly shop: Shop;
   /** Goes out with every lease. */
   translationTuning: PlainRecord | null;
-  readonly platform: { available: boolean; fundingSource: string; endpoint: string; pins: string[] };
+  readonly platform: {
+    available: boolean;
+    fundingSource: string;
+    endpoint: string;
+    pins: string[];
+    intervalSeconds?: number;
+  };
 }
 
 export interface MembershipState extends StoredState {

@@ -8,7 +8,10 @@ import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types
 import type { LanguagePanel } from './language-panel.ts';
 import type { VoicePanel } from './voice-panel.ts';
 
-type Ports = Omit<SettingsPanelPorts, 'host' | 'shell' | 'ensureVodIvezi' | 'refreshStartReadiness'>;
+type Ports = Omit<
+  SettingsPanelPorts,
+  'host' | 'shell' | 'ensureVodIvezi' | 'refreshStartReadiness' | 'renderPaymentHeader'
+>;
 
 type Neighbours = Pick<
   SettingsPanels,
@@ -109,11 +112,6 @@ export function formListeners(ports: Ports, calls: Neighbours): Listener[] {
     changeVoice();
   }
 
-  function changeRoute(): void {
-    calls.redraw();
-    ports.renderPaymentHeader();
-  }
-
   function changeOutputMode(): void {
     calls.redraw();
     workbench.invalidatePreflight();
@@ -122,7 +120,7 @@ export function formListeners(ports: Ports, calls: Neighbours): Listener[] {
 
   return [
     on(elements.apiSource, 'change', changeSource, '无法更新接口来源'),
-    on(elements.hostedRoute, 'change', changeRoute),
+    on(elements.hostedRoute, 'change', calls.redraw),
     on(elements.hostedRefresh, 'click', () => calls.refreshHostedCatalog()),
     on(elements.connectionMode, 'change', changeConnectionMode),
     on(elements.proxy, 'input', () => workbench.invalidatePreflight()),

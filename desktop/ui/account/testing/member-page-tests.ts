@@ -7,6 +7,7 @@ import { DOCUMENT_KINDS } from '../../../src/shared/host/agreements.ts';
 import type { MembershipEventKind, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { bareMarkup } from '../../state/testing/bare-markup.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
+import type { PageSources } from '../../testing/page-files.ts';
 import { pageTests } from '../../testing/page-tests.ts';
 import type { Answers } from '../../testing/scripted-host.ts';
 import type * as center from '../compliance/compliance-center.ts';
@@ -56,10 +57,11 @@ function memberMarkup(): string {
   return bareMarkup(markup.join(''));
 }
 
-export function memberPageTests(testFile: ImportMeta) {
+export function memberPageTests(testFile: ImportMeta, replace?: PageSources['replace']) {
   const openPage = pageTests<typeof memberPage & typeof center>(testFile, {
     modules: ['member-page.ts', '../compliance/compliance-center.ts'].map((path) => join(import.meta.dirname, path)),
     body: memberMarkup(),
+    replace,
   });
 
   return async function openMemberPage(t: TestContext, answers: Answers = {}, snapshot = signedIn()) {

@@ -1,6 +1,7 @@
 // The one banner of the frame: the last failed action, or else the snapshot's notice.
 import { shellButton } from '../../dom/controls.ts';
 import { shellElement } from '../../dom/shell-element.ts';
+import { isTopupSuccess } from '../../messages/known-messages.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { shellBanner } from '../widgets/blocks.ts';
 
@@ -21,7 +22,7 @@ export function createNoticeArea(openHelp: () => void): NoticeArea {
       drawn = content;
       element.replaceChildren();
       if (errorText) element.append(shellBanner(errorText, 'error', shellButton(SHELL_TEXT.help, openHelp, 'text')));
-      else if (notice) element.append(shellBanner(notice));
+      else if (notice) element.append(shellBanner(notice, isTopupSuccess(notice) ? 'success' : 'warning'));
     },
   };
 }

@@ -1,0 +1,167 @@
+// The money screens with the switch on, against a host whose answers a test can lose, delay or refuse.
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
+import type { Order, TopupOrder, Wallet, WalletAction, WalletReply } from '../../../src/shared/membership/membership-money-types.ts';
+import { until } from '../../../src/base/testing/until.ts';
+import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
+import { memberPageTests, refuse } from '../testing/member-page-tests.ts';
+
+const openMemberPage = memberPageTests(import.meta, { 'payment-flags.ts': '../../state/testing/payment-flags-on.ts' });
+
+const WALLET: Wallet = {
+  availableMicro: 5_000_000,
+  agreement: { version: 'v1', url: '' },
+  packages: [{ label: '十元', amountMicro: 10_000_000 }],
+  paymentProviders: ['WECHAT'],
+};
+const WAITING = { id: 'order-1', status: 'PENDING', expiresAt: null, paymentProvider: 'WECHAT', qrContent: 'weixin://wxpay/1' } as const;
+const TOPUP: TopupOrder = { ...WAITING, amountMicro: 10_000_000 };
+const PAID: TopupOrder = { ...TOPUP, status: 'PAID' };
+const PLAN_ORDER: Order = { ...WAITING, planCode: 'MONTHLY', amountFen: 9900 };
+const unreachable = refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE);
+
+async function openMoneyPage(t: TestContext) {
+  const replies: Partial<Record<WalletAction, () => WalletReply | Promise<WalletReply>>> = {
+    wallet: () => WALLET,
+    pendingTopup: () => null,
+    records: () => ({ orders: [], entries: [] }),
+    createOrder: () => TOPUP,
+    getOrder: () => TOPUP,
+  };
+  const tested = await openMemberPage(t, {
+    hostedWallet: (action) => replies[action]!(),
+    refreshMembership: () => signedIn(),
+    listMembershipOrders: () => [],
+    listMembershipRefunds: () => [],
+    getMembershipOrder: () => PLAN_ORDER,
+  });
+  const { page, host, window } = tested;
+  await tested.untilAgreements('accepted');
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
+  return {
+    ...tested,
+    replies,
+    press,
+    asked: (action: WalletAction) => host.calls('hostedWallet').filter(([name]) => name === action).map(([, input]) => input),
+    /** What the shell does for the display rules. */
+    display: (features: 'payment' | 'membership') =>
+      page.evaluate((name) => document.body.setAttribute(`data-${name}-features`, 'visible'), features),
+    async openTopup(): Promise<void> {
+      await window.evaluate(({ account }) => account.openTopupDialog());
+      await tested.shows('dialog', '十元');
+      await page.check('dialog[open] [type=checkbox]');
+    },
+  };
+}
+
+test('a bad amount orders nothing, and new terms must be accepted before they are sent', async (t) => {
+  const { page, replies, press, asked, shows, openTopup } = await openMoneyPage(t);
+  await openTopup();
+  const amount = page.getByRole('textbox', { name: '充值金额' });
+  await amount.fill('-1.005');
+  await press('去付款');
+  await shows('dialog .error', '请输入大于 0 的金额。');
+  assert.deepEqual(asked('createOrder'), []);
+
+  replies.createOrder = () => ({ walletError: 'RECHARGE_POLICY_CHANGED' });
+  replies.wallet = () => ({ ...WALLET, agreement: { version: 'v2', url: '' } });
+  await amount.fill('19.99');
+  await press('去付款');
+  await shows('dialog .error', '充值规则已更新');
+  assert.equal(await page.isChecked('dialog[open] [type=checkbox]'), false);
+  replies.createOrder = () => TOPUP;
+  await page.check('dialog[open] [type=checkbox]');
+  await press('去付款');
+  await shows('dialog', '待付款');
+  assert.deepEqual(asked('createOrder')[1], { amountMicro: 19_990_000, paymentProvider: 'WECHAT', agreementVersion: 'v2' });
+});
+
+test('a payment is reported once its balance can be read', async (t) => {
+  const { replies, press, shows, openTopup } = await openMoneyPage(t);
+  await openTopup();
+  await press('去付款');
+  Object.assign(replies, { getOrder: () => PAID, wallet: unreachable });
+  await press('查询付款结果');
+  await shows('dialog', '充值已到账，正在更新余额');
+  replies.wallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
+  await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
+});
+
+test('closing the dialog reads the balance, and a change of account drops a late payment', async (t) => {
+  const { page, window, replies, press, asked, shows, announce, settled, openTopup } = await openMoneyPage(t);
+  await openTopup();
+  replies.wallet = () => ({ ...WALLET, availableMicro: 7_000_000 });
+  await press('关闭');
+  await shows('#payment-balance', '700 豆');
+
+  const late = Promise.withResolvers<WalletReply>();
+  replies.getOrder = () => late.promise;
+  await openTopup();
+  await press('去付款');
+  await press('查询付款结果');
+  await until(() => asked('getOrder').length > 0);
+  await announce('logged-out', SIGNED_OUT);
+  late.resolve(PAID);
+  await settled();
+  assert.equal(await page.locator('dialog[open]').count(), 0);
+  assert.equal(await page.textContent('#payment-success'), '');
+  assert.equal(await window.evaluate(({ state }) => state.account.walletSnapshot), null);
+});
+
+test('the balance is read once a minute at most, but always after a session', async (t) => {
+  const { asked, announce, settled } = await openMoneyPage(t);
+  await announce('status-refreshed', signedIn());
+  await settled();
+  assert.equal(asked('wallet').length, 1);
+  await announce('translation-ended', signedIn());
+  await until(() => asked('wallet').length === 2);
+});
+
+test('the panel orders a package, and a refund whose answer was lost cannot be sent again blindly', async (t) => {
+  const { page, replies, press, asked, shows, display } = await openMoneyPage(t);
+  await display('payment');
+  await shows('#hosted-wallet-panel', '翻译服务条款：版本 v1');
+  await page.check('#hosted-wallet-panel [type=checkbox]');
+  await press('去付款');
+  await shows('#hosted-wallet-panel .order-card', '充值 ¥10.00');
+  Object.assign(replies, { getOrder: () => PAID, records: () => ({ orders: [PAID], entries: [] }) });
+  await press('查询付款结果');
+
+  replies.previewRefund = () => ({ walletError: 'REFUND_ACTIVE_SESSION' });
+  await press('申请退款');
+  await press('计算预计退款');
+  await shows('dialog .error', '同传进行中不能退款');
+  const request = { orderId: PAID.id, amountMicro: WALLET.availableMicro };
+  Object.assign(replies, { previewRefund: () => ({ ...request, amountFen: 500 }), requestRefund: unreachable });
+  await press('计算预计退款');
+  await press('提交退款申请');
+  await shows('dialog', '核对是否已退款');
+  await page.waitForSelector('dialog[open] .tf-button--primary:disabled:not([aria-busy])');
+  assert.deepEqual(asked('requestRefund'), [request]);
+});
+
+test('a retry of a purchase keeps its request id, unless the service has given that id up', async (t) => {
+  const { page, host, window, press, shows, display, announce } = await openMoneyPage(t);
+  const plans = [{ code: 'MONTHLY', available: true, amountFen: 9900 }] as const;
+  host.answer({ getMembershipPlans: () => ({ plans, paymentProviders: ['WECHAT'], agreementUrl: '', agreementVersion: 'v1' }) });
+  const snapshot = signedIn();
+  await announce('status-refreshed', { ...snapshot, membership: { ...snapshot.membership!, servicePolicy: { mode: 'PAID' } } });
+  await display('membership');
+  await window.evaluate(({ account }) => account.loadMembershipPlans());
+  await press('开通或续费');
+  await page.check('#membership-agreement-accepted');
+  const created = () => ({ order: PLAN_ORDER, qrContent: null, clientRequestId: '' });
+  for (const [index, answer] of [unreachable, refuse(ERROR_MESSAGES.ORDER_NOT_PAYABLE), created].entries()) {
+    host.answer({ createMembershipOrder: answer });
+    await press('生成订单');
+    await host.untilCalled('createMembershipOrder', index + 1);
+  }
+  await shows('#membership-order-status', '待付款');
+  const [first, second, third] = host.calls('createMembershipOrder').map(([request]) => request.clientRequestId);
+  assert.equal(second, first);
+  assert.notEqual(third, first);
+
+  await announce('logged-out', SIGNED_OUT);
+  assert.equal(await page.getAttribute('#membership-order-qr', 'src'), null);
+});

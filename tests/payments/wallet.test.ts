@@ -1,0 +1,150 @@
+// A paid account with an empty wallet, in the real application: topping up, selling, running dry, and a bad line.
+import assert from 'node:assert/strict';
+import { after } from 'node:test';
+import { until } from '../../desktop/src/base/testing/until.ts';
+import { payOrder } from '../../stand-ins/membership/shop.ts';
+import { launchAccepted } from '../harness/started-application.ts';
+import { stepsIn } from '../harness/steps.ts';
+import { heard, listed, SALE } from '../live/sale.ts';
+import { screenOf, startPayingSeller, switchPaymentsOn } from './paying-seller.ts';
+
+const HEARTBEAT = 'POST platform-sessions/:id/heartbeat';
+const { seller, screen, state, account } = await startPayingSeller({ after });
+const { main } = seller;
+const { press, sees, agree, inspect, scanCode } = screen;
+const { orders } = state.shop;
+const step = stepsIn(main);
+
+async function orderTopup(yuan: string): Promise<void> {
+  await sees('50 元');
+  await main.getByRole('textbox', { name: '充值金额' }).fill(yuan);
+  await agree();
+  await press('去付款');
+}
+
+step('as shipped, the window shows no money and asks only for the plans, whatever the shop offers', async () => {
+  const money = /充值|余额|豆|续费|资费/;
+  assert.doesNotMatch(await main.innerText('body'), money);
+  await press('我的');
+  await press('更多账户选项');
+  await sees('客服工单');
+  assert.doesNotMatch(await main.innerText('body'), money);
+  await inspect('off');
+  assert.deepEqual(
+    new Set(state.requests.filter((route) => /plans|wallet|orders|refunds/.test(route))),
+    new Set(['GET plans']),
+  );
+});
+
+step(
+  'switched on, the start leads to the top-up, whose code is the order’s, and paying shows the balance',
+  async () => {
+    await switchPaymentsOn(main);
+    await main.reload();
+    await sees('0 豆');
+    await seller.shows('#hosted-price-lines', '每分钟约 13 豆');
+    await inspect('home-empty');
+    await press('开始翻译');
+    await sees(/到账 1,000 豆，约可直播/);
+    await inspect('topup-form');
+    await orderTopup('1');
+    assert.equal(await scanCode(), orders[0]!.qrContent);
+    assert.deepEqual(orders[0]!.goods, { amount_micro: 1_000_000 });
+    await inspect('topup-code');
+    payOrder(state, orders[0]!.id);
+    await sees('充值成功，当前余额 100 豆。');
+    await inspect('home-paid');
+  },
+);
+
+step('the session spends, warns, and goes on through a top-up', async () => {
+  await press('开始翻译');
+  await seller.pressDialogButton('开始同传');
+  await screen.button('结束翻译').waitFor();
+  await seller.say(0);
+  await until(() => account.walletMicro < 1_000_000);
+  await sees('余额约还能播 10 分钟');
+  await inspect('live-low');
+  await press('去充值');
+  await orderTopup('50');
+  assert.equal(await scanCode(), orders[1]!.qrContent);
+  await seller.say(1);
+  await listed(seller, SALE.slice(0, 2));
+  payOrder(state, orders[1]!.id);
+  await sees('充值成功，本场继续。');
+  assert.equal(await main.isVisible('text=余额约还能播 10 分钟'), false);
+  await inspect('live-topped-up');
+});
+
+step('an empty wallet stops the session after its last sentence has been spoken', async () => {
+  const refusal = Promise.withResolvers<void>();
+  account.walletMicro = 0;
+  state.next[HEARTBEAT] = { until: refusal.promise };
+  await until(() => !state.next[HEARTBEAT]);
+  const cable = await seller.audio.recordCable();
+  const speaking = seller.say(2);
+  await listed(seller, SALE.slice(0, 3));
+  refusal.resolve();
+  await sees('余额已用完，本场同传已停止。请充值后重新开始。');
+  await Promise.all([speaking, heard(cable, SALE[2]!)]);
+  await cable.stop();
+  await until(() => state.platformSessions[0]!.reports.at(-1)?.final);
+  assert.ok(account.walletMicro < 0);
+  await main.locator('.tf-wallet', { hasText: /余额(0|-\d) 豆/ }).waitFor();
+  await inspect('summary');
+});
+
+step('the records show it all, and a top-up is refunded after its preview', async () => {
+  account.walletMicro = 30_000_000;
+  await press('我的');
+  await press(/消费/);
+  await sees('3,000 豆');
+  await sees('同传消费');
+  await inspect('wallet-panel');
+  await screen.button('申请退款').first().click();
+  await main.getByRole('textbox', { name: '退款金额' }).fill('12.345678');
+  await press('计算预计退款');
+  await sees('预计原路退回 ¥12.34');
+  await inspect('wallet-refund');
+  await press('提交退款申请');
+  await sees('1,765 豆');
+  assert.equal(account.walletMicro, 17_654_322);
+  await sees('−1,234.57 豆');
+  await main.getByText('−1,234.57 豆').scrollIntoViewIfNeeded();
+  await inspect('wallet-records');
+  await press('关闭');
+  await inspect('account');
+});
+
+step('a lost answer, a killed host and a reloaded window leave one order for one wish', async () => {
+  const before = orders.length;
+  state.next['POST wallet/orders'] = { drop: true };
+  await press('充值');
+  await orderTopup('20');
+  await sees('上一笔充值 ¥20.00（微信支付）还没有确认结果');
+  await inspect('topup-unresolved');
+  state.next['POST wallet/orders'] = { until: new Promise(() => {}) };
+  await press('继续这笔充值');
+  await until(() => !state.next['POST wallet/orders']);
+  await seller.kill();
+
+  const second = await launchAccepted(seller.desktop, { standIns: seller.standIns });
+  const again = screenOf(second.main);
+  async function openTopup(): Promise<void> {
+    await second.main.reload();
+    await again.sees('1,765 豆');
+    await again.press('充值');
+  }
+  await switchPaymentsOn(second.main);
+  await openTopup();
+  await again.press('继续这笔充值');
+  assert.equal(await again.scanCode(), orders[before]!.qrContent);
+
+  await openTopup();
+  await again.sees('50 元');
+  await second.main.getByRole('textbox', { name: '充值金额' }).fill('20');
+  await again.agree();
+  await again.press('去付款');
+  assert.equal(await again.scanCode(), orders[before]!.qrContent);
+  assert.equal(orders.length, before + 1);
+});

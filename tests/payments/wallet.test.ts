@@ -58,6 +58,10 @@ step(
 );
 
 step('the session spends, warns, and goes on through a top-up', async () => {
+  // A start needs a microphone that was chosen and has been heard.
+  await press('重新检测');
+  await screen.button('重新检测').waitFor({ state: 'hidden' });
+  await seller.say(0);
   await press('开始翻译');
   await seller.pressDialogButton('开始同传');
   await screen.button('结束翻译').waitFor();

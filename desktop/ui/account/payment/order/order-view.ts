@@ -30,7 +30,7 @@ export const orderDetail = ({ id, paymentProvider }: PayableOrder) => `${PROVIDE
 function countdownText(expiresAt: string, now: number): string {
   const seconds = Math.ceil((Date.parse(expiresAt) - now) / 1000);
   if (seconds <= 0) return '付款时间已到，正在确认订单状态…';
-  return `请在 ${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')} 内完成付款`;
+  return `请在 ${Math.floor(seconds / 60)} 分 ${String(seconds % 60).padStart(2, '0')} 秒内完成付款`;
 }
 
 export function orderView({ status, paymentProvider, qrContent, expiresAt }: PayableOrder, now: number) {

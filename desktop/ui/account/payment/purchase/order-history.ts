@@ -10,7 +10,7 @@ import { markAccount, runPanelAction } from '../../panel-action.ts';
 import { fenText } from '../amounts.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { orderDetail, orderStatusTag } from '../order/order-view.ts';
-import { createRecordList, type MoneyRecord } from '../record-row.ts';
+import { createRecordList, type MoneyRecord } from '../money-list.ts';
 import { isRefundable, orderTitle, refundStatusTag } from './purchase-view.ts';
 import { createRefundDialog } from './refund-dialog.ts';
 

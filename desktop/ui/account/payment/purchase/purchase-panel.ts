@@ -48,7 +48,12 @@ export function createPurchasePanel({ host, elements, state: { account } }: Mone
       refreshOrder: (id) => host.refreshMembershipOrder(id),
       openPage: (orderId) => host.openPaymentOrder({ kind: 'MEMBERSHIP', orderId }),
       drawn: renderPurchaseControls,
-      paid,
+      paid() {
+        // The form shows again, and one stray click must not order a second membership.
+        accepted.checked = false;
+        renderPurchaseControls();
+        paid();
+      },
     },
   );
 

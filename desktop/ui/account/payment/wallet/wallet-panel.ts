@@ -15,7 +15,7 @@ import { formatBeans } from '../bean-format.ts';
 import { runMoneyAction } from '../money-action.ts';
 import { orderDetail, orderStatusTag } from '../order/order-view.ts';
 import type { QrOptions } from '../order/payment-code.ts';
-import { createRecordList, type MoneyRecord } from '../record-row.ts';
+import { createRecordList, type MoneyRecord } from '../money-list.ts';
 import { createTopupCheckout } from './topup-checkout.ts';
 import { openTopupRefundDialog } from './topup-refund-dialog.ts';
 import { askWallet, type WalletHost } from './wallet-host.ts';

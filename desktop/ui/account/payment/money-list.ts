@@ -1,4 +1,4 @@
-// One row in a list of orders, refunds or wallet entries.
+// A list of orders, refunds or wallet entries.
 import { shellButton } from '../../dom/controls.ts';
 import { createKeyedList, type KeyedList, type Row } from '../../dom/keyed-list.ts';
 import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
@@ -16,12 +16,12 @@ export interface MoneyRecord {
 
 function recordRow(first: MoneyRecord): Row<MoneyRecord> {
   let { action } = first;
-  const [title, detail] = [shellElement('span', 'record-title'), shellElement('small', 'tf-ellipsis')];
-  const [status, amount] = [shellElement('span', 'tf-tag'), shellElement('span', 'record-amount')];
+  const [title, detail] = [shellElement('span', 'money-row-title'), shellElement('small', 'tf-ellipsis')];
+  const [status, amount] = [shellElement('span', 'tf-tag'), shellElement('span', 'money-row-amount')];
   const button = shellButton('', () => action && action.run(button), 'text');
   const main = shellElement('div', 'membership-record-main', title, detail);
   return {
-    element: shellElement('div', 'record-row', main, amount, button, status),
+    element: shellElement('div', 'money-row', main, amount, button, status),
     update(record) {
       action = record.action;
       setText(title, record.title);
@@ -34,7 +34,7 @@ function recordRow(first: MoneyRecord): Row<MoneyRecord> {
 }
 
 export function createRecordList(container: HTMLElement, emptyText: string): KeyedList<MoneyRecord> {
-  container.classList.add('record-list');
-  const placeholder = shellTextElement('p', emptyText, 'record-row tf-muted');
+  container.classList.add('money-list');
+  const placeholder = shellTextElement('p', emptyText, 'money-row tf-muted');
   return createKeyedList(container, { keyOf: ({ id }) => id, createRow: recordRow, placeholder });
 }

@@ -60,8 +60,10 @@ step(
 step('the session spends, warns, and goes on through a top-up', async () => {
   // A start needs a microphone that was chosen and has been heard.
   await press('重新检测');
-  await screen.button('重新检测').waitFor({ state: 'hidden' });
-  await seller.say(0);
+  await until(async () => {
+    await seller.say(0);
+    return screen.button('重新检测').isHidden();
+  });
   await press('开始翻译');
   await seller.pressDialogButton('开始同传');
   await screen.button('结束翻译').waitFor();

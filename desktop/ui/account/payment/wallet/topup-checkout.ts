@@ -54,7 +54,6 @@ export function createTopupCheckout(options: CheckoutOptions) {
     const order = card.current();
     setHidden(parts.form, order !== null || unresolved !== null);
     setHidden(parts.offer, order !== null || unresolved === null);
-    setHidden(parts.startOver, order?.status === 'PAID');
     setText(parts.offerText, unresolved ? unresolvedText(unresolved) : '');
     setOptions(parts.provider, providerOptions(wallet?.paymentProviders ?? []));
     setDisabled(parts.submit, !parts.provider.value || !parts.accepted.checked);

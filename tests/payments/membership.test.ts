@@ -10,7 +10,7 @@ import { startPayingSeller, switchPaymentsOn } from './paying-seller.ts';
 
 const { seller, screen, state, account } = await startPayingSeller({ after });
 const { main, desktop } = seller;
-const { press, sees, agree, inspect, scanCode } = screen;
+const { press, sees, agree, inspect, picture, scanCode } = screen;
 const { orders } = state.shop;
 const step = stepsIn(main);
 
@@ -35,7 +35,7 @@ step('an order whose answer was lost is found again, also by a new window, and c
   await main.waitForSelector('#membership-purchase-message.error');
   await press('生成订单');
   assert.equal(await scanCode(), orders[0]!.qrContent);
-  await inspect('purchase-code');
+  await picture('purchase-code');
   await openPurchase();
   assert.equal(await scanCode(), orders[0]!.qrContent);
   assert.equal(orders.length, 1);
@@ -58,7 +58,7 @@ step('Alipay opens one address, and paying there makes the membership active', a
   assert.ok(address!.startsWith(`https://openapi.alipay.com/gateway.do?id=${orders[1]!.id}&`));
   payOrder(state, orders[1]!.id);
   await sees('已收到付款。');
-  await inspect('purchase-paid');
+  await picture('purchase-paid');
   await press('关闭');
   await sees('会员有效');
   await inspect('account-member');

@@ -24,6 +24,7 @@ export async function switchPaymentsOn(main: Page): Promise<void> {
 /** What a seller does and sees in the main window. */
 export function screenOf(main: Page) {
   const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true }).filter({ visible: true });
+  const picture = (name: string) => savePictures(main, `payments-${name}`);
   return {
     button,
     /** Of several buttons with that name, the one in the topmost dialog. */
@@ -31,8 +32,11 @@ export function screenOf(main: Page) {
     sees: (text: string | RegExp) => main.getByText(text).filter({ visible: true }).first().waitFor(),
     agree: () => main.getByRole('checkbox', { name: /我已/ }).filter({ visible: true }).last().check(),
 
+    picture,
+
+    /** A picture, and the check of accessibility, which takes a second or two. */
     async inspect(name: string): Promise<void> {
-      await savePictures(main, `payments-${name}`);
+      await picture(name);
       await assertAccessible(main);
     },
 

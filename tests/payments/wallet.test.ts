@@ -11,7 +11,7 @@ import { screenOf, startPayingSeller, switchPaymentsOn } from './paying-seller.t
 const HEARTBEAT = 'POST platform-sessions/:id/heartbeat';
 const { seller, screen, state, account } = await startPayingSeller({ after });
 const { main } = seller;
-const { press, sees, agree, inspect, scanCode } = screen;
+const { press, sees, agree, inspect, picture, scanCode } = screen;
 const { orders } = state.shop;
 const step = stepsIn(main);
 
@@ -29,7 +29,7 @@ step('as shipped, the window shows no money and asks only for the plans, whateve
   await press('更多账户选项');
   await sees('客服工单');
   assert.doesNotMatch(await main.innerText('body'), money);
-  await inspect('off');
+  await picture('off');
   assert.deepEqual(
     new Set(state.requests.filter((route) => /plans|wallet|orders|refunds/.test(route))),
     new Set(['GET plans']),
@@ -43,7 +43,7 @@ step(
     await main.reload();
     await sees('0 豆');
     await seller.shows('#hosted-price-lines', '每分钟约 13 豆');
-    await inspect('home-empty');
+    await picture('home-empty');
     await press('开始翻译');
     await sees(/到账 1,000 豆，约可直播/);
     await inspect('topup-form');
@@ -53,7 +53,7 @@ step(
     await inspect('topup-code');
     payOrder(state, orders[0]!.id);
     await sees('充值成功，当前余额 100 豆。');
-    await inspect('home-paid');
+    await picture('home-paid');
   },
 );
 
@@ -79,7 +79,7 @@ step('the session spends, warns, and goes on through a top-up', async () => {
   payOrder(state, orders[1]!.id);
   await sees('充值成功，本场继续。');
   assert.equal(await main.isVisible('text=余额约还能播 10 分钟'), false);
-  await inspect('live-topped-up');
+  await picture('live-topped-up');
 });
 
 step('an empty wallet stops the session after its last sentence has been spoken', async () => {
@@ -97,7 +97,7 @@ step('an empty wallet stops the session after its last sentence has been spoken'
   await until(() => state.platformSessions[0]!.reports.at(-1)?.final);
   assert.ok(account.walletMicro < 0);
   await main.locator('.tf-wallet', { hasText: /余额(0|-\d) 豆/ }).waitFor();
-  await inspect('summary');
+  await picture('summary');
 });
 
 step('the records show it all, and a top-up is refunded after its preview', async () => {
@@ -117,9 +117,9 @@ step('the records show it all, and a top-up is refunded after its preview', asyn
   assert.equal(account.walletMicro, 17_654_322);
   await sees('−1,234.57 豆');
   await main.getByText('−1,234.57 豆').scrollIntoViewIfNeeded();
-  await inspect('wallet-records');
+  await picture('wallet-records');
   await press('关闭');
-  await inspect('account');
+  await picture('account');
 });
 
 step('a lost answer, a killed host and a reloaded window leave one order for one wish', async () => {
@@ -128,7 +128,7 @@ step('a lost answer, a killed host and a reloaded window leave one order for one
   await press('充值');
   await orderTopup('20');
   await sees('上一笔充值 ¥20.00（微信支付）还没有确认结果');
-  await inspect('topup-unresolved');
+  await picture('topup-unresolved');
   state.next['POST wallet/orders'] = { until: new Promise(() => {}) };
   await press('继续这笔充值');
   await until(() => !state.next['POST wallet/orders']);

@@ -127,6 +127,7 @@ test('the panel orders a package, and a refund whose answer was lost cannot be s
   await shows('#hosted-wallet-panel .order-card', '充值 ¥10.00');
   Object.assign(replies, { getOrder: () => PAID, records: () => ({ orders: [PAID], entries: [] }) });
   await press('查询付款结果');
+  await shows('#payment-success', '充值成功');
 
   replies.previewRefund = () => ({ walletError: 'REFUND_ACTIVE_SESSION' });
   await press('申请退款');

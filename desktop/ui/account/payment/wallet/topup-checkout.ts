@@ -26,8 +26,6 @@ interface CheckoutOptions {
   paid(wallet: Wallet): void;
 }
 
-export type TopupCheckout = ReturnType<typeof createTopupCheckout>;
-
 export function createTopupCheckout(options: CheckoutOptions) {
   const { host, signal, qr } = options;
   const parts = buildCheckoutParts(options.amountFields);
@@ -134,7 +132,6 @@ export function createTopupCheckout(options: CheckoutOptions) {
   return {
     element: parts.element,
     follow,
-    startOver: card.clear,
     /** Never rejects. */
     load: () => run('余额暂时无法读取，请稍后重试。', read),
   };

@@ -29,6 +29,7 @@ interface WalletPanelOptions {
   walletChanged(wallet: Wallet | null): void;
   balanceHint(micro: number): string;
   membershipChanged(): void;
+  paid(wallet: Wallet): void;
 }
 
 /** Builds the panel's content, which lasts as long as `signal`. Returns the function that reads all of it. */
@@ -51,11 +52,7 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Pro
     amountFields: [shellField('充值金额', packageField)],
     amountMicro: () => Number(packageField.value) || null,
     walletRead: keepWallet,
-    paid(paidWallet) {
-      checkout.startOver();
-      keepWallet(paidWallet);
-      moneyMoved('充值成功。');
-    },
+    paid: options.paid,
   });
 
   function keepWallet(read: Wallet): void {
@@ -70,18 +67,16 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Pro
     options.walletChanged(read);
   }
 
-  function moneyMoved(text: string): void {
+  function refundRequested(refund: Refund | null): void {
     if (signal.aborted) return;
-    writeMessage(outcome, text, 'success');
+    writeMessage(outcome, refund ? `退款申请已提交，金额 ${fenText(refund.amountFen)}。` : '', 'success');
     outcome.scrollIntoView({ block: 'nearest' });
     options.membershipChanged();
     void read();
   }
 
   function openRefund(order: TopupOrder): void {
-    const requested = (refund: Refund | null) =>
-      moneyMoved(refund ? `退款申请已提交，金额 ${fenText(refund.amountFen)}。` : '');
-    openTopupRefundDialog({ host, signal, order, availableMicro: wallet?.availableMicro ?? 0, requested });
+    openTopupRefundDialog({ host, signal, order, availableMicro: wallet?.availableMicro ?? 0, requested: refundRequested });
   }
 
   function orderAction(order: TopupOrder): MoneyRecord['action'] {

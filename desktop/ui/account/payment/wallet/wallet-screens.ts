@@ -39,6 +39,7 @@ export function createWalletScreens(ports: MoneyPorts) {
     walletChanged: keepWallet,
     balanceHint: (micro) =>
       playableText(Math.max(0, micro), ports.currentPriceItems() ?? []).replace(/^约可直播 /, '约 '),
+    paid: onPaid,
     membershipChanged: () => void ports.refreshMembership(),
   });
 

@@ -12,10 +12,13 @@ const typed = [
   ['0.001', 2, null],
   ['1.0000001', 6, null],
   ['1000000000', 2, null],
-  ...['', '0', '0.00', '-1', '+1', '1 000', '1,000', '1e3', '10²', '1.', '.5', '1.2.3'].map((text) => [text, 2, null] as const),
+  ...['', '0', '0.00', '-1', '+1', '1 000', '1,000', '1e3', '10²', '1.', '.5', '1.2.3'].map(
+    (text) => [text, 2, null] as const,
+  ),
 ] as const;
 for (const [text, decimals, micro] of typed)
-  test(`"${text}" with ${decimals} decimals is ${micro ?? 'refused'}`, () => assert.equal(microOfYuan(text, decimals), micro));
+  test(`"${text}" with ${decimals} decimals is ${micro ?? 'refused'}`, () =>
+    assert.equal(microOfYuan(text, decimals), micro));
 
 test('an amount is shown to the fen, and further only where it has more', () => {
   assert.deepEqual([0, 1, 100_000, 12_345_600].map(yuanDigits), ['0.00', '0.000001', '0.10', '12.3456']);

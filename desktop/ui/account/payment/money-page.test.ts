@@ -1,9 +1,15 @@
 // The money screens with the switch on, against a host whose answers a test can lose, delay or refuse.
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
-import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
-import type { Order, TopupOrder, Wallet, WalletAction, WalletReply } from '../../../src/shared/membership/membership-money-types.ts';
 import { until } from '../../../src/base/testing/until.ts';
+import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
+import type {
+  Order,
+  TopupOrder,
+  Wallet,
+  WalletAction,
+  WalletReply,
+} from '../../../src/shared/membership/membership-money-types.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import { memberPageTests, refuse } from '../testing/member-page-tests.ts';
 
@@ -15,7 +21,13 @@ const WALLET: Wallet = {
   packages: [{ label: '十元', amountMicro: 10_000_000 }],
   paymentProviders: ['WECHAT'],
 };
-const WAITING = { id: 'order-1', status: 'PENDING', expiresAt: null, paymentProvider: 'WECHAT', qrContent: 'weixin://wxpay/1' } as const;
+const WAITING = {
+  id: 'order-1',
+  status: 'PENDING',
+  expiresAt: null,
+  paymentProvider: 'WECHAT',
+  qrContent: 'weixin://wxpay/1',
+} as const;
 const TOPUP: TopupOrder = { ...WAITING, amountMicro: 10_000_000 };
 const PAID: TopupOrder = { ...TOPUP, status: 'PAID' };
 const PLAN_ORDER: Order = { ...WAITING, planCode: 'MONTHLY', amountFen: 9900 };
@@ -43,7 +55,11 @@ async function openMoneyPage(t: TestContext) {
     ...tested,
     replies,
     press,
-    asked: (action: WalletAction) => host.calls('hostedWallet').filter(([name]) => name === action).map(([, input]) => input),
+    asked: (action: WalletAction) =>
+      host
+        .calls('hostedWallet')
+        .filter(([name]) => name === action)
+        .map(([, input]) => input),
     /** What the shell does for the display rules. */
     display: (features: 'payment' | 'membership') =>
       page.evaluate((name) => document.body.setAttribute(`data-${name}-features`, 'visible'), features),
@@ -74,7 +90,11 @@ test('a bad amount orders nothing, and new terms must be accepted before they ar
   await page.check('dialog[open] [type=checkbox]');
   await press('去付款');
   await shows('dialog', '待付款');
-  assert.deepEqual(asked('createOrder')[1], { amountMicro: 19_990_000, paymentProvider: 'WECHAT', agreementVersion: 'v2' });
+  assert.deepEqual(asked('createOrder')[1], {
+    amountMicro: 19_990_000,
+    paymentProvider: 'WECHAT',
+    agreementVersion: 'v2',
+  });
 });
 
 test('a payment is reported once its balance can be read', async (t) => {
@@ -145,9 +165,14 @@ test('the panel orders a package, and a refund whose answer was lost cannot be s
 test('a retry of a purchase keeps its request id, unless the service has given that id up', async (t) => {
   const { page, host, window, press, shows, display, announce } = await openMoneyPage(t);
   const plans = [{ code: 'MONTHLY', available: true, amountFen: 9900 }] as const;
-  host.answer({ getMembershipPlans: () => ({ plans, paymentProviders: ['WECHAT'], agreementUrl: '', agreementVersion: 'v1' }) });
+  host.answer({
+    getMembershipPlans: () => ({ plans, paymentProviders: ['WECHAT'], agreementUrl: '', agreementVersion: 'v1' }),
+  });
   const snapshot = signedIn();
-  await announce('status-refreshed', { ...snapshot, membership: { ...snapshot.membership!, servicePolicy: { mode: 'PAID' } } });
+  await announce('status-refreshed', {
+    ...snapshot,
+    membership: { ...snapshot.membership!, servicePolicy: { mode: 'PAID' } },
+  });
   await display('membership');
   await window.evaluate(({ account }) => account.loadMembershipPlans());
   await press('开通或续费');

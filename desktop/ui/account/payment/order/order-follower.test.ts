@@ -4,7 +4,13 @@ import type { PayableOrder } from '../../../../src/shared/membership/membership-
 import { ManualClock } from '../../../../src/shared/testing/manual-clock.ts';
 import { createOrderFollower, POLL_MS } from './order-follower.ts';
 
-const order = (status: PayableOrder['status'], id = 'order-a'): PayableOrder => ({ id, status, expiresAt: null, paymentProvider: 'WECHAT', qrContent: null });
+const order = (status: PayableOrder['status'], id = 'order-a'): PayableOrder => ({
+  id,
+  status,
+  expiresAt: null,
+  paymentProvider: 'WECHAT',
+  qrContent: null,
+});
 
 /** Follows a waiting order, whose first poll is under way. */
 async function following() {

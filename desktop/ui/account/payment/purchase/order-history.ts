@@ -8,9 +8,9 @@ import { writeMessage } from '../../../state/message-line.ts';
 import { minuteText } from '../../date-text.ts';
 import { markAccount, runPanelAction } from '../../panel-action.ts';
 import { fenText } from '../amounts.ts';
+import { createRecordList, type MoneyRecord } from '../money-list.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { orderDetail, orderStatusTag } from '../order/order-view.ts';
-import { createRecordList, type MoneyRecord } from '../money-list.ts';
 import { isRefundable, orderTitle, refundStatusTag } from './purchase-view.ts';
 import { createRefundDialog } from './refund-dialog.ts';
 

@@ -13,9 +13,9 @@ import { markLifetime } from '../../panel-action.ts';
 import { fenText } from '../amounts.ts';
 import { formatBeans } from '../bean-format.ts';
 import { runMoneyAction } from '../money-action.ts';
+import { createRecordList, type MoneyRecord } from '../money-list.ts';
 import { orderDetail, orderStatusTag } from '../order/order-view.ts';
 import type { QrOptions } from '../order/payment-code.ts';
-import { createRecordList, type MoneyRecord } from '../money-list.ts';
 import { createTopupCheckout } from './topup-checkout.ts';
 import { openTopupRefundDialog } from './topup-refund-dialog.ts';
 import { askWallet, type WalletHost } from './wallet-host.ts';
@@ -76,7 +76,13 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Pro
   }
 
   function openRefund(order: TopupOrder): void {
-    openTopupRefundDialog({ host, signal, order, availableMicro: wallet?.availableMicro ?? 0, requested: refundRequested });
+    openTopupRefundDialog({
+      host,
+      signal,
+      order,
+      availableMicro: wallet?.availableMicro ?? 0,
+      requested: refundRequested,
+    });
   }
 
   function orderAction(order: TopupOrder): MoneyRecord['action'] {

@@ -7,8 +7,8 @@ import type {
 import { minuteText } from '../../date-text.ts';
 import { microText } from '../amounts.ts';
 import { formatBeansPrecise } from '../bean-format.ts';
-import { PROVIDER_NAMES } from '../order/order-view.ts';
 import type { MoneyRecord } from '../money-list.ts';
+import { PROVIDER_NAMES } from '../order/order-view.ts';
 
 const ENTRY_NAMES: Readonly<Record<WalletEntry['kind'], string>> = { TOPUP: '充值', USAGE: '同传消费', REFUND: '退款' };
 

@@ -8,10 +8,20 @@ import { runStep, verdictText } from '../../desktop/scripts/release/run-steps.ts
 import { seedProfile } from '../../desktop/src/qa/migration/testing/seeded-profile.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { packagedBuild } from '../harness/packaged-build.ts';
+import { processesWith } from '../harness/processes.ts';
 
 const [{ folder, environment }, executable] = await Promise.all([startDesktop({ after }), packagedBuild({ after })]);
-const verdictWith = async (seed: typeof seedProfile) =>
-  verdictText(await runStep(migrationAudit(seed), { executable, workFolder: folder, environment }));
+
+async function verdictWith(seed: typeof seedProfile): Promise<string> {
+  const verdict = await runStep(migrationAudit(seed), { executable, workFolder: folder, environment });
+  // The audit quits while its windows are still opening: no browser that was started for one may stay behind.
+  const windowStarters = new Set(processesWith('--app=').map(({ pid }) => pid));
+  assert.deepEqual(
+    processesWith(folder).filter(({ pid }) => windowStarters.has(pid)),
+    [],
+  );
+  return verdictText(verdict);
+}
 
 test("one other letter in the product's SKU fails the audit, by that check alone", async () => {
   const verdict = await verdictWith((root) => seedProfile(root, (sku) => sku.replace('M', 'N')));

@@ -65,12 +65,17 @@ export async function startBrowser(settings: BrowserSettings, folder: string, pr
   const expectPage = (address: string) =>
     new Promise<PageTarget>((resolve, reject) => awaited.set(address, { resolve, reject }));
 
+  let closing = false;
+  let secondStart: ReturnType<typeof spawnBrowser> | undefined;
+
   /** On Windows, and where the browser is packaged with a temporary folder of its own. */
   async function handOverBySecondStart(commandLine: readonly string[]): Promise<void> {
-    // Were the browser gone, the second start would take its place.
+    // Were the browser gone or closing, the second start would take its place. A closing one still answers.
     await browser.call('Browser.getVersion');
+    if (closing) throw new Error('The browser has ended');
     // It gets a pipe too, so that it cannot stay behind when the host is killed just now.
     const second = spawnBrowser(settings, commandLine);
+    secondStart = second;
     if ((await second.exited) !== 0) throw new Error(`The window did not open: ${second.failureReason()}`);
   }
 
@@ -103,9 +108,11 @@ export async function startBrowser(settings: BrowserSettings, folder: string, pr
       return screenInfos;
     },
     async close() {
+      closing = true;
+      secondStart?.child.kill('SIGKILL');
       browser.tell('Browser.close');
       const limit = backgroundTimers.setTimer(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS);
-      await exited;
+      await Promise.all([exited, secondStart?.exited]);
       backgroundTimers.clearTimer(limit);
     },
   };

@@ -6,7 +6,7 @@ import {
   type PaymentProvider,
   type Refund,
 } from '../../shared/membership/membership-money-types.ts';
-import { identifier, nullable, oneOf, text, time, whole } from '../../shared/readers.ts';
+import { identifier, nullable, oneOf, text, time, where, whole } from '../../shared/readers.ts';
 import { reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 
@@ -28,6 +28,9 @@ export const refund = reply<Refund>({
   amountFen,
   createdAt: time,
 });
+
+/** The refund of another order must not be reported as the one that was asked for. */
+export const refundOfOrder = (orderId: string) => where(refund, (given) => given.orderId === orderId);
 
 /** Alipay is paid on its own page, WeChat by a code. */
 export const paymentSceneOf = (provider: PaymentProvider) => (provider === 'ALIPAY' ? 'PAGE' : undefined);

@@ -5,6 +5,7 @@ import {
   type CreatedOrder,
   type Order,
   type PlanCatalog,
+  type Refund,
   type RefundPreview,
   type RefundRequest,
 } from '../../shared/membership/membership-money-types.ts';
@@ -31,6 +32,7 @@ import {
   paymentProvider,
   paymentSceneOf,
   refund,
+  refundOfOrder,
   requireSoundCode,
 } from './money-replies.ts';
 
@@ -57,6 +59,7 @@ const refundPreview = reply<RefundPreview>({ orderId: identifier, usedDays: whol
 
 const orderPath = (id: unknown) => `orders/${read(identifier, id, 'ORDER_NOT_FOUND')}`;
 const refundPath = (id: unknown) => `refunds/${read(identifier, id, 'REFUND_NOT_FOUND')}`;
+const refundWithId = (id: unknown) => where(refund, (given) => given.id === id);
 
 export function createOrders(ask: Ask) {
   async function askOrder(route: Parameters<Ask>[0], orderId: unknown): Promise<Order> {
@@ -76,7 +79,11 @@ export function createOrders(ask: Ask) {
       const { clientRequestId = randomUUID(), ...choice } = read(orderRequest, input);
       const paymentScene = paymentSceneOf(choice.paymentProvider);
       const body = { ...choice, paymentScene, agreementAccepted: true, clientRequestId };
-      const created = requireSoundCode(await ask('POST orders', order, { body }));
+      const chosen = where(
+        order,
+        (given) => given.planCode === choice.planCode && given.paymentProvider === choice.paymentProvider,
+      );
+      const created = requireSoundCode(await ask('POST orders', chosen, { body }));
       return { order: created, qrContent: created.qrContent, clientRequestId };
     },
 
@@ -93,9 +100,13 @@ export function createOrders(ask: Ask) {
       );
     },
 
-    submitRefund: async (input: unknown) => ask('POST refunds', refund, { body: read(refundRequest, input) }),
+    async submitRefund(input: unknown): Promise<Refund> {
+      const body = read(refundRequest, input);
+      return ask('POST refunds', refundOfOrder(body.orderId), { body });
+    },
+
     listRefunds: async () => (await ask('GET refunds', reply({ refunds: list(refund, 100) }))).refunds,
-    getRefund: async (id: unknown) => ask(`GET ${refundPath(id)}`, refund),
-    withdrawRefund: async (id: unknown) => ask(`POST ${refundPath(id)}/withdraw`, refund),
+    getRefund: async (id: unknown) => ask(`GET ${refundPath(id)}`, refundWithId(id)),
+    withdrawRefund: async (id: unknown) => ask(`POST ${refundPath(id)}/withdraw`, refundWithId(id)),
   };
 }

@@ -45,6 +45,37 @@ for (const [provider, content] of [
     });
   });
 
+test('a reply about another order, plan or refund is refused', async (t) => {
+  const { client, state, plan, topup, orderPlan } = await buyer(t, 'WECHAT');
+  const order = {
+    id: 'order-other',
+    status: 'PAID',
+    payment_provider: 'WECHAT',
+    plan_code: 'MONTHLY',
+    amount_fen: 1,
+    amount_micro: 10_000,
+  };
+  const refund = { ...order, id: 'refund-other', order_id: order.id, used_days: 1, created_at: '2026-01-01' };
+  const ofPlan = { orderId: plan.id, reasonCode: 'OTHER' };
+  const ofTopup = { orderId: topup.id, amountMicro: 10_000 };
+  const cases: [string, object, () => Promise<unknown>][] = [
+    ['POST orders', { ...order, plan_code: 'ANNUAL' }, orderPlan],
+    ['POST orders', { ...order, payment_provider: 'ALIPAY' }, orderPlan],
+    ['GET orders/:id', order, () => client.getOrder(plan.id)],
+    ['POST refunds/preview', refund, () => client.previewRefund(ofPlan)],
+    ['POST refunds', refund, () => client.submitRefund(ofPlan)],
+    ['GET refunds/:id', refund, () => client.getRefund('refund-own')],
+    ['POST refunds/:id/withdraw', refund, () => client.withdrawRefund('refund-own')],
+    ['GET wallet/orders/:id', order, () => client.hostedWallet('getOrder', ofTopup)],
+    ['POST wallet/refunds/preview', refund, () => client.hostedWallet('previewRefund', ofTopup)],
+    ['POST wallet/refunds', refund, () => client.hostedWallet('requestRefund', ofTopup)],
+  ];
+  for (const [route, reply, request] of cases) {
+    state.next[route] = { raw: JSON.stringify(reply) };
+    await assert.rejects(request(), { code: 'MEMBERSHIP_RESPONSE_INVALID' }, route);
+  }
+});
+
 test('only a plain address of the payment host is opened', async (t) => {
   const { state, plan, topup, open, opened, pages } = await buyer(t, 'ALIPAY');
   assert.deepEqual(await open({ kind: 'MEMBERSHIP', orderId: plan.id }), { opened: true });

@@ -25,7 +25,7 @@ import {
 } from '../../shared/readers.ts';
 import { isOneOf } from '../../shared/values.ts';
 import { read, reply } from '../readers.ts';
-import { amountFen, dropUnsoundCode, paymentProvider, refund, requireSoundCode } from './money-replies.ts';
+import { amountFen, dropUnsoundCode, paymentProvider, refundOfOrder, requireSoundCode } from './money-replies.ts';
 import { topupRequest } from './topup-intents.ts';
 import { createTopups, topupOrder, type TopupOptions } from './topups.ts';
 
@@ -71,7 +71,6 @@ export function createWallet(options: TopupOptions) {
     records: () => ask('GET wallet/records', records),
     pendingTopup: topups.pendingTopup,
     createOrder: (input) => topups.createOrder(read(topupRequest, input)),
-    requestRefund: (input) => ask('POST wallet/refunds', refund, { body: read(refundRequest, input) }),
 
     async getOrder(input) {
       const { orderId } = read(orderRequest, input);
@@ -90,6 +89,11 @@ export function createWallet(options: TopupOptions) {
         where(refundPreview, ({ orderId }) => orderId === body.orderId),
         { body },
       );
+    },
+
+    requestRefund(input) {
+      const body = read(refundRequest, input);
+      return ask('POST wallet/refunds', refundOfOrder(body.orderId), { body });
     },
   };
   const walletAction = oneOf(Object.keys(actions) as WalletAction[]);

@@ -73,15 +73,15 @@ export function createOrderCard<Kind extends PayableOrder>(parts: OrderCardParts
     options.drawn();
   }
 
-  /** The row of a button that acts on the shown order. Its outcome is dropped once another order shows. */
+  /** The row of a button that acts on the shown order. Its outcome is dropped once the order or its status has changed. */
   function onPress(button: HTMLButtonElement, failureText: string, work: (orderId: string) => Promise<string>) {
     return on(button, 'click', async () => {
       const id = follower.current()?.id;
       if (!id) return;
-      const mark: Mark = { isCurrent: () => follower.current()?.id === id };
+      const pressedState = drawnState;
+      const mark: Mark = { isCurrent: () => drawnState === pressedState };
       await runMoneyAction({ mark, line, failureText, controls: button }, async (fresh) => {
-        const outcome = await fresh(work(id));
-        if (follower.current()?.status === 'PENDING') writeOwnMessage(line, outcome);
+        writeOwnMessage(line, await fresh(work(id)));
       });
     });
   }

@@ -53,6 +53,9 @@ test('a paid order never goes back, and is reported once', async () => {
   follower.take(order('PAID'));
   polls[0]!.resolve(order('PENDING'));
   for (const late of ['PENDING', 'PAID', 'EXPIRED'] as const) follower.follow(order(late));
+  assert.equal(drawn.status, 'PAID');
+  follower.clear();
+  follower.follow(order('PENDING'));
   await clock.advance(POLL_MS);
   assert.equal(drawn.status, 'PAID');
   assert.deepEqual(paid, ['order-a']);

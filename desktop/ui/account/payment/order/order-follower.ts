@@ -20,7 +20,7 @@ export interface FollowerOptions<Kind> {
 export function createOrderFollower<Kind extends PayableOrder>(options: FollowerOptions<Kind>) {
   const { timers } = options;
   const waiting = new LatestLifetime(options.signal);
-  const reported = new Set<string>();
+  const paidOrders = new Map<string, Kind>();
   let shown: Kind | null = null;
   let trouble: unknown = null;
 
@@ -33,8 +33,8 @@ export function createOrderFollower<Kind extends PayableOrder>(options: Follower
     trouble = null;
     if (fetched.status !== 'PENDING') waiting.end();
     draw();
-    if (fetched.status !== 'PAID' || reported.has(fetched.id)) return;
-    reported.add(fetched.id);
+    if (fetched.status !== 'PAID' || paidOrders.has(fetched.id)) return;
+    paidOrders.set(fetched.id, fetched);
     options.paid(fetched);
   }
 
@@ -57,11 +57,12 @@ export function createOrderFollower<Kind extends PayableOrder>(options: Follower
 
     follow(order: Kind): void {
       if (order.id === shown?.id) return take(order);
-      shown = order;
+      // A list that was read before the payment still offers the order as unpaid.
+      shown = paidOrders.get(order.id) ?? order;
       const signal = waiting.renew();
       pollLater(order.id, signal);
       runEvery(1000, draw, { signal, timers });
-      take(order);
+      take(shown);
     },
 
     clear(): void {

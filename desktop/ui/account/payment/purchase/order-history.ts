@@ -20,15 +20,20 @@ export function createOrderHistory(ports: MoneyPorts) {
   const { membershipOrderHistoryDetails: orderSection, membershipRefundDetails: refundSection } = elements;
   const orderList = createRecordList(elements.membershipOrderHistoryList, '还没有会员订单。');
   const refundList = createRecordList(elements.membershipRefundList, '还没有退款申请。');
-  const dialog = createRefundDialog(ports, applyOutcome);
   const loads = new Generation();
+  let refundable: readonly Order[] = [];
+  const dialog = createRefundDialog(ports, {
+    offersRefund: (orderId) => refundable.some(({ id }) => id === orderId),
+    submitted: applyOutcome,
+    unconfirmed: () => void applyOutcome({ state: null, statusRefreshRequired: true }),
+  });
 
-  const orderRecord = (order: Order, refunds: readonly Refund[]): MoneyRecord => ({
+  const orderRecord = (order: Order): MoneyRecord => ({
     id: order.id,
     title: orderTitle(order),
     detail: orderDetail(order),
     status: orderStatusTag(order),
-    action: isRefundable(order, refunds) && { label: '申请退款', run: () => dialog.open(order) },
+    action: refundable.includes(order) && { label: '申请退款', run: () => dialog.open(order) },
   });
 
   const refundRecord = (refund: Refund): MoneyRecord => ({
@@ -40,7 +45,8 @@ export function createOrderHistory(ports: MoneyPorts) {
   });
 
   function draw(orders: readonly Order[], refunds: readonly Refund[]): void {
-    orderList.draw(orders.map((order) => orderRecord(order, refunds)));
+    refundable = orders.filter((order) => isRefundable(order, refunds));
+    orderList.draw(orders.map(orderRecord));
     refundList.draw(refunds.map(refundRecord));
     writeMessage(orderLine, orders.length > 0 ? `${orders.length} 笔` : '');
     writeMessage(refundLine, refunds.length > 0 ? `${refunds.length} 笔` : '');
@@ -55,7 +61,10 @@ export function createOrderHistory(ports: MoneyPorts) {
     });
   }
 
-  async function applyOutcome({ state: snapshot, statusRefreshRequired }: RefundOutcome): Promise<void> {
+  async function applyOutcome({
+    state: snapshot,
+    statusRefreshRequired,
+  }: Omit<RefundOutcome, 'refund'>): Promise<void> {
     if (snapshot) ports.applyMembershipState(snapshot);
     if (statusRefreshRequired) void ports.refreshMembership();
     refundSection.open = true;

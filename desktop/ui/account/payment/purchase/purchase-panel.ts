@@ -120,15 +120,19 @@ export function createPurchasePanel({ host, elements, state: { account } }: Mone
       orderClientRequestId = '';
       card.follow(order);
     } catch (error) {
-      if (SPENT_REQUEST.some((text) => errorMessage(error).includes(text))) orderClientRequestId = '';
+      if (SPENT_REQUEST.some((text) => errorMessage(error).includes(text))) dropRequestId();
       throw error;
     }
   }
 
-  function changeChoice(): void {
+  function dropRequestId(): void {
     // The order of a lost answer may exist, and the next request id would not find it.
     if (orderClientRequestId) ordersRead = false;
     orderClientRequestId = '';
+  }
+
+  function changeChoice(): void {
+    dropRequestId();
     renderPurchaseControls();
   }
 

@@ -17,10 +17,16 @@ const REASONS = [
   { id: 'OTHER', label: '其他原因' },
 ];
 
-export function createRefundDialog(
-  { host, elements, state }: MoneyPorts,
-  submitted: (outcome: RefundOutcome) => Promise<void>,
-) {
+const ORDER_CHANGED = '订单已变化，请更新订单记录后重试。';
+
+interface OrderHistory {
+  offersRefund(orderId: string): boolean;
+  submitted(outcome: RefundOutcome): Promise<void>;
+  /** The application may stand although its answer was lost. */
+  unconfirmed(): void;
+}
+
+export function createRefundDialog({ host, elements, state }: MoneyPorts, history: OrderHistory) {
   const { membershipRefundReason: reason, membershipRefundConfirmation: confirmation } = elements;
   const { membershipRefundPreview: preview, membershipRefundSubmit: submit, membershipRefundMessage: line } = elements;
   const quotes = new Generation();
@@ -50,8 +56,9 @@ export function createRefundDialog(
     draw();
   }
 
-  function previewRefund(): Promise<void> {
+  async function previewRefund(): Promise<void> {
     forgetQuote();
+    if (!history.offersRefund(refundOrderId)) return writeMessage(line, ORDER_CHANGED, 'error');
     const action = { mark: quotes.mark(), line, controls: preview, failureText: '预计退款计算失败。' };
     return runPanelAction(action, async (fresh) => {
       refundQuote = await fresh(host.previewMembershipRefund(request()));
@@ -60,16 +67,20 @@ export function createRefundDialog(
   }
 
   async function submitRefund(): Promise<void> {
+    if (!history.offersRefund(refundOrderId)) return writeMessage(line, ORDER_CHANGED, 'error');
     if (!refundQuote || !confirmation.checked)
       return writeMessage(line, '请先重新计算预计退款并勾选确认说明。', 'error');
     const [mark, account] = [dialog.mark(), markAccount(state.account)];
     await runPanelAction(
       { mark, line, controls: [submit, preview, reason], failureText: '退款申请提交失败。' },
       async () => {
-        const outcome = await host.submitMembershipRefund(request());
+        const outcome = await host.submitMembershipRefund(request()).catch((error: unknown) => {
+          if (account.isCurrent()) history.unconfirmed();
+          throw error;
+        });
         if (mark.isCurrent()) dialog.close();
         // The refund stands even if the dialog was closed meanwhile.
-        if (account.isCurrent()) await submitted(outcome);
+        if (account.isCurrent()) await history.submitted(outcome);
       },
     );
   }

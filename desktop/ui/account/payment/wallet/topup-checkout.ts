@@ -23,7 +23,7 @@ interface CheckoutOptions {
   /** Null while the fields hold no valid amount. */
   amountMicro(): number | null;
   walletRead(wallet: Wallet): void;
-  paid(wallet: Wallet): void;
+  paid(wallet: Wallet, orderId: string): void;
 }
 
 export function createTopupCheckout(options: CheckoutOptions) {
@@ -42,7 +42,7 @@ export function createTopupCheckout(options: CheckoutOptions) {
     refreshOrder: fetchOrder,
     openPage: (orderId) => host.openPaymentOrder({ kind: 'MODEL', orderId }),
     drawn: draw,
-    paid: () => void reportNewBalance(),
+    paid: ({ id }) => void reportNewBalance(id),
   });
 
   const run = (failureText: string, work: (fresh: Fresh) => Promise<unknown>, controls?: HTMLButtonElement) =>
@@ -58,12 +58,12 @@ export function createTopupCheckout(options: CheckoutOptions) {
   }
 
   /** The money has arrived, so the balance is asked for until it comes. */
-  async function reportNewBalance(): Promise<void> {
+  async function reportNewBalance(orderId: string): Promise<void> {
     const read = await askWallet(host, 'wallet').catch(() => null);
     if (signal.aborted) return;
-    if (read) return options.paid(read);
+    if (read) return options.paid(read, orderId);
     writeOwnMessage(line, '充值已到账，正在更新余额…');
-    runAfter(POLL_MS, () => void reportNewBalance(), { signal });
+    runAfter(POLL_MS, () => void reportNewBalance(orderId), { signal });
   }
 
   async function readUnresolved(fresh: Fresh): Promise<void> {

@@ -16,7 +16,7 @@ interface TopupDialogOptions {
   readonly host: WalletHost;
   readonly qr: QrOptions;
   priceItems(): readonly PriceItem[] | null;
-  paid(wallet: Wallet): void;
+  paid(wallet: Wallet, orderId: string): void;
   /** The seller has closed it, and may have paid a moment before. */
   dismissed(): void;
 }
@@ -73,9 +73,9 @@ export function createSimpleTopupDialog({ root, host, qr, priceItems, paid, dism
     dialog = null;
   }
 
-  function finish(wallet: Wallet): void {
+  function finish(wallet: Wallet, orderId: string): void {
     close();
-    paid(wallet);
+    paid(wallet, orderId);
   }
 
   return {

@@ -29,7 +29,7 @@ interface WalletPanelOptions {
   walletChanged(wallet: Wallet | null): void;
   balanceHint(micro: number): string;
   membershipChanged(): void;
-  paid(wallet: Wallet): void;
+  paid(wallet: Wallet, orderId: string): void;
 }
 
 /** Builds the panel's content, which lasts as long as `signal`. Returns the function that reads all of it. */

@@ -24,6 +24,7 @@ export function createWalletScreens(ports: MoneyPorts) {
   const refreshes = new Generation();
   const successes = new LatestLifetime();
   let walletRefreshedAt = 0;
+  let paidOrderHandledId = '';
 
   const walletHost: WalletHost = {
     ...host,
@@ -83,7 +84,10 @@ export function createWalletScreens(ports: MoneyPorts) {
     if (text) runAfter(SUCCESS_SHOWN_MS, () => showSuccess(''), { signal });
   }
 
-  function onPaid(wallet: Wallet): void {
+  function onPaid(wallet: Wallet, orderId: string): void {
+    // The panel and the dialog above it may both follow the same order.
+    if (orderId === paidOrderHandledId) return;
+    paidOrderHandledId = orderId;
     const selling = live.hostedSession !== null && !live.liveStopRequested;
     const text = selling ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`;
     panel.clear();

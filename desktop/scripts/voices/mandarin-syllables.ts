@@ -1,7 +1,7 @@
 // Mandarin speech joined from single recorded syllables. Needs Debian's gcin-voice and sox.
 // Only its "5.ogg" recordings are used: they are CC BY 3.0, and whatever is made of them must carry `SYLLABLE_CREDIT`.
 import { execFileSync } from 'node:child_process';
-import { pcmSamples } from '../../stand-ins/wav.ts';
+import { pcmSamples } from '../../../stand-ins/wav.ts';
 
 export const SYLLABLE_CREDIT = `The Mandarin speech here is trimmed and joined from syllable recordings of gcin-voice
 (http://hyperrate.com/thread.php?tid=30325#30325), © 聲優 羅竺與徵音梅林開發委員會錄音組 (ChionMeilin with the vocal source

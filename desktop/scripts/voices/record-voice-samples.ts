@@ -2,15 +2,15 @@
 // with the owner's own Qwen key. Qwen speaks them only as a translation, so each voice translates one recorded sentence.
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { audioOf, converse } from '../../stand-ins/speech/client/client.ts';
-import { CHUNK_MS, qwenTranslationDialogue } from '../../stand-ins/speech/client/dialogues.ts';
-import { QWEN_VOICE_RATE } from '../../stand-ins/speech/qwen/qwen-events.ts';
-import { pcmSamples, writeWav, type Sound } from '../../stand-ins/wav.ts';
-import { mandarinSentences } from '../../tests/fixtures/speech/mandarin.ts';
-import { QWEN38_VOICES } from '../src/providers/catalog/qwen38-voices.ts';
-import { errorMessage } from '../src/shared/errors.ts';
-import { sleep } from '../src/shared/timers.ts';
-import { inRepository } from './repository.ts';
+import { audioOf, converse } from '../../../stand-ins/speech/client/client.ts';
+import { CHUNK_MS, qwenTranslationDialogue } from '../../../stand-ins/speech/client/dialogues.ts';
+import { QWEN_VOICE_RATE } from '../../../stand-ins/speech/qwen/qwen-events.ts';
+import { pcmSamples, writeWav, type Sound } from '../../../stand-ins/wav.ts';
+import { mandarinSentences } from '../../../tests/fixtures/speech/mandarin.ts';
+import { QWEN38_VOICES } from '../../src/providers/catalog/qwen38-voices.ts';
+import { errorMessage } from '../../src/shared/errors.ts';
+import { sleep } from '../../src/shared/timers.ts';
+import { inRepository } from '../repository.ts';
 
 const LIMIT_MS = 30_000;
 

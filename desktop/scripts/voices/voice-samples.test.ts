@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { durationMs, readWav } from '../../stand-ins/wav.ts';
-import { QWEN38_VOICE_IDS, qwen38VoiceSampleFile } from '../src/providers/catalog/qwen38-voices.ts';
-import { repositoryRoot } from './repository.ts';
+import { durationMs, readWav } from '../../../stand-ins/wav.ts';
+import { QWEN38_VOICE_IDS, qwen38VoiceSampleFile } from '../../src/providers/catalog/qwen38-voices.ts';
+import { repositoryRoot } from '../repository.ts';
 
 test('every native voice has a short sample that can be heard', () => {
   for (const id of QWEN38_VOICE_IDS) {

@@ -4,8 +4,8 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeWav } from '../../../stand-ins/wav.ts';
 import { QWEN38_VOICES } from '../../src/providers/catalog/qwen38-voices.ts';
-import { speakSyllables, SYLLABLE_CREDIT } from './mandarin-syllables.ts';
 import { inRepository } from '../repository.ts';
+import { speakSyllables, SYLLABLE_CREDIT } from './mandarin-syllables.ts';
 
 const SAMPLE_RATE = 11025;
 const digits = ['', 'ㄧ', 'ㄦ4', 'ㄙㄢ', 'ㄙ4', 'ㄨ3', 'ㄌㄧㄡ4', 'ㄑㄧ', 'ㄅㄚ', 'ㄐㄧㄡ3'];

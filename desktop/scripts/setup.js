@@ -27,6 +27,7 @@ const hasChineseFont = () =>
 /** Debian's name of a package, whether this script needs it, and how to see that it is there. */
 const systemPackages = [
   ['chromium', windowed, hasBrowser],
+  ['chromium-headless-shell', tests, () => onPath('chromium-headless-shell')],
   ['fonts-noto-cjk', windowed, hasChineseFont],
   ['xvfb', virtualDisplay, () => onPath('Xvfb')],
   ['openbox', virtualDisplay, () => onPath('openbox')],

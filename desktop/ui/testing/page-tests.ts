@@ -13,6 +13,8 @@ import { ScriptedHost, type Answers } from './scripted-host.ts';
 
 const ORIGIN = 'http://main.localhost';
 const ADDRESS = `${ORIGIN}/index.html`;
+/** The full browser builds a window with its toolbar for every page, which costs more than most tests do. */
+const HEADLESS_SHELL = 'chromium-headless-shell';
 const FAKE_AUDIO = [
   '--use-fake-device-for-media-stream',
   '--use-fake-ui-for-media-stream',
@@ -42,7 +44,10 @@ export interface TestedPage<Modules> {
  * an unhandled rejection, a violation of the content policy, a change of address or a request without an answer.
  */
 export function pageTests<Modules>(testFile: ImportMeta, sources: PageSources) {
-  const launched = chromium.launch({ executablePath: findBrowser(process.env), args: FAKE_AUDIO });
+  const launched = chromium.launch({
+    executablePath: findBrowser({ ...process.env, TINGFAN_BROWSER: HEADLESS_SHELL }),
+    args: FAKE_AUDIO,
+  });
   const ready = Promise.all([launched, buildPageFiles(testFile.dirname, sources)]);
   after(async () => (await launched).close());
 

@@ -1,6 +1,6 @@
 // A new seller's first day in the real application, by mouse: from the sign-in to a deleted transcript.
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, afterEach } from 'node:test';
 import { inRepository } from '../../desktop/scripts/repository.ts';
@@ -26,7 +26,8 @@ const button = (name: string | RegExp) => main.getByRole('button', { name, exact
 const press = (name: string | RegExp) => button(name).click();
 const shows = (text: string | RegExp) => main.locator('#shell-root').getByText(text).first().waitFor();
 const speak = () => audio.speak(inRepository('tests/fixtures/speech/welcome.wav'));
-const savedLanguage = () => JSON.parse(readFileSync(join(desktop.userData, 'settings.json'), 'utf8')).targetLanguage;
+const settingsFile = join(desktop.userData, 'settings.json');
+const savedLanguage = () => existsSync(settingsFile) && JSON.parse(readFileSync(settingsFile, 'utf8')).targetLanguage;
 const picture = (name: string) => savePictures(main, `application-${name}`);
 const step = stepsIn(main);
 

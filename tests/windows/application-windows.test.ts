@@ -44,7 +44,7 @@ test('the agreement can be read, refused, and accepted once its receipt can be w
   await page.getByText('同意记录未能保存，请重试。').waitFor();
   rmdirSync(receipt);
   await press('同意');
-  await (await application.page('main')).getByText('正在准备汀帆同传…').waitFor();
+  await (await application.page('main')).locator('#shell-root').getByText('登录账号').first().waitFor();
   assert.ok(existsSync(receipt));
 });
 

@@ -1,29 +1,10 @@
 // A stored transcript as a plain text file. Times are the seller's local ones.
+import { languageName } from '../../shared/memory/history-languages.ts';
 import type { TranslationHistoryEntry, TranslationHistoryMetadata } from '../../shared/memory/translation-history.ts';
 
 /** Without it, older Windows editors take the file for GBK. */
 const BYTE_ORDER_MARK = '\uFEFF';
 
-const LANGUAGE_NAMES = new Map(
-  Object.entries({
-    zh: '中文',
-    en: '英语',
-    ja: '日语',
-    ko: '韩语',
-    es: '西班牙语',
-    fr: '法语',
-    de: '德语',
-    ru: '俄语',
-    pt: '葡萄牙语',
-    ar: '阿拉伯语',
-    it: '意大利语',
-    id: '印尼语',
-    th: '泰语',
-    vi: '越南语',
-  }),
-);
-
-const languageName = (code: string) => LANGUAGE_NAMES.get(code) ?? code;
 const twoDigits = (number: number) => String(number).padStart(2, '0');
 
 function localTime(isoTime: string) {

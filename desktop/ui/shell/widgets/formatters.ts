@@ -20,23 +20,6 @@ export const MEMBERSHIP_STATUS_LABELS: Readonly<Record<string, string>> = {
   账号已冻结: '账号已冻结',
 };
 
-const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
-  zh: '中文',
-  en: '英语',
-  ja: '日语',
-  ko: '韩语',
-  es: '西班牙语',
-  fr: '法语',
-  de: '德语',
-  ru: '俄语',
-  pt: '葡萄牙语',
-  ar: '阿拉伯语',
-  it: '意大利语',
-  id: '印尼语',
-  th: '泰语',
-  vi: '越南语',
-};
-
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 export function formatYuan(value: number | null): string {
@@ -71,10 +54,6 @@ export function shortenPreview(text: string): string {
 
 export function shellMembershipStatusLabel(status: string): string {
   return Object.hasOwn(MEMBERSHIP_STATUS_LABELS, status) ? MEMBERSHIP_STATUS_LABELS[status]! : '状态待确认';
-}
-
-export function languageName(code: string): string {
-  return Object.hasOwn(LANGUAGE_NAMES, code) ? LANGUAGE_NAMES[code]! : code;
 }
 
 export function choiceLabel(choices: readonly SelectOption[], id: string): string {

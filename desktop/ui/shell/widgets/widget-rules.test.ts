@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { languageName } from '../../../src/shared/memory/history-languages.ts';
 import { formatLocalTime } from '../../dom/local-time.ts';
 import { NEW_VERSION } from '../testing/sample-snapshots.ts';
 import * as format from './formatters.ts';
@@ -18,8 +19,8 @@ const cases: [() => string, string][] = [
   [() => format.shortenPreview(`${'a'.repeat(60)} ${'b'.repeat(39)}`), `${'a'.repeat(60)}…`],
   [() => format.shortenPreview(`a ${'b'.repeat(98)}`), `a ${'b'.repeat(98)}…`],
   [() => format.shellMembershipStatusLabel('toString'), '状态待确认'],
-  [() => format.languageName('pt'), '葡萄牙语'],
-  [() => format.languageName('sv'), 'sv'],
+  [() => languageName('pt'), '葡萄牙语'],
+  [() => languageName('sv'), 'sv'],
 ];
 for (const [write, text] of cases) test(`writes ${text}`, () => assert.equal(write(), text));
 

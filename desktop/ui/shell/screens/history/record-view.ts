@@ -1,4 +1,5 @@
 // One saved session: its source and its translation in two columns, read page by page.
+import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import type {
   TranslationHistoryEntry,
   TranslationHistoryMetadata,
@@ -9,7 +10,7 @@ import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText } from '../../../dom/update.ts';
 import type { ShellFacade } from '../../frame/shell-facade.ts';
 import { openConfirmDialog } from '../../widgets/action-dialogs.ts';
-import { formatEntryClock, languageName } from '../../widgets/formatters.ts';
+import { formatEntryClock } from '../../widgets/formatters.ts';
 
 export function directionText({ sourceLanguage, targetLanguage }: TranslationHistoryMetadata): string {
   return `${languageName(sourceLanguage)} → ${languageName(targetLanguage)}`;

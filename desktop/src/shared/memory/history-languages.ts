@@ -1,0 +1,22 @@
+// How a stored transcript names its languages, on the screen and in its export.
+
+const LANGUAGE_NAMES = new Map(
+  Object.entries({
+    zh: '中文',
+    en: '英语',
+    ja: '日语',
+    ko: '韩语',
+    es: '西班牙语',
+    fr: '法语',
+    de: '德语',
+    ru: '俄语',
+    pt: '葡萄牙语',
+    ar: '阿拉伯语',
+    it: '意大利语',
+    id: '印尼语',
+    th: '泰语',
+    vi: '越南语',
+  }),
+);
+
+export const languageName = (code: string) => LANGUAGE_NAMES.get(code) ?? code;

@@ -10,7 +10,7 @@ import { createOverlayControl } from '../../desktop/src/host/windows/overlay-win
 import type { QwenTranslationEvent } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { sleep } from '../../desktop/src/shared/timers.ts';
 import { asRecord } from '../../desktop/src/shared/values.ts';
-import { encodeBase64Pcm16 } from '../../desktop/ui/audio/pcm16.ts';
+import { encodeBase64Pcm16 } from '../../desktop/ui/audio/testing/signals.ts';
 import { providerVoicePolicy } from '../../desktop/ui/session/session-policy.ts';
 import { planWith, QWEN } from '../../desktop/ui/session/testing/session-rig.ts';
 import { encodeEvent, newId, QWEN_VOICE_RATE } from '../../stand-ins/speech/qwen/qwen-events.ts';

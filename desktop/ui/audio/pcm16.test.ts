@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { decodeBase64Pcm16, encodeBase64Pcm16, floatToPcm16 } from './pcm16.ts';
+import { decodeBase64Pcm16, floatToPcm16 } from './pcm16.ts';
+import { encodeBase64Pcm16 } from './testing/signals.ts';
 
 test('floats reach both ends of the range, round halves upward and never wrap around', () => {
   const pcm = floatToPcm16([1, -1, 0.5, 7, -7, Number.NaN, Infinity]);

@@ -1,5 +1,5 @@
 // Converts to and from mono signed 16-bit samples, the format of all audio in the application.
-import { base64ToBytes, bytesToBase64 } from '../../src/shared/base64.ts';
+import { base64ToBytes } from '../../src/shared/base64.ts';
 import { clamp } from '../../src/shared/values.ts';
 
 export const PCM16_FULL_SCALE = 32_768;
@@ -34,10 +34,6 @@ export function concatPcm16(chunks: readonly Int16Array[]): Int16Array {
 }
 
 // The wire is little-endian, and so is every machine that Chromium runs on: a view is all the conversion it takes.
-
-export function encodeBase64Pcm16(pcm: Int16Array): string {
-  return bytesToBase64(new Uint8Array(pcm.buffer, pcm.byteOffset, pcm.byteLength));
-}
 
 /** Throws when the text is not Base64 or holds half a sample. */
 export function decodeBase64Pcm16(base64: string): Int16Array {

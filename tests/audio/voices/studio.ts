@@ -1,7 +1,7 @@
 // Either voice end to end: a session in a window, the gateway, the stand-ins, and a recorder on the virtual cable.
 import { join } from 'node:path';
 import { until } from '../../../desktop/src/base/testing/until.ts';
-import { encodeBase64Pcm16 } from '../../../desktop/ui/audio/pcm16.ts';
+import { encodeBase64Pcm16 } from '../../../desktop/ui/audio/testing/signals.ts';
 import type { LiveSessionEventType } from '../../../desktop/ui/session/events/session-events.ts';
 import type { SessionPlan } from '../../../desktop/ui/session/session-context.ts';
 import type { Fault } from '../../../stand-ins/speech/faults.ts';

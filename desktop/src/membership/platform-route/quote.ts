@@ -8,7 +8,7 @@ import type { HostedCatalog, PlatformQuote, RoutePrice } from '../../shared/memb
 import { failure } from '../service/errors.ts';
 import { isCompanyFunded, type DirectSessionRequest } from './contract.ts';
 
-export const QUOTE_VALID_MS = 120_000;
+const QUOTE_VALID_MS = 120_000;
 
 export type QuoteSettings = Pick<
   Settings,

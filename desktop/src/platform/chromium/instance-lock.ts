@@ -5,12 +5,11 @@ import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { isDatabaseLocked } from '../../base/sqlite.ts';
 import { sha256Hex } from '../../shared/sha256.ts';
 import { sleep } from '../../shared/timers.ts';
-import { asRecord } from '../../shared/values.ts';
 import { socketFolder } from './socket-folder.ts';
 
-const SQLITE_BUSY = 5;
 /** The first process may already hold the lock but not listen yet. */
 const CONNECT_RETRIES = { attempts: 20, pauseMs: 50 };
 
@@ -46,7 +45,7 @@ export function takeInstanceLock(userData: string, onSecondLaunch: () => void): 
     database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
   } catch (error) {
     database.close();
-    if (asRecord(error).errcode === SQLITE_BUSY) return null;
+    if (isDatabaseLocked(error)) return null;
     throw error;
   }
   const server = listenAt(socketPathOf(userData), onSecondLaunch);

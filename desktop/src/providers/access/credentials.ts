@@ -10,7 +10,7 @@ import { plainString } from '../../shared/text.ts';
 import { asRecord, deepFreeze, type PlainRecord } from '../../shared/values.ts';
 import { PROVIDER_CATALOG } from '../catalog/provider-catalog.ts';
 
-export const CREDENTIAL_PROVIDERS = ['qwen', 'volcengine', 'vodivezi', 'context-text'] as const;
+const CREDENTIAL_PROVIDERS = ['qwen', 'volcengine', 'vodivezi', 'context-text'] as const;
 
 export const ALLOWED_FIELDS: Readonly<Record<CredentialProvider, readonly CredentialField[]>> = deepFreeze({
   qwen: PROVIDER_CATALOG.qwen.credentialFields,

@@ -1,4 +1,5 @@
 // Test sounds at 16 kHz: endless signals of a sample's number, and the 100 ms chunks cut from them.
+import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import { floatToPcm16 } from '../pcm16.ts';
 
 export type Signal = (sample: number) => number;
@@ -38,4 +39,9 @@ export function chunksOf(signal: Signal, count: number): Int16Array[] {
   return Array.from({ length: count }, (_, chunk) =>
     floatToPcm16(Float32Array.from({ length: 1600 }, (_, k) => signal(1600 * chunk + k))),
   );
+}
+
+/** Samples as a provider sends them. */
+export function encodeBase64Pcm16(pcm: Int16Array): string {
+  return bytesToBase64(new Uint8Array(pcm.buffer, pcm.byteOffset, pcm.byteLength));
 }

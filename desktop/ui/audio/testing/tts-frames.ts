@@ -1,5 +1,5 @@
 // The messages of a voice server, for scripted sockets.
-import { encodeBase64Pcm16 } from '../pcm16.ts';
+import { encodeBase64Pcm16 } from './signals.ts';
 
 export const handshake = [{ type: 'session.created' }, { type: 'session.updated' }];
 export const serviceError = { type: 'error', error: { message: 'key sk-12345678 refused' } };

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { encodeBase64Pcm16, floatToPcm16 } from '../../audio/pcm16.ts';
+import { floatToPcm16 } from '../../audio/pcm16.ts';
+import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
 import { speechOf } from '../testing/numbered-sentences.ts';
 import { QWEN, SessionRig } from '../testing/session-rig.ts';
 

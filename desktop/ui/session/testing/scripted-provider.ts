@@ -1,8 +1,9 @@
 // The far end of a session's sockets. It listens to the uploaded audio and answers the sentences that it really heard.
 import type { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { asRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
-import { decodeBase64Pcm16, encodeBase64Pcm16 } from '../../audio/pcm16.ts';
+import { decodeBase64Pcm16 } from '../../audio/pcm16.ts';
 import { ScriptedSocket } from '../../audio/testing/scripted-socket.ts';
+import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
 import * as tts from '../../audio/testing/tts-frames.ts';
 import { numberIn, sentenceHeardIn, sourceOf, translationOf, voiceLevelOf } from './numbered-sentences.ts';
 

@@ -17,7 +17,7 @@ export interface PageBridgeCallbacks {
 }
 
 /** Returns null for a malformed message. Only a compromised page sends one, and it gets no reply. */
-export function readPageMessage(text: string): PageMessage | null {
+function readPageMessage(text: string): PageMessage | null {
   let message;
   try {
     message = asRecord(hostWireFormat.read(text));

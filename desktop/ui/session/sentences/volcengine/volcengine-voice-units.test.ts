@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { encodeBase64Pcm16 } from '../../../audio/pcm16.ts';
+import { encodeBase64Pcm16 } from '../../../audio/testing/signals.ts';
 import { VolcengineRealtimeEventParser } from '../../provider-events/volcengine-event-parser.ts';
 import { createSessionContext } from '../../session-context.ts';
 import { SessionParts } from '../../session-parts.ts';

@@ -88,6 +88,16 @@ test('sentences that wait for a voice that never returns are shown in their orde
   assert.deepEqual(shown(), [1, 2, 3].map(translationOf));
 });
 
+test('an attempt to bring the voice back leaves the subtitle on the overlay', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.down.voice = true;
+  rig.provider.voiceSockets[0]!.hangUp();
+  rig.provider.socket.receive({ type: 'translation.done', text: translationOf(1) });
+  while (rig.recorded('volcengine.tts.background_recovery_completed').length === 0) await rig.wait(100);
+  assert.partialDeepStrictEqual(rig.overlays.at(-1), { active: true, translation: translationOf(1) });
+  await rig.stop();
+});
+
 for (const [subtitleDisplayMode, source] of [
   ['target-only', ''],
   ['target-and-source', '第1件商品今天特价。'],

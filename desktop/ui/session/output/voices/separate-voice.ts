@@ -57,9 +57,12 @@ export class SeparateVoice {
     if (gate.stopping) throw new Error(START_CANCELLED);
     const startedAtMs = ctx.now();
     const config = separateVoiceConfig(this.#parts);
+    const reports = reportingCallbacks(this.#parts);
     const player: SplitTtsPlayer = new SplitTtsPlayer(
       {
-        ...reportingCallbacks(this.#parts),
+        ...reports,
+        // A player clears its subtitle when it stops. After a failure that would wipe the subtitle shown in its place.
+        onSubtitle: (text, item) => (player === this.#player || gate.stopping) && reports.onSubtitle(text, item),
         onStatus: (status) => this.#onStatus(player, status),
         onSnapshot: (snapshot) => player === this.#player && this.#onSnapshot(snapshot),
         onPlaybackSourceCount: (scheduledSourceCount) => (this.#queue = { ...this.#queue, scheduledSourceCount }),

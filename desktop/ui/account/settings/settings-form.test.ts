@@ -162,6 +162,12 @@ test('a separate voice is previewed through its service, stops at a second press
   assert.equal(host.calls('recordEvent').length, 1);
 
   const [chosen] = await page.selectOption('#voice-preset-select', { label: '豆包默认声音' });
+  await rig.evaluate(({ panels }) => panels.runVoicePreview());
+  const speakers = real.standIns.seedTts.connections.flatMap(({ requests }) => requests[1]?.payload ?? []);
+  assert.partialDeepStrictEqual(speakers, [
+    { req_params: { speaker: 'own_voice' } },
+    { req_params: { speaker: chosen } },
+  ]);
   await save(false);
   assert.partialDeepStrictEqual((await real.ask('getApiConnections')).connections[0]!.config, { ttsVoice: chosen });
 });

@@ -56,7 +56,10 @@ export function createVoicePreview(
   async function synthesize(attempt: Attempt, provider: ProviderId, voice: string): Promise<void> {
     const { settings, signal } = attempt;
     const { directGateway: gateway, styleCatalog } = state.startup.bootstrapReply!;
-    const url = ttsStreamUrl(settings, readers.resolvedApiConnections().voice, { gateway, hostedSession: null });
+    const connection = readers.resolvedApiConnections().voice;
+    const url = new URL(ttsStreamUrl(settings, connection, { gateway, hostedSession: null }));
+    // For Volcengine the gateway ignores the session's voice, and uses the saved one unless the address names another.
+    if (provider === 'volcengine' && settings.connectionMode === 'direct') url.searchParams.set('preview_voice', voice);
     let failure = FAILURE_TEXT;
     const player = new SplitTtsPlayer(
       {
@@ -86,7 +89,7 @@ export function createVoicePreview(
     );
     synthesis = signal;
     try {
-      await unlessAborted(() => player.connect(url), signal);
+      await unlessAborted(() => player.connect(url.href), signal);
       player.enqueue(previewSentences.get(settings.targetLanguage) ?? '');
       const idle = await unlessAborted(() => player.waitForPlaybackIdle(PLAYBACK_TIMEOUT_MS), signal);
       if (!idle || !attempt.actualProviderCall || !attempt.playbackScheduled) throw new Error(failure);

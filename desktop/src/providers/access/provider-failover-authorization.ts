@@ -61,5 +61,3 @@ export function createProviderFailoverAuthorization({
 
   return Object.freeze({ clear, consume, issue });
 }
-
-export type ProviderFailoverAuthorization = ReturnType<typeof createProviderFailoverAuthorization>;

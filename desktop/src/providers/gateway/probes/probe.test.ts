@@ -112,6 +112,19 @@ for (const [service, provider, message] of [
     await closeSeenBy(rig[service]);
   });
 
+for (const [service, provider] of [
+  ['qwen', 'qwen'],
+  ['volcengineAst', 'volcengine'],
+] as const)
+  test(`${service} that never opens the socket has not judged the key: it is a time-out`, async (t) => {
+    const rig = await startRig(t);
+    rig[service].faults.push({ kind: 'hold-opening' });
+    const failed = assert.rejects(rig.gateway.probe(provider, 'en'), { message: '接口检查超时', retryable: true });
+    await until(() => rig.clock.pendingTimers > 0);
+    await rig.clock.advance(12_000);
+    await failed;
+  });
+
 test('a provider that cannot be reached is a network failure, whatever digits its address has', async (t) => {
   const rig = await startRig(t, { qwen: { realtimeWsUrl: 'wss://127.0.0.1:401/' } });
   await assert.rejects(rig.gateway.probe('qwen', 'en'), { message: '网络连接失败' });

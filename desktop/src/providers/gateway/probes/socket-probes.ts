@@ -75,7 +75,9 @@ async function runExchange(exchange: Exchange, options: ExchangeOptions): Promis
     .on('message', guarded(receive, reject))
     .on('error', (error) => reject(socketFailure(error, service)))
     .on('close', () => reject(new Error(`${service}在鉴权完成前关闭连接`)));
-  const timeoutError = () => new Error(`${service}真实鉴权会话等待超时`);
+  // The first text is classified as a refused key, which would be wrong for a provider that was never reached.
+  const timeoutError = () =>
+    new Error(isOpen(socket) ? `${service}真实鉴权会话等待超时` : 'Opening handshake has timed out');
   try {
     await withDeadline(() => accepted, { timeoutMs: PROBE_TIMEOUT_MS, timers, timeoutError });
     return { ok: true, latencyMs: now() - startedAt, actualProviderCall: true, providerResponseObserved: true };

@@ -8,8 +8,9 @@ import { VOICE_MS } from '../../desktop/ui/session/testing/scripted-provider.ts'
 import { QWEN, SessionRig, VOLCENGINE } from '../../desktop/ui/session/testing/session-rig.ts';
 import { sessionHost } from './session-host.ts';
 
-/** Four sentences, with a lost connection after the second. */
-async function sell(t: TestContext, road: typeof QWEN | typeof VOLCENGINE) {
+type Road = typeof QWEN | typeof VOLCENGINE;
+
+async function startSale(t: TestContext, road: Road) {
   const { ask, start, host } = await sessionHost(t, 'byok');
   const refusedTypes = new Set<string>();
 
@@ -38,6 +39,12 @@ async function sell(t: TestContext, road: typeof QWEN | typeof VOLCENGINE) {
   }
 
   const rig = await new ReportingRig(road, { memorySessionId: (await start(road)).id }).start();
+  return { rig, ask, refusedTypes };
+}
+
+/** Four sentences, with a lost connection after the second. */
+async function sell(t: TestContext, road: Road) {
+  const { rig, ask, refusedTypes } = await startSale(t, road);
   await rig.say(2);
   rig.provider.socket.hangUp();
   await rig.wait(4000);
@@ -81,4 +88,20 @@ test('a Volcengine session has all three latencies, and the complete chain of it
     providerTranslationSocketCloseRequested: { connectionGeneration: 2 },
     audio: { lastTranslationSocketClosedGeneration: 2 },
   });
+});
+
+test('the samples taken during an outage are kept, so the seller is not told that diagnostics were lost', async (t) => {
+  const { rig, ask, refusedTypes } = await startSale(t, QWEN);
+  await rig.wait(6000);
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.wait(6000);
+  rig.provider.down.translation = false;
+  await rig.wait(20_000);
+
+  assert.equal(refusedTypes.has('translation.progress_snapshot'), false);
+  const { history } = (await ask('getSessionMetrics', 'current'))!.translationProgress!;
+  assert.partialDeepStrictEqual(history[1], { generation: 0, reconnecting: true, phase: 'suppressed' });
+  assert.equal(history.length, 6);
+  await rig.stop();
 });

@@ -87,7 +87,10 @@ export function normalizeTranslationProgressHistory(value: unknown): Translation
   return { history, firstAnomaly: first?.reason === 'anomaly' ? first : null };
 }
 
-/** Within one segment the connection generation may not go back; a new segment may begin at any generation. */
+/**
+ * Within one segment the connection generation may not go back; a new segment may begin at any generation. Generation
+ * 0 is no step back: it means that the connection is down, and those points are the ones that support needs most.
+ */
 export function isTranslationProgressAfter(
   previous: TranslationProgressSnapshot | null | undefined,
   next: TranslationProgressSnapshot,
@@ -95,6 +98,6 @@ export function isTranslationProgressAfter(
   if (!previous) return true;
   if (next.elapsedMs <= previous.elapsedMs) return false;
   return next.segmentStartElapsedMs === previous.segmentStartElapsedMs
-    ? next.generation >= previous.generation
+    ? next.generation === 0 || next.generation >= previous.generation
     : next.segmentStartElapsedMs > previous.segmentStartElapsedMs;
 }

@@ -27,6 +27,7 @@ test('a platform session puts the sale on the cable and into the overlay, and is
   assert.equal(settled!.reports.at(-1)?.final, true);
   assert.ok(Object.values(settled!.reports.at(-1)!.usage).some((amount) => Number(amount) > 0));
   assert.equal(await seller.ask('getHostedStatus'), null);
+  assert.equal((await seller.ask('getSessionMetrics', 'recent'))?.audio.translationSocketCloseEvents, 1);
 });
 
 test('with the original voice only, the microphone is heard on the cable and no provider is called', async () => {

@@ -12,13 +12,11 @@ export class TranslationSocket {
   readonly generation: number;
   readonly socket: TextSocket;
   readonly #ctx: SessionContext;
-  readonly #closed = Promise.withResolvers<true>();
 
   constructor(ctx: SessionContext, url: string, generation: number) {
     this.#ctx = ctx;
     this.generation = generation;
     this.socket = ctx.media.openSocket(url);
-    this.socket.addEventListener('close', () => this.#closed.resolve(true));
   }
 
   get isOpen(): boolean {
@@ -49,6 +47,10 @@ export class TranslationSocket {
 
   /** Resolves to false when the time is up first. */
   async waitForClose(timeoutMs: number): Promise<boolean> {
-    return this.isClosed || ((await waitAtMost(this.#closed.promise, timeoutMs, this.#ctx.timers)) ?? false);
+    if (this.isClosed) return true;
+    // This must be the last listener. A browser resumes an `await` between two listeners, and the stop would then
+    // detach the socket before the connector has recorded its close.
+    const closed = new Promise<true>((resolve) => this.socket.addEventListener('close', () => resolve(true)));
+    return (await waitAtMost(closed, timeoutMs, this.#ctx.timers)) ?? false;
   }
 }

@@ -4,6 +4,8 @@ import { test } from 'node:test';
 import type { SessionControlPorts } from '../../desktop/src/session-control/ports.ts';
 import type { RuntimeStartMetadata } from '../../desktop/src/shared/session-control/start-and-stop.ts';
 import { asRecord, recordOf } from '../../desktop/src/shared/values.ts';
+import { GENERIC_FAILURE_MESSAGE } from '../../desktop/ui/messages/known-messages.ts';
+import { userMessage } from '../../desktop/ui/messages/user-message.ts';
 import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';
 import { END_ROUTE, GRANT_ROUTE, ROADS, sessionHost, type Road } from './session-host.ts';
 
@@ -155,6 +157,22 @@ test('the page must name the saved connections that the host has selected', asyn
   await assert.rejects(start({ ...fitting, apiConnectionId: 'old' }), /页面提交的翻译连接/);
   await assert.rejects(start({ ...fitting, voiceApiConnectionId: 'old' }), /页面提交的发声连接/);
   assert.equal((await start(fitting)).provider, 'volcengine');
+});
+
+test("the window's lookup tells the seller why a start was refused", async (t) => {
+  const { start } = await sessionHost(t, 'byok');
+  const differences: RuntimeStartMetadata[] = [
+    { apiSource: 'platform' },
+    { targetLanguage: 'xx' },
+    { provider: 'volcengine', targetLanguage: 'it' },
+    { provider: 'volcengine', voiceProvider: 'qwen', targetLanguage: 'id' },
+    { connectionMode: 'proxy', proxyBaseUrl: 'https://example.com' },
+  ];
+  for (const difference of differences) {
+    const shown = await start(difference).then(() => assert.fail('It started.'), userMessage);
+    // The shell looks the message line's text up a second time.
+    assert.notEqual(userMessage(shown), GENERIC_FAILURE_MESSAGE, JSON.stringify(difference));
+  }
 });
 
 test('other work refuses a start in a fixed order, and a waiting import is dropped on the way', async (t) => {

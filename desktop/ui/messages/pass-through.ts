@@ -2,12 +2,14 @@
 import { DATA_FILE_LOCKED_MESSAGE, SETTINGS_RELOADED_MESSAGE } from '../../src/shared/host/storage-messages.ts';
 import { LOCAL_AI_MANIFEST_MISSING_MESSAGE } from '../../src/shared/product-knowledge/product-documents.ts';
 import { PRODUCT_FILE_NOT_UTF8_MESSAGE } from '../../src/shared/product-knowledge/product-import.ts';
+import { START_REFUSALS } from './start-refusals.ts';
 
 export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   DATA_FILE_LOCKED_MESSAGE,
   SETTINGS_RELOADED_MESSAGE,
   PRODUCT_FILE_NOT_UTF8_MESSAGE,
   LOCAL_AI_MANIFEST_MISSING_MESSAGE,
+  ...START_REFUSALS,
   '文件无法读取',
   '请选择有效的外文目标语言',
   '开始或运行同传期间不能修改资料，请先停止同传',
@@ -80,6 +82,9 @@ export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   '本场纠正沿用停播后待确认流程，请在待确认中决定是否保留。',
   '本场纠正未完成，请重试。',
   '公屏翻译即将开放。',
+  '请填写 VodIvezi API Key',
+  '请填写一行有效的 TikTok 登录 Cookie',
+  'TikTok 登录 Cookie 至少需要 sessionid 和 tt-target-idc',
   '问题报告正在提交，请稍后再试。',
   '请输入大于 0 的金额，最多保留 6 位小数。',
   '请输入大于 0 的金额。',

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { userMessage } from '../../../ui/messages/user-message.ts';
 import { validateVodIveziCredentials } from './vodivezi-credentials.ts';
 
 test('takes a cookie header as it was pasted', () => {
@@ -24,4 +25,7 @@ const refused = [
   ],
 ] as const;
 for (const [input, message] of refused)
-  test(`refuses ${JSON.stringify(input)}`, () => assert.throws(() => validateVodIveziCredentials(input), { message }));
+  test(`refuses ${JSON.stringify(input)}, in words that reach the seller`, () => {
+    assert.throws(() => validateVodIveziCredentials(input), { message });
+    assert.equal(userMessage(message), message);
+  });

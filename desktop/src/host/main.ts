@@ -38,10 +38,16 @@ function shutDownBeforeQuitting(host: HostState, modes: TestModes): void {
   });
 }
 
-function followLifecycle(host: HostState): void {
+function followLifecycle(host: HostState, { mainWindowHidden }: TestModes): void {
   const { platform, services, log } = host;
   const { lifecycle } = platform;
-  const frontWindow = () => (host.businessInitialized ? host.mainWindow() : host.startupPrivacyWindow);
+
+  function frontWindow() {
+    if (!host.businessInitialized) return host.startupPrivacyWindow;
+    // A test run changes the settings behind its hidden window, where nobody must be able to interfere.
+    return mainWindowHidden ? null : host.mainWindow();
+  }
+
   lifecycle.on('secondLaunch', () => {
     log('app.second-instance-blocked', { outcome: 'passed' });
     frontWindow()?.present();
@@ -49,7 +55,7 @@ function followLifecycle(host: HostState): void {
   lifecycle.on('activated', () => {
     const window = frontWindow();
     if (window) window.show();
-    else if (!host.quitting) services.mainWindow?.createMainWindow();
+    else if (!host.quitting && !mainWindowHidden) services.mainWindow?.createMainWindow();
   });
   lifecycle.on('allWindowsClosed', () => {
     if (process.platform !== 'darwin') lifecycle.quit();
@@ -76,7 +82,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
     }
     activeModes = modes;
     shutDownBeforeQuitting(host, modes);
-    followLifecycle(host);
+    followLifecycle(host, modes);
     await lifecycle.ready();
     await handleAppReady(host, modes, options.network ?? systemNetwork);
   } catch (error) {

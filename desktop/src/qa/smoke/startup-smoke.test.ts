@@ -68,6 +68,14 @@ test("tries every service on a seller's folder and leaves it as it was; a page w
   assert.deepEqual(await sellersData(t, userData), before);
 });
 
+test('neither a second launch nor an activation shows the hidden window', async (t) => {
+  const { platform, main, holding } = await startSmoke(t, { holdMs: 15_000 });
+  await holding();
+  platform.events.emit('secondLaunch');
+  platform.events.emit('activated');
+  assert.equal(main.visible, false);
+});
+
 test('reads a slow page again until it shows the style, but not for ever', async (t) => {
   for (const [drawnAtReading, presenterStyle] of [
     [5, 'gentle'],

@@ -9,29 +9,36 @@ const MAX_TEXT_LENGTH = 4000;
 type Rule = readonly [pattern: RegExp, mask: string];
 
 const pathCharacter = String.raw`[^\r\n,;"'<>|)}\]]`;
-const pathRules: readonly Rule[] = [
-  [new RegExp(String.raw`\bfile://${pathCharacter}+`, 'gi'), '[LOCAL_PATH]'],
-  [new RegExp(String.raw`\\\\[^\\/\s"'<>|]+[\\/]${pathCharacter}*`, 'g'), '[LOCAL_PATH]'],
-  [new RegExp(String.raw`\b[a-z]:[\\/]${pathCharacter}*`, 'gi'), '[LOCAL_PATH]'],
-  [new RegExp(String.raw`(^|[\s(=:{])/(?!/)${pathCharacter}+`, 'g'), '$1[LOCAL_PATH]'],
+const pathPatterns = [
+  new RegExp(String.raw`\bfile://${pathCharacter}+`, 'gi'),
+  new RegExp(String.raw`\\\\[^\\/\s"'<>|]+[\\/]${pathCharacter}*`, 'g'),
+  new RegExp(String.raw`\b[a-z]:[\\/]${pathCharacter}*`, 'gi'),
+  new RegExp(String.raw`(?<=^|[\s(=:{：])/(?!/)${pathCharacter}+`, 'g'),
 ];
+
+/** The extensions of the application's own files. Any other dot may be part of a name, as in "li.wei home". */
+const OWN_FILE_END = /^.*\.(?:jsonl?|sqlite|bak|tmp|html|[cm]?js|ts)(?=[\s:：，。；])/;
+
 const secretRules: readonly Rule[] = [
   [/bearer\s+[a-z0-9._~+/-]+=*/gi, 'Bearer [REDACTED]'],
   [/(cookie\s*:\s*)[^\r\n]*/gi, '$1[REDACTED]'],
   [/((?:(?:api|access)[_-]?key|secret|password|token|sessionid|tt-target-idc)\s*[=:]\s*)[^\s,;]+/gi, '$1[REDACTED]'],
 ];
 
-function applyRules(rules: readonly Rule[], text: string): string {
-  return rules.reduce((rest, [pattern, mask]) => rest.replace(pattern, mask), text);
+/** A path may contain spaces, so the words behind it are kept only where it is certain to have ended. */
+function maskPath(pathAndWords: string): string {
+  const words = pathAndWords.slice(OWN_FILE_END.exec(pathAndWords)?.[0].length ?? Infinity);
+  return /[\\/]/.test(words) ? '[LOCAL_PATH]' : `[LOCAL_PATH]${words}`;
 }
 
-/** For text that stays on this machine. Paths are kept: masking one also removes the words that follow it. */
+/** For text that stays on this machine, and so may keep its paths. */
 export function redactSecrets(text: string): string {
-  return applyRules(secretRules, text);
+  return secretRules.reduce((rest, [pattern, mask]) => rest.replace(pattern, mask), text);
 }
 
 function redactText(text: string): string {
-  return redactSecrets(applyRules(pathRules, text)).slice(0, MAX_TEXT_LENGTH);
+  const withoutPaths = pathPatterns.reduce((rest, pattern) => rest.replace(pattern, maskPath), text);
+  return redactSecrets(withoutPaths).slice(0, MAX_TEXT_LENGTH);
 }
 
 function redact(value: unknown, depth: number): unknown {

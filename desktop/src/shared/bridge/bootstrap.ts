@@ -22,7 +22,6 @@ import type { CandidateSoakRendererRequest } from '../qa/candidate-soak.ts';
 import type { CuePlannerSmokeRequest } from '../qa/cue-planner-smoke.ts';
 import type { LiveAcceptanceSnapshot } from '../qa/live-acceptance.ts';
 
-/** A field of the type `null` belongs to a feature that is not built yet. */
 export interface BootstrapReply {
   readonly appName: string;
   readonly supportModeAllowed: boolean;

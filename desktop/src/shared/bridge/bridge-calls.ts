@@ -24,7 +24,7 @@ import type { SessionControlCalls } from '../session-control/session-control-cal
 import type { BootstrapReply } from './bootstrap.ts';
 import type { MembershipCalls } from './bridge-membership-calls.ts';
 
-/** The host's own members, and those of each feature. `unknown` stands where a feature has not typed a value yet. */
+/** The host's own members, and those of each feature. */
 export interface BridgeCalls
   extends
     MembershipCalls,

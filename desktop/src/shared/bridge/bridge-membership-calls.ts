@@ -13,6 +13,7 @@ import type {
   RefundPreview,
   RefundRequest,
   WalletAction,
+  WalletInput,
   WalletReply,
 } from '../membership/membership-money-types.ts';
 import type {
@@ -130,7 +131,7 @@ export interface MembershipCalls {
   confirmHostedQuote(request: HostedQuoteRequest): PlatformQuote | null;
   confirmHostedOpeningPlayed(sessionId: string): PlatformConnectionView;
   getHostedStatus(): PlatformConnectionView | PlatformSettlement | null;
-  hostedWallet(action: WalletAction, input?: object): WalletReply;
+  hostedWallet(action: WalletAction, input?: WalletInput<WalletAction>[0]): WalletReply;
   openModelAgreement(version: string): Opened;
 
   // API connections and provider credentials

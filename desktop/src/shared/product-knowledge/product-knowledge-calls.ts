@@ -32,7 +32,7 @@ export interface ProductKnowledgeCalls {
   getProductKnowledgeVersions(id: string): readonly ProductVersionRecord[];
   preflightProductKnowledgeImport(request: { readonly actor: MaintenanceActor }): ProductImportPreflightResult;
   reviewProductKnowledgeImport(request: ProductReviewRequest): ProductImportReviewResult;
-  cancelProductKnowledgeImport(request?: unknown): { readonly canceled: true };
+  cancelProductKnowledgeImport(): { readonly canceled: true };
   getProductImportRuntimeStatus(): ImportRuntimeStatus;
   setupProductImportRuntime(): ImportRuntimeStatus;
   commitProductKnowledgeImport(

@@ -1,5 +1,6 @@
 // The blind test: before a session's microphone opens, the host freezes everything that can shape the session.
 import type { Settings } from '../host/settings.ts';
+import type { MemorySessionContext } from '../memory/session-memory-types.ts';
 import type { ProviderId } from '../providers/provider-types.ts';
 
 /** What the start of a session fixes for its freeze. */
@@ -12,7 +13,7 @@ export interface BlindTestRuntimeContext {
 
 export interface BlindTestFreezeRequest {
   readonly sessionId: string;
-  readonly sessionMemory: object;
+  readonly sessionMemory: Partial<MemorySessionContext>;
 }
 
 export interface BlindTestFreezeResult {

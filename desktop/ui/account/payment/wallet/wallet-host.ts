@@ -27,7 +27,7 @@ export async function askWallet<Action extends WalletAction>(
   action: Action,
   ...input: WalletInput<Action>
 ): Promise<WalletResult<Action>> {
-  const reply = await host.hostedWallet(action, ...(input as [object?]));
+  const reply = await host.hostedWallet(action, input[0]);
   if (reply && 'walletError' in reply) throw new MoneyRefusal(REFUSALS[reply.walletError]);
   // The bridge has one type for the replies of all actions.
   return reply as WalletResult<Action>;

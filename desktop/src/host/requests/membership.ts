@@ -9,6 +9,7 @@ import type { EndpointDecision } from '../endpoint-consent/endpoint-consent-wiri
 import type { HostState } from '../host-state.ts';
 import { apiConnectionSnapshot } from '../service-wiring/providers.ts';
 import type { HostServices } from '../services.ts';
+import { fitSettingsToAccount } from '../settings/account-settings.ts';
 
 export function membershipRequests(host: HostState, services: HostServices) {
   const { settings, endpointConsents } = services;
@@ -26,6 +27,7 @@ export function membershipRequests(host: HostState, services: HostServices) {
     validateRechargeUrl,
     settings: settings.current,
     saveSettings: settings.saveSettings,
+    fitSettingsToAccount: () => fitSettingsToAccount({ ...services, log: host.log }),
     isLive: () => host.runtime.snapshot() !== null,
     dialogs: host.platform.dialogs,
     mainWindow: host.mainWindow,

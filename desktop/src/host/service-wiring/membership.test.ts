@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { TOKEN_PREFIX } from '../../../../stand-ins/membership/state.ts';
+import { newAccount, TOKEN_PREFIX } from '../../../../stand-ins/membership/state.ts';
 import { until } from '../../base/testing/until.ts';
 import { IDLE_REFRESH_MS } from '../../membership/membership-client.ts';
-import { DEMO_LOGIN } from '../../membership/testing/member.ts';
+import { DEMO_LOGIN, OTHER_LOGIN } from '../../membership/testing/member.ts';
 import { ERROR_MESSAGES } from '../../shared/membership/membership-errors.ts';
 import { signedInHost } from '../testing/signed-in-host.ts';
 import { prepareHost, startedHost } from '../testing/started-host.ts';
@@ -29,6 +29,32 @@ test('signing out hides the connections, voids what was under way, and tells the
   assert.partialDeepStrictEqual(pushed('onContextMemoryStatus'), [{ state: 'idle' }, { state: 'disabled' }]);
 
   assert.equal((await ask('loginMembership', DEMO_LOGIN)).apiConnections.connections.length, 1);
+});
+
+test("the chat and a custom endpoint stay for their member, and never block the next member's saves", async (t) => {
+  const { ask, pushed, platform, service } = await signedInHost(t);
+  const { identifier: phone, password } = OTHER_LOGIN;
+  service.state.accounts.push(newAccount({ id: 'account-other', phone, password }));
+  const { text_version } = await ask('getSeparateConsents');
+  await ask('setSeparateConsent', { consent_type: 'vodivezi_channel', granted: true, text_version });
+  await ask('saveCredentials', 'vodivezi', { apiKey: API_KEY, sessionCookie: 'sessionid=a; tt-target-idc=b' });
+  const url = 'wss://gateway.example/realtime';
+  t.mock.method(platform.dialogs, 'ask', async () => 1);
+  await ask('requestAdvancedEndpointConsent', { provider: 'qwen', purpose: 'translation', url });
+  const chosen = { publicChat: { enabled: true }, providerConfigs: { qwen: { realtimeWsUrl: url } } };
+  await ask('saveSettings', chosen);
+
+  async function settingsAfterSignIn(login: typeof OTHER_LOGIN) {
+    await ask('logoutMembership');
+    await ask('loginMembership', login);
+    return pushed('onSettingsChanged').at(-1)!;
+  }
+
+  assert.partialDeepStrictEqual(await settingsAfterSignIn(DEMO_LOGIN), chosen);
+  const inherited = await settingsAfterSignIn(OTHER_LOGIN);
+  assert.equal(inherited.publicChat.enabled, false);
+  assert.equal(inherited.providerConfigs.qwen.realtimeWsUrl, '');
+  await ask('saveSettings', inherited);
 });
 
 test('a restart restores the sign-in and the connections, and no secret reaches the page or the log', async (t) => {

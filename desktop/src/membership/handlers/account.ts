@@ -69,7 +69,7 @@ export function createAccountHandlers(services: MembershipServices) {
 
     loginMembership(request) {
       refuseWhenSignedIn('请先退出当前会员账号，再登录其他账号');
-      return changeAccount(() => client.login(request));
+      return changeAccount(() => client.login(request).then(services.fitSettingsToAccount));
     },
 
     registerMembership(request) {

@@ -54,6 +54,8 @@ export interface MembershipServices<Decision = unknown> extends DialogOptions {
   validateRechargeUrl(address: string): string;
   settings(): Settings;
   saveSettings(settings: Settings): unknown;
+  /** Turns off the settings that only the previous account could use. Never fails. */
+  fitSettingsToAccount(): Promise<void>;
   isLive(): boolean;
   readonly log: Log;
 }

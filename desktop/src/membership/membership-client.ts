@@ -4,6 +4,7 @@ import { backgroundTimers } from '../base/background-timers.ts';
 import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
 import { errorCode } from '../shared/errors.ts';
 import { Generation } from '../shared/generation.ts';
+import { MEMBERSHIP_NOTICES } from '../shared/membership/membership-notices.ts';
 import type { PlatformSettlement } from '../shared/membership/membership-platform-types.ts';
 import type {
   LoginRequest,
@@ -161,7 +162,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     if (isCurrent()) await ask('POST auth/logout', anyRecord).catch(() => {});
     if (isCurrent())
       await switchTo(null, 'logged-out').catch((cause: unknown) => {
-        throw new Error('已退出登录，但本机保存的登录信息未能删除，请检查本机存储', { cause });
+        throw new Error(MEMBERSHIP_NOTICES.signInNotRemoved, { cause });
       });
     return snapshot();
   }

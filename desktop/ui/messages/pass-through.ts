@@ -1,5 +1,7 @@
 // Further texts that were written for the seller. An error shows its own text only if that text is listed here.
 import { DATA_FILE_LOCKED_MESSAGE, SETTINGS_RELOADED_MESSAGE } from '../../src/shared/host/storage-messages.ts';
+import { ERROR_MESSAGES } from '../../src/shared/membership/membership-errors.ts';
+import { MEMBERSHIP_NOTICES } from '../../src/shared/membership/membership-notices.ts';
 import { LOCAL_AI_MANIFEST_MISSING_MESSAGE } from '../../src/shared/product-knowledge/product-documents.ts';
 import { PRODUCT_FILE_NOT_UTF8_MESSAGE } from '../../src/shared/product-knowledge/product-import.ts';
 import { START_REFUSALS } from './start-refusals.ts';
@@ -7,6 +9,11 @@ import { START_REFUSALS } from './start-refusals.ts';
 export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   DATA_FILE_LOCKED_MESSAGE,
   SETTINGS_RELOADED_MESSAGE,
+  ...Object.values(MEMBERSHIP_NOTICES),
+  // The lookup does not know these three by their text, and a retry would not help against the first two.
+  ERROR_MESSAGES.CONSENT_REQUIRED,
+  ERROR_MESSAGES.COMPANY_TEST_FUNDING_REVOKED,
+  ERROR_MESSAGES.VERIFICATION_SEND_TIMEOUT,
   PRODUCT_FILE_NOT_UTF8_MESSAGE,
   LOCAL_AI_MANIFEST_MISSING_MESSAGE,
   ...START_REFUSALS,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DATA_FILE_LOCKED_MESSAGE } from '../../src/shared/host/storage-messages.ts';
-import { LEGACY_MESSAGE_CODES } from '../../src/shared/membership/membership-errors.ts';
+import { ERROR_MESSAGES, LEGACY_MESSAGE_CODES } from '../../src/shared/membership/membership-errors.ts';
 import { USER_MESSAGES_BY_CODE as BY_CODE, messageOfCode } from './code-messages.ts';
 import { GENERIC_FAILURE_MESSAGE as GENERIC, KNOWN_USER_MESSAGES, SUPPORT_REPORT_HINT } from './known-messages.ts';
 import { PASS_THROUGH_MESSAGES } from './pass-through.ts';
@@ -57,6 +57,7 @@ for (const [what, error, shown] of cases)
 test('every listed text survives a second lookup, and every membership refusal of the host has a text', () => {
   for (const text of [...KNOWN_USER_MESSAGES, ...PASS_THROUGH_MESSAGES]) assert.equal(userMessage(text), text);
   for (const [text, code] of LEGACY_MESSAGE_CODES) assert.equal(userMessage(text), messageOfCode(code), code);
+  for (const [code, text] of Object.entries(ERROR_MESSAGES)) assert.notEqual(userMessage(text), GENERIC, code);
 });
 
 test('a fallback is shown only if it is short, plain Chinese', () => {

@@ -2,6 +2,7 @@
 import { buildConfig } from '../../base/build-config.ts';
 import type { BridgeHandlers, RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import { markValue } from '../../shared/generation.ts';
+import { MEMBERSHIP_NOTICES } from '../../shared/membership/membership-notices.ts';
 import type { ServiceTemplates } from '../../shared/membership/membership-types.ts';
 import {
   PROVIDERS,
@@ -53,7 +54,7 @@ export function createConnectionHandlers(services: MembershipServices) {
   async function saveConnection(request: RequestOf<'saveApiConnection'>): Promise<void> {
     const { id, protocolKind } = fieldsOf(request);
     const existing = connectionStore.get(id);
-    if (existing && existing.protocolKind !== protocolKind) throw new Error('已保存的连接不能更换协议，请新建连接');
+    if (existing && existing.protocolKind !== protocolKind) throw new Error(MEMBERSHIP_NOTICES.protocolIsFixed);
     const { input, endpointDecisions } = await recheckAfter(() => services.prepareApiConnectionForSave(request));
     const { connections } = connectionStore.save(input);
     // The store puts a new connection last.
@@ -105,7 +106,7 @@ export function createConnectionHandlers(services: MembershipServices) {
 
     openApiRecharge(connectionId) {
       const address = services.validateRechargeUrl(connectionOf(connectionId).rechargeUrl);
-      if (!address) throw new Error('该连接尚未填写充值网址');
+      if (!address) throw new Error(MEMBERSHIP_NOTICES.noRechargeAddress);
       return openAfterConfirmation(services, '充值页面', address);
     },
 

@@ -1,5 +1,6 @@
 // Opens the pages for paying and signing in the default browser. Their addresses reach no window and no log.
 import { buildConfig } from '../../base/build-config.ts';
+import { MEMBERSHIP_NOTICES } from '../../shared/membership/membership-notices.ts';
 import type { AutoRenewContract } from '../../shared/membership/membership-types.ts';
 import { failure } from '../service/errors.ts';
 import type { createPaymentTickets } from './payment-tickets.ts';
@@ -20,7 +21,7 @@ function trustedAddress(address: string): string | null {
 async function open({ openExternal }: PageOptions, address: string): Promise<void> {
   await openExternal(address).catch(() => {
     // Without its cause, which may quote the address.
-    throw new Error('浏览器未能打开，请检查默认浏览器后重试。');
+    throw new Error(MEMBERSHIP_NOTICES.browserNotOpened);
   });
 }
 

@@ -4,6 +4,8 @@ const wordList = (words: string) => words.split(',').map((word) => word.trim());
 
 export const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
 
+export const isOnlyPunctuation = (text: string) => /^[\p{P}\s]*$/u.test(text);
+
 /** A point or a comma inside a number is no boundary; nor is a comma after a digit while more digits may follow. */
 const BOUNDARY = /(?<strong>[!?。！？；;]|\.(?=\s|$))|[:：]|(?<!\d)[,，]|[,，](?=\D)/g;
 

@@ -1,6 +1,6 @@
 // Cuts a growing translation into phrases as soon as each is safe to speak, so that synthesis starts mid-sentence.
 import { collapseWhitespace } from '../../../src/shared/text.ts';
-import { boundariesOf, countWords, standsAlone, thresholdCut } from './phrase-rules.ts';
+import { boundariesOf, countWords, isOnlyPunctuation, standsAlone, thresholdCut } from './phrase-rules.ts';
 
 const defaults = {
   maxWords: 8,
@@ -76,7 +76,7 @@ export class TtsPhraseSegmenter {
     const isWorthSpeaking = (piece: string) =>
       countWords(piece) >= minWeakBoundaryWords ||
       piece.length >= minWeakBoundaryChars ||
-      (releasesPunctuation && /^[\p{P}\s]+$/u.test(piece));
+      (releasesPunctuation && isOnlyPunctuation(piece));
     for (const { end, strong } of boundariesOf(stable, this.#emittedStable)) {
       const piece = stable.slice(this.#emittedStable, end).trim();
       if (strong || (emitWeakBoundaries && isWorthSpeaking(piece))) yield this.#take(stable, end);

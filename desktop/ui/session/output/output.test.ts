@@ -98,6 +98,19 @@ test('an attempt to bring the voice back leaves the subtitle on the overlay', as
   await rig.stop();
 });
 
+for (const [text, cues] of [
+  ['Item 1 is on sale?! Buy it!!', ['Item 1 is on sale?!', 'Buy it!!']],
+  ['They say "buy item 1!"', ['They say "buy item 1!"']],
+  ['...', []],
+] as const)
+  test(`the separate voice is never asked to speak punctuation alone: ${text}`, async () => {
+    const rig = await new SessionRig(VOLCENGINE).start();
+    rig.provider.socket.receive({ type: 'translation.done', text });
+    await rig.stop();
+    const shown = rig.overlays.filter(({ active }) => active).map(({ translation }) => translation);
+    assert.deepEqual(shown, cues);
+  });
+
 for (const [subtitleDisplayMode, source] of [
   ['target-only', ''],
   ['target-and-source', '第1件商品今天特价。'],

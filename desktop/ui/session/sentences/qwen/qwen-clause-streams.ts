@@ -1,12 +1,11 @@
 // Cuts Qwen's confirmed text into clauses for a separate voice while the sentence still grows. Provisional text is never spoken.
+import { isOnlyPunctuation } from '../../../audio/speech-core/phrase-rules.ts';
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
 import type { SessionContext } from '../../session-context.ts';
 import { DEFAULT_TUNING } from '../../session-policy.ts';
 import type { ClauseRelease } from '../clause-release.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
 import { QWEN_REMEMBERED_UNITS } from './qwen-native-units.ts';
-
-const ONLY_PUNCTUATION = /^[\p{P}\s]*$/u;
 
 interface ClauseStream {
   readonly segmenter: TtsPhraseSegmenter;
@@ -52,7 +51,7 @@ export class QwenClauseStreams {
     const keepsPunctuation = final && !(isEnglish && stream.emitted);
     const phrases = stream.segmenter
       .push(text, text, final)
-      .filter((phrase) => keepsPunctuation || !ONLY_PUNCTUATION.test(phrase));
+      .filter((phrase) => keepsPunctuation || !isOnlyPunctuation(phrase));
     const clauses = isEnglish && phrases.length > 1 ? [phrases.join(' ')] : phrases;
     const released = final ? 'released-final' : 'released-stable';
     const reasonCode = clauses.length > 0 ? released : 'waiting-for-boundary';

@@ -1,4 +1,5 @@
 // The road of a Volcengine sentence: its translation final claims the source with the same times, and is then spoken or shown.
+import { isOnlyPunctuation } from '../../../audio/speech-core/phrase-rules.ts';
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
 import {
   isAudioEvent,
@@ -14,6 +15,19 @@ import { TimedFinals } from './timed-finals.ts';
 import { VolcengineVoiceUnits } from './volcengine-voice-units.ts';
 
 const provider = 'volcengine';
+
+/**
+ * Volcengine confirms text only in its finals, so each sentence is cut on its own. Punctuation stays with the phrase
+ * before it: sent alone it would give no sound, and a synthesis without sound ends the voice's connection.
+ */
+function phrasesOf(sentence: string): string[] {
+  const phrases: string[] = [];
+  for (const piece of new TtsPhraseSegmenter({ emitProvisionalOpening: false }).push(sentence, sentence, true)) {
+    if (!isOnlyPunctuation(piece)) phrases.push(piece);
+    else if (phrases.length > 0) phrases[phrases.length - 1] += piece;
+  }
+  return phrases;
+}
 
 export class VolcengineSentences {
   readonly #parts: StreamNeighbours;
@@ -115,11 +129,9 @@ export class VolcengineSentences {
     unit.close();
   }
 
-  /** Volcengine confirms text only in its finals, so each sentence is cut on its own. */
   #speak(text: string): void {
     const { unit, clauses } = this.#stream;
-    const phrases = new TtsPhraseSegmenter({ emitProvisionalOpening: false }).push(text, text, true);
-    clauses.queue(phrases, unit.sourceText, { unitId: unit.id, providerUnitId: unit.providerUnitId });
+    clauses.queue(phrasesOf(text), unit.sourceText, { unitId: unit.id, providerUnitId: unit.providerUnitId });
   }
 
   #subtitle(): void {

@@ -54,6 +54,27 @@ test('the business assistant hears the comments, and lets a harmless reply go wi
   assert.deepEqual(relay.posted, [{ channel: 'shop.one', text: 'Pure cotton' }]);
 });
 
+test("the session's metrics count the chat's translations, and those that its limits refused", async (t) => {
+  const { ask, relay, goLive } = await chatHost(t, { incomingTranslationRequestsPerMinute: 1 });
+  await goLive();
+  relay.say('giá bao nhiêu?');
+  await until(() => relay.posted.length);
+  relay.say('hello');
+  const { translationUsage } = await until(async () => {
+    const status = await ask('getPublicChatStatus');
+    return status.translationUsage.degradedCount > 0 && status;
+  });
+  assert.partialDeepStrictEqual((await ask('getSessionMetrics'))?.publicChat, {
+    translationRequests: 2,
+    incomingTranslationRequests: 1,
+    outgoingTranslationRequests: 1,
+    sessionRequestLimit: 1000,
+    budgetUnitsUsed: translationUsage.budgetUnitsUsed,
+    budgetUnitsLimit: 200_000,
+    degradationReasonCounts: { 'incoming-minute-limit': 1 },
+  });
+});
+
 test('the preflight refuses "sandbox", passes "pro", enters no room, and is cancelled by a change of its inputs', async (t) => {
   const { ask, relay, services } = await chatHost(t);
   relay.plan.tier = 'sandbox';

@@ -61,6 +61,8 @@ export const providerVoicePolicy = Object.freeze({
   sentenceDoneTimeoutMs: 15_000,
   maxSentenceDurationMs: 120_000,
   translationGateTimeoutMs: 3600,
+  // The sentences of a two-minute outage come back faster than they play, and one too many turns the voice off.
+  maxPendingSentencePlans: 100,
 });
 
 export const INTEGRATED_BOUNDARY_TIMEOUT_MS = 15_000;

@@ -4,8 +4,14 @@ import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
 const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
 export const INGRESS_BUFFER_CAPACITY_BYTES = 120_000 * BYTES_PER_MS;
 
+/** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
+export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silence';
+
+export type ChunkListener = (pcm: Int16Array, replay: boolean, audioClass: AudioClass) => void;
+
 interface Entry {
   readonly pcm: Int16Array;
+  readonly audioClass: AudioClass;
   /** It was sent before, on a connection that is gone. */
   readonly replay: boolean;
   /** After sending it waits for the provider's confirmation. */
@@ -53,8 +59,8 @@ export class IngressAudioBuffer {
   readonly #unconfirmed = new AudioQueue();
   #generation = 0;
 
-  enqueue(pcm: Int16Array, confirm: boolean): void {
-    this.#pending.push({ pcm: pcm.slice(), replay: false, confirm });
+  enqueue(pcm: Int16Array, confirm: boolean, audioClass: AudioClass): void {
+    this.#pending.push({ pcm: pcm.slice(), audioClass, replay: false, confirm });
   }
 
   activate(generation: number): void {
@@ -76,10 +82,10 @@ export class IngressAudioBuffer {
   }
 
   /** Returns the number of bytes sent. An entry whose `send` throws stays first in the queue. */
-  drain(canSend: () => boolean, send: (pcm: Int16Array, replay: boolean) => void): number {
+  drain(canSend: () => boolean, send: ChunkListener): number {
     let bytes = 0;
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
-      send(entry.pcm, entry.replay);
+      send(entry.pcm, entry.replay, entry.audioClass);
       bytes += this.#pending.shift();
       if (entry.confirm) this.#unconfirmed.push(entry);
     }

@@ -1,6 +1,6 @@
 // The upload: every chunk of an accepted microphone is kept, and sent in order as soon as the connection takes it.
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
-import { IngressAudioBuffer } from './ingress-buffer.ts';
+import { IngressAudioBuffer, type AudioClass, type ChunkListener } from './ingress-buffer.ts';
 
 /** Beyond this the audio waits in the buffer, where it can still be replayed, rather than inside the socket. */
 export const SOCKET_BACKLOG_LIMIT_BYTES = 64 * 1024;
@@ -54,14 +54,14 @@ export class RealtimePcmIngress {
   readonly audioBuffer = new IngressAudioBuffer();
   readonly #send: (bytes: Uint8Array) => void;
   readonly #canSend: () => boolean;
-  readonly #onSent: (pcm: Int16Array, replay: boolean) => void;
+  readonly #onSent: ChunkListener;
   #counters = { ...NO_COUNTS };
   #acceptingInput = true;
 
   constructor(
     send: (bytes: Uint8Array) => void,
     canSend: () => boolean = () => true,
-    onSent: (pcm: Int16Array, replay: boolean) => void = () => {},
+    onSent: ChunkListener = () => {},
   ) {
     if (typeof send !== 'function') throw new Error('Realtime PCM ingress requires a send function');
     this.#send = send;
@@ -77,10 +77,13 @@ export class RealtimePcmIngress {
     provider,
     state,
     chunk,
+    audioClass = 'suppressed_silence',
   }: {
     provider: ProviderId;
     state: IngressState;
     chunk: Int16Array;
+    /** Stays with the chunk, and is given to `onSent` whenever it goes out. */
+    audioClass?: AudioClass;
   }): PcmIngressResult {
     if (chunk.length === 0) throw new TypeError('Realtime PCM ingress requires a non-empty PCM16 chunk');
     const before = this.snapshot();
@@ -90,7 +93,8 @@ export class RealtimePcmIngress {
     if (connected && !state.inputPreflightAccepted) this.#counters.suppressed++;
 
     // Only Qwen confirms what it has heard, so only its audio can be replayed.
-    if (this.#acceptingInput && state.inputPreflightAccepted) this.audioBuffer.enqueue(chunk, provider === 'qwen');
+    if (this.#acceptingInput && state.inputPreflightAccepted)
+      this.audioBuffer.enqueue(chunk, provider === 'qwen', audioClass);
     const bytesSent = this.flush(state);
     const counters = this.snapshot();
     return {
@@ -107,8 +111,14 @@ export class RealtimePcmIngress {
     state: IngressState,
     chunk: Int16Array,
     zeroFill: boolean,
+    audioClass?: AudioClass,
   ): PcmIngressResult & { readonly zeroFilled: boolean } {
-    const result = this.execute({ provider, state, chunk: zeroFill ? new Int16Array(chunk.length) : chunk });
+    const result = this.execute({
+      provider,
+      state,
+      chunk: zeroFill ? new Int16Array(chunk.length) : chunk,
+      audioClass,
+    });
     return { ...result, zeroFilled: zeroFill && result.decision.allowTransport };
   }
 
@@ -116,9 +126,9 @@ export class RealtimePcmIngress {
   flush(state: IngressState): number {
     if (!this.#acceptingInput || refusalOf(state)) return 0;
     this.audioBuffer.activate(state.activeConnectionGeneration);
-    return this.audioBuffer.drain(this.#canSend, (pcm, replay) => {
+    return this.audioBuffer.drain(this.#canSend, (pcm, replay, audioClass) => {
       this.transmit(pcm);
-      this.#onSent(pcm, replay);
+      this.#onSent(pcm, replay, audioClass);
     });
   }
 

@@ -2,7 +2,7 @@
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
-import type { IngressBufferSnapshot } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass, IngressBufferSnapshot } from '../../audio/upload/ingress-buffer.ts';
 import {
   RealtimePcmIngress,
   SOCKET_BACKLOG_LIMIT_BYTES,
@@ -16,12 +16,12 @@ import {
   UPSTREAM_STALL_TIMEOUT_MS,
 } from '../../audio/upload/reconnect-tools.ts';
 import type { Parts } from '../session-parts.ts';
-import type { AudioClass } from './translation-connection-lifecycle.ts';
 
 const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
 const CHUNK_BYTES = 100 * BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
+const PROVIDER_REACTION_MS = 3000;
 
 type Neighbours = Parts<'health' | 'link' | 'microphone' | 'recovery' | 'stopper'>;
 
@@ -39,6 +39,7 @@ export class AudioUpload {
   readonly #stall = new ResponseStallDetector();
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
+  #unjudgedSentAtMs = -Infinity;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
 
   constructor(parts: Neighbours) {
@@ -46,9 +47,13 @@ export class AudioUpload {
     this.#ingress = new RealtimePcmIngress(
       (bytes) => parts.link.socket?.send({ type: 'input_audio_buffer.append', audio: bytesToBase64(bytes) }),
       () => parts.link.usable && this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES,
-      (pcm, replay) => {
+      (pcm, replay, audioClass) => {
+        const durationMs = pcm.byteLength / BYTES_PER_MS;
         this.#stall.sent(pcm, parts.ctx.now(), replay);
-        parts.stopper.drain?.audioSent(pcm.byteLength / BYTES_PER_MS);
+        parts.stopper.drain?.audioSent(durationMs);
+        // Buffered and replayed speech counts too: no handoff is safe before the provider has translated it.
+        parts.link.lifecycle.observeTransmittedAudio(audioClass, durationMs);
+        if (audioClass === 'unjudged') this.#unjudgedSentAtMs = parts.ctx.now();
       },
     );
   }
@@ -60,6 +65,11 @@ export class AudioUpload {
   /** Nothing waits, neither in the buffer nor in the socket. */
   get allSent(): boolean {
     return this.buffered.pendingBytes === 0 && this.#socketBacklog === 0;
+  }
+
+  /** Audio waits in the buffer, or may hold speech that we could not detect and the provider has not reported yet. */
+  get mayHoldUnheardSpeech(): boolean {
+    return this.buffered.pendingBytes > 0 || this.#parts.ctx.now() - this.#unjudgedSentAtMs < PROVIDER_REACTION_MS;
   }
 
   get counters() {
@@ -111,7 +121,7 @@ export class AudioUpload {
   /** Returns false when there is no connection to send on; the chunk then waits for one. */
   send(chunk: Int16Array, audioClass: AudioClass, zeroFill: boolean): boolean {
     const { ctx, health, link } = this.#parts;
-    const result = this.#execute(chunk, zeroFill);
+    const result = this.#execute(chunk, zeroFill, audioClass);
     if (!result?.decision.allowTransport) return false;
     if (result.bytesSent > 0) {
       health.observe('sent', result.frameCounters.sent);
@@ -119,19 +129,16 @@ export class AudioUpload {
       link.witness.observeBoundary(link.generation, chunkCounts(result.frameCounters));
     }
     link.lifecycle.observeAudio(audioClass, ctx.now());
-    link.lifecycle.observeTransmittedAudio(audioClass, result.bytesSent / BYTES_PER_MS);
     if (zeroFill) this.#zeroFilledChunks++;
     return true;
   }
 
   flushBufferedPcm(): void {
-    const { health, link, recovery } = this.#parts;
+    const { health, recovery } = this.#parts;
     try {
       // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
       const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });
       health.observe('sent', bytes / CHUNK_BYTES);
-      // The provider counts this audio too. Without it, our timeline would fall behind and no handoff would seem safe.
-      link.lifecycle.observeTransmittedAudio('suppressed_silence', bytes / BYTES_PER_MS);
     } catch {
       recovery.sealAndRecover();
     }
@@ -151,10 +158,10 @@ export class AudioUpload {
     };
   }
 
-  #execute(chunk: Int16Array, zeroFill: boolean): PcmIngressResult | null {
+  #execute(chunk: Int16Array, zeroFill: boolean, audioClass: AudioClass): PcmIngressResult | null {
     const { provider, window } = this.#parts.ctx;
     try {
-      const result = this.#ingress.executeContinuous(provider, this.#state, chunk, zeroFill);
+      const result = this.#ingress.executeContinuous(provider, this.#state, chunk, zeroFill, audioClass);
       this.#recordAudioBufferDrops();
       return result;
     } catch {

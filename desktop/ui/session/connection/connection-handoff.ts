@@ -1,15 +1,18 @@
 // The two reasons to replace a working connection in a pause of the speech: new terms, and its age. Both are Qwen's only.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
+import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { elapsedMs } from '../events/rounding.ts';
+import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
 import type { Replacement } from './provider-connector.ts';
-import type { AudioClass } from './translation-connection-lifecycle.ts';
 
 const CORRECTION_QUIET_MS = 500;
+/** A provider that has been silent for this long is not going to send what it still owes. */
+const ANSWER_WAIT_MS = 15_000;
 
-type Neighbours = Parts<'connector' | 'link' | 'providerVoice' | 'router' | 'stopper'>;
+type Neighbours = Parts<'connector' | 'gate' | 'link' | 'providerVoice' | 'router' | 'stopper' | 'upload'>;
 
 export interface CorrectionResult {
   readonly confirmed: true;
@@ -30,29 +33,50 @@ export class ConnectionHandoff {
   }
 
   async applySessionCorrection(corrections: PhraseMap): Promise<CorrectionResult> {
-    const { ctx, link, stopper } = this.#parts;
+    const { ctx, link } = this.#parts;
     if (ctx.settings.apiSource === 'platform')
       throw new Error('平台接口请先停止并结算，更新词典后重新开播；本场不支持双连接纠错');
     if (ctx.provider !== 'qwen') throw new Error(LIVE_NOTICES.correctionUnsupported);
-    if (!link.usable || stopper.begun) throw new Error(LIVE_NOTICES.correctionNotReady);
+    if (!this.#canReplace) throw new Error(LIVE_NOTICES.correctionNotReady);
     if (this.#inProgress) throw new Error(LIVE_NOTICES.correctionUnderWay);
     const handoffCheckpoint = link.lifecycle.createSafeHandoffCheckpoint(ctx.now(), CORRECTION_QUIET_MS);
-    if (handoffCheckpoint === null) throw new Error(LIVE_NOTICES.correctionNeedsPause);
+    if (handoffCheckpoint === null || this.#sentenceUnderWay) throw new Error(LIVE_NOTICES.correctionNeedsPause);
 
     const pairs = mergeTermPhrases(corrections);
     const phrases = mergeTermPhrases(ctx.memoryContext.phrases, pairs);
-    await this.#replace({ phrases, handoffReason: 'correction', handoffCheckpoint });
+    await this.#replace({ phrases, handoffReason: 'correction' }, handoffCheckpoint).catch((cause: unknown) => {
+      if (errorMessage(cause) !== START_CANCELLED) throw cause;
+      // New speech, a fault or a pause has cancelled the handshake, and that code tells the seller nothing.
+      throw new Error(this.#canReplace ? LIVE_NOTICES.correctionNeedsPause : LIVE_NOTICES.correctionNotReady, {
+        cause,
+      });
+    });
     return { confirmed: true, phraseCount: Object.keys(pairs).length, strategy: 'automatic-session-handoff' };
   }
 
   /** A platform session has one ticket for one connection, so it never rolls over. */
   rolloverWhenDue(audioClass: AudioClass): void {
-    const { ctx, link, providerVoice, router, stopper } = this.#parts;
+    const { ctx, link, router } = this.#parts;
     const possible = ctx.provider === 'qwen' && ctx.settings.apiSource !== 'platform';
-    if (!possible || stopper.begun || this.#inProgress || !link.usable) return;
-    // A sentence's voice keeps arriving for seconds after its text is final, and a handoff would cut it off.
-    const outputSettled = router.stream.outputSettled && !providerVoice.receiving;
-    if (link.lifecycle.shouldRollover(ctx.now(), audioClass, outputSettled)) void this.#rollOver();
+    if (!possible || this.#inProgress || !this.#canReplace) return;
+    const due = link.lifecycle.shouldRollover(ctx.now(), audioClass, router.stream.outputSettled);
+    if (due && !this.#sentenceUnderWay) void this.#rollOver();
+  }
+
+  get #canReplace(): boolean {
+    return this.#parts.link.usable && !this.#parts.stopper.begun;
+  }
+
+  /** A handoff drops what is not uploaded whole, not answered, or not shown yet. Voice that has arrived plays on. */
+  get #sentenceUnderWay(): boolean {
+    const { gate, link, providerVoice, router, upload } = this.#parts;
+    const answerDue = link.lifecycle.translationDue || router.stream.voiceDue;
+    return (
+      upload.mayHoldUnheardSpeech ||
+      (answerDue && router.providerSilentMs < ANSWER_WAIT_MS) ||
+      providerVoice.receiving ||
+      gate.epoch.hasWaitingSteps
+    );
   }
 
   async #rollOver(): Promise<void> {
@@ -65,7 +89,7 @@ export class ConnectionHandoff {
     const previousSessionAgeMs = lifecycle.sessionAge(startedAtMs);
     events.record('provider.translation_rollover_attempt', { previousSessionAgeMs });
     try {
-      await this.#replace({ phrases: link.phrases, handoffReason: 'proactive-rollover', handoffCheckpoint });
+      await this.#replace({ phrases: link.phrases, handoffReason: 'proactive-rollover' }, handoffCheckpoint);
       lifecycle.completeRollover(now());
       const handoffLatencyMs = elapsedMs(startedAtMs, now());
       events.record('provider.translation_rollover_completed', { previousSessionAgeMs, handoffLatencyMs });
@@ -79,10 +103,12 @@ export class ConnectionHandoff {
     }
   }
 
-  async #replace(replacement: Replacement): Promise<void> {
+  async #replace(replacement: Replacement, checkpoint: number): Promise<void> {
+    const { connector, link } = this.#parts;
+    const isStillSafe = () => link.lifecycle.isSafeHandoffCheckpointCurrent(checkpoint) && !this.#sentenceUnderWay;
     this.#inProgress = true;
     try {
-      await this.#parts.connector.replace(replacement);
+      await connector.replace(replacement, isStillSafe);
     } finally {
       this.#inProgress = false;
     }

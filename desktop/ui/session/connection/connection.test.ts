@@ -24,6 +24,18 @@ test('speech waits through an outage and is replayed, and a correction is still 
   assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6, 7]);
 });
 
+test('the voice speaks all thirty sentences of a long outage, and stays on', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.say(30);
+  rig.provider.down.translation = false;
+  await rig.clock.advance(45_000);
+  await rig.say();
+  await rig.stop();
+  assert.equal(rig.spoken.length, 31);
+});
+
 test('a provider that was never ready gets three more attempts, and the microphone stays on', async () => {
   const rig = new SessionRig(QWEN);
   rig.provider.down.translation = true;
@@ -53,7 +65,7 @@ test('a correction is refused during speech; in a pause its terms reach every la
 
 test('speech that begins during a handoff keeps the old connection', async () => {
   const rig = await new SessionRig(QWEN).start();
-  const refused = assert.rejects(rig.session.applySessionCorrection({ 特价: 'on offer' }));
+  const refused = assert.rejects(rig.session.applySessionCorrection({ 特价: 'on offer' }), /请停顿片刻/);
   await rig.say();
   await refused;
   assert.deepEqual(rig.provider.socket.closedWith, [4000, 'fresh_local_candidate_during_handoff']);

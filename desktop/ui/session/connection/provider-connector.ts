@@ -13,12 +13,11 @@ const REPLACEMENT_CLOSE_WAIT_MS = 2500;
 /** With this event Qwen confirms all the audio that was uploaded so far. */
 const AUDIO_CONFIRMED = 'conversation.item.input_audio_transcription.completed';
 
-type Neighbours = Parts<'gate' | 'link' | 'providerVoice' | 'readiness' | 'recovery' | 'router' | 'stopper' | 'upload'>;
+type Neighbours = Parts<'gate' | 'link' | 'readiness' | 'recovery' | 'router' | 'stopper' | 'upload'>;
 
 export interface Replacement {
   readonly phrases: PhraseMap;
   readonly handoffReason: 'correction' | 'proactive-rollover';
-  readonly handoffCheckpoint: number;
 }
 
 export class ProviderConnector {
@@ -47,7 +46,7 @@ export class ProviderConnector {
   }
 
   /** The present connection goes on until the new one is ready, and also when that fails. */
-  async replace({ phrases, handoffReason, handoffCheckpoint }: Replacement): Promise<void> {
+  async replace({ phrases, handoffReason }: Replacement, isStillSafe: () => boolean): Promise<void> {
     const { ctx, link, stopper } = this.#parts;
     const previous = link.socket;
     const socket = this.#open();
@@ -56,9 +55,7 @@ export class ProviderConnector {
       phrases,
       refusal: () => {
         if (!previous?.isOpen || previous !== link.socket) return 'previous_session_unavailable';
-        return link.lifecycle.isSafeHandoffCheckpointCurrent(handoffCheckpoint)
-          ? null
-          : 'handoff_checkpoint_invalidated';
+        return isStillSafe() ? null : 'handoff_checkpoint_invalidated';
       },
       commit: (connection, latencyMs) => {
         this.#takeOver(connection, latencyMs, handoffReason);
@@ -144,10 +141,10 @@ export class ProviderConnector {
   }
 
   #takeOver(connection: ReadyConnection, latencyMs: number, handoffReason: string): void {
-    const { link, providerVoice, router } = this.#parts;
+    const { link, router } = this.#parts;
     const restorePrevious = link.checkpoint();
     try {
-      router.resetTranslationStream({ preserveIntegratedPlayback: !providerVoice.receiving });
+      router.resetTranslationStream({ preserveIntegratedPlayback: true });
       this.#activate(connection, latencyMs, handoffReason);
     } catch (error) {
       restorePrevious();

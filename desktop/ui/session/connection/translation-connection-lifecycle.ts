@@ -1,7 +1,6 @@
 // Knows a connection's age, and whether the provider has translated all that was said: only then may another take over.
 import { BoundedMap, BoundedSet } from '../../../src/shared/bounded.ts';
-
-export type AudioClass = 'speech' | 'hangover' | 'suppressed_silence';
+import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
 
 const DEFAULTS = {
   proactiveRolloverAfterMs: 240_000,
@@ -27,6 +26,7 @@ class SpeechTimeline {
   burstActive = false;
   lastBurst: { readonly startMs: number; readonly endMs: number } | null = null;
   readonly providerStarts = new BoundedMap<string, number>(REMEMBERED_UNITS);
+  lastStartedUnitId = '';
   lastProviderSegment: { readonly unitId: string; readonly startMs: number; readonly endMs: number } | null = null;
   readonly translatedUnits = new BoundedSet<string>(REMEMBERED_UNITS);
 }
@@ -49,6 +49,12 @@ export class TranslationConnectionLifecycle {
     return this.#hasEverBeenReady;
   }
 
+  /** The provider has noticed speech and not translated it yet. Our own detector may have missed it. */
+  get translationDue(): boolean {
+    const { lastStartedUnitId, translatedUnits } = this.#speech;
+    return lastStartedUnitId !== '' && !translatedUnits.has(lastStartedUnitId);
+  }
+
   markConnectionAttemptStarted(nowMs: number): void {
     this.#attemptAtMs = nowMs;
   }
@@ -61,7 +67,6 @@ export class TranslationConnectionLifecycle {
 
   observeAudio(audioClass: AudioClass, nowMs: number): void {
     if (audioClass === 'speech') this.observeLocalSpeechCandidate(nowMs);
-    if (audioClass === 'suppressed_silence') this.#speech.burstActive = false;
   }
 
   observeLocalSpeechCandidate(nowMs: number): void {
@@ -74,13 +79,16 @@ export class TranslationConnectionLifecycle {
     const speech = this.#speech;
     const startMs = speech.burstActive && speech.lastBurst ? speech.lastBurst.startMs : speech.transmittedMs;
     speech.transmittedMs += durationMs;
+    if (audioClass === 'suppressed_silence') speech.burstActive = false;
     if (audioClass !== 'speech') return;
     speech.burstActive = true;
     speech.lastBurst = { startMs, endMs: speech.transmittedMs };
   }
 
   markProviderSpeechStarted(unitId: string, startMs: number): void {
-    if (startMs >= 0) this.#speech.providerStarts.set(unitId, startMs);
+    if (startMs < 0) return;
+    this.#speech.providerStarts.set(unitId, startMs);
+    this.#speech.lastStartedUnitId = unitId;
   }
 
   markProviderSpeechStopped(unitId: string, endMs: number): void {

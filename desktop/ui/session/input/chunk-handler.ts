@@ -1,8 +1,8 @@
 // The way of each 100 ms chunk: it is judged, checked for echo and uploaded, and may find the moment for a rollover.
 import type { PlaybackEchoEvaluation } from '../../audio/microphone/playback-echo.ts';
 import type { SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
+import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import type { AudioClass } from '../connection/translation-connection-lifecycle.ts';
 import { roundTo } from '../events/rounding.ts';
 import type { Parts } from '../session-parts.ts';
 import { isSpeaking } from './input-analysis.ts';
@@ -13,14 +13,17 @@ const AUDIBLE_DB = -50;
 
 type Neighbours = Parts<'analysis' | 'connector' | 'echo' | 'handoff' | 'health' | 'link' | 'upload'>;
 
+/** While the detector learns the room, as after a lost microphone, it recognises no speech: any sound may be some. */
+const isUnjudgedSound = ({ calibrated, rmsDb }: SpeechDecision) => !calibrated && rmsDb > AUDIBLE_DB;
+
 function audioClassOf(decision: SpeechDecision): AudioClass {
   if (isSpeaking(decision)) return 'speech';
+  if (isUnjudgedSound(decision)) return 'unjudged';
   return decision.reason === 'candidate' || decision.reason === 'hangover' ? 'hangover' : 'suppressed_silence';
 }
 
-/** While the detector learns the room, as after a lost microphone, it recognises no speech: any sound may be some. */
-function mayBeginSpeech({ calibrated, rmsDb, reason, candidateChunks }: SpeechDecision): boolean {
-  return calibrated ? reason === 'candidate' && candidateChunks === 1 : rmsDb > AUDIBLE_DB;
+function mayBeginSpeech(decision: SpeechDecision): boolean {
+  return isUnjudgedSound(decision) || (decision.reason === 'candidate' && decision.candidateChunks === 1);
 }
 
 export class ChunkHandler {

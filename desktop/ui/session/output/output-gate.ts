@@ -12,6 +12,7 @@ export class OutputEpoch {
   readonly #subtitleDisplayChain = new SerialQueue();
   readonly #hold: ExpeditableWait;
   #current = true;
+  #waitingSteps = 0;
 
   constructor(number: number, timers: Timers) {
     this.number = number;
@@ -22,12 +23,17 @@ export class OutputEpoch {
     return this.#current;
   }
 
+  /** A step is queued and has not begun, so the audience would miss it if the epoch ended now. */
+  get hasWaitingSteps(): boolean {
+    return this.#waitingSteps > 0;
+  }
+
   queueSpeech(step: Step): Promise<void> {
-    return this.#speechGateChain.run(() => (this.#current ? step() : undefined));
+    return this.#queue(this.#speechGateChain, step);
   }
 
   queueDisplay(step: Step): Promise<void> {
-    return this.#subtitleDisplayChain.run(() => (this.#current ? step() : undefined));
+    return this.#queue(this.#subtitleDisplayChain, step);
   }
 
   /** For the display step that is running. It ends early with the epoch. */
@@ -44,6 +50,14 @@ export class OutputEpoch {
   end(): void {
     this.#current = false;
     this.#hold.cancel();
+  }
+
+  #queue(chain: SerialQueue, step: Step): Promise<void> {
+    this.#waitingSteps++;
+    return chain.run(() => {
+      this.#waitingSteps--;
+      return this.#current ? step() : undefined;
+    });
   }
 }
 

@@ -26,6 +26,7 @@ export class MessageRouter {
   readonly #kindCounts: Record<string, number> = {};
   #stream: TranslationStream;
   #eventCount = 0;
+  #lastEventAtMs = -Infinity;
 
   constructor(parts: Neighbours) {
     const { ctx } = parts;
@@ -51,6 +52,11 @@ export class MessageRouter {
 
   get stream(): TranslationStream {
     return this.#stream;
+  }
+
+  /** How long the provider has sent nothing that we use. */
+  get providerSilentMs(): number {
+    return this.#parts.ctx.now() - this.#lastEventAtMs;
   }
 
   get counters() {
@@ -87,6 +93,7 @@ export class MessageRouter {
     ctx.window.showMetric('metricEvents', String(++this.#eventCount));
     const frame = decodeFrame(message);
     const event = this.#parser.parse(frame);
+    if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
     if (event.kind === 'source_final') stopper.drain?.sourceFinal();
     this.#history.accept(event, generation);
     this.#observeStage(event);

@@ -52,6 +52,11 @@ export class TranslationStream implements StreamState {
     return this.clauses.waiting || (this.#sentences instanceof VolcengineSentences && this.#sentences.holdsFinals);
   }
 
+  /** A sentence's text has come, but Qwen's own voice for it has not begun or not ended yet. */
+  get voiceDue(): boolean {
+    return this.#sentences instanceof QwenSentences && this.#sentences.voiceDue;
+  }
+
   get nothingLeft(): boolean {
     return this.outputSettled && this.#sentences.allFinal;
   }

@@ -107,6 +107,8 @@ class VoiceSocket extends FarSocket {
 class TranslationSocket extends FarSocket {
   #heardMs = 0;
   #utterance: Utterance | null = null;
+  readonly #unanswered = new Set<Utterance>();
+  #busyUntilMs = 0;
 
   get #isQwen(): boolean {
     return this.url.pathname.endsWith('qwen');
@@ -124,14 +126,14 @@ class TranslationSocket extends FarSocket {
     }
     if (type !== 'session.finish' || this.provider.silent) return;
     this.#endUtterance();
-    this.later(10, () => this.receive({ type: 'session.finished' }));
+    this.#inTurn(10, () => this.receive({ type: 'session.finished' }));
   }
 
   #hear(chunk: Int16Array): void {
     const sentence = sentenceHeardIn(chunk, this.provider.latestSentence);
     if (sentence !== null) {
       if (sentence !== this.#utterance?.sentence) this.#endUtterance();
-      this.#utterance ??= { sentence, start: this.#heardMs, end: 0 };
+      this.#utterance ??= this.#beginUtterance(sentence);
       this.#utterance.end = this.#heardMs + 100;
       if (!this.#isQwen) this.provider.beyondReplay.add(sentence);
     }
@@ -139,17 +141,37 @@ class TranslationSocket extends FarSocket {
     if (this.#utterance && this.#heardMs - this.#utterance.end >= QUIET_CHUNKS * 100) this.#endUtterance();
   }
 
+  #beginUtterance(sentence: number): Utterance {
+    const utterance = { sentence, start: this.#heardMs, end: 0 };
+    const [speechStarted] = qwenFrames(utterance, false);
+    if (this.#isQwen && !this.provider.silent) this.later(this.provider.lagMs, () => this.receive(speechStarted));
+    return utterance;
+  }
+
   #endUtterance(): void {
     const utterance = this.#utterance;
     this.#utterance = null;
     if (!utterance || this.provider.silent) return;
-    this.later(0, () => {
-      // Qwen's confirmation covers all audio so far, also that of a sentence that is not over yet.
-      if (this.#utterance) this.provider.beyondReplay.add(this.#utterance.sentence);
-      this.provider.answered.push(utterance.sentence);
-      const withVoice = textOf(this.session.modalities).includes('audio');
-      this.receive(...(this.#isQwen ? qwenFrames(utterance, withVoice) : volcengineFrames(utterance)));
+    const { answered, beyondReplay, lagMs, voiceLagMs } = this.provider;
+    const withVoice = textOf(this.session.modalities).includes('audio');
+    const frames = this.#isQwen ? qwenFrames(utterance, withVoice).slice(1) : volcengineFrames(utterance);
+    const lateFrames = voiceLagMs > 0 ? frames.filter(({ type }) => textOf(type).startsWith('response.audio.')) : [];
+    this.#unanswered.add(utterance);
+    this.#inTurn(lagMs, () => {
+      this.#unanswered.delete(utterance);
+      // Qwen's confirmation covers all audio so far, also that of later sentences.
+      for (const later of [...this.#unanswered, this.#utterance]) if (later) beyondReplay.add(later.sentence);
+      answered.push(utterance.sentence);
+      this.receive(...frames.filter((frame) => !lateFrames.includes(frame)));
     });
+    for (const frame of lateFrames) this.#inTurn(voiceLagMs, () => this.receive(frame));
+  }
+
+  /** The provider does one thing after another. */
+  #inTurn(durationMs: number, run: () => void): void {
+    const nowMs = this.provider.clock.now();
+    this.#busyUntilMs = Math.max(nowMs, this.#busyUntilMs) + durationMs;
+    this.later(this.#busyUntilMs - nowMs, run);
   }
 }
 
@@ -162,6 +184,10 @@ export class ScriptedProvider {
   readonly beyondReplay = new Set<number>();
   /** While one of these is set, new sockets of that kind fail. */
   readonly down = { translation: false, voice: false };
+  /** How long the translation of each sentence takes. */
+  lagMs = 0;
+  /** Qwen's voice begins this long after the sentence's text, and ends as long after that. */
+  voiceLagMs = 0;
   /** It takes audio, and says nothing. */
   silent = false;
   /** While it is set, it runs in place of the confirmation of a translation session. */

@@ -16,6 +16,7 @@ export class QwenNativeUnits {
   readonly #texts = new BoundedMap<string, NativeText>(QWEN_REMEMBERED_UNITS);
   readonly #closedAudioUnits = new BoundedSet<string>(QWEN_REMEMBERED_UNITS);
   #audioUnitId = '';
+  #newestTextUnitId = '';
 
   constructor(parts: Parts<'link' | 'providerVoice'>) {
     this.#parts = parts;
@@ -25,12 +26,19 @@ export class QwenNativeUnits {
     return this.#texts.values().every(({ final }) => final);
   }
 
+  /** The voices come in the order of their texts, so only the newest sentence needs to be looked at. */
+  get voiceDue(): boolean {
+    const unitId = this.#newestTextUnitId;
+    return this.#parts.ctx.usesProviderVoice && unitId !== '' && !this.#closedAudioUnits.has(unitId);
+  }
+
   /** Empty until the sentence has been paired. */
   sourceOf(unitId: string): string {
     return this.#texts.get(unitId)?.source ?? '';
   }
 
   updateText(textUnitId: string, { text, source, final }: NativeText): void {
+    if (!this.#texts.has(textUnitId)) this.#newestTextUnitId = textUnitId;
     this.#texts.set(textUnitId, { text, source, final });
     const update = { textUnitId, translationFinal: final, translatedText: text, sourceText: source };
     this.#parts.providerVoice.player?.updateReceivingSentence(update);

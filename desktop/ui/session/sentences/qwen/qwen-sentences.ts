@@ -45,6 +45,10 @@ export class QwenSentences {
     return this.#native.allFinal;
   }
 
+  get voiceDue(): boolean {
+    return this.#native.voiceDue;
+  }
+
   isWithdrawn(unitId: string): boolean {
     return this.#pairs.translationState(provider, unitId) === 'conflict';
   }
@@ -85,10 +89,14 @@ export class QwenSentences {
   }
 
   #acceptSource(event: NormalizedProviderEvent): void {
-    const { window } = this.#parts.ctx;
+    const { ctx, link } = this.#parts;
+    const { window } = ctx;
     const { providerUnitId } = event;
-    const text = event.kind === 'source_final' ? textOfEvent(event) : '';
+    const final = event.kind === 'source_final';
+    const text = final ? textOfEvent(event) : '';
     this.#stream.accumulator.apply(event);
+    // A cough has no words and gets no translation, so a handoff must not wait for one.
+    if (final && !text && providerUnitId) link.lifecycle.markProviderTranslationFinalForSource(providerUnitId);
     if (text) this.#acceptPairResult(this.#pairs.pushSourceFinal({ provider, providerUnitId, text }), event.rawType);
     if (providerUnitId && providerUnitId !== this.#displayedSourceUnitId) {
       this.#displayedSourceUnitId = providerUnitId;

@@ -1,6 +1,7 @@
 // A page that hangs, crashes or has broken out of its world is reported or ignored; the host goes on.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import type { BridgeChannel } from '../../desktop/src/shared/bridge/bridge-channel.ts';
 import { startDesktop } from '../harness/desktop.ts';
@@ -52,6 +53,26 @@ test('5 MiB of bytes are no fault: they pass in both directions', async (t) => {
   });
   assert.equal(whole, true);
 });
+
+const policies = { allows: "connect-src 'self'", forbids: "connect-src 'none'" };
+for (const [verdict, policy] of Object.entries(policies))
+  test(`long events keep their place among short ones, in a page that ${verdict} downloads`, async (t) => {
+    const { window, page } = await stage.open(t, {}, `<meta http-equiv="Content-Security-Policy" content="${policy}">`);
+    const sent = ['first', '汀帆 \ud83d 🛒'.repeat(50_000), 'between', 'x'.repeat(200_000), 'last'];
+    const heard = await page.evaluateHandle(() => {
+      const texts: unknown[] = [];
+      host.listen('news', (text) => texts.push(text));
+      return texts;
+    });
+    const downloads: string[] = [];
+    page.on('response', (response) => downloads.push(response.url()));
+    for (const text of sent) window.send('news', text);
+    await until(() => heard.evaluate((texts) => texts.includes('last')));
+    assert.ok(isDeepStrictEqual(await heard.jsonValue(), sent));
+    assert.equal(downloads.length, verdict === 'allows' ? 2 : 0);
+    for (const url of downloads.splice(0))
+      assert.equal(await page.evaluate(async (used) => (await fetch(used)).status, url), 404);
+  });
 
 test('malformed texts on the raw line are ignored, and an answer that cannot be sent fails its request', async (t) => {
   const { page } = await stage.open(t);

@@ -30,6 +30,7 @@ export interface DevToolsResults {
     readonly result: { readonly value?: unknown; readonly objectId?: string; readonly description?: string };
     readonly exceptionDetails?: { readonly text: string };
   };
+  'Runtime.callFunctionOn': DevToolsResults['Runtime.evaluate'];
   'DOM.getFileInfo': { readonly path: string };
 }
 

@@ -15,6 +15,8 @@ export interface HostWorld {
   /** The raw binding, put there by the browser. */
   hostSend(text: string): void;
   receive(text: string): void;
+  /** Receives the text that the window's own origin serves at that path. */
+  download(path: string): Promise<void>;
   keepAwake(on: boolean): void;
 }
 
@@ -28,6 +30,7 @@ function hostWorld(wireFormat: typeof createWireFormat): void {
   function relayMessages(): void {
     const { port1: port, port2: pagePort } = new MessageChannel();
     world.receive = (text) => port.postMessage(wire.read(text));
+    world.download = async (path) => world.receive(await (await fetch(path)).text());
     port.onmessage = ({ data: { id, kind, values } }: MessageEvent<PageRequest>) => {
       try {
         send({ type: 'request', id, kind, values });

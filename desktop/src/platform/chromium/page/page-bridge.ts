@@ -1,5 +1,7 @@
 // The host's end of the channel to one page. The control session identifies the sender, so no page can forge it.
+import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
+import { SerialQueue } from '../../../shared/async.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import { asRecord } from '../../../shared/values.ts';
 import type { Reply } from '../../request-router.ts';
@@ -9,6 +11,8 @@ import type { HostMessage, HostWorld, PageMessage, PageRequest } from './bridge-
 import { hostWireFormat } from './wire-format.ts';
 
 const WORLD_NAME = 'host';
+/** The control protocol copies and escapes a text several times: 500 products would take it most of a second. */
+const DOWNLOAD_FROM_LENGTH = 128 * 1024;
 
 export interface PageBridgeCallbacks {
   answer(kind: string, values: readonly unknown[]): Promise<Reply>;
@@ -39,11 +43,21 @@ function writeReply(id: number, reply: Reply): string {
   }
 }
 
+const callIn = (executionContextId: number, name: keyof HostWorld, value: string | boolean) => ({
+  executionContextId,
+  functionDeclaration: `(value) => ${name}(value)`,
+  arguments: [{ value }],
+});
+
 export class PageBridge {
+  /** The long message that the page is downloading, under a path that only its isolated world knows. */
+  readonly downloads = new Map<string, string>();
   readonly #target: PageTarget;
   readonly #callbacks: PageBridgeCallbacks;
   /** The isolated world of the top frame's present document. */
   #world: number | undefined;
+  readonly #deliveries = new SerialQueue();
+  #queued = 0;
 
   constructor(target: PageTarget, callbacks: PageBridgeCallbacks) {
     this.#target = target;
@@ -66,13 +80,15 @@ export class PageBridge {
     await Promise.all([
       // Without it the binding reaches no later document.
       page.call('Runtime.enable'),
+      // Otherwise the first stack trace makes the browser parse the page's whole script a second time.
+      page.call('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       page.call('Runtime.addBinding', { name: 'hostSend', executionContextName: WORLD_NAME }),
       ...scripts.map((script) => page.call('Page.addScriptToEvaluateOnNewDocument', script)),
     ]);
   }
 
   send(kind: string, payload: unknown): void {
-    this.#call(this.#world, 'receive', hostWireFormat.write({ type: 'event', kind, payload } satisfies HostMessage));
+    this.#deliver(this.#world, hostWireFormat.write({ type: 'event', kind, payload } satisfies HostMessage));
   }
 
   keepAwake(on: boolean): void {
@@ -81,16 +97,33 @@ export class PageBridge {
 
   /** The reply goes to the document that asked: after a reload, the same id means another request. */
   async #answer(world: number, { id, kind, values }: PageRequest): Promise<void> {
-    this.#call(world, 'receive', writeReply(id, await this.#callbacks.answer(kind, values)));
+    this.#deliver(world, writeReply(id, await this.#callbacks.answer(kind, values)));
   }
 
-  #call(executionContextId: number | undefined, name: keyof HostWorld, value: string | boolean): void {
-    if (executionContextId === undefined) return;
-    const functionDeclaration = `(value) => ${name}(value)`;
-    this.#target.page.tell('Runtime.callFunctionOn', {
-      executionContextId,
-      functionDeclaration,
-      arguments: [{ value }],
+  /** Messages arrive in the order of these calls: one that follows a download waits for it. */
+  #deliver(world: number | undefined, text: string): void {
+    const long = text.length >= DOWNLOAD_FROM_LENGTH;
+    if (!long && this.#queued === 0) return this.#call(world, 'receive', text);
+    this.#queued++;
+    void this.#deliveries.run(async () => {
+      const downloaded = long && (await this.#tryDownload(world, text));
+      if (!downloaded) this.#call(world, 'receive', text);
+      this.#queued--;
     });
+  }
+
+  /** Returns false if the page's content policy forbids the download, or if the document is gone. */
+  async #tryDownload(world: number | undefined, text: string): Promise<boolean> {
+    if (world === undefined) return false;
+    const path = `/${randomUUID()}.json`;
+    this.downloads.set(path, text);
+    const call = { ...callIn(world, 'download', path), awaitPromise: true };
+    const [outcome] = await Promise.allSettled([this.#target.page.call('Runtime.callFunctionOn', call)]);
+    this.downloads.delete(path);
+    return outcome.status === 'fulfilled' && !outcome.value.exceptionDetails;
+  }
+
+  #call(world: number | undefined, name: keyof HostWorld, value: string | boolean): void {
+    if (world !== undefined) this.#target.page.tell('Runtime.callFunctionOn', callIn(world, name, value));
   }
 }

@@ -14,7 +14,12 @@ for (const file of ['secret', 'pages-private/secret']) writeFileSync(join(root, 
 for (const file of ['pages/index.html', 'pages/images/图 标.svg']) writeFileSync(join(root, file), 'content');
 symlinkSync(root, join(root, 'pages/link'), 'junction');
 
-const site = { source: { file: join(root, 'pages/index.html') }, scripts: true, prepared: Promise.resolve() };
+const site = {
+  source: { file: join(root, 'pages/index.html') },
+  scripts: true,
+  prepared: Promise.resolve(),
+  longMessageAt: () => undefined,
+};
 /** Answers with the status that the path names, and announces a trailer that it cannot send. */
 const upstream = createServer((socket) =>
   socket.once('data', (request) => {

@@ -1,4 +1,4 @@
-// What one window's origin serves: its document and the files in that document's folder, nothing else.
+// What one window's origin serves: its document, the files in that document's folder and the bridge's long messages.
 import { readFile, realpath } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dirname, extname, join, sep } from 'node:path';
@@ -27,6 +27,7 @@ export interface PageSite {
   readonly scripts: boolean;
   /** Nothing is served before this succeeds, or the page could run before its bridge is there. */
   readonly prepared: Promise<unknown>;
+  longMessageAt(pathname: string): string | undefined;
 }
 
 /** Links are followed before the path is judged, so that none leads out of the folder. */
@@ -40,7 +41,9 @@ async function fileWithin(folder: string, pathname: string): Promise<Buffer | nu
   }
 }
 
-async function contentAt(source: PageSource, pathname: string): Promise<Buffer | string | null> {
+async function contentAt({ source, longMessageAt }: PageSite, pathname: string): Promise<Buffer | string | null> {
+  const message = longMessageAt(pathname);
+  if (message !== undefined) return message;
   if ('file' in source) return fileWithin(dirname(source.file), pathname);
   return pathname === '/' ? source.markup : null;
 }
@@ -50,7 +53,7 @@ export async function servePage(site: PageSite, url: URL, request: IncomingMessa
   // "No content" leaves the window blank; the host gets the error from `load`.
   if (preparation.status === 'rejected') return void response.writeHead(204).end();
   const ownRequest = isOneOf(request.headers['sec-fetch-site'], ['none', 'same-origin']);
-  const content = ownRequest ? await contentAt(site.source, url.pathname) : null;
+  const content = ownRequest ? await contentAt(site, url.pathname) : null;
   if (content === null) return void response.writeHead(404).end();
   response.writeHead(200, {
     'content-type': CONTENT_TYPES[extname(url.pathname) || '.html'] ?? 'application/octet-stream',

@@ -17,8 +17,12 @@ export interface WireFormat {
  * The browser is sent this function as text, so it uses nothing from outside itself.
  */
 export function createWireFormat(base64: Base64): WireFormat {
-  const mapFields = (record: object, convert: (value: unknown) => unknown) =>
-    Object.fromEntries(Object.entries(record).map(([key, value]) => [key, convert(value)]));
+  /** Several times quicker than `Object.fromEntries`. The copy owns every key, so "__proto__" is a field like others. */
+  function mapFields(record: object, convert: (value: unknown) => unknown): object {
+    const copy: Record<string, unknown> = { ...record };
+    for (const key of Object.keys(copy)) if (typeof copy[key] !== 'string') copy[key] = convert(copy[key]);
+    return copy;
+  }
 
   function pack(value: unknown): unknown {
     if (value === null || typeof value === 'string' || typeof value === 'boolean') return value;

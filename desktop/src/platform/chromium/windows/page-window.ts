@@ -144,7 +144,12 @@ export class ChromiumWindow implements PageWindow {
     this.target?.page.tell('Page.navigate', { url: this.address });
     const prepared = (this.#prepared ??= this.#open());
     prepared.catch(loading.reject);
-    this.#dependencies.profile.sites.set(this.#origin, { source, scripts: this.options.scripts ?? true, prepared });
+    this.#dependencies.profile.sites.set(this.#origin, {
+      source,
+      scripts: this.options.scripts ?? true,
+      prepared,
+      longMessageAt: (pathname) => this.#bridge?.downloads.get(pathname),
+    });
     return loading.promise;
   }
 

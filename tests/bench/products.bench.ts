@@ -64,7 +64,7 @@ const handlers = createProductMaintenanceHandlers({
 const switches: number[] = [];
 for (const id of ids.slice(0, 20)) {
   const { own } = await longestStallMs(async () => {
-    serialize(handlers.setCurrentProduct.call({ window: 'main', topFrame: true }, { id }));
+    serialize(await handlers.setCurrentProduct.call({ window: 'main', topFrame: true }, { id }));
     // The product's texts reach the context memory one in each turn.
     for (let turn = 0; turn < 30; turn++) await nextTurn();
   });

@@ -89,6 +89,13 @@ test('during a session "这个多少钱" follows the product that the seller put
   assert.equal(store.resolveProductReference('这个多少钱').reason, 'multiple-recent-products');
 });
 
+test('the reply to a switch does not bring back a product that was cleared while it waited', async (t) => {
+  const { ask, host } = await startedHost(t);
+  addApproved(host.services.productKnowledgeStore!, cup);
+  const [switched] = await Promise.all([ask('setCurrentProduct', { id: cup.id }), ask('clearCurrentProduct')]);
+  assert.equal(switched.context.currentProduct, null);
+});
+
 test('a process killed while it commits leaves each batch whole or absent', async (t) => {
   await killWhileImporting(temporaryFolder(t), 4);
 });

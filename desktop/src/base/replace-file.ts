@@ -9,7 +9,11 @@ export function temporaryPathFor(path: string): string {
   return `${path}.${process.pid}-${randomBytes(8).toString('hex')}.tmp`;
 }
 
-export async function replaceFile(path: string, content: string | Uint8Array, options?: RenameOptions): Promise<void> {
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array | Iterable<string>,
+  options?: RenameOptions,
+): Promise<void> {
   const temporary = temporaryPathFor(path);
   await mkdir(dirname(path), { recursive: true });
   try {

@@ -11,8 +11,8 @@ for (const count of [0, 101])
       addApproved(store, { ...numberedProduct(number, 1), summary: '两\n行' });
     const atOnce = store.exportData({ includeVersions: true, includeAudit: true });
     assert.equal(atOnce.audit?.length, 2 * count);
-    const { bytes } = await buildExportFile(store, clock.now);
-    assert.equal(Buffer.from(bytes).toString(), `${JSON.stringify(atOnce, null, 2)}\n`);
+    const { pieces } = await buildExportFile(store, clock.now);
+    assert.equal([...pieces].join(''), `${JSON.stringify(atOnce, null, 2)}\n`);
   });
 
 test('a change during the export makes it begin again', async (t) => {
@@ -20,7 +20,7 @@ test('a change during the export makes it begin again', async (t) => {
   store.upsert(cup);
   const exporting = buildExportFile(store, clock.now);
   store.upsert({ ...cup, name: '新杯' });
-  assert.partialDeepStrictEqual(JSON.parse(Buffer.from((await exporting).bytes).toString()), {
+  assert.partialDeepStrictEqual(JSON.parse([...(await exporting).pieces].join('')), {
     revision: 2,
     entries: [{ name: '新杯' }],
   });

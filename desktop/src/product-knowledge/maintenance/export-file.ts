@@ -1,4 +1,4 @@
-// Makes the export's bytes over many turns of the event loop, because an export is allowed during a live session.
+// Makes the export's text over many turns of the event loop, because an export is allowed during a live session.
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { exportSteps, type ExportedStore, type ProductExportFile } from '../store/export-steps.ts';
 
@@ -28,16 +28,17 @@ function* jsonPieces(value: unknown, depth: number, lineStart = '\n'): Generator
   yield `${lineStart}${isList ? ']' : '}'}`;
 }
 
+function* fileText(file: ProductExportFile): Generator<string> {
+  yield* jsonPieces(file, 2);
+  yield '\n';
+}
+
+/** Each piece is made when the one before it has been written, so the whole text is never in memory. */
 export async function buildExportFile(
   store: ExportedStore,
   now: () => number,
-): Promise<{ bytes: Uint8Array; entryCount: number }> {
+): Promise<{ pieces: Iterable<string>; entryCount: number }> {
   let file: ProductExportFile | null = null;
   while (!file) file = await tryReadExport(store, now);
-  const pieces: Uint8Array[] = [];
-  for (const piece of jsonPieces(file, 2)) {
-    pieces.push(Buffer.from(piece));
-    await nextTurn();
-  }
-  return { bytes: Buffer.concat([...pieces, Buffer.from('\n')]), entryCount: file.entries.length };
+  return { pieces: fileText(file), entryCount: file.entries.length };
 }

@@ -1,10 +1,14 @@
 // The bridge's members that read, maintain and export the products, and that choose the current one.
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FileDialogs } from '../../base/file-dialogs.ts';
 import type { Log } from '../../base/log.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import type { MaintenanceRequest } from '../../shared/product-knowledge/product-knowledge-calls.ts';
-import type { MaintenanceActor } from '../../shared/product-knowledge/product-maintenance.ts';
+import type {
+  MaintenanceActor,
+  ProductKnowledgeSnapshotRecord,
+} from '../../shared/product-knowledge/product-maintenance.ts';
 import { fieldsOf, type Unchecked } from '../../shared/unchecked.ts';
 import type { ProductKnowledgeStore } from '../store/product-knowledge.ts';
 import { buildExportFile } from './export-file.ts';
@@ -40,6 +44,20 @@ export function createProductMaintenanceHandlers(ports: MaintenancePorts) {
       currentRevision: store.revision,
       runtimeActive: runtimeActive(),
     });
+  }
+
+  /**
+   * The event and the reply each carry every product, so the live sound gets a turn between them. A change in that
+   * turn has sent its own event, which this reply must not undo.
+   */
+  async function replyAfterPause(published: ProductKnowledgeSnapshotRecord): Promise<ProductKnowledgeSnapshotRecord> {
+    // Twice, because the sockets are read only between two such turns.
+    await nextTurn();
+    await nextTurn();
+    const unchanged =
+      store.revision === published.revision &&
+      store.getCurrentContext().contextRevision === published.context.contextRevision;
+    return unchanged ? published : productKnowledgeSnapshot(store);
   }
 
   return {
@@ -89,14 +107,14 @@ export function createProductMaintenanceHandlers(ports: MaintenancePorts) {
       const { currentProduct } = store.switchCurrentProduct(request?.id, { reason: 'operator-selection' });
       const snapshot = publishProductKnowledge('current-product-changed');
       log('product_context.current_changed', { id: currentProduct?.id ?? null, runtimeActive: runtimeActive() });
-      return snapshot;
+      return replyAfterPause(snapshot);
     },
 
     clearCurrentProduct() {
       store.clearCurrentProduct({ reason: 'operator-cleared' });
       const snapshot = publishProductKnowledge('current-product-cleared');
       log('product_context.current_cleared', { runtimeActive: runtimeActive() });
-      return snapshot;
+      return replyAfterPause(snapshot);
     },
 
     async exportProductKnowledge() {
@@ -106,8 +124,8 @@ export function createProductMaintenanceHandlers(ports: MaintenancePorts) {
         fileName: (date) => `汀帆同传-商品资料-${date}.json`,
       });
       if (!filePath) return { canceled: true };
-      const { bytes, entryCount } = await buildExportFile(store, now);
-      await replaceFile(filePath, bytes);
+      const { pieces, entryCount } = await buildExportFile(store, now);
+      await replaceFile(filePath, pieces);
       log('product_knowledge.exported', { entryCount, includesSecrets: false });
       return { canceled: false, filePath, entryCount };
     },

@@ -5,7 +5,7 @@ import { start } from '../src/host/main.ts';
 import { runOnChromium } from '../src/platform/chromium/run.ts';
 import { repositoryRoot } from './repository.ts';
 
-export function runApplication(network: Network): Promise<void> {
+export function runApplication(provideNetwork: () => Promise<Network>): Promise<void> {
   const { name, version } = manifest;
-  return runOnChromium((platform) => start(platform, { network }), { name, version, appPath: repositoryRoot });
+  return runOnChromium((platform) => start(platform, { provideNetwork }), { name, version, appPath: repositoryRoot });
 }

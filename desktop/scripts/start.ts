@@ -4,12 +4,12 @@ import { buildConfig } from '../src/base/build-config.ts';
 import type { Network } from '../src/base/network.ts';
 import { errorMessage } from '../src/shared/errors.ts';
 import { build } from './build.ts';
-import { startDevelopmentStandIns } from './development-stand-ins.ts';
 import { inRepository } from './repository.ts';
 import { runApplication } from './run-application.ts';
 import { provideDisplay } from './virtual-display.ts';
 
 async function provideStandIns(): Promise<Network> {
+  const { startDevelopmentStandIns } = await import('./development-stand-ins.ts');
   const { network, membershipUrl, label } = await startDevelopmentStandIns({
     membershipUrl: process.env.MORVIK_MEMBERSHIP_URL?.trim() ?? '',
     usualPort: Number(new URL(buildConfig.developmentMembershipUrl).port),
@@ -20,8 +20,16 @@ async function provideStandIns(): Promise<Network> {
   return network;
 }
 
-const [network] = await Promise.all([provideStandIns(), build(), provideDisplay()]).catch((error: unknown) => {
+function giveUp(error: unknown): never {
   console.error(`The application could not be prepared: ${errorMessage(error)}`);
   process.exit(1);
-});
-await runApplication(network);
+}
+
+/** The host calls this while its browser starts, and opens no window before it is done. */
+async function prepare(): Promise<Network> {
+  const [, network] = await Promise.all([build(), provideStandIns()]).catch(giveUp);
+  return network;
+}
+
+await provideDisplay().catch(giveUp);
+await runApplication(prepare);

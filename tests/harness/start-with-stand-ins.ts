@@ -3,4 +3,4 @@ import { runApplication } from '../../desktop/scripts/run-application.ts';
 import { networkToStandIns, type StandInAddresses } from '../../stand-ins/network/network-to-stand-ins.ts';
 
 const [addresses] = process.argv.splice(2, 1);
-await runApplication(networkToStandIns(JSON.parse(addresses!) as StandInAddresses));
+await runApplication(async () => networkToStandIns(JSON.parse(addresses!) as StandInAddresses));

@@ -22,8 +22,8 @@ export interface HostOptions {
   readonly process?: HostProcess;
   readonly timers?: Timers;
   /** For development and tests only: no packaged entry passes one, and no setting selects one. */
-  readonly network?: Network;
-  /** For tests only, like `network`: the programs that a manifest pins are started. */
+  readonly provideNetwork?: () => Promise<Network | undefined>;
+  /** For tests only, like `provideNetwork`: the programs that a manifest pins are started. */
   readonly localAiManifest?: LocalAiManifest;
 }
 

@@ -1,13 +1,12 @@
 // The entry of the host: one instance for each user-data folder, its start-up, and its handling of desktop events.
 import { writeJsonAtomic } from '../base/durable-json.ts';
-import { systemNetwork } from '../base/network.ts';
 import type { Platform } from '../platform/platform.ts';
 import { readTestModes, type TestModes } from '../qa/modes/test-modes.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { asRecord } from '../shared/values.ts';
 import { createHostState, type HostOptions, type HostState } from './host-state.ts';
 import { finalizeShutdown } from './shutdown.ts';
-import { handleAppReady, handleStartupFailure } from './startup.ts';
+import { handleStartupFailure } from './startup-failure.ts';
 
 function leaveAsSecondLaunch({ platform, launch }: HostState): void {
   if (launch.secondInstanceProbePath)
@@ -83,8 +82,14 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
     activeModes = modes;
     shutDownBeforeQuitting(host, modes);
     followLifecycle(host, modes);
-    await lifecycle.ready();
-    await handleAppReady(host, modes, options.network ?? systemNetwork);
+    await lifecycle.launch();
+    // Nearly all of the host's code lies behind this import. It loads while the desktop starts.
+    const [network, { handleAppReady }] = await Promise.all([
+      options.provideNetwork?.(),
+      import('./startup.ts'),
+      lifecycle.ready(),
+    ]);
+    await handleAppReady(host, modes, network);
   } catch (error) {
     handleStartupFailure(host, activeModes, error);
   }

@@ -1,10 +1,8 @@
 // The start-up: the agreement, then every service in dependency order, then the bridge, and the windows last.
 import { join } from 'node:path';
 import { systemNetwork, type Network } from '../base/network.ts';
-import { redactSecrets } from '../base/redaction.ts';
 import type { TestModes } from '../qa/modes/test-modes.ts';
 import { createSessionControl } from '../session-control/session-control.ts';
-import { errorMessage } from '../shared/errors.ts';
 import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
 import type { HostState } from './host-state.ts';
 import { applicationIdentity, productMode } from './product.ts';
@@ -18,6 +16,7 @@ import { sessionControlPorts } from './service-wiring/session-control.ts';
 import { testRunPorts } from './service-wiring/test-runs.ts';
 import { createWindowControls, openWindows } from './service-wiring/windows.ts';
 import type { HostServices } from './services.ts';
+import { handleStartupFailure } from './startup-failure.ts';
 
 function askForAgreement(host: HostState) {
   return ensureStartupPrivacy({
@@ -66,7 +65,7 @@ async function dispatchTestRun(host: HostState, services: HostServices, modes: T
   }
 }
 
-export async function handleAppReady(host: HostState, modes: TestModes, network: Network): Promise<void> {
+export async function handleAppReady(host: HostState, modes: TestModes, network = systemNetwork): Promise<void> {
   const { lifecycle } = host.platform;
   if (host.quitting) return;
   if (!lifecycle.packaged) modes.refuseUnpackaged();
@@ -88,18 +87,4 @@ export async function handleAppReady(host: HostState, modes: TestModes, network:
   const { version, packaged } = lifecycle;
   host.log('app.ready', { version, packaged, productMode, previousRunUnclean: services.previousRunUnclean });
   void dispatchTestRun(host, services, modes);
-}
-
-/** Shows no window. The reason is printed for whoever ran the command, and logged if the log already exists. */
-export function handleStartupFailure(
-  { platform, process, log }: HostState,
-  modes: TestModes | null,
-  error: unknown,
-): void {
-  const message = errorMessage(error);
-  log('app.startup_failed', { message });
-  process.stderr.write(`${redactSecrets(message)}\n`);
-  modes?.writeFailureRecord(error, platform.lifecycle);
-  process.exitCode = 1;
-  platform.lifecycle.quit();
 }

@@ -30,6 +30,8 @@ export interface Lifecycle {
   replaceUserData(folder: string): void;
   /** False: another process holds this user-data folder; it has been told, and this one should quit. */
   takeSingleInstance(): boolean;
+  /** Resolves once the desktop is starting by itself: work that blocks the host no longer delays it. Fails as `ready`. */
+  launch(): Promise<void>;
   /** Windows and displays can be used only after this. The windows then follow the system's colour theme. */
   ready(): Promise<void>;
   setIdentity(id: string): void;

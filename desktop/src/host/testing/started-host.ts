@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { inRepository } from '../../../scripts/repository.ts';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
+import type { Network } from '../../base/network.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { createMemoryPlatform, type MemoryPlatformOptions } from '../../platform/testing/memory-platform.ts';
 import type { BridgeCalls } from '../../shared/bridge/bridge-calls.ts';
@@ -40,8 +41,8 @@ export function hostProcess(argv: string[] = [], env: NodeJS.ProcessEnv = {}) {
   return Object.assign(new EventEmitter(), { argv, env, exitCode: undefined as number | undefined, stderr, printed });
 }
 
-export interface TestHostOptions
-  extends Partial<MemoryPlatformOptions>, Pick<HostOptions, 'network' | 'localAiManifest'> {
+export interface TestHostOptions extends Partial<MemoryPlatformOptions>, Pick<HostOptions, 'localAiManifest'> {
+  readonly network?: Network;
   readonly argv?: string[];
   readonly env?: NodeJS.ProcessEnv;
   /** A first start, which stops at the agreement. */
@@ -72,7 +73,7 @@ export function prepareHost(
     process,
     clock,
     userData,
-    start: () => start(platform, { process, timers: clock, network, localAiManifest }),
+    start: () => start(platform, { process, timers: clock, provideNetwork: async () => network, localAiManifest }),
     quit,
     log: () => readLog(userData),
     /** A request of the main page; the values are those that the bridge would send. */

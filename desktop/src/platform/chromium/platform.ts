@@ -65,7 +65,8 @@ function createPower(keepAwake: (on: boolean) => void): Power {
 export function createChromiumPlatform(options: ChromiumPlatformOptions): ChromiumPlatform {
   const { product, environment, onDebugger } = options;
   const switches = environment.TINGFAN_DEBUG_BROWSER === '1' ? ['--remote-debugging-port=0'] : [];
-  const browser = { program: findBrowser(environment), environment, switches, onDebugger };
+  const spawned = Promise.withResolvers<void>();
+  const browser = { program: findBrowser(environment), environment, switches, onDebugger, onSpawned: spawned.resolve };
   const home = environment.HOME || homedir();
   const applicationData = applicationDataRoot(environment, home);
   const events = new Listeners<LifecycleEvents>();
@@ -122,6 +123,9 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
         lock ??= takeInstanceLock(userData, () => events.emit('secondLaunch'));
         if (!lock) notifying = notifyFirstInstance(userData);
         return lock !== null;
+      },
+      async launch() {
+        await Promise.race([spawned.promise, ready()]);
       },
       async ready() {
         await ready();

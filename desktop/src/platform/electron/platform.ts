@@ -70,6 +70,8 @@ function createLifecycle(): Desktop.Lifecycle {
       app.setPath('userData', folder);
     },
     takeSingleInstance: () => app.requestSingleInstanceLock(),
+    // Electron is already starting when it runs the host.
+    async launch() {},
     async ready() {
       await app.whenReady();
       nativeTheme.themeSource = 'system';

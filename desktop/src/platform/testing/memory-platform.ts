@@ -210,6 +210,7 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
       userData: () => userData,
       replaceUserData: (folder) => void (userData = folder),
       takeSingleInstance: () => !options.secondLaunch,
+      launch: async () => {},
       ready: async () => {},
       setIdentity() {},
       quit() {

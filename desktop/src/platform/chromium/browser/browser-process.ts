@@ -29,6 +29,7 @@ export interface BrowserSettings {
   readonly switches: readonly string[];
   /** Called with the address of the debugging port, when the switches open one. */
   onDebugger(endpoint: string): void;
+  onSpawned(): void;
 }
 
 export function writeFirstPreferences(folder: string): void {
@@ -70,6 +71,7 @@ export function spawnBrowser({ program, environment, onDebugger }: BrowserSettin
 export async function spawnUntilItAnswers(settings: BrowserSettings, switches: readonly string[]) {
   for (let attempt = 0; ; attempt++) {
     const started = spawnBrowser(settings, switches);
+    settings.onSpawned();
     try {
       await started.pipe.browser.call('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
       return started;

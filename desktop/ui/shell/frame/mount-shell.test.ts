@@ -4,7 +4,7 @@ import type * as controls from '../../dom/controls.ts';
 import type * as dialog from '../../dom/dialog.ts';
 import type * as focusKeys from '../../dom/focus-key.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
-import { changed, IDLE, SIGNED_OUT } from '../testing/sample-snapshots.ts';
+import { changed, IDLE, LIVE, SIGNED_OUT } from '../testing/sample-snapshots.ts';
 import { shellTests, type ControlAnswers } from '../testing/shell-tests.ts';
 import type { ShellViewContext } from './screen.ts';
 
@@ -34,7 +34,7 @@ async function openFrame(t: TestContext, answers: ControlAnswers = {}) {
       );
       return { element };
     };
-    control.mount({ home: probe, settings: probe, account: probe, setup: probe });
+    control.mount({ home: probe, settings: probe, account: probe, setup: probe, live: probe });
   }, shell.control);
   return shell;
 }
@@ -82,6 +82,17 @@ test('an action runs once at a time; its failure covers the notice until the nex
   delete answers.recheckDevices;
   await button('检测').click();
   assert.equal(await bannerText(), '翻译记录未保存');
+});
+
+test('during a session a new warning takes the place of an old failure', async (t) => {
+  const { button, show, change, takeCalls, bannerText } = await openFrame(t);
+  await show(LIVE);
+  await button('检测').click();
+  await takeCalls();
+  await change({ notice: '请先停止本场，再修改设置。' });
+  assert.equal(await button('帮助').count(), 2, 'the failure itself, arriving as a notice, keeps its banner');
+  await change({ notice: '声音输出设备不见了' });
+  assert.equal(await bannerText(), '声音输出设备不见了');
 });
 
 test('another account closes the dialogs, returns home and hears nothing of a late failure', async (t) => {

@@ -47,6 +47,9 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
       main.clear();
       renderedKey = '';
     }
+    // In mid-sale the seller may press nothing for an hour, and an old failure would hide every warning until then.
+    const newWarning = next.notice !== '' && next.notice !== snapshot.notice && next.notice !== errorText;
+    if (newWarning && next.phase === 'live') errorText = '';
     snapshot = next;
     if (next.phase === 'starting') place = { ...place, finishedSummaryId: '' };
     render();

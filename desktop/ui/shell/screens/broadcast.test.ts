@@ -43,6 +43,22 @@ test('a broadcast: one start for two presses, a hold, a stop that a second press
   assert.equal(await page.textContent('h1'), '这场辛苦了');
 });
 
+test('the second click of a double click neither cancels the start nor cuts the last sentences off', async (t) => {
+  const { page, show, takeCalls } = await openShell(t, IDLE);
+  const cases = [
+    [IDLE, STARTING, 'start'],
+    [LIVE, changed(LIVE, { phase: 'stopping', session: { draining: true } }), 'stop'],
+  ] as const;
+  for (const [before, after, call] of cases) {
+    await show(before);
+    await page.locator('[data-focus-key="primary-action"]').click();
+    await show(after);
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    assert.deepEqual(await takeCalls(), [[call]]);
+  }
+});
+
 test('a picker by keyboard: search, fail, choose, Escape; the focus returns to the rebuilt opener', async (t) => {
   const { page, answers, change, takeCalls, focusKey, bannerText, inspect } = await openShell(t, IDLE, {
     answers: { setVoice: refuse },

@@ -50,10 +50,11 @@ export function stopSession({ facade, getSnapshot, run }: ShellViewContext): voi
 
 export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void, compact = false): PrimaryAction {
   let action: PrimaryActionState['action'] = 'none';
-  const act = () => {
-    if (action !== 'none') onAction(action);
-  };
-  const button = withFocusKey(shellButton(null, act, 'primary-action'), 'primary-action');
+  const button = withFocusKey(shellButton(null, null, 'primary-action'), 'primary-action');
+  button.addEventListener('click', ({ detail: clickCount }) => {
+    // Within a double click the button may already mean "cancel the start" or "drop the last sentences".
+    if (action !== 'none' && clickCount <= 1) onAction(action);
+  });
   const label = shellElement('span', 'tf-primary-label');
   const hint = shellElement('span', 'tf-primary-hint');
   const caption = shellElement('div', 'tf-primary-caption', label, hint);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DEMO_LOGIN } from '../../../src/membership/testing/member.ts';
 import { addConnection, useOwnKeys } from '../../account/testing/settings-page.ts';
+import { userMessage } from '../../messages/user-message.ts';
 import { SIGNED_OUT, signedIn } from '../../state/testing/sample-membership.ts';
 import { mountedShellTests } from '../testing/mounted-shell.ts';
 
@@ -90,6 +91,12 @@ test('a separate voice goes into its connection, and is shown only once it is sa
   assert.partialDeepStrictEqual((await real.ask('getApiConnections')).connections, [
     { config: { ttsVoice: standard } },
   ]);
+});
+
+test('a preview that could not be played fails with a sentence for the seller', async (t) => {
+  const { call } = await openWindow(t, { answers: { nativeVoiceSample: () => new Uint8Array(8) } });
+  const failure = await call('previewVoice').catch((error: Error) => /试听.*/.exec(error.message)?.[0]);
+  assert.match(userMessage(failure), /^试听没有完成/);
 });
 
 test('the public chat is switched on only with its consent, and never with automatic replies', async (t) => {

@@ -28,6 +28,7 @@ export function createWorkbenchReader(elements: UiElements) {
       options: readSelectOptions(elements.voicePreset).filter(({ id }) => id),
     }),
     voicePreviewAllowed: () => !elements.voicePreview.disabled,
+    voicePreviewMessage: () => readMessage(elements.voicePreviewStatus),
 
     runtimeFailed: () => readPageMark('runtime-state') === 'error',
     overlayVisible: () => elements.overlayState.textContent === '显示中',

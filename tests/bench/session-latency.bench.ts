@@ -66,6 +66,7 @@ try {
     platform,
     displayForMainWindow: platform.displays.primary,
     getSettings: () => plan.settings,
+    onClosed() {},
     liveSessionId: () => plan.memorySessionId,
     isStopping: () => false,
     isQuitting: () => false,

@@ -73,6 +73,11 @@ step('five taps show the same language in the workbench, and the banner leads ba
   await press('汀帆同传');
 });
 
+step('a subtitle window that was closed from the task bar counts as closed', async () => {
+  await desktop.screen.close('overlay');
+  await button('打开').waitFor();
+});
+
 step('a term that was added in the settings reaches the provider with the next session', async () => {
   await press('设置');
   await press('专用词');

@@ -19,6 +19,7 @@ const overlay = createOverlayControl({
   platform,
   displayForMainWindow: platform.displays.primary,
   getSettings: () => ({ overlayClickThrough: false, subtitleFontSize: 34 }),
+  onClosed() {},
   liveSessionId: () => 'live',
   isStopping: () => false,
   isQuitting: () => false,

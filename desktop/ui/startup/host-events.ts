@@ -26,7 +26,7 @@ function applyChangedSettings({ state, account, workbench }: MainWindow, setting
 }
 
 export function subscribeToHostEvents(parts: MainWindow): void {
-  const { state, messages, account, panels } = parts;
+  const { state, messages, account, workbench, panels } = parts;
   const host: Subscriptions = parts.host;
 
   function subscribe<Kind extends keyof BridgeEvents>(kind: Kind, handle: Handler<Kind>): void {
@@ -34,6 +34,8 @@ export function subscribeToHostEvents(parts: MainWindow): void {
   }
 
   subscribe('onSettingsChanged', (settings) => applyChangedSettings(parts, settings));
+  // Otherwise the shell would still call it open, and the next start would not open it again.
+  subscribe('onOverlayClosed', workbench.hideSubtitleOverlay);
   subscribe('onMembershipEvent', account.handleMembershipEvent);
   subscribe('onDirectWallet', account.handleDirectWallet);
   subscribe('onHostedEvent', account.handleHostedEvent);

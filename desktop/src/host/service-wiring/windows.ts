@@ -17,6 +17,7 @@ export function createWindowControls(host: HostState, earlier: Logging & Persist
     ...common,
     displayForMainWindow,
     getSettings: earlier.settings.current,
+    onClosed: () => host.push('onOverlayClosed', null),
     liveSessionId: host.liveSessionId,
     isStopping: () => host.runtimeStopCoordinator.stopping,
     onRendered: (context) => host.push('onOverlayRendered', context),

@@ -28,6 +28,8 @@ export interface OverlayOptions extends PageWatchOptions {
   /** Whether a stop of the live session is in progress. */
   readonly isStopping: () => boolean;
   readonly isQuitting: () => boolean;
+  /** The seller closed the window, which only hides it. */
+  readonly onClosed: () => void;
   /** The overlay page confirmed that it drew an awaited subtitle. */
   readonly onRendered: (context: OverlayRenderContext) => void;
 }
@@ -99,6 +101,7 @@ export function createOverlayControl(options: OverlayOptions) {
       if (options.isQuitting()) return;
       keep();
       window.hide();
+      options.onClosed();
     });
     window.on('closed', () => (current = null));
   }

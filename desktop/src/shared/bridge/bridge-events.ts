@@ -22,6 +22,8 @@ export interface BridgeEvents {
   onContextMemoryStatus: ContextMemoryStatusRecord;
   onOverlayPayload: OverlayPayload;
   onOverlayRendered: OverlayRenderContext;
+  /** The seller closed the overlay's window itself, for example from the task bar. */
+  onOverlayClosed: null;
   onSettingsChanged: Settings;
   onMembershipEvent: MembershipEvent;
   onPublicChatEvent: PublicChatEvent;
@@ -40,6 +42,7 @@ export const bridgeEvents = [
   'onContextMemoryStatus',
   'onOverlayPayload',
   'onOverlayRendered',
+  'onOverlayClosed',
   'onSettingsChanged',
   'onMembershipEvent',
   'onPublicChatEvent',

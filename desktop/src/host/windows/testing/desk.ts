@@ -44,6 +44,7 @@ export function createDesk(t: TestContext, desktop: Partial<MemoryPlatformOption
     ...common,
     displayForMainWindow,
     getSettings: () => host.settings,
+    onClosed() {},
     liveSessionId: () => host.sessionId,
     isStopping: () => host.stopping,
     onRendered: (context) => void host.rendered.push(context),

@@ -42,6 +42,25 @@ test('each failed preflight names its area, and the action leads there', async (
   await has('body[data-settings-section=audio]');
 });
 
+test('a window that opened without a network reads the platform’s catalog once the service answers', async (t) => {
+  const offline = { getHostedCatalog: () => Promise.reject(new Error('offline')) };
+  const { host, real, has } = await openWindow(t, { apiSource: 'platform' }, offline);
+  const state = await real.ask('getMembershipStatus');
+  const announce = (serverReachable: boolean) =>
+    host.push('onMembershipEvent', {
+      kind: 'status-refreshed',
+      state: { ...state, serverReachable },
+      at: '',
+      detail: {},
+    });
+  await has('#hosted-status.error');
+  await announce(false);
+  await has('#readiness-title', '会员服务连接中断');
+  host.answer({ getHostedCatalog: () => real.ask('getHostedCatalog') });
+  await announce(true);
+  await has('#readiness-title', '必要配置已保存');
+});
+
 test('another source takes the verdict of the former one off the card', async (t) => {
   const { page, has, press } = await openWindow(t);
   await press('preflight-button');

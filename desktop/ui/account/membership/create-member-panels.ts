@@ -28,6 +28,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     resetAccountScopedUi,
     renderMembership,
     loadMissingProfile: () => selfService.loadMissingProfile(),
+    reconnected: loadMissingCatalog,
     sessionEnded: () => money.sessionEnded(),
   });
   const money = createMoneyScreens({
@@ -70,6 +71,11 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     if (service.isPlatformSource()) void service.refreshHostedCatalog();
     void service.loadContextMemoryConfiguration();
     void money.loadMembershipPlans();
+  }
+
+  /** A window that opened without a network would otherwise go on saying that no service is set up. */
+  function loadMissingCatalog(): void {
+    if (service.isPlatformSource() && !state.service.hostedCatalog) void service.refreshHostedCatalog();
   }
 
   function askForOpenAgreements(): void {

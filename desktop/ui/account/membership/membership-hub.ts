@@ -13,6 +13,8 @@ interface HubPorts extends Omit<AccountPorts, 'host'> {
   resetAccountScopedUi(): void;
   renderMembership(): void;
   loadMissingProfile(): void;
+  /** The service answers again, for the same account. */
+  reconnected(): void;
   sessionEnded(): void;
 }
 
@@ -20,7 +22,9 @@ export function createMembershipHub(ports: HubPorts) {
   const { elements, state, messages, workbench, panels, shell, complianceCenter } = ports;
 
   function applyMembershipState(snapshot: MembershipSnapshot): void {
+    const wasUnreachable = state.account.membershipState?.serverReachable === false;
     if (state.keepMembership(snapshot)) ports.resetAccountScopedUi();
+    else if (wasUnreachable && snapshot.serverReachable) ports.reconnected();
     // Not only after a change: the start-up has kept its snapshot before it comes here.
     complianceCenter.reset();
     if (snapshot.authenticated) void complianceCenter.refreshAgreements();

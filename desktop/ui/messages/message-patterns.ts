@@ -2,10 +2,12 @@
 import { USER_MESSAGES_BY_CODE } from './code-messages.ts';
 import { QUOTING_NOTICE_RULES } from './live-notices.ts';
 import { START_REFUSAL_RULES } from './start-refusals.ts';
+import { WORKBENCH_REFUSAL_RULES } from './workbench-refusals.ts';
 
 export const MESSAGE_PATTERN_RULES: readonly (readonly [pattern: RegExp, text: string])[] = [
   ...QUOTING_NOTICE_RULES,
   ...START_REFUSAL_RULES,
+  ...WORKBENCH_REFUSAL_RULES,
   [/资料词对超过 100 条或 32 KiB|原有会话词表超过 100 条或 32 KiB/, '资料内容过多，请拆分资料或移除部分译法后重试。'],
   [/会员未登录|会员尚未登录|未登录会员|未登录，请登录会员账号/, USER_MESSAGES_BY_CODE.MEMBERSHIP_SESSION_REQUIRED],
   [/未保存密钥|密钥尚未保存/, '翻译服务尚未设置，请检查服务设置。'],

@@ -5,11 +5,13 @@ import { MEMBERSHIP_NOTICES } from '../../src/shared/membership/membership-notic
 import { LOCAL_AI_MANIFEST_MISSING_MESSAGE } from '../../src/shared/product-knowledge/product-documents.ts';
 import { PRODUCT_FILE_NOT_UTF8_MESSAGE } from '../../src/shared/product-knowledge/product-import.ts';
 import { START_REFUSALS } from './start-refusals.ts';
+import { WORKBENCH_REFUSALS } from './workbench-refusals.ts';
 
 export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   DATA_FILE_LOCKED_MESSAGE,
   SETTINGS_RELOADED_MESSAGE,
   ...Object.values(MEMBERSHIP_NOTICES),
+  ...WORKBENCH_REFUSALS,
   // The lookup does not know these three by their text, and a retry would not help against the first two.
   ERROR_MESSAGES.CONSENT_REQUIRED,
   ERROR_MESSAGES.COMPANY_TEST_FUNDING_REVOKED,

@@ -41,6 +41,11 @@ const cases: [string, unknown, string][] = [
   ['two words on one line', '验证码早已过期', BY_CODE.VERIFICATION_INVALID],
   ['two words on two lines', '验证码\n过期', FALLBACK],
   ['a network word', 'read econnreset', BY_CODE.MEMBERSHIP_UNREACHABLE],
+  [
+    'a preflight whose chat is not ready',
+    '会员、本机设备与语音配置已检查；公屏未就绪：请先加密保存千问 API Key。',
+    '公屏暂不可用，语音同传不受影响。请在公屏设置里点“开播前检查公屏”查看原因。',
+  ],
   ['a network word inside another', 'networking', FALLBACK],
   [
     'a connection code',

@@ -33,7 +33,10 @@ export function createFormActions(ports: MemoryActionPorts, form: MemoryForm, ap
   return {
     saveMemoryEntryFromForm: () =>
       actions.runAction({ controls, failureText: '无法保存记忆' }, async () => {
-        const merged = await finish(host.upsertMemory(form.memoryEntryFromForm()));
+        const entry = form.memoryEntryFromForm();
+        const replaced = await finish(host.upsertMemory(entry));
+        // An edit replaces its own entry, which is no merge.
+        const merged = replaced && !entry.id;
         return merged
           ? '同语言的同一原词已合并更新，下一次开播生效。'
           : '记忆已经人工确认并保存在本机，下一次开播生效。';

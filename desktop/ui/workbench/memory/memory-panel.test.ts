@@ -24,12 +24,30 @@ test('a correction keeps what the form does not offer: switched off, scheduled, 
   await message('正在修改已确认记忆');
   await page.fill('#memory-target-input', 'Beijing peaches');
   await page.keyboard.press('Enter');
-  await message('已合并更新');
+  await message('记忆已经人工确认');
   const { entries, candidates } = await real.ask('getMemory');
   assert.partialDeepStrictEqual(entries, [{ ...kept, targetText: 'Beijing peaches', version: 2 }]);
   assert.deepEqual(candidates, []);
   assert.equal(await page.inputValue('#memory-language-select'), 'en');
   assert.equal(await page.textContent('#memory-save-button'), '确认并记住');
+
+  for (const outcome of ['记忆已经人工确认', '已合并更新']) {
+    await page.fill('#memory-source-input', '保温杯');
+    await page.fill('#memory-target-input', 'flask');
+    await page.keyboard.press('Enter');
+    await page.locator('#memory-list', { hasText: 'flask' }).waitFor();
+    await message(outcome);
+  }
+});
+
+test('a refused term says what is wrong with it', async (t) => {
+  const { page, press, message } = await openMemory(t, [peach, cup]);
+  await page.click('#memory-save-button');
+  await message('中文原词不能为空');
+  await press('保温杯', '修改');
+  await page.fill('#memory-source-input', '平谷大桃');
+  await page.keyboard.press('Enter');
+  await message('同一范围已经有相同原词');
 });
 
 test('a save is sent once, and what was typed meanwhile survives its reply', async (t) => {

@@ -1,0 +1,35 @@
+// Refusals of the terms, the settings and the chat that a retry cannot mend, so the generic text would mislead.
+
+const CHAT_NOT_READY = '公屏暂不可用，语音同传不受影响。请在公屏设置里点“开播前检查公屏”查看原因。';
+const CHAT_CHECK_FAILED = '公屏检查未通过，原因见“连接公屏”里的检查结果。';
+const TERMS_FULL = '专用词数量已达上限，请先删除不再使用的。';
+const CANDIDATES_FULL = '待确认的专用词已达上限，请先处理已有的。';
+const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
+
+/** Shown as they are written. */
+export const WORKBENCH_REFUSALS = [
+  CHAT_NOT_READY,
+  CHAT_CHECK_FAILED,
+  TERMS_FULL,
+  CANDIDATES_FULL,
+  NOT_A_TERM_BACKUP,
+  '中文原词不能为空',
+  '固定译法不能为空',
+  '同一范围已经有相同原词，请直接修改已有记忆',
+  '没有可恢复的上一版',
+  '历史版本与当前同范围词条冲突，无法直接恢复',
+  '导入文件超过 2 MB，已拒绝读取',
+  '当前接口有未保存的修改，请先保存接口，或取消设置后重新进入。',
+  '公屏尚未获得单独同意。',
+  '已取消保存：自定义接口尚未授权',
+  '该固定答案与当前弹幕类别不一致，已拒绝带入，避免答非所问。',
+];
+
+/** Refusals that quote a figure or another text, and the listed text that is shown in their place. */
+export const WORKBENCH_REFUSAL_RULES = [
+  [/公屏未就绪：/, CHAT_NOT_READY],
+  [/^公屏检查未通过：/, CHAT_CHECK_FAILED],
+  [/^记忆库已达到 \d+ 条上限/, TERMS_FULL],
+  [/^待确认记忆已达到 \d+ 条上限/, CANDIDATES_FULL],
+  [/^导入文件(?:不是有效 JSON|格式不正确|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
+] as const;

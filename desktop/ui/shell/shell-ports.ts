@@ -15,6 +15,7 @@ export interface ListedChatItem {
   readonly nickname: string;
   readonly originalText: string;
   readonly translatedText: string;
+  readonly translationError: string;
 }
 
 export interface PanelsForShell extends Pick<PanelsForSession, 'applyMemorySnapshot'> {

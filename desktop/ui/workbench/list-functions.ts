@@ -10,7 +10,6 @@ export interface ChatItem {
   readonly state: 'waiting' | 'spoken' | 'auto-replied' | 'no-reply' | 'sent' | 'failed' | 'matched';
   readonly translatedText: string;
   readonly originalText: string;
-  readonly translationState?: 'translating' | 'translated' | 'failed';
 }
 
 const DISPLAY_STATES = {
@@ -30,10 +29,8 @@ export function chatDisplayState(item: ChatItem): ChatDisplayState {
 }
 
 /** Equal questions get the same key however they were typed. An item without letters or digits gets its own key. */
-export function chatTextKey({ id, translatedText, originalText, translationState }: ChatItem): string {
-  // After a failure the translation is the failure's text, which different questions share.
-  const translation = translationState === 'failed' ? '' : translatedText;
-  const text = (translation || originalText).normalize('NFKC').toLocaleLowerCase('zh-CN');
+export function chatTextKey({ id, translatedText, originalText }: ChatItem): string {
+  const text = (translatedText || originalText).normalize('NFKC').toLocaleLowerCase('zh-CN');
   return text.replace(/[^\p{L}\p{N}]+/gu, '') || id;
 }
 

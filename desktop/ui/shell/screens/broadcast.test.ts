@@ -120,6 +120,14 @@ test('a new second touches only the clock, and comments wait for a seller who ha
   await button('回到最新').click();
   assert.equal(await toEnd(), 0);
   assert.equal(await button('回到最新').count(), 0);
+
+  await change({
+    comments: [{ id: 'x', author: 'Lan', source: 'size?', translation: '', translationError: '额度已用完' }],
+  });
+  assert.deepEqual(await page.locator('.tf-comment :is(p, small)').allTextContents(), [
+    'size?',
+    '翻译失败：额度已用完',
+  ]);
 });
 
 test('during a session the seller reads a prepared answer and corrects the last sentence', async (t) => {

@@ -29,6 +29,7 @@ export function describeComments(newestFirst: readonly ListedChatItem[]): ShellC
       author: item.nickname,
       source: item.originalText,
       translation: item.translatedText,
+      ...(item.translationError && { translationError: item.translationError }),
     }))
     .reverse();
 }

@@ -60,6 +60,8 @@ export interface ShellCaption {
 
 export interface ShellComment extends ShellCaption {
   readonly author: string;
+  /** Why it has no translation, once that has failed. */
+  readonly translationError?: string;
 }
 
 export interface ShellService {

@@ -91,6 +91,7 @@ test('the comments are the newest fifty of the chat, the oldest first', () => {
     nickname: 'Ann',
     originalText: 'How much?',
     translatedText: '多少钱？',
+    translationError: '',
   }));
   const comments = describeComments(newestFirst);
   assert.equal(comments[0]?.id, '50');

@@ -81,7 +81,8 @@ function createRow({ id }: ShellComment): Row<ShellComment> {
     update(comment) {
       setText(author, comment.author);
       setText(text, comment.translation || comment.source);
-      setText(original, comment.translation ? comment.source : '');
+      const failure = comment.translationError ? `翻译失败：${comment.translationError}` : '';
+      setText(original, comment.translation ? comment.source : failure);
     },
   };
 }

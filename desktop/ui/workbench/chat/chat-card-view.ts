@@ -20,10 +20,10 @@ function sourceLine(item: PublicChatFeedItem): string {
   return `${item.translationState === 'translated' ? '原文' : item.nickname}：${item.originalText}`;
 }
 
-function progressLine({ kind, translationState, replyError, originalText, translatedText }: PublicChatFeedItem) {
+function progressLine({ kind, translationState, replyError, originalText, translationError }: PublicChatFeedItem) {
   const failed = translationState === 'failed';
   if (kind === 'reply') return `${replyError || failed ? '未送达' : '发出'}：${originalText}`;
-  if (failed) return `翻译失败：${translatedText || '请查看原文'}`;
+  if (failed) return `翻译失败：${translationError}`;
   return translationState === 'translating' ? '中文：正在翻译…' : '';
 }
 

@@ -67,7 +67,7 @@ test('a reply under way cannot be sent again, and its end leaves the next questi
     if (delivered) sending.resolve({ ...DELIVERED, previewId: 'preview', status: CONNECTED });
     else sending.reject(new Error('发送超时'));
     await has('#public-chat-translate-reply:enabled');
-    await has(delivered ? '#runtime-message.success' : '#runtime-message.error', delivered ? '确认送达' : undefined);
+    await has('#runtime-message', delivered ? '确认送达' : '发送超时。软件不会自动重试');
     assert.equal(await page.inputValue('#public-chat-reply-chinese'), '正在写的回答');
     assert.equal(await page.textContent('#public-chat-selected-message'), 'Lan：第3问');
     assert.match(await page.innerText('#public-chat-reply-preview'), /^翻译结果会显示在这里/);
@@ -117,6 +117,24 @@ test('only the text that was previewed and ticked is sent, and a failure needs a
   await page.click('#public-chat-reply-composer summary');
   await savePictures('chat-failures');
   await assertAccessible(page);
+});
+
+test('the pause button follows the host, and a refusal leaves it as it was', async (t) => {
+  const { page, host, has } = await openChat(t);
+  host.answer({ setPublicChatPaused: (paused) => ({ ...CONNECTED, paused }) });
+  await page.click('#public-chat-pause');
+  await has('#runtime-message.success', '公屏自动回复已暂停');
+  assert.equal(await page.textContent('#public-chat-live-status'), '已连接 · 自动回复暂停');
+  await page.getByRole('button', { name: '继续自动回复' }).click();
+  await has('#runtime-message.success', '公屏自动回复已继续。');
+
+  host.hold('setPublicChatPaused').reject(new Error('当前没有运行中的公屏连接'));
+  await page.click('#public-chat-pause');
+  await has('#runtime-message.error');
+  await has('#public-chat-pause:enabled', '暂停自动回复');
+  assert.deepEqual(host.calls('setPublicChatPaused'), [[true], [false], [true]]);
+  await host.push('onPublicChatEvent', { ...chatEvent('status', {}), status: { ...CONNECTED, running: false } });
+  await has('#public-chat-pause:disabled');
 });
 
 test('new comments leave the card being read in place, and are counted only in the waiting view', async (t) => {

@@ -21,7 +21,7 @@ const cards: [name: string, events: PublicChatEvent[], badge: string, lines: str
     'a failed translation',
     [comment('a', 'size?'), untranslated('a', '额度已用完')],
     '待回复',
-    ['待回复｜额度已用完', 'Lan：size?', '翻译失败：额度已用完', META],
+    ['待回复｜size?', 'Lan：size?', '翻译失败：额度已用完', META],
   ],
   [
     'a question of two, one of whom got no reply',

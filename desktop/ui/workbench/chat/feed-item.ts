@@ -12,8 +12,9 @@ export interface PublicChatFeedItem extends ChatItem {
   readonly kind: 'chat' | 'reply';
   readonly at: string;
   readonly nickname: string;
-  /** After a failure, `translatedText` holds the failure's text. */
   readonly translationState: 'translating' | 'translated' | 'failed';
+  /** Why a comment has no translation. Empty unless its translation failed. */
+  readonly translationError: string;
   readonly detectedLanguage: string;
   readonly detectedLanguageLabel: string;
   readonly languageConfidence: LanguageConfidence;
@@ -27,6 +28,7 @@ export interface PublicChatFeedItem extends ChatItem {
 const BLANK = {
   nickname: '',
   translatedText: '',
+  translationError: '',
   detectedLanguage: '',
   detectedLanguageLabel: '',
   languageConfidence: 'unknown',
@@ -95,7 +97,8 @@ export function withTranslation(item: PublicChatFeedItem, translation: Translati
   return {
     ...item,
     translationState: translation.translationState,
-    translatedText: translation.translatedText || (translation.translationState === 'failed' ? translation.error : ''),
+    translatedText: translation.translatedText,
+    translationError: translation.translationState === 'failed' ? translation.error || '请查看原文' : '',
     detectedLanguage: translation.detectedLanguage || item.detectedLanguage,
     detectedLanguageLabel: translation.detectedLanguageLabel || item.detectedLanguageLabel,
     languageConfidence: translation.languageConfidence,

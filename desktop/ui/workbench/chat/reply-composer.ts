@@ -80,6 +80,12 @@ export function createReplyComposer(ports: ComposerPorts & ChatCalls) {
     showInBox({ state: 'note', text });
   }
 
+  function showFailure(messageId: string, text: string): void {
+    if (stillHolds(messageId)) showInBox({ state: 'error', text });
+    // Not the tone "error": the lookup would say "try again", although the reply may be on the stream already.
+    messages.showWorkbenchMessage(text, 'warning');
+  }
+
   function replaceChineseText(text: string): void {
     setValue(chinese, text);
     resetReplyPreview();
@@ -115,8 +121,7 @@ export function createReplyComposer(ports: ComposerPorts & ChatCalls) {
         ports.renderReplySafetyCheck(preview.safety);
         return '回复已翻译，但尚未发送。请检查预览后点击“确认发送到公屏”。';
       } catch (error) {
-        if (stillHolds(message.id)) showInBox({ state: 'error', text: errorMessage(error) || failureText });
-        throw error;
+        return showFailure(message.id, errorMessage(error) || failureText);
       }
     });
   }
@@ -134,9 +139,7 @@ export function createReplyComposer(ports: ComposerPorts & ChatCalls) {
         return '公屏回复已经由第三方事件确认送达。';
       } catch (error) {
         const cause = (errorMessage(error) || failureText).replace(/。$/, '');
-        const text = `${cause}。软件不会自动重试；如需再次发送，请重新生成预览。`;
-        if (stillHolds(messageId)) showInBox({ state: 'error', text });
-        throw error;
+        return showFailure(messageId, `${cause}。软件不会自动重试；如需再次发送，请重新生成预览。`);
       }
     });
   }

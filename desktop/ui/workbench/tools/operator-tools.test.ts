@@ -113,3 +113,27 @@ test('a checkpoint passes only with its account, a tester, evidence and the stat
   await page.click('#ab-analyze-button');
   await shows('A/B 数据已按 4 对场次汇总：D:\\ab.json。结论状态为 INSUFFICIENT_DATA。');
 });
+
+const exportButtons = [
+  ['export-metrics-button', 'exportSessionMetrics', ['recent'], '本场脱敏技术指标已导出'],
+  ['export-log-button', 'exportLogs', [], '脱敏日志已导出'],
+  ['acceptance-export', 'exportLiveAcceptance', [{ tiktokAccountAvailable: false }], '现场验收状态已导出'],
+  ['ab-template-button', 'writeAbExperimentTemplate', [], 'A/B 真实场次模板已导出'],
+] as const;
+test('each export names its file, and says nothing when its dialog is cancelled', async (t) => {
+  const { page, host, has, press } = await openWindow(t);
+  for (const [button, member, request, text] of exportButtons) {
+    const before = await page.textContent('#runtime-message');
+    const cancelled = host.hold(member);
+    await press(button);
+    await has(`#${button}:disabled`);
+    cancelled.resolve({ canceled: true });
+    await has(`#${button}:enabled`);
+    assert.equal(await page.textContent('#runtime-message'), before);
+
+    host.hold(member).resolve({ canceled: false, filePath: 'D:\\导出.json' });
+    await press(button);
+    await has('#runtime-message.success', `${text}：D:\\导出.json`);
+    assert.deepEqual(host.calls(member), [request, request]);
+  }
+});

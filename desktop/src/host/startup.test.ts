@@ -95,6 +95,15 @@ test('an incomplete set of blind-test variables stops the start before anything 
   assert.deepEqual([readdirSync(userData), process.exitCode], [[], 1]);
 });
 
+test('a main page that cannot be loaded is told to the seller, and ends the application', async (t) => {
+  const { platform, process, start } = prepareHost(t);
+  rmSync(pageFiles(platform.lifecycle).mainPage);
+  await start();
+  await until(() => process.exitCode === 1);
+  assert.match(platform.dialogs.errors[0]!.message, /^主界面未能打开/);
+  await platform.exited;
+});
+
 test('an agreement page that cannot be loaded fails the start', async (t) => {
   const { platform, process, start } = prepareHost(t, { firstStart: true });
   rmSync(pageFiles(platform.lifecycle).agreementPage);

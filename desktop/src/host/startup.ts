@@ -5,7 +5,7 @@ import type { TestModes } from '../qa/modes/test-modes.ts';
 import { createSessionControl } from '../session-control/session-control.ts';
 import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
 import type { HostState } from './host-state.ts';
-import { applicationIdentity, productMode } from './product.ts';
+import { applicationIdentity, appName, productMode } from './product.ts';
 import { registerIpc } from './requests/register.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
 import { initializeDirectRuntime } from './service-wiring/providers.ts';
@@ -17,6 +17,7 @@ import { testRunPorts } from './service-wiring/test-runs.ts';
 import { createWindowControls, openWindows } from './service-wiring/windows.ts';
 import type { HostServices } from './services.ts';
 import { handleStartupFailure } from './startup-failure.ts';
+import { waitForLoad } from './windows/secure-window.ts';
 
 function askForAgreement(host: HostState) {
   return ensureStartupPrivacy({
@@ -65,6 +66,19 @@ async function dispatchTestRun(host: HostState, services: HostServices, modes: T
   }
 }
 
+/** The window shows only once its page has loaded. Without it the host would run unseen and block the next launch. */
+async function endIfMainPageFails(host: HostState, { mainWindow }: HostServices, modes: TestModes): Promise<void> {
+  try {
+    await waitForLoad(mainWindow.window());
+  } catch (error) {
+    if (host.quitting) return;
+    const advice = '主界面未能打开，请重新打开软件；仍无法继续时，请重新安装或联系客服。';
+    // The box may fail for the same reason as the page, and the start must end all the same.
+    await Promise.allSettled([host.platform.dialogs.showError(appName, advice)]);
+    handleStartupFailure(host, modes, error);
+  }
+}
+
 export async function handleAppReady(host: HostState, modes: TestModes, network = systemNetwork): Promise<void> {
   const { lifecycle } = host.platform;
   if (host.quitting) return;
@@ -86,5 +100,7 @@ export async function handleAppReady(host: HostState, modes: TestModes, network 
   services.updateChecker.scheduleAutomaticCheck();
   const { version, packaged } = lifecycle;
   host.log('app.ready', { version, packaged, productMode, previousRunUnclean: services.previousRunUnclean });
+  // A test run reports a failed load itself.
+  if (!modes.mainWindowHidden) void endIfMainPageFails(host, services, modes);
   void dispatchTestRun(host, services, modes);
 }

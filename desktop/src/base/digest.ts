@@ -1,12 +1,13 @@
 // SHA-256 at native speed, for files and other large data. The one in `shared` takes half a second for 25 MB.
-import { createHash } from 'node:crypto';
+import { createHash, hash as hashAtOnce } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 
 const PIECE_BYTES = 1024 * 1024;
 
 /** In lower-case hex; a text counts as its UTF-8 bytes. */
 export function sha256Digest(data: string | Uint8Array): string {
-  return createHash('sha256').update(data).digest('hex');
+  // No `Hash` object: thousands of them, as in a live session, make each garbage collection several times longer.
+  return hashAtOnce('sha256', data);
 }
 
 /** Reads a newly opened file piece by piece, so that a file of gigabytes neither fills the memory nor stalls the event loop. */

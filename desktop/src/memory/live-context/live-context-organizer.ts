@@ -82,6 +82,11 @@ function checkedSources(sources: readonly LiveContextSource[]): LiveContextSourc
   }));
 }
 
+export const messagesFor = (sources: readonly LiveContextSource[]): Chat => [
+  { role: 'system', content: SYSTEM_PROMPT },
+  { role: 'user', content: JSON.stringify({ sources }) },
+];
+
 function readFact(element: unknown, sources: readonly LiveContextSource[]): OrganizerFact {
   const claim = readClaim(element, sources);
   if (!claim || !isCleanText(claim.subject, MAX_SUBJECT_CHARS) || !isCleanText(claim.quote, maxQuoteChars))
@@ -126,10 +131,7 @@ export function createLiveContextOrganizer(options: OrganizerOptions) {
     const sources = checkedSources(request.sources);
     if (sources.length === 0) return { facts: [] };
 
-    const messages: Chat = [
-      { role: 'system', content: SYSTEM_PROMPT },
-      { role: 'user', content: JSON.stringify({ sources }) },
-    ];
+    const messages = messagesFor(sources);
     if (count(JSON.stringify(messages)) + MESSAGE_OVERHEAD_TOKENS > maxInputTokens)
       throw organizerError('INPUT_BUDGET_EXCEEDED');
     requireWanted();

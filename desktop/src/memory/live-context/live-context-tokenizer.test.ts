@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inRepository } from '../../../scripts/repository.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
+import { createTextModel } from './control/text-model.ts';
 import { createLiveContextTokenizer, MAX_TEXT_CHARS, TOKENIZER_FOLDER } from './live-context-tokenizer.ts';
 import { loadTokenizerLibrary } from './tokenizer-library.cjs';
 
@@ -47,6 +49,27 @@ test('a list that is counted piece by piece has the count that the library gives
   const sources = texts.map((text, index) => ({ sourceId: `s${index}`, text }));
   // Each list shares all but one record with the one before it, as a buffer's lists do.
   const lists = sources.map((_, first) => JSON.stringify(sources.slice(first)));
+  // A model may indent its reply.
+  lists.push(JSON.stringify({ facts: sources }, null, 2));
   for (const text of [...lists, ...lists.map((content) => JSON.stringify([{ role: 'user', content }])), ...texts])
     assert.equal(countTokens(text), library.encode(text, { add_special_tokens: false }).ids.length, text);
+});
+
+test('the host gives the live sound a turn for each source of a batch that it counts', async () => {
+  const textModel = createTextModel({ appPath: inRepository(), liveSessionId: () => null });
+  textModel.prepareContextTokenizer();
+  const speech = { kind: 'speech-final', productId: '', productVersion: '', text: '杯身是不锈钢' } as const;
+  const sources = Array.from({ length: 40 }, (_, index) => ({ sourceId: `s${index}`, ...speech }));
+  let counted = false;
+  const organize = textModel.createOrganizer({
+    getConnection() {
+      counted = true;
+      throw new Error('No model is needed here');
+    },
+  });
+  const refused = assert.rejects(organize({ sources }), /COMPLETION_FAILED/);
+  for (let turn = 0; turn < sources.length; turn++) await nextTurn();
+  assert.equal(counted, false);
+  await refused;
+  assert.equal(counted, true);
 });

@@ -1,6 +1,7 @@
 // Exact token counts for the context memory's one model, from the files that ship with the application.
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { collectGarbage } from '../../base/collect-garbage.ts';
 import { sha256Digest } from '../../base/digest.ts';
 import { BoundedMap } from '../../shared/bounded.ts';
 import { codedError } from '../../shared/errors.ts';
@@ -14,8 +15,11 @@ export const MAX_TEXT_CHARS = 262_144;
  * The place after the first key of each JSON object. No token joins a letter with the quote or backslash after it, so
  * the counts of the pieces add up to exactly the count of the whole text.
  */
-const RECORD_CUT = /(?=\\?")(?<=\{\\?"[A-Za-z]+)/;
+const RECORD_CUT = /(?=\\?")(?<=\{\s*\\?"[A-Za-z]+)/;
 const REMEMBERED_PIECES = 1024;
+
+/** The tokenizer remembers the count of each such piece, so a long text can be counted in several short steps. */
+export const piecesOf = (text: string) => text.split(RECORD_CUT);
 
 const ASSETS = {
   'tokenizer.json': { bytes: 11_422_654, sha256: 'aeb13307a71acd8fe81861d94ad54ab689df773318809eed3cbe794b4492dae4' },
@@ -52,6 +56,10 @@ function build(appPath: string): LiveContextTokenizer {
   const { model } = tokenizer;
   // Throws for a library that cannot clear its cache.
   model.clear_cache();
+  // The next two collections copy the new vocabulary and enlarge the heap, which takes up to 100 ms.
+  // Left to the engine they would come in mid-sale.
+  collectGarbage('minor');
+  collectGarbage('minor');
 
   // A buffer changes by one sentence at a time, and encoding all of it again would hold up the live sound.
   // Only digests and numbers are kept, never text.
@@ -67,7 +75,7 @@ function build(appPath: string): LiveContextTokenizer {
   function countTokens(text: string): number {
     checkedText(text);
     try {
-      return text.split(RECORD_CUT).reduce((sum, piece) => sum + countPiece(piece), 0);
+      return piecesOf(text).reduce((sum, piece) => sum + countPiece(piece), 0);
     } catch {
       throw tokenizerError('COUNT_FAILED');
     } finally {

@@ -3,10 +3,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError } from '../../../shared/errors.ts';
 import { CONTEXT_TEXT_MODEL } from '../../../shared/memory/context-memory.ts';
 import { MAX_PROMPT_TOKENS } from '../chat.ts';
-import { createLiveContextOrganizer, type OrganizerRequest } from '../live-context-organizer.ts';
+import { createLiveContextOrganizer, messagesFor, type OrganizerRequest } from '../live-context-organizer.ts';
 import { createLiveContextTextClient, type TextClientOptions } from '../live-context-text-client.ts';
 import { normalizeLiveContextTextConfig } from '../live-context-text-config.ts';
-import { createLiveContextTokenizer, type LiveContextTokenizer } from '../live-context-tokenizer.ts';
+import { createLiveContextTokenizer, piecesOf, type LiveContextTokenizer } from '../live-context-tokenizer.ts';
 
 /** Refuses every other model, because the shipped tokenizer would count it wrongly. */
 export function checkedContextConfig({ endpoint, model }: { readonly endpoint?: unknown; readonly model?: unknown }) {
@@ -39,7 +39,18 @@ export function createTextModel({ appPath, liveSessionId }: TextModelPorts) {
     return tokenizer.countTokens(text);
   }
 
-  /** Each count of a batch takes milliseconds, so each gets its own turn of the event loop, between the live sound's. */
+  /**
+   * The organizer counts a whole request or reply in one call, which would stop the live sound for tens of milliseconds.
+   * After this it finds every piece counted already.
+   */
+  async function countAhead(text: string): Promise<void> {
+    for (const piece of piecesOf(text)) {
+      countTokens(piece);
+      await nextTurn();
+    }
+  }
+
+  /** Each step of a batch gets its own turn of the event loop, between the live sound's. */
   function createOrganizer(clientOptions: TextClientOptions) {
     const client = createLiveContextTextClient(clientOptions);
     const organize = createLiveContextOrganizer({
@@ -49,11 +60,14 @@ export function createTextModel({ appPath, liveSessionId }: TextModelPorts) {
         if (!tokenizer || tokenizer.countMessagesTokens(request.messages) > MAX_PROMPT_TOKENS)
           throw codedError('CONTEXT_REQUEST_BUDGET_EXCEEDED');
         await nextTurn();
-        return client.complete(request);
+        const reply = await client.complete(request);
+        await countAhead(reply);
+        return reply;
       },
     });
     return async (request: OrganizerRequest) => {
       await nextTurn();
+      await countAhead(JSON.stringify(messagesFor(request.sources)));
       const result = await organize(request);
       await nextTurn();
       return result;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { truncateSync, writeFileSync } from 'node:fs';
+import { statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import {
@@ -71,6 +71,18 @@ test('a transaction that does not wait skips the flush, and later ones flush aga
     database.statement<{ synchronous: number }>('SELECT * FROM pragma_synchronous').get()?.synchronous;
   assert.equal(database.transactionWithoutWaiting(level), normal);
   assert.equal(database.transaction(level), full);
+});
+
+test('a transaction that does not wait leaves the checkpoint to the next one that does', (t) => {
+  const path = join(temporaryFolder(t), 'terms.sqlite');
+  const database = open(t, path, ['journal_mode = WAL']);
+  database.exec(CREATE_TERMS);
+  const { size } = statSync(path);
+  // More than the 1000 pages after which SQLite usually copies its log into the file.
+  database.transactionWithoutWaiting(() => add(database, 'x'.repeat(3_000_000)));
+  assert.equal(statSync(path).size, size);
+  database.transaction(() => add(database, '羊绒'));
+  assert.ok(statSync(path).size > size);
 });
 
 const damages = {

@@ -48,10 +48,19 @@ export function openSqlite(path: string, pragmas: readonly string[] = []): Datab
   }
 }
 
+/**
+ * A checkpoint waits for the disk twice, and usually comes every 1000 pages. Here it is left to the next ordinary
+ * transaction or the close, unless the log has reached 64 MB.
+ */
+const WITHOUT_WAITING = { busy_timeout: 0, synchronous: 'NORMAL', wal_autocheckpoint: 16_000 };
+
+const pragmaText = (values: readonly (readonly [name: string, value: unknown])[]) =>
+  values.map(([name, value]) => `PRAGMA ${name} = ${String(value)}`).join('; ');
+
 function databaseOver(connection: DatabaseSync): Database {
   const statements = new Map<string, unknown>();
-  const busyTimeoutMs = Number(connection.prepare('PRAGMA busy_timeout').get()?.timeout);
-  const synchronous = Number(connection.prepare('PRAGMA synchronous').get()?.synchronous);
+  const current = (name: string) => Object.values(connection.prepare(`PRAGMA ${name}`).get()!)[0];
+  const usualPragmas = pragmaText(Object.keys(WITHOUT_WAITING).map((name) => [name, current(name)]));
 
   function transaction<Result>(work: () => Result): Result {
     connection.exec('BEGIN IMMEDIATE');
@@ -78,11 +87,11 @@ function databaseOver(connection: DatabaseSync): Database {
     },
     transaction,
     transactionWithoutWaiting(work) {
-      connection.exec('PRAGMA busy_timeout = 0; PRAGMA synchronous = NORMAL');
+      connection.exec(pragmaText(Object.entries(WITHOUT_WAITING)));
       try {
         return transaction(work);
       } finally {
-        connection.exec(`PRAGMA busy_timeout = ${busyTimeoutMs}; PRAGMA synchronous = ${synchronous}`);
+        connection.exec(usualPragmas);
       }
     },
     close() {

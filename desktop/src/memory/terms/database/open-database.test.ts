@@ -12,11 +12,16 @@ const damages: Record<string, (path: string) => void> = {
   'is cut off': (path) => fs.truncateSync(path, 10_000),
   'lacks its settings': (path) => execIn(path, 'DROP TABLE memory_settings'),
   'lacks its usage table': (path) => execIn(path, 'DROP TABLE memory_usage_events'),
+  'has one bad page among its candidates'(path) {
+    const lastPage = "SELECT max(pgoffset) AS offset FROM dbstat WHERE name = 'memory_candidates'";
+    const offset = Number(rowsIn(path, lastPage)[0]!.offset);
+    fs.writeFileSync(path, fs.readFileSync(path).fill(0xa5, offset, offset + 4096));
+  },
 };
 for (const [what, damage] of Object.entries(damages))
   test(`a database that ${what} is set aside, and every start warns until the seller acknowledges it`, (t) => {
     const { store: old, filePath } = openedStore(t);
-    old.importData(fileOf(manyTerms(50)));
+    old.importData(fileOf(manyTerms(50), { candidates: manyTerms(50, { status: 'pending' }) }));
     old.close();
     damage(filePath);
 

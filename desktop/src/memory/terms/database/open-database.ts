@@ -69,6 +69,8 @@ function connect(path: string, log: Log): Connection {
     migrate(database, memorySchema);
     // Damage shows only when a table is read.
     for (const table of TABLE_NAMES) database.exec(`SELECT * FROM ${table} LIMIT 1`);
+    // The main window's start reads these two whole, and would fail for ever on one bad page.
+    database.exec('SELECT * FROM memory_items; SELECT * FROM memory_candidates');
     backfillVersions(database);
     return { database, ftsIndexAvailable: enableOptionalFts(database, log) };
   } catch (error) {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import { startedHost } from '../../desktop/src/host/testing/started-host.ts';
+import { execIn } from '../../desktop/src/memory/terms/testing/opened-store.ts';
 import { addApproved, admin, cup, pan } from '../../desktop/src/product-knowledge/testing/products.ts';
 import { PRODUCT_FILE_NOT_UTF8_MESSAGE } from '../../desktop/src/shared/product-knowledge/product-import.ts';
 import { startDesktop } from '../harness/desktop.ts';
@@ -94,6 +95,14 @@ test('the reply to a switch does not bring back a product that was cleared while
   addApproved(host.services.productKnowledgeStore!, cup);
   const [switched] = await Promise.all([ask('setCurrentProduct', { id: cup.id }), ask('clearCurrentProduct')]);
   assert.equal(switched.context.currentProduct, null);
+});
+
+test('a damaged product fails the start-up record, not the host that reads it beforehand', async (t) => {
+  const { ask, host, clock, userData } = await startedHost(t);
+  host.services.productKnowledgeStore!.upsert(cup);
+  execIn(join(userData, 'product-knowledge-v1.sqlite'), "UPDATE product_knowledge_entries SET snapshot_json = '{'");
+  clock.tick(1000);
+  await assert.rejects(ask('getBootstrap'), /商品知识库内容损坏/);
 });
 
 test('a process killed while it commits leaves each batch whole or absent', async (t) => {

@@ -8,6 +8,7 @@ import type { HostState } from './host-state.ts';
 import { applicationIdentity, appName, productMode } from './product.ts';
 import { registerIpc } from './requests/register.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
+import { readProductsWhileWindowOpens } from './service-wiring/products.ts';
 import { initializeDirectRuntime } from './service-wiring/providers.ts';
 import { initializePublicChat } from './service-wiring/public-chat.ts';
 import { initializeBlindTest } from './service-wiring/qa.ts';
@@ -95,6 +96,7 @@ export async function handleAppReady(host: HostState, modes: TestModes, network 
   if (!services) return;
   registerIpc(host, services, modes);
   openWindows(host, services, !modes.mainWindowHidden);
+  readProductsWhileWindowOpens(host, services);
   // Not earlier, because closing the last window ends the application.
   agreement.close();
   services.updateChecker.scheduleAutomaticCheck();

@@ -9,6 +9,9 @@ import type { HostState } from '../host-state.ts';
 import type { Products } from '../services.ts';
 import { createFileDialogs } from '../windows/file-dialogs.ts';
 
+/** By then the platform has asked for the main window, which the reading would otherwise delay. */
+const WINDOW_REQUESTED_MS = 20;
+
 const hostPorts = (host: HostState) => ({
   runtimeActive: () => host.liveSessionId() !== null,
   dialogs: createFileDialogs(host),
@@ -43,6 +46,17 @@ export function initializeProductKnowledgeStore(host: HostState, recognition: Lo
     recognition,
   });
   return { productKnowledgeStore: store, publishProductKnowledge, productImport };
+}
+
+/** The store keeps what it has read, so the start-up record need not wait for it. The host is idle at this time. */
+export function readProductsWhileWindowOpens({ timers }: HostState, { productKnowledgeStore }: Products): void {
+  timers.setTimer(() => {
+    try {
+      productKnowledgeStore.listEntries();
+    } catch {
+      // The start-up record meets the same failure, and reports it.
+    }
+  }, WINDOW_REQUESTED_MS);
 }
 
 export function productRequests(

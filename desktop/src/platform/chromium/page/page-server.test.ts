@@ -5,6 +5,7 @@ import { connect, createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
+import { sha256Digest } from '../../../base/digest.ts';
 import { temporaryFolder } from '../../../base/testing/temporary-folder.ts';
 import { startPageServer } from './page-server.ts';
 
@@ -67,6 +68,15 @@ for (const [address, expected] of requests)
 
 test("another window's page gets none of the files", async () => {
   assert.equal(await statusOf('GET http://main.localhost/index.html', 'sec-fetch-site: cross-site'), '404');
+});
+
+test('the browser may keep a script only until its content changes', async () => {
+  const script = join(root, 'pages/index.js');
+  writeFileSync(script, 'old()');
+  const headers = `sec-fetch-site: same-origin\r\nif-none-match: "${sha256Digest('old()')}"`;
+  assert.equal(await statusOf('GET http://main.localhost/index.js', headers), '304');
+  writeFileSync(script, 'new()');
+  assert.equal(await statusOf('GET http://main.localhost/index.js', headers), '200');
 });
 
 const forwarded = [

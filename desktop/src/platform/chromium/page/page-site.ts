@@ -2,6 +2,7 @@
 import { readFile, realpath } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dirname, extname, join, sep } from 'node:path';
+import { sha256Digest } from '../../../base/digest.ts';
 import { isOneOf } from '../../../shared/values.ts';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
@@ -55,11 +56,15 @@ export async function servePage(site: PageSite, url: URL, request: IncomingMessa
   const ownRequest = isOneOf(request.headers['sec-fetch-site'], ['none', 'same-origin']);
   const content = ownRequest ? await contentAt(site, url.pathname) : null;
   if (content === null) return void response.writeHead(404).end();
+  const extension = extname(url.pathname) || '.html';
+  // The browser keeps the compiled form only of a script that it may store. It still asks at every load.
+  const etag = extension === '.js' ? `"${sha256Digest(content)}"` : null;
+  if (request.headers['if-none-match'] === etag) return void response.writeHead(304).end();
   response.writeHead(200, {
-    'content-type': CONTENT_TYPES[extname(url.pathname) || '.html'] ?? 'application/octet-stream',
+    'content-type': CONTENT_TYPES[extension] ?? 'application/octet-stream',
     'content-security-policy': site.scripts ? SANDBOX : `${SANDBOX}; script-src 'none'`,
     'permissions-policy': REFUSED_FEATURES.map((feature) => `${feature}=()`).join(', '),
-    'cache-control': 'no-store',
+    ...(etag ? { 'cache-control': 'no-cache', etag } : { 'cache-control': 'no-store' }),
   });
   response.end(content);
 }

@@ -74,6 +74,16 @@ for (const [verdict, policy] of Object.entries(policies))
       assert.equal(await page.evaluate(async (used) => (await fetch(used)).status, url), 404);
   });
 
+test('a download that a reload cuts short holds up no message to the next document', async (t) => {
+  const { window, page } = await stage.open(t);
+  await page.route('**/*.json', () => {});
+  const requested = page.waitForRequest('**/*.json');
+  window.send('news', 'x'.repeat(200_000));
+  await requested;
+  await page.reload();
+  assert.equal(await page.evaluate(() => host.request('echo', 'again')), 'again');
+});
+
 test('malformed texts on the raw line are ignored, and an answer that cannot be sent fails its request', async (t) => {
   const { page } = await stage.open(t);
   const inHostWorld = await enterHostWorld(page);

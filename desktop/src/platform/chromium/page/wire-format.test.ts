@@ -5,8 +5,22 @@ import { hostWireFormat } from './wire-format.ts';
 const { read, write } = hostWireFormat;
 
 test('a key named __proto__ stays a key', () => {
-  const record: unknown = JSON.parse('{"__proto__": {"admin": true}}');
+  const record: unknown = JSON.parse('{"__proto__": {"admin": ["yes"]}}');
   assert.deepEqual(read(write(record)), record);
+});
+
+test('no list passes for a tag, and the value that is written stays as it was', () => {
+  const lists = () => [
+    ['absent'],
+    [['absent']],
+    [undefined, 'x'],
+    [Number.NaN],
+    [1, ['number', '2']],
+    { in: [[], ['list']] },
+  ];
+  const written = lists();
+  assert.deepEqual(read(write(written)), lists());
+  assert.deepEqual(written, lists());
 });
 
 test('of a Buffer in the pool only its own bytes cross, and a buffer stays a buffer', () => {

@@ -19,6 +19,8 @@ export async function beginSale(t: TestContext) {
   const products = ['青云杯', '白鹭壶', '远山碗'].map((name) => approvedProduct(name, texts));
   await ask('testContextMemoryConnection');
   const sessionId = await goLive();
+  // As the page does before it connects. It also builds the index that every recall then uses.
+  await ask('getMemorySessionContext', { sessionId, targetLanguage: 'en' });
   let spoken = 0;
 
   async function speak(number: number): Promise<void> {

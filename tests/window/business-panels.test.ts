@@ -59,6 +59,13 @@ step('a term that was saved in the shell is edited, restored, exported and impor
   await row('平谷大桃 → Pinggu peaches').waitFor();
 });
 
+step('a document that the reader refuses says what to do with it', async () => {
+  await button('添加资料').click();
+  await chooseFile(officeFile('encrypted.pdf'));
+  await shows('#translation-materials-panel', 'PDF 已加密，请先另存为未加密文件');
+  await savePictures(main, 'refused-material');
+});
+
 step('a PDF gives its name pairs, each with the words it was taken from', async () => {
   await button('添加资料').click();
   await chooseFile(officeFile('names.pdf'));

@@ -2,6 +2,7 @@
 import { DATA_FILE_LOCKED_MESSAGE, SETTINGS_RELOADED_MESSAGE } from '../../src/shared/host/storage-messages.ts';
 import { ERROR_MESSAGES } from '../../src/shared/membership/membership-errors.ts';
 import { MEMBERSHIP_NOTICES } from '../../src/shared/membership/membership-notices.ts';
+import { DOCUMENT_REFUSALS } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { LOCAL_AI_MANIFEST_MISSING_MESSAGE } from '../../src/shared/product-knowledge/product-documents.ts';
 import { PRODUCT_FILE_NOT_UTF8_MESSAGE } from '../../src/shared/product-knowledge/product-import.ts';
 import { START_REFUSALS } from './start-refusals.ts';
@@ -16,6 +17,7 @@ export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   ERROR_MESSAGES.CONSENT_REQUIRED,
   ERROR_MESSAGES.COMPANY_TEST_FUNDING_REVOKED,
   ERROR_MESSAGES.VERIFICATION_SEND_TIMEOUT,
+  ...Object.values(DOCUMENT_REFUSALS),
   PRODUCT_FILE_NOT_UTF8_MESSAGE,
   LOCAL_AI_MANIFEST_MISSING_MESSAGE,
   ...START_REFUSALS,

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DATA_FILE_LOCKED_MESSAGE } from '../../src/shared/host/storage-messages.ts';
 import { ERROR_MESSAGES, LEGACY_MESSAGE_CODES } from '../../src/shared/membership/membership-errors.ts';
+import { pdfPageRefusal } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { USER_MESSAGES_BY_CODE as BY_CODE, messageOfCode } from './code-messages.ts';
 import { GENERIC_FAILURE_MESSAGE as GENERIC, KNOWN_USER_MESSAGES, SUPPORT_REPORT_HINT } from './known-messages.ts';
 import { PASS_THROUGH_MESSAGES } from './pass-through.ts';
@@ -18,6 +19,7 @@ const cases: [string, unknown, string][] = [
   ['a code that is the tail of another', 'MY_RATE_LIMITED', FALLBACK],
   ['a host text after other words', new Error('Error: 账号或密码不正确'), BY_CODE.INVALID_CREDENTIALS],
   ['a locked data file', new Error(DATA_FILE_LOCKED_MESSAGE), DATA_FILE_LOCKED_MESSAGE],
+  ['a PDF page that cannot be read', new Error(pdfPageRefusal('picture', 40)), pdfPageRefusal('picture', 40)],
   ['the generic text with the hint', GENERIC + SUPPORT_REPORT_HINT, GENERIC + SUPPORT_REPORT_HINT],
   ['the generic text alone', GENERIC, FALLBACK],
   ['the backlog notice', backlog(9999), backlog(9999)],

@@ -1,5 +1,6 @@
 // The one lookup between a failure and the seller. No raw code, path, key name or long number passes it.
 import { LEGACY_MESSAGE_CODES } from '../../src/shared/membership/membership-errors.ts';
+import { PDF_PAGE_REFUSAL } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { messageOfCode } from './code-messages.ts';
 import { GENERIC_FAILURE_MESSAGE, KNOWN_USER_MESSAGES, SUPPORT_HINTED_MESSAGES } from './known-messages.ts';
 import { LIVE_NOTICE_PATTERNS } from './live-notices.ts';
@@ -73,7 +74,8 @@ function firstKnownCode(text: string): string {
 
 function isWrittenForUsers(text: string): boolean {
   const lists = [KNOWN_USER_MESSAGES, PASS_THROUGH_MESSAGES, SUPPORT_HINTED_MESSAGES];
-  return lists.some((list) => list.has(text)) || LIVE_NOTICE_PATTERNS.some((pattern) => pattern.test(text));
+  const patterns = [...LIVE_NOTICE_PATTERNS, PDF_PAGE_REFUSAL];
+  return lists.some((list) => list.has(text)) || patterns.some((pattern) => pattern.test(text));
 }
 
 function ticketImageMessage(text: string): string | undefined {

@@ -1,6 +1,7 @@
 // Runs the parser in a process of its own, so that no file can crash the host or take its memory.
 import { fork, type ChildProcess } from 'node:child_process';
 import { withDeadline } from '../../shared/async.ts';
+import { DOCUMENT_REFUSALS } from '../../shared/product-knowledge/document-refusals.ts';
 import type { Timers } from '../../shared/timers.ts';
 import { cancellation } from './cancellation.ts';
 import { LIMITS } from './limits.ts';
@@ -48,7 +49,7 @@ export async function parseIsolated(
   try {
     return await withDeadline(() => ask(reader, { bytes, extension, maxProcessBytes }), {
       timeoutMs: LIMITS.parseMs,
-      timeoutError: () => new Error('文件读取超时，请拆分文档后重试'),
+      timeoutError: () => new Error(DOCUMENT_REFUSALS.timedOut),
       signal,
       timers,
     });

@@ -3,6 +3,7 @@ import { mkdtemp, open, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, extname, join, resolve } from 'node:path';
 import { sha256Digest } from '../../base/digest.ts';
+import { DOCUMENT_REFUSALS } from '../../shared/product-knowledge/document-refusals.ts';
 import type {
   EvidenceBlock,
   ImportProgressEvent,
@@ -37,11 +38,11 @@ async function readUnchanged(filePath: string) {
   try {
     const before = await file.stat();
     if (!before.isFile() || before.size < MIN_BYTES || before.size > LIMITS.bytes)
-      throw new Error('商品文档必须是有效文件且不超过 25 MB');
+      throw new Error(DOCUMENT_REFUSALS.fileSize);
     const bytes = await file.readFile();
     const after = await file.stat();
     if (after.size !== before.size || after.mtimeMs !== before.mtimeMs || bytes.length !== before.size)
-      throw new Error('读取时原文件发生变化，请重新选择');
+      throw new Error(DOCUMENT_REFUSALS.fileChanged);
     return { bytes, observedAt: before.mtime.toISOString() };
   } finally {
     await file.close();
@@ -74,7 +75,7 @@ async function withRecognizedText({ images, ...parsed }: ParsedDocument, folder:
     for (const block of recognizedBlocks(result, label, index))
       evidence.push({ id: `s${evidence.length + 1}`, ...block });
     if (evidence.reduce((sum, { text }) => sum + text.length, 0) > LIMITS.text)
-      throw new Error('识别文字超过 8 万字，请拆分资料');
+      throw new Error(DOCUMENT_REFUSALS.tooMuchRecognizedText);
     await rm(imagePath);
   }
   return { evidence, warnings, ocrUsed: total > 0 };
@@ -83,7 +84,7 @@ async function withRecognizedText({ images, ...parsed }: ParsedDocument, folder:
 export async function readProductDocument(filePath: string, options: ReadOptions = {}): Promise<ProductDocument> {
   checkpoint(options);
   const format = extname(filePath).slice(1).toLowerCase();
-  if (!DOCUMENT_EXTENSIONS.includes(format)) throw new Error('不支持此商品资料格式');
+  if (!DOCUMENT_EXTENSIONS.includes(format)) throw new Error(DOCUMENT_REFUSALS.unsupportedFormat);
   const { bytes, observedAt } = await readUnchanged(filePath);
   checkpoint(options);
   options.onProgress?.({ stage: 'read', message: '正在本机读取文档内容' });
@@ -92,7 +93,7 @@ export async function readProductDocument(filePath: string, options: ReadOptions
   const folder = await mkdtemp(resolve(options.tempRoot ?? tmpdir(), 'product-import-'));
   try {
     const content = await withRecognizedText(parsed, folder, options);
-    if (content.evidence.length === 0) throw new Error('未读取到文字，请提供清晰图片或可读文档');
+    if (content.evidence.length === 0) throw new Error(DOCUMENT_REFUSALS.noText);
     return { ...content, format, filename: basename(filePath), fileHash: sha256Digest(bytes), observedAt };
   } finally {
     // On Windows a virus scanner may hold an image for a moment.

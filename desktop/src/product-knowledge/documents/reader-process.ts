@@ -1,13 +1,14 @@
 // The entry of the reader process. A worker thread parses; the main thread watches the memory and talks to the host.
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads';
+import { DOCUMENT_REFUSALS } from '../../shared/product-knowledge/document-refusals.ts';
 import { Refusal } from './parsing/refusal.ts';
 import type { DocumentParseJob, DocumentParseResult } from './reader-messages.ts';
 
 const MAX_HEAP_MB = 384;
 const WATCH_INTERVAL_MS = 100;
 
-const UNSAFE = { error: '文件无法安全读取，请检查格式或拆分文档' };
-const UNREADABLE = { error: '文件无法读取，请检查是否损坏、加密或格式不兼容' };
+const UNSAFE = { error: DOCUMENT_REFUSALS.outOfMemory };
+const UNREADABLE = { error: DOCUMENT_REFUSALS.unreadable };
 
 /** `process.exit` would wait for a worker that is busy in native code. */
 const die = () => process.kill(process.pid, 'SIGKILL');

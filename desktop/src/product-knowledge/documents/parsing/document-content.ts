@@ -1,4 +1,5 @@
 // Collects what the parser finds in one document, within the limits.
+import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import type { DocumentWarning, EvidenceBlock } from '../../../shared/product-knowledge/product-documents.ts';
 import { piecesOf } from '../../../shared/text.ts';
 import { BLOCK_CHARS, LIMITS } from '../limits.ts';
@@ -22,7 +23,7 @@ export class DocumentContent {
   addText(label: string, value: string, metadata?: Pick<EvidenceBlock, 'table'>): void {
     const whole = value.replaceAll('\0', '').trim();
     this.#textLength += whole.length;
-    if (this.#textLength > LIMITS.text) throw new Refusal('提取文字超过 8 万字，请拆分资料后导入');
+    if (this.#textLength > LIMITS.text) throw new Refusal(DOCUMENT_REFUSALS.tooMuchText);
     const pieces = piecesOf(whole, BLOCK_CHARS);
     for (const [piece, text] of pieces.entries()) {
       const cut = pieces.length > 1 && { label: `${label}（片段 ${piece + 1}）`, textSlice: sliceOf(whole, piece) };
@@ -31,9 +32,9 @@ export class DocumentContent {
   }
 
   async addImage(label: string, image: Buffer): Promise<void> {
-    if (this.#images.length >= LIMITS.images) throw new Refusal('图片超过 60 张，请拆分资料后导入');
+    if (this.#images.length >= LIMITS.images) throw new Refusal(DOCUMENT_REFUSALS.imageCount);
     const bytes = await normalizeImage(image);
-    if (this.#imageBytes + bytes.length > LIMITS.imageBytes) throw new Refusal('文档图片总量过大，请拆分资料后导入');
+    if (this.#imageBytes + bytes.length > LIMITS.imageBytes) throw new Refusal(DOCUMENT_REFUSALS.imageBytes);
     this.#imageBytes += bytes.length;
     this.#images.push({ label, bytes });
   }

@@ -1,5 +1,6 @@
 // Turns any accepted image into what the OCR program gets: an upright PNG on white, of bounded size.
 import sharp from 'sharp';
+import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { LIMITS, OCR_IMAGE } from '../limits.ts';
 import { Refusal } from './refusal.ts';
 
@@ -14,7 +15,7 @@ const withinPixelLimit = (width: number, height: number) => width > 0 && height 
 function declaredBmpSize(bmp: Buffer) {
   const headerSize = bmp.readUInt32LE(14);
   if (headerSize === 12) return { width: bmp.readUInt16LE(18), height: bmp.readUInt16LE(20) };
-  if (headerSize < 40 || bmp.length < 54) throw new Refusal('BMP 图片头损坏，请另存为 PNG 后导入');
+  if (headerSize < 40 || bmp.length < 54) throw new Refusal(DOCUMENT_REFUSALS.bmpHeader);
   // A negative height means that the rows are stored from the top.
   return { width: bmp.readInt32LE(18), height: Math.abs(bmp.readInt32LE(22)) };
 }
@@ -22,10 +23,10 @@ function declaredBmpSize(bmp: Buffer) {
 /** `sharp` reads no BMP. */
 async function bmpAsPng(bmp: Buffer): Promise<Buffer> {
   const { width, height } = declaredBmpSize(bmp);
-  if (!withinPixelLimit(width, height)) throw new Refusal('图片超过 2000 万像素或尺寸异常');
+  if (!withinPixelLimit(width, height)) throw new Refusal(DOCUMENT_REFUSALS.bmpPixels);
   const { createCanvas, loadImage } = await import('@napi-rs/canvas');
   const decoded = await loadImage(bmp);
-  if (decoded.width !== width || decoded.height !== height) throw new Refusal('BMP 图片尺寸不一致');
+  if (decoded.width !== width || decoded.height !== height) throw new Refusal(DOCUMENT_REFUSALS.bmpSizeMismatch);
   const canvas = createCanvas(width, height);
   canvas.getContext('2d').drawImage(decoded, 0, 0);
   return canvas.encode('png');
@@ -35,8 +36,8 @@ export async function normalizeImage(image: Buffer): Promise<Buffer> {
   const input = isBmp(image) ? await bmpAsPng(image) : image;
   // This reads only the header. With the limit set, a large photo would fail before it could be told to shrink.
   const { pages = 1, width, height } = await sharp(input, { limitInputPixels: false }).metadata();
-  if (pages > 1) throw new Refusal('多页图片请拆分为单页图片或 PDF 后导入');
-  if (!withinPixelLimit(width, height)) throw new Refusal('图片超过 2000 万像素，请缩小后导入');
+  if (pages > 1) throw new Refusal(DOCUMENT_REFUSALS.imagePages);
+  if (!withinPixelLimit(width, height)) throw new Refusal(DOCUMENT_REFUSALS.imagePixels);
   return sharp(input, { limitInputPixels: LIMITS.pixels, failOn: 'warning' })
     .autoOrient()
     .flatten({ background: 'white' })

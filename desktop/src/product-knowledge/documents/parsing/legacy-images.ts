@@ -1,6 +1,7 @@
 // Finds the PNG and JPEG pictures in a DOC or XLS file by their signatures.
 import { CFB } from '@e965/xlsx';
 import { sha256Digest } from '../../../base/digest.ts';
+import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { LIMITS } from '../limits.ts';
 import { Refusal } from './refusal.ts';
 
@@ -32,7 +33,7 @@ export function legacyImages(file: Buffer): { label: string; bytes: Buffer }[] {
       for (const bytes of payloadsIn(stream, kind)) {
         const digest = sha256Digest(bytes);
         if (!found.has(digest)) found.set(digest, { label: `内嵌图片 ${found.size + 1}.${kind.extension}`, bytes });
-        if (found.size > LIMITS.images) throw new Refusal('内嵌图片超过 60 张，请拆分资料');
+        if (found.size > LIMITS.images) throw new Refusal(DOCUMENT_REFUSALS.legacyImageCount);
       }
     }
   }

@@ -1,5 +1,6 @@
 // Reads Word and Excel files of both generations: first the text, then the pictures.
 import { posix } from 'node:path';
+import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { IMAGE_EXTENSIONS } from '../limits.ts';
 import type { DocumentContent } from './document-content.ts';
 import { legacyImages } from './legacy-images.ts';
@@ -38,7 +39,7 @@ async function addLegacyImages(file: Buffer, content: DocumentContent): Promise<
 export async function readOffice(file: Buffer, extension: string, content: DocumentContent): Promise<void> {
   const isPackage = extension.endsWith('x');
   if (!file.toString('hex', 0, 8).startsWith(isPackage ? ZIP_SIGNATURE : COMPOUND_FILE_SIGNATURE))
-    throw new Refusal('文件格式与扩展名不一致，请用原软件另存后导入');
+    throw new Refusal(DOCUMENT_REFUSALS.wrongExtension);
   const media = isPackage ? await readZip(file) : null;
   if (extension.startsWith('doc')) await readWord(file, extension, content);
   else readWorkbook(file, content);

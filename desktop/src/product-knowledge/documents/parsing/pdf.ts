@@ -7,6 +7,7 @@ import { getDocument, OPS, PDFWorker, type PDFPageProxy } from 'pdfjs-dist/legac
 // @ts-expect-error -- the package has no types for its worker
 import { WorkerMessageHandler } from 'pdfjs-dist/legacy/build/pdf.worker.mjs';
 import { errorMessage } from '../../../shared/errors.ts';
+import { DOCUMENT_REFUSALS, pdfPageRefusal } from '../../../shared/product-knowledge/document-refusals.ts';
 import { asRecord } from '../../../shared/values.ts';
 import { LIMITS, OCR_IMAGE } from '../limits.ts';
 import type { DocumentContent } from './document-content.ts';
@@ -71,7 +72,7 @@ async function renderPage(page: PDFPageProxy): Promise<Buffer> {
   const scale = Math.min(MAX_SCALE, OCR_IMAGE.width / natural.width, OCR_IMAGE.height / natural.height);
   const viewport = page.getViewport({ scale });
   const { width, height } = viewport;
-  if (!(width > 0 && height > 0 && width * height <= LIMITS.pixels)) throw new Refusal('PDF 页面尺寸异常');
+  if (!(width > 0 && height > 0 && width * height <= LIMITS.pixels)) throw new Refusal(DOCUMENT_REFUSALS.pdfPageSize);
   const canvas = createCanvas(Math.ceil(width), Math.ceil(height));
   await page.render({ canvas: canvas as never, viewport, background: 'white' }).promise;
   return canvas.encode('png');
@@ -79,12 +80,12 @@ async function renderPage(page: PDFPageProxy): Promise<Buffer> {
 
 async function readPage(page: PDFPageProxy, { whole }: WatchedWorker, content: DocumentContent): Promise<void> {
   const name = `第 ${page.pageNumber} 页`;
-  const damaged = `PDF ${name}无法完整读取，可能有损坏或超限图片，请重新另存 PDF 后导入`;
+  const damaged = pdfPageRefusal('content', page.pageNumber);
   const text = await whole(textOfPage(page), damaged);
   content.addText(`${name}文字`, text);
   const { fnArray } = await whole(page.getOperatorList(), damaged);
   if (text.trim().length < MIN_PAGE_CHARS || fnArray.some((operation) => IMAGE_OPERATIONS.has(operation))) {
-    const picture = await whole(renderPage(page), `PDF ${name}图片无法完整读取，请重新另存后导入`);
+    const picture = await whole(renderPage(page), pdfPageRefusal('picture', page.pageNumber));
     await content.addImage(`${name}图片文字`, picture);
   }
   page.cleanup();
@@ -96,10 +97,10 @@ export async function readPdf(file: Buffer, content: DocumentContent): Promise<v
   const loading = getDocument({ ...READING_RULES, data: new Uint8Array(file), worker: watched.worker });
   try {
     const pdf = await loading.promise;
-    if (pdf.numPages > LIMITS.pages) throw new Refusal('PDF 超过 40 页，请拆分后导入');
+    if (pdf.numPages > LIMITS.pages) throw new Refusal(DOCUMENT_REFUSALS.pdfPageCount);
     for (let number = 1; number <= pdf.numPages; number++) await readPage(await pdf.getPage(number), watched, content);
   } catch (error) {
-    throw /password|encrypt/i.test(errorMessage(error)) ? new Refusal('PDF 已加密，请先另存为未加密文件') : error;
+    throw /password|encrypt/i.test(errorMessage(error)) ? new Refusal(DOCUMENT_REFUSALS.pdfEncrypted) : error;
   } finally {
     await loading.destroy();
     watched.stop();

@@ -1,6 +1,7 @@
 // Reads a workbook as one block for each row, with every cell named by its column and its header.
 import { read, set_cptable, utils, type Range, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
+import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { LIMITS } from '../limits.ts';
 import type { DocumentContent } from './document-content.ts';
 import { Refusal } from './refusal.ts';
@@ -42,7 +43,7 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
 
 export function readWorkbook(file: Buffer, content: DocumentContent): void {
   const { SheetNames, Sheets } = read(file, { cellText: true, cellFormula: false, cellHTML: false, bookVBA: false });
-  if (SheetNames.length > MAX_SHEETS) throw new Refusal('工作表超过 30 张，请拆分文件');
+  if (SheetNames.length > MAX_SHEETS) throw new Refusal(DOCUMENT_REFUSALS.sheetCount);
   let cellCount = 0;
   for (const name of SheetNames) {
     const sheet = Sheets[name];
@@ -50,7 +51,7 @@ export function readWorkbook(file: Buffer, content: DocumentContent): void {
     if (!sheet) throw new Error(`The sheet ${name} is damaged.`);
     const range = usedRange(sheet);
     cellCount += (range.e.r - range.s.r + 1) * (range.e.c - range.s.c + 1);
-    if (cellCount > LIMITS.cells) throw new Refusal('表格范围超过 5 万单元格，请删除空白格式区域或拆分文件');
+    if (cellCount > LIMITS.cells) throw new Refusal(DOCUMENT_REFUSALS.cellCount);
     addRows(name, sheet, range, content);
   }
 }

@@ -1,6 +1,7 @@
 // Examines the ZIP package of a DOCX or XLSX file before any library unpacks it, and takes out its pictures.
 import { fromBufferPromise, type Entry, type ZipFile } from 'yauzl';
 import { readAtMost } from '../../../base/bounded-request.ts';
+import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { LIMITS } from '../limits.ts';
 import { Refusal } from './refusal.ts';
 
@@ -17,7 +18,7 @@ async function checkedEntries(zip: ZipFile): Promise<Entry[]> {
     entries.push(entry);
     declaredBytes += entry.uncompressedSize;
     if (entries.length > MAX_ENTRIES || declaredBytes > LIMITS.zipBytes || entry.isEncrypted())
-      throw new Refusal('办公文档加密或解压后超出限制');
+      throw new Refusal(DOCUMENT_REFUSALS.zipEncryptedOrTooLarge);
   }
   return entries;
 }
@@ -26,16 +27,16 @@ async function checkedEntries(zip: ZipFile): Promise<Entry[]> {
 async function unpack(zip: ZipFile, entry: Entry): Promise<Buffer> {
   const stream = await zip.openReadStreamPromise(entry);
   const bytes = await readAtMost(stream, LIMITS.bytes).catch((cause) => {
-    throw new Refusal('办公文档图片损坏', { cause });
+    throw new Refusal(DOCUMENT_REFUSALS.zipImageDamaged, { cause });
   });
-  if (!bytes) throw new Refusal('文档内图片超出大小限制');
+  if (!bytes) throw new Refusal(DOCUMENT_REFUSALS.zipImageSize);
   return bytes;
 }
 
 /** The names serve only as labels, never as paths. */
 export async function readZip(file: Buffer): Promise<Map<string, Buffer>> {
   const zip = await fromBufferPromise(file).catch((cause) => {
-    throw new Refusal('办公文档压缩结构损坏', { cause });
+    throw new Refusal(DOCUMENT_REFUSALS.zipDamaged, { cause });
   });
   const media = new Map<string, Buffer>();
   for (const entry of (await checkedEntries(zip)).filter(isWanted)) media.set(entry.fileName, await unpack(zip, entry));

@@ -43,6 +43,11 @@ test('objects to every canary, also in another letter case, and to the other for
     assert.deepEqual(errorsOf({ notes: [0, { a: text }] }), ['$.notes[1].a: 禁止正文或绝对路径'], text);
 });
 
+test('objects to a canary that is the name of a member', () => {
+  const canary = canaryDetail().transcript!;
+  assert.deepEqual(errorsOf({ counts: { [canary]: 1 } }), [`$.counts.${canary}: 禁止正文或绝对路径`]);
+});
+
 test('lets harmless keys, values and texts pass', () => {
   const notes = ['Bearer short', 'password', 'https://a.example/b', 'A'.repeat(511)];
   assert.deepEqual(errorsOf({ message: 3, error: null, token: false, errorCode: 'X', source__text: 'a', notes }), []);

@@ -58,13 +58,16 @@ const PRIVACY_FLAGS = [
 
 const pathOf = (parent: string, key: string, inList: boolean) => (inList ? `${parent}[${key}]` : `${parent}.${key}`);
 
+const isForbiddenText = (text: string) => FORBIDDEN_TEXTS.some((pattern) => pattern.test(text));
+
 function forbiddenContent(document: unknown): string[] {
   const errors: string[] = [];
   for (const { path, key, value } of [{ path: '$', key: '', value: document }, ...walkMembers(document, pathOf)]) {
     const isText = typeof value === 'string';
     if (FORBIDDEN_KEY.test(key) && (isText || Array.isArray(value) || isPlainRecord(value)))
       errors.push(`${path}: 禁止字段`);
-    if (isText && FORBIDDEN_TEXTS.some((pattern) => pattern.test(value))) errors.push(`${path}: 禁止正文或绝对路径`);
+    // A name is a text too: a report that counts by some value has that value as a member's name.
+    if (isForbiddenText(key) || (isText && isForbiddenText(value))) errors.push(`${path}: 禁止正文或绝对路径`);
   }
   return errors;
 }

@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, mkdirSync, readFileSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import fs, {
+  appendFileSync,
+  mkdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { inRepository } from '../../../scripts/repository.ts';
@@ -77,6 +86,18 @@ for (const [what, name, content, refusal] of cases)
     if (refusal) assert.throws(() => inspectLiveEvidenceFile(path), refusal);
     else assert.equal(inspectLiveEvidenceFile(path).sizeBytes, content.length);
   });
+
+test('reads little more than the headers of a recording in many fragments', (t) => {
+  const fragment = joined('000003e86d6f6f66', Buffer.alloc(992), '000100006d646174', Buffer.alloc(65_528));
+  const path = fileWith(t, 'live.mp4', joined(mp4, ...Array<Buffer>(100).fill(fragment)));
+  const reads = t.mock.method(fs, 'readSync').mock;
+  syncBuiltinESMExports();
+  inspectLiveEvidenceFile(path);
+  reads.restore();
+  syncBuiltinESMExports();
+  const bytesRead = reads.calls.reduce((sum, { result = 0 }) => sum + result, 0);
+  assert.ok(bytesRead > 0 && bytesRead < 200_000, `${bytesRead} bytes were read`);
+});
 
 test('refuses no path, a missing file and a folder', (t) => {
   const path = join(temporaryFolder(t), 'live.mp4');

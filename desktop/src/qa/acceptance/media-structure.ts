@@ -3,6 +3,7 @@ import { readSync } from 'node:fs';
 
 const MIB = 1024 * 1024;
 const READ_AHEAD_BYTES = 64 * 1024;
+const SMALL_CHUNK_BYTES = 256;
 
 export interface MediaFile {
   readonly size: number;
@@ -16,7 +17,10 @@ export interface MediaFormat {
   isComplete(file: MediaFile): boolean;
 }
 
-/** Reads ahead: a zero-filled file is millions of empty chunks, and a system call for each would stall a live session. */
+/**
+ * Reads ahead only where the chunks are small. A zero-filled file has millions, too many for a system call each; a long
+ * recording has thousands of large ones, and reading into each would take hundreds of megabytes.
+ */
 export function bufferedMediaFile(descriptor: number, size: number): MediaFile {
   let start = 0;
   let buffer = Buffer.alloc(0);
@@ -24,7 +28,8 @@ export function bufferedMediaFile(descriptor: number, size: number): MediaFile {
     size,
     read(position, length) {
       if (position < start || position + length > start + buffer.length) {
-        const space = Buffer.allocUnsafe(Math.max(length, READ_AHEAD_BYTES));
+        const isNearby = position <= start + buffer.length + SMALL_CHUNK_BYTES;
+        const space = Buffer.allocUnsafe(isNearby ? Math.max(length, READ_AHEAD_BYTES) : length);
         buffer = space.subarray(0, readSync(descriptor, space, 0, space.length, position));
         start = position;
       }

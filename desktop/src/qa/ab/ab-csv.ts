@@ -1,4 +1,4 @@
-// The A/B observation's CSV file. Unlike the product file, a stray quote is a plain character and only a line feed ends a row.
+// The A/B observation's CSV file. Unlike in the product file, only a line feed ends a row, and a row of blanks is dropped.
 
 export const FREEZE_FIELDS = ['hostId', 'productSetId', 'offerId', 'market', 'targetLanguage'] as const;
 export const COUNT_FIELDS = [

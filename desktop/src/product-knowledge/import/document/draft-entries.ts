@@ -90,8 +90,8 @@ export function draftEntries(
 
 function editedFields(entry: unknown): PlainRecord {
   if (!isPlainRecord(entry)) throw new Error('商品草稿格式无效');
-  const stranger = Object.keys(entry).find((field) => !EDIT_FIELDS.includes(field));
-  if (stranger !== undefined) throw new Error(`商品草稿含不支持的字段：${stranger}`);
+  const unknownField = Object.keys(entry).find((field) => !EDIT_FIELDS.includes(field));
+  if (unknownField !== undefined) throw new Error(`商品草稿含不支持的字段：${unknownField}`);
   return entry;
 }
 

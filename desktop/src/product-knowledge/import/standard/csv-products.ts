@@ -53,8 +53,8 @@ const isFilled = (cell: string) => cell.trim() !== '';
 function checkedHeader(fields: readonly string[]): string[] {
   const names = fields.map((name) => name.trim());
   if (new Set(names).size !== names.length) throw new Error('CSV 表头存在重复列');
-  const stranger = names.find((name): boolean => !isOneOf(name, CSV_COLUMNS));
-  if (stranger !== undefined) throw new Error(`CSV 列 ${stranger || '(空列)'} 不在标准白名单中`);
+  const unknownColumn = names.find((name): boolean => !isOneOf(name, CSV_COLUMNS));
+  if (unknownColumn !== undefined) throw new Error(`CSV 列 ${unknownColumn || '(空列)'} 不在标准白名单中`);
   const missing = CSV_REQUIRED_COLUMNS.find((name) => !names.includes(name));
   if (missing) throw new Error(`CSV 缺少必填列 ${missing}`);
   return names;

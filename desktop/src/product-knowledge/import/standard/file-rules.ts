@@ -42,8 +42,8 @@ export function assertEntryCount(count: number): void {
 
 export function withOnlyMembers(value: unknown, allowed: readonly string[], path: string): PlainRecord {
   if (!isPlainRecord(value)) throw new Error(`${path}必须是对象`);
-  const stranger = Object.keys(value).find((member) => !allowed.includes(member));
-  if (stranger !== undefined) throw new Error(`${path}.${stranger} 不在标准导入白名单中`);
+  const unknownMember = Object.keys(value).find((member) => !allowed.includes(member));
+  if (unknownMember !== undefined) throw new Error(`${path}.${unknownMember} 不在标准导入白名单中`);
   return value;
 }
 

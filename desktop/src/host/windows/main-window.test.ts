@@ -6,12 +6,22 @@ test('fits a small display and appears only when its page is ready', async (t) =
   const { platform, main, loaded } = createDesk(t);
   const window = main.createMainWindow();
   const { bounds, minimumSize } = platform.window('main')!.options;
-  assert.deepEqual(bounds, { width: 1280, height: 728 });
+  assert.deepEqual(bounds, { x: 43, y: 0, width: 1280, height: 728 });
   assert.deepEqual(minimumSize, { width: 1100, height: 680 });
   assert.equal(window.visible, false);
   await loaded();
   assert.equal(window.visible, true);
 });
+
+for (const [height, y] of [
+  [900, 0],
+  [1040, 8],
+  [1400, 280],
+] as const)
+  test(`on a display ${height} px high it opens ${y} px from the top, to keep clear of the subtitles`, (t) => {
+    const { main } = createDesk(t, { displays: [{ id: 'desk', workArea: { x: 0, y: 40, width: 1920, height } }] });
+    assert.deepEqual(main.createMainWindow().bounds(), { x: 320, y: 40 + y, width: 1280, height: 840 });
+  });
 
 test('stays hidden when asked to', async (t) => {
   const { main, loaded } = createDesk(t);

@@ -1,13 +1,26 @@
 // The main control window. Closing it ends the application, and the other windows follow its display.
 import type { Display, PageWindow, Platform } from '../../platform/platform.ts';
-import { smallerSize } from '../../shared/geometry.ts';
+import { smallerSize, type Rectangle } from '../../shared/geometry.ts';
+import { clamp } from '../../shared/values.ts';
 import { appName } from '../product.ts';
+import { DEFAULT_BOTTOM_MARGIN } from './overlay-window-placement.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';
 import { secureWindow, type PageWatchOptions } from './secure-window.ts';
 
 const PREFERRED_SIZE = { width: 1280, height: 840 };
 const MINIMUM_SIZE = { width: 1100, height: 680 };
+/** What a subtitle of two lines takes at the foot of the display, in the overlay's first place and size. */
+const SUBTITLE_ROOM = DEFAULT_BOTTOM_MARGIN + 144;
+
+/** Centred, but as far as the display allows above the subtitles, which would cover the stop button. */
+function firstBounds(workArea: Rectangle): Rectangle {
+  const { width, height } = smallerSize(PREFERRED_SIZE, workArea);
+  const spare = workArea.height - height;
+  const x = workArea.x + Math.round((workArea.width - width) / 2);
+  const y = workArea.y + clamp(spare - SUBTITLE_ROOM, 0, Math.round(spare / 2));
+  return { x, y, width, height };
+}
 
 export interface MainWindowOptions extends PageWatchOptions {
   readonly platform: Pick<Platform, 'lifecycle' | 'windows' | 'displays'>;
@@ -30,7 +43,7 @@ export function createMainWindowControl(options: MainWindowOptions) {
       title: appName,
       icon: files.icon,
       bridge: files.hostBridge,
-      bounds: smallerSize(PREFERRED_SIZE, workArea),
+      bounds: firstBounds(workArea),
       minimumSize: smallerSize(MINIMUM_SIZE, workArea),
     });
     current = window;

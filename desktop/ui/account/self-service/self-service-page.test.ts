@@ -60,11 +60,15 @@ for (const [what, body, files, text, tickets, uploads] of submissions)
     const { page, host, shows } = await openTickets(t);
     await page.fill('#membership-ticket-body', body);
     await page.setInputFiles('#membership-ticket-images', files);
+    const chosenNames = () => page.getAttribute('#membership-ticket-form .ticket-chooser', 'data-chosen');
+    const names = files.map(({ name }) => name).join('、') || null;
+    assert.equal(await chosenNames(), names);
     await page.click('#membership-ticket-create');
     await shows('#membership-ticket-message', text);
     assert.equal(host.calls('createMembershipTicket').length, tickets);
     assert.equal(host.calls('uploadMembershipTicketAttachment').length, uploads);
     assert.equal(await page.inputValue('#membership-ticket-body'), tickets ? '' : body);
+    assert.equal(await chosenNames(), tickets ? null : names);
   });
 
 test('the next account gets neither the uploads nor the list of the former one', async (t) => {

@@ -12,7 +12,7 @@ import type { AccountPorts } from '../account-panel-types.ts';
 import { minuteText } from '../date-text.ts';
 import { createMarkupDialog } from '../markup-dialog.ts';
 import { markAccount, markLifetime, runPanelAction, type Fresh } from '../panel-action.ts';
-import { chosenImages, uploadTicketImages } from './ticket-images.ts';
+import { chosenImages, clearChosenImages, showChosenImages, uploadTicketImages } from './ticket-images.ts';
 import { bodyProblem, CATEGORY_LABELS, isClosed, ticketStatusLabel } from './ticket-view.ts';
 
 interface TicketDialogPorts extends Pick<AccountPorts, 'host' | 'elements' | 'state'> {
@@ -30,7 +30,7 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
   const dialog = createMarkupDialog(elements.membershipTicketDialog, elements.membershipDialogCloseButtons, () => {
     question.end();
     replyField.value = '';
-    imageField.value = '';
+    clearChosenImages(imageField);
     draw(null);
     renderTicketAttachments(null);
   });
@@ -107,7 +107,7 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
     const failureText = '图片已处理，但工单详情刷新失败。';
     await runPanelAction({ mark: dialog.mark(), line, controls: imageControls, failureText }, async (fresh) => {
       const failure = await fresh(uploadTicketImages(id, chosenImages(imageField, attachments.length), upload));
-      imageField.value = '';
+      clearChosenImages(imageField);
       try {
         await load(id, fresh);
       } catch (error) {
@@ -126,6 +126,7 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
       ...dialog.listeners,
       on(elements.membershipTicketReplyForm, 'submit', () => shown && reply(shown)),
       on(elements.membershipTicketClose, 'click', () => shown && closeTicket(shown)),
+      on(imageField, 'change', () => showChosenImages(imageField)),
       on(uploadButton, 'click', () => shown && addImages(shown)),
     ],
   };

@@ -6,6 +6,7 @@ import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors
 import { IMAGE_TYPES } from '../../../src/shared/membership/membership-types.ts';
 import { TICKET_LIMITS } from '../../../src/shared/membership/ticket-limits.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
+import { setAttributes } from '../../dom/update.ts';
 import { errorText } from '../../messages/user-message.ts';
 
 /** Throws before anything is sent when the ticket has no room for all of them. */
@@ -13,6 +14,17 @@ export function chosenImages(input: HTMLInputElement, attachedAlready = 0): File
   const files = Array.from(input.files ?? []);
   if (attachedAlready + files.length > TICKET_LIMITS.images) throw new Error(ERROR_MESSAGES.TICKET_ATTACHMENT_LIMIT);
   return files;
+}
+
+/** The field's wrapper shows the names: the browser's own words would be in the browser's language. */
+export function showChosenImages(input: HTMLInputElement): void {
+  const names = Array.from(input.files ?? [], ({ name }) => name).join('、');
+  setAttributes(input.parentElement!, { 'data-chosen': names || null });
+}
+
+export function clearChosenImages(input: HTMLInputElement): void {
+  input.value = '';
+  showChosenImages(input);
 }
 
 interface Upload {

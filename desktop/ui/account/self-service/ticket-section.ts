@@ -13,13 +13,14 @@ import type { AccountPorts } from '../account-panel-types.ts';
 import { minuteText } from '../date-text.ts';
 import { markAccount, runPanelAction } from '../panel-action.ts';
 import { createTicketDialog } from './ticket-dialog.ts';
-import { chosenImages, uploadTicketImages } from './ticket-images.ts';
+import { chosenImages, clearChosenImages, showChosenImages, uploadTicketImages } from './ticket-images.ts';
 import { bodyProblem, CATEGORY_LABELS, isClosed, ticketStatusLabel, ticketSummary } from './ticket-view.ts';
 
 export function createTicketSection(ports: Pick<AccountPorts, 'host' | 'elements' | 'state'>) {
   const { host, elements, state } = ports;
   const { membershipTicketDetails: details, membershipTicketMessage: line } = elements;
   const { membershipTicketSummary: summary, membershipTicketRefresh: refresh } = elements;
+  const { membershipTicketBody: bodyField, membershipTicketImages: imageField } = elements;
   const loads = new Generation();
   const dialog = createTicketDialog({ ...ports, loadTickets });
   const list = createKeyedList<Ticket>(elements.membershipTicketList, {
@@ -37,7 +38,6 @@ export function createTicketSection(ports: Pick<AccountPorts, 'host' | 'elements
   }
 
   async function createTicketFromForm(): Promise<void> {
-    const { membershipTicketBody: bodyField, membershipTicketImages: imageField } = elements;
     const body = bodyField.value.trim();
     const problem = bodyProblem(body);
     if (problem) return writeMessage(line, problem, 'warning');
@@ -73,6 +73,8 @@ export function createTicketSection(ports: Pick<AccountPorts, 'host' | 'elements
       ...dialog.listeners,
       on(details, 'toggle', () => details.open && loadTickets()),
       on(refresh, 'click', () => whileBusy(refresh, loadTickets)),
+      on(imageField, 'change', () => showChosenImages(imageField)),
+      on(elements.membershipTicketForm, 'reset', () => clearChosenImages(imageField)),
       on(elements.membershipTicketForm, 'submit', createTicketFromForm),
     ],
   };

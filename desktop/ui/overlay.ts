@@ -5,6 +5,8 @@ import { isCaptionRectangle, type OverlayPayload } from '../src/shared/host/over
 import { CaptionReporter } from './caption/caption-reporter.ts';
 import { captionView } from './caption/caption-view.ts';
 import { elementById } from './dom/element-by-id.ts';
+import { scriptLanguage } from './dom/script-language.ts';
+import { setAttributes } from './dom/update.ts';
 
 declare const morvikHost: HostBridge;
 
@@ -34,6 +36,7 @@ function draw(payload: OverlayPayload): void {
   for (const [state, holds] of Object.entries(states)) root.classList.toggle(state, holds);
   root.style.setProperty('--subtitle-size', `${fontSize}px`);
   translationLine.textContent = translation;
+  setAttributes(translationLine, { lang: scriptLanguage(translation) });
   sourceLine.textContent = source;
   sourceLine.hidden = !source;
 }

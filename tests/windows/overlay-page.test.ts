@@ -70,6 +70,18 @@ test('a subtitle is drawn as text, confirmed, and its box reported', async () =>
   assert.ok(Math.abs(y + height / 2 - 135) < 1);
 });
 
+test('a translation in a script with its own glyphs or line rules names its language, and the next one drops it', async () => {
+  for (const [translation, language] of [
+    ['今日は79元です', 'ja'],
+    ['오늘은 79위안입니다', 'ko'],
+    ['79 หยวนเท่านั้น', 'th'],
+    ['Only 79 yuan', null],
+  ] as const) {
+    await say({ translation });
+    assert.equal(await page.getAttribute('#overlay-translation', 'lang'), language);
+  }
+});
+
 for (const fontSize of [18, 34, 72])
   test(`the longest subtitle at ${fontSize} px keeps its box and the mark inside the window`, async () => {
     await say({ translation: 'W'.repeat(1000), source: '长'.repeat(500), fontSize });

@@ -2,6 +2,7 @@
 import { shellButton } from '../../../dom/controls.ts';
 import { shellIcon, type IconName } from '../../../dom/icons.ts';
 import { createKeyedList, setChildren, type Row } from '../../../dom/keyed-list.ts';
+import { scriptLanguage } from '../../../dom/script-language.ts';
 import { shellElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
@@ -59,6 +60,7 @@ function createCaptionRow(): Row<ShownCaption> {
     update(caption) {
       setText(source, caption.source);
       setText(translation, caption.translation);
+      setAttributes(translation, { lang: scriptLanguage(caption.translation) });
       element.classList.toggle('is-current', caption.current);
     },
   };

@@ -74,6 +74,8 @@ export function openFormDialog(options: FormDialog): void {
     else await send();
   }
 
+  // The browser's own bubble for an empty field would be in the browser's language.
+  form.noValidate = true;
   attachListeners([on(form, 'submit', submit)], (error) => {
     setText(feedback, SHELL_TEXT.failed);
     onError(error);

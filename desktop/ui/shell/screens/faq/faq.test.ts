@@ -29,6 +29,8 @@ test('a question saved while the screen was rebuilt survives the next save', asy
   const { page, button, change, fillIn, stored, inspect } = await openQuestions(t, []);
   await inspect('faq-empty');
   await button('添加问答').click();
+  await fillIn('', '两天');
+  assert.equal(await page.getByRole('alert').textContent(), SHELL_TEXT.required);
   await fillIn('多久发货', ' ');
   assert.equal(await page.getByRole('alert').textContent(), SHELL_TEXT.required);
   await inspect('faq-dialog');

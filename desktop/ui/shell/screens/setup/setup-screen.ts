@@ -73,7 +73,7 @@ function renderLanguageStep(context: ShellViewContext): Screen {
     shellElement(
       'div',
       'tf-setup-row',
-      actionButton(context, SHELL_TEXT.account, 'account', facade.openMoreAccount),
+      actionButton(context, SHELL_TEXT.account, 'account', facade.openMoreAccount, 'text'),
       nextButton(context, 2, !language),
     ),
   );

@@ -2,8 +2,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { SMALLEST_WINDOW } from '../../../testing/page-tests.ts';
 import { changed, IDLE, SIGNED_OUT, UNREADY } from '../../testing/sample-snapshots.ts';
-import { changesDuring, shellTests, SMALLEST_WINDOW } from '../../testing/shell-tests.ts';
+import { changesDuring, shellTests } from '../../testing/shell-tests.ts';
 import { recognizeMode } from './sign-in-modes.ts';
 
 const openShell = shellTests(import.meta);
@@ -83,8 +84,11 @@ test('a wrong number is not sent; a refused sign-in is told, and leaves no passw
   await change({ microphone: 'array' });
   await button('登录').click();
   assert.deepEqual(await takeCalls(), []);
+  const advice = () => page.locator('form [role=alert]').allTextContents();
+  assert.deepEqual(await advice(), ['请输入 11 位手机号', '']);
 
   await identifier.fill('13800000001');
+  assert.deepEqual(await advice(), ['', '']);
   await password.press('Enter');
   assert.equal(await password.inputValue(), '');
   assert.equal(await page.locator('form :is(input, button):enabled').count(), 0);

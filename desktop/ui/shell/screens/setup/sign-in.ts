@@ -24,14 +24,16 @@ export function renderSignIn(context: ShellViewContext): Screen {
     actionButton(context, SHELL_TEXT.register, 'register', facade.openRegistration, 'text'),
     actionButton(context, SHELL_TEXT.forgotPassword, 'password-reset', facade.openPasswordReset, 'text'),
   ];
+  const identifierCheck = checkedField(identifier.field, identifier.input, () => identifier.input.placeholder);
+  const passwordCheck = checkedField(shellField(SHELL_TEXT.password, password), password, () => '请输入密码');
   const controls = [login, ...identifier.modes.buttons, identifier.input, password, ...links];
   const form = shellElement(
     'form',
     'tf-sign-in-form',
     stepHeading(SHELL_TEXT.loginTitle, SHELL_TEXT.loginNote),
     identifier.modes.element,
-    identifier.field,
-    shellField(SHELL_TEXT.password, password),
+    identifierCheck.element,
+    passwordCheck.element,
     login,
     shellElement('div', 'tf-setup-row', ...links),
   );
@@ -44,7 +46,7 @@ export function renderSignIn(context: ShellViewContext): Screen {
 
   async function submit(): Promise<void> {
     setValue(identifier.input, identifier.input.value.trim());
-    if (form.reportValidity()) await run('login', () => whileBusy(controls, signIn));
+    if (identifierCheck.passes() && passwordCheck.passes()) await run('login', () => whileBusy(controls, signIn));
   }
 
   async function signIn(): Promise<void> {
@@ -74,6 +76,27 @@ export function renderSignIn(context: ShellViewContext): Screen {
       password.value = '';
       identifier.forget();
       for (const control of controls) setDisabled(control, true);
+    },
+  };
+}
+
+/** Tells under the field what it lacks, until it is edited or left. The browser's own bubble may not be Chinese. */
+function checkedField(field: HTMLElement, input: HTMLInputElement, advice: () => string) {
+  const line = setAttributes(shellElement('p', 'tf-message error'), { role: 'alert' });
+
+  function tell(text: string): void {
+    setText(line, text);
+    setAttributes(input, { 'aria-invalid': text ? true : null });
+  }
+
+  for (const type of ['input', 'blur']) input.addEventListener(type, () => tell(''));
+  return {
+    element: shellElement('div', 'tf-checked-field', field, line),
+    passes(): boolean {
+      if (input.validity.valid) return true;
+      input.focus();
+      tell(advice());
+      return false;
     },
   };
 }

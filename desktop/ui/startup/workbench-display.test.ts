@@ -137,12 +137,12 @@ test('every view is accessible, and fits the usual and the smallest window', asy
   await showWorkbench();
 
   async function inspect(name: string): Promise<void> {
+    await savePictures(`workbench-${name}`);
     for (const [width, height] of [
       [1100, 680],
       [1280, 840],
     ] as const) {
       await page.setViewportSize({ width, height });
-      await savePictures(`workbench-${name}-${width}`);
       const overflowing = await page
         .locator('html, .workbench-main')
         .evaluateAll((boxes) =>

@@ -11,6 +11,8 @@ import type { Size } from '../../src/shared/geometry.ts';
 import { buildPageFiles, type PageSources } from './page-files.ts';
 import { ScriptedHost, type Answers } from './scripted-host.ts';
 
+export const SMALLEST_WINDOW = { width: 1100, height: 680 };
+const USUAL_WINDOW = { width: 1280, height: 840 };
 const ORIGIN = 'http://main.localhost';
 const ADDRESS = `${ORIGIN}/index.html`;
 /** The full browser builds a window with its toolbar for every page, which costs more than most tests do. */
@@ -33,7 +35,7 @@ export interface TestedPage<Modules> {
   readonly host: ScriptedHost;
   /** The exports of the modules, and the bridge, inside the page: use `evaluate` and `evaluateHandle`. */
   readonly ui: JSHandle<Modules & { readonly bridge: HostBridge }>;
-  /** Saves the page in both palettes into the folder that TINGFAN_PICTURES names. Without it, does nothing. */
+  /** The function of that name below, for this page. */
   savePictures(name: string): Promise<void>;
   /** Returns the problems so far, which then no longer fail the test. */
   takeProblems(): Promise<string[]>;
@@ -53,7 +55,7 @@ export function pageTests<Modules>(testFile: ImportMeta, sources: PageSources) {
 
   return async function openPage(t: TestContext, options: PageOptions = {}): Promise<TestedPage<Modules>> {
     const [browser, files] = await ready;
-    const page = await browser.newPage({ viewport: options.size ?? { width: 1280, height: 840 }, locale: 'zh-CN' });
+    const page = await browser.newPage({ viewport: options.size ?? USUAL_WINDOW, locale: 'zh-CN' });
     const problems: string[] = [];
     const host = new ScriptedHost(page, options.answers ?? {}, (problem) => problems.push(problem));
 
@@ -90,13 +92,24 @@ function serve(route: Route, files: ReadonlyMap<string, string>): Promise<void> 
   return route.fulfill(existsSync(path) ? { path } : { status: 404 });
 }
 
+/**
+ * Does nothing unless TINGFAN_PICTURES names a folder. Then it saves the main window's page in both sizes and both
+ * palettes, and fails when axe-core objects. A page in a real window is left at the usual size.
+ */
 export async function savePictures(page: Page, name: string): Promise<void> {
   const folder = process.env.TINGFAN_PICTURES;
   if (!folder) return;
-  for (const colorScheme of ['dark', 'light'] as const) {
-    // Without motion: the shell follows the palette a frame later, and its transitions would be in the picture.
-    await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
-    await page.screenshot({ path: join(folder, `${name}-${colorScheme}.png`), animations: 'disabled' });
+  const ownSize = page.viewportSize();
+  for (const size of [SMALLEST_WINDOW, USUAL_WINDOW]) {
+    await page.setViewportSize(size);
+    for (const colorScheme of ['dark', 'light'] as const) {
+      // Without motion: the shell follows the palette a frame later, and its transitions would be in the picture.
+      await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
+      await page.screenshot({ path: join(folder, `${name}-${size.width}-${colorScheme}.png`), animations: 'disabled' });
+    }
   }
-  await page.emulateMedia({ reducedMotion: null });
+  if (ownSize) await page.setViewportSize(ownSize);
+  // Loaded only here, because axe-core is large and most test files never need it.
+  const { assertAccessible } = await import('./accessibility.ts');
+  await assertAccessible(page);
 }

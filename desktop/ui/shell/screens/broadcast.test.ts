@@ -1,9 +1,11 @@
 // Home, live and summary as the seller uses them.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { until } from '../../../src/base/testing/until.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
 import { changed, IDLE, LIVE, STARTING, SUMMARY } from '../testing/sample-snapshots.ts';
-import { changesDuring, shellTests, SMALLEST_WINDOW } from '../testing/shell-tests.ts';
+import { changesDuring, shellTests } from '../testing/shell-tests.ts';
 
 const openShell = shellTests(import.meta);
 const refuse = () => Promise.reject(new Error('refused'));
@@ -120,6 +122,9 @@ test('a new second touches only the clock, and comments wait for a seller who ha
   await button('回到最新').click();
   assert.equal(await toEnd(), 0);
   assert.equal(await button('回到最新').count(), 0);
+  // As when the window becomes lower.
+  await list.evaluate((it) => it.style.setProperty('margin-bottom', '100px'));
+  await until(async () => (await toEnd()) === 0);
 
   await change({
     comments: [{ id: 'x', author: 'Lan', source: 'size?', translation: '', translationError: '额度已用完' }],

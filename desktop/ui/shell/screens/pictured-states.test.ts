@@ -1,9 +1,10 @@
 // Every state of home, live and summary must fit the window and pass axe-core. Set TINGFAN_PICTURES to look at them.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { changed, IDLE, LIVE, NEW_VERSION, STARTING, SUMMARY, UNREADY } from '../testing/sample-snapshots.ts';
-import { changesDuring, shellTests, SMALLEST_WINDOW } from '../testing/shell-tests.ts';
+import { changesDuring, shellTests } from '../testing/shell-tests.ts';
 
 const openShell = shellTests(import.meta);
 const LONG_DEVICE = '跟随系统（扬声器 (2- Realtek(R) High Definition Audio with a very long driver name)）';
@@ -73,9 +74,20 @@ for (const [states, size] of [
     }
   });
 
-test('under a banner in the smallest window, the update notice leaves the title free', async (t) => {
-  const { page } = await openShell(t, smallest['home-troubled']!, { size: SMALLEST_WINDOW });
-  const title = (await page.locator('h1').boundingBox())!;
-  const notice = (await page.locator('.tf-update-notice').boundingBox())!;
+test('in the smallest window no notice covers a title, and a long translation leaves its source in view', async (t) => {
+  const { page, show } = await openShell(t, smallest['home-troubled']!, { size: SMALLEST_WINDOW });
+  const boxOf = async (selector: string) => (await page.locator(selector).boundingBox())!;
+  const title = await boxOf('h1');
+  const notice = await boxOf('.tf-update-notice');
   assert.ok(notice.x >= title.x + title.width || notice.y + notice.height <= title.y);
+
+  const caption = {
+    id: 'current',
+    source: '很长的一句话。'.repeat(5),
+    translation: 'A very long sentence. '.repeat(20),
+  };
+  await show(changed(LIVE, { notice: '两行的提示。'.repeat(10), captions: [caption] }));
+  const banner = await boxOf('.tf-notice');
+  assert.ok(banner.y + banner.height <= (await boxOf('h1')).y);
+  assert.ok((await boxOf('.tf-caption-source')).y >= (await boxOf('.tf-captions')).y);
 });

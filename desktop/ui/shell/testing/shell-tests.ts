@@ -11,8 +11,6 @@ import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { changed, type SnapshotChange } from './sample-snapshots.ts';
 import type * as scripted from './scripted-control.ts';
 
-export const SMALLEST_WINDOW = { width: 1100, height: 680 };
-
 /** They run in the test. A member without an answer succeeds; a list is then empty. */
 export type ControlAnswers = {
   -readonly [Member in keyof ShellControl]?: (...values: Parameters<ShellControl[Member]>) => unknown;

@@ -68,6 +68,7 @@ export function createCommentsPanel(): CommentsPanel {
 
   setFollowing(true);
   list.addEventListener('scroll', noteScroll);
+  new ResizeObserver(() => following && scrollTo(list.scrollHeight)).observe(list);
   const heading = shellElement('h2', '', shellIcon('chat'), SHELL_TEXT.publicChat);
   return { element: shellElement('aside', 'tf-comments', heading, list, latest), update };
 }

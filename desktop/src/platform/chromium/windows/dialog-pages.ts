@@ -5,28 +5,29 @@ import type { FileChoice, Question } from '../../platform.ts';
 export const DIALOG_WIDTH = 500;
 
 const STYLE = `
-  :root { color-scheme: light dark; --accent: light-dark(#1667d9, #4c94f5); --line: light-dark(#ccd2da, #4b525c); }
+  :root { color-scheme: light dark; --accent: light-dark(#09727b, #45cdc2); --on-accent: light-dark(#fff, #06262a);
+    --line: light-dark(#c3cdd1, #44555c); }
   * { box-sizing: border-box; margin: 0; }
-  body { width: ${DIALOG_WIDTH}px; color: light-dark(#1c2430, #e9edf2); background: light-dark(#fff, #22262c);
+  body { width: ${DIALOG_WIDTH}px; color: light-dark(#15262c, #e7eff1); background: light-dark(#fff, #192328);
     font: 14px/1.7 "Microsoft YaHei UI", "PingFang SC", "Noto Sans CJK SC", sans-serif; }
   main { display: flex; gap: 16px; max-height: 560px; padding: 24px; overflow-y: auto; }
   main > div { flex: 1; min-width: 0; }
   h1, p { white-space: pre-wrap; overflow-wrap: anywhere; line-break: strict; }
   h1 { margin-top: 2px; font-size: 16px; font-weight: 600; }
-  p { margin-top: 8px; color: light-dark(#515c6b, #aeb7c3); }
-  .sign { flex: none; width: 32px; height: 32px; border-radius: 50%; color: #fff; background: var(--accent);
+  p { margin-top: 8px; color: light-dark(#56686f, #9db0b6); }
+  .sign { flex: none; width: 32px; height: 32px; border-radius: 50%; color: var(--on-accent); background: var(--accent);
     font: 700 19px/32px sans-serif; text-align: center; }
-  .sign.warning { background: #dd8500; }
-  .sign.error { background: #d5372f; }
+  .sign.warning { color: #2a1c00; background: #ffc65c; }
+  .sign.error { color: #fff; background: #d63c32; }
   .path { display: flex; gap: 8px; margin-top: 12px; }
-  input, button { min-height: 34px; border: 1px solid var(--line); border-radius: 6px; font: inherit; color: inherit;
-    background: light-dark(#fff, #2d323a); }
+  input, button { min-height: 34px; border: 1px solid var(--line); border-radius: 10px; font: inherit; color: inherit;
+    background: light-dark(#fff, #243238); }
   input { flex: 1; min-width: 0; padding: 0 10px; }
   button { min-width: 84px; padding: 0 16px; }
-  button.default { border-color: transparent; color: #fff; background: #1667d9; }
+  button.default { border-color: transparent; color: var(--on-accent); background: var(--accent); font-weight: 700; }
   :focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
   footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 10px; padding: 14px 24px;
-    background: light-dark(#f3f5f8, #1a1d22); }`;
+    background: light-dark(#f5f8f9, #11181c); }`;
 
 /** Runs in the page, so it uses nothing from outside itself. Null means dismissed. */
 function awaitAnswer(): Promise<number | string | File | null> {

@@ -2,8 +2,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { SMALLEST_WINDOW } from '../../../testing/page-tests.ts';
 import { changed, IDLE, NEW_VERSION } from '../../testing/sample-snapshots.ts';
-import { changesDuring, shellTests, SMALLEST_WINDOW } from '../../testing/shell-tests.ts';
+import { changesDuring, shellTests } from '../../testing/shell-tests.ts';
 import { createTapCounter, expiryText } from './account-view.ts';
 
 const openShell = shellTests(import.meta);

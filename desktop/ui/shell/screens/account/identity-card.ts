@@ -59,6 +59,7 @@ export function renderIdentityCard(context: ShellViewContext): Screen {
     setAttributes(name, { title: snapshot.account.label });
     setText(status, statusLabel);
     status.classList.toggle('tf-tag--good', statusLabel === MEMBERSHIP_STATUS_LABELS.ACTIVE);
+    status.classList.toggle('tf-tag--warning', statusLabel === MEMBERSHIP_STATUS_LABELS.EXPIRED);
     setText(expiry, `${SHELL_TEXT.membership}：${expiryText(snapshot.account)}`);
     setText(balance, formatBeans(snapshot.balance.micro));
     setText(hint, balanceHint(snapshot));

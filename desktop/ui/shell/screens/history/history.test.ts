@@ -1,8 +1,9 @@
 // The list of saved sessions, and reading, exporting and deleting one.
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
+import { SMALLEST_WINDOW } from '../../../testing/page-tests.ts';
 import { IDLE, LIVE } from '../../testing/sample-snapshots.ts';
-import { shellTests, SMALLEST_WINDOW, type ControlAnswers } from '../../testing/shell-tests.ts';
+import { shellTests, type ControlAnswers } from '../../testing/shell-tests.ts';
 
 const openShell = shellTests(import.meta);
 const refuse = () => Promise.reject(new Error('refused'));

@@ -2,9 +2,10 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { SMALLEST_WINDOW } from '../../../testing/page-tests.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { changed, IDLE, LIVE, UNREADY } from '../../testing/sample-snapshots.ts';
-import { shellTests, SMALLEST_WINDOW, type ShellOptions } from '../../testing/shell-tests.ts';
+import { shellTests, type ShellOptions } from '../../testing/shell-tests.ts';
 import { outputDeviceName } from '../routing/voice-roles.ts';
 import { sizeClass } from './subtitle-section.ts';
 

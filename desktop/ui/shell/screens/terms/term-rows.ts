@@ -1,4 +1,5 @@
 // The rows of saved and pending terms, and the questions that their buttons ask first.
+import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import type { CandidateDecision } from '../../../../src/shared/memory/memory-types.ts';
 import { setDisabled, whileBusy } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
@@ -18,6 +19,11 @@ export interface PendingDecisions {
   decide(term: PendingTerm, ...decision: [action: CandidateDecision, confirmedHighRisk?: true]): Promise<boolean>;
 }
 
+function languageText(code: string): string {
+  const name = languageName(code);
+  return name === code ? code : `${name}（${code}）`;
+}
+
 export function savedTermRow(
   context: ShellViewContext,
   term: SavedTerm,
@@ -35,7 +41,7 @@ export function savedTermRow(
     });
   const edit = shellButton(SHELL_TEXT.edit, () => openTermDialog(context, term, false, onChanged), 'text', readOnly);
   const remove = shellButton(SHELL_TEXT.delete, askToDelete, 'text', readOnly);
-  const lines = [...pairLines(term), shellTextElement('small', term.targetLanguage, 'tf-muted')];
+  const lines = [...pairLines(term), shellTextElement('small', languageText(term.targetLanguage), 'tf-muted')];
   return { element: entryRow(term.sourceText, lines, [edit, remove]), update() {} };
 }
 
@@ -50,7 +56,10 @@ export function pendingTermRow(term: PendingTerm, decisions: PendingDecisions): 
     'text',
   );
   const buttons: HTMLButtonElement[] = [approve, reject];
-  const lines = [...pairLines(term), term.highRisk && shellTextElement('small', SHELL_TEXT.highRiskTerm, 'tf-muted')];
+  const lines = [
+    ...pairLines(term),
+    term.highRisk && shellTextElement('small', SHELL_TEXT.highRiskTerm, 'tf-message warning'),
+  ];
   return {
     element: entryRow(term.sourceText, lines, buttons),
     update() {

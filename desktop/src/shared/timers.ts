@@ -18,3 +18,6 @@ export const systemTimers: Timers = {
 export function sleep(delayMs: number, timers = systemTimers): Promise<void> {
   return new Promise((resolve) => timers.setTimer(resolve, delayMs));
 }
+
+/** Milliseconds since 1970 like `Date.now`, but it does not jump when the computer's clock is set. For durations. */
+export const steadyNow = () => Math.round(performance.timeOrigin + performance.now());

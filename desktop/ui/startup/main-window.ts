@@ -1,6 +1,6 @@
 // Creates the parts of the main window, from the lowest folder to the highest. No part calls another meanwhile.
 import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
-import { systemTimers } from '../../src/shared/timers.ts';
+import { steadyNow, systemTimers } from '../../src/shared/timers.ts';
 import type { AccountPanels } from '../account/account-panel-types.ts';
 import { createAccountPanels } from '../account/create-account-panels.ts';
 import { createReleaseModes } from '../release/release-modes.ts';
@@ -29,7 +29,7 @@ export function createMainWindow(host: HostBridge) {
     media: browserMedia,
     timers: systemTimers,
     now: () => performance.now(),
-    epochNow: Date.now,
+    epochNow: steadyNow,
   });
   const account: AccountPanels = createAccountPanels({ ...ground, ...above });
   const workbench: Workbench = createWorkbench({ ...ground, session, account, panels: above.panels });

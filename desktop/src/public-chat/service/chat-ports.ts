@@ -5,7 +5,7 @@ import type { Log } from '../../base/log.ts';
 import { markValue } from '../../shared/generation.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
 import type { PublicChatSettings } from '../../shared/public-chat/public-chat-settings.ts';
-import type { Timers } from '../../shared/timers.ts';
+import { steadyNow, type Timers } from '../../shared/timers.ts';
 import type { JsonRequest } from '../json-exchange.ts';
 import type { WebSocketClass } from '../relay/socket-class.ts';
 import type { PublicChatTranslator } from '../translation/public-chat-translation.ts';
@@ -45,7 +45,7 @@ export const withDefaults = (options: PublicChatOptions): ChatPorts => ({
   getTranslationCredentialStatus: async () => ({ configured: true }),
   logger() {},
   onEvent() {},
-  now: Date.now,
+  now: steadyNow,
   timers: backgroundTimers,
   WebSocketImpl: WebSocket,
   fetch,

@@ -2,7 +2,7 @@
 import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
 import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
 import type { VerificationChallenge, VerificationRequest } from '../../../src/shared/membership/membership-types.ts';
-import { systemTimers, type Timers } from '../../../src/shared/timers.ts';
+import { steadyNow, systemTimers, type Timers } from '../../../src/shared/timers.ts';
 
 interface SenderOptions {
   readonly send: HostBridge['requestMembershipVerification'];
@@ -12,7 +12,7 @@ interface SenderOptions {
 
 export type VerificationCodeSender = ReturnType<typeof createVerificationCodeSender>;
 
-export function createVerificationCodeSender({ send, timers = systemTimers, now = Date.now }: SenderOptions) {
+export function createVerificationCodeSender({ send, timers = systemTimers, now = steadyNow }: SenderOptions) {
   const listeners = new Set<() => void>();
   let busy = false;
   // A moment and not a counter, because a hidden window's timers are slowed down.

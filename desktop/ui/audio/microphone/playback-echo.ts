@@ -1,4 +1,5 @@
 // Notices when the microphone carries the translated voice that was just played, which would be translated again.
+import { steadyNow } from '../../../src/shared/timers.ts';
 import { rmsDbfs } from './chunk-health.ts';
 
 const AUDIBLE_ECHO_DB = -55;
@@ -23,7 +24,7 @@ export interface PlaybackEchoEvaluation {
   readonly similarity: number;
 }
 
-const DEFAULTS = { now: () => Date.now(), threshold: 0.88, confirmationChunks: 3, retentionMs: 2500, maxChunks: 30 };
+const DEFAULTS = { now: steadyNow, threshold: 0.88, confirmationChunks: 3, retentionMs: 2500, maxChunks: 30 };
 
 export class PlaybackEchoMonitor {
   readonly #options: Readonly<typeof DEFAULTS>;

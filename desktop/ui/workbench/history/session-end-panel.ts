@@ -1,4 +1,5 @@
 // The view "ended": the summary of the session that the seller has just stopped, and its records.
+import { steadyNow } from '../../../src/shared/timers.ts';
 import { on } from '../../dom/listeners.ts';
 import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText } from '../../dom/update.ts';
@@ -41,7 +42,7 @@ export function createSessionEndPanel({ elements, state, session, panels, senten
   function buildSessionEndSummary(): SessionEndSummary {
     return summariseSession({
       startedAtEpochMs: state.live.sessionStartedAtEpochMs,
-      nowEpochMs: Date.now(),
+      nowEpochMs: steadyNow(),
       sentences: sentences(),
       chatItems: panels.sessionChatItems(),
     });

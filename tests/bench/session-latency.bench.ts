@@ -70,6 +70,7 @@ try {
     liveSessionId: () => plan.memorySessionId,
     isStopping: () => false,
     isQuitting: () => false,
+    onPageGone() {},
     onRendered: noteDrawn,
     log() {},
     flushMetrics() {},

@@ -251,10 +251,11 @@ for (const [what, fault] of [
   });
 
 test('with the service stopped the session goes on through the grace and no longer', async (t) => {
-  const { clock, service, page, transport, codes } = await running(t);
+  const { clock, service, page, transport, codes, events } = await running(t);
   await service.close();
   clock.tick(OFFLINE_GRACE_MS - 1);
   await transport.heartbeatNow();
+  assert.partialDeepStrictEqual(events.at(-1), { kind: 'grace', state: { serverReachable: false } });
   await speak(page);
   clock.tick(1);
   await page.closed;

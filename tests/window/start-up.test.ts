@@ -1,11 +1,10 @@
-// The main window's start-up in the real application: signed out, signed in, and with a damaged file.
+// The main window's start-up in the real application: signed out, signed in, and with a file that cannot be opened.
 import assert from 'node:assert/strict';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
-import { MARKER } from '../../desktop/src/providers/qwen/qwen38-migration.ts';
 import { STARTED_MARK } from '../../desktop/ui/startup/bootstrap-renderer.ts';
 import { declaredElements } from '../../desktop/ui/state/elements/element-table.ts';
 import { UI_ELEMENTS } from '../../desktop/ui/state/elements/ui-elements.ts';
@@ -55,16 +54,11 @@ test('the window starts', async (t) => {
   });
 });
 
-for (const name of ['credentials.vault.json', 'presenter-profiles-v1.json'])
-  test(`with a damaged ${name} the window says that it cannot start, and leaves the file alone`, async (t) => {
-    const file = join(desktop.userData, name);
-    writeFileSync(file, '{ torn');
-    // As on the very first start, when the host examines its files before any window opens.
-    rmSync(join(desktop.userData, MARKER), { force: true });
-    const { main, quit } = await launchAccepted(desktop);
-    t.after(() => quit().finally(() => rmSync(file)));
-    const sentence = await main.getByRole('alert').textContent();
-    assert.equal(sentence, '暂时无法准备汀帆同传，请关闭后重新打开；仍无法继续时，请联系客服。');
-    assert.equal(await main.locator('body').innerText(), sentence);
-    assert.equal(readFileSync(file, 'utf8'), '{ torn');
-  });
+test('with a vault that cannot be opened the window says that it cannot start', async (t) => {
+  mkdirSync(join(desktop.userData, 'credentials.vault.json'));
+  const { main, quit } = await launchAccepted(desktop);
+  t.after(quit);
+  const sentence = await main.getByRole('alert').textContent();
+  assert.equal(sentence, '暂时无法准备汀帆同传，请关闭后重新打开；仍无法继续时，请联系客服。');
+  assert.equal(await main.locator('body').innerText(), sentence);
+});

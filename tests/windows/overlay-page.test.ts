@@ -23,6 +23,7 @@ const overlay = createOverlayControl({
   liveSessionId: () => 'live',
   isStopping: () => false,
   isQuitting: () => false,
+  onPageGone() {},
   onRendered: ({ requestId }) => confirmed.push(requestId),
   log() {},
   flushMetrics() {},

@@ -111,6 +111,9 @@ function inspect(path: string, validate?: Check): Reading {
   }
 }
 
+/** A check that throws counts as failed. A file that is missing, or held by another program, is not damaged. */
+export const isJsonDamaged = (path: string, validate: Check) => inspect(path, validate).state === 'damaged';
+
 function tryRestoreFile(path: string, value: unknown): boolean {
   try {
     writeJsonAtomic(path, value);

@@ -91,7 +91,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
     ]);
     await handleAppReady(host, modes, network);
   } catch (error) {
-    handleStartupFailure(host, activeModes, error);
+    await handleStartupFailure(host, activeModes, error);
   }
   return host;
 }

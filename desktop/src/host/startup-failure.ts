@@ -2,18 +2,30 @@
 import { redactSecrets } from '../base/redaction.ts';
 import type { TestModes } from '../qa/modes/test-modes.ts';
 import { errorMessage } from '../shared/errors.ts';
+import { DISK_FULL } from '../shared/host/storage-messages.ts';
 import type { HostState } from './host-state.ts';
+import { appName } from './product.ts';
 
-/** Shows no window. The reason is printed for whoever ran the command, and logged if the log already exists. */
-export function handleStartupFailure(
-  { platform, process, log }: HostState,
+const adviceOn = (error: unknown) =>
+  DISK_FULL.test(errorMessage(error))
+    ? '磁盘空间不足，软件无法启动。请清理磁盘后重新打开，已保存的内容不受影响。'
+    : '软件未能启动，请重启电脑后再打开；仍无法启动时，请保留本机数据并联系客服。';
+
+/** The reason is printed for whoever ran the command, and logged if the log already exists. A seller gets the advice. */
+export async function handleStartupFailure(
+  host: HostState,
   modes: TestModes | null,
   error: unknown,
-): void {
+  advice = adviceOn(error),
+): Promise<void> {
+  const { platform, process, log } = host;
   const message = errorMessage(error);
   log('app.startup_failed', { message });
   process.stderr.write(`${redactSecrets(message)}\n`);
   modes?.writeFailureRecord(error, platform.lifecycle);
   process.exitCode = 1;
+  const sellerWaits = host.businessInitialized && !host.quitting && !modes?.mainWindowHidden;
+  // The box may fail for the same reason as the start, which must end all the same.
+  if (sellerWaits) await Promise.allSettled([platform.dialogs.showError(appName, advice)]);
   platform.lifecycle.quit();
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { readJson } from '../base/durable-json.ts';
@@ -119,17 +119,24 @@ const failures: [string, RegExp, TestHostOptions, ((userData: string) => void)?]
   ['an unreadable install id', /暂时无法读写/, {}, (folder) => mkdirSync(join(folder, 'membership-install.json'))],
 ];
 for (const [name, reason, options, damage] of failures)
-  test(`${name} ends the start with 1, without a window, and the log tells why`, async (t) => {
+  test(`${name} ends the start with 1, with a box in place of the window, and the log tells why`, async (t) => {
     const { platform, process, userData, start, log } = prepareHost(t, options);
     damage?.(userData);
     await start();
     await platform.exited;
-    assert.deepEqual([process.exitCode, platform.window('main'), platform.dialogs.errors], [1, undefined, []]);
+    assert.deepEqual([process.exitCode, platform.window('main')], [1, undefined]);
+    assert.match(platform.dialogs.errors[0]!.message, /^软件未能启动，请重启电脑/);
     assert.match(JSON.stringify(log().find(({ type }) => type === 'app.startup_failed')?.detail), reason);
   });
 
 const contents = ['', '{"cut": "of', 'null', '[1]', '{"schemaVersion": 99, "version": 99}', '\0\xff'];
-for (const file of ['settings.json', 'run-state.json', 'provider-endpoint-consents.json', 'api-connections.json'])
+for (const file of [
+  'settings.json',
+  'run-state.json',
+  'provider-endpoint-consents.json',
+  'api-connections.json',
+  'qwen38-model-migration.json',
+])
   test(`starts and serves its record whatever ${file} holds`, async (t) => {
     const { userData, quit } = await startedHost(t);
     await quit();
@@ -141,17 +148,40 @@ for (const file of ['settings.json', 'run-state.json', 'provider-endpoint-consen
     }
   });
 
-for (const file of ['presenter-profiles-v1.json', 'credentials.vault.json', 'membership-session.vault.json'])
-  test(`a damaged ${file} is left as it is and never blocks the quit`, async (t) => {
-    for (const content of contents) {
-      const { userData, start, platform, quit } = prepareHost(t);
+const irreplaceable = [
+  ['presenter-profiles-v1.json', 'profiles-damaged'],
+  ['credentials.vault.json', 'keys-unreadable'],
+  ['product-knowledge-v1.sqlite', 'products-damaged'],
+] as const;
+for (const [file, code] of irreplaceable)
+  test(`a damaged ${file} is set aside and told of, also on a first start`, async (t) => {
+    // To SQLite an empty file is a new database.
+    for (const content of contents.filter((text) => text || !file.endsWith('.sqlite'))) {
+      const { userData, start, ask, quit } = prepareHost(t);
       writeFileSync(join(userData, file), content, 'latin1');
       await start();
-      await Promise.allSettled([platform.window('main')?.request('getBootstrap')]);
+      assert.partialDeepStrictEqual((await ask('getBootstrap')).operationalWarnings, [{ code }], content);
       await quit();
-      assert.equal(readFileSync(join(userData, file), 'latin1'), content);
+      const [aside] = globSync(`${file}.corrupt-*`, { cwd: userData });
+      assert.equal(readFileSync(join(userData, aside!), 'latin1'), content);
     }
   });
+
+test('a damaged sign-in is left as it is, and told of', async (t) => {
+  const { userData, start, ask } = prepareHost(t);
+  const file = join(userData, 'membership-session.vault.json');
+  writeFileSync(file, '{"cut": "of');
+  await start();
+  assert.partialDeepStrictEqual((await ask('getBootstrap')).operationalWarnings, [{ code: 'sign-in-unreadable' }]);
+  assert.equal(readFileSync(file, 'utf8'), '{"cut": "of');
+});
+
+test('a start on a full disk says so', async (t) => {
+  const { platform, start } = prepareHost(t);
+  t.mock.method(fs, 'writeFileSync', () => assert.fail('ENOSPC: no space left on device, write'));
+  await start();
+  assert.match(platform.dialogs.errors[0]!.message, /^磁盘空间不足/);
+});
 
 test('a fresh installation tells the page its defaults', async (t) => {
   const env = { MORVIK_PROXY_URL: 'https://proxy.test' };

@@ -4,8 +4,9 @@ import { systemNetwork, type Network } from '../base/network.ts';
 import type { TestModes } from '../qa/modes/test-modes.ts';
 import { createSessionControl } from '../session-control/session-control.ts';
 import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
+import { setDamagedFilesAside } from './damaged-files.ts';
 import type { HostState } from './host-state.ts';
-import { applicationIdentity, appName, productMode } from './product.ts';
+import { applicationIdentity, productMode } from './product.ts';
 import { registerIpc } from './requests/register.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
 import { readProductsWhileWindowOpens } from './service-wiring/products.ts';
@@ -39,6 +40,7 @@ async function createServices(host: HostState, modes: TestModes, network: Networ
   const logging = add(initializeLogging(host));
   // Probes and events go on speaking of a real provider; this record keeps such a run from passing for one.
   if (network !== systemNetwork) host.log('app.provider_dial_replaced');
+  setDamagedFilesAside(host);
   const state = add(loadPersistentState(host));
   const stores = add(initializeStores(host, state, network));
   await startLocalMembershipService(host);
@@ -52,7 +54,7 @@ async function createServices(host: HostState, modes: TestModes, network: Networ
   const blindTest = add(initializeBlindTest(host, { ...earlier, ...providers, ...chat }, modes.blindTestCommitments));
   const features = { ...earlier, ...providers, ...chat, ...blindTest };
   const session = add({ sessionControl: createSessionControl(sessionControlPorts(host, features)) });
-  return { ...features, ...session, ...add(createWindowControls(host, earlier)) };
+  return { ...features, ...session, ...add(createWindowControls(host, { ...earlier, ...session })) };
 }
 
 /** Not awaited by the start-up, because a run can last two hours. */
@@ -63,7 +65,7 @@ async function dispatchTestRun(host: HostState, services: HostServices, modes: T
     host.process.exitCode = exitCode;
     host.platform.lifecycle.quit();
   } catch (error) {
-    handleStartupFailure(host, modes, error);
+    await handleStartupFailure(host, modes, error);
   }
 }
 
@@ -74,9 +76,7 @@ async function endIfMainPageFails(host: HostState, { mainWindow }: HostServices,
   } catch (error) {
     if (host.quitting) return;
     const advice = '主界面未能打开，请重新打开软件；仍无法继续时，请重新安装或联系客服。';
-    // The box may fail for the same reason as the page, and the start must end all the same.
-    await Promise.allSettled([host.platform.dialogs.showError(appName, advice)]);
-    handleStartupFailure(host, modes, error);
+    await handleStartupFailure(host, modes, error, advice);
   }
 }
 

@@ -187,6 +187,7 @@ export function createLeases({ ask, timers, now, markAccount, emit, endDirectSes
     endTranslation,
     drop,
     isHeld: () => held !== null,
+    isPlatformRunning: () => held?.kind === 'platform' && !held.stopping,
     isBusy: () => held !== null || starting.running !== null,
     graceUntil: () => (held?.kind === 'own-key' ? held.graceUntil : null),
     /** The mark is stale after any request to end, even with no lease held, so that a start in progress gives up. */

@@ -76,7 +76,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     headers: () => ({ 'x-install-id': installId, 'x-app-version': options.appVersion, 'x-os-name': options.osName }),
     token: () => signIn?.token,
     beforeRequest: async () => options.beforeMembershipRequest?.(),
-    onReachable: (reachable) => (serverReachable = reachable),
+    onReachable: noteReachable,
     onSignInRefused: (code) => void loseSignIn('session-lost', code),
   });
   const leases = createLeases({ ask, timers, now, markAccount, emit, endDirectSession });
@@ -98,6 +98,13 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   function emit(kind: MembershipEventKind, reasonCode?: string): void {
     options.onEvent({ kind, at: isoNow(), detail: reasonCode ? { reasonCode } : {}, state: snapshot() });
+  }
+
+  /** An own-key lease tells of its heartbeats itself. The reports of a platform session do not. */
+  function noteReachable(reachable: boolean): void {
+    const changed = reachable !== serverReachable;
+    serverReachable = reachable;
+    if (changed && leases.isPlatformRunning()) emit(reachable ? 'heartbeat' : 'grace');
   }
 
   /** The only function that changes the account. Work still in progress for the old account is stale from here on. */

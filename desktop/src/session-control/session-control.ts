@@ -37,6 +37,7 @@ export function createSessionControl(ports: SessionControlPorts) {
     unbridgedRequests: createUnbridgedRequests(ports, takeover),
     /** A session is open, a start has been admitted, or a takeover is pending. */
     isRuntimeBusy: () => runtime.snapshot() !== null || starter.underWay().length > 0 || takeover.isPending(),
+    stopRuntime: stopper.stop,
     finishWorkUnderWay,
     /** The service did not confirm a platform stop for which `finishWorkUnderWay` has waited. */
     awaitedStopWasUnconfirmed: () => stopUnconfirmed,

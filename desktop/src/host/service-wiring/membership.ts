@@ -8,6 +8,7 @@ import { ensureLocalMembershipService } from '../../membership/service/local-ser
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import type { MembershipEvent, MembershipSnapshot } from '../../shared/membership/membership-types.ts';
 import { asRecord } from '../../shared/values.ts';
+import { reportDamage } from '../damaged-files.ts';
 import type { HostState } from '../host-state.ts';
 import { osName } from '../product.ts';
 import type { Membership } from '../services.ts';
@@ -86,6 +87,7 @@ export async function initializeMembershipClient(host: HostState): Promise<Membe
     if (!(error instanceof UnreadableSignInError)) throw error;
     // Failing here would fail every later start too. The next sign-in replaces the file.
     host.log('membership.sign_in_unreadable', { message: error.message });
+    reportDamage(host, 'sign-in-unreadable');
   });
   const state = membershipClient.snapshot();
   host.log('membership.client_initialized', {

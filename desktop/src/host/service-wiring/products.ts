@@ -1,10 +1,13 @@
 // Joins the product store and its import to the log, the dialogs, the live context and the main window.
+import { setAside } from '../../base/set-aside.ts';
+import { isDatabaseDamaged } from '../../base/sqlite.ts';
 import { createProductImportHandlers } from '../../product-knowledge/import/handlers.ts';
 import { createImportRoad, type LocalRecognition } from '../../product-knowledge/import/import-road.ts';
 import { createLocalRecognition } from '../../product-knowledge/import/local-recognition.ts';
 import { createProductMaintenanceHandlers } from '../../product-knowledge/maintenance/handlers.ts';
 import { createProductPublisher } from '../../product-knowledge/maintenance/publishing.ts';
 import { createProductKnowledgeStore } from '../../product-knowledge/store/product-knowledge.ts';
+import { reportDamage } from '../damaged-files.ts';
 import type { HostState } from '../host-state.ts';
 import type { Products } from '../services.ts';
 import { createFileDialogs } from '../windows/file-dialogs.ts';
@@ -28,12 +31,24 @@ export function initializeLocalRecognition(host: HostState): LocalRecognition {
   });
 }
 
+/** A sale needs no products, so a damaged database makes way for an empty one. Any other failure moves no file. */
+function openProductStore(host: HostState) {
+  const databasePath = host.appDataPath('product-knowledge-v1.sqlite');
+  const open = () =>
+    createProductKnowledgeStore({ databasePath, onEvent: ({ eventName, ...detail }) => host.log(eventName, detail) });
+  try {
+    return open();
+  } catch (error) {
+    if (!isDatabaseDamaged(error)) throw error;
+  }
+  setAside(databasePath);
+  reportDamage(host, 'products-damaged');
+  return open();
+}
+
 export function initializeProductKnowledgeStore(host: HostState, recognition: LocalRecognition): Products {
-  const { services, log, push } = host;
-  const store = createProductKnowledgeStore({
-    databasePath: host.appDataPath('product-knowledge-v1.sqlite'),
-    onEvent: ({ eventName, ...detail }) => log(eventName, detail),
-  });
+  const { services, push } = host;
+  const store = openProductStore(host);
   const publishProductKnowledge = createProductPublisher({
     store,
     syncLiveContextProductSources: (snapshot) => services.contextMemory?.syncLiveContextProductSources(snapshot),

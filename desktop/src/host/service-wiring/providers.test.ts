@@ -33,7 +33,7 @@ test('of a transport event only a well-formed code and state are logged', () => 
 });
 
 for (const hasBackup of [false, true])
-  test(`damaged connections ${hasBackup ? 'with a backup raise no warning' : 'without a backup raise one warning'}`, async (t) => {
+  test(`damaged connections ${hasBackup ? 'with' : 'without'} a backup raise one warning`, async (t) => {
     const { userData, ask, pushed } = await signedInHost(t);
     const file = join(userData, 'api-connections.json');
     writeFileSync(file, '{"version": 1, "sco');
@@ -43,7 +43,7 @@ for (const hasBackup of [false, true])
     const { operationalWarnings } = await ask('getBootstrap');
     assert.deepEqual(
       operationalWarnings.map(({ code }) => code),
-      hasBackup ? [] : ['api-connections-damaged'],
+      [hasBackup ? 'api-connections-restored' : 'api-connections-damaged'],
     );
     assert.deepEqual(pushed('onOperationalWarning'), operationalWarnings);
   });

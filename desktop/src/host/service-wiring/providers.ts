@@ -14,6 +14,7 @@ import { createQwenRelay } from '../../providers/gateway/relays/qwen-relay.ts';
 import { validateVodIveziCredentials } from '../../public-chat/relay/vodivezi-credentials.ts';
 import type { HostedEvent } from '../../shared/membership/membership-platform-types.ts';
 import type { ApiConnectionSnapshot } from '../../shared/providers/provider-types.ts';
+import { reportDamage, VAULT_FILE } from '../damaged-files.ts';
 import type { HostState } from '../host-state.ts';
 import { createProviderGatewayRuntimeOptions } from '../logging/provider-gateway-metrics-bridge.ts';
 import type { Logging, Membership, PersistentState, ProviderRuntime, Stores } from '../services.ts';
@@ -63,14 +64,9 @@ function createPlatformRoute(
   return { directTransport, platformSessions };
 }
 
-const CONNECTIONS_LOST = {
-  code: 'api-connections-damaged',
-  message: '本机保存的 API 连接已损坏且没有可用的备份，请重新添加 API 连接',
-};
-
 export const credentialChecks = { validateVodIveziCredentials, normalizeLiveContextTextConfig };
 
-function createAccountStores(host: HostState, { operationalWarnings }: EarlierServices) {
+function createAccountStores(host: HostState) {
   const { accountScope: getScope, appDataPath } = host;
   const codec = host.platform.protectedStrings;
   return {
@@ -79,9 +75,11 @@ function createAccountStores(host: HostState, { operationalWarnings }: EarlierSe
       codec,
       // Another membership service may give the same account id to somebody else.
       getScope: () => getScope() && `${membershipAddress(host)}:${getScope()}`,
+      onUnreadableRecord: () => reportDamage(host, 'history-damaged'),
     }),
     credentialVault: createCredentialVault({
-      filePath: appDataPath('credentials.vault.json'),
+      filePath: appDataPath(VAULT_FILE),
+      onUnreadableKey: () => reportDamage(host, 'keys-unreadable'),
       codec,
       getScope,
       ...credentialChecks,
@@ -89,7 +87,8 @@ function createAccountStores(host: HostState, { operationalWarnings }: EarlierSe
     apiConnectionStore: createApiConnectionStore({
       filePath: appDataPath('api-connections.json'),
       getScope,
-      onConnectionsLost: () => operationalWarnings.publishOperationalWarning(CONNECTIONS_LOST),
+      onRepaired: ({ kind }) =>
+        reportDamage(host, kind === 'backup-restored' ? 'api-connections-restored' : 'api-connections-damaged'),
     }),
   };
 }
@@ -101,7 +100,7 @@ export async function initializeDirectRuntime(
   network: Network,
 ): Promise<ProviderRuntime> {
   const { settings, logger, endpointConsents } = earlier;
-  const stores = createAccountStores(host, earlier);
+  const stores = createAccountStores(host);
   const route = createPlatformRoute(host, earlier, network);
   const providerGateway = createProviderGateway({
     ...createProviderGatewayRuntimeOptions({

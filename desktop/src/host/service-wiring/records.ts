@@ -10,6 +10,7 @@ import {
   SOURCE_WITNESS_RUN_ID_ENV,
   sourceWitnessLifecycleDetail,
 } from '../../session-control/metrics/source-witness.ts';
+import { PROFILES_FILE } from '../damaged-files.ts';
 import { createEndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
 import type { HostState } from '../host-state.ts';
 import { createLogger } from '../logging/host-logger.ts';
@@ -91,7 +92,7 @@ export function initializeStores(host: HostState, state: PersistentState, networ
   const recognition = initializeLocalRecognition(host);
   return {
     ...initializeMemory(host, state, network, recognition),
-    presenterProfileStore: createPresenterProfileStore({ filePath: appDataPath('presenter-profiles-v1.json') }),
+    presenterProfileStore: createPresenterProfileStore({ filePath: appDataPath(PROFILES_FILE) }),
     ...initializeProductKnowledgeStore(host, recognition),
     marketComplianceStore: initializeMarketComplianceStore(host),
     liveAcceptanceStore: createLiveAcceptanceStore({ filePath: appDataPath('live-acceptance-v1.json') }),

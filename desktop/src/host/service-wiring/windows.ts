@@ -1,17 +1,26 @@
 // Joins the main window, the overlay and the reminder to each other and to the host, and opens the first two.
+import { errorMessage } from '../../shared/errors.ts';
 import type { HostState } from '../host-state.ts';
-import type { HostServices, Logging, PersistentState, WindowControls } from '../services.ts';
+import type { HostServices, Logging, PersistentState, SessionServices, WindowControls } from '../services.ts';
+import { wantsPageAgain } from '../windows/crashed-page.ts';
 import { createMainWindowControl } from '../windows/main-window.ts';
 import { createOverlayControl } from '../windows/overlay-window.ts';
 import { installPageSecurity } from '../windows/page-security.ts';
 import { createRiskReminder } from '../windows/risk-reminder.ts';
 
 /** Opens no window yet: the bridge handlers need these controls, and must be registered before any page loads. */
-export function createWindowControls(host: HostState, earlier: Logging & PersistentState): WindowControls {
+export function createWindowControls(
+  host: HostState,
+  earlier: Logging & PersistentState & SessionServices,
+): WindowControls {
   const { platform, log, timers } = host;
   const isQuitting = () => host.quitting;
   const common = { platform, log, isQuitting, flushMetrics: () => void earlier.sessionMetrics.flush() };
-  const mainWindow = createMainWindowControl({ ...common, onMoved: () => overlay.followMainWindow() });
+  const mainWindow = createMainWindowControl({
+    ...common,
+    onMoved: () => overlay.followMainWindow(),
+    onPageGone: () => void afterMainPageGone().catch(logFailure),
+  });
   const { displayForMainWindow } = mainWindow;
   const overlay = createOverlayControl({
     ...common,
@@ -21,8 +30,36 @@ export function createWindowControls(host: HostState, earlier: Logging & Persist
     liveSessionId: host.liveSessionId,
     isStopping: () => host.runtimeStopCoordinator.stopping,
     onRendered: (context) => host.push('onOverlayRendered', context),
+    onPageGone: () => void afterOverlayPageGone().catch(logFailure),
   });
   const riskReminder = createRiskReminder({ windows: platform.windows, displayForMainWindow, isQuitting, timers });
+
+  function logFailure(error: unknown): void {
+    log('window.crash_handling_failed', { message: errorMessage(error) });
+  }
+
+  /** The session lived in that page. Nobody else would end its lease and its billing, or clear its last subtitle. */
+  async function afterMainPageGone(): Promise<void> {
+    // A hidden window belongs to a test run, which reports the crash itself.
+    if (host.quitting || !mainWindow.window()?.visible) return;
+    overlay.setOverlayVisible(false);
+    const stopped = earlier.sessionControl.stopRuntime('page_gone').catch(logFailure);
+    const again = await wantsPageAgain(platform.dialogs, 'main', mainWindow.window());
+    await stopped;
+    if (!again || host.quitting) return platform.lifecycle.quit();
+    if (!overlay.window()) overlay.createOverlayWindow();
+    mainWindow.replaceMainWindow();
+  }
+
+  /** Without its window the overlay is created anew when it is next shown. */
+  async function afterOverlayPageGone(): Promise<void> {
+    const wasVisible = overlay.window()?.visible;
+    overlay.window()?.destroy();
+    if (host.quitting || !wasVisible) return;
+    if (await wantsPageAgain(platform.dialogs, 'overlay', mainWindow.window())) overlay.setOverlayVisible(true);
+    else host.push('onOverlayClosed', null);
+  }
+
   return { mainWindow, overlay, riskReminder };
 }
 

@@ -84,6 +84,11 @@ function load(path: string): ProfileFile {
   if (!existsSync(path)) return fileOf(0, []);
   const content = readJson(path, undefined);
   if (content === undefined) throw new Error('主播配置方案文件损坏，请先备份后再处理');
+  return profileFileOf(content);
+}
+
+/** Throws for any other content. */
+export function profileFileOf(content: unknown): ProfileFile {
   const { schemaVersion, revision, profiles: stored } = asRecord(content);
   if (Number(textOf(schemaVersion)) !== PRESENTER_PROFILE_SCHEMA_VERSION || !Array.isArray(stored))
     throw new Error('主播配置方案文件版本不受支持');

@@ -27,6 +27,7 @@ export interface MainWindowOptions extends PageWatchOptions {
   readonly isQuitting: () => boolean;
   /** Called on every move. Pass the overlay's `followMainWindow` here. */
   readonly onMoved: () => void;
+  readonly onPageGone: () => void;
 }
 
 export function createMainWindowControl(options: MainWindowOptions) {
@@ -49,7 +50,9 @@ export function createMainWindowControl(options: MainWindowOptions) {
     current = window;
     if (show) window.on('readyToShow', () => window.show());
     window.on('moved', options.onMoved);
+    window.on('pageGone', options.onPageGone);
     window.on('closed', () => {
+      if (current !== window) return;
       current = null;
       if (!options.isQuitting() && process.platform !== 'darwin') lifecycle.quit();
     });
@@ -61,6 +64,13 @@ export function createMainWindowControl(options: MainWindowOptions) {
     /** Null before it is created and after it has closed. */
     window: () => current,
     createMainWindow,
+    /** Another window must be open meanwhile, because closing the last one ends the application. */
+    replaceMainWindow(): void {
+      const old = current;
+      current = null;
+      old?.destroy();
+      createMainWindow();
+    },
     displayForMainWindow: (): Display => (current ? displays.matching(current.bounds()) : displays.primary()),
   });
 }

@@ -32,6 +32,7 @@ export interface OverlayOptions extends PageWatchOptions {
   readonly onClosed: () => void;
   /** The overlay page confirmed that it drew an awaited subtitle. */
   readonly onRendered: (context: OverlayRenderContext) => void;
+  readonly onPageGone: () => void;
 }
 
 type Sender = Pick<PageIdentity, 'topFrame'>;
@@ -92,7 +93,10 @@ export function createOverlayControl(options: OverlayOptions) {
     window.on('loaded', pushLatestPayload);
     window.on('shown', pushLatestPayload);
     window.on('hidden', () => setCaptionArea(null));
-    window.on('pageGone', () => setCaptionArea(null));
+    window.on('pageGone', () => {
+      setCaptionArea(null);
+      options.onPageGone();
+    });
     window.on('resized', () => {
       setCaptionArea(null);
       pushLatestPayload();

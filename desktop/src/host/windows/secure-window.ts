@@ -1,4 +1,4 @@
-// Locks a window to its page and records when that page hangs or dies. Nothing is restarted: the seller decides.
+// Locks a window to its page and records when that page hangs or dies.
 import type { Log } from '../../base/log.ts';
 import type { PageWindow } from '../../platform/platform.ts';
 import { errorMessage } from '../../shared/errors.ts';

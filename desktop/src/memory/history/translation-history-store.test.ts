@@ -19,10 +19,16 @@ async function recording(t: TestContext) {
   const directory = temporaryFolder(t);
   const codec = createMemoryProtectedStrings();
   const account = { scope: 'first' };
-  const store = createTranslationHistoryStore({ directory, codec, getScope: () => account.scope });
+  const unreadable = t.mock.fn();
+  const store = createTranslationHistoryStore({
+    directory,
+    codec,
+    getScope: () => account.scope,
+    onUnreadableRecord: unreadable,
+  });
   const id = await store.begin('live');
   const metadataFile = join(directory, globSync('*/*/metadata.vault', { cwd: directory })[0]!);
-  return { store, id, codec, account, metadataFile };
+  return { store, id, codec, account, metadataFile, unreadable };
 }
 
 test('a final text replaces partial ones, keeps their time, and is never replaced by a partial one', async (t) => {
@@ -92,13 +98,17 @@ test('another account sees nothing and writes nothing, and the record still ends
   assert.partialDeepStrictEqual(await store.list(), [{ status: 'ended', entryCount: 0 }]);
 });
 
-test('unreadable metadata fails the list, missing metadata is skipped, and nothing is saved unencrypted', async (t) => {
-  const { store, codec, metadataFile } = await recording(t);
+test('unreadable metadata is told of and hides no other record, missing metadata is skipped, and nothing is saved unencrypted', async (t) => {
+  const { store, codec, metadataFile, unreadable } = await recording(t);
   await store.end('live');
+  const other = await store.begin('other');
+  await store.end('other');
+  const listed = async () => (await store.list()).map(({ id }) => id);
   writeFileSync(metadataFile, 'noise');
-  await assert.rejects(store.list(), /翻译记录无法读取/);
+  assert.deepEqual(await listed(), [other]);
   rmSync(metadataFile);
-  assert.deepEqual(await store.list(), []);
+  assert.deepEqual(await listed(), [other]);
+  assert.equal(unreadable.mock.callCount(), 1);
   codec.enabled = false;
   await assert.rejects(store.begin('next'), /本机加密暂不可用/);
 });

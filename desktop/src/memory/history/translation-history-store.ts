@@ -25,6 +25,8 @@ export interface TranslationHistoryOptions {
   readonly codec: ProtectedStringCodec;
   /** Empty while signed out. */
   readonly getScope: () => string;
+  /** Told of each record that cannot be read. The list leaves it out if that is its metadata. */
+  readonly onUnreadableRecord?: () => void;
   /** As ISO text. */
   readonly now?: () => string;
 }
@@ -143,15 +145,24 @@ export function createTranslationHistoryStore(options: TranslationHistoryOptions
     check();
     const records: TranslationHistoryMetadata[] = [];
     for (const id of await recordIdsIn(folder)) {
-      // A crash inside `begin` leaves a folder without metadata, and nothing was ever saved in it.
       const metadata = await files.readMetadata({ folder, id }).catch((error: unknown) => {
-        if (errorCode(error) !== 'ENOENT') throw error;
+        // One damaged record must not hide the others. A folder without metadata is what a crash inside `begin` leaves.
+        if (errorCode(error) !== 'ENOENT') options.onUnreadableRecord?.();
       });
       check();
       if (metadata && !isRecording({ folder, id })) records.push(metadata);
     }
     check();
     return records.sort((a, b) => Date.parse(b.startedAt) - Date.parse(a.startedAt));
+  }
+
+  async function readPage(place: RecordPlace, index: number): Promise<TranslationHistoryEntry[]> {
+    try {
+      return await files.readPage(place, index);
+    } catch (error) {
+      options.onUnreadableRecord?.();
+      throw error;
+    }
   }
 
   async function get(givenId: unknown, pageIndex: unknown = 0): Promise<TranslationHistoryDetail> {
@@ -162,7 +173,7 @@ export function createTranslationHistoryStore(options: TranslationHistoryOptions
     check();
     const metadata = await files.readMetadata({ folder, id });
     check();
-    const entries = pageIndex < metadata.pageCount ? await files.readPage({ folder, id }, pageIndex) : [];
+    const entries = pageIndex < metadata.pageCount ? await readPage({ folder, id }, pageIndex) : [];
     check();
     return { ...metadata, pageIndex, entries };
   }

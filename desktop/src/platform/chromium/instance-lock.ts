@@ -1,11 +1,11 @@
 // One process per user-data folder: a lock that ends with its process, and a socket where a second launch reports.
 import { once } from 'node:events';
-import { chmodSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
+import { chmodSync, mkdirSync, realpathSync, rmSync, truncateSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { isDatabaseLocked } from '../../base/sqlite.ts';
+import { isDatabaseDamaged, isDatabaseLocked } from '../../base/sqlite.ts';
 import { sha256Hex } from '../../shared/sha256.ts';
 import { sleep } from '../../shared/timers.ts';
 import { socketFolder } from './socket-folder.ts';
@@ -40,13 +40,17 @@ function listenAt(socketPath: string, onConnection: () => void) {
 /** Null when another process holds the folder. SQLite is here for its file locks, which Node has none of. */
 export function takeInstanceLock(userData: string, onSecondLaunch: () => void): InstanceLock | null {
   mkdirSync(userData, { recursive: true });
-  const database = new DatabaseSync(join(userData, 'instance.lock'), { timeout: 0 });
+  const file = join(userData, 'instance.lock');
+  const database = new DatabaseSync(file, { timeout: 0 });
   try {
     database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
   } catch (error) {
     database.close();
     if (isDatabaseLocked(error)) return null;
-    throw error;
+    if (!isDatabaseDamaged(error)) throw error;
+    // Nothing is stored in it, and nobody holds a lock on a file that cannot be opened.
+    truncateSync(file);
+    return takeInstanceLock(userData, onSecondLaunch);
   }
   const server = listenAt(socketPathOf(userData), onSecondLaunch);
   return {

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import { accountKey } from '../../base/account-key.ts';
 import { readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
 import { isSecretFreeRecord } from '../../base/secret-fields.ts';
+import type { JsonRecovery } from '../../shared/host/json-recovery.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import { sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
 import { MAX_ADDRESS_LENGTH } from '../../shared/providers/provider-endpoints.ts';
@@ -21,8 +22,8 @@ export interface ApiConnectionStoreOptions {
   readonly filePath: string;
   /** The signed-in account; while it is empty every operation is refused. */
   readonly getScope: () => string;
-  /** The file was damaged and had no usable backup, so it has been replaced by an empty one. */
-  readonly onConnectionsLost?: () => void;
+  /** The file was damaged, and its backup or an empty list has taken its place. */
+  readonly onRepaired?: (recovery: JsonRecovery) => void;
   readonly now?: () => number;
   readonly randomUUID?: () => string;
 }
@@ -121,7 +122,7 @@ export function createApiConnectionStore(options: ApiConnectionStoreOptions) {
     const account = accountKey(getScope());
     if (!account) throw new Error('请先登录会员账号，再管理本机 API 连接');
     const { value: file, recovery } = readJsonWithBackup(filePath, EMPTY_FILE, { validate: isValidFile });
-    if (recovery.kind === 'defaulted-after-corruption' && recovery.performed) options.onConnectionsLost?.();
+    if (recovery.performed) options.onRepaired?.(recovery);
     const { connections, selection } = asRecord(file.scopes[account]);
     const stored: ApiConnection[] = Array.isArray(connections) ? connections : [];
     return { account, file, recovery, entry: entryOf(stored.filter(isPlainRecord), asRecord(selection)) };

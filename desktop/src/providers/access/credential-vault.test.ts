@@ -98,7 +98,7 @@ test('without encryption nothing is stored or read, but a key can still be remov
   codec.enabled = false;
   const message = 'Windows 账户加密暂不可用，程序拒绝以明文保存接口密钥';
   await assert.rejects(vault.save('qwen', { apiKey: 'other' }), { message });
-  await assert.rejects(vault.get('qwen'), { message });
+  assert.equal(await vault.get('qwen'), null);
   assert.deepEqual(await vault.remove('qwen'), NONE);
 });
 
@@ -121,8 +121,9 @@ for (const content of ['{', { version: 3, records: {}, scopes: {} }])
     assert.deepEqual(readFiles(folder), { vault: content });
   });
 
-test("another Windows user's record fails the statuses, unless it is the live context's", async (t) => {
-  const { vault, folder } = setUp(t);
+test("another Windows user's key is told of, counts as not saved, and can be replaced", async (t) => {
+  const onUnreadableKey = t.mock.fn();
+  const { vault, folder } = setUp(t, { onUnreadableKey });
   const plant = (key: string) =>
     writeFiles(folder, {
       vault: {
@@ -132,7 +133,10 @@ test("another Windows user's record fails the statuses, unless it is the live co
       },
     });
   plant('qwen');
-  await assert.rejects(vault.statuses(), { message: '千问凭证无法由当前 Windows 账户解密' });
+  assert.deepEqual((await vault.statuses()).qwen, NONE);
+  assert.equal(onUnreadableKey.mock.callCount(), 1);
+  await vault.save('qwen', { apiKey: 'new' });
+  assert.equal((await vault.get('qwen'))?.apiKey, 'new');
   plant('context-text');
   assert.deepEqual((await vault.statuses())['context-text'], NONE);
   await assert.rejects(vault.status('context-text'), { code: 'CONTEXT_TEXT_DECRYPT_FAILED' });

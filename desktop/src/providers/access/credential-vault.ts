@@ -31,6 +31,8 @@ export interface CredentialVaultOptions extends CredentialChecks {
   readonly codec: ProtectedStringCodec;
   /** The signed-in account; while it is empty the vault shows nothing and takes nothing. */
   readonly getScope: () => string;
+  /** Told of each key that cannot be decrypted, as after a reset of the Windows password. It counts as not saved. */
+  readonly onUnreadableKey?: () => void;
   readonly now?: () => number;
   readonly rename?: (source: string, destination: string) => Promise<void>;
   readonly renameWait?: (delayMs: number) => Promise<void>;
@@ -98,8 +100,20 @@ export function createCredentialVault(options: CredentialVaultOptions) {
     }
   }
 
+  /** A failure would keep the main window from starting, and so the seller from replacing the key. */
+  async function readableRecord(slot: Slot, envelope: CredentialVaultEnvelope): Promise<StoredCredentials | null> {
+    try {
+      return await decryptRecord(slot, envelope);
+    } catch (error) {
+      // The live context has its own texts for this.
+      if (slot.provider === 'context-text') throw error;
+      options.onUnreadableKey?.();
+      return null;
+    }
+  }
+
   async function read(slot: Slot): Promise<StoredCredentials | null> {
-    const stored = await decryptRecord(slot, await readEnvelope(filePath));
+    const stored = await readableRecord(slot, await readEnvelope(filePath));
     slot.contextScopeCheck();
     return stored;
   }
@@ -144,7 +158,7 @@ export function createCredentialVault(options: CredentialVaultOptions) {
     const contextSlot = providerSlot('context-text');
     const envelope = await readEnvelope(filePath);
     const statusOf = async (slot: Slot) =>
-      credentialStatus(slot.provider, await decryptRecord(slot, envelope), options);
+      credentialStatus(slot.provider, await readableRecord(slot, envelope), options);
     const all = {
       qwen: await statusOf(providerSlot('qwen')),
       volcengine: await statusOf(providerSlot('volcengine')),

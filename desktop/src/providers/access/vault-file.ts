@@ -12,8 +12,9 @@ export interface CredentialVaultEnvelope {
   readonly scopes: PlainRecord;
 }
 
-function parseEnvelope(text: string): CredentialVaultEnvelope {
-  const { version, records, scopes } = asRecord(JSON.parse(text));
+/** Throws for any other content. */
+export function envelopeOf(content: unknown): CredentialVaultEnvelope {
+  const { version, records, scopes } = asRecord(content);
   if (version === 1 && isPlainRecord(records)) return { version: 2, records, scopes: {} };
   if (version === 2 && isPlainRecord(records) && isPlainRecord(scopes)) return { version, records, scopes };
   throw new Error('格式版本不受支持');
@@ -22,7 +23,7 @@ function parseEnvelope(text: string): CredentialVaultEnvelope {
 /** Every write reads first, so a file that cannot be read is never written over. */
 export async function readEnvelope(path: string): Promise<CredentialVaultEnvelope> {
   try {
-    return parseEnvelope(await readFile(path, 'utf8'));
+    return envelopeOf(JSON.parse(await readFile(path, 'utf8')));
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return { version: 2, records: {}, scopes: {} };
     throw new Error(`接口密钥仓库无法读取：${errorMessage(error) || '未知错误'}`, { cause: error });

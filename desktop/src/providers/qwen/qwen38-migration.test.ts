@@ -93,18 +93,9 @@ for (const marker of ['', '{"model": "qwen3', '\0\0\0'])
     assert.deepEqual(readFiles(folder), before);
   });
 
-test('torn presenter profiles stop nothing, stay as they are, and are upgraded once repaired', (t) => {
-  const name = 'presenter-profiles-v1.json';
-  const folder = folderWith(t, { 'settings.json': settings(OLD), [name]: '{ torn' });
-  assert.deepEqual(migrateQwen38Configs(folder), { completed: false, alreadyApplied: false, upgraded: 1 });
-  assert.equal(readFiles(folder)[name], '{ torn');
-  writeFiles(folder, { [name]: { schemaVersion: 1, profiles: [{ settings: settings(OLD) }] } });
-  assert.deepEqual(migrateQwen38Configs(folder), { completed: true, alreadyApplied: false, upgraded: 1 });
-});
-
 const stops = [
-  [{ [MARKER]: [] }, '千问模型升级记录无效，请保留数据并联系支持'],
-  [{ [MARKER]: { model: MODEL } }, '千问模型升级记录无效，请保留数据并联系支持'],
+  [{ [MARKER]: { model: 'another', completed: true } }, '千问模型升级记录无效，请保留数据并联系支持'],
+  [{ [MARKER]: { model: MODEL, completed: false } }, '千问模型升级记录无效，请保留数据并联系支持'],
   [{ 'settings.json': '{' }, '千问模型升级已停止：settings.json 及备份无法读取，原文件已保留'],
   [{ 'settings.json.bak': { a: { apiKey: 'k' } } }, '千问模型升级已停止：settings.json 格式无效，原文件已保留'],
   [{ 'settings.json.pre-qwen38.bak': {} }, '千问模型升级已停止：原始备份与当前文件不一致，请联系支持'],

@@ -56,14 +56,12 @@ interface FileKind {
   readonly name: string;
   /** Finds the file's directly dialled Qwen configurations. */
   configsOf(content: PlainRecord): unknown[];
-  /** Its store refuses a torn file and never writes over it, and the main window then tells the seller. */
-  readonly mayBeTorn?: boolean;
 }
 
 const FILES: readonly FileKind[] = [
   { name: 'settings.json', configsOf: configsOfSettings },
   { name: 'api-connections.json', configsOf: configsOfConnections },
-  { name: 'presenter-profiles-v1.json', configsOf: configsOfProfiles, mayBeTorn: true },
+  { name: 'presenter-profiles-v1.json', configsOf: configsOfProfiles },
 ];
 
 interface ConfigFile {
@@ -87,7 +85,7 @@ function readConfig(path: string, { name, configsOf }: FileKind): ConfigFile {
 }
 
 /** What to write for one file and its backup, the backup first. */
-function plan(directory: string, kind: FileKind): { writes: ConfigFile[]; upgraded: number; postponed?: boolean } {
+function plan(directory: string, kind: FileKind): { writes: ConfigFile[]; upgraded: number } {
   const file = readConfig(join(directory, kind.name), kind);
   const backup = readConfig(`${file.path}.bak`, kind);
   const absent = !file.original && !backup.original;
@@ -95,7 +93,6 @@ function plan(directory: string, kind: FileKind): { writes: ConfigFile[]; upgrad
   if (absent || current) return { writes: [], upgraded: 0 };
 
   const source = file.content ? file : backup;
-  if (!source.content && kind.mayBeTorn) return { writes: [], upgraded: 0, postponed: true };
   if (!source.content) throw stopped(`${kind.name} 及备份无法读取，原文件已保留`);
   const writes = [backup, file]
     .filter(({ content, upgraded }) => !content || upgraded > 0)
@@ -118,17 +115,13 @@ function preserveOriginal(path: string, original: Buffer): void {
   if (!readFileSync(copy).equals(original)) throw stopped('原始备份与当前文件不一致，请联系支持');
 }
 
-/** The marker is written last, so one that is damaged and no longer JSON still proves a finished run. */
+/** The marker is written last, so one that is damaged still proves a finished run, unless it says otherwise. */
 function saysApplied(markerText: string): boolean {
-  const content = parseJson(markerText);
-  const { model, completed } = asRecord(content);
-  return content === undefined || (model === MODEL && completed === true);
+  const { model = MODEL, completed = true } = asRecord(parseJson(markerText));
+  return model === MODEL && completed === true;
 }
 
-/**
- * Any refusal happens before the first file is changed, and leaves the marker unwritten: the next start tries again.
- * So does a postponed file, which is upgraded once it has been repaired.
- */
+/** Any refusal happens before the first file is changed, and leaves the marker unwritten: the next start tries again. */
 export function migrateQwen38Configs(directory: string): {
   completed: boolean;
   alreadyApplied: boolean;
@@ -144,7 +137,6 @@ export function migrateQwen38Configs(directory: string): {
   const writes = plans.flatMap((planned) => planned.writes);
   for (const { path, original } of writes) if (original) preserveOriginal(path, original);
   for (const { path, content } of writes) writeJsonAtomic(path, content);
-  const completed = !plans.some(({ postponed }) => postponed);
-  if (completed) writeJsonAtomic(marker, { model: MODEL, completed });
-  return { completed, alreadyApplied: false, upgraded: plans.reduce((sum, { upgraded }) => sum + upgraded, 0) };
+  writeJsonAtomic(marker, { model: MODEL, completed: true });
+  return { completed: true, alreadyApplied: false, upgraded: plans.reduce((sum, { upgraded }) => sum + upgraded, 0) };
 }

@@ -35,6 +35,7 @@ export function createDesk(t: TestContext, desktop: Partial<MemoryPlatformOption
   const common = {
     platform,
     log: (type: string, detail?: PlainRecord) => void host.records.push([type, detail]),
+    onPageGone() {},
     flushMetrics: () => host.metricsFlushes++,
     isQuitting: () => host.quitting,
   };

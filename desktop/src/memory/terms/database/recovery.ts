@@ -2,6 +2,7 @@
 import fs from 'node:fs';
 import { basename } from 'node:path';
 import { readJson, writeJsonAtomic } from '../../../base/durable-json.ts';
+import { damagedPathFor, setAside } from '../../../base/set-aside.ts';
 import type { MemoryRecoveryStatus } from '../../../shared/memory/memory-types.ts';
 import { asRecord } from '../../../shared/values.ts';
 
@@ -21,13 +22,12 @@ function unacknowledged(kind: MemoryRecoveryStatus['kind'], recoveredFilename: s
 }
 
 export function setDamagedDatabaseAside(path: string, detectedAt: string): MemoryRecoveryStatus {
-  const aside = `${path}.corrupt-${detectedAt.replace(/[^a-z0-9]/gi, '')}`;
+  const aside = damagedPathFor(path, detectedAt);
   const warning = '记忆库损坏，软件已隔离损坏文件并重建空库；确认前禁止启动译音';
   const status = unacknowledged('corrupt-rebuilt', basename(aside), warning);
   // The marker first: after a crash between the two steps, an empty memory must not look healthy.
   writeJsonAtomic(markerOf(path), { schemaVersion: 1, detectedAt, ...status });
-  for (const suffix of ['', '-wal', '-shm'])
-    if (fs.existsSync(path + suffix)) fs.renameSync(path + suffix, aside + suffix);
+  setAside(path, aside);
   return status;
 }
 

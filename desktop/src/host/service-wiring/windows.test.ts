@@ -1,0 +1,45 @@
+// What the whole host does when a page dies.
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { until } from '../../base/testing/until.ts';
+import { startedHost } from '../testing/started-host.ts';
+
+const [OPEN_AGAIN, GIVE_UP] = [0, 1];
+
+async function crashInSale(t: TestContext, role: 'main' | 'overlay', button: number) {
+  const run = await startedHost(t);
+  const { platform, host } = run;
+  host.runtime.start({});
+  platform.window('main')!.show();
+  host.services.overlay!.setOverlayVisible(true);
+  platform.dialogs.answer = () => button;
+  const crashed = platform.window(role)!;
+  crashed.events.emit('pageGone', { reason: 'crashed', exitCode: 1 });
+  return { ...run, replaced: () => until(() => crashed.destroyed && platform.window(role)) };
+}
+
+test('the main page takes its session along, and its new window is trusted', async (t) => {
+  const { host, platform, ask, replaced } = await crashInSale(t, 'main', OPEN_AGAIN);
+  await replaced();
+  assert.equal(host.liveSessionId(), null);
+  assert.equal(platform.window('overlay')!.visible, false);
+  assert.equal((await ask('getBootstrap')).appName, '汀帆同传');
+  assert.equal(host.quitting, false);
+});
+
+test('a seller who does not want the main page back has quit', async (t) => {
+  const { platform } = await crashInSale(t, 'main', GIVE_UP);
+  await platform.exited;
+});
+
+test('the overlay comes back without ending the session', async (t) => {
+  const { host, replaced } = await crashInSale(t, 'overlay', OPEN_AGAIN);
+  const overlay = await replaced();
+  await until(() => overlay.visible);
+  assert.notEqual(host.liveSessionId(), null);
+});
+
+test('an overlay that stays away is reported as closed', async (t) => {
+  const { pushed } = await crashInSale(t, 'overlay', GIVE_UP);
+  await until(() => pushed('onOverlayClosed').length);
+});

@@ -3,11 +3,20 @@
 import { SESSION_STOP_MESSAGES } from './session-stop.ts';
 
 const CHECK_THE_INPUT = '请降低输入音量或检查收音环境；程序仍在保护性运行。';
+const KEY_REFUSED = '自备接口的密钥被翻译服务拒绝（填错、过期或未开通）';
+const USE_ANOTHER_SERVICE = '在“设置”里改用平台服务，或联系客服更换密钥。';
 
 export const LIVE_NOTICES = {
   clipping: `麦克风持续爆音，${CHECK_THE_INPUT}`,
   noisy: `麦克风持续噪声偏高，${CHECK_THE_INPUT}`,
   retriesExhausted: '翻译连接有限重试已耗尽，平台直播继续；当前翻译已暂停，旧字幕和旧译音不会补发。',
+  keyRefused: `${KEY_REFUSED}，现在没有翻译。请结束翻译后${USE_ANOTHER_SERVICE}`,
+  keyRefusedAtStart: `${KEY_REFUSED}，翻译没有开始。请${USE_ANOTHER_SERVICE}`,
+  neverConnected: '连不上翻译服务，现在没有翻译。请检查网络，结束翻译后重新开始；仍失败时请联系客服。',
+  microphoneLost: '麦克风不见了，现在说的话不会被翻译。请插好麦克风，翻译会自动继续。',
+  outputLost: '声音输出设备不见了，观众现在听不到译音；请检查虚拟声卡或耳机后重新开始翻译。',
+  outputBack: '声音输出设备已重新连接，请在直播软件里确认观众能听到译音。',
+  membershipOffline: '暂时连不上会员服务，翻译仍在继续。请检查网络；30 分钟内未恢复，本场会自动停止。',
   serviceBusy: '正在保存或检查服务，请稍候再开始。',
   pauseFailed: '暂停翻译未能安全完成，请使用“停止直播翻译”结束本场软件会话。',
   resumeFailed: '继续翻译失败，可稍后重试。',

@@ -1,11 +1,13 @@
 // Messages that only resemble a known situation, and the text to show for each. The first match applies.
 import { USER_MESSAGES_BY_CODE } from './code-messages.ts';
 import { QUOTING_NOTICE_RULES } from './live-notices.ts';
+import { LOCAL_FAILURE_RULES } from './local-failures.ts';
 import { START_REFUSAL_RULES } from './start-refusals.ts';
 import { WORKBENCH_REFUSAL_RULES } from './workbench-refusals.ts';
 
 export const MESSAGE_PATTERN_RULES: readonly (readonly [pattern: RegExp, text: string])[] = [
   ...QUOTING_NOTICE_RULES,
+  ...LOCAL_FAILURE_RULES,
   ...START_REFUSAL_RULES,
   ...WORKBENCH_REFUSAL_RULES,
   [/资料词对超过 100 条或 32 KiB|原有会话词表超过 100 条或 32 KiB/, '资料内容过多，请拆分资料或移除部分译法后重试。'],

@@ -5,6 +5,7 @@ import { MEMBERSHIP_NOTICES } from '../../src/shared/membership/membership-notic
 import { DOCUMENT_REFUSALS } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { LOCAL_AI_MANIFEST_MISSING_MESSAGE } from '../../src/shared/product-knowledge/product-documents.ts';
 import { PRODUCT_FILE_NOT_UTF8_MESSAGE } from '../../src/shared/product-knowledge/product-import.ts';
+import { LOCAL_FAILURE_RULES } from './local-failures.ts';
 import { START_REFUSALS } from './start-refusals.ts';
 import { WORKBENCH_REFUSALS } from './workbench-refusals.ts';
 
@@ -21,6 +22,8 @@ export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   PRODUCT_FILE_NOT_UTF8_MESSAGE,
   LOCAL_AI_MANIFEST_MISSING_MESSAGE,
   ...START_REFUSALS,
+  ...LOCAL_FAILURE_RULES.map(([, text]) => text),
+  '输出设备已变化，请重新检测。',
   '文件无法读取',
   '请选择有效的外文目标语言',
   '开始或运行同传期间不能修改资料，请先停止同传',
@@ -88,8 +91,6 @@ export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   '麦克风已变化，请重新检测。',
   '没找到可用的扬声器或耳机，请连接后重新检查。',
   '没找到实体麦克风，请插好麦克风后重新检测。',
-  '声音输出设备不见了，观众现在听不到译音；请检查虚拟声卡或耳机后重新开始翻译。',
-  '声音输出设备已重新连接，请在直播软件里确认观众能听到译音。',
   '本场可开关字幕窗或鼠标穿透；其他样式请停止后修改。',
   '本场纠正沿用停播后待确认流程，请在待确认中决定是否保留。',
   '本场纠正未完成，请重试。',

@@ -21,6 +21,22 @@ const cases: [string, unknown, string][] = [
   ['a locked data file', new Error(DATA_FILE_LOCKED_MESSAGE), DATA_FILE_LOCKED_MESSAGE],
   ['a PDF page that cannot be read', new Error(pdfPageRefusal('picture', 40)), pdfPageRefusal('picture', 40)],
   ['the generic text with the hint', GENERIC + SUPPORT_REPORT_HINT, GENERIC + SUPPORT_REPORT_HINT],
+  [
+    'a full disk, with its path',
+    "ENOSPC: no space left on device, open 'C:\\Users\\network'",
+    '磁盘空间不足，这次操作没有完成。请清理磁盘后重试。',
+  ],
+  ['a full disk under a database', 'database or disk is full', '磁盘空间不足，这次操作没有完成。请清理磁盘后重试。'],
+  [
+    'the preflight without a microphone',
+    '没有找到可用麦克风，请插好设备后重试',
+    '没找到实体麦克风，请插好麦克风后重新检测。',
+  ],
+  [
+    'the preflight without a key',
+    '请先保存豆包当前接口凭证',
+    '自备接口还没有填好。请在“设置”里改用平台服务，或联系客服填写密钥。',
+  ],
   ['the generic text alone', GENERIC, FALLBACK],
   ['the backlog notice', backlog(9999), backlog(9999)],
   ['a backlog notice with too many digits', backlog(10000), FALLBACK],

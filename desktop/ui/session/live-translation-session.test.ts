@@ -65,6 +65,21 @@ const refusedStarts: [string, SessionRig, (rig: SessionRig) => unknown, RegExp][
     (rig) => (rig.provider.down.voice = true),
     /未能生成/,
   ],
+  [
+    'an opening whose voice refuses the key',
+    new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }),
+    ({ provider, clock }) => {
+      const refusal = { type: 'error', error: { message: 'Seed TTS WebSocket rejected (HTTP 401)' } };
+      provider.down.voice = true;
+      const watch = clock.setRepeatingTimer(() => {
+        const [socket] = provider.voiceSockets;
+        if (!socket) return;
+        clock.clearTimer(watch);
+        socket.receive(refusal);
+      }, 1);
+    },
+    /密钥被翻译服务拒绝/,
+  ],
 ];
 for (const [cause, rig, arrange, message] of refusedStarts)
   test(`a start fails with ${cause}, and its stop releases everything`, async () => {

@@ -1,6 +1,6 @@
 // One running stretch of live translation, from a start or a resume to a stop or a pause. It is started only once.
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
-import type { RunningSession } from '../state/records/running-session.ts';
+import type { RunningSession, StandingFault } from '../state/records/running-session.ts';
 import type { CorrectionResult } from './connection/connection-handoff.ts';
 import type { SealKind } from './connection/connection-recovery.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
@@ -78,6 +78,14 @@ export class LiveTranslationSession implements RunningSession {
   get translationRecoveryState(): { readonly reconnecting: boolean; readonly attempt: number } {
     const { reconnecting, attempt } = this.#parts.recovery;
     return { reconnecting, attempt };
+  }
+
+  get standingFault(): StandingFault | null {
+    const { recovery, microphoneRecovery, link, output } = this.#parts;
+    if (recovery.keyRefused) return 'keyRefused';
+    if (recovery.paused && !link.everReady) return 'neverConnected';
+    if (microphoneRecovery.lost) return 'microphoneLost';
+    return output.unheard ? 'outputLost' : null;
   }
 
   /** The pause after which Qwen ends a sentence, as it confirmed for the open connection. */

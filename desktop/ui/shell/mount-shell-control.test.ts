@@ -109,3 +109,38 @@ test('the notice is the workbench’s last error or warning, and never a technic
   assert.match(await noticeAfter('ENOENT C:\\secret', 'warning'), /^操作暂未完成/);
   assert.equal(await noticeAfter('设置已保存', 'success'), '');
 });
+
+test('alerts come one at a time, the most urgent first, and a confirmed one stays away', async (t) => {
+  const { host, call, snapshot } = await openWindow(t);
+  const warn = (code: string) => host.push('onOperationalWarning', { code, message: '', droppedRecords: 0, at: '' });
+  for (const code of ['queue-overflow', 'products-damaged', 'write-failed']) await warn(code);
+  for (const id of ['disk-full', 'products-damaged'] as const) {
+    assert.equal((await snapshot()).alert, id);
+    await call('confirmAlert', id);
+  }
+  await warn('low-disk');
+  assert.equal((await snapshot()).alert, null);
+});
+
+test('a session’s timer and its lasting faults outlive a clock that is set back and a later message', async (t) => {
+  const { page, parts, snapshot, changeAccount } = await openWindow(t);
+  const membership = await parts.evaluate(({ state: { live, account } }) => {
+    live.beginStart();
+    live.goLive({} as never, { epochMs: Date.now() - 90_000, monotonicMs: 1 });
+    live.endStart();
+    return account.membershipState!;
+  });
+  await page.evaluate(() => {
+    const setBack = Date.now() - 3_600_000;
+    Date.now = () => setBack;
+  });
+  assert.ok((await snapshot()).session.elapsedSeconds > 60);
+
+  await changeAccount({ ...membership, serverReachable: false });
+  assert.match((await snapshot()).notice, /暂时连不上会员服务，翻译仍在继续/);
+  await parts.evaluate(({ state: { live }, messages }) => {
+    live.setOutputDeviceLost(true);
+    messages.showWorkbenchMessage('收音环境已恢复稳定。');
+  });
+  assert.match((await snapshot()).notice, /声音输出设备不见了/);
+});

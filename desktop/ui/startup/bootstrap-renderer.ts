@@ -94,8 +94,9 @@ function chooseFirstView({ elements, account, workbench }: MainWindow, reply: Bo
   workbench.setReadiness(readiness, detail);
 }
 
-function showVersionAndNotices({ elements, panels }: MainWindow, reply: BootstrapReply): void {
+function showVersionAndNotices({ elements, state, panels }: MainWindow, reply: BootstrapReply): void {
   const { settingsRecovery, loggingHealth, operationalWarnings } = reply;
+  state.alerts.noteStartUp(reply);
   setText(elements.version, `v${reply.version} · ${reply.packaged ? '安装版' : '开发版'}`);
   setText(elements.logLocation, `本机脱敏日志：${reply.logPath}`);
   setHidden(elements.crash, !reply.previousRunUnclean);

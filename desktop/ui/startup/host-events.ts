@@ -47,6 +47,9 @@ export function subscribeToHostEvents(parts: MainWindow): void {
     return panels.loadBusinessDashboard();
   });
   subscribe('onMarketComplianceEvent', ({ snapshot }) => panels.applyMarketCompliance(snapshot));
-  subscribe('onOperationalWarning', panels.showOperationsNotice);
+  subscribe('onOperationalWarning', (warning) => {
+    state.alerts.noteWarning(warning);
+    panels.showOperationsNotice(warning);
+  });
   subscribe('onBusinessAssistantEvent', panels.applyBusinessAssistantEvent);
 }

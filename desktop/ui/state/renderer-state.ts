@@ -1,6 +1,7 @@
 // The state that several folders of the main window share. Everything else is private to its one panel.
 import type { MembershipSnapshot } from '../../src/shared/membership/membership-types.ts';
 import { AccountRecord } from './records/account-record.ts';
+import { AlertsRecord } from './records/alerts-record.ts';
 import { LastSessionRecord } from './records/last-session-record.ts';
 import { LiveRecord } from './records/live-record.ts';
 import { ProbeRecord } from './records/probe-record.ts';
@@ -15,6 +16,7 @@ import { StoresRecord } from './records/stores-record.ts';
  */
 export interface RendererState {
   readonly startup: Readonly<StartupRecord>;
+  readonly alerts: Readonly<AlertsRecord>;
   readonly settings: Readonly<SettingsRecord>;
   readonly account: Readonly<AccountRecord>;
   readonly service: Readonly<ServiceRecord>;
@@ -58,6 +60,7 @@ export function createRendererState(): RendererState {
 
   return {
     startup: new StartupRecord(),
+    alerts: new AlertsRecord(),
     settings: new SettingsRecord(),
     account,
     service,

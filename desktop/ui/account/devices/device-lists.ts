@@ -3,6 +3,7 @@ import { isOneOf } from '../../../src/shared/values.ts';
 import { whileBusy } from '../../dom/busy.ts';
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { setOptions, setText } from '../../dom/update.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { readStringField } from '../../messages/user-message.ts';
 import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
 import { selectedOutputLabel } from '../../state/form-readers.ts';
@@ -110,12 +111,7 @@ export function createDeviceLists({ elements, state, messages, workbench }: Port
     const lost = !outputDeviceIds.includes(session.outputDeviceId);
     if (lost === live.outputDeviceLost) return;
     live.setOutputDeviceLost(lost);
-    messages.showWorkbenchMessage(
-      lost
-        ? '声音输出设备不见了，观众现在听不到译音；请检查虚拟声卡或耳机后重新开始翻译。'
-        : '声音输出设备已重新连接，请在直播软件里确认观众能听到译音。',
-      'warning',
-    );
+    messages.showWorkbenchMessage(lost ? LIVE_NOTICES.outputLost : LIVE_NOTICES.outputBack, 'warning');
   }
 
   return {

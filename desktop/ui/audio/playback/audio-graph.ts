@@ -29,9 +29,12 @@ export interface AudioGraph {
   createBufferSource(): PcmSource;
   createGain(): GainStage;
   /** Absent where the platform cannot choose the output device. */
-  setSinkId?(deviceId: string): Promise<void>;
+  setSinkId?(sink: AudioSink): Promise<void>;
   close(): Promise<void>;
 }
+
+/** A device's id, or no device at all: the graph then runs on without being heard. */
+export type AudioSink = string | { readonly type: 'none' };
 
 type AudioParameters<Name extends string> = { readonly [Key in Name]: { value: number } };
 

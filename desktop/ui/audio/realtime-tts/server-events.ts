@@ -1,7 +1,7 @@
 // Reads one message of the voice socket. Nothing of it is trusted: what breaks a rule becomes a protocol error.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../src/shared/providers/qwen-frames.ts';
-import { isPlainRecord, parseJson, type PlainRecord } from '../../../src/shared/values.ts';
+import { asRecord, isPlainRecord, parseJson, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 
 interface ResponseFields {
   readonly responseId?: string;
@@ -26,6 +26,8 @@ export type TtsServerEvent =
 
 /** The provider's error text is never passed on: it can contain a key or the spoken text. */
 const serviceError = { type: 'error', message: 'TTS service returned an error', recoverable: false } as const;
+const keyRefusal = { ...serviceError, message: 'TTS service refused the API key' };
+const REFUSING_STATUS = /\b40[13]\b/;
 
 export function parseServerMessage(data: unknown): TtsServerEvent {
   try {
@@ -59,7 +61,7 @@ function readEvent(data: unknown): TtsServerEvent {
     case 'response.done':
       return { type: 'response_done', ...responseFields(value) };
     case 'error':
-      return serviceError;
+      return REFUSING_STATUS.test(textOf(asRecord(value.error).message)) ? keyRefusal : serviceError;
     default:
       return { type: 'ignored' };
   }

@@ -2,7 +2,7 @@
 import type { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { PCM16_FULL_SCALE } from '../pcm16.ts';
-import type { AudioGraph, AudioStage, GainStage, PcmBuffer, PcmSource } from '../playback/audio-graph.ts';
+import type { AudioGraph, AudioSink, AudioStage, GainStage, PcmBuffer, PcmSource } from '../playback/audio-graph.ts';
 
 export class FakeStage implements GainStage {
   readonly gain = { value: 1 };
@@ -107,8 +107,8 @@ export class FakeAudioGraph implements AudioGraph {
     return gain;
   }
 
-  async setSinkId(deviceId: string): Promise<void> {
-    this.sinkId = deviceId;
+  async setSinkId(sink: AudioSink): Promise<void> {
+    this.sinkId = typeof sink === 'string' ? sink : sink.type;
   }
 
   async close(): Promise<void> {

@@ -11,7 +11,7 @@ import {
   ProviderHandshakeFailure,
   type HandshakePhase,
 } from '../provider-events/handshake-failure.ts';
-import { errorEventFields } from '../provider-events/provider-error.ts';
+import { errorEventFields, isOwnKeyRefusal } from '../provider-events/provider-error.ts';
 import { createProviderEventParser } from '../provider-events/provider-event-parser.ts';
 import {
   buildQwenTranslationSessionUpdate,
@@ -55,7 +55,7 @@ export interface HandshakeOptions {
 }
 
 export class ConnectionHandshake {
-  readonly #parts: Parts<'gate'>;
+  readonly #parts: Parts<'gate' | 'recovery'>;
   readonly #socket: TranslationSocket;
   readonly #options: HandshakeOptions;
   readonly #outcome = Promise.withResolvers<void>();
@@ -64,7 +64,7 @@ export class ConnectionHandshake {
   #state: 'pending' | 'ready' | 'aborted' = 'pending';
   #stage: Stage = 'gateway_connect';
 
-  constructor(parts: Parts<'gate'>, socket: TranslationSocket, options: HandshakeOptions) {
+  constructor(parts: Parts<'gate' | 'recovery'>, socket: TranslationSocket, options: HandshakeOptions) {
     const { now, timers } = parts.ctx;
     this.#parts = parts;
     this.#socket = socket;
@@ -106,13 +106,14 @@ export class ConnectionHandshake {
   receive(text: string): void {
     const frame = parseJson(text);
     if (this.#state !== 'pending' || frame === undefined) return;
-    const { events, provider, providerLabel } = this.#parts.ctx;
+    const { events, settings, provider, providerLabel } = this.#parts.ctx;
     const { phase } = this.#options;
     // A parser of its own: a connection that may never take over must not touch the sentences of the present one.
     const event = createProviderEventParser(provider).parse(frame);
     if (event.kind === 'session_ready') this.#confirm(frame);
     if (event.kind !== 'error') return;
     events.record('provider.translation_session_rejected', { phase, ...errorEventFields(event) });
+    if (phase === 'initial-handshake') this.#parts.recovery.noteRejection(isOwnKeyRefusal(settings, event));
     this.#abort('provider_rejected', new ProviderHandshakeFailure(phase, providerLabel, event.providerErrorCode));
   }
 

@@ -35,6 +35,7 @@ export class ConnectionRecovery {
   readonly #wait: ExpeditableWait;
   #phase: 'connected' | 'sealed' | 'reconnecting' = 'connected';
   #paused = false;
+  #keyRefused = false;
   #attempt = 0;
   #runningAttempt: AbortController | null = null;
   #stopWatchingNetwork = () => {};
@@ -60,6 +61,15 @@ export class ConnectionRecovery {
   /** The attempts since the last ready connection; 0 while there has never been one. */
   get attempt(): number {
     return this.#attempt;
+  }
+
+  /** The connection is down, and the provider's last answer was a refusal of the seller's key. */
+  get keyRefused(): boolean {
+    return this.active && this.#keyRefused;
+  }
+
+  noteRejection(keyRefused: boolean): void {
+    this.#keyRefused = keyRefused;
   }
 
   watchNetwork(): void {
@@ -205,6 +215,7 @@ export class ConnectionRecovery {
     this.#recordBoundary('disconnect-recovery-ready');
     this.#phase = 'connected';
     this.#attempt = 0;
+    this.#keyRefused = false;
     ctx.window.countRecovery();
     readiness.render();
     ctx.window.showSessionStatus('真实会话已恢复', '连接已恢复，正在按顺序补发未确认音频和断线期间的暂存音频。');

@@ -47,6 +47,33 @@ test('a provider that was never ready gets three more attempts, and the micropho
   await rig.stop();
 });
 
+const rejections = [
+  ['Unexpected server response: 401', 'keyRefused'],
+  ['internal error', 'neverConnected'],
+] as const;
+for (const [message, fault] of rejections)
+  test(`a provider that always answers “${message}” leaves the fault ${fault}`, async () => {
+    const rig = new SessionRig(QWEN);
+    rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { message } });
+    await rig.until(rig.begin());
+    await rig.wait(30_000);
+    rig.session.pauseAutomaticTranslationRecovery();
+    assert.equal(rig.session.standingFault, fault);
+    await rig.stop();
+  });
+
+test('a key that is refused only for a while leaves no fault', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { message: 'HTTP 403' } });
+  rig.provider.socket.hangUp();
+  await rig.wait(5000);
+  assert.equal(rig.session.standingFault, 'keyRefused');
+  rig.provider.answerHandshake = null;
+  await rig.wait(30_000);
+  assert.equal(rig.session.standingFault, null);
+  await rig.stop();
+});
+
 test('a correction is refused during speech; in a pause its terms reach every later connection', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak();

@@ -72,6 +72,21 @@ test('a microphone that goes dead is reopened once, and again only after its sig
   await rig.stop();
 });
 
+test('a microphone that is plugged in a minute later is opened by itself, and the log is not filled meanwhile', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(60_000);
+  assert.equal(rig.session.standingFault, 'microphoneLost');
+  assert.equal(rig.recorded('audio.input_recovery_failed').length, 3);
+  rig.microphoneMissing = false;
+  await rig.wait(2000);
+  assert.equal(rig.session.standingFault, null);
+  await rig.say();
+  await rig.stop();
+  assert.equal(rig.rows.size, 1);
+});
+
 test('a stop between two attempts opens no further microphone', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.microphoneMissing = true;

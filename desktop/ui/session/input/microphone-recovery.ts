@@ -4,6 +4,8 @@ import { ExpeditableWait } from '../../audio/upload/reconnect-tools.ts';
 import type { Parts } from '../session-parts.ts';
 
 const RETRY_DELAYS_MS = [0, 1000, 3000];
+/** A seller needs longer than those attempts to plug a microphone in again. */
+const LATER_RETRY_DELAY_MS = 2000;
 
 type Neighbours = Parts<'analysis' | 'microphone' | 'stopper'>;
 
@@ -12,6 +14,7 @@ export class MicrophoneRecovery {
   readonly #flight = new SingleFlight<void>();
   readonly #wait: ExpeditableWait;
   #faultPending = false;
+  #lost = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -21,6 +24,11 @@ export class MicrophoneRecovery {
   /** A recovery was begun, and the signal has not been good since. */
   get faultPending(): boolean {
     return this.#faultPending;
+  }
+
+  /** The last attempt could not open the microphone. */
+  get lost(): boolean {
+    return this.#lost;
   }
 
   /** The first attempt closes the microphone inside this call. */
@@ -46,29 +54,34 @@ export class MicrophoneRecovery {
   }
 
   async #reopen(): Promise<void> {
-    const { ctx, analysis, microphone } = this.#parts;
+    const { analysis, microphone } = this.#parts;
     if (this.#unwanted) return;
     this.#faultPending = true;
-    for (const [index, delayMs] of RETRY_DELAYS_MS.entries()) {
+    for (let attempt = 1; ; attempt++) {
+      const delayMs = RETRY_DELAYS_MS[attempt - 1] ?? LATER_RETRY_DELAY_MS;
       if (delayMs > 0) await this.#wait.wait(delayMs);
       if (this.#unwanted) return;
       analysis.restart();
-      const opened = await microphone.start().then(
-        () => true,
+      this.#lost = await microphone.start().then(
         () => false,
+        () => true,
       );
       if (this.#unwanted) return;
-      if (opened) return this.#reportReacquired(index + 1);
-      ctx.events.record('audio.input_recovery_failed', {
-        attempt: index + 1,
-        maxAttempts: RETRY_DELAYS_MS.length,
-        nextRetryDelayMs: RETRY_DELAYS_MS[index + 1] ?? null,
-      });
+      if (!this.#lost) return this.#reportReacquired(attempt);
+      // The later attempts would only fill the log.
+      if (attempt <= RETRY_DELAYS_MS.length) this.#reportFailed(attempt);
     }
-    ctx.window.showMicrophoneStatus(
-      '麦克风暂不可用，直播继续',
-      '后台重试未恢复收音；平台直播未停止，可检查设备后再次检查',
-    );
+  }
+
+  #reportFailed(attempt: number): void {
+    const { events, window } = this.#parts.ctx;
+    const nextRetryDelayMs = RETRY_DELAYS_MS[attempt] ?? null;
+    events.record('audio.input_recovery_failed', { attempt, maxAttempts: RETRY_DELAYS_MS.length, nextRetryDelayMs });
+    if (nextRetryDelayMs === null)
+      window.showMicrophoneStatus(
+        '麦克风暂不可用，直播继续',
+        '后台重试未恢复收音；平台直播未停止，可检查设备后再次检查',
+      );
   }
 
   #reportReacquired(attempts: number): void {

@@ -1,11 +1,13 @@
 // The session's audio graph on the chosen output device. There is no fallback to another device: the audience would hear nothing.
 import { errorMessage } from '../../../src/shared/errors.ts';
-import type { AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
+import type { Timer } from '../../../src/shared/timers.ts';
+import type { AudioSink, AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
 import type { Parts } from '../session-parts.ts';
 
 const LIMITER = { threshold: -3, knee: 0, ratio: 20, attack: 0.003, release: 0.12 } as const;
+const DEVICE_RETRY_MS = 2000;
 
 export interface OutputStages {
   readonly graph: LiveAudioGraph;
@@ -27,10 +29,25 @@ function buildStages(graph: LiveAudioGraph, plan: LiveMixPlan): OutputStages {
   return { graph, plan, mixLimiter, playbackGain };
 }
 
+const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.routeTranslationToOutput;
+
+/** Returns whether the graph now runs there. A device that is missing leaves it where it was. */
+async function moveTo(graph: LiveAudioGraph, sink: AudioSink): Promise<boolean> {
+  try {
+    await graph.setSinkId?.(sink);
+    await graph.resume();
+    return graph.state === 'running';
+  } catch {
+    return false;
+  }
+}
+
 export class AudioOutput {
   readonly #parts: Parts<'stopper'>;
   #graph: LiveAudioGraph | null = null;
   #stages: OutputStages | null = null;
+  #deviceLost = false;
+  #deviceRetry: Timer | null = null;
 
   constructor(parts: Parts<'stopper'>) {
     this.#parts = parts;
@@ -38,6 +55,11 @@ export class AudioOutput {
 
   get stages(): OutputStages | null {
     return this.#stages;
+  }
+
+  /** The audience should hear something, but the graph runs without its device. */
+  get unheard(): boolean {
+    return this.#deviceLost && this.#stages !== null && playsSound(this.#stages.plan);
   }
 
   async prepare(): Promise<void> {
@@ -49,7 +71,7 @@ export class AudioOutput {
       this.#stages = buildStages(graph, plan);
       await this.#resume(graph);
       this.#report(graph, plan);
-      graph.addEventListener('statechange', () => this.#reportDeviceLoss(graph));
+      graph.addEventListener('statechange', () => void this.#surviveDeviceLoss(graph));
     } catch (error) {
       await this.close();
       stopper.assertStartAllowed();
@@ -59,6 +81,7 @@ export class AudioOutput {
 
   async close(): Promise<void> {
     const graph = this.#graph;
+    this.#parts.ctx.timers.clearTimer(this.#deviceRetry);
     this.#stages?.playbackGain.disconnect();
     this.#stages?.mixLimiter.disconnect();
     this.#graph = this.#stages = null;
@@ -71,7 +94,7 @@ export class AudioOutput {
     const sinkSelectionSupported = graph.setSinkId !== undefined;
     const plan = liveMixPlan({ ...settings, outputDeviceLabel: window.selectedOutputLabel(), sinkSelectionSupported });
     if (plan.errors[0]) throw new Error(plan.errors[0]);
-    if (!settings.outputDeviceId || !(plan.routeSourceToOutput || plan.routeTranslationToOutput)) return plan;
+    if (!settings.outputDeviceId || !playsSound(plan)) return plan;
     if (!graph.setSinkId) throw new Error('当前运行环境无法把同传声音定向到所选设备；同传未启动，平台直播不受影响');
     await graph.setSinkId(settings.outputDeviceId).catch((cause: unknown) => {
       throw new Error(LIVE_NOTICES.outputCannotOpen, { cause });
@@ -88,12 +111,29 @@ export class AudioOutput {
     throw new Error(failure === null ? LIVE_NOTICES.outputSuspended : LIVE_NOTICES.outputCannotStart);
   }
 
-  /** The browser suspends a graph whose device is gone. That also stops the capture, so nothing else would notice. */
-  #reportDeviceLoss({ state }: LiveAudioGraph): void {
+  /** The browser suspends a graph whose device is gone. That also stops the capture, and with it the subtitles. */
+  async #surviveDeviceLoss(graph: LiveAudioGraph): Promise<void> {
     const { ctx, stopper } = this.#parts;
-    if (state === 'running' || stopper.begun) return;
-    ctx.events.record('audio.context_resume_failed', { state, errorDetailLength: 0 });
-    ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
+    if (graph.state === 'running' || stopper.begun || this.#deviceLost) return;
+    this.#deviceLost = true;
+    ctx.events.record('audio.context_resume_failed', { state: graph.state, errorDetailLength: 0 });
+    const runs = await moveTo(graph, { type: 'none' });
+    if (stopper.begun) return;
+    if (!runs) ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
+    if (this.unheard || !runs) this.#waitForDevice(graph);
+    else this.#deviceLost = false;
+  }
+
+  #waitForDevice(graph: LiveAudioGraph): void {
+    const { ctx, stopper } = this.#parts;
+    const tryDevice = async () => {
+      const runs = await moveTo(graph, ctx.settings.outputDeviceId);
+      if (stopper.begun) return;
+      if (!runs) return this.#waitForDevice(graph);
+      this.#deviceLost = false;
+      ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputBack, 'error');
+    };
+    this.#deviceRetry = ctx.timers.setTimer(() => void tryDevice(), DEVICE_RETRY_MS);
   }
 
   #report(graph: LiveAudioGraph, plan: LiveMixPlan): void {

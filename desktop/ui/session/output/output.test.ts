@@ -49,15 +49,32 @@ for (const [what, breakGraph, message] of brokenOutputs)
   });
 
 for (const road of [QWEN, VOLCENGINE])
-  test(`${road.provider}: the seller is told of a lost output device, and a stop still ends`, async () => {
-    const rig = await new SessionRig(road).start();
-    await rig.speak();
-    rig.graphs[0]!.loseDevice();
-    assert.match(userMessage(rig.messages.at(-1)), /请检查输出设备/);
+  test(`${road.provider}: without its output device a session goes on unheard, and returns to it by itself`, async () => {
+    const rig = await new SessionRig({ ...road, outputDeviceId: 'cable' }).start();
+    const graph = rig.graphs[0]!;
+    graph.loseDevice();
+    await rig.say(2);
+    assert.equal(rig.session.standingFault, 'outputLost');
+    assert.equal(graph.sinkId, 'none');
+    graph.deviceMissing = false;
+    await rig.wait(2000);
+    assert.equal(rig.session.standingFault, null);
+    assert.equal(graph.sinkId, 'cable');
+    graph.loseDevice();
     await rig.stop();
-    assert.equal(rig.rows.size, 1);
-    assert.equal(rig.recorded('audio.context_resume_failed').length, 1);
+    assert.equal(rig.rows.size, 2);
   });
+
+test('a graph that cannot run without its device is told of, and a stop still ends', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.speak();
+  rig.graphs[0]!.setSinkId = refuse;
+  rig.graphs[0]!.loseDevice();
+  await rig.wait(100);
+  assert.match(userMessage(rig.messages.at(-1)), /请检查输出设备/);
+  await rig.stop();
+  assert.equal(rig.rows.size, 1);
+});
 
 test('a separate voice that is away at the start is asked for ever more slowly, and then speaks', async () => {
   const rig = new SessionRig(VOLCENGINE);

@@ -56,6 +56,7 @@ export async function prepareSeparateVoice(parts: Parts<'separateVoice' | 'stopp
     await confirmServerOpening(parts);
   }
   if (!ctx.aiOpeningText || ctx.window.facts().openingPlayedSessions.has(ctx.memorySessionId)) return;
+  if (separateVoice.keyRefused) throw new Error(LIVE_NOTICES.keyRefusedAtStart);
   if (!connected || !player?.enqueue(ctx.aiOpeningText)) throw new Error(LIVE_NOTICES.openingNotSpoken);
   const idle = await player.waitForPlaybackIdle(OPENING_TIMEOUT_MS);
   // A voice that has failed is idle too, without having spoken.

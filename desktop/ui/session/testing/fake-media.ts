@@ -1,6 +1,7 @@
 // A microphone and an audio graph on a manual clock, which know what a session has left open.
 import { EventEmitter } from 'node:events';
 import type {
+  AudioSink,
   BlockListener,
   FilterStage,
   InputStream,
@@ -30,6 +31,7 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
   readonly #listeners = new Set<BlockListener>();
 
   #onStateChange = () => {};
+  deviceMissing = false;
 
   async resume(): Promise<void> {}
 
@@ -37,7 +39,14 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
     this.#onStateChange = listener;
   }
 
+  override async setSinkId(sink: AudioSink): Promise<void> {
+    if (this.deviceMissing && typeof sink === 'string') throw new Error('NotFoundError');
+    if (this.deviceMissing) this.state = 'running';
+    await super.setSinkId(sink);
+  }
+
   loseDevice(): void {
+    this.deviceMissing = true;
     this.state = 'suspended';
     this.#onStateChange();
   }

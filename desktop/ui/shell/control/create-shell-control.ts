@@ -34,6 +34,11 @@ export function createShellControl(ports: Ports): ShellControl {
       await ports.account.saveSettingsPatch({ outputMode: 'subtitles' });
       saveShellPreparation(LAST_PREPARATION_STEP, true);
     },
+    async confirmAlert(id) {
+      if (id !== 'memory-rebuilt') ports.state.alerts.confirm(id);
+      else ports.panels.applyMemorySnapshot(await ports.host.acknowledgeMemoryRecovery({ confirmed: true }));
+      ports.notifyShell();
+    },
     setOnboarding: async (step, completed) => saveShellPreparation(step, completed),
     enterSupportMode: async () => ports.setSupportMode(true),
     exitSupportMode: async () => ports.setSupportMode(false),

@@ -3,6 +3,7 @@ import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { UpdateStatus } from '../../../src/shared/host/updates.ts';
 import type { CandidateDecision } from '../../../src/shared/memory/memory-types.ts';
+import type { AlertId } from '../../messages/alerts.ts';
 import type { ShellSnapshot, SubtitleStyle } from '../snapshot/shell-snapshot.ts';
 
 export interface Quote {
@@ -100,6 +101,7 @@ export interface ShellControl {
   checkForUpdates(): Promise<UpdateStatus>;
   openUpdateDownload(): Promise<void>;
   dismissUpdate(version: string): Promise<void>;
+  confirmAlert(id: AlertId): Promise<void>;
 
   reviewAgreements(): Promise<unknown>;
   openAbout(): Promise<unknown>;

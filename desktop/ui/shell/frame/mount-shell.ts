@@ -3,6 +3,7 @@ import { membershipFeaturesVisible, paymentFeaturesVisible } from '../../account
 import { closeAllDialogs } from '../../dom/dialog.ts';
 import { shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
+import type { AlertId } from '../../messages/alerts.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
@@ -36,7 +37,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     finishSummary,
   };
   const header = createHeader(context, openHelp);
-  const notice = createNoticeArea(openHelp);
+  const notice = createNoticeArea(openHelp, confirmAlert);
   const main = new MainRegion();
 
   function receive(next: ShellSnapshot): void {
@@ -58,7 +59,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
   function render(): void {
     if (disposed) return;
     markPaidFeatures();
-    notice.draw(errorText, snapshot.notice);
+    notice.draw(errorText, snapshot);
     header.draw(snapshot, place.route);
     const key = renderKey(snapshot, place);
     if (key !== renderedKey) {
@@ -70,7 +71,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
 
   function showError(text: string): void {
     errorText = text;
-    notice.draw(errorText, snapshot.notice);
+    notice.draw(errorText, snapshot);
   }
 
   function report(error: unknown): void {
@@ -107,6 +108,12 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
   function finishSummary(): void {
     place = { ...place, finishedSummaryId: snapshot.session.id };
     go('home');
+  }
+
+  function confirmAlert(id: AlertId): void {
+    // The button that has the focus is about to go.
+    main.element.focus();
+    void run('alert', () => facade.confirmAlert(id));
   }
 
   function openHelp(): void {

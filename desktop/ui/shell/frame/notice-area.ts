@@ -1,28 +1,53 @@
-// The one banner of the frame: the last failed action, or else the snapshot's notice.
+// The banners of the frame: the last failed action or else the snapshot's notice, and below it an alert to confirm.
 import { shellButton } from '../../dom/controls.ts';
 import { shellElement } from '../../dom/shell-element.ts';
+import { ALERT_MESSAGES, type AlertId } from '../../messages/alerts.ts';
 import { isTopupSuccess } from '../../messages/known-messages.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { shellBanner } from '../widgets/blocks.ts';
 
 export interface NoticeArea {
   readonly element: HTMLElement;
-  draw(errorText: string, notice: string): void;
+  draw(errorText: string, snapshot: Pick<ShellSnapshot, 'notice' | 'alert'>): void;
 }
 
-export function createNoticeArea(openHelp: () => void): NoticeArea {
-  const element = shellElement('div', 'tf-notice');
+/** A banner that is built again is also read aloud again, so it stays for as long as its content does. */
+function bannerSlot(put: (banner: HTMLElement) => void) {
   let drawn = '';
+  let banner: HTMLElement | null = null;
+  return (content: string, build: () => HTMLElement): void => {
+    if (content === drawn) return;
+    drawn = content;
+    banner?.remove();
+    banner = content ? build() : null;
+    if (banner) put(banner);
+  };
+}
+
+export function createNoticeArea(openHelp: () => void, confirmAlert: (id: AlertId) => void): NoticeArea {
+  const element = shellElement('div', 'tf-notice');
+  const drawNotice = bannerSlot((banner) => element.prepend(banner));
+  const drawAlert = bannerSlot((banner) => element.append(banner));
+
+  function alertBanner(id: AlertId): HTMLElement {
+    const label = id === 'memory-rebuilt' ? '我已知晓，允许译音' : '知道了';
+    return shellBanner(
+      ALERT_MESSAGES[id],
+      'warning',
+      shellButton(label, () => confirmAlert(id), 'text'),
+    );
+  }
+
   return {
     element,
-    draw(errorText, notice) {
-      // A banner that is built again is also read aloud again.
-      const content = errorText ? `error:${errorText}` : `notice:${notice}`;
-      if (content === drawn) return;
-      drawn = content;
-      element.replaceChildren();
-      if (errorText) element.append(shellBanner(errorText, 'error', shellButton(SHELL_TEXT.help, openHelp, 'text')));
-      else if (notice) element.append(shellBanner(notice, isTopupSuccess(notice) ? 'success' : 'warning'));
+    draw(errorText, { notice, alert }) {
+      if (errorText)
+        drawNotice(`error:${errorText}`, () =>
+          shellBanner(errorText, 'error', shellButton(SHELL_TEXT.help, openHelp, 'text')),
+        );
+      else drawNotice(notice, () => shellBanner(notice, isTopupSuccess(notice) ? 'success' : 'warning'));
+      drawAlert(alert ?? '', () => alertBanner(alert!));
     },
   };
 }

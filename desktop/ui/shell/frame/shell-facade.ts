@@ -51,6 +51,7 @@ const MEMBERS: Readonly<Record<keyof ShellControl, Member>> = {
   createComplianceSettingsView: { kind: 'direct', whenMissing: refusePrivacySettings },
   checkForUpdates: { kind: 'direct' },
   openUpdateDownload: { kind: 'wrapped' },
+  confirmAlert: { kind: 'wrapped' },
   dismissUpdate: { kind: 'wrapped' },
   reviewAgreements: { kind: 'wrapped', whenMissing: doNothing },
   openAbout: { kind: 'wrapped', whenMissing: doNothing },

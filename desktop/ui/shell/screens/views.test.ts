@@ -78,6 +78,13 @@ test('a restored connection is told for five seconds, but not when the session s
   assert.deepEqual(nextRecovery(lost, changed(LIVE, { phase: 'stopping' }), 1000), NO_RECOVERY);
 });
 
+test('attempts that were given up are not called a restored connection', () => {
+  const lost = nextRecovery(NO_RECOVERY, changed(LIVE, { connection: { reconnecting: true } }), 0);
+  const givenUp = changed(LIVE, { fault: 'keyRefused' });
+  const view = liveView(givenUp, nextRecovery(lost, givenUp, 1000), 1000);
+  assert.partialDeepStrictEqual(view, { strip: null, title: '翻译已中断', audienceText: '' });
+});
+
 const wallet = {
   sessionId: 's',
   sessionBalanceMicro: '12340000',

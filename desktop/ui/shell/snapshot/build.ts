@@ -1,7 +1,6 @@
 // Builds the snapshot from the window's state and the hidden workbench. Nothing is kept from one call to the next.
-import { userMessageOrEmpty } from '../../messages/user-message.ts';
+import { steadyNow } from '../../../src/shared/timers.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
-import { paymentsUiEnabled } from '../../state/payment-flags.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
 import { readShellPreparation } from '../control/preparation.ts';
 import type { ShellPorts } from '../shell-ports.ts';
@@ -10,6 +9,7 @@ import { describeBalance } from './balance.ts';
 import { describeCaptions, describeComments } from './captions.ts';
 import { describeChecks } from './checks.ts';
 import { shellLanguageChoices } from './languages.ts';
+import { readAlert, readNotice, standingFault } from './notices.ts';
 import { describeOutput } from './output.ts';
 import { describeServiceChoices } from './service-choices.ts';
 import { describePhase, describeSession } from './session.ts';
@@ -57,7 +57,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     balance: signedIn ? describeBalance(micro, account.currentPriceItems()) : describeBalance(null, null),
     liveWallet: ownSession ? live.liveWallet : null,
     walletReminder: ownSession ? live.walletReminder : null,
-    session: describeSession(state, Date.now()),
+    session: describeSession(state, steadyNow()),
     captions: ownSession && live.liveRunning ? describeCaptions(workbench.newestSentences(), reader.currentLine()) : [],
     comments: ownSession ? describeComments(panels.publicChatItems()) : [],
     service: readService(sources),
@@ -66,6 +66,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     outputMode: settings.outputMode,
     output,
     connection: live.currentSession?.translationRecoveryState ?? NOT_RECONNECTING,
+    fault: standingFault(state),
     inputHeld,
     audienceQueuedMs: speaking ? (live.currentSession?.audienceQueuedMs ?? null) : null,
     ...describeVoices(sources, reader),
@@ -86,7 +87,8 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     publicChat: readPublicChat(state),
     onboarding: readShellPreparation(account.audioRoutingWizard),
     virtualAudio: { installed: outputs.some(({ label }) => isVirtualDeviceLabel(label)) },
-    notice: readNotice(sources),
+    notice: readNotice(state, reader),
+    alert: readAlert(state),
   };
 }
 
@@ -137,13 +139,4 @@ function readPublicChat({ account, service, settings, stores, lastSession }: Ren
     handle: settings.loaded.publicChat.channel,
     connected: lastSession.belongsToAccount && stores.currentPublicChatStatus?.connectionState === 'connected',
   };
-}
-
-function readNotice({ state, reader }: SnapshotSources): string {
-  const { text, tone } = reader.message();
-  return (
-    state.lastSession.historySaveNotice ||
-    (tone === 'error' || tone === 'warning' ? userMessageOrEmpty(text) : '') ||
-    (paymentsUiEnabled() ? reader.paymentSuccess() : '')
-  );
 }

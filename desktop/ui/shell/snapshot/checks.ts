@@ -3,6 +3,7 @@ import { isPhysicalMicrophoneLabel } from '../../account/devices/device-choice.t
 import type { ShellCheck } from './shell-snapshot.ts';
 
 export const SERVICE_NOT_SAVED = '服务设置尚未保存，请重新选择翻译服务。';
+export const SERVER_UNREACHABLE = '连接暂时不可用，请重新检测';
 
 export interface CheckFacts {
   readonly microphoneCount: number;
@@ -34,20 +35,25 @@ function audioVerdict({ routeConfirmed, outputIsVirtual }: CheckFacts): Verdict 
   return { detail, status: 'attention', blocking: false };
 }
 
+function accountVerdict({ membershipAllowsStart, serverUnreachable }: CheckFacts): Verdict {
+  if (membershipAllowsStart) return ready('账号可用');
+  // Without the service nothing is known of the account, and a seller who signed out could not sign in again.
+  return blocked(serverUnreachable ? SERVER_UNREACHABLE : '请登录或查看账号状态');
+}
+
 function networkVerdict({ serviceUnsaved, serverUnreachable }: CheckFacts): Verdict {
   if (serviceUnsaved) return blocked(SERVICE_NOT_SAVED);
-  if (serverUnreachable) return blocked('连接暂时不可用，请重新检测');
+  if (serverUnreachable) return blocked(SERVER_UNREACHABLE);
   return { detail: '开始时检查连接', status: 'pending', blocking: false };
 }
 
 export function describeChecks(facts: CheckFacts): ShellCheck[] {
   const overlay = facts.overlayVisible ? ready('已打开') : blocked('字幕窗已关闭');
-  const account = facts.membershipAllowsStart ? ready('账号可用') : blocked('请登录或查看账号状态');
   return [
     { id: 'microphone', label: '麦克风', ...microphoneVerdict(facts) },
     { id: 'audio', label: '直播软件', ...audioVerdict(facts) },
     { id: 'overlay', label: '字幕窗', ...overlay },
-    { id: 'account', label: '账号', ...account },
+    { id: 'account', label: '账号', ...accountVerdict(facts) },
     { id: 'network', label: '服务连接', ...networkVerdict(facts) },
   ];
 }

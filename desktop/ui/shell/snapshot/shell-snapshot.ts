@@ -4,8 +4,10 @@ import type { UpdateStatus } from '../../../src/shared/host/updates.ts';
 import type { MinuteRates, PriceItem } from '../../../src/shared/membership/bean-pricing.ts';
 import type { DirectWalletStatus } from '../../../src/shared/membership/membership-platform-types.ts';
 import type { SelectOption } from '../../dom/update.ts';
+import type { AlertId } from '../../messages/alerts.ts';
 import type { HostedStopStatus } from '../../state/records/last-session-record.ts';
 import type { RecapCounters } from '../../state/records/live-record.ts';
+import type { StandingFault } from '../../state/records/running-session.ts';
 
 export type ShellPhase = 'idle' | 'starting' | 'live' | 'stopping' | 'summary' | 'error';
 
@@ -122,6 +124,8 @@ export interface ShellSnapshot {
   readonly outputMode: OutputMode;
   readonly output: ShellOutput;
   readonly connection: { readonly reconnecting: boolean; readonly attempt: number };
+  /** Of the running session. The notice tells it. */
+  readonly fault: StandingFault | null;
   readonly inputHeld: boolean;
   readonly audienceQueuedMs: number | null;
   readonly voice: string;
@@ -139,6 +143,8 @@ export interface ShellSnapshot {
   readonly onboarding: { readonly step: number; readonly completed: boolean };
   readonly virtualAudio: { readonly installed: boolean };
   readonly notice: string;
+  /** The most urgent one that the seller has not confirmed. */
+  readonly alert: AlertId | null;
 }
 
 export function isSessionActive(phase: ShellPhase): boolean {

@@ -126,6 +126,8 @@ export const IDLE: ShellSnapshot = {
   onboarding: { step: 3, completed: true },
   virtualAudio: { installed: true },
   notice: '',
+  alert: null,
+  fault: null,
 };
 
 export const SIGNED_OUT = changed(IDLE, {

@@ -41,6 +41,8 @@ export class LastSessionRecord {
   begin(): void {
     this.sessionAccountId = this.#account.signedInAccountId;
     this.lastSessionRecord = NO_SESSION;
+    // Or it would hide why this start fails.
+    this.historySaveNotice = '';
   }
 
   end(session: EndedSession): void {

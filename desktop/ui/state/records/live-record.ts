@@ -61,7 +61,7 @@ export class LiveRecord {
   sessionMemoryContext: LiveMemoryContext | null = null;
   /** The memory context, with its materials, has reached a ready provider session. */
   materialsContextSubmitted = false;
-  /** Wall clock; 0 while no session runs. */
+  /** From `steadyNow`; 0 while no session runs. */
   sessionStartedAtEpochMs = 0;
   /** The same moment on the monotonic clock. */
   sessionStartedAtMs = 0;

@@ -1,10 +1,14 @@
 // The live session object, as the workbench and the shell see it. The class itself lies in a higher folder.
 
+/** Why the audience gets no voice now. Each is the name of its text in `LIVE_NOTICES`. */
+export type StandingFault = 'keyRefused' | 'neverConnected' | 'microphoneLost' | 'outputLost';
+
 export interface RunningSession {
   /** Its stop is waiting for the last sentences. */
   readonly draining: boolean;
   readonly hasTranslationBeenReady: boolean;
   readonly translationRecoveryState: { readonly reconnecting: boolean; readonly attempt: number };
+  readonly standingFault: StandingFault | null;
   /** The pause length that the provider confirmed; null without a usable connection. */
   readonly currentQwenSilenceDurationMs: number | null;
   /** How much of the provider's voice waits to be played; null with a separate voice. */

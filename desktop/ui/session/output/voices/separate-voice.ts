@@ -6,6 +6,7 @@ import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.t
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { elapsedMs } from '../../events/rounding.ts';
+import { isOwnKeyRefusal } from '../../provider-events/provider-error.ts';
 import { ttsStreamUrl } from '../../routes/session-addresses.ts';
 import { START_CANCELLED } from '../../session-context.ts';
 import type { Parts } from '../../session-parts.ts';
@@ -23,6 +24,7 @@ export class SeparateVoice {
   #player: SplitTtsPlayer | null = null;
   #connected = false;
   #unavailable = false;
+  #keyRefused = false;
   #queue = EMPTY_QUEUE;
   #reportedDrops = 0;
   #recoveryAttempt = 0;
@@ -44,6 +46,11 @@ export class SeparateVoice {
   /** The connection has failed for good, and no new one is ready yet. */
   get unavailable(): boolean {
     return this.#unavailable;
+  }
+
+  /** The provider refused the seller's key at the last attempt to connect. */
+  get keyRefused(): boolean {
+    return this.#keyRefused;
   }
 
   get queue(): Readonly<typeof EMPTY_QUEUE> {
@@ -73,6 +80,7 @@ export class SeparateVoice {
     const url = () => ttsStreamUrl(ctx.settings, ctx.apiConnectionPlan.voice, ctx.socketTargets());
     const failure = await Promise.try(() => player.connect(url())).then(() => null, errorMessage);
     if (gate.stopping) throw new Error(START_CANCELLED);
+    this.#keyRefused = failure !== null && isOwnKeyRefusal(ctx.settings, failure);
     if (failure !== null) {
       this.#onStatus(player, 'failed');
       events.recordVoice(voiceProvider, '.prewarm.independent_tts_unavailable', { errorLength: failure.length });

@@ -7,6 +7,7 @@ import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
+import { SERVER_UNREACHABLE } from '../../snapshot/checks.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
 import { createPrimaryAction, stopSession } from '../../widgets/primary-action.ts';
@@ -23,7 +24,11 @@ export function renderHomeView(context: ShellViewContext): Screen {
   const primary = createPrimaryAction((action) => (action === 'stop' ? stopSession(context) : void start()));
   const description = shellElement('p', 'tf-home-description');
   const speakerWarning = warningLine();
-  const blocker = warningLine();
+  const recheck = withFocusKey(
+    shellButton(SHELL_TEXT.recheck, () => void run('devices', () => facade.recheckDevices()), 'text'),
+    'home-recheck',
+  );
+  const blocker = warningLine(recheck);
   const language = createSelector(context, LANGUAGE_SETTING, 'language-selector', SHELL_TEXT.language);
   const voice = createSelector(context, VOICE_SETTING, 'voice-selector', '声音');
   const output = createSelector(context, OUTPUT_SETTING, 'output-selector', '译音输出');
@@ -48,6 +53,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
     setTextOrHide(description, view.description);
     speakerWarning.show(view.speakerWarning);
     blocker.show(view.blocker);
+    setHidden(recheck, view.blocker !== SERVER_UNREACHABLE);
     for (const selector of [language, voice, output]) selector.update(snapshot);
     for (const { element } of [voice, output]) setHidden(element, !view.speaks);
     subtitleSwitch.update(snapshot, snapshot.locked);
@@ -71,8 +77,8 @@ export function renderHomeView(context: ShellViewContext): Screen {
   return { element: shellElement('div', 'tf-home tf-horizon', updateNotice.element, sky, sea), update };
 }
 
-function warningLine(): { element: HTMLElement; show(text: string): void } {
-  const element = shellBanner('');
+function warningLine(action?: HTMLElement): { element: HTMLElement; show(text: string): void } {
+  const element = shellBanner('', 'warning', action);
   return {
     element,
     show(text) {

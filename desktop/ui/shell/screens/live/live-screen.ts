@@ -49,7 +49,7 @@ export function renderLiveView(context: ShellViewContext): Screen {
     const now = performance.now();
     recovery = nextRecovery(recovery, snapshot, now);
     const view = liveView(snapshot, recovery, now);
-    setAttributes(element, { 'data-activity': view.activity, 'data-strip': view.strip });
+    setAttributes(element, { 'data-activity': view.activity, 'data-strip': view.strip, 'data-fault': snapshot.fault });
     setText(title, view.title);
     setText(clock, view.clock);
     audience.draw(view.audienceLevel, view.audienceText);

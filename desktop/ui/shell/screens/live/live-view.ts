@@ -22,9 +22,9 @@ const AUDIENCE_TEXTS: Readonly<Record<AudienceLag['level'], (seconds: number) =>
   'slow-down': SHELL_TEXT.audienceSlowDown,
 };
 
-export function nextRecovery(previous: Recovery, { phase, connection }: ShellSnapshot, now: number): Recovery {
+export function nextRecovery(previous: Recovery, { phase, connection, fault }: ShellSnapshot, now: number): Recovery {
   const reconnecting = phase === 'live' && connection.reconnecting;
-  const restored = previous.reconnecting && !reconnecting && phase === 'live';
+  const restored = previous.reconnecting && !reconnecting && phase === 'live' && !fault;
   return { reconnecting, restoredUntil: restored ? now + RESTORED_NOTICE_MS : previous.restoredUntil };
 }
 
@@ -37,15 +37,17 @@ function connectionStrip({ connection, inputHeld }: ShellSnapshot, recovery: Rec
   return inputHeld ? ({ strip: 'held', stripText: SHELL_TEXT.heldNote } as const) : { strip: null, stripText: '' };
 }
 
-function activity({ phase, inputHeld }: ShellSnapshot) {
+function activity({ phase, inputHeld, fault }: ShellSnapshot) {
   if (phase === 'stopping') return { activity: 'stopping', title: '正在结束翻译' };
+  // Without its output device, a session still makes subtitles.
+  if (fault && fault !== 'outputLost') return { activity: 'held', title: SHELL_TEXT.summaryStopped };
   return inputHeld ? { activity: 'held', title: SHELL_TEXT.held } : { activity: 'translating', title: SHELL_TEXT.live };
 }
 
 /** An empty text means that its element is hidden. */
 export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
   const { phase, outputMode, inputHeld } = snapshot;
-  const lag = audienceLag(snapshot.audienceQueuedMs);
+  const lag = snapshot.fault ? null : audienceLag(snapshot.audienceQueuedMs);
   const speaks = outputMode !== 'subtitles';
   const holdLabel = inputHeld ? SHELL_TEXT.resumeTranslation : SHELL_TEXT.holdTranslation;
   return {

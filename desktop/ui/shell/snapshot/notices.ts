@@ -1,0 +1,43 @@
+// What the banners say. A fault that lasts is read from the state, because the next message would wipe it off the line.
+import type { AlertId } from '../../messages/alerts.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { userMessageOrEmpty } from '../../messages/user-message.ts';
+import { paymentsUiEnabled } from '../../state/payment-flags.ts';
+import type { StandingFault } from '../../state/records/running-session.ts';
+import type { RendererState } from '../../state/renderer-state.ts';
+import type { WorkbenchReader } from './workbench-reader.ts';
+
+const SAVED_OUTPUT_MISSING =
+  '没找到上次使用的声音输出设备，译音会改从系统默认设备播放。请接好设备，或重新选择译音输出。';
+
+export function standingFault({ live }: RendererState): StandingFault | null {
+  if (!live.liveRunning) return null;
+  return live.currentSession?.standingFault ?? (live.outputDeviceLost ? 'outputLost' : null);
+}
+
+function lesserFault({ live, account, settings }: RendererState, reader: WorkbenchReader): string {
+  if (live.liveRunning) return account.membershipState?.serverReachable === false ? LIVE_NOTICES.membershipOffline : '';
+  const { outputMode, outputDeviceId } = settings.loaded;
+  const listed = reader.outputs().flatMap(({ id }) => id || []);
+  // Nothing is listed while the devices cannot be read.
+  const missing = outputDeviceId !== '' && listed.length > 0 && !listed.includes(outputDeviceId);
+  return missing && outputMode === 'voice' && account.signedInAccountId !== null ? SAVED_OUTPUT_MISSING : '';
+}
+
+export function readNotice(state: RendererState, reader: WorkbenchReader): string {
+  const { text, tone } = reader.message();
+  const fault = standingFault(state);
+  return (
+    (fault && LIVE_NOTICES[fault]) ||
+    state.lastSession.historySaveNotice ||
+    (tone === 'error' || tone === 'warning' ? userMessageOrEmpty(text) : '') ||
+    lesserFault(state, reader) ||
+    (paymentsUiEnabled() ? reader.paymentSuccess() : '')
+  );
+}
+
+/** The host remembers a rebuilt memory from one run to the next, and refuses a voice until it is confirmed. */
+export function readAlert({ alerts, stores }: RendererState): AlertId | null {
+  const recovery = stores.currentMemory?.recovery;
+  return recovery?.requiresAcknowledgement && !recovery.acknowledged ? 'memory-rebuilt' : (alerts.mostUrgent ?? null);
+}

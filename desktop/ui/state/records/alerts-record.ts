@@ -1,0 +1,36 @@
+// Which alerts about this computer have come up, and which of them the seller has confirmed.
+import type { BootstrapReply } from '../../../src/shared/bridge/bootstrap.ts';
+import type { OperationalWarning } from '../../../src/shared/host/operations.ts';
+import { isOneOf } from '../../../src/shared/values.ts';
+import { ALERT_MESSAGES, type AlertId } from '../../messages/alerts.ts';
+
+const ALERT_IDS = Object.keys(ALERT_MESSAGES) as AlertId[];
+const WRITE_FAILURES = ['low-disk', 'write-failed', 'session-metrics-write'];
+
+export class AlertsRecord {
+  readonly #raised = new Set<AlertId>();
+  /** A full disk is reported again every few seconds, so a confirmed alert stays away for the rest of the run. */
+  readonly #confirmed = new Set<AlertId>();
+
+  get mostUrgent(): AlertId | undefined {
+    return ALERT_IDS.find((id) => this.#raised.has(id) && !this.#confirmed.has(id));
+  }
+
+  noteStartUp({ previousRunUnclean, settingsRecovery, marketCompliance, operationalWarnings }: BootstrapReply): void {
+    if (previousRunUnclean) this.#raised.add('unclean-run');
+    if (settingsRecovery.performed)
+      this.#raised.add(settingsRecovery.kind === 'backup-restored' ? 'settings-restored' : 'settings-reset');
+    if (isOneOf(marketCompliance.recovery.kind, ['corrupt', 'oversized'])) this.#raised.add('market-rules-damaged');
+    for (const warning of operationalWarnings) this.noteWarning(warning);
+  }
+
+  /** Only the code is read: the message may quote a path. Other warnings concern support, not the seller. */
+  noteWarning({ code }: Pick<OperationalWarning, 'code'>): void {
+    if (WRITE_FAILURES.includes(code)) this.#raised.add('disk-full');
+    else if (isOneOf(code, ALERT_IDS)) this.#raised.add(code);
+  }
+
+  confirm(id: AlertId): void {
+    this.#confirmed.add(id);
+  }
+}

@@ -1,4 +1,5 @@
 // A private sound server: a microphone that plays a given file, and a virtual cable that records what a page plays.
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, writeFileSync } from 'node:fs';
 import { startHelper, stopHelper, type Helper } from '../../desktop/scripts/helper-process.ts';
@@ -21,6 +22,8 @@ export interface VirtualAudio {
   speak(wavFile: string): Promise<void>;
   /** Settles once the recording runs. */
   recordCable(sampleRate?: number): Promise<Recording>;
+  unplug(device: keyof typeof PLUGS): void;
+  plugIn(device: keyof typeof PLUGS): void;
   stop(): Promise<void>;
 }
 
@@ -29,13 +32,18 @@ const described = (label: string) => `'device.description="${label}"'`;
 const sink = (name: string, label: string) =>
   `load-module module-null-sink sink_name=${name} rate=48000 norewinds=1 sink_properties=${described(label)}`;
 
+const PLUGS = {
+  cable: sink('cable', DEVICE_LABELS.cable),
+  // Chromium lists no monitor as a microphone, but it does list a copy of one.
+  microphone: `load-module module-remap-source master=mouth.monitor source_name=microphone source_properties=${described(DEVICE_LABELS.microphone)}`,
+};
+
 const serverScript = (socket: string) =>
   [
     sink('speakers', DEVICE_LABELS.speakers),
-    sink('cable', DEVICE_LABELS.cable),
+    PLUGS.cable,
     sink('mouth', 'Mouth'),
-    // Chromium lists no monitor as a microphone, but it does list a copy of one.
-    `load-module module-remap-source master=mouth.monitor source_name=microphone source_properties=${described(DEVICE_LABELS.microphone)}`,
+    PLUGS.microphone,
     'set-default-sink speakers',
     'set-default-source microphone',
     // Loaded last, so that everything is ready once the socket exists.
@@ -55,7 +63,14 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
   await until(() => existsSync(socket) || server.child.exitCode !== null);
   if (!existsSync(socket)) throw new Error(`The sound server did not start: ${server.errorOutput()}`);
 
+  const control = (...args: string[]) => execFileSync('pactl', args, { env: environment }).toString();
+
   return {
+    unplug(device) {
+      const modules = control('list', 'short', 'modules').split('\n');
+      control('unload-module', modules.find((line) => line.includes(`_name=${device} `))!.split('\t')[0]!);
+    },
+    plugIn: (device) => void control(...PLUGS[device].split(' ')),
     async speak(wavFile) {
       const player = start('paplay', '--device=mouth', wavFile);
       // There is no exit code if the desktop was closed during playback.

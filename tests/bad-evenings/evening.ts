@@ -1,0 +1,112 @@
+// A seller at the shell of the real application, for the walks in which something goes wrong.
+import { globSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { until } from '../../desktop/src/base/testing/until.ts';
+import type { Settings } from '../../desktop/src/shared/host/settings.ts';
+import type { StandInsOptions } from '../../stand-ins/network/start-stand-ins.ts';
+import type { LaunchOptions } from '../harness/application.ts';
+import { startReadySeller, type ReadySeller, type Road } from '../harness/ready-seller.ts';
+import { launchAccepted } from '../harness/started-application.ts';
+import { SALE } from '../live/sale.ts';
+
+type Launched = Awaited<ReturnType<typeof launchAccepted>>;
+
+export interface EveningOptions {
+  readonly settings?: Partial<Settings>;
+  readonly standIns?: StandInsOptions;
+  readonly launch?: LaunchOptions;
+  /** Runs in the main page before its own scripts. */
+  readonly pageScript?: () => void;
+}
+
+export async function picture(page: Page, name: string): Promise<void> {
+  const folder = process.env.TINGFAN_PICTURES;
+  if (folder) await page.screenshot({ path: join(folder, `${name}.png`), animations: 'disabled' });
+}
+
+/** Waits until a transcript on the disk holds this text. The host lists none that it is still recording. */
+export function savedOnDisk({ desktop: { userData }, ask }: ReadySeller, text: string): Promise<boolean> {
+  return until(async () => {
+    const [metadata] = globSync('translation-history/*/*/metadata.vault', { cwd: userData });
+    const record = metadata && (await ask('getTranslationHistory', basename(dirname(metadata)), 0));
+    return record && record.entries.slice(0, record.entryCount).some((entry) => entry.final && entry.text === text);
+  });
+}
+
+/** Only what is on the screen counts: the hidden workbench says much that the seller never sees. */
+export function shellOf({ main, pressDialogButton }: Launched, { say }: Pick<ReadySeller, 'say'>, road: Road) {
+  const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true });
+  const press = (name: string | RegExp) => button(name).click();
+  const visible = (text: string | RegExp) => main.getByText(text).filter({ visible: true }).first();
+
+  async function sees(text: string | RegExp, pictureName?: string, timeout = 30_000): Promise<void> {
+    await visible(text)
+      .waitFor({ timeout })
+      .catch(async (cause: unknown) => {
+        throw new Error(`Never saw ${text}. The window shows: ${await main.innerText('body')}`, { cause });
+      });
+    if (pictureName) await picture(main, pictureName);
+  }
+
+  /** The start waits until the microphone has been heard. */
+  async function pressStart(): Promise<void> {
+    const microphone = main.locator('.tf-ready-item', { hasText: '麦克风' });
+    if ((await microphone.getAttribute('data-state')) !== 'ready') {
+      await microphone.getByRole('button').click();
+      while ((await microphone.getAttribute('data-state')) !== 'ready') await say(0);
+    }
+    await press('开始翻译');
+  }
+
+  return {
+    button,
+    press,
+    sees,
+    picture: (name: string) => picture(main, name),
+    pressStart,
+    noLongerSees: (text: string | RegExp) => visible(text).waitFor({ state: 'hidden' }),
+    async start(): Promise<void> {
+      await pressStart();
+      if (road === 'platform') await pressDialogButton('开始同传');
+      await sees('同传翻译中');
+    },
+    /** The stand-in answers in the order of `SALE`, whatever is said. */
+    async sell(answer: number): Promise<void> {
+      await say(0);
+      await sees(SALE[answer]!.translation);
+    },
+    async stop(): Promise<void> {
+      await press('结束翻译');
+      await sees('这场辛苦了');
+    },
+    /** Opens the newest transcript. */
+    async openTranscript(): Promise<void> {
+      await press('翻译记录');
+      await main.locator('[data-focus-key^="record-"]').first().click();
+    },
+  };
+}
+
+/** Signed in, past the set-up, and on the home screen. */
+export async function beginEvening(
+  scope: Parameters<typeof startReadySeller>[0],
+  road: Road,
+  options: EveningOptions = {},
+) {
+  const seller = await startReadySeller(scope, options.standIns, options.launch);
+  await seller.main.evaluate(() => {
+    localStorage.setItem('tingfan.shell.preparation.v1', JSON.stringify({ step: 3, completed: true }));
+  });
+  if (options.pageScript) await seller.main.addInitScript(options.pageScript);
+  await seller.prepare(road, options.settings);
+  return {
+    seller,
+    shell: shellOf(seller, seller, road),
+    /** The next start, on the same desktop and folder. */
+    async launchAgain() {
+      const application = await launchAccepted(seller.desktop, { ...options.launch, standIns: seller.standIns });
+      return { ...application, shell: shellOf(application, seller, road) };
+    },
+  };
+}

@@ -133,6 +133,7 @@ export async function platformRoute(t: TestContext, certificate = officialCertif
     gatewayConnection,
     logs,
     balances,
+    events,
     grant,
     open,
     start: async () => transport.bind(await grant(), gatewayConnection),

@@ -125,6 +125,7 @@ export interface DeviceCalls {
   readAudioDevicesFromButton(): Promise<void>;
   watchOutputDevice(read: DeviceRead): void;
   stopMicrophoneLevelMeter(): void;
+  levelMeterRuns(): boolean;
   microphoneCount(): number;
   /** Null until something was heard. The default microphone has the empty id. */
   heardMicrophoneId(): string | null;

@@ -50,6 +50,7 @@ export function createDeviceLists({ elements, state, messages, workbench }: Port
   let microphoneCount = 0;
   let heardMicrophoneId: string | null = null;
   let permitted = false;
+  let meter: AbortSignal | null = null;
 
   async function openMeteredMicrophone(): Promise<void> {
     const signal = meters.renew();
@@ -58,6 +59,7 @@ export function createDeviceLists({ elements, state, messages, workbench }: Port
     permitted = true;
     // A session draws the level bar itself.
     if (signal.aborted || live.liveRunning) return releaseStream(opened.stream);
+    meter = signal;
     runLevelMeter(opened.stream, { bar: elements.micLevel, signal, onHeard: () => (heardMicrophoneId = opened.id) });
   }
 
@@ -120,6 +122,7 @@ export function createDeviceLists({ elements, state, messages, workbench }: Port
     watchOutputDevice,
     stopMicrophoneLevelMeter: () => meters.end(),
     microphoneCount: () => microphoneCount,
+    levelMeterRuns: () => meter?.aborted === false,
     heardMicrophoneId: () => heardMicrophoneId,
     clearHeardMicrophone(): void {
       heardMicrophoneId = null;

@@ -76,6 +76,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     microphone: settings.microphoneId,
     microphones: reader.microphones(),
     microphoneLevel: reader.microphoneLevel(),
+    microphoneListening: account.levelMeterRuns(),
     subtitle: {
       visible: reader.overlayVisible(),
       fontSize: settings.subtitleFontSize,

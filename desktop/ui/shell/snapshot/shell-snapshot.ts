@@ -137,6 +137,8 @@ export interface ShellSnapshot {
   readonly microphones: readonly SelectOption[];
   /** From 0 to 1. */
   readonly microphoneLevel: number;
+  /** Between sessions: the level meter is open, so a spoken word would be noticed. */
+  readonly microphoneListening: boolean;
   readonly subtitle: SubtitleStyle & { readonly visible: boolean };
   readonly liveCommercePhrases: boolean;
   readonly publicChat: ShellPublicChat;

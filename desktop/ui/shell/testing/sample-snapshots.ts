@@ -120,6 +120,7 @@ export const IDLE: ShellSnapshot = {
   microphone: 'usb',
   microphones: choices({ usb: '麦克风 (USB Audio Device)', array: '麦克风阵列 (Realtek Audio)' }),
   microphoneLevel: 0.6,
+  microphoneListening: true,
   subtitle: { visible: true, fontSize: 34, position: 'bottom', displayMode: 'target-only', clickThrough: true },
   liveCommercePhrases: true,
   publicChat: { available: true, enabled: true, handle: '@greenpine', connected: false },

@@ -3,7 +3,7 @@ import { setDisabled } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
-import { setAttributes, setHidden, setText } from '../../../dom/update.ts';
+import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { ShellViewContext } from '../../frame/screen.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
@@ -31,6 +31,7 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
       `ready-${key}`,
     );
   const meter = microphoneLevelMeter();
+  const speakNow = setAttributes(shellElement('span', 'tf-ready-prompt'), { role: 'status' });
   const recheck = fix(SHELL_TEXT.recheck, 'devices', () => facade.recheckDevices());
   const openOverlay = fix('打开', 'overlay', () => facade.showOverlay());
   const routingDetail = shellElement('span', 'tf-muted tf-ellipsis');
@@ -42,19 +43,21 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
     'ready-routing',
   );
   const subtitles = shellElement('div');
-  const drawMicrophone = readinessItem(microphone, SHELL_TEXT.microphone, meter, recheck);
+  const drawMicrophone = readinessItem(microphone, SHELL_TEXT.microphone, meter, speakNow, recheck);
   const drawRouting = readinessItem(routing, SHELL_TEXT.liveSoftware, routingDetail, routingLink);
   const drawSubtitles = readinessItem(subtitles, '字幕', openOverlay);
   const element = shellElement('div', 'tf-readiness', microphone, routing, subtitles);
 
   return {
     element: setAttributes(element, { role: 'group', 'aria-label': '准备状态' }),
-    draw(items: Items, { locked, microphoneLevel, subtitle }: ShellSnapshot): void {
+    draw(items: Items, { locked, microphoneLevel, microphoneListening, subtitle }: ShellSnapshot): void {
       const { detail } = items.routing;
       drawMicrophone(items.microphone);
       drawRouting(items.routing);
       drawSubtitles(items.subtitles);
       showLevel(meter, microphoneLevel);
+      // A press on start goes no further until the microphone was heard, and the seller must know what it waits for.
+      setTextOrHide(speakNow, microphoneListening && items.microphone.state === 'neutral' ? '请说句话确认音量条' : '');
       setText(routingDetail, detail);
       setAttributes(routing, { 'aria-label': `${SHELL_TEXT.liveSoftware}：${detail}，打开直播软件接入设置` });
       setHidden(recheck, items.microphone.state === 'ready');

@@ -6,6 +6,21 @@ export type Control = HTMLButtonElement | HTMLInputElement | HTMLSelectElement |
 /** Present only while a control is busy: whether it stays disabled afterwards. */
 const DISABLED_AFTER = 'data-disabled-after';
 
+/** A disabled control cannot hold the focus. These get it when they are enabled, unless the user has moved on. */
+const owedFocus = new WeakSet<HTMLElement>();
+
+function applyDisabled(control: Control, disabled: boolean): void {
+  if (disabled && control === document.activeElement) owedFocus.add(control);
+  control.toggleAttribute('disabled', disabled);
+  if (disabled || !owedFocus.delete(control)) return;
+  if (document.activeElement === document.body) control.focus({ preventScroll: true });
+}
+
+export function focusWhenEnabled(element: HTMLElement): void {
+  if (element.matches(':disabled')) owedFocus.add(element);
+  else element.focus();
+}
+
 export function isBusy(control: Control): boolean {
   return control.hasAttribute(DISABLED_AFTER);
 }
@@ -13,7 +28,7 @@ export function isBusy(control: Control): boolean {
 /** Always use this instead of `disabled`: a redraw must not enable a control whose request is still under way. */
 export function setDisabled(control: Control, disabled: boolean): void {
   if (isBusy(control)) setAttributes(control, { [DISABLED_AFTER]: disabled });
-  else control.toggleAttribute('disabled', disabled);
+  else applyDisabled(control, disabled);
 }
 
 /**
@@ -26,19 +41,16 @@ export async function whileBusy<Result>(
 ): Promise<Result | undefined> {
   const all = [controls].flat();
   if (all.some(isBusy)) return undefined;
-  const focused = all.find((control) => control === document.activeElement);
   for (const control of all) {
     setAttributes(control, { [DISABLED_AFTER]: control.disabled, 'aria-busy': true });
-    control.disabled = true;
+    applyDisabled(control, true);
   }
   try {
     return await work();
   } finally {
     for (const control of all) {
-      control.disabled = control.getAttribute(DISABLED_AFTER) === 'true';
+      applyDisabled(control, control.getAttribute(DISABLED_AFTER) === 'true');
       setAttributes(control, { [DISABLED_AFTER]: null, 'aria-busy': null });
     }
-    // A disabled control loses the focus. Give it back, unless the user has moved on.
-    if (document.activeElement === document.body) focused?.focus({ preventScroll: true });
   }
 }

@@ -2,15 +2,19 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { pageTests } from '../testing/page-tests.ts';
+import type * as busy from './busy.ts';
 import type * as controls from './controls.ts';
 import type * as dialog from './dialog.ts';
 import type * as questions from './questions.ts';
 import type * as builder from './shell-element.ts';
 
-const openPage = pageTests<typeof dialog & typeof questions & typeof controls & typeof builder>(import.meta, {
-  modules: ['./dialog.ts', './questions.ts', './controls.ts', './shell-element.ts'],
-  body: '<div id="shell-root"><button>首页</button></div><button id="opener">打开</button>',
-});
+const openPage = pageTests<typeof dialog & typeof questions & typeof controls & typeof builder & typeof busy>(
+  import.meta,
+  {
+    modules: ['./dialog.ts', './questions.ts', './controls.ts', './shell-element.ts', './busy.ts'],
+    body: '<div id="shell-root"><button>首页</button></div><button id="opener">打开</button>',
+  },
+);
 
 const focused = (page: Page) =>
   page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
@@ -41,6 +45,19 @@ test('focuses the first usable control, keeps Tab inside, and returns the focus 
   assert.equal(await focused(page), '关闭');
   await page.getByRole('dialog', { name: '选择声音' }).press('Escape');
   await page.locator('dialog').waitFor({ state: 'detached' });
+  assert.equal(await focused(page), '打开');
+});
+
+test('an opener that is disabled when its dialog closes gets the focus once it is enabled', async (t) => {
+  const { page, ui } = await openPage(t);
+  await page.focus('#opener');
+  await ui.evaluate(({ openDialog, shellElement, setDisabled }) => {
+    const opener = document.querySelector<HTMLButtonElement>('#opener')!;
+    const dialog = openDialog('纠正这句话', shellElement('div'));
+    setDisabled(opener, true);
+    dialog.close();
+    setDisabled(opener, false);
+  });
   assert.equal(await focused(page), '打开');
 });
 

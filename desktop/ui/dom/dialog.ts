@@ -1,4 +1,5 @@
 // The modal dialog of the main window, with its focus rules. Each opening builds a new one, and closing removes it.
+import { focusWhenEnabled } from './busy.ts';
 import { shellIconButton } from './controls.ts';
 import { findByFocusKey } from './focus-key.ts';
 import { whenEnded } from './lifetime.ts';
@@ -44,7 +45,8 @@ export function openDialog(title: string, content: HTMLElement, options: DialogO
     element.remove();
     lifetime.abort();
     options.onClose?.();
-    (findOpener(opener) ?? document.querySelector<HTMLElement>('#shell-root button'))?.focus();
+    const next = findOpener(opener) ?? document.querySelector<HTMLElement>('#shell-root button');
+    if (next) focusWhenEnabled(next);
   }
 
   element.addEventListener('close', close);

@@ -1,4 +1,4 @@
-// A stable name for a control, by which its successor is found after its screen was built anew.
+// Keeping the focus when a screen is built anew: a control's stable name finds its successor.
 
 export function withFocusKey<Kind extends HTMLElement>(element: Kind, key: string): Kind {
   element.dataset.focusKey = key;
@@ -7,4 +7,11 @@ export function withFocusKey<Kind extends HTMLElement>(element: Kind, key: strin
 
 export function findByFocusKey(root: ParentNode, key: string | undefined): HTMLElement | null {
   return key ? root.querySelector(`[data-focus-key="${CSS.escape(key)}"]`) : null;
+}
+
+/** When the focused control has been removed, hidden or disabled, the keyboard goes on from `region`. */
+export function catchFocus(region: HTMLElement): void {
+  const focused = document.activeElement;
+  const usable = focused && focused !== document.body && focused.checkVisibility() && !focused.matches(':disabled');
+  if (!usable) region.focus({ preventScroll: true });
 }

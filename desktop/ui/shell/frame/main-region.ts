@@ -1,5 +1,5 @@
 // The region that holds the screen. It carries the focus, typed text and scroll offset over to the next one.
-import { findByFocusKey } from '../../dom/focus-key.ts';
+import { catchFocus, findByFocusKey } from '../../dom/focus-key.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
 import type { Screen } from './screen.ts';
@@ -29,9 +29,11 @@ export class MainRegion {
     const successor = findByFocusKey(this.element, focused?.dataset.focusKey);
     if (successor instanceof HTMLInputElement && typed !== null) successor.value = typed;
     successor?.focus({ preventScroll: true });
+    if (focused) catchFocus(this.element);
   }
 
   clear(): void {
+    if (this.#focused()) this.element.focus({ preventScroll: true });
     this.#screen?.dispose?.();
     this.#screen = null;
     this.element.replaceChildren();

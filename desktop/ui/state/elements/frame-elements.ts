@@ -8,6 +8,7 @@ export const FRAME_ELEMENTS = {
   version: ['any', 'version-badge'],
   runtime: ['any', 'header-runtime'],
   legacyWorkbench: 'any',
+  workbenchMain: 'any',
   shellLegacyDialogRoot: 'any',
   headerMoreMenu: 'details',
   onboardingButton: 'button',

@@ -4,6 +4,7 @@ import type { PublicChatReplyPreview, ReplySafetyReview } from '../../../src/sha
 import type { PublicChatStatus } from '../../../src/shared/public-chat/public-chat-status.ts';
 import { setDisabled } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
+import { catchFocus } from '../../dom/focus-key.ts';
 import { createKeyedList, type Row } from '../../dom/keyed-list.ts';
 import { on } from '../../dom/listeners.ts';
 import { setAttributes, setText, setValue } from '../../dom/update.ts';
@@ -156,6 +157,8 @@ export function createReplyComposer(ports: ComposerPorts & ChatCalls) {
       else if (language.value)
         resetReplyPreview(`已提示为${message.detectedLanguageLabel}；请输入中文并生成发送预览。`);
       else resetReplyPreview('这条短弹幕的语言不明确，请先手动选择回复语言。');
+      // Without a question all the composer's controls are disabled.
+      if (!message) catchFocus(elements.publicChatFeed);
     },
 
     /** Puts the text in place of the seller's, drops the preview and gives the field the focus. */

@@ -2,6 +2,7 @@
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { whileBusy } from '../../dom/busy.ts';
+import { catchFocus } from '../../dom/focus-key.ts';
 import { on } from '../../dom/listeners.ts';
 import { setAttributes, setHidden, setText, setValue } from '../../dom/update.ts';
 import { readPageMark, writePageMark } from '../../state/page-marks.ts';
@@ -104,6 +105,7 @@ export function createNavigation({ elements, state, messages, account, closeRead
     markPressed(elements.workspaceButtons, 'workspaceTarget', view);
     for (const section of elements.workspaceSections)
       section.classList.toggle('workspace-hidden', section.dataset.workspaceView !== view);
+    catchFocus(elements.workbenchMain);
     if (view !== 'setup') return window.scrollTo({ top: 0 });
     elements.deliverySettings.open = true;
     showSettingsSection(readPageMark('settings-section') ?? 'audio');

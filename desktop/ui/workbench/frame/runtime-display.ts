@@ -1,5 +1,6 @@
 // The header's pill and buttons, and the settings that a session locks, as the runtime state has them.
 import { setDisabled } from '../../dom/busy.ts';
+import { catchFocus } from '../../dom/focus-key.ts';
 import { on } from '../../dom/listeners.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes, setClass, setHidden, setText } from '../../dom/update.ts';
@@ -86,6 +87,7 @@ export function createRuntimeDisplay(ports: Ports) {
     setText(elements.start, '正在启动…');
     setText(elements.stop, '取消');
     setDisabled(elements.stop, false);
+    catchFocus(elements.workbenchMain);
   }
 
   function setRuntimeState(runtime: RuntimeState, label: string, detail = ''): void {

@@ -55,7 +55,8 @@ export async function servePage(site: PageSite, url: URL, request: IncomingMessa
   if (preparation.status === 'rejected') return void response.writeHead(204).end();
   const ownRequest = isOneOf(request.headers['sec-fetch-site'], ['none', 'same-origin']);
   const content = ownRequest ? await contentAt(site, url.pathname) : null;
-  if (content === null) return void response.writeHead(404).end();
+  // The browser asks for an icon by itself, and would report a missing one as an error of the page.
+  if (content === null) return void response.writeHead(url.pathname === '/favicon.ico' ? 204 : 404).end();
   const extension = extname(url.pathname) || '.html';
   // The browser keeps the compiled form only of a script that it may store. It still asks at every load.
   const etag = extension === '.js' ? `"${sha256Digest(content)}"` : null;

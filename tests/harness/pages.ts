@@ -1,5 +1,5 @@
 // The pages of one run as Playwright sees them, found by their window's role.
-import { chromium, type BrowserContext, type Page } from 'playwright-core';
+import { chromium, type BrowserContext, type ConsoleMessage, type Page } from 'playwright-core';
 import { until } from '../../desktop/src/base/testing/until.ts';
 
 /** From the first call on, every page of the run believes itself visible and focused: ask the screen about that. */
@@ -12,6 +12,8 @@ export interface Pages {
   pressDialogButton(label: string): Promise<string>;
   /** Waits for an open or save dialog and answers it with that path. */
   chooseFile(path: string): Promise<void>;
+  /** The uncaught errors, unhandled rejections and policy violations of all windows since the last call. */
+  takeProblems(): string[];
 }
 
 /** A click that closes its own window may be cut short by that. */
@@ -29,13 +31,29 @@ export async function pressClosingButton(page: Page, label: string): Promise<voi
 export function watchPages(endpoints: () => readonly string[]): Pages {
   const known = new Set<string>();
   const contexts: BrowserContext[] = [];
+  const problems: string[] = [];
+
+  async function watchProblems(page: Page): Promise<void> {
+    const noteError = (error: Error) => problems.push(`${page.url()}: ${error.stack || error.message}`);
+    // The browser reports a refusal by any of its policies as an error on the console.
+    const noteMessage = (message: ConsoleMessage) => {
+      if (message.type() === 'error') problems.push(`${page.url()}: ${message.text()}`);
+    };
+    page.on('pageerror', noteError).on('console', noteMessage);
+    // What happened before the page was found. A window may close before it answers.
+    (await page.pageErrors().catch(() => [])).forEach(noteError);
+    (await page.consoleMessages().catch(() => [])).forEach(noteMessage);
+  }
 
   async function attach(endpoint: string): Promise<void> {
     known.add(endpoint);
     // The pages keep their own fonts and colour scheme, and a chosen file its real path.
     const browser = await chromium.connectOverCDP(endpoint, { noDefaults: true, isLocal: true });
+    const context = browser.contexts()[0]!;
+    context.on('page', (page) => void watchProblems(page));
+    await Promise.all(context.pages().map(watchProblems));
     // Without a listener Playwright answers the page's dialogs itself, which would override the host's veto on closing.
-    contexts.push(browser.contexts()[0]!.on('dialog', () => {}));
+    contexts.push(context.on('dialog', () => {}));
   }
 
   function openPages(): Page[] {
@@ -56,6 +74,7 @@ export function watchPages(endpoints: () => readonly string[]): Pages {
   return {
     page: (role) => pageAt(`http://${role}.localhost/`),
     dialog,
+    takeProblems: () => [...new Set(problems.splice(0))],
     async pressDialogButton(label) {
       const page = await dialog();
       const text = await page.locator('main').innerText();

@@ -34,6 +34,8 @@ export interface Screen {
   window(role: string): Promise<ScreenWindow | undefined>;
   /** Writes a PNG file of the whole screen, or of a part. For one page alone there is Playwright's `screenshot`. */
   screenshot(file: string, part?: Rectangle): Promise<void>;
+  /** Row by row, each pixel a little-endian word 0x00RRGGBB. */
+  pixels(part: Rectangle): Promise<Buffer>;
   /** As "#rrggbb". */
   colourAt(point: Point): Promise<string>;
   /** A real click, which goes to whichever window receives mouse input there. */
@@ -89,6 +91,7 @@ export async function watchScreen(display: string): Promise<Screen> {
     async screenshot(file, part = { x: 0, y: 0, ...VIRTUAL_SCREEN }) {
       writeFileSync(file, encodePng(part, await pixelsOf(part)));
     },
+    pixels: pixelsOf,
     async colourAt(point) {
       const pixel = await pixelsOf({ ...point, width: 1, height: 1 });
       return `#${pixel.readUIntLE(0, 3).toString(16).padStart(6, '0')}`;

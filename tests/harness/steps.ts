@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 
 /** Each step goes on where the last one ended, so after a failure the others would only wait for their timeouts. */
-export function stepsIn(page: Page) {
+export function stepsIn(page: Pick<Page, 'innerText'>) {
   let lost = false;
   return function step(name: string, walk: () => Promise<void>): void {
     test(name, async (t) => {

@@ -18,6 +18,8 @@ export interface Recording {
 }
 
 export interface VirtualAudio {
+  /** From now on the microphone hears a quiet room. In exact silence the speech detector never calibrates. */
+  addRoomNoise(): void;
   /** Plays a WAV file into the microphone, in real time; settles when it is over. */
   speak(wavFile: string): Promise<void>;
   /** Settles once the recording runs. */
@@ -75,6 +77,11 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
       const player = start('paplay', '--device=mouth', wavFile);
       // There is no exit code if the desktop was closed during playback.
       if (await player.exited) throw new Error(`${wavFile} could not be spoken: ${player.errorOutput()}`);
+    },
+    addRoomNoise() {
+      // Random bytes are white noise; this volume puts it at about -62 dBFS.
+      const format = ['--format=s16le', '--rate=48000', '--channels=1', '--volume=8900'];
+      start('pacat', '--device=mouth', ...format, '/dev/urandom');
     },
     async recordCable(sampleRate = 24_000) {
       const format = ['--format=s16le', `--rate=${sampleRate}`, '--channels=1', '--latency-msec=50'];

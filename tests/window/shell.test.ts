@@ -1,6 +1,6 @@
-// A new seller's first day in the real application, by mouse: from the sign-in to a deleted transcript.
+// The shell in the real application, on ways that `tests/evening` does not take, such as a sign-in or a refused stop.
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, afterEach } from 'node:test';
 import { inRepository } from '../../desktop/scripts/repository.ts';
@@ -17,10 +17,11 @@ const desktop = await startDesktop({ after });
 const audio = await desktop.startAudio();
 const standIns = await startTestStandIns();
 after(standIns.close);
-const { main, ask, pressDialogButton, chooseFile } = await launchAccepted(desktop, { standIns, args: ['--support'] });
-const pageErrors: Error[] = [];
-main.on('pageerror', (error) => pageErrors.push(error));
-afterEach(() => assert.deepEqual(pageErrors.splice(0), []));
+const { main, ask, page, pressDialogButton, takeProblems } = await launchAccepted(desktop, {
+  standIns,
+  args: ['--support'],
+});
+afterEach(() => assert.deepEqual(takeProblems(), []));
 
 const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true });
 const press = (name: string | RegExp) => button(name).click();
@@ -63,6 +64,19 @@ step('a new seller signs in, agrees, and reaches home in four steps', async () =
   await picture('home');
 });
 
+step('the harness notices an error, a rejection and a policy violation, also in another window', async () => {
+  const overlay = await page('overlay');
+  await overlay.evaluate(() => {
+    reportError(new Error('planted error'));
+    void Promise.reject(new Error('planted rejection'));
+    new Image().src = 'data:,planted-picture';
+  });
+  const noticed: string[] = [];
+  await until(() => noticed.push(...takeProblems()) >= 3);
+  for (const expected of [/planted error/, /planted rejection/, /Content Security Policy/])
+    assert.match(noticed.join(), expected);
+});
+
 step('five taps show the same language in the workbench, and the banner leads back', async () => {
   await press('我的');
   await button(/^版本 /).click({ clickCount: 5 });
@@ -76,39 +90,6 @@ step('five taps show the same language in the workbench, and the banner leads ba
 step('a subtitle window that was closed from the task bar counts as closed', async () => {
   await desktop.screen.close('overlay');
   await button('打开').waitFor();
-});
-
-step('a term that was added in the settings reaches the provider with the next session', async () => {
-  await press('设置');
-  await press('专用词');
-  await press('添加专用词');
-  await main.getByLabel('原文词或原话').fill('青松');
-  await main.getByLabel('已确认的译法').fill('Grünkiefer');
-  await press('保存');
-  await shows('Grünkiefer');
-  await picture('terms');
-  await press('汀帆同传');
-  await startPlatformSession();
-  assert.match(JSON.stringify(standIns.qwen.connections.at(-1)?.requests[0]), /"青松":"Grünkiefer"/);
-});
-
-step('a broadcast: three captions, a hold, a dropped connection, and a summary with its numbers', async () => {
-  for (const { translation } of saleScript().sentences.slice(0, 3)) await Promise.all([speak(), shows(translation)]);
-  await picture('live');
-  await press('暂停翻译');
-  await main.locator('.tf-live[data-activity=held]').waitFor();
-  await press('继续翻译');
-  standIns.qwen.faults.push({ kind: 'drop-opening' });
-  standIns.qwen.connections.at(-1)!.strike({ kind: 'close', code: 1011 });
-  await shows('已恢复，翻译继续');
-
-  await press('结束翻译');
-  await shows('这场辛苦了');
-  await picture('summary');
-  const [record] = await ask('listTranslationHistory');
-  const figures = await main.locator('.tf-summary-figures dd:visible').allTextContents();
-  assert.deepEqual(figures.slice(1), [`${record!.translationCount} 句`, '1 次', '0 次']);
-  await press('返回直播台');
 });
 
 step('a stop that the service refuses at first keeps its summary, and the retry settles it', async () => {
@@ -128,33 +109,11 @@ step('a stop that the service refuses at first keeps its summary, and the retry 
   assert.equal(platformSessions.at(-1)?.active, false);
 });
 
-step('the transcript is read, exported and deleted', async () => {
-  const { id } = (await ask('listTranslationHistory')).at(-1)!;
-  const files = () => readdirSync(join(desktop.userData, 'translation-history'), { recursive: true }).join();
-  const { translation } = saleScript().sentences[2]!;
-  assert.match(files(), new RegExp(id));
-  await press('翻译记录');
-  await main.locator(`[data-focus-key="record-${id}"]`).click();
-  await shows(translation);
-  await picture('transcript');
-
-  const exported = join(desktop.folder, 'transcript.txt');
-  await press('导出文字');
-  await chooseFile(exported);
-  await shows('已导出。');
-  assert.ok(readFileSync(exported, 'utf8').includes(translation));
-  await press('删除本场记录');
-  await press('删除');
-  await shows('共 1 场');
-  assert.doesNotMatch(files(), new RegExp(id));
-});
-
 step('a long transcript is read page by page', async () => {
-  await press('汀帆同传');
   await startPlatformSession();
   const { logPath } = await ask('getBootstrap');
   const starts = () => readFileSync(logPath, 'utf8').match(/^.*"runtime\.started".*$/gm) ?? [];
-  const { sessionId } = JSON.parse(await until(() => starts()[2]));
+  const { sessionId } = JSON.parse(await until(() => starts()[1]));
   // Speaking them would take a quarter of an hour, so they enter where the session's own sentences do.
   for (const kind of ['source', 'translation'] as const) {
     const entries = Array.from({ length: 150 }, (_, index) => {

@@ -1,52 +1,13 @@
-// The Chromium platform: from the command to the window, the bridge, and twenty seconds of a live session's load.
-import { join } from 'node:path';
-import { startHelper, stopHelper } from '../../desktop/scripts/helper-process.ts';
-import { inRepository } from '../../desktop/scripts/repository.ts';
-import { until } from '../../desktop/src/base/testing/until.ts';
-import { findBrowser } from '../../desktop/src/platform/chromium/browser/browser-program.ts';
+// The Chromium platform: the bridge, and twenty seconds of a live session's load.
 import type { BridgeChannel } from '../../desktop/src/shared/bridge/bridge-channel.ts';
 import { startDesktop, type TestDesktop } from '../harness/desktop.ts';
-import { launchAccepted } from '../harness/started-application.ts';
 import { runLiveLoad } from '../platform/live-load.ts';
 import { OPEN_BRIDGE_SOURCE } from '../platform/stage.ts';
 import { median, percentile, report } from './figures.ts';
 
 declare const host: BridgeChannel;
 
-const STARTS = 5;
 const LIVE_SECONDS = 20;
-
-/** Until a window of the main window's width is on the screen. */
-async function timeToWindow({ screen, environment }: TestDesktop, program: string, args: string[]): Promise<number> {
-  const startedAt = performance.now();
-  const command = startHelper(program, args, { ...environment, TINGFAN_DEBUG_BROWSER: '' });
-  await until(async () => (await screen.windows()).some(({ bounds }) => bounds.width === 1280));
-  const elapsed = performance.now() - startedAt;
-  // To the whole group, as Ctrl+C would: npm passes no signal on to its script.
-  process.kill(-command.child.pid!, 'SIGINT');
-  await stopHelper(command, 'SIGINT');
-  await until(async () => (await screen.windows()).length === 0 && command.child.stdout.readableEnded);
-  return elapsed;
-}
-
-async function measureStart(desktop: TestDesktop): Promise<void> {
-  await (await launchAccepted(desktop)).quit();
-  const browserAlone = [
-    `--user-data-dir=${join(desktop.folder, 'alone')}`,
-    `--app=file://${inRepository('desktop/build/pages/index.html')}`,
-    ...['--window-size=1280,840', '--no-first-run', '--no-sandbox'],
-  ];
-  const startAlone = () => timeToWindow(desktop, findBrowser(desktop.environment), browserAlone);
-  await startAlone();
-  const times = { alone: [] as number[], npmStart: [] as number[] };
-  for (let round = 0; round < STARTS; round++) {
-    times.alone.push(await startAlone());
-    times.npmStart.push(await timeToWindow(desktop, 'npm', ['start', '--prefix', inRepository()]));
-  }
-  report('Chromium alone, command to window', median(times.alone), 'ms');
-  report('npm start, command to the loaded main window', median(times.npmStart), 'ms');
-  report('  later than Chromium alone by', median(times.npmStart) - median(times.alone), 'ms');
-}
 
 async function measureBridge(desktop: TestDesktop): Promise<void> {
   const { page, platform } = await desktop.openTestPage({ script: OPEN_BRIDGE_SOURCE, bridge: OPEN_BRIDGE_SOURCE });
@@ -84,7 +45,7 @@ async function measureLiveLoad(desktop: TestDesktop): Promise<void> {
   report('  overlay updates drawn', load.subtitlesDrawn, '');
 }
 
-for (const measure of [measureBridge, measureLiveLoad, measureStart]) {
+for (const measure of [measureBridge, measureLiveLoad]) {
   const desktop = await startDesktop();
   await measure(desktop).finally(desktop.close);
 }

@@ -9,6 +9,7 @@ import { inRepository } from '../../desktop/scripts/repository.ts';
 import { createProductFeed } from '../../desktop/src/memory/live-context/control/product-feed.ts';
 import { createLiveContextTokenizer } from '../../desktop/src/memory/live-context/live-context-tokenizer.ts';
 import { createMemoryStore } from '../../desktop/src/memory/terms/memory-store.ts';
+import { hostWireFormat } from '../../desktop/src/platform/chromium/page/wire-format.ts';
 import { createProductMaintenanceHandlers } from '../../desktop/src/product-knowledge/maintenance/handlers.ts';
 import { createProductPublisher } from '../../desktop/src/product-knowledge/maintenance/publishing.ts';
 import { createProductKnowledgeStore } from '../../desktop/src/product-knowledge/store/product-knowledge.ts';
@@ -47,36 +48,39 @@ const memory = createMemoryStore({
 memory.beginSession({ sessionId: 'bench' });
 const feed = createProductFeed({ buffer: () => memory, products: () => store, liveSessionId: () => 'bench', log() {} });
 
+/** Event and reply are serialised as each platform's bridge would. */
+const bridges = { Electron: serialize, Chromium: hostWireFormat.write };
+let send: (value: unknown) => unknown = bridges.Electron;
+
 const exportPath = join(folder.path, 'export.json');
 const handlers = createProductMaintenanceHandlers({
   store,
   publishProductKnowledge: createProductPublisher({
     store,
     syncLiveContextProductSources: feed.syncLiveContextProductSources,
-    // Serialised as the bridge would.
-    push: (_kind, payload) => serialize(payload),
+    push: (_kind, payload) => send(payload),
   }),
   runtimeActive: () => true,
   dialogs: { chooseFileToOpen: async () => undefined, chooseFileToSave: async () => exportPath },
   log() {},
 });
 
-const switches: number[] = [];
-for (const id of ids.slice(0, 20)) {
-  const { own } = await longestStallMs(async () => {
-    serialize(await handlers.setCurrentProduct.call({ window: 'main', topFrame: true }, { id }));
-    // The product's texts reach the context memory one in each turn.
-    for (let turn = 0; turn < 30; turn++) await nextTurn();
-  });
-  switches.push(own);
+for (const [index, [platform, write]] of Object.entries(bridges).entries()) {
+  send = write;
+  const switches: number[] = [];
+  for (const id of ids.slice(index * 20, index * 20 + 20)) {
+    const { own } = await longestStallMs(async () => {
+      send(await handlers.setCurrentProduct.call({ window: 'main', topFrame: true }, { id }));
+      // The product's texts reach the context memory one in each turn.
+      for (let turn = 0; turn < 30; turn++) await nextTurn();
+    });
+    switches.push(own);
+  }
+  report(`longest stall of 20 switches with context memory, ${platform} (aim: 50)`, Math.max(...switches), 'ms');
+  report('  their median', median(switches), 'ms');
 }
 assert.ok(memory.getLiveContextStatus('bench').completedBatchCount > 0, 'the context memory got no texts');
 memory.close();
-report(
-  'longest stall of 20 product switches, with event, reply and context memory (aim: 50)',
-  Math.max(...switches),
-  'ms',
-);
 
 for (const text of ['这个多少钱', '第77号保温杯多少钱', '这个和那个哪个好']) {
   const times = Array.from({ length: 2000 }, () => msOf(() => store.resolveProductReference(text)));

@@ -1,11 +1,15 @@
 // The main window in the real application: how long its start-up takes, and what a late history row or comment costs.
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { build } from '../../desktop/scripts/build.ts';
+import { until } from '../../desktop/src/base/testing/until.ts';
+import { sleep } from '../../desktop/src/shared/timers.ts';
 import { STARTED_MARK } from '../../desktop/ui/startup/bootstrap-renderer.ts';
 import type * as inPage from '../../desktop/ui/startup/testing/window-in-page.ts';
 import { buildPageFiles } from '../../desktop/ui/testing/page-files.ts';
 import type * as sampleEvents from '../../desktop/ui/workbench/chat/testing/sample-events.ts';
-import { startDesktop } from '../harness/desktop.ts';
+import type { LaunchOptions } from '../harness/application.ts';
+import { startDesktop, type TestDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 import { median, report } from './figures.ts';
 
@@ -15,10 +19,37 @@ declare const testModules: typeof sampleEvents;
 const ROWS = 10_000;
 const COMMENTS = 20_000;
 const TIMED_ROWS = 200;
+const LATER_STARTS = 5;
+const UNWATCHED_MS = 1500;
 
 async function startUpMs(main: Page): Promise<number> {
   const ended = await main.waitForFunction((mark) => performance.getEntriesByName(mark)[0]?.startTime, STARTED_MARK);
   return (await ended.jsonValue())!;
+}
+
+/** The debugger joins afterwards, because a page that it watches starts more slowly. */
+async function coldStartUpMs(desktop: TestDesktop, options?: LaunchOptions): Promise<number> {
+  const application = await desktop.launch(options);
+  await until(async () => (await desktop.screen.window('main'))?.bounds.width === 1280);
+  await sleep(UNWATCHED_MS);
+  const ms = await startUpMs(await application.page('main'));
+  await application.quit();
+  return ms;
+}
+
+/** In turns, so that a busy moment of the machine meets both alike. */
+async function reportLaterStarts(desktop: TestDesktop): Promise<void> {
+  const times = { ours: [] as number[], bare: [] as number[] };
+  for (let round = 0; round < LATER_STARTS; round++) {
+    times.ours.push(await coldStartUpMs(desktop));
+    times.bare.push(await coldStartUpMs(desktop, { script: join(import.meta.dirname, 'bare-host.ts') }));
+  }
+  report(
+    "from the window's opening to the end of its start-up, later starts (aim: under 250)",
+    median(times.ours),
+    'ms',
+  );
+  report('  an empty page in the same window, to its first script', median(times.bare), 'ms');
 }
 
 /** Reads the time that the page's thread has worked, which other programs on the machine hardly change. */
@@ -103,7 +134,11 @@ const modules = [
 const [desktop, files] = await Promise.all([startDesktop(), buildPageFiles(import.meta.dirname, { modules }), build()]);
 try {
   const { main, quit } = await launchAccepted(desktop);
-  report("from the window's opening to the end of its start-up (aim: under 250)", await startUpMs(main), 'ms');
+  report(
+    "from the window's opening to the end of its start-up, first start (aim: under 250)",
+    await startUpMs(main),
+    'ms',
+  );
   const reloads: number[] = [];
   for (let round = 0; round < 3; round++) {
     await main.reload();
@@ -116,6 +151,7 @@ try {
   report("the work of the page's thread in one reload", await threadMs(), 'ms');
   await reportLists(main, files.get('/modules.js')!);
   await quit();
+  await reportLaterStarts(desktop);
 } finally {
   await desktop.close();
 }

@@ -1,10 +1,7 @@
-// What the seller reads when a start is refused. Most of these fail again on a retry, so the generic text would mislead.
+// What the seller reads when the host refuses a start. Most of these fail again on a retry, so the generic text would mislead.
 
-export const MICROPHONE_NOT_HEARD = '还没有听到麦克风的声音。请说句话，看到“麦克风”打勾后再开始。';
-
-/** Shown as they are. */
+/** Shown as the host wrote them. */
 export const START_REFUSALS = [
-  MICROPHONE_NOT_HEARD,
   '请先完成或取消商品资料处理，再开始同传',
   '请先完成或取消商品资料识别，再开始同传',
   '请先完成或取消本场记忆设置或接口检查，再开始同传',

@@ -77,8 +77,6 @@ export interface WorkbenchForSession extends SessionTexts, CorrectionPanel {
 
 export interface PanelsForSession {
   lockMemoryPanel(): void;
-  /** Asks the seller to acknowledge a memory that was rebuilt after damage, if there is one. Never fails. */
-  confirmRebuiltMemory(): Promise<void>;
   applyMemorySnapshot(snapshot: ReplyOf<'getMemory'>): void;
   scheduleMemoryUsageRefresh(): void;
   applyProductKnowledge(snapshot: ReplyOf<'getProductKnowledge'>): void;

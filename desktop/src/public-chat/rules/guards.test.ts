@@ -31,13 +31,6 @@ test('replies keep their distance: from each other, from the same viewer, and wi
   for (const [at, viewer, expected] of steps) assert.equal(ask(at, viewer), expected, `${viewer} at ${at}`);
 });
 
-test('a clock that is set back an hour does not silence the replies for that hour', () => {
-  const { ask } = policyRig();
-  for (const [turn, viewer] of ['a', 'b', 'c', 'd', 'e', 'f'].entries()) ask(3_600_000 + turn * 8000, viewer);
-  assert.equal(ask(48_000, 'f'), 'reply');
-  assert.equal(ask(49_000, 'g'), 'global-cooldown');
-});
-
 test('an echo and a repetition are known for two minutes, and only 3000 comments are remembered', () => {
   const { policy, ask } = policyRig();
   policy.recordOutgoingAttempt('Xin chào!');

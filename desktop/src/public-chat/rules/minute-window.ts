@@ -2,15 +2,12 @@
 
 const MINUTE_MS = 60_000;
 
-/** After the clock was set back, a recorded time lies in the future. It must not hold a limit until the clock is there. */
-export const distanceMs = (now: number, recorded: number) => Math.abs(now - recorded);
-
 export class MinuteWindow {
   #times: number[] = [];
 
   /** What is exactly one minute old no longer counts. */
   countAt(now: number): number {
-    while (this.#times.length > 0 && distanceMs(now, this.#times[0]!) >= MINUTE_MS) this.#times.shift();
+    while (this.#times.length > 0 && now - this.#times[0]! >= MINUTE_MS) this.#times.shift();
     return this.#times.length;
   }
 

@@ -3,7 +3,7 @@ import type { SendRefusal } from '../../shared/public-chat/public-chat-status.ts
 import { plainLine } from '../../shared/text.ts';
 import { sanitizePublicChatSettings } from '../public-chat-settings.ts';
 import { forgetBefore, setNewest } from './aging.ts';
-import { distanceMs, MinuteWindow } from './minute-window.ts';
+import { MinuteWindow } from './minute-window.ts';
 import type { GuardOptions } from './translation-guard.ts';
 
 export interface Viewer {
@@ -27,9 +27,8 @@ export function createPublicChatSendGuard({ settings, now = Date.now }: GuardOpt
   let lastGrantedAt = -Infinity;
 
   function refusalOf(viewer: string, time: number): SendRefusal | null {
-    if (distanceMs(time, lastGrantedAt) < cooldownSeconds * 1000) return 'global-cooldown';
-    if (distanceMs(time, lastByViewer.get(viewer) ?? -Infinity) < viewerCooldownSeconds * 1000)
-      return 'viewer-cooldown';
+    if (time - lastGrantedAt < cooldownSeconds * 1000) return 'global-cooldown';
+    if (time - (lastByViewer.get(viewer) ?? -Infinity) < viewerCooldownSeconds * 1000) return 'viewer-cooldown';
     return lastMinute.countAt(time) >= perMinuteLimit ? 'minute-limit' : null;
   }
 

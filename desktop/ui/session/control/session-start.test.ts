@@ -5,7 +5,6 @@ import { ControlRig } from '../testing/control-rig.ts';
 const PLATFORM = { apiSource: 'platform' } as const;
 const START_WAITS = [
   'runLivePreflight',
-  'confirmRebuiltMemory',
   'confirmHostedQuote',
   'startRuntime',
   'getMemorySessionContext',

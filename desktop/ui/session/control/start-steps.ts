@@ -123,9 +123,6 @@ export async function runStartSteps(ctx: ControlContext): Promise<void> {
   const checked = await workbench.runLivePreflight(false);
   workbench.clearProblemArea();
   assertStartNotCancelled(ctx);
-  // Until then the host refuses every voice, and the shell hides the workbench's notice with its button.
-  if (checked.outputMode === 'voice') await ctx.panels.confirmRebuiltMemory();
-  assertStartNotCancelled(ctx);
 
   const onPlatform = checked.apiSource === 'platform' && checked.outputMode !== 'original';
   const quote = onPlatform ? await confirmQuote(ctx) : null;

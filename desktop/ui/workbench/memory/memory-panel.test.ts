@@ -135,10 +135,4 @@ test('the notices tell what happened to the storage, and only the memory’s can
   await answer('记忆库因损坏已重建');
   await page.waitForSelector('#memory-recovery-notice', { state: 'hidden' });
   assert.equal(await page.isVisible('#operations-notice'), true);
-
-  // A start asks the same question, but only while it is open.
-  await parts.evaluate(({ panels }) => panels.confirmRebuiltMemory());
-  await parts.evaluate(({ panels }, snapshot) => panels.applyMemorySnapshot(snapshot), { ...sound, recovery });
-  await Promise.all([parts.evaluate(({ panels }) => panels.confirmRebuiltMemory()), answer('记忆库因损坏已重建')]);
-  assert.equal(await page.isVisible('#memory-recovery-notice'), false);
 });

@@ -99,14 +99,9 @@ export function createMemoryPanel(ports: Ports) {
     showStored(elements.memoryEnabled, stores.currentMemory?.enabled === true);
   }
 
-  async function confirmRebuiltMemory(): Promise<void> {
-    if (stores.currentMemory?.recovery.acknowledged === false) await storeActions.acknowledgeMemoryRecoveryFromNotice();
-  }
-
   return {
     applyMemorySnapshot,
     lockMemoryPanel,
-    confirmRebuiltMemory,
     showOperationsNotice,
     isEditingMemoryEntry: () => form.editedId() !== '',
     listeners: [

@@ -1,7 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { MICROPHONE_NOT_HEARD } from '../../../messages/start-refusals.ts';
-import { userMessage } from '../../../messages/user-message.ts';
 import { changed, IDLE, UNREADY, type SnapshotChange } from '../../testing/sample-snapshots.ts';
 import { runStartSequence } from './start-sequence.ts';
 
@@ -17,7 +15,7 @@ const cases: [string, SnapshotChange[], string[]][] = [
     [{ checks: { ...closed.checks, ...unheard.checks } }, unheard, {}],
     ['showOverlay', 'recheckDevices', 'start'],
   ],
-  ['the microphone stays unheard', [unheard, unheard], ['recheckDevices', MICROPHONE_NOT_HEARD]],
+  ['the microphone stays unheard', [unheard, unheard], ['recheckDevices']],
   ['the account changes meanwhile', [closed, { account: { id: 'seller-2' } }], ['showOverlay']],
   ['a session begins elsewhere', [unheard, { locked: true }], ['recheckDevices']],
   ['the service is unreachable', [{ checks: UNREADY.offline }], []],
@@ -37,6 +35,6 @@ for (const [story, snapshots, expected] of cases)
       openTopup: note('openTopup'),
       start: note('start'),
     };
-    await runStartSequence(facade, IDLE.account.id).catch((error) => calls.push(error.code ?? userMessage(error)));
+    await runStartSequence(facade, IDLE.account.id).catch(({ code }) => calls.push(code));
     assert.deepEqual(calls, expected);
   });

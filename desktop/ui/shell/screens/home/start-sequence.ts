@@ -1,7 +1,6 @@
 // What a press on start does: it prepares what it can by itself, and then starts the session.
 import { codedError } from '../../../../src/shared/errors.ts';
 import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
-import { MICROPHONE_NOT_HEARD } from '../../../messages/start-refusals.ts';
 import type { ShellFacade } from '../../frame/shell-facade.ts';
 import {
   checkOf,
@@ -50,9 +49,6 @@ export async function runStartSequence(facade: StartFacade, accountId: string | 
   if (standsInTheWay(checkOf(withOverlay, 'microphone'))) await facade.recheckDevices();
 
   const prepared = validSnapshot();
-  if (!prepared) return;
-  // An unheard microphone has only a neutral mark, so without a sentence the button would seem dead.
-  if (checkOf(prepared, 'microphone')?.status === 'pending') throw new Error(MICROPHONE_NOT_HEARD);
-  if (prepared.checks.some(standsInTheWay)) return;
+  if (!prepared || prepared.checks.some(standsInTheWay)) return;
   return hasNoBalance(prepared) ? askForTopup() : facade.start();
 }

@@ -54,7 +54,8 @@ async function createServices(host: HostState, modes: TestModes, network: Networ
   const blindTest = add(initializeBlindTest(host, { ...earlier, ...providers, ...chat }, modes.blindTestCommitments));
   const features = { ...earlier, ...providers, ...chat, ...blindTest };
   const session = add({ sessionControl: createSessionControl(sessionControlPorts(host, features)) });
-  return { ...features, ...session, ...add(createWindowControls(host, { ...earlier, ...session })) };
+  const windows = add(createWindowControls(host, { ...earlier, ...session }, modes.mainWindowHidden));
+  return { ...features, ...session, ...windows };
 }
 
 /** Not awaited by the start-up, because a run can last two hours. */

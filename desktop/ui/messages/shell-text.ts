@@ -199,7 +199,7 @@ export const SHELL_TEXT = {
   voiceRolesTitle: '声音怎么走',
   voiceRoleSpeak: '你说话',
   voiceRoleSpeakValue: (microphone: string) => `麦克风：${microphone}`,
-  voiceRoleSpeakNote: '汀帆只听这个麦克风，把你的中文翻成英文。',
+  voiceRoleSpeakNote: (language: string) => `汀帆只听这个麦克风，把你的中文翻成${language}。`,
   voiceRoleAudience: '观众听到',
   voiceRoleAudienceValue: (device: string) => `汀帆的译音从「${device}」放出`,
   voiceRoleAudienceNote: (device: string) =>

@@ -10,7 +10,8 @@ async function crashInSale(t: TestContext, role: 'main' | 'overlay', button: num
   const run = await startedHost(t);
   const { platform, host } = run;
   host.runtime.start({});
-  platform.window('main')!.show();
+  // A seller in mid-sale has often minimized it.
+  platform.window('main')!.hide();
   host.services.overlay!.setOverlayVisible(true);
   platform.dialogs.answer = () => button;
   const crashed = platform.window(role)!;

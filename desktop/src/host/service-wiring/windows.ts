@@ -12,6 +12,7 @@ import { createRiskReminder } from '../windows/risk-reminder.ts';
 export function createWindowControls(
   host: HostState,
   earlier: Logging & PersistentState & SessionServices,
+  mainWindowHidden: boolean,
 ): WindowControls {
   const { platform, log, timers } = host;
   const isQuitting = () => host.quitting;
@@ -40,8 +41,8 @@ export function createWindowControls(
 
   /** The session lived in that page. Nobody else would end its lease and its billing, or clear its last subtitle. */
   async function afterMainPageGone(): Promise<void> {
-    // A hidden window belongs to a test run, which reports the crash itself.
-    if (host.quitting || !mainWindow.window()?.visible) return;
+    // A test run reports the crash itself. The window cannot tell: on Windows a minimized one is not visible either.
+    if (host.quitting || mainWindowHidden) return;
     overlay.setOverlayVisible(false);
     const stopped = earlier.sessionControl.stopRuntime('page_gone').catch(logFailure);
     const again = await wantsPageAgain(platform.dialogs, 'main', mainWindow.window());

@@ -1,4 +1,5 @@
 // How a stored transcript names its languages, on the screen and in its export.
+import { QWEN_LANGUAGES } from '../providers/provider-languages.ts';
 
 const LANGUAGE_NAMES = new Map(
   Object.entries({
@@ -19,4 +20,6 @@ const LANGUAGE_NAMES = new Map(
   }),
 );
 
-export const languageName = (code: string) => LANGUAGE_NAMES.get(code) ?? code;
+export function languageName(code: string): string {
+  return LANGUAGE_NAMES.get(code) ?? QWEN_LANGUAGES.find((language) => language.code === code)?.label ?? code;
+}

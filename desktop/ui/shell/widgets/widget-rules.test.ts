@@ -20,7 +20,8 @@ const cases: [() => string, string][] = [
   [() => format.shortenPreview(`a ${'b'.repeat(98)}`), `a ${'b'.repeat(98)}…`],
   [() => format.shellMembershipStatusLabel('toString'), '状态待确认'],
   [() => languageName('pt'), '葡萄牙语'],
-  [() => languageName('sv'), 'sv'],
+  [() => languageName('hi'), '印地语'],
+  [() => languageName('xx'), 'xx'],
 ];
 for (const [write, text] of cases) test(`writes ${text}`, () => assert.equal(write(), text));
 

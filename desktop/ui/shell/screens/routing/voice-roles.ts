@@ -1,4 +1,5 @@
 // Who hears what, with the names of the seller's own devices.
+import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellIcon, type IconName } from '../../../dom/icons.ts';
@@ -15,7 +16,7 @@ export function outputDeviceName(label: string): string {
   return /^跟随系统（(.+)）$/.exec(label)?.[1] ?? label;
 }
 
-export function renderVoiceRoles({ microphone, microphones, output }: ShellSnapshot): HTMLElement {
+export function renderVoiceRoles({ language, microphone, microphones, output }: ShellSnapshot): HTMLElement {
   const microphoneName = microphones.find(({ id }) => id === microphone)?.label ?? SHELL_TEXT.defaultMicrophone;
   const device = outputDeviceName(output.label);
   const ownNote = output.isVirtual ? SHELL_TEXT.voiceRoleYouVirtual : SHELL_TEXT.voiceRoleYouSpeaker(output.label);
@@ -27,7 +28,7 @@ export function renderVoiceRoles({ microphone, microphones, output }: ShellSnaps
       'mic',
       SHELL_TEXT.voiceRoleSpeak,
       SHELL_TEXT.voiceRoleSpeakValue(microphoneName),
-      SHELL_TEXT.voiceRoleSpeakNote,
+      SHELL_TEXT.voiceRoleSpeakNote(language === 'en' ? '英文' : languageName(language)),
     ),
     role(
       'voice',

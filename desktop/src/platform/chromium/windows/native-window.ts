@@ -19,6 +19,8 @@ export interface NativeWindow {
   setBounds(bounds: Rectangle): Promise<void>;
   /** Returns null while the window is minimized, because its bounds are then meaningless. */
   readBounds(): Promise<Rectangle | null>;
+  /** Absent where nothing tells that the window's place, size or state has changed. */
+  watchChanges?(listener: () => void): void;
 }
 
 /** Where there is no X server: hidden means minimized, and a window keeps its frame and its corners. */

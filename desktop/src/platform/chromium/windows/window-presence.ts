@@ -8,6 +8,8 @@ import type { NativeWindow, Outline } from './native-window.ts';
 
 /** The browser does not tell when the user moves a window, so its bounds are polled. */
 const WATCH_INTERVAL_MS = 250;
+/** Where the desktop tells of a change, the polls end this long after it. The browser learns of it later than we do. */
+const POLLS_AFTER_CHANGE = 20;
 
 export class WindowPresence {
   visible = false;
@@ -17,6 +19,8 @@ export class WindowPresence {
   #steps: Promise<unknown> = this.#opened.promise;
   #outline: Outline = { shape: null, clickThrough: false };
   #watch: Timer | null = null;
+  #pollsSinceChange = 0;
+  #pollsPerWatch = Infinity;
 
   constructor(bounds: Rectangle, events: Listeners<WindowEvents>) {
     this.bounds = bounds;
@@ -25,6 +29,8 @@ export class WindowPresence {
 
   /** Takes over the window that the browser has just shown: hidden and at its size, before its page is laid out. */
   async attach(native: NativeWindow): Promise<void> {
+    if (native.watchChanges) this.#pollsPerWatch = POLLS_AFTER_CHANGE;
+    native.watchChanges?.(() => this.#keepWatching());
     await native.hideAndResize(this.bounds);
     this.#opened.resolve(native);
   }
@@ -33,7 +39,7 @@ export class WindowPresence {
     const appears = !this.visible;
     if (appears) {
       this.visible = true;
-      this.#watch = backgroundTimers.setRepeatingTimer(() => void this.#pollBounds(), WATCH_INTERVAL_MS);
+      this.#keepWatching();
       void this.#inTurn((native) => native.show());
       // A window manager may place a window anew each time that it appears.
       this.#place();
@@ -61,7 +67,21 @@ export class WindowPresence {
 
   end(): void {
     this.visible = false;
+    this.#stopWatching();
+  }
+
+  #keepWatching(): void {
+    if (!this.visible) return;
+    this.#pollsSinceChange = 0;
+    this.#watch ??= backgroundTimers.setRepeatingTimer(() => {
+      if (++this.#pollsSinceChange >= this.#pollsPerWatch) this.#stopWatching();
+      void this.#pollBounds();
+    }, WATCH_INTERVAL_MS);
+  }
+
+  #stopWatching(): void {
     backgroundTimers.clearTimer(this.#watch);
+    this.#watch = null;
   }
 
   #place(): void {

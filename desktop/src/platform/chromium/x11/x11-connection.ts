@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 
 const Opcode = {
+  changeWindowAttributes: 2,
   internAtom: 16,
   changeProperty: 18,
   getProperty: 20,
@@ -13,7 +14,9 @@ const Opcode = {
   getInputFocus: 43,
   queryExtension: 98,
 } as const;
-const Packet = { error: 0, reply: 1, clientMessage: 33 } as const;
+const Packet = { error: 0, reply: 1, destroyed: 17, configured: 22, propertyChanged: 28, clientMessage: 33 } as const;
+/** Set in the first byte of an event that another client, such as the window manager, has sent. */
+const SENT_BY_CLIENT = 0x80;
 const PACKET_SIZE = 32;
 const WORD_FORMAT = 32;
 const LITTLE_ENDIAN = 0x6c;
@@ -22,6 +25,9 @@ const SETUP_ACCEPTED = 1;
 const COOKIE_NAME = 'MIT-MAGIC-COOKIE-1';
 /** SubstructureNotify and SubstructureRedirect: what a window manager listens to on the root window. */
 const WINDOW_MANAGER_EVENTS = 0x180000;
+const EVENT_MASK_ATTRIBUTE = 0x800;
+/** StructureNotify and PropertyChange: a window's place, size and state. */
+const WINDOW_CHANGE_EVENTS = 0x420000;
 const LONGEST_PROPERTY_WORDS = 4096;
 
 export const words = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer);
@@ -75,6 +81,7 @@ export class X11Connection {
   readonly #socket: Socket;
   readonly #waiting = new Map<number, (reply: Buffer | null) => void>();
   readonly #atoms = new Map<string, Promise<number>>();
+  readonly #watchers = new Map<number, () => void>();
   #sequence = 0;
   #unread: Buffer = Buffer.of();
 
@@ -158,6 +165,12 @@ export class X11Connection {
     this.send(Opcode.sendEvent, Buffer.concat([words(this.root, WINDOW_MANAGER_EVENTS), event]));
   }
 
+  /** Calls the listener whenever the window is moved or resized, or one of its properties changes. */
+  watch(window: number, listener: () => void): void {
+    this.#watchers.set(window, listener);
+    this.send(Opcode.changeWindowAttributes, words(window, EVENT_MASK_ATTRIBUTE, WINDOW_CHANGE_EVENTS));
+  }
+
   close(): void {
     this.#socket.destroy();
   }
@@ -170,10 +183,20 @@ export class X11Connection {
       if (this.#unread.length < size) return;
       const packet = this.#unread.subarray(0, size);
       this.#unread = this.#unread.subarray(size);
-      if (kind !== Packet.reply && kind !== Packet.error) continue;
-      const sequence = packet.readUInt16LE(2);
-      this.#waiting.get(sequence)?.(kind === Packet.reply ? packet : null);
-      this.#waiting.delete(sequence);
+      if (kind === Packet.reply || kind === Packet.error) this.#settle(packet);
+      else this.#notify(packet);
     }
+  }
+
+  #settle(packet: Buffer): void {
+    const sequence = packet.readUInt16LE(2);
+    this.#waiting.get(sequence)?.(packet[0] === Packet.reply ? packet : null);
+    this.#waiting.delete(sequence);
+  }
+
+  #notify(event: Buffer): void {
+    const [kind, window] = [event.readUInt8(0) & ~SENT_BY_CLIENT, event.readUInt32LE(4)];
+    if (kind === Packet.destroyed) this.#watchers.delete(window);
+    if (kind === Packet.configured || kind === Packet.propertyChanged) this.#watchers.get(window)?.();
   }
 }

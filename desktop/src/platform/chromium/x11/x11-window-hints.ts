@@ -63,6 +63,7 @@ export class X11Desktop {
       show: () => this.#show(window, options),
       hide,
       activate: () => x11.tellWindowManager(window, '_NET_ACTIVE_WINDOW', FROM_PAGER),
+      watchChanges: (listener) => x11.watch(window, listener),
       setOutline: ({ shape, clickThrough }) => {
         this.#setShape(window, ShapeKind.drawn, shape && [shape], pixelRatio);
         this.#setShape(window, ShapeKind.input, clickThrough ? [] : null, pixelRatio);

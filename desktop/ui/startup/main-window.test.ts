@@ -156,6 +156,21 @@ test('leaving setup drops edits and secrets, but never what the host has stored 
   assert.equal(await page.inputValue('#language-select'), 'fr');
 });
 
+test('under the shell a long sale adds no rows, and the list is whole and in order when it appears', async (t) => {
+  const { page, parts, showWorkbench } = await openWindow(t);
+  const translations = page.locator('#translation-history-list .sentence-translation');
+  await parts.evaluate(({ workbench }) => {
+    workbench.showWorkspace('anchor');
+    for (let count = 1; count <= 120; count++) workbench.recordTranslationHistory(`${count}`, '', `Item ${count}`);
+    workbench.recordTranslationHistory('100', '', 'Revised');
+  });
+  assert.equal(await translations.count(), 50);
+  await showWorkbench();
+  await translations.nth(119).waitFor({ state: 'attached' });
+  const wanted = Array.from({ length: 120 }, (_, index) => (index === 20 ? 'Revised' : `Item ${120 - index}`));
+  assert.deepEqual(await translations.allTextContents(), wanted);
+});
+
 test('new sentences leave the rows in view in place, also behind the detail view and inside it', async (t) => {
   const { parts, showWorkbench } = await openWindow(t);
   await showWorkbench();

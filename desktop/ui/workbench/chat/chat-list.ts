@@ -4,6 +4,7 @@ import { on } from '../../dom/listeners.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
 import type { ChatDisplayState } from '../list-functions.ts';
 import { createDetailView } from '../lists/detail-view.ts';
+import { postponerOf } from '../lists/hidden-list.ts';
 import { createReadersPlace } from '../lists/readers-place.ts';
 import type { PanelPorts } from '../panel-ports.ts';
 import { chatCardView } from './chat-card-view.ts';
@@ -40,6 +41,7 @@ export function createChatList({ elements, feed, choosing, dropSelection }: Port
     elements.publicChatNewItemsCount,
     cards.markPlace,
   );
+  const postponed = postponerOf(list, draw);
   const leaveView = () => (view === 'waiting' ? waiting.leave() : cards.markPlace());
   const detail = createDetailView({
     card: elements.publicChatLiveCard,
@@ -80,6 +82,7 @@ export function createChatList({ elements, feed, choosing, dropSelection }: Port
   }
 
   function renderChatFeed(): void {
+    if (postponed()) return;
     const restorePlace = cards.markPlace();
     draw();
     restorePlace();
@@ -109,6 +112,7 @@ export function createChatList({ elements, feed, choosing, dropSelection }: Port
 
     /** Also counts the comment as unseen, if the seller is reading further down in the waiting list. */
     renderNewComment(): void {
+      if (postponed()) return;
       if (view === 'waiting' && !detail.isOpen()) waiting.addRow(draw);
       else renderChatFeed();
     },

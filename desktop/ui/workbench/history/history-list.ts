@@ -2,9 +2,13 @@
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
 import { createDetailView } from '../lists/detail-view.ts';
+import { postponerOf } from '../lists/hidden-list.ts';
 import { createReadersPlace, markPlace } from '../lists/readers-place.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
-import { createSentenceRows, emptyListNote, type Sentence } from './sentence-rows.ts';
+import { createSentenceRows, emptyListNote, type Sentence, type SentenceRows } from './sentence-rows.ts';
+
+/** A list this short costs nothing, so it is drawn even under the shell. A day's sale has thousands of rows. */
+const SHORT_LIST_ROWS = 50;
 
 export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'elements'> & Port<'state', 'live'>) {
   const { translationHistoryList: list, translationDetailList: detailList } = elements;
@@ -21,6 +25,14 @@ export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'ele
     cover: place.leave,
   });
 
+  const postponed = postponerOf(list, () => drawAll(rows));
+  const waits = () => translationHistoryItems.size > SHORT_LIST_ROWS && postponed();
+
+  function drawAll(into: SentenceRows): void {
+    into.clear();
+    for (const sentence of translationHistoryItems.values()) into.draw(sentence);
+  }
+
   function renderHistoryCount(): void {
     const text = `${translationHistoryItems.size} 句 · 仅保留本场`;
     setText(elements.translationHistoryCount, text);
@@ -30,7 +42,7 @@ export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'ele
   function addSentence(sentence: Sentence): void {
     state.live.countRecap('sentences');
     newestKeys = [...newestKeys.slice(-1), sentence.key];
-    place.addRow(() => rows.draw(sentence));
+    if (!waits()) place.addRow(() => rows.draw(sentence));
     renderHistoryCount();
   }
 
@@ -44,8 +56,8 @@ export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'ele
       translation: translation.trim(),
     };
     translationHistoryItems.set(key, sentence);
-    if (known) rows.draw(sentence);
-    else addSentence(sentence);
+    if (!known) addSentence(sentence);
+    else if (!waits()) rows.draw(sentence);
     if (!detail.isOpen()) return;
     const restorePlace = known ? null : markPlace(detailList);
     detailRows.draw(sentence);
@@ -62,8 +74,7 @@ export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'ele
   }
 
   function openTranslationDetail(): void {
-    detailRows.clear();
-    for (const sentence of translationHistoryItems.values()) detailRows.draw(sentence);
+    drawAll(detailRows);
     renderHistoryCount();
     detail.open();
   }

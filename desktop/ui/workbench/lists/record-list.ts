@@ -4,6 +4,7 @@ import { shellButton } from '../../dom/controls.ts';
 import { createKeyedList, setChildren, type Row } from '../../dom/keyed-list.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
+import { postponerOf } from './hidden-list.ts';
 import type { RowButton, RowLine, RowView } from './row-view.ts';
 
 export interface RecordListOptions<Item, Action extends string> {
@@ -75,23 +76,13 @@ export function createRecordList<Item, Action extends string = never>(
 
   const list = createKeyedList(container, { keyOf, createRow, placeholder });
   let latest: readonly Item[] = [];
-  // The container has no width until it is displayed. The observer learns of that before the frame is painted.
-  const appearance = new ResizeObserver(() => {
-    if (container.offsetWidth > 0) drawLatest();
-  });
-
-  function drawLatest(): void {
-    appearance.disconnect();
-    list.draw(latest);
-  }
+  const postponed = postponerOf(container, () => list.draw(latest));
 
   return {
-    /** Under the shell a list waits until it appears: few sellers ever see it, and 500 rows would hold up the audio. */
     draw(items: readonly Item[], emptyText = ''): void {
       latest = items;
       setText(placeholder, emptyText);
-      if (container.closest('#legacy-workbench[hidden]')) appearance.observe(container);
-      else drawLatest();
+      if (!postponed()) list.draw(items);
     },
     /** Costs nothing unless the lock changes. */
     lock(wanted: boolean): void {

@@ -3,11 +3,15 @@ import { clampSample, floatToPcm16, MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
 import { dotProduct } from '../products.ts';
 import { designResamplingFilter } from './resampling-filter.ts';
 
+function addShare(sum: Float32Array, channel: Float32Array, share: number): void {
+  for (let k = 0; k < sum.length; k++) sum[k]! += channel[k]! * share;
+}
+
 /** The result is as long as the shortest channel. */
 export function downmixChannels(channels: readonly Float32Array[]): Float32Array {
   if (channels.length === 0) return new Float32Array(0);
   const mono = new Float32Array(Math.min(...channels.map((channel) => channel.length)));
-  for (const channel of channels) for (let k = 0; k < mono.length; k++) mono[k]! += channel[k]! / channels.length;
+  for (const channel of channels) addShare(mono, channel, 1 / channels.length);
   return mono;
 }
 

@@ -58,12 +58,15 @@ export function createCommentsPanel(): CommentsPanel {
     drawn = text;
     // The scroll event comes only with the next frame.
     noteScroll();
+    if (following) {
+      rows.draw(comments);
+      return scrollTo(list.scrollHeight);
+    }
     const offset = list.scrollTop;
     const anchor = Array.from(list.querySelectorAll('article')).find(({ offsetTop }) => offsetTop >= offset);
     const distance = (anchor?.offsetTop ?? 0) - offset;
     rows.draw(comments);
-    if (following) scrollTo(list.scrollHeight);
-    else scrollTo(anchor?.isConnected ? anchor.offsetTop - distance : offset);
+    scrollTo(anchor?.isConnected ? anchor.offsetTop - distance : offset);
   }
 
   setFollowing(true);

@@ -1,4 +1,5 @@
 // How every benchmark sums up and prints what it measured.
+import { availableParallelism, loadavg } from 'node:os';
 
 export function percentile(samples: readonly number[], share: number): number {
   const sorted = samples.toSorted((a, b) => a - b);
@@ -17,3 +18,13 @@ export function report(what: string, figure: number, unit: string): void {
   const digits = figure.toLocaleString('en', { maximumSignificantDigits: 3 });
   console.log(`  ${what.padEnd(72)} ${digits.padStart(10)} ${unit}`);
 }
+
+/** A figure above its limit, or one that is missing, fails the run. */
+export function reportLimited(what: string, figure: number, unit: string, limit: number): void {
+  const holds = figure <= limit;
+  report(`${what} (limit ${limit})`, figure, holds ? unit : `${unit}  TOO HIGH`);
+  if (!holds) process.exitCode = 1;
+}
+
+export const reportLoad = () =>
+  report(`load of the last minute, on ${availableParallelism()} cores`, loadavg()[0]!, '');

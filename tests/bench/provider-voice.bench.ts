@@ -1,26 +1,16 @@
 // What the audience hears of the provider's voice when it comes in bursts: holes, timing, speed and pitch.
 import { concatPcm16 } from '../../desktop/ui/audio/pcm16.ts';
 import { atRate } from '../../stand-ins/speech/answering/sound.ts';
-import { durationMs, type Sound } from '../../stand-ins/wav.ts';
+import { durationMs } from '../../stand-ins/wav.ts';
 import { recordBursts } from '../audio/provider-voice/bursts.ts';
 import { heardSentences } from '../audio/voices/pilot-tones.ts';
 import { markedSentences, saleSentences } from '../audio/voices/sentences.ts';
-import { soundingMs, soxPitchHz } from '../audio/voices/sound-measures.ts';
+import { longestSilenceMs, soundingMs, soxPitchHz } from '../audio/voices/sound-measures.ts';
 import { openStudio } from '../audio/voices/studio.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { report } from './figures.ts';
 
 const MAX_GAP_MS = 60;
-
-/** Compression makes a pilot tone flutter but never silences it, so a hole is told by silence and not by the tone. */
-function longestSilenceMs({ samples, sampleRate }: Sound, span: { startMs: number; endMs: number }): number {
-  let [run, longest] = [0, 0];
-  for (const sample of samples.subarray((span.startMs * sampleRate) / 1000, (span.endMs * sampleRate) / 1000)) {
-    run = Math.abs(sample) < 8 ? run + 1 : 0;
-    longest = Math.max(longest, run);
-  }
-  return (longest * 1000) / sampleRate;
-}
 
 const desktop = await startDesktop();
 try {

@@ -1,39 +1,59 @@
-// What we add from a provider's event to the subtitle drawn and to the first sound on the cable. Our way leads through
-// the gateway, a session in a window, the bridge and the overlay; a bare page gets the same events from the same stand-in.
+// From the end of a spoken sentence to its subtitle drawn and its first sound played. The real application and a bare
+// client listen to the same microphone at the same time, and talk to the same stand-in.
+import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer, type AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { connect } from 'node:tls';
-import { build } from '../../desktop/scripts/build.ts';
-import { until } from '../../desktop/src/base/testing/until.ts';
-import { createOverlayControl } from '../../desktop/src/host/windows/overlay-window.ts';
-import type { QwenTranslationEvent } from '../../desktop/src/shared/providers/realtime-events.ts';
-import { sleep } from '../../desktop/src/shared/timers.ts';
-import { asRecord } from '../../desktop/src/shared/values.ts';
-import { encodeBase64Pcm16 } from '../../desktop/ui/audio/testing/signals.ts';
 import { providerVoicePolicy } from '../../desktop/ui/session/session-policy.ts';
-import { planWith, QWEN } from '../../desktop/ui/session/testing/session-rig.ts';
-import { encodeEvent, newId, QWEN_VOICE_RATE } from '../../stand-ins/speech/qwen/qwen-events.ts';
-import type { Connection } from '../../stand-ins/speech/server.ts';
-import { durationMs } from '../../stand-ins/wav.ts';
-import type * as LatencyPage from '../audio/latency/latency-page.ts';
-import { startStage } from '../audio/stage.ts';
-import { startDesktop } from '../harness/desktop.ts';
-import { DEVICE_LABELS } from '../harness/virtual-audio.ts';
-import { OPEN_BRIDGE_SOURCE } from '../platform/stage.ts';
-import { median, report } from './figures.ts';
+import { QWEN_VOICE_RATE } from '../../stand-ins/speech/qwen/qwen-events.ts';
+import { saleScript } from '../../stand-ins/speech/script.ts';
+import { durationMs, writeWav, type Sound } from '../../stand-ins/wav.ts';
+import { mandarinSentences } from '../fixtures/speech/mandarin.ts';
+import type { Recording } from '../harness/virtual-audio.ts';
+import { percentile, report, reportLimited, reportLoad } from './figures.ts';
+import { openBarePage } from './live/bare-browser.ts';
+import type * as BarePage from './live/bare-page.ts';
+import { prepareSale } from './live/measured-sale.ts';
 
-declare const testPage: typeof LatencyPage;
+declare const barePage: typeof BarePage;
+declare const drawnAt: number[];
 
-const ROUNDS = 21;
-const LIMIT_MS = 30;
+const ROUNDS = 40;
+const SPEECH_MS = 500;
+/** The odd part spreads the sentences' ends evenly over the upload's chunks of 100 ms, for both clients alike. */
+const ROUND_MS = 1700 + (13 * 100) / ROUNDS;
 const PLAYER_LEAD_MS = 1000 * providerVoicePolicy.startLeadSeconds;
-const BEEP = encodeBase64Pcm16(Int16Array.from({ length: QWEN_VOICE_RATE / 10 }, (_, k) => 8000 * Math.sin(k / 4)));
+const AUDIBLE = 300;
+const LIMITS = [
+  ['median', 0.5, 30],
+  ['95th percentile', 0.95, 80],
+] as const;
+
+/** Its last word comes only when the sentence has ended, and its voice begins without a soft onset. */
+const ANSWER = {
+  source: '欢迎大家来到直播间。',
+  translation: 'Welcome to the live stream, everyone.',
+  sound: {
+    sampleRate: QWEN_VOICE_RATE,
+    samples: Int16Array.from({ length: 0.3 * QWEN_VOICE_RATE }, (_, index) => 8000 * Math.sin(index / 4)),
+  },
+};
+
+/** The beginning of a recorded sentence, again and again, after one round of quiet. */
+function speech(): Sound {
+  const { sound, startMs } = mandarinSentences[0]!;
+  const at = (ms: number) => Math.round((ms * sound.sampleRate) / 1000);
+  const samples = new Int16Array(at((ROUNDS + 1.5) * ROUND_MS));
+  const words = sound.samples.subarray(at(startMs), at(startMs + SPEECH_MS));
+  for (let round = 1; round <= ROUNDS; round++) samples.set(words, at(round * ROUND_MS));
+  return { ...sound, samples };
+}
 
 /** A page can neither trust the stand-in's certificate nor send a key, so a plain pipe does both for it. */
-async function startTunnel(port: number) {
+async function startTunnel(port: number, ca: string) {
   const server = createServer((page) => {
-    const provider = connect({ host: '127.0.0.1', port }).setNoDelay();
+    const provider = connect({ host: '127.0.0.1', port, ca }).setNoDelay();
     for (const socket of [page, provider]) socket.on('error', () => socket.destroy());
     page.setNoDelay().once('data', (upgrade) => {
       provider.write(upgrade.toString().replace('\r\n', '\r\nAuthorization: Bearer bare\r\n'));
@@ -44,111 +64,73 @@ async function startTunnel(port: number) {
   return `ws://127.0.0.1:${(server.address() as AddressInfo).port}/api-ws/v1/realtime?model=livetranslate`;
 }
 
-/** Returns the moment at which the first of them was sent. */
-function send(connection: Connection<unknown>, ...events: QwenTranslationEvent[]): number {
-  const sentAtMs = performance.now();
-  for (const event of events) connection.strike({ kind: 'frame', frame: encodeEvent(event) });
-  return sentAtMs;
+/** Runs in a page. Notes the frame in which the element first ends on that word, for each sentence. */
+function noteDrawn(selector: string, lastWord: string): void {
+  const element = document.querySelector(selector)!;
+  const times: number[] = [];
+  let whole = false;
+  new MutationObserver(() => {
+    const wasWhole = whole;
+    whole = element.textContent.endsWith(lastWord);
+    if (whole && !wasWhole) requestAnimationFrame(() => times.push(Date.now()));
+  }).observe(element, { childList: true, characterData: true, subtree: true });
+  Object.assign(window, { drawnAt: times });
 }
 
-const [desktop] = await Promise.all([startDesktop(), build()]);
-try {
-  await using stage = await startStage();
-  const audio = await desktop.startAudio();
-  const script = join(import.meta.dirname, '../audio/latency/latency-page.ts');
-  const { page, platform } = await desktop.openTestPage({ script, bridge: OPEN_BRIDGE_SOURCE });
-  const plan = planWith(QWEN);
+/** When each sound of a recording began and ended, by the wall clock. */
+async function soundsOf(recording: Recording) {
+  const sound = await recording.stop();
+  const sounds: { startAt: number; endAt: number }[] = [];
+  for (const [index, sample] of sound.samples.entries()) {
+    if (Math.abs(sample) <= AUDIBLE) continue;
+    const at = recording.timeOf((index / sound.samples.length) * durationMs(sound));
+    if (at - (sounds.at(-1)?.endAt ?? 0) > SPEECH_MS) sounds.push({ startAt: at, endAt: at });
+    sounds.at(-1)!.endAt = at;
+  }
+  return sounds;
+}
 
-  let drawnAtMs = 0;
-  const noteDrawn = () => void (drawnAtMs ||= performance.now());
-  let overlayLoaded = false;
-  const overlay = createOverlayControl({
-    platform,
-    displayForMainWindow: platform.displays.primary,
-    getSettings: () => plan.settings,
-    onClosed() {},
-    liveSessionId: () => plan.memorySessionId,
-    isStopping: () => false,
-    isQuitting: () => false,
-    onPageGone() {},
-    onRendered: noteDrawn,
-    log() {},
-    flushMetrics() {},
-  });
-  const { messaging } = platform;
-  messaging.handle('updateOverlay', (from, request) => overlay.updateOverlay(request, from));
-  messaging.handle('confirmOverlayRendered', (from, request) =>
-    overlay.confirmOverlayRendered(asRecord(request).requestId, from),
+await using started = new AsyncDisposableStack();
+const sale = await prepareSale(started, 'qwen', { script: { ...saleScript(), sentences: [ANSWER] } });
+const { audio, desktop, standIns } = sale.seller;
+await sale.goLive();
+await sale.withoutPlaywright();
+const bare = (await openBarePage(started, desktop)).page;
+const tunnel = await startTunnel(standIns.qwen.port, standIns.certificate.cert);
+await bare.evaluate((address) => barePage.translate(address), tunnel);
+const overlay = await sale.connect('overlay');
+const lastWord = ANSWER.translation.split(' ').at(-1)!;
+await overlay.evaluate(noteDrawn, '#overlay-translation', lastWord);
+await bare.evaluate(noteDrawn, 'body', lastWord);
+
+const speechFile = join(desktop.folder, 'speech.wav');
+writeWav(speechFile, speech());
+const recordings = await Promise.all((['mouth', 'cable', 'speakers'] as const).map((sink) => audio.record(sink)));
+const chat = setInterval(sale.comment, 1000);
+await audio.speak(speechFile);
+clearInterval(chat);
+const [spoken, ...played] = await Promise.all(recordings.map(soundsOf));
+const moments = {
+  'the subtitle drawn': await Promise.all([overlay, bare].map((page) => page.evaluate(() => drawnAt))),
+  'the first sound': played.map((sounds) => sounds.map(({ startAt }) => startAt)),
+};
+
+function delaysOf(what: string, times: readonly number[]): number[] {
+  assert.equal(times.length, spoken!.length, `${what}: not once for each sentence`);
+  return times.map((at, round) => at - spoken![round]!.endAt);
+}
+
+for (const [what, times] of Object.entries(moments)) {
+  const [ours, theirs] = ['ours', 'the bare client'].map((whose, client) =>
+    delaysOf(`${whose}, ${what}`, times[client]!),
   );
-  messaging.handle('setOverlayInteractiveBounds', () => ({ accepted: (overlayLoaded = true) }));
-  messaging.handle('recordEvent', () => ({ accepted: true }));
-  messaging.handle('bareSubtitleDrawn', noteDrawn);
-  overlay.setOverlayVisible(true);
-  await until(() => overlayLoaded);
-
-  const recorder = await audio.recordCable();
-  const order = { plan, gateway: stage.gateway, outputLabel: DEVICE_LABELS.cable };
-  const bareUrl = await startTunnel(stage.standIns.qwen.port);
-  await page.evaluate((given) => testPage.start(given.order, given.bareUrl), { order, bareUrl });
-
-  // The recorder delivers its samples in blocks. Its freshest delivery tells when the recording began.
-  let recordingBeganAtMs = Infinity;
-  function recordedMs(): number {
-    const lengthMs = durationMs(recorder.sound());
-    recordingBeganAtMs = Math.min(recordingBeganAtMs, performance.now() - lengthMs);
-    return lengthMs;
+  const leadMs = what === 'the first sound' ? PLAYER_LEAD_MS : 0;
+  for (const [name, share, limit] of LIMITS) {
+    const [oursMs, bareMs] = [percentile(ours!, share), percentile(theirs!, share)];
+    report(`end of a sentence to ${what}, ${name} of ${ROUNDS}`, oursMs, 'ms');
+    report("  a bare client, which also waits for the provider's 800 ms of quiet", bareMs, 'ms');
+    const beyond = leadMs ? `, beyond the player's lead of ${leadMs}` : '';
+    reportLimited(`  what we add${beyond}`, oursMs - bareMs - leadMs, 'ms', limit);
   }
-
-  async function measure(connection: Connection<unknown>) {
-    const unit = { item_id: newId('item'), response_id: newId('resp') };
-    // An uneven pause, so that the events fall anywhere in a frame of the screen and a block of the sound device.
-    await sleep(100 + 20 * Math.random());
-    drawnAtMs = 0;
-    const textAtMs = send(connection, { type: 'response.audio_transcript.delta', ...unit, delta: 'On sale.' });
-    const subtitleMs = (await until(() => drawnAtMs)) - textAtMs;
-    send(connection, { type: 'response.audio_transcript.done', ...unit, transcript: 'On sale.' });
-    await sleep(100);
-    const quietSamples = recorder.sound().samples.length;
-    const voiceAtMs = send(
-      connection,
-      { type: 'response.audio.delta', ...unit, delta: BEEP },
-      { type: 'response.audio.done', ...unit },
-    );
-    const onset = () =>
-      recorder
-        .sound()
-        .samples.subarray(quietSamples)
-        .findIndex((sample) => Math.abs(sample) > 300) + 1;
-    const onsetMs = (1000 * (quietSamples + (await until(onset)))) / recorder.sound().sampleRate;
-    await until(() => recordedMs() > onsetMs + 300);
-    return { subtitleMs, onsetMs, voiceAtMs };
-  }
-
-  const clients = stage.standIns.qwen.connections.map((connection) => ({
-    connection,
-    rounds: [] as Awaited<ReturnType<typeof measure>>[],
-  }));
-  for (let round = 0; round < ROUNDS; round++)
-    for (const { connection, rounds } of clients) rounds.push(await measure(connection));
-  const [ours, bare] = clients.map(({ rounds }) => ({
-    subtitleMs: median(rounds.map(({ subtitleMs }) => subtitleMs)),
-    soundMs: median(rounds.map(({ onsetMs, voiceAtMs }) => recordingBeganAtMs + onsetMs - voiceAtMs)),
-  }));
-
-  for (const [what, figure, waitMs] of [
-    ['the subtitle drawn', 'subtitleMs', 0],
-    ['the first sound on the cable', 'soundMs', PLAYER_LEAD_MS],
-  ] as const) {
-    const addedMs = ours![figure] - bare![figure] - waitMs;
-    report(`from a provider's event to ${what}`, ours![figure], 'ms');
-    report('  a bare client', bare![figure], 'ms');
-    report(
-      `  what we add${waitMs ? `, beyond the player's lead of ${waitMs}` : ''} (limit ${LIMIT_MS})`,
-      addedMs,
-      'ms',
-    );
-    if (addedMs > LIMIT_MS) process.exitCode = 1;
-  }
-} finally {
-  await desktop.close();
 }
+reportLoad();

@@ -12,8 +12,10 @@ import { pcmSamples, type Sound } from '../../stand-ins/wav.ts';
 export const DEVICE_LABELS = { microphone: '桌面麦克风', cable: 'CABLE Input', speakers: '扬声器' } as const;
 
 export interface Recording {
-  /** What came out of the cable so far. */
+  /** What was played so far. */
   sound(): Sound;
+  /** When that place of the recording was played, by the wall clock. */
+  timeOf(offsetMs: number): number;
   stop(): Promise<Sound>;
 }
 
@@ -26,6 +28,8 @@ export interface VirtualAudio {
   recordCable(sampleRate?: number): Promise<Recording>;
   unplug(device: keyof typeof PLUGS): void;
   plugIn(device: keyof typeof PLUGS): void;
+  /** The same for any output. The "mouth" is what `speak` plays into the microphone. */
+  record(sink: 'cable' | 'speakers' | 'mouth', sampleRate?: number): Promise<Recording>;
   stop(): Promise<void>;
 }
 
@@ -67,6 +71,23 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
 
   const control = (...args: string[]) => execFileSync('pactl', args, { env: environment }).toString();
 
+  async function record(sinkName: string, sampleRate = 24_000): Promise<Recording> {
+    const format = ['--format=s16le', `--rate=${sampleRate}`, '--channels=1', '--latency-msec=50'];
+    const recorder = start('parec', `--device=${sinkName}.monitor`, ...format);
+    const chunks: Buffer[] = [];
+    let recordedMs = 0;
+    let beganAt = Infinity;
+    recorder.child.stdout.on('data', (chunk: Buffer) => {
+      chunks.push(chunk);
+      recordedMs += (1000 * chunk.length) / (2 * sampleRate);
+      // The samples come in blocks, each somewhat late. The freshest block tells when the recording began.
+      beganAt = Math.min(beganAt, Date.now() - recordedMs);
+    });
+    await once(recorder.child.stdout, 'data');
+    const sound = () => ({ sampleRate, samples: pcmSamples(Buffer.concat(chunks)) });
+    return { sound, timeOf: (offsetMs) => beganAt + offsetMs, stop: () => stopHelper(recorder).then(sound) };
+  }
+
   return {
     unplug(device) {
       const modules = control('list', 'short', 'modules').split('\n');
@@ -83,17 +104,8 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
       const format = ['--format=s16le', '--rate=48000', '--channels=1', '--volume=8900'];
       start('pacat', '--device=mouth', ...format, '/dev/urandom');
     },
-    async recordCable(sampleRate = 24_000) {
-      const format = ['--format=s16le', `--rate=${sampleRate}`, '--channels=1', '--latency-msec=50'];
-      const recorder = start('parec', '--device=cable.monitor', ...format);
-      const chunks: Buffer[] = [];
-      await once(
-        recorder.child.stdout.on('data', (chunk: Buffer) => chunks.push(chunk)),
-        'data',
-      );
-      const sound = () => ({ sampleRate, samples: pcmSamples(Buffer.concat(chunks)) });
-      return { sound, stop: () => stopHelper(recorder).then(sound) };
-    },
+    record,
+    recordCable: (sampleRate) => record('cable', sampleRate),
     async stop() {
       await Promise.all(helpers.map((helper) => stopHelper(helper, 'SIGKILL')));
     },

@@ -19,3 +19,13 @@ export function soundingMs({ samples, sampleRate }: Sound): number {
     samples: samples.subarray(samples.findIndex(isSound), samples.findLastIndex(isSound)),
   });
 }
+
+/** Compression makes a pilot tone flutter but never silences it, so a hole is told by silence and not by the tone. */
+export function longestSilenceMs({ samples, sampleRate }: Sound, span: { startMs: number; endMs: number }): number {
+  let [run, longest] = [0, 0];
+  for (const sample of samples.subarray((span.startMs * sampleRate) / 1000, (span.endMs * sampleRate) / 1000)) {
+    run = Math.abs(sample) < 8 ? run + 1 : 0;
+    longest = Math.max(longest, run);
+  }
+  return (longest * 1000) / sampleRate;
+}

@@ -1,4 +1,5 @@
 // Starts a session: the audio graph, the microphone, the connections, and the texts that say how it went.
+import { warmUpCuePlanner } from '../../audio/cues/cue-planner.ts';
 import { recordAiConfigurationFingerprint } from '../diagnostics/ai-configuration-fingerprint.ts';
 import { ProviderHandshakeFailure } from '../provider-events/handshake-failure.ts';
 import type { SessionContext } from '../session-context.ts';
@@ -20,6 +21,7 @@ export async function startSession(parts: SessionParts): Promise<StartOutcome> {
 
   await recordAiConfigurationFingerprint(ctx);
   stopper.assertStartAllowed();
+  if (ctx.splitTtsEnabled) warmUpCuePlanner();
   await output.prepare();
   stopper.assertStartAllowed();
   providerVoice.createPlayer();

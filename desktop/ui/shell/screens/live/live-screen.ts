@@ -46,6 +46,8 @@ export function renderLiveView(context: ShellViewContext): Screen {
   let recovery = NO_RECOVERY;
 
   function update(snapshot: ShellSnapshot): void {
+    // First, because it measures its list: whatever was written before would be laid out in this task, beside the audio.
+    comments?.update(snapshot.comments);
     const now = performance.now();
     recovery = nextRecovery(recovery, snapshot, now);
     const view = liveView(snapshot, recovery, now);
@@ -57,7 +59,6 @@ export function renderLiveView(context: ShellViewContext): Screen {
     billing?.draw(snapshot);
     footer.draw(view, snapshot);
     captions.draw(snapshot.captions);
-    comments?.update(snapshot.comments);
   }
 
   return { element, update };

@@ -182,6 +182,9 @@ export function planSynchronizedCues(
  * engine compiles a pattern apart for Latin and for other texts, and again at its second use.
  */
 export function warmUpCuePlanner(): void {
-  const samples = ['This is not only 20 dollars, and it holds 500 ml. '.repeat(3), '今天不是二十元，容量是500毫升。'.repeat(4)];
+  const samples = [
+    'This is not only 20 dollars, and it holds 500 ml. '.repeat(3),
+    '今天不是二十元，容量是500毫升。'.repeat(4),
+  ];
   for (const text of [...samples, ...samples]) planSynchronizedCues(text, samples[1]);
 }

@@ -128,12 +128,14 @@ for (const [text, cues] of [
     assert.deepEqual(shown, cues);
   });
 
-for (const [subtitleDisplayMode, source] of [
-  ['target-only', ''],
-  ['target-and-source', '第1件商品今天特价。'],
+for (const [road, subtitleDisplayMode, source] of [
+  [ROADS['Volcengine with subtitles'], 'target-only', ''],
+  [ROADS['Volcengine with subtitles'], 'target-and-source', '第1件商品今天特价。'],
+  [QWEN, 'target-only', ''],
+  [QWEN, 'target-and-source', '第1件商品今天特价。'],
 ] as const)
-  test(`with "${subtitleDisplayMode}" the overlay gets the source "${source}"`, async () => {
-    const rig = await new SessionRig({ ...ROADS['Volcengine with subtitles'], subtitleDisplayMode }).start();
+  test(`with ${road.provider} and "${subtitleDisplayMode}" the overlay gets the source "${source}"`, async () => {
+    const rig = await new SessionRig({ ...road, subtitleDisplayMode }).start();
     await rig.say();
     assert.partialDeepStrictEqual(rig.overlays.at(-1), { translation: translationOf(1), source, sessionActive: true });
     await rig.stop();

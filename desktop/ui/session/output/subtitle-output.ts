@@ -63,6 +63,13 @@ export class SubtitleOutput {
     this.#captions.update({ ...unit, source });
   }
 
+  /** Qwen's source is paired only after the translation's final, when no further event would bring it to the overlay. */
+  showNativeSource(unitId: string, source: string): void {
+    if (this.#parts.ctx.settings.subtitleDisplayMode !== 'target-and-source') return;
+    const lines = this.#captions.bindSource(unitId, source);
+    if (lines) this.publishOverlay({ translation: lines.translation, source: lines.source, itemId: lines.unitId });
+  }
+
   /** Shows cues that will not be spoken, one after another, each long enough to be read. */
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate } = this.#parts;

@@ -16,6 +16,8 @@ export interface Caption {
   readonly displayedAtMs: number;
 }
 
+type CaptionLines = Pick<Caption, 'translation' | 'source' | 'unitId'>;
+
 export class CaptionPublisher {
   readonly #publish: (caption: Caption) => void;
   readonly #now: () => number;
@@ -57,17 +59,31 @@ export class CaptionPublisher {
       this.#shown.delete(oldId);
       this.#retired.add(oldId);
     }
-    const units = [...this.#shown.values()];
     this.#publish({
-      translation: units.map((unit) => unit.text).join('\n'),
-      source: units.flatMap((unit) => unit.source || []).join('\n'),
-      unitId: [...this.#shown.keys()].at(-1) ?? unitId,
+      ...this.#lines(),
       updatedUnitId: unitId,
       generation,
-      sentenceCount: units.length,
+      sentenceCount: this.#shown.size,
       receivedAtMs,
       displayedAtMs: this.#now(),
     });
     return true;
+  }
+
+  /** Gives a unit the source that was paired with it after its last text. Returns null when the unit is not shown. */
+  bindSource(unitId: string, source: string): CaptionLines | null {
+    const known = this.#shown.get(unitId);
+    if (!known) return null;
+    this.#shown.set(unitId, { ...known, source: source.trim() });
+    return this.#lines();
+  }
+
+  #lines(): CaptionLines {
+    const units = [...this.#shown.values()];
+    return {
+      translation: units.map((unit) => unit.text).join('\n'),
+      source: units.flatMap((unit) => unit.source || []).join('\n'),
+      unitId: [...this.#shown.keys()].at(-1)!,
+    };
   }
 }

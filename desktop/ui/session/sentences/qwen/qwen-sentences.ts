@@ -209,11 +209,16 @@ export class QwenSentences {
     const { ctx, subtitles } = this.#parts;
     const { translationProviderUnitId: unitId, sourceText: source, translatedText: text } = pair;
     if (ctx.splitTtsEnabled) this.#showSpokenPair(pair);
-    else if (ctx.usesProviderVoice) this.#native.updateText(unitId, { text, source, final: true });
+    else if (ctx.usesProviderVoice) this.#showNativePair(pair);
     else subtitles.queueSentence({ text, source, unitId: `qwen-${unitId}`, providerUnitId: unitId });
     ctx.window.recordTranslationHistory(this.#historyKey(unitId), source, text);
     rememberSourceSentence(ctx, source, pair.sourceProviderUnitId);
     ctx.events.record('provider.sentence_pair_released', { sourceProviderUnitIdPresent: true, rawType });
+  }
+
+  #showNativePair({ translationProviderUnitId: unitId, sourceText: source, translatedText: text }: SentencePair): void {
+    this.#native.updateText(unitId, { text, source, final: true });
+    this.#parts.subtitles.showNativeSource(unitId, source);
   }
 
   #showSpokenPair({ sourceProviderUnitId, translationProviderUnitId, sourceText, translatedText }: SentencePair): void {

@@ -28,6 +28,8 @@ export interface MembershipServiceOptions {
 export interface MembershipService {
   readonly url: string;
   readonly state: MembershipState;
+  /** From now on the returned list gets each request whole. The state keeps only its route. */
+  watchRequests(): readonly string[];
   close(): Promise<void>;
 }
 
@@ -75,6 +77,8 @@ export async function startMembershipService(options: MembershipServiceOptions =
   const state: MembershipState = { ...freshState(), ...asRecord(file && readJson(file, null)), next: {}, requests: [] };
   if (options.pins) state.platform.pins = [...options.pins];
 
+  let watched: string[] | undefined;
+
   function save(): void {
     if (file) writeJsonAtomic(file, { ...state, next: undefined, requests: undefined });
   }
@@ -85,6 +89,7 @@ export async function startMembershipService(options: MembershipServiceOptions =
     const fault = state.next[route];
     delete state.next[route];
     state.requests.push(route);
+    watched?.push([request.url, ...request.rawHeaders, bytes].join('\n'));
     const body = asRecord(parseJson(bytes.toString()));
     const call = { state, url, now: now(), headers: request.headers, ids, body, bytes, print };
     const { status, content } = answerOf(route, call, fault);
@@ -113,5 +118,5 @@ export async function startMembershipService(options: MembershipServiceOptions =
     await closed;
   }
 
-  return Object.freeze({ url, state, close });
+  return Object.freeze({ url, state, watchRequests: () => (watched ??= []), close });
 }

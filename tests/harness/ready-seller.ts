@@ -11,7 +11,8 @@ import { until } from '../../desktop/src/base/testing/until.ts';
 import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
 import { PROVIDER_CATALOG } from '../../desktop/src/providers/catalog/provider-catalog.ts';
 import type { Settings } from '../../desktop/src/shared/host/settings.ts';
-import type { ProviderId } from '../../desktop/src/shared/providers/provider-types.ts';
+import type { ApiConnectionSnapshot, ProviderId } from '../../desktop/src/shared/providers/provider-types.ts';
+import { STAND_IN_KEY } from '../../stand-ins/network/routes.ts';
 import type { StandInsOptions } from '../../stand-ins/network/start-stand-ins.ts';
 import { startTestStandIns } from '../../stand-ins/testing/test-stand-ins.ts';
 import { mandarinSentences } from '../fixtures/speech/mandarin.ts';
@@ -26,12 +27,14 @@ export type Road = 'platform' | ProviderId;
 type Scope = { after(cleanUp: () => Promise<void>): void };
 type Launched = Awaited<ReturnType<typeof launchAccepted>>;
 
-async function selectOwnKey({ ask }: Launched, provider: ProviderId): Promise<void> {
+async function selectOwnKey({ ask }: Launched, provider: ProviderId, apiKey: string): Promise<void> {
   const config = provider === 'qwen' ? { workspaceId: 'ws-demo' } : {};
   const protocolKind = PROVIDER_CATALOG[provider].protocol;
-  const { connections } = await ask('saveApiConnection', { name: provider, protocolKind, config });
-  const connectionId = connections.at(-1)!.id;
-  await ask('saveApiConnectionCredentials', { connectionId, credentials: { apiKey: 'stand-in-key' } });
+  const idIn = ({ connections }: ApiConnectionSnapshot) => connections.find(({ name }) => name === provider)?.id;
+  const connectionId =
+    idIn(await ask('getApiConnections')) ??
+    idIn(await ask('saveApiConnection', { name: provider, protocolKind, config }))!;
+  await ask('saveApiConnectionCredentials', { connectionId, credentials: { apiKey } });
   await ask('selectApiConnections', { unifiedConnectionId: connectionId });
 }
 
@@ -104,9 +107,9 @@ export async function startReadySeller(scope: Scope, options?: StandInsOptions, 
     pageErrors,
 
     /** Saves the default settings with these changes and the cable as the output, and loads the window afresh. */
-    async prepare(road: Road, changes: Partial<Settings> = {}): Promise<void> {
+    async prepare(road: Road, changes: Partial<Settings> = {}, apiKey = STAND_IN_KEY): Promise<void> {
       await ask('stopRuntime', 'user');
-      if (road !== 'platform') await selectOwnKey(application, road);
+      if (road !== 'platform') await selectOwnKey(application, road, apiKey);
       const source: Partial<Settings> =
         road === 'platform' ? { apiSource: 'platform' } : { apiSource: 'byok', provider: road };
       const outputDeviceId = await cableId(application);

@@ -2,7 +2,7 @@
 import { acceptAgreement } from '../../desktop/src/host/testing/started-host.ts';
 import type { BridgeCalls } from '../../desktop/src/shared/bridge/bridge-calls.ts';
 import type { BridgeMember } from '../../desktop/src/shared/bridge/bridge-sides.ts';
-import type { LaunchOptions } from './application.ts';
+import type { Application, LaunchOptions } from './application.ts';
 import type { TestDesktop } from './desktop.ts';
 
 /** `morvikHost` for code that is evaluated in a page and picks members by name. */
@@ -10,7 +10,11 @@ export type BridgeByName = { morvikHost: Record<string, (...values: unknown[]) =
 
 export async function launchAccepted(desktop: TestDesktop, options?: LaunchOptions) {
   acceptAgreement(options?.environment?.TINGFAN_USER_DATA ?? desktop.userData);
-  const application = await desktop.launch(options);
+  return withBridge(await desktop.launch(options));
+}
+
+/** Waits for the main page. */
+export async function withBridge(application: Application) {
   const main = await application.page('main');
   return {
     ...application,

@@ -3,8 +3,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { SALE } from '../live/sale.ts';
-import { beginEvening, picture, savedOnDisk, shellOf } from './evening.ts';
+import { SALE, savedOnDisk } from '../live/sale.ts';
+import { beginEvening, picture, shellOf } from './evening.ts';
 
 async function crash(page: Page): Promise<void> {
   const session = await page.context().newCDPSession(page);

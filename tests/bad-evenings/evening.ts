@@ -1,8 +1,6 @@
 // A seller at the shell of the real application, for the walks in which something goes wrong.
-import { globSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { until } from '../../desktop/src/base/testing/until.ts';
 import type { Settings } from '../../desktop/src/shared/host/settings.ts';
 import type { StandInsOptions } from '../../stand-ins/network/start-stand-ins.ts';
 import type { LaunchOptions } from '../harness/application.ts';
@@ -23,15 +21,6 @@ export interface EveningOptions {
 export async function picture(page: Page, name: string): Promise<void> {
   const folder = process.env.TINGFAN_PICTURES;
   if (folder) await page.screenshot({ path: join(folder, `${name}.png`), animations: 'disabled' });
-}
-
-/** Waits until a transcript on the disk holds this text. The host lists none that it is still recording. */
-export function savedOnDisk({ desktop: { userData }, ask }: ReadySeller, text: string): Promise<boolean> {
-  return until(async () => {
-    const [metadata] = globSync('translation-history/*/*/metadata.vault', { cwd: userData });
-    const record = metadata && (await ask('getTranslationHistory', basename(dirname(metadata)), 0));
-    return record && record.entries.slice(0, record.entryCount).some((entry) => entry.final && entry.text === text);
-  });
 }
 
 /** Only what is on the screen counts: the hidden workbench says much that the seller never sees. */

@@ -51,6 +51,7 @@ test('the output device is gone: the subtitles go on, the voice returns with it,
   await shell.sees('声音输出设备不见了', 'output-gone');
 
   seller.audio.plugIn('cable');
+  await deviceChangeNoticed(seller, DEVICE_LABELS.cable, true);
   await shell.noLongerSees('声音输出设备不见了');
   const cable = await seller.audio.recordCable();
   await shell.sell(2);

@@ -137,6 +137,7 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
   assert.ok((await snapshot()).session.elapsedSeconds > 60);
 
   await changeAccount({ ...membership, serverReachable: false });
+  await parts.evaluate(({ messages }) => messages.showWorkbenchMessage('请稍后重试', 'error'));
   assert.match((await snapshot()).notice, /暂时连不上会员服务，翻译仍在继续/);
   await parts.evaluate(({ state: { live }, messages }) => {
     live.setOutputDeviceLost(true);

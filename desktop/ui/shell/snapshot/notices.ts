@@ -15,8 +15,8 @@ export function standingFault({ live }: RendererState): StandingFault | null {
   return live.currentSession?.standingFault ?? (live.outputDeviceLost ? 'outputLost' : null);
 }
 
-function lesserFault({ live, account, settings }: RendererState, reader: WorkbenchReader): string {
-  if (live.liveRunning) return account.membershipState?.serverReachable === false ? LIVE_NOTICES.membershipOffline : '';
+function missingOutput({ live, account, settings }: RendererState, reader: WorkbenchReader): string {
+  if (live.liveRunning) return '';
   const { outputMode, outputDeviceId } = settings.loaded;
   const listed = reader.outputs().flatMap(({ id }) => id || []);
   // Nothing is listed while the devices cannot be read.
@@ -27,11 +27,13 @@ function lesserFault({ live, account, settings }: RendererState, reader: Workben
 export function readNotice(state: RendererState, reader: WorkbenchReader): string {
   const { text, tone } = reader.message();
   const fault = standingFault(state);
+  const offline = state.live.liveRunning && state.account.membershipState?.serverReachable === false;
   return (
     (fault && LIVE_NOTICES[fault]) ||
+    (offline && LIVE_NOTICES.membershipOffline) ||
     state.lastSession.historySaveNotice ||
     (tone === 'error' || tone === 'warning' ? userMessageOrEmpty(text) : '') ||
-    lesserFault(state, reader) ||
+    missingOutput(state, reader) ||
     (paymentsUiEnabled() ? reader.paymentSuccess() : '')
   );
 }

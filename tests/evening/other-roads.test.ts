@@ -140,7 +140,7 @@ step('Qwen, subtitles only', async () => {
 step('Qwen, original voice only', () => originalOnly());
 
 step('Volcengine with its voice: while that is away the subtitles go on, and it returns by itself', async () => {
-  // The shell does not show this state of the session.
+  // From the hidden workbench: on a busy machine another warning takes the place of the shell's banner.
   const state = (text: string) => main().locator('#header-runtime', { hasText: text }).waitFor({ state: 'attached' });
   await errands.inSupportMode(seller, async () => {
     await errands.enterOwnKey(seller, '豆包');

@@ -201,9 +201,10 @@ step('after a quit, the next start remembers everything', async () => {
   await sees('→ live stream');
   await press('确认加入');
   await sees('没有待确认的专用词');
-  await press('汀帆同传', '开始翻译');
+  // Start would check the microphone too, but whether it then goes on depends on how soon the seller speaks.
+  await press('汀帆同传', '重新检测');
   await sees('请说句话确认音量条');
-  await picture('second-press');
+  await picture('microphone-check');
   await speak(0);
   await errands.goLive(seller);
   errands.assertTermsInForce(seller, { ...TERMS, ...CORRECTION });

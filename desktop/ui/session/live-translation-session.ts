@@ -63,6 +63,10 @@ export class LiveTranslationSession implements RunningSession {
     return this.#parts.microphoneRecovery.begin();
   }
 
+  noteOutputDeviceLost(): void {
+    void this.#parts.output.surviveDeviceLoss();
+  }
+
   cancelExpectedSubtitleRender(): void {
     this.#parts.health.cancelExpectedSubtitleRender();
   }

@@ -113,6 +113,7 @@ export function createDeviceLists({ elements, state, messages, workbench }: Port
     const lost = !outputDeviceIds.includes(session.outputDeviceId);
     if (lost === live.outputDeviceLost) return;
     live.setOutputDeviceLost(lost);
+    if (lost) live.currentSession?.noteOutputDeviceLost();
     messages.showWorkbenchMessage(lost ? LIVE_NOTICES.outputLost : LIVE_NOTICES.outputBack, 'warning');
   }
 

@@ -7,6 +7,8 @@ import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
 import type { Parts } from '../session-parts.ts';
 
 const LIMITER = { threshold: -3, knee: 0, ratio: 20, attack: 0.003, release: 0.12 } as const;
+/** For five seconds the browser would reuse its old stream, which the system may have moved to the speakers. */
+const FIRST_DEVICE_RETRY_MS = 7000;
 const DEVICE_RETRY_MS = 2000;
 
 export interface OutputStages {
@@ -71,7 +73,7 @@ export class AudioOutput {
       this.#stages = buildStages(graph, plan);
       await this.#resume(graph);
       this.#report(graph, plan);
-      graph.addEventListener('statechange', () => void this.#surviveDeviceLoss(graph));
+      graph.addEventListener('statechange', () => graph.state !== 'running' && void this.surviveDeviceLoss());
     } catch (error) {
       await this.close();
       stopper.assertStartAllowed();
@@ -111,29 +113,33 @@ export class AudioOutput {
     throw new Error(failure === null ? LIVE_NOTICES.outputSuspended : LIVE_NOTICES.outputCannotStart);
   }
 
-  /** The browser suspends a graph whose device is gone. That also stops the capture, and with it the subtitles. */
-  async #surviveDeviceLoss(graph: LiveAudioGraph): Promise<void> {
+  /**
+   * The browser suspends a graph whose device is gone, which also stops the capture and with it the subtitles. Or the
+   * system moves its sound to the speakers, and leaves it there.
+   */
+  async surviveDeviceLoss(): Promise<void> {
     const { ctx, stopper } = this.#parts;
-    if (graph.state === 'running' || stopper.begun || this.#deviceLost) return;
+    const graph = this.#stages?.graph;
+    if (!graph || stopper.begun || this.#deviceLost) return;
     this.#deviceLost = true;
     ctx.events.record('audio.context_resume_failed', { state: graph.state, errorDetailLength: 0 });
     const runs = await moveTo(graph, { type: 'none' });
     if (stopper.begun) return;
     if (!runs) ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
-    if (this.unheard || !runs) this.#waitForDevice(graph);
+    if (this.unheard || !runs) this.#waitForDevice(graph, FIRST_DEVICE_RETRY_MS);
     else this.#deviceLost = false;
   }
 
-  #waitForDevice(graph: LiveAudioGraph): void {
+  #waitForDevice(graph: LiveAudioGraph, delayMs: number): void {
     const { ctx, stopper } = this.#parts;
     const tryDevice = async () => {
       const runs = await moveTo(graph, ctx.settings.outputDeviceId);
       if (stopper.begun) return;
-      if (!runs) return this.#waitForDevice(graph);
+      if (!runs) return this.#waitForDevice(graph, DEVICE_RETRY_MS);
       this.#deviceLost = false;
       ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputBack, 'error');
     };
-    this.#deviceRetry = ctx.timers.setTimer(() => void tryDevice(), DEVICE_RETRY_MS);
+    this.#deviceRetry = ctx.timers.setTimer(() => void tryDevice(), delayMs);
   }
 
   #report(graph: LiveAudioGraph, plan: LiveMixPlan): void {

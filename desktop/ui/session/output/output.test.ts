@@ -57,10 +57,13 @@ for (const road of [QWEN, VOLCENGINE])
     assert.equal(rig.session.standingFault, 'outputLost');
     assert.equal(graph.sinkId, 'none');
     graph.deviceMissing = false;
-    await rig.wait(2000);
+    await rig.wait(7000);
     assert.equal(rig.session.standingFault, null);
     assert.equal(graph.sinkId, 'cable');
-    graph.loseDevice();
+    // The list of devices can tell of a loss while the graph still runs.
+    rig.session.noteOutputDeviceLost();
+    await rig.wait(100);
+    assert.equal(graph.sinkId, 'none');
     await rig.stop();
     assert.equal(rig.rows.size, 2);
   });

@@ -13,6 +13,7 @@ export interface RunningSession {
   readonly currentQwenSilenceDurationMs: number | null;
   /** How much of the provider's voice waits to be played; null with a separate voice. */
   readonly audienceQueuedMs: number | null;
+  noteOutputDeviceLost(): void;
   cancelExpectedSubtitleRender(): void;
   finishStopImmediately(): void;
   interruptWalletAudioDrain(): void;

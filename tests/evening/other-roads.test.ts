@@ -35,11 +35,13 @@ async function nothingIsLeftRunning(): Promise<void> {
 /** Ends the session, and finds just these sentences in its transcript. */
 async function stopAndReadBack(...sentences: number[]): Promise<void> {
   await press('结束翻译');
-  assert.equal((await errands.summaryFigures(seller))[0], `${sentences.length} 句`);
+  const [count] = await errands.summaryFigures(seller);
   await nothingIsLeftRunning();
   await press('查看翻译记录');
   await hands.press(button(/段译文/).first());
+  // The transcript first: it tells a sentence that came twice from one that a hole in the sound has cut in two.
   await errands.readTranscript(seller, sentences);
+  assert.equal(count, `${sentences.length} 句`);
   await press('汀帆同传', '返回直播台');
 }
 

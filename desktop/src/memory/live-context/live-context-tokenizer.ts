@@ -54,6 +54,8 @@ function build(appPath: string): LiveContextTokenizer {
   const { Tokenizer } = loadTokenizerLibrary();
   const tokenizer = new Tokenizer(JSON.parse(readAsset(appPath, 'tokenizer.json')), config);
   const { model } = tokenizer;
+  // The first text compiles the tokenizer's patterns, which would otherwise fall on the sale's first sentence.
+  tokenizer.encode('今天 Today 1', { add_special_tokens: false });
   // Throws for a library that cannot clear its cache.
   model.clear_cache();
   // The next two collections copy the new vocabulary and enlarge the heap, which takes up to 100 ms.

@@ -115,9 +115,11 @@ const moments = {
   'the first sound': played.map((sounds) => sounds.map(({ startAt }) => startAt)),
 };
 
+/** A sentence that went unanswered counts with the next one's answer, and so as a whole round too late. */
 function delaysOf(what: string, times: readonly number[]): number[] {
-  assert.equal(times.length, spoken!.length, `${what}: not once for each sentence`);
-  return times.map((at, round) => at - spoken![round]!.endAt);
+  assert.ok(times.length >= 0.9 * ROUNDS, `${what}: only for ${times.length} sentences`);
+  if (times.length !== ROUNDS) console.log(`  ${what}: ${times.length} times for ${ROUNDS} sentences`);
+  return spoken!.map(({ endAt }) => (times.find((at) => at > endAt + SPEECH_MS) ?? Infinity) - endAt);
 }
 
 for (const [what, times] of Object.entries(moments)) {

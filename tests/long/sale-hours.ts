@@ -1,5 +1,6 @@
 // `npm run long -- sale-hours [HOURS]`: a sale at high speed through the real host and the real page with its shell,
 // with rollovers, lost connections and chat. Only the page's clock is hurried, and its audio graph is a fake.
+// The page keeps every sentence and comment for the session's summary, so its heap grows by those.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { bundle } from '../../desktop/scripts/build.ts';
@@ -33,7 +34,8 @@ const LIMITS = {
 function numberedScript() {
   const script = saleScript();
   const sound = partOf(script.otherText, 0, 0.4);
-  const sentences = Array.from({ length: hours * SENTENCES_AN_HOUR }, (_, number) => {
+  // A lost connection uses up one more.
+  const sentences = Array.from({ length: 2 * hours * SENTENCES_AN_HOUR }, (_, number) => {
     const { source, translation } = script.sentences[number % script.sentences.length]!;
     return { source: `${number}号，${source}`, translation: `Number ${number}. ${translation}`, sound };
   });
@@ -114,7 +116,8 @@ for (let hour = 1; hour <= hours; hour++) {
 
 const { receivedCount } = await page.evaluate(() => morvikHost.getPublicChatStatus());
 await page.evaluate(() => morvikHost.stopRuntime('user'));
-assert.equal(new Set(await page.evaluate(savedTranslations)).size, said);
+const saved = await page.evaluate(savedTranslations);
+assert.equal(saved.length, said, 'a sentence is missing from the history, or was saved twice');
 const lost = Math.floor(said / SENTENCES_PER_LOST_CONNECTION);
 report('sentences, each spoken and saved once', said, '');
 report('lost connections', lost, '');

@@ -1,5 +1,6 @@
 // What a live session tells the seller when something goes wrong. The lookup lets these pass: in mid-sale the seller has
 // asked for nothing, so "try again" would hide both what happened and that the broadcast goes on.
+import { isOneOf } from '../../src/shared/values.ts';
 import { SESSION_STOP_MESSAGES } from './session-stop.ts';
 
 const CHECK_THE_INPUT = '请降低输入音量或检查收音环境；程序仍在保护性运行。';
@@ -45,6 +46,18 @@ export const LIVE_NOTICE_PATTERNS = [
   /^译音积压 \d{1,7} ms，正在按句加速追赶；不会丢句或永久转为仅字幕。$/,
   /^检测到收音数据中断，最长间隔 \d{1,7} ms；请检查设备负载或弱网环境。$/,
 ];
+
+const PASSING_NOTICES = [
+  LIVE_NOTICES.outputBack,
+  LIVE_NOTICES.sentenceNotSpoken,
+  LIVE_NOTICES.sentenceWithoutSource,
+  LIVE_NOTICES.sentenceDropped,
+];
+
+/** It tells of a moment that is over, not of a state: no later message will say that all is well again. */
+export function isPassingNotice(text: string): boolean {
+  return isOneOf(text, PASSING_NOTICES) || LIVE_NOTICE_PATTERNS.some((pattern) => pattern.test(text));
+}
 
 /** Notices that hold more than their fixed words, such as a provider's error, and what is shown in their place. */
 export const QUOTING_NOTICE_RULES = [

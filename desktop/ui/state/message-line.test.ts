@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { GENERIC_FAILURE_MESSAGE } from '../messages/known-messages.ts';
+import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { pageTests } from '../testing/page-tests.ts';
 import type * as registry from './elements/ui-elements.ts';
 import type * as messageLine from './message-line.ts';
@@ -31,6 +32,23 @@ test('a message shows in the place that the view displays, and never as a raw er
   await line.evaluate(({ showFailure }) => showFailure(null, '工单读取失败。'));
   assert.equal(await page.textContent('#service-setup-status.error'), '工单读取失败。');
   assert.equal(await page.isVisible('#settings-message'), false);
+});
+
+test('a passing notice loses its tone after a while, and a lasting one that follows it does not', async (t) => {
+  const { page, ui } = await openPage(t);
+  await page.clock.install();
+  const line = await ui.evaluateHandle((state) => state.createMessageLine(state.createUiElements()));
+  const gap = '检测到收音数据中断，最长间隔 346 ms；请检查设备负载或弱网环境。';
+
+  async function toneLongAfter(...texts: string[]): Promise<string | null> {
+    for (const text of texts)
+      await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), text);
+    await page.clock.runFor(60_000);
+    return page.getAttribute('#runtime-message', 'class');
+  }
+
+  assert.equal(await toneLongAfter(gap), 'normal');
+  assert.equal(await toneLongAfter(gap, LIVE_NOTICES.retriesExhausted), 'error');
 });
 
 test('the registry names each element that is missing or has the wrong tag', async (t) => {

@@ -1,10 +1,13 @@
 // The workbench's message line, where every outcome of an action is told. The shell shows its errors and warnings.
+import { LatestLifetime, runAfter } from '../dom/lifetime.ts';
 import type { ReportFailure } from '../dom/listeners.ts';
 import { setHidden, setText } from '../dom/update.ts';
+import { isPassingNotice } from '../messages/live-notices.ts';
 import { readStringField, userMessage } from '../messages/user-message.ts';
 import type { UiElements } from './elements/ui-elements.ts';
 import { readPageMark } from './page-marks.ts';
 
+const PASSING_NOTICE_MS = 20_000;
 const TONES = ['normal', 'success', 'warning', 'error'] as const;
 export type MessageTone = (typeof TONES)[number];
 
@@ -34,10 +37,20 @@ export function readMessage(line: HTMLElement): { text: string; tone: MessageTon
 export function createMessageLine(
   elements: Pick<UiElements, 'message' | 'settingsMessage' | 'serviceSetupStatus' | 'memberMessage'>,
 ): MessageLine {
+  const shown = new LatestLifetime();
+
+  /** The text stays for support. Without its tone it leaves the shell's banner, where it would stand for hours. */
+  function fadeIfPassing(): void {
+    const signal = shown.renew();
+    const { text } = readMessage(elements.message);
+    if (isPassingNotice(text)) runAfter(PASSING_NOTICE_MS, () => writeOwnMessage(elements.message, text), { signal });
+  }
+
   function showWorkbenchMessage(text: string, tone?: MessageTone): void {
     const inSetup = readPageMark('workspace-view') === 'setup';
     const inServiceSetup = inSetup && readPageMark('settings-section') === 'service';
     writeMessage(elements.message, text, tone);
+    fadeIfPassing();
     writeMessage(elements.settingsMessage, text, tone);
     setHidden(elements.settingsMessage, !inSetup || inServiceSetup);
     if (inServiceSetup) writeMessage(elements.serviceSetupStatus, text, tone);

@@ -95,7 +95,8 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
     },
     plugIn: (device) => void control(...PLUGS[device].split(' ')),
     async speak(wavFile) {
-      const player = start('paplay', '--device=mouth', wavFile);
+      // The whole sentence goes to the server at once. A player that a busy machine holds up would cut it in two.
+      const player = start('paplay', '--device=mouth', '--latency-msec=20000', wavFile);
       // There is no exit code if the desktop was closed during playback.
       if (await player.exited) throw new Error(`${wavFile} could not be spoken: ${player.errorOutput()}`);
     },

@@ -42,14 +42,14 @@ await platform.windows.create({ role: 'agreement', profile: '', title: '', bound
 const members = expectedGuards.map(({ member }) => member);
 const guardTexts = new Set(expectedGuards.flatMap(({ main, overlay, foreign }) => [main, overlay, foreign]));
 
-test('the page finds a frozen bridge of 159 requests and 15 subscriptions', async () => {
+test('the page finds a frozen bridge of 159 requests and 16 subscriptions', async () => {
   const { frozen, names } = await (
     await page('main')
   ).evaluate(() => {
     const { morvikHost } = globalThis as unknown as BridgeByName;
     return { frozen: Object.isFrozen(morvikHost), names: Object.keys(morvikHost) };
   });
-  assert.deepEqual([frozen, members.length, names.length], [true, 159, 174]);
+  assert.deepEqual([frozen, members.length, names.length], [true, 159, 175]);
   assert.deepEqual(new Set(names.filter((name) => !/^on[A-Z]/.test(name))), new Set(members));
 });
 

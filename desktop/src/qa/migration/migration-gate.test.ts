@@ -50,7 +50,7 @@ const faults: [string, (profile: Profile) => void, RegExp][] = [
     },
     NO_VAULT,
   ],
-  ['an empty vault', ({ vaultPath }) => writeFileSync(vaultPath, ''), /接口密钥仓库无法读取/],
+  ['an empty vault', ({ vaultPath }) => writeFileSync(vaultPath, ''), NO_VAULT],
   ['a start-up that fails', ({ userDataPath }) => mkdirSync(join(userDataPath, 'run-state.json')), /run-state/],
 ];
 for (const [name, plant, error] of faults)

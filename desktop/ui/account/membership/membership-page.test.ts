@@ -39,7 +39,7 @@ test('a sign-in keeps what its reply brings, although its event has changed the 
 const failedSignIns = [
   [ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE, '账号密码尚未验证。请点击“登录”重试', 'secret123'],
   [ERROR_MESSAGES.INVALID_CREDENTIALS, '账号或密码不正确，请重新输入。', ''],
-  ['EPERM C:\\vault', '登录未完成，请重试。', ''],
+  ['EIO C:\\vault', '登录未完成，请重试。', ''],
 ] as const;
 for (const [failure, text, password] of failedSignIns)
   test(`a sign-in that fails with "${failure}" ${password ? 'keeps' : 'empties'} the password`, async (t) => {

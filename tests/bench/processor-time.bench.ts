@@ -12,6 +12,8 @@ declare const barePage: typeof BarePage;
 
 /** A browser that has just started still compiles, collects and writes its profile. */
 const SETTLING_MS = 10_000;
+/** A page that has gone quiet compacts its heap once, about half a minute after it loaded. */
+const TIDYING_MS = 25_000;
 const IDLE_MS = 15_000;
 const LIVE_MS = 25_000;
 
@@ -40,6 +42,7 @@ async function compare(what: string, duringMs: number, limit: number): Promise<v
   reportLimited('  ours is more by', totalOf(ours) - totalOf(theirs), '% of a core', limit);
 }
 
+await sleep(TIDYING_MS);
 await compare('idle on the home screen', IDLE_MS, 1);
 
 await Promise.all([sale.goLive(), bare.page.evaluate(() => barePage.holdMicrophoneAndPlay())]);

@@ -60,6 +60,32 @@ test('an append writes only the pages that it changed, and those that an earlier
   assert.partialDeepStrictEqual(await store.get(id, 3), { pageCount: 3, entryCount: 257 });
 });
 
+/** Three full pages, of which the first has left the memory. Its entry 1 is a partial translation. */
+async function longRecording(t: TestContext) {
+  const rig = await recording(t);
+  const lines = Array.from({ length: 384 }, (_, index) => line(index));
+  lines[1] = line(1, { kind: 'translation', text: 'O', final: false });
+  await rig.store.append('live', lines.slice(0, 256));
+  await rig.store.append('live', lines.slice(256));
+  return { ...rig, lines };
+}
+
+test('an entry of a page that was saved long ago is updated by the same rules', async (t) => {
+  const { store, id, lines } = await longRecording(t);
+  const finished = line(1, { kind: 'translation', text: 'One' });
+  await store.append('live', [{ ...finished, atMs: 9 }, line(2, { text: '迟', final: false })]);
+  const { entries, ...metadata } = await store.get(id);
+  assert.deepEqual(entries, lines.slice(0, 128).with(1, finished));
+  assert.partialDeepStrictEqual(metadata, { entryCount: 384, sourceCount: 383, translationCount: 1, preview: 'One' });
+});
+
+test('an old page that cannot be read fails its update, but keeps no new entry from being saved', async (t) => {
+  const { store, id, metadataFile } = await longRecording(t);
+  writeFileSync(join(metadataFile, '../page-0.vault'), 'noise');
+  await assert.rejects(store.append('live', [line(2, { text: '改过' }), line(384)]), /翻译记录无法读取/);
+  assert.deepEqual((await store.get(id, 3)).entries, [line(384)]);
+});
+
 test('malformed requests are refused whole', async (t) => {
   const { store, id } = await recording(t);
   const tooMany = Array.from({ length: 257 }, (_, index) => line(index));

@@ -123,8 +123,7 @@ export function createTranslationHistoryStore(options: TranslationHistoryOptions
     await writeAsOwner(owner, async (folder) => {
       const record = openRecords.get(sessionId);
       if (record?.place.folder !== folder) throw historyError('本场已结束，旧片段不会写入新的翻译记录。');
-      for (const entry of entries) record.take(entry);
-      await record.save(files);
+      await record.append(files, entries);
     });
     return { saved: true } as const;
   }

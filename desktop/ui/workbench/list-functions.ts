@@ -12,6 +12,13 @@ export interface ChatItem {
   readonly originalText: string;
 }
 
+/** What the counters and the summary need of an item. A session keeps this much of every one. */
+export interface ChatRecord extends ChatItem {
+  readonly chineseReplyText: string;
+  /** Why the item needs no further answer. */
+  readonly detailReason: string;
+}
+
 const DISPLAY_STATES = {
   waiting: 'waiting',
   failed: 'waiting',

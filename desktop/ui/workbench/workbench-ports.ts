@@ -6,7 +6,7 @@ import type { PanelsForSession } from '../session/upward-calls.ts';
 import type { UiElements } from '../state/elements/ui-elements.ts';
 import type { MessageLine } from '../state/message-line.ts';
 import type { RendererState } from '../state/renderer-state.ts';
-import type { SummarisedChatItem } from './history/session-end-summary.ts';
+import type { ChatRecord } from './list-functions.ts';
 
 export interface SessionForWorkbench {
   /** Shows its own failure. */
@@ -24,7 +24,7 @@ export interface PanelsForWorkbench extends Pick<PanelsForSession, 'lockMemoryPa
   lockPublicChatConfig(): void;
   showPublicChatPreflightResult(result: PublicChatPreflightResult): void;
   /** Every item of this session, the oldest first. */
-  sessionChatItems(): readonly SummarisedChatItem[];
+  sessionChatItems(): readonly ChatRecord[];
 }
 
 export interface WorkbenchPorts {

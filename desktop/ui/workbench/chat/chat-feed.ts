@@ -7,11 +7,14 @@ import {
   groupChatItems,
   trimKeepingSelected,
   type ChatDisplayState,
+  type ChatRecord,
 } from '../list-functions.ts';
 import {
   commentItem,
+  recordOf,
   replyItem,
   startupErrorItem,
+  unlistedItem,
   withoutAutomaticReply,
   withReply,
   withTranslation,
@@ -33,7 +36,7 @@ export function spokenSentenceKey(provider: string, unitId: string, startMs: num
 export class ChatFeed {
   /** The newest first. */
   #kept: PublicChatFeedItem[] = [];
-  readonly #byId = new Map<string, PublicChatFeedItem>();
+  readonly #byId = new Map<string, ChatRecord>();
   /** The ids of each question by its text key, so that neither a counter nor the answer mark walks the session. */
   readonly #questions: Readonly<Record<ChatDisplayState, Map<string, Set<string>>>> = {
     waiting: new Map(),
@@ -50,7 +53,7 @@ export class ChatFeed {
   }
 
   /** The oldest first. */
-  allItems(): readonly PublicChatFeedItem[] {
+  allItems(): readonly ChatRecord[] {
     return [...this.#byId.values()];
   }
 
@@ -120,27 +123,27 @@ export class ChatFeed {
   }
 
   #change(id: string, change: (item: PublicChatFeedItem) => PublicChatFeedItem): void {
-    const item = this.#byId.get(id);
-    if (item) this.#store(change(item));
+    const record = this.#byId.get(id);
+    if (record) this.#store(change(this.#kept.find((kept) => kept.id === id) ?? unlistedItem(record)));
   }
 
   /** A known item keeps its place, and does not come back once it has left the kept list. */
   #store(item: PublicChatFeedItem): void {
     const former = this.#byId.get(item.id);
-    this.#byId.set(item.id, item);
+    this.#byId.set(item.id, recordOf(item));
     if (former) this.#leaveQuestion(former);
     this.#joinQuestion(item);
-    this.#kept = former ? this.#kept.map((kept) => (kept === former ? item : kept)) : [item, ...this.#kept];
+    this.#kept = former ? this.#kept.map((kept) => (kept.id === item.id ? item : kept)) : [item, ...this.#kept];
     trimKeepingSelected(this.#kept, this.#selectedId, KEPT_ITEMS);
   }
 
-  #joinQuestion(item: PublicChatFeedItem): void {
+  #joinQuestion(item: ChatRecord): void {
     const questions = this.#questions[chatDisplayState(item)];
     const key = chatTextKey(item);
     questions.set(key, (questions.get(key) ?? new Set<string>()).add(item.id));
   }
 
-  #leaveQuestion(item: PublicChatFeedItem): void {
+  #leaveQuestion(item: ChatRecord): void {
     const questions = this.#questions[chatDisplayState(item)];
     const key = chatTextKey(item);
     const askers = questions.get(key);

@@ -5,9 +5,9 @@ import type {
   ReplyDetail,
   TranslationDetail,
 } from '../../../src/shared/public-chat/public-chat-events.ts';
-import type { ChatItem } from '../list-functions.ts';
+import type { ChatRecord } from '../list-functions.ts';
 
-export interface PublicChatFeedItem extends ChatItem {
+export interface PublicChatFeedItem extends ChatRecord {
   /** "reply" is a reply or a notice of the system that has no comment in the feed. */
   readonly kind: 'chat' | 'reply';
   readonly at: string;
@@ -19,10 +19,7 @@ export interface PublicChatFeedItem extends ChatItem {
   readonly detectedLanguageLabel: string;
   readonly languageConfidence: LanguageConfidence;
   readonly categoryId: string;
-  readonly chineseReplyText: string;
   readonly replyError: string;
-  /** Why the item needs no further answer. */
-  readonly detailReason: string;
 }
 
 const BLANK = {
@@ -41,6 +38,16 @@ const BLANK = {
 const SENT_IN_WRITING = '已发送文字回复';
 
 const replyErrorOf = (reply: ReplyDetail) => (reply.delivered ? '' : reply.error || '未收到送达确认');
+
+export function recordOf(item: PublicChatFeedItem): ChatRecord {
+  const { id, state, originalText, translatedText, chineseReplyText, detailReason } = item;
+  return { id, state, originalText, translatedText, chineseReplyText, detailReason };
+}
+
+/** For a late event about an item that has left the list. The fields that only a card shows are blank. */
+export function unlistedItem(record: ChatRecord): PublicChatFeedItem {
+  return { ...BLANK, kind: 'chat', at: '', translationState: 'translated', ...record };
+}
 
 export function commentItem({ at, detail }: PublicChatEvent<'chat'>): PublicChatFeedItem {
   return {

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { sessionEndTexts, summariseSession, type SummarisedChatItem } from './session-end-summary.ts';
+import type { ChatRecord } from '../list-functions.ts';
+import { sessionEndTexts, summariseSession } from './session-end-summary.ts';
 
-function comment(id: string, state: SummarisedChatItem['state'], translatedText: string, detailReason = '') {
+function comment(id: string, state: ChatRecord['state'], translatedText: string, detailReason = '') {
   return { id, state, translatedText, originalText: `original ${id}`, chineseReplyText: '', detailReason };
 }
 

@@ -1,12 +1,7 @@
 // What the summary tells of a session that the seller has stopped.
 import type { SessionEndSummary } from '../../session/upward-calls.ts';
-import { groupChatItems, type ChatDisplayState, type ChatItem } from '../list-functions.ts';
+import { groupChatItems, type ChatDisplayState, type ChatRecord } from '../list-functions.ts';
 import type { Sentence } from './sentence-rows.ts';
-
-export interface SummarisedChatItem extends ChatItem {
-  readonly chineseReplyText: string;
-  readonly detailReason: string;
-}
 
 export interface EndedSessionFacts {
   /** 0 when it is unknown. */
@@ -14,10 +9,10 @@ export interface EndedSessionFacts {
   readonly nowEpochMs: number;
   /** Both lists hold the oldest first. */
   readonly sentences: readonly Sentence[];
-  readonly chatItems: readonly SummarisedChatItem[];
+  readonly chatItems: readonly ChatRecord[];
 }
 
-function chatRecords(chatItems: readonly SummarisedChatItem[], state: ChatDisplayState, label: string) {
+function chatRecords(chatItems: readonly ChatRecord[], state: ChatDisplayState, label: string) {
   return groupChatItems(chatItems, state).map(({ representative: first, items }) => {
     const askers = items.length > 1 ? `${items.length} 人问 · ` : '';
     return {

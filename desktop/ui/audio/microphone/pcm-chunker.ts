@@ -1,39 +1,45 @@
 // Cuts a stream into chunks of one length, and watches whether they keep coming.
-import { concatPcm16, MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
+import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
 
 export class PcmChunker {
   readonly chunkSamples: number;
-  #pending: Int16Array = new Int16Array(0);
+  /** Filled in place: a new array for each of the microphone's blocks costs more than the copying. */
+  readonly #pending: Int16Array;
+  #filled = 0;
 
   constructor(sampleRate = MICROPHONE_SAMPLE_RATE, chunkMs = 100) {
     this.chunkSamples = (sampleRate * chunkMs) / 1000;
     if (!Number.isInteger(this.chunkSamples) || this.chunkSamples <= 0)
       throw new Error('PCM chunk duration must resolve to a positive whole sample count');
+    this.#pending = new Int16Array(this.chunkSamples);
   }
 
   get pendingSamples(): number {
-    return this.#pending.length;
+    return this.#filled;
   }
 
   push(samples: Int16Array): Int16Array[] {
-    let rest = concatPcm16([this.#pending, samples]);
     const chunks: Int16Array[] = [];
-    for (; rest.length >= this.chunkSamples; rest = rest.subarray(this.chunkSamples))
-      chunks.push(rest.slice(0, this.chunkSamples));
-    this.#pending = rest;
+    for (let rest = samples; rest.length > 0;) {
+      const part = rest.subarray(0, this.chunkSamples - this.#filled);
+      this.#pending.set(part, this.#filled);
+      this.#filled += part.length;
+      rest = rest.subarray(part.length);
+      if (this.#filled === this.chunkSamples) chunks.push(this.flush());
+    }
     return chunks;
   }
 
   /** Returns the pending samples, if any. `zeroPad` fills them up to a whole chunk. */
   flush(zeroPad = false): Int16Array {
-    const tail = new Int16Array(zeroPad && this.pendingSamples > 0 ? this.chunkSamples : this.pendingSamples);
-    tail.set(this.#pending);
+    const tail = new Int16Array(zeroPad && this.#filled > 0 ? this.chunkSamples : this.#filled);
+    tail.set(this.#pending.subarray(0, this.#filled));
     this.reset();
     return tail;
   }
 
   reset(): void {
-    this.#pending = new Int16Array(0);
+    this.#filled = 0;
   }
 }
 

@@ -6,7 +6,7 @@ import { detectPublicChatLanguage } from '../../desktop/src/public-chat/translat
 import { chatHost } from '../public-chat/chat-host.ts';
 import { floodFrame } from '../public-chat/flood.ts';
 import { percentile, report } from './figures.ts';
-import { timeFrames } from './gateway-frames.ts';
+import { timeFrames } from './providers/gateway-frames.ts';
 import { longestStallMs } from './stalls.ts';
 
 const COMMENTS_A_SECOND = 500;

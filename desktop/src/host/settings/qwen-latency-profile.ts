@@ -24,5 +24,9 @@ export const QWEN_LATENCY_PROFILE = deepFreeze({
   firstClause: { completePunctuationOnly: true, holdMs: 120 },
   sentenceBindingRequired: true,
   /** The benchmarks of the delays on our side of the provider; none of them calls the real service. */
-  evidencePaths: ['tests/bench/ear.bench.ts', 'tests/bench/gateway.bench.ts', 'tests/bench/separate-voice.bench.ts'],
+  evidencePaths: [
+    'tests/bench/audio/ear.bench.ts',
+    'tests/bench/providers/gateway.bench.ts',
+    'tests/bench/audio/separate-voice.bench.ts',
+  ],
 });

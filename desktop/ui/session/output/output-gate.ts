@@ -6,7 +6,7 @@ import { ExpeditableWait } from '../../audio/upload/reconnect-tools.ts';
 type Step = () => void | Promise<void>;
 
 /** The queued output of one provider stream. A step must check `current` again after each of its waits. */
-export class OutputEpoch {
+class OutputEpoch {
   readonly number: number;
   readonly #speechGateChain = new SerialQueue();
   readonly #subtitleDisplayChain = new SerialQueue();

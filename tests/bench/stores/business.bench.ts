@@ -1,15 +1,15 @@
 // What the business assistant costs the host, and how many right and wrong translations its checks block.
 import { readFileSync, statSync } from 'node:fs';
-import { inRepository } from '../../desktop/scripts/repository.ts';
-import { createBusinessAssistant } from '../../desktop/src/business/assistant/business-assistant.ts';
-import { businessAssistantDashboard } from '../../desktop/src/business/assistant/dashboard.ts';
-import { createBusinessAnalysis } from '../../desktop/src/business/checks/final-analysis.ts';
-import { marketComplianceSnapshot } from '../../desktop/src/business/market-rules/snapshot.ts';
-import { hostileTexts } from '../../desktop/src/business/testing/hostile-texts.ts';
-import { approved, importRules, openLibrary, rule } from '../../desktop/src/business/testing/rules.ts';
-import { containsSecretMaterial } from '../../desktop/src/product-knowledge/entry/secret-material.ts';
-import { addApproved, numberedProduct, openStore } from '../../desktop/src/product-knowledge/testing/products.ts';
-import { median, msOf, report } from './figures.ts';
+import { inRepository } from '../../../desktop/scripts/repository.ts';
+import { createBusinessAssistant } from '../../../desktop/src/business/assistant/business-assistant.ts';
+import { businessAssistantDashboard } from '../../../desktop/src/business/assistant/dashboard.ts';
+import { createBusinessAnalysis } from '../../../desktop/src/business/checks/final-analysis.ts';
+import { marketComplianceSnapshot } from '../../../desktop/src/business/market-rules/snapshot.ts';
+import { hostileTexts } from '../../../desktop/src/business/testing/hostile-texts.ts';
+import { approved, importRules, openLibrary, rule } from '../../../desktop/src/business/testing/rules.ts';
+import { containsSecretMaterial } from '../../../desktop/src/product-knowledge/entry/secret-material.ts';
+import { addApproved, numberedProduct, openStore } from '../../../desktop/src/product-knowledge/testing/products.ts';
+import { median, msOf, report } from '../figures.ts';
 
 const untilExit = { after: (cleanUp: () => void) => void process.once('exit', cleanUp) };
 const numbersBelow = (length: number) => Array.from({ length }, (_, number) => number);

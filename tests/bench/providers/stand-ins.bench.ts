@@ -1,11 +1,11 @@
 // What ten conversations in real time cost each speech stand-in. The clients run in the same process and are counted too.
-import { sleep } from '../../desktop/src/shared/timers.ts';
-import { converse } from '../../stand-ins/speech/client/client.ts';
-import { CHUNK_MS } from '../../stand-ins/speech/client/dialogues.ts';
-import { speechServices } from '../../stand-ins/speech/client/services.ts';
-import { saleScript } from '../../stand-ins/speech/script.ts';
-import { mandarinSpeech } from '../fixtures/speech/mandarin.ts';
-import { report } from './figures.ts';
+import { sleep } from '../../../desktop/src/shared/timers.ts';
+import { converse } from '../../../stand-ins/speech/client/client.ts';
+import { CHUNK_MS } from '../../../stand-ins/speech/client/dialogues.ts';
+import { speechServices } from '../../../stand-ins/speech/client/services.ts';
+import { saleScript } from '../../../stand-ins/speech/script.ts';
+import { mandarinSpeech } from '../../fixtures/speech/mandarin.ts';
+import { report } from '../figures.ts';
 
 const CONVERSATIONS = 10;
 const LIMIT_PERCENT = 25;

@@ -2,13 +2,13 @@
 import { mkdtempDisposableSync, readFileSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
-import { parseIsolated } from '../../desktop/src/product-knowledge/documents/parse-isolated.ts';
-import { officeFile, pdfBomb } from '../../desktop/src/product-knowledge/documents/testing/made-documents.ts';
-import { createLocalAi } from '../../desktop/src/product-knowledge/local-ai/product-local-ai.ts';
-import { errorMessage } from '../../desktop/src/shared/errors.ts';
-import { layOutRuntime } from '../../stand-ins/local-ai/runtime-folder.ts';
-import { report } from './figures.ts';
-import { longestStallMs } from './stalls.ts';
+import { parseIsolated } from '../../../desktop/src/product-knowledge/documents/parse-isolated.ts';
+import { officeFile, pdfBomb } from '../../../desktop/src/product-knowledge/documents/testing/made-documents.ts';
+import { createLocalAi } from '../../../desktop/src/product-knowledge/local-ai/product-local-ai.ts';
+import { errorMessage } from '../../../desktop/src/shared/errors.ts';
+import { layOutRuntime } from '../../../stand-ins/local-ai/runtime-folder.ts';
+import { report } from '../figures.ts';
+import { longestStallMs } from '../stalls.ts';
 
 const MODEL_BYTES = 2.5e9;
 

@@ -2,8 +2,8 @@
 import { mkdtempDisposableSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { openStoredSettings } from '../../desktop/src/host/testing/stored-settings.ts';
-import { median, percentile, report } from './figures.ts';
+import { openStoredSettings } from '../../../desktop/src/host/testing/stored-settings.ts';
+import { median, percentile, report } from '../figures.ts';
 
 const ROUNDS = 1000;
 

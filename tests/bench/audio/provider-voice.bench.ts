@@ -1,14 +1,14 @@
 // What the audience hears of the provider's voice when it comes in bursts: holes, timing, speed and pitch.
-import { concatPcm16 } from '../../desktop/ui/audio/pcm16.ts';
-import { atRate } from '../../stand-ins/speech/answering/sound.ts';
-import { durationMs } from '../../stand-ins/wav.ts';
-import { recordBursts } from '../audio/provider-voice/bursts.ts';
-import { heardSentences } from '../audio/voices/pilot-tones.ts';
-import { markedSentences, saleSentences } from '../audio/voices/sentences.ts';
-import { longestSilenceMs, soundingMs, soxPitchHz } from '../audio/voices/sound-measures.ts';
-import { openStudio } from '../audio/voices/studio.ts';
-import { startDesktop } from '../harness/desktop.ts';
-import { report } from './figures.ts';
+import { concatPcm16 } from '../../../desktop/ui/audio/pcm16.ts';
+import { atRate } from '../../../stand-ins/speech/answering/sound.ts';
+import { durationMs } from '../../../stand-ins/wav.ts';
+import { recordBursts } from '../../audio/provider-voice/bursts.ts';
+import { heardSentences } from '../../audio/voices/pilot-tones.ts';
+import { markedSentences, saleSentences } from '../../audio/voices/sentences.ts';
+import { longestSilenceMs, soundingMs, soxPitchHz } from '../../audio/voices/sound-measures.ts';
+import { openStudio } from '../../audio/voices/studio.ts';
+import { startDesktop } from '../../harness/desktop.ts';
+import { report } from '../figures.ts';
 
 const MAX_GAP_MS = 60;
 

@@ -2,16 +2,21 @@
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { WebSocket } from 'ws';
-import { append } from '../../desktop/src/providers/gateway/testing/page.ts';
-import { certificate, customEndpoints, gatewayFor, pageUrl } from '../../desktop/src/providers/gateway/testing/rig.ts';
-import { encodeAudio } from '../../desktop/src/providers/volcengine/volcengine-ast-codec.ts';
-import type { ProviderId } from '../../desktop/src/shared/providers/provider-types.ts';
-import type { Frame } from '../../stand-ins/speech/faults.ts';
-import { encodeEvent, qwenFaultFrames } from '../../stand-ins/speech/qwen/qwen-events.ts';
-import { startQwen } from '../../stand-ins/speech/qwen/qwen.ts';
-import { startStandIn, type Call } from '../../stand-ins/speech/server.ts';
-import { astEvents, astResponse } from '../../stand-ins/speech/volcengine/ast-messages.ts';
-import { startVolcengineAst } from '../../stand-ins/speech/volcengine/volcengine-ast.ts';
+import { append } from '../../../desktop/src/providers/gateway/testing/page.ts';
+import {
+  certificate,
+  customEndpoints,
+  gatewayFor,
+  pageUrl,
+} from '../../../desktop/src/providers/gateway/testing/rig.ts';
+import { encodeAudio } from '../../../desktop/src/providers/volcengine/volcengine-ast-codec.ts';
+import type { ProviderId } from '../../../desktop/src/shared/providers/provider-types.ts';
+import type { Frame } from '../../../stand-ins/speech/faults.ts';
+import { encodeEvent, qwenFaultFrames } from '../../../stand-ins/speech/qwen/qwen-events.ts';
+import { startQwen } from '../../../stand-ins/speech/qwen/qwen.ts';
+import { startStandIn, type Call } from '../../../stand-ins/speech/server.ts';
+import { astEvents, astResponse } from '../../../stand-ins/speech/volcengine/ast-messages.ts';
+import { startVolcengineAst } from '../../../stand-ins/speech/volcengine/volcengine-ast.ts';
 
 const FRAMES_TIMED = 1500;
 

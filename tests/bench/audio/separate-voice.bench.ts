@@ -1,11 +1,11 @@
 // What the audience hears of the separate voice: holes, subtitle timing, and the pitch while a backlog is caught up.
-import { recordSeparateVoice } from '../audio/separate-voice/separate-take.ts';
-import { heardSentences } from '../audio/voices/pilot-tones.ts';
-import { markedSentences, saleSentences } from '../audio/voices/sentences.ts';
-import { soundingMs, soxPitchHz } from '../audio/voices/sound-measures.ts';
-import { openStudio } from '../audio/voices/studio.ts';
-import { startDesktop } from '../harness/desktop.ts';
-import { report } from './figures.ts';
+import { recordSeparateVoice } from '../../audio/separate-voice/separate-take.ts';
+import { heardSentences } from '../../audio/voices/pilot-tones.ts';
+import { markedSentences, saleSentences } from '../../audio/voices/sentences.ts';
+import { soundingMs, soxPitchHz } from '../../audio/voices/sound-measures.ts';
+import { openStudio } from '../../audio/voices/studio.ts';
+import { startDesktop } from '../../harness/desktop.ts';
+import { report } from '../figures.ts';
 
 const SENTENCES = 5;
 const MAX_GAP_MS = 60;

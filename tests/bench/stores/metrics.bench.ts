@@ -1,14 +1,14 @@
 // What the session metrics cost the thread that relays the sound: for each event, and for each checkpoint.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
-import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
-import { createLogger, type LoggerOptions } from '../../desktop/src/host/logging/host-logger.ts';
-import { createSessionMetricsCollector } from '../../desktop/src/session-control/metrics/session-metrics.ts';
-import { progressPoint, SESSION_ID } from '../../desktop/src/session-control/metrics/testing/sample-events.ts';
-import { MAX_HISTORY } from '../../desktop/src/session-control/metrics/translation-progress.ts';
-import { QWEN, SessionRig, VOLCENGINE } from '../../desktop/ui/session/testing/session-rig.ts';
-import { median, report } from './figures.ts';
-import { longestStallMs } from './stalls.ts';
+import { temporaryFolder } from '../../../desktop/src/base/testing/temporary-folder.ts';
+import { createLogger, type LoggerOptions } from '../../../desktop/src/host/logging/host-logger.ts';
+import { createSessionMetricsCollector } from '../../../desktop/src/session-control/metrics/session-metrics.ts';
+import { progressPoint, SESSION_ID } from '../../../desktop/src/session-control/metrics/testing/sample-events.ts';
+import { MAX_HISTORY } from '../../../desktop/src/session-control/metrics/translation-progress.ts';
+import { QWEN, SessionRig, VOLCENGINE } from '../../../desktop/ui/session/testing/session-rig.ts';
+import { median, report } from '../figures.ts';
+import { longestStallMs } from '../stalls.ts';
 
 const ROUNDS = 5;
 const EVENTS_A_ROUND = 12_000;

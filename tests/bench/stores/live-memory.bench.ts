@@ -1,10 +1,10 @@
 // What the history and the context memory cost the event loop that relays the live sound, and the start.
 import { test } from 'node:test';
-import { inRepository } from '../../desktop/scripts/repository.ts';
-import { createLiveContextTokenizer } from '../../desktop/src/memory/live-context/live-context-tokenizer.ts';
-import { beginSale } from '../memory/replayed-sale.ts';
-import { report } from './figures.ts';
-import { longestStallMs } from './stalls.ts';
+import { inRepository } from '../../../desktop/scripts/repository.ts';
+import { createLiveContextTokenizer } from '../../../desktop/src/memory/live-context/live-context-tokenizer.ts';
+import { beginSale } from '../../memory/replayed-sale.ts';
+import { report } from '../figures.ts';
+import { longestStallMs } from '../stalls.ts';
 
 await test('a replayed sale', async (t) => {
   const loading = await longestStallMs(() => createLiveContextTokenizer({ appPath: inRepository() }));

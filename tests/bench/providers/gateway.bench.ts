@@ -2,19 +2,19 @@
 import { once } from 'node:events';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { WebSocket } from 'ws';
-import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
-import { appends, finish, translationSession, update } from '../../desktop/src/providers/gateway/testing/page.ts';
-import { certificate } from '../../desktop/src/providers/gateway/testing/rig.ts';
-import { decodeResponse, encodeAudio } from '../../desktop/src/providers/volcengine/volcengine-ast-codec.ts';
+import { memoryInUse } from '../../../desktop/src/base/testing/memory-in-use.ts';
+import { appends, finish, translationSession, update } from '../../../desktop/src/providers/gateway/testing/page.ts';
+import { certificate } from '../../../desktop/src/providers/gateway/testing/rig.ts';
+import { decodeResponse, encodeAudio } from '../../../desktop/src/providers/volcengine/volcengine-ast-codec.ts';
 import {
   decodeTtsFrame,
   encodeTtsEvent,
   encodeTtsFrame,
-} from '../../desktop/src/providers/volcengine/volcengine-tts-codec.ts';
-import type { ProviderId } from '../../desktop/src/shared/providers/provider-types.ts';
-import { classifyQwenServerFrame } from '../../desktop/src/shared/providers/qwen-frames.ts';
-import { mandarinSpeech } from '../fixtures/speech/mandarin.ts';
-import { percentile, report } from './figures.ts';
+} from '../../../desktop/src/providers/volcengine/volcengine-tts-codec.ts';
+import type { ProviderId } from '../../../desktop/src/shared/providers/provider-types.ts';
+import { classifyQwenServerFrame } from '../../../desktop/src/shared/providers/qwen-frames.ts';
+import { mandarinSpeech } from '../../fixtures/speech/mandarin.ts';
+import { percentile, report } from '../figures.ts';
 import { chunkDown, chunkUp, gatewayBefore, timeFrames, wires } from './gateway-frames.ts';
 
 const CHUNKS_AN_HOUR = 36_000;

@@ -4,10 +4,10 @@ import { mkdtempDisposableSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { isExcludedContent } from '../../desktop/src/memory/live-context/buffer/excluded-content.ts';
-import { createMemoryStore } from '../../desktop/src/memory/terms/memory-store.ts';
-import { fileOf, manyTerms } from '../../desktop/src/memory/terms/testing/opened-store.ts';
-import { median, percentile, report } from './figures.ts';
+import { isExcludedContent } from '../../../desktop/src/memory/live-context/buffer/excluded-content.ts';
+import { createMemoryStore } from '../../../desktop/src/memory/terms/memory-store.ts';
+import { fileOf, manyTerms } from '../../../desktop/src/memory/terms/testing/opened-store.ts';
+import { median, percentile, report } from '../figures.ts';
 
 function timeMs(work: () => unknown): number {
   const start = performance.now();

@@ -5,10 +5,10 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { performance } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
-import { createLogger, type Logger } from '../../desktop/src/host/logging/host-logger.ts';
-import { report } from './figures.ts';
-import { longestStallMs } from './stalls.ts';
+import { memoryInUse } from '../../../desktop/src/base/testing/memory-in-use.ts';
+import { createLogger, type Logger } from '../../../desktop/src/host/logging/host-logger.ts';
+import { report } from '../figures.ts';
+import { longestStallMs } from '../stalls.ts';
 
 const EVENTS = 100_000;
 const STORM_MS = 10_000;

@@ -2,6 +2,8 @@
 import { test } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { readLog } from '../../desktop/src/host/testing/started-host.ts';
+import type { Sound } from '../../stand-ins/wav.ts';
+import { soundingMs } from '../audio/voices/sound-measures.ts';
 import type { ReadySeller } from '../harness/ready-seller.ts';
 import { DEVICE_LABELS } from '../harness/virtual-audio.ts';
 import { heard, SALE } from '../live/sale.ts';
@@ -16,6 +18,8 @@ function deviceChangeNoticed({ main }: ReadySeller, label: string, listed: boole
     return labels.includes(label) === listed;
   });
 }
+
+const lastSecondOf = ({ samples, sampleRate }: Sound): Sound => ({ samples: samples.slice(-sampleRate), sampleRate });
 
 test('the microphone is unplugged for a while: the seller is told, and the translation goes on by itself', async (t) => {
   const { seller, shell } = await beginEvening(t, 'qwen');
@@ -43,7 +47,12 @@ test('the microphone is unplugged for a while: the seller is told, and the trans
 test('the output device is gone: the subtitles go on, the voice returns with it, and home names the loss', async (t) => {
   const { seller, shell } = await beginEvening(t, 'qwen');
   await shell.start();
+  const before = await seller.audio.recordCable();
   await shell.sell(0);
+  // A device that goes in mid-voice sometimes costs the next utterance, which then never leaves the browser's capture.
+  await heard(before, SALE[0]!);
+  await until(() => soundingMs(lastSecondOf(before.sound())) === 0);
+  await before.stop();
   seller.audio.unplug('cable');
   await deviceChangeNoticed(seller, DEVICE_LABELS.cable, false);
   await shell.sees('声音输出设备不见了');

@@ -57,9 +57,12 @@ const serverScript = (socket: string) =>
   ].join('\n');
 
 export async function startVirtualAudio(socket: string, environment: NodeJS.ProcessEnv): Promise<VirtualAudio> {
+  // As on Windows, a stream ends with its device. The server would otherwise move it to the speakers.
+  const settings = `${socket}.conf`;
+  writeFileSync(settings, 'rescue-streams = no\n');
   const helpers: Helper[] = [];
   function start(program: string, ...args: string[]): Helper {
-    helpers.push(startHelper(program, args, environment));
+    helpers.push(startHelper(program, args, { ...environment, PULSE_CONFIG: settings }));
     return helpers.at(-1)!;
   }
 

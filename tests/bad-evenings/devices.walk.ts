@@ -49,7 +49,7 @@ test('the output device is gone: the subtitles go on, the voice returns with it,
   await shell.start();
   const before = await seller.audio.recordCable();
   await shell.sell(0);
-  // A device that goes in mid-voice sometimes costs the next utterance, which then never leaves the browser's capture.
+  // Known fault, cause unproven: a device that goes in mid-voice sometimes costs the next utterance. This walk avoids it.
   await heard(before, SALE[0]!);
   await until(() => soundingMs(lastSecondOf(before.sound())) === 0);
   await before.stop();

@@ -7,7 +7,7 @@ import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
 import type { Parts } from '../session-parts.ts';
 
 const LIMITER = { threshold: -3, knee: 0, ratio: 20, attack: 0.003, release: 0.12 } as const;
-/** For five seconds the browser would reuse its old stream, which the system may have moved to the speakers. */
+/** For at least five seconds the browser would reuse its old stream, which Linux may have moved to the speakers. */
 const FIRST_DEVICE_RETRY_MS = 7000;
 const DEVICE_RETRY_MS = 2000;
 

@@ -33,8 +33,10 @@ export class TranslationHistoryRecorder {
   readonly #entries = new Map<string, TranslationHistoryEntry>();
   readonly #pendingIds = new Set<string>();
   #writesInFlight = 0;
-  /** For each lane, its unfinished entry that has no provider unit. */
+  /** For either kind of text, its unfinished entry that has no provider unit. */
   readonly #openIds = new Map<string, string>();
+  /** Open entries whose text will be replaced, not continued. */
+  readonly #restartedIds = new Set<string>();
   #sequence = 0;
   #timer: Timer | null = null;
   #writes: Promise<unknown> = Promise.resolve();
@@ -53,19 +55,24 @@ export class TranslationHistoryRecorder {
     const { timers, now, idPrefix, startedAt } = this.#options;
     const final = isFinalText(event);
     const lane = `${idPrefix}${generation}:${event.provider}:${kind}`;
-    const id = this.#idOf(event, lane);
+    const id = this.#idOf(event, kind, lane);
     const known = this.#entries.get(id);
     if (known?.final && !final) return;
-    const text = textAfter(event, known?.text);
+    const text = textAfter(event, this.#restartedIds.delete(id) ? undefined : known?.text);
     if (!text.trim() || (known?.text === text && known.final === final)) return;
 
     this.#entries.set(id, { id, kind, text, final, atMs: known?.atMs ?? Math.max(0, Math.round(now() - startedAt)) });
     this.#pendingIds.add(id);
     if (!event.providerUnitId) {
-      if (final) this.#openIds.delete(lane);
-      else this.#openIds.set(lane, id);
+      if (final) this.#openIds.delete(kind);
+      else this.#openIds.set(kind, id);
     }
     this.#timer ??= timers.setTimer(() => void this.flush(), FLUSH_DELAY_MS);
+  }
+
+  /** After a lost connection the provider hears the unfinished sentences again, from their beginning. */
+  expectOpenEntriesAgain(): void {
+    for (const id of this.#openIds.values()) this.#restartedIds.add(id);
   }
 
   /** Resolves when every write so far has ended. A failed write is reported through `failed` and tried again later. */
@@ -84,9 +91,9 @@ export class TranslationHistoryRecorder {
     return this.flush();
   }
 
-  #idOf({ providerUnitId, startTimeMs, endTimeMs }: NormalizedProviderEvent, lane: string): string {
+  #idOf({ providerUnitId, startTimeMs, endTimeMs }: NormalizedProviderEvent, kind: string, lane: string): string {
     if (providerUnitId) return `${lane}:unit:${providerUnitId}`;
-    const openId = this.#openIds.get(lane);
+    const openId = this.#openIds.get(kind);
     if (openId) return openId;
     if (startTimeMs !== undefined && endTimeMs !== undefined) return `${lane}:time:${startTimeMs}:${endTimeMs}`;
     return `${lane}:local:${++this.#sequence}`;

@@ -5,7 +5,12 @@ import { futureQueuedAudioMs } from './backlog.ts';
 import { guardPlayerCallbacks } from './callback-guard.ts';
 import { presentDirectly } from './direct-presentation.ts';
 import { Intake } from './intake.ts';
-import { Lineup, type AcousticRecoveryFlushResult, type SubtitleOnlyRequestResult } from './lineup.ts';
+import {
+  Lineup,
+  type AcousticRecoveryFlushResult,
+  type SubtitleOnlyRequestResult,
+  type WithdrawalResult,
+} from './lineup.ts';
 import {
   completeConfig,
   type IntegratedPlayerCallbacks,
@@ -61,7 +66,13 @@ export class IntegratedSentencePlayer {
     return this.#lineup.requestSubtitleOnly({ quiet });
   }
 
-  /** For a lost connection: only the sentence that is being heard plays on, and new sentences may follow it. */
+  /** For a lost connection, on whose successor these sentences come again whole. Even one that is being heard ends. */
+  withdrawUnfinished(textUnitIds: readonly string[]): WithdrawalResult {
+    this.#intake.reset();
+    return this.#lineup.withdraw(textUnitIds);
+  }
+
+  /** Only the sentence that is being heard plays on, and new sentences may follow it. */
   flushPendingForAcousticRecovery(): AcousticRecoveryFlushResult {
     this.#intake.reset();
     return this.#lineup.keepOnlyActive();

@@ -12,10 +12,13 @@ import { SentenceAudio } from './sentence-audio.ts';
 import type { IntegratedSentencePlan as Plan } from './sentence-plan.ts';
 import type { PcmChunk } from './sentence-track.ts';
 
-export interface SubtitleOnlyRequestResult {
-  readonly currentProtected: boolean;
+export interface WithdrawalResult {
   readonly droppedSentences: number;
   readonly droppedChunks: number;
+}
+
+export interface SubtitleOnlyRequestResult extends WithdrawalResult {
+  readonly currentProtected: boolean;
 }
 
 export interface AcousticRecoveryFlushResult extends SubtitleOnlyRequestResult {
@@ -189,19 +192,20 @@ export class Lineup {
   /** Closes every sentence and drops all but the active one, which plays the audio that has arrived. */
   keepOnlyActive(): AcousticRecoveryFlushResult {
     const active = this.#activePlan;
-    const waiting = this.#waitingPlans();
-    for (const plan of this.#plans) plan.seal();
-    const droppedChunks = this.#abortAll(waiting, 'acoustic-recovery-future-sentence');
-    for (const plan of waiting) this.audio.cancel(plan, 'acoustic-input-recovery');
-    for (const plan of waiting) this.completeIfReady(plan);
+    active?.seal();
+    const dropped = this.#silenceAll(this.#waitingPlans());
     if (active) this.advance(active);
     return {
+      ...dropped,
       currentProtected: active !== null,
       protectedItemId: active?.id ?? null,
-      droppedSentences: waiting.length,
-      droppedChunks,
       acceptingSpeech: !this.#stopped && !this.#subtitleOnlyRequested,
     };
+  }
+
+  /** Ends the sentences of these units, whatever they still have on the graph. All others play on. */
+  withdraw(textUnitIds: readonly string[]): WithdrawalResult {
+    return this.#silenceAll([...this.#plans].filter(({ text }) => text.unitId && textUnitIds.includes(text.unitId)));
   }
 
   /** Silences and removes every sentence. Nothing is scheduled afterwards. */
@@ -215,6 +219,14 @@ export class Lineup {
     this.#plans.clear();
     this.#activePlan = null;
     this.notify('onSubtitle', null);
+  }
+
+  #silenceAll(plans: readonly Plan[]): WithdrawalResult {
+    for (const plan of plans) plan.seal();
+    const droppedChunks = this.#abortAll(plans, 'acoustic-recovery-future-sentence');
+    for (const plan of plans) this.audio.cancel(plan, 'acoustic-input-recovery');
+    for (const plan of plans) this.completeIfReady(plan);
+    return { droppedSentences: plans.length, droppedChunks };
   }
 
   #waitingPlans(): Plan[] {

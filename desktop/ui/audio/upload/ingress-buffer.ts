@@ -1,21 +1,28 @@
-// Holds the microphone's audio until it is sent, and until the provider confirms it: a reconnect loses no word.
+// Holds the microphone's audio until it is sent, and until its translation has come: a reconnect loses no word.
 import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
 
 const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
 export const INGRESS_BUFFER_CAPACITY_BYTES = 120_000 * BYTES_PER_MS;
+const HANDOFF_OVERLAP_CHUNKS = 10;
 
 /** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
 export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silence';
 
 export type ChunkListener = (pcm: Int16Array, replay: boolean, audioClass: AudioClass) => void;
 
-interface Entry {
+export interface SentAudio {
+  /** Where it begins in all the audio of the session: the same on every connection that gets it. */
+  readonly capturedAtMs: number;
+  /** Where it begins in the audio of the connection that it was sent on. */
+  readonly sentAtMs: number;
+}
+
+interface Entry extends SentAudio {
   readonly pcm: Int16Array;
   readonly audioClass: AudioClass;
   /** It was sent before, on a connection that is gone. */
-  readonly replay: boolean;
-  /** After sending it waits for the provider's confirmation. */
-  readonly confirm: boolean;
+  replay: boolean;
+  sentAtMs: number;
 }
 
 /** Never blocks: what does not fit pushes out the oldest audio, which is counted. */
@@ -23,6 +30,10 @@ class AudioQueue {
   bytes = 0;
   droppedBytes = 0;
   #entries: Entry[] = [];
+
+  get entries(): readonly Entry[] {
+    return this.#entries;
+  }
 
   get first(): Entry | undefined {
     return this.#entries[0];
@@ -58,27 +69,69 @@ export class IngressAudioBuffer {
   readonly #pending = new AudioQueue();
   readonly #unconfirmed = new AudioQueue();
   #generation = 0;
+  #capturedMs = 0;
+  #sentMs = 0;
+  /** The last chunk that was let go of belonged to a sentence. */
+  #afterSentence = false;
 
-  enqueue(pcm: Int16Array, confirm: boolean, audioClass: AudioClass): void {
-    this.#pending.push({ pcm: pcm.slice(), audioClass, replay: false, confirm });
+  /** Something may have been said in the audio that it holds. */
+  get holdsSpeech(): boolean {
+    return this.#speechIn(this.#all).length > 0;
   }
 
+  /** Speech of a connection that is gone is being translated again. */
+  get repeatsSpeech(): boolean {
+    return this.#speechIn(this.#all).some(({ replay }) => replay);
+  }
+
+  /** The oldest speech that was sent on this connection and not confirmed. */
+  get oldestSpeech(): SentAudio | undefined {
+    return this.#speechIn(this.#unconfirmed.entries)[0];
+  }
+
+  enqueue(pcm: Int16Array, audioClass: AudioClass): void {
+    this.#pending.push({ pcm: pcm.slice(), audioClass, capturedAtMs: this.#capturedMs, replay: false, sentAtMs: 0 });
+    this.#capturedMs += pcm.byteLength / BYTES_PER_MS;
+  }
+
+  /**
+   * A new connection may take over from one that still works. It hears the end of the silence again, in which the
+   * seller may just have begun to speak.
+   */
   activate(generation: number): void {
+    if (generation === this.#generation) return;
     this.#generation = generation;
+    this.#sentMs = 0;
+    this.#sendAgain(this.#unconfirmed.takeAll().slice(-HANDOFF_OVERLAP_CHUNKS));
   }
 
-  /** Marks everything sent so far as confirmed. Ignores a confirmation from any connection but the active one. */
-  acknowledge(generation: number): boolean {
+  /**
+   * Lets go of what was sent before `untilMs`, counted in the audio of that connection. Ignores a confirmation from any
+   * connection but the active one.
+   */
+  acknowledge(generation: number, untilMs = Infinity): boolean {
     if (generation === 0 || generation !== this.#generation) return false;
-    this.#unconfirmed.takeAll();
+    for (let { first } = this.#unconfirmed; first && first.sentAtMs < untilMs; { first } = this.#unconfirmed) {
+      this.#afterSentence = first.audioClass !== 'suppressed_silence';
+      this.#unconfirmed.shift();
+    }
     return true;
+  }
+
+  /** Lets go of the silence at the beginning of what was sent before `untilMs`: no confirmation will ever name it. */
+  forgetSilence(untilMs: number): void {
+    this.acknowledge(this.#generation, Math.min(untilMs, this.oldestSpeech?.sentAtMs ?? Infinity));
   }
 
   /** Audio that this connection never confirmed is sent first on the next one. */
   disconnect(): void {
     this.#generation = 0;
-    const replayed = this.#unconfirmed.takeAll().map((entry) => ({ ...entry, replay: true }));
-    for (const entry of [...replayed, ...this.#pending.takeAll()]) this.#pending.push(entry);
+    this.#sendAgain(this.#unconfirmed.takeAll());
+  }
+
+  /** The unconfirmed audio at that place of the connection. */
+  at(sentAtMs: number): SentAudio | undefined {
+    return this.#unconfirmed.entries.findLast((entry) => entry.sentAtMs <= sentAtMs);
   }
 
   /** Returns the number of bytes sent. An entry whose `send` throws stays first in the queue. */
@@ -87,7 +140,9 @@ export class IngressAudioBuffer {
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
       send(entry.pcm, entry.replay, entry.audioClass);
       bytes += this.#pending.shift();
-      if (entry.confirm) this.#unconfirmed.push(entry);
+      entry.sentAtMs = this.#sentMs;
+      this.#sentMs += entry.pcm.byteLength / BYTES_PER_MS;
+      this.#unconfirmed.push(entry);
     }
     return bytes;
   }
@@ -110,5 +165,21 @@ export class IngressAudioBuffer {
   reset(): void {
     this.clear();
     this.#pending.droppedBytes = this.#unconfirmed.droppedBytes = 0;
+  }
+
+  get #all(): Entry[] {
+    return [...this.#unconfirmed.entries, ...this.#pending.entries];
+  }
+
+  /** What follows a confirmed sentence without a pause is only its end. */
+  #speechIn(entries: readonly Entry[]): Entry[] {
+    const restEnd = entries.findIndex(({ audioClass }) => audioClass !== 'hangover');
+    const rest = this.#afterSentence ? entries.slice(0, restEnd < 0 ? Infinity : restEnd) : [];
+    return entries.slice(rest.length).filter(({ audioClass }) => audioClass !== 'suppressed_silence');
+  }
+
+  #sendAgain(entries: readonly Entry[]): void {
+    for (const entry of entries) entry.replay = true;
+    for (const entry of [...entries, ...this.#pending.takeAll()]) this.#pending.push(entry);
   }
 }

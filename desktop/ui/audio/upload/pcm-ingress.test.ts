@@ -27,27 +27,27 @@ function upload(provider: ProviderId) {
   return { ingress, socket, wire, say };
 }
 
-const afterReconnect = [
-  ['qwen', '1 2 3 2r 3r 4 5'],
-  ['volcengine', '1 2 3 4 5'],
-] as const;
-for (const [provider, expected] of afterReconnect)
-  test(`${provider}: what was said before and during a reconnect arrives in order`, () => {
-    const { ingress, wire, say } = upload(provider);
-    assert.equal(say(1, on(0)).decision.reason, 'missing-connection-generation');
-    assert.equal(ingress.flush(on(1)), 3200);
-    assert.equal(ingress.audioBuffer.acknowledge(1), true);
-    say(2, on(1));
-    say(3, on(1));
-    assert.equal(ingress.audioBuffer.acknowledge(2), false);
-    ingress.audioBuffer.disconnect();
-    assert.equal(ingress.audioBuffer.acknowledge(0), false);
-    assert.equal(say(4, reconnecting).decision.reason, 'reconnecting');
-    const { counters, frameCounters, bytesSent } = say(5, on(2));
-    assert.equal(wire.join(' '), expected);
-    assert.deepEqual([counters.localPreflight, counters.captured, frameCounters.captured], [1, 3, 1]);
-    assert.equal(bytesSent, 3200 * frameCounters.sent);
-  });
+test('after a reconnect all that was not confirmed arrives again, in order and before what was said meanwhile', () => {
+  const { ingress, wire, say } = upload('volcengine');
+  assert.equal(say(1, on(0)).decision.reason, 'missing-connection-generation');
+  assert.equal(ingress.flush(on(1)), 3200);
+  say(2, on(1));
+  say(3, on(1));
+  assert.equal(ingress.audioBuffer.acknowledge(2, 300), false);
+  assert.equal(ingress.audioBuffer.acknowledge(1, 150), true);
+  ingress.audioBuffer.disconnect();
+  assert.equal(ingress.audioBuffer.acknowledge(0), false);
+  assert.equal(say(4, reconnecting).decision.reason, 'reconnecting');
+  const { counters, frameCounters, bytesSent } = say(5, on(2));
+  assert.equal(wire.join(' '), '1 2 3 3r 4 5');
+  assert.deepEqual([counters.localPreflight, counters.captured, frameCounters.captured], [1, 3, 1]);
+  assert.equal(bytesSent, 3200 * frameCounters.sent);
+  // The new connection counts its own audio.
+  ingress.audioBuffer.acknowledge(2, 200);
+  ingress.audioBuffer.disconnect();
+  ingress.flush(on(3));
+  assert.equal(wire.slice(6).join(' '), '5r');
+});
 
 test('a full socket and a failing send lose nothing', () => {
   const { ingress, socket, wire, say } = upload('qwen');

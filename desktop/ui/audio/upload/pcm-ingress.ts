@@ -92,9 +92,7 @@ export class RealtimePcmIngress {
     else if (!state.reconnecting) this.#counters.localPreflight++;
     if (connected && !state.inputPreflightAccepted) this.#counters.suppressed++;
 
-    // Only Qwen confirms what it has heard, so only its audio can be replayed.
-    if (this.#acceptingInput && state.inputPreflightAccepted)
-      this.audioBuffer.enqueue(chunk, provider === 'qwen', audioClass);
+    if (this.#acceptingInput && state.inputPreflightAccepted) this.audioBuffer.enqueue(chunk, audioClass);
     const bytesSent = this.flush(state);
     const counters = this.snapshot();
     return {

@@ -23,8 +23,9 @@ export class ResponseStallDetector {
     this.#lastVoicedAt = -Infinity;
   }
 
-  sent(pcm: Int16Array, nowMs: number, replay = false): void {
-    if (replay || rootMeanSquare(pcm) < UPSTREAM_STALL_VOICED_RMS) return;
+  /** `isSpeech` counts a chunk of a quiet microphone, too. */
+  sent(pcm: Int16Array, nowMs: number, replay = false, isSpeech = false): void {
+    if (replay || !(isSpeech || rootMeanSquare(pcm) >= UPSTREAM_STALL_VOICED_RMS)) return;
     this.#voicedMs += (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
     this.#lastVoicedAt = nowMs;
   }

@@ -22,6 +22,13 @@ const CHUNK_BYTES = 100 * BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
 const PROVIDER_REACTION_MS = 3000;
+/** How often the provider may refuse the same speech before it is given up. */
+const NAMED_REFUSALS = 2;
+const UNNAMED_REFUSALS = 4;
+/** Two connections do not hear a sentence begin at quite the same moment. */
+const SAME_SPEECH_MS = 500;
+/** By then the provider has noticed whatever speech there was in the audio. */
+const SILENCE_KEPT_MS = 30_000;
 
 type Neighbours = Parts<'health' | 'link' | 'microphone' | 'recovery' | 'stopper'>;
 
@@ -40,6 +47,9 @@ export class AudioUpload {
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
   #unjudgedSentAtMs = -Infinity;
+  /** How much had been sent on this connection at each of the last checks, oldest first. */
+  #sentMarks: number[] = [];
+  #refusal = { atMs: -Infinity, times: 0 };
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
 
   constructor(parts: Neighbours) {
@@ -49,7 +59,7 @@ export class AudioUpload {
       () => parts.link.usable && this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES,
       (pcm, replay, audioClass) => {
         const durationMs = pcm.byteLength / BYTES_PER_MS;
-        this.#stall.sent(pcm, parts.ctx.now(), replay);
+        this.#stall.sent(pcm, parts.ctx.now(), replay, audioClass === 'speech');
         parts.stopper.drain?.audioSent(durationMs);
         // Buffered and replayed speech counts too: no handoff is safe before the provider has translated it.
         parts.link.lifecycle.observeTransmittedAudio(audioClass, durationMs);
@@ -65,6 +75,16 @@ export class AudioUpload {
   /** Nothing waits, neither in the buffer nor in the socket. */
   get allSent(): boolean {
     return this.buffered.pendingBytes === 0 && this.#socketBacklog === 0;
+  }
+
+  /** Something was said that may not have been translated yet. */
+  get owesSpeech(): boolean {
+    return this.#ingress.audioBuffer.holdsSpeech;
+  }
+
+  /** Speech of a lost connection is being translated again. */
+  get repeatsSpeech(): boolean {
+    return this.#ingress.audioBuffer.repeatsSpeech;
   }
 
   /** Audio waits in the buffer, or may hold speech that we could not detect and the provider has not reported yet. */
@@ -86,7 +106,7 @@ export class AudioUpload {
     const { timers } = this.#parts.ctx;
     this.#timers = [
       timers.setRepeatingTimer(() => this.flushBufferedPcm(), PUMP_INTERVAL_MS),
-      timers.setRepeatingTimer(() => this.#checkStall(), UPSTREAM_STALL_RECENT_VOICE_MS),
+      timers.setRepeatingTimer(() => this.#checkProgress(), UPSTREAM_STALL_RECENT_VOICE_MS),
     ];
   }
 
@@ -102,6 +122,7 @@ export class AudioUpload {
 
   activate(generation: number): void {
     this.noteProviderAlive();
+    this.#sentMarks = [];
     this.#ingress.audioBuffer.activate(generation);
   }
 
@@ -109,8 +130,26 @@ export class AudioUpload {
     this.#stall.message(this.#parts.ctx.now());
   }
 
-  acknowledge(generation: number): void {
-    this.#ingress.audioBuffer.acknowledge(generation);
+  /** What was said on the present connection until then has reached the audience, and need not be sent again. */
+  confirm(untilMs: number): void {
+    this.#ingress.audioBuffer.acknowledge(this.#parts.link.generation, untilMs);
+  }
+
+  /**
+   * Without a limit, one sentence that the provider cannot process would be sent again for ever, and hold back all others.
+   * An error that names no sentence may have another cause, so it takes more of them. Returns true when speech was given up.
+   */
+  giveUpRefusedSpeech(unitId?: string): boolean {
+    const { speech } = this.#parts.link.lifecycle;
+    const { audioBuffer } = this.#ingress;
+    const refused = unitId ? audioBuffer.at(speech.startOf(unitId)) : audioBuffer.oldestSpeech;
+    if (!refused) return false;
+    const isRepeated = Math.abs(refused.capturedAtMs - this.#refusal.atMs) < SAME_SPEECH_MS;
+    this.#refusal = { atMs: refused.capturedAtMs, times: isRepeated ? this.#refusal.times + 1 : 1 };
+    if (this.#refusal.times < (unitId ? NAMED_REFUSALS : UNNAMED_REFUSALS)) return false;
+    if (unitId) speech.settle(unitId);
+    this.confirm(unitId ? speech.settledMs : speech.burstEndMs(refused.sentAtMs));
+    return true;
   }
 
   disconnect(): void {
@@ -169,6 +208,18 @@ export class AudioUpload {
       window.reportRecoverableFault('真实翻译连接在发送音频时中断；音频已暂存，正在恢复', fault);
       return null;
     }
+  }
+
+  #checkProgress(): void {
+    const { speech } = this.#parts.link.lifecycle;
+    const lineMoves = speech.transmittedMs > (this.#sentMarks.at(-1) ?? 0);
+    // A provider cannot answer what still waits in a slow line.
+    if (lineMoves && this.buffered.pendingBytes > 0) this.noteProviderAlive();
+    this.#sentMarks.push(speech.transmittedMs);
+    this.#checkStall();
+    if (this.#sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
+    // Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence.
+    this.#ingress.audioBuffer.forgetSilence(Math.min(this.#sentMarks.shift()!, speech.owedFromMs));
   }
 
   #checkStall(): void {

@@ -12,7 +12,7 @@ const CORRECTION_QUIET_MS = 500;
 /** A provider that has been silent for this long is not going to send what it still owes. */
 const ANSWER_WAIT_MS = 15_000;
 
-type Neighbours = Parts<'connector' | 'gate' | 'link' | 'providerVoice' | 'router' | 'stopper' | 'upload'>;
+type Neighbours = Parts<'connector' | 'link' | 'providerVoice' | 'router' | 'stopper' | 'upload'>;
 
 export interface CorrectionResult {
   readonly confirmed: true;
@@ -67,15 +67,12 @@ export class ConnectionHandoff {
     return this.#parts.link.usable && !this.#parts.stopper.begun;
   }
 
-  /** A handoff drops what is not uploaded whole, not answered, or not shown yet. Voice that has arrived plays on. */
+  /** A handoff drops what is not uploaded whole or not answered. What has arrived is still shown and played. */
   get #sentenceUnderWay(): boolean {
-    const { gate, link, providerVoice, router, upload } = this.#parts;
-    const answerDue = link.lifecycle.translationDue || router.stream.voiceDue;
+    const { link, providerVoice, router, upload } = this.#parts;
+    const answerDue = link.lifecycle.speech.translationDue || router.stream.voiceDue;
     return (
-      upload.mayHoldUnheardSpeech ||
-      (answerDue && router.providerSilentMs < ANSWER_WAIT_MS) ||
-      providerVoice.receiving ||
-      gate.epoch.hasWaitingSteps
+      upload.mayHoldUnheardSpeech || (answerDue && router.providerSilentMs < ANSWER_WAIT_MS) || providerVoice.receiving
     );
   }
 

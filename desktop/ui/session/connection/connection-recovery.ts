@@ -16,19 +16,7 @@ const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
 
 export type SealKind = 'provider' | 'translation-safety';
 
-type Neighbours = Parts<
-  | 'connector'
-  | 'gate'
-  | 'link'
-  | 'microphone'
-  | 'providerVoice'
-  | 'readiness'
-  | 'router'
-  | 'separateVoice'
-  | 'stopper'
-  | 'subtitles'
-  | 'upload'
->;
+type Neighbours = Parts<'connector' | 'gate' | 'link' | 'microphone' | 'readiness' | 'router' | 'stopper' | 'upload'>;
 
 export class ConnectionRecovery {
   readonly #parts: Neighbours;
@@ -101,27 +89,20 @@ export class ConnectionRecovery {
     window.pauseTranslationAfterProviderFailure(provider, failureKind, count);
   }
 
-  /** Keeps the sentence being heard and the audio that was not confirmed. Returns false when there is nothing to seal. */
+  /**
+   * Keeps all that was translated, and the audio of what was not. Returns false when there is nothing to seal, and when
+   * the provider owes nothing any more.
+   */
   seal(kind: SealKind): boolean {
-    const { ctx, connector, link, providerVoice, readiness, router, separateVoice, stopper, subtitles, upload } =
-      this.#parts;
-    if (stopper.drain?.finishSent) {
-      // No new connection could answer the finish, and the stop would wait two minutes for it.
-      stopper.drain.socketClosed(link.generation);
-      return false;
-    }
-    if (this.active || !this.#wanted) return false;
+    const { ctx, connector, link, readiness, router, upload } = this.#parts;
+    if (this.active || !this.#wanted || !this.#mayOweTranslation()) return false;
     this.#phase = 'sealed';
-    upload.disconnect();
     connector.abortPendingReplacementConnection('provider_generation_fault_sealed');
-    const separate = separateVoice.player?.flushPendingForAcousticRecovery(`runtime-${kind}`);
-    const integrated = providerVoice.player?.flushPendingForAcousticRecovery();
+    router.resetTranslationStream({ connectionLost: true });
+    upload.disconnect();
     const { socket, invalidatedGeneration } = link.detach();
     readiness.render();
     this.#recordBoundary('disconnect-recovery-start');
-    const keepsSentence = integrated?.currentProtected ?? false;
-    router.resetTranslationStream({ preserveIntegratedPlayback: keepsSentence && kind === 'provider' });
-    if (kind === 'translation-safety' && !ctx.splitTtsEnabled) subtitles.clearOverlay();
     if (socket && !socket.isClosed) {
       if (invalidatedGeneration > 0) void socket.recordCloseRequested();
       socket.close(`runtime_${kind.replace('-', '_')}`);
@@ -129,13 +110,20 @@ export class ConnectionRecovery {
     ctx.events.record('provider.runtime_fault_generation_sealed', {
       kind,
       invalidatedGeneration: invalidatedGeneration || null,
-      splitTtsCurrentSentenceProtected: separate?.currentProtected ?? false,
-      splitTtsDroppedParentBatches: separate?.droppedParentBatches ?? 0,
-      integratedCurrentSentenceProtected: keepsSentence,
-      integratedDroppedFutureSentences: integrated?.droppedSentences ?? 0,
-      integratedDroppedFutureChunks: integrated?.droppedChunks ?? 0,
     });
     return true;
+  }
+
+  /** After a stop's finish the provider may be through with everything, and only its answer is missing. */
+  #mayOweTranslation(): boolean {
+    const { link, router, stopper, upload } = this.#parts;
+    const { drain } = stopper;
+    if (!drain?.finishSent) return true;
+    if (!drain.receiving) return false;
+    const owes = upload.owesSpeech || link.lifecycle.speech.translationDue || !router.stream.nothingLeft;
+    if (owes) drain.finishLost();
+    else drain.translated('socket_closed');
+    return owes;
   }
 
   /** Once a connection has been ready, it tries until it succeeds or is paused. */

@@ -10,8 +10,6 @@ import { finishAndCloseReplacedSocket } from './retire-socket.ts';
 import { TranslationSocket } from './translation-socket.ts';
 
 const REPLACEMENT_CLOSE_WAIT_MS = 2500;
-/** With this event Qwen confirms all the audio that was uploaded so far. */
-const AUDIO_CONFIRMED = 'conversation.item.input_audio_transcription.completed';
 
 type Neighbours = Parts<'gate' | 'link' | 'readiness' | 'recovery' | 'router' | 'stopper' | 'upload'>;
 
@@ -122,7 +120,6 @@ export class ProviderConnector {
     const { router, stopper, upload } = this.#parts;
     upload.noteProviderAlive();
     const event = router.handleProviderMessage(text, generation);
-    if (event?.rawType === AUDIO_CONFIRMED) upload.acknowledge(generation);
     if (event?.kind === 'session_finished') stopper.drain?.providerFinished(generation);
   }
 
@@ -144,7 +141,7 @@ export class ProviderConnector {
     const { link, router } = this.#parts;
     const restorePrevious = link.checkpoint();
     try {
-      router.resetTranslationStream({ preserveIntegratedPlayback: true });
+      router.resetTranslationStream({ connectionLost: false });
       this.#activate(connection, latencyMs, handoffReason);
     } catch (error) {
       restorePrevious();

@@ -1,6 +1,6 @@
 // Knows a connection's age, and whether the provider has translated all that was said: only then may another take over.
-import { BoundedMap, BoundedSet } from '../../../src/shared/bounded.ts';
 import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
+import { SpeechTimeline } from './speech-timeline.ts';
 
 const DEFAULTS = {
   proactiveRolloverAfterMs: 240_000,
@@ -9,26 +9,11 @@ const DEFAULTS = {
   maximumRapidCloses: 3,
   rolloverRetryCooldownMs: 30_000,
 };
-const REMEMBERED_UNITS = 64;
 
 export interface ActiveCloseRecord {
   readonly sessionAgeMs: number | null;
   readonly rapidCloseCount: number;
   readonly shouldStop: boolean;
-}
-
-/** The speech of one connection. Positions are milliseconds of audio sent on it, as the provider counts them too. */
-class SpeechTimeline {
-  /** Grows with every sign of local speech. A checkpoint is a value of it. */
-  sequence = 0;
-  lastSpeechAtMs = -Infinity;
-  transmittedMs = 0;
-  burstActive = false;
-  lastBurst: { readonly startMs: number; readonly endMs: number } | null = null;
-  readonly providerStarts = new BoundedMap<string, number>(REMEMBERED_UNITS);
-  lastStartedUnitId = '';
-  lastProviderSegment: { readonly unitId: string; readonly startMs: number; readonly endMs: number } | null = null;
-  readonly translatedUnits = new BoundedSet<string>(REMEMBERED_UNITS);
 }
 
 export class TranslationConnectionLifecycle {
@@ -49,10 +34,9 @@ export class TranslationConnectionLifecycle {
     return this.#hasEverBeenReady;
   }
 
-  /** The provider has noticed speech and not translated it yet. Our own detector may have missed it. */
-  get translationDue(): boolean {
-    const { lastStartedUnitId, translatedUnits } = this.#speech;
-    return lastStartedUnitId !== '' && !translatedUnits.has(lastStartedUnitId);
+  /** Of the present connection. */
+  get speech(): SpeechTimeline {
+    return this.#speech;
   }
 
   markConnectionAttemptStarted(nowMs: number): void {
@@ -75,47 +59,32 @@ export class TranslationConnectionLifecycle {
   }
 
   observeTransmittedAudio(audioClass: AudioClass, durationMs: number): void {
-    if (durationMs <= 0) return;
-    const speech = this.#speech;
-    const startMs = speech.burstActive && speech.lastBurst ? speech.lastBurst.startMs : speech.transmittedMs;
-    speech.transmittedMs += durationMs;
-    if (audioClass === 'suppressed_silence') speech.burstActive = false;
-    if (audioClass !== 'speech') return;
-    speech.burstActive = true;
-    speech.lastBurst = { startMs, endMs: speech.transmittedMs };
+    if (durationMs > 0) this.#speech.transmit(audioClass, durationMs);
   }
 
   markProviderSpeechStarted(unitId: string, startMs: number): void {
-    if (startMs < 0) return;
-    this.#speech.providerStarts.set(unitId, startMs);
-    this.#speech.lastStartedUnitId = unitId;
+    this.#speech.begin(unitId, startMs);
   }
 
   markProviderSpeechStopped(unitId: string, endMs: number): void {
-    const speech = this.#speech;
-    const startMs = speech.providerStarts.get(unitId);
-    if (startMs === undefined || endMs < startMs || endMs < (speech.lastProviderSegment?.endMs ?? 0)) return;
-    speech.lastProviderSegment = { unitId, startMs, endMs };
+    this.#speech.end(unitId, endMs);
   }
 
   markProviderTranslationFinalForSource(unitId: string): void {
-    if (unitId) this.#speech.translatedUnits.add(unitId);
+    this.#speech.translate(unitId);
   }
 
   providerCaughtUpToLatestSpeech(): boolean {
-    const { lastBurst: burst, lastProviderSegment: segment, translatedUnits } = this.#speech;
-    if (!burst) return true;
-    if (!segment) return false;
-    return segment.endMs > burst.startMs && segment.startMs < burst.endMs && translatedUnits.has(segment.unitId);
+    return this.#speech.caughtUpToLatestSpeech;
   }
 
   createSafeHandoffCheckpoint(nowMs: number, quietMs = this.#options.minimumQuietBeforeRolloverMs): number | null {
-    const { lastSpeechAtMs, sequence } = this.#speech;
-    return this.providerCaughtUpToLatestSpeech() && nowMs - lastSpeechAtMs >= quietMs ? sequence : null;
+    const { caughtUpToLatestSpeech, lastSpeechAtMs, sequence } = this.#speech;
+    return caughtUpToLatestSpeech && nowMs - lastSpeechAtMs >= quietMs ? sequence : null;
   }
 
   isSafeHandoffCheckpointCurrent(checkpoint: number): boolean {
-    return checkpoint === this.#speech.sequence && this.providerCaughtUpToLatestSpeech();
+    return checkpoint === this.#speech.sequence && this.#speech.caughtUpToLatestSpeech;
   }
 
   sessionAge(nowMs: number): number | null {

@@ -44,15 +44,11 @@ export const CONNECTION_EVENTS = {
     callbacksAccepted: false,
     rawCloseReasonPersisted: false,
   }),
-  'provider.runtime_fault_generation_sealed': ofProvider<{
-    kind: string;
-    invalidatedGeneration: number | null;
-    splitTtsCurrentSentenceProtected: boolean;
-    splitTtsDroppedParentBatches: number;
-    integratedCurrentSentenceProtected: boolean;
-    integratedDroppedFutureSentences: number;
-    integratedDroppedFutureChunks: number;
-  }>({ unconfirmedAudioReplay: true, rawAudioPersisted: false, rawTextPersisted: false }),
+  'provider.runtime_fault_generation_sealed': ofProvider<{ kind: string; invalidatedGeneration: number | null }>({
+    unconfirmedAudioReplay: true,
+    rawAudioPersisted: false,
+    rawTextPersisted: false,
+  }),
   'provider.session_handoff_previous_closed': ofProvider<{
     handoffReason: string;
     sessionFinishedAcknowledged: boolean;

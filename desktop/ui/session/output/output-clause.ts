@@ -7,6 +7,8 @@ export interface OutputClause {
   /** The session's own id of the sentence. */
   readonly unitId: string;
   readonly providerUnitId?: string;
+  /** Names the sentence to the separate voice, so that Qwen can add its source later, or withdraw it. */
+  readonly cueKey?: string;
 }
 
 /** No check of the content stands between the provider and the audience, so every clause passes. */
@@ -34,6 +36,13 @@ export function outputActions(route: 'split-tts' | 'subtitle-only') {
 }
 
 /** The name under which the separate voice knows the cues of one Qwen sentence. */
-export function qwenCueKey(epoch: number, translationUnitId: string): string {
-  return `qwen:${epoch}:${translationUnitId}`;
+export function qwenCueKey(connectionGeneration: number, translationUnitId: string): string {
+  return `qwen:${connectionGeneration}:${translationUnitId}`;
 }
+
+/** What all clauses of one Qwen sentence have in common. */
+export const qwenClauseUnit = (connectionGeneration: number, translationUnitId: string) => ({
+  unitId: `qwen-${translationUnitId}`,
+  providerUnitId: translationUnitId,
+  cueKey: qwenCueKey(connectionGeneration, translationUnitId),
+});

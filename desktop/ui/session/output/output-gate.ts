@@ -1,33 +1,26 @@
-// Keeps queued speech and subtitles in order, and makes all that is queued stale at a handoff, a fault or a stop.
+// Keeps queued speech and subtitles in order, through every change of the connection, and drops what is queued at a stop.
 import { SerialQueue } from '../../../src/shared/async.ts';
 import type { Timers } from '../../../src/shared/timers.ts';
 import { ExpeditableWait } from '../../audio/upload/reconnect-tools.ts';
 
 type Step = () => void | Promise<void>;
 
-/** The queued output of one provider stream. A step must check `current` again after each of its waits. */
-class OutputEpoch {
-  readonly number: number;
+export class OutputGate {
   readonly #speechGateChain = new SerialQueue();
   readonly #subtitleDisplayChain = new SerialQueue();
   readonly #hold: ExpeditableWait;
-  #current = true;
-  #waitingSteps = 0;
+  #stopping = false;
 
-  constructor(number: number, timers: Timers) {
-    this.number = number;
+  constructor(timers: Timers) {
     this.#hold = new ExpeditableWait(timers);
   }
 
-  get current(): boolean {
-    return this.#current;
+  /** The output is sealed for good. During the drain of a stop this is still false. */
+  get stopping(): boolean {
+    return this.#stopping;
   }
 
-  /** A step is queued and has not begun, so the audience would miss it if the epoch ended now. */
-  get hasWaitingSteps(): boolean {
-    return this.#waitingSteps > 0;
-  }
-
+  /** A step must check `stopping` again after each of its waits. */
   queueSpeech(step: Step): Promise<void> {
     return this.#queue(this.#speechGateChain, step);
   }
@@ -36,9 +29,9 @@ class OutputEpoch {
     return this.#queue(this.#subtitleDisplayChain, step);
   }
 
-  /** For the display step that is running. It ends early with the epoch. */
+  /** For the display step that is running. It ends early with the session. */
   async hold(durationMs: number): Promise<void> {
-    if (this.#current) await this.#hold.wait(durationMs);
+    if (!this.#stopping) await this.#hold.wait(durationMs);
   }
 
   /** A speech step may queue a display step, so the order of the two waits matters. */
@@ -47,46 +40,12 @@ class OutputEpoch {
     await this.#subtitleDisplayChain.idle();
   }
 
-  end(): void {
-    this.#current = false;
+  seal(): void {
+    this.#stopping = true;
     this.#hold.cancel();
   }
 
   #queue(chain: SerialQueue, step: Step): Promise<void> {
-    this.#waitingSteps++;
-    return chain.run(() => {
-      this.#waitingSteps--;
-      return this.#current ? step() : undefined;
-    });
-  }
-}
-
-export class OutputGate {
-  readonly #timers: Timers;
-  #epoch: OutputEpoch;
-  #stopping = false;
-
-  constructor(timers: Timers) {
-    this.#timers = timers;
-    this.#epoch = new OutputEpoch(0, timers);
-  }
-
-  get epoch(): OutputEpoch {
-    return this.#epoch;
-  }
-
-  /** The output is sealed for good. During the drain of a stop this is still false. */
-  get stopping(): boolean {
-    return this.#stopping;
-  }
-
-  advance(): void {
-    this.#epoch.end();
-    this.#epoch = new OutputEpoch(this.#epoch.number + 1, this.#timers);
-  }
-
-  seal(): void {
-    this.#stopping = true;
-    this.#epoch.end();
+    return chain.run(() => (this.#stopping ? undefined : step()));
   }
 }

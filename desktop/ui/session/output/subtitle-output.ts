@@ -7,7 +7,7 @@ import type { Parts } from '../session-parts.ts';
 import { CaptionMetrics } from './captions/caption-metrics.ts';
 import { CaptionPublisher, type Caption } from './captions/caption-publisher.ts';
 import { TranslationUnitTracker } from './captions/translation-unit-tracker.ts';
-import { outputActions, qwenCueKey, type OutputClause } from './output-clause.ts';
+import { outputActions, type OutputClause } from './output-clause.ts';
 
 type Neighbours = Parts<'gate' | 'health' | 'link' | 'router'>;
 
@@ -72,26 +72,23 @@ export class SubtitleOutput {
 
   /** Shows cues that will not be spoken, one after another, each long enough to be read. */
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
-    const { ctx, gate } = this.#parts;
-    const { epoch } = gate;
+    const { ctx, gate, router } = this.#parts;
     for (const [index, { text, sourceText, structuralKey }] of cues.entries()) {
       const show = async () => {
-        if (structuralKey && !this.#isCueKeyCurrent(structuralKey)) return;
+        if (router.isWithdrawn(structuralKey)) return;
         this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
-        await epoch.hold(readingTimeMs(text));
+        await gate.hold(readingTimeMs(text));
       };
-      epoch.queueDisplay(show).catch((error: unknown) => {
+      gate.queueDisplay(show).catch((error: unknown) => {
         ctx.window.showWorkbenchMessage(errorMessage(error) || '译音回退字幕显示失败', 'error');
       });
     }
   }
 
-  /** For a step of the speech chain, while its epoch is current. */
-  publishSubtitleAfterLocalGate({ text, source, unitId, providerUnitId }: OutputClause, key: string): void {
-    const { ctx, gate, link, router } = this.#parts;
-    if (router.stream.isWithdrawn(providerUnitId)) return;
-    const structuralKey =
-      ctx.provider === 'qwen' && providerUnitId ? qwenCueKey(gate.epoch.number, providerUnitId) : undefined;
+  /** For a step of the speech chain. */
+  publishSubtitleAfterLocalGate(clause: OutputClause, key: string): void {
+    const { ctx, link } = this.#parts;
+    const { text, source, unitId, providerUnitId, cueKey: structuralKey } = clause;
     this.queueTtsSubtitleFallback([{ text, sourceText: source, structuralKey }], `direct-subtitle-${key}`);
     ctx.events.record('translation.direct_to_subtitle', outputActions('subtitle-only'));
     ctx.recordTranscript({
@@ -106,13 +103,7 @@ export class SubtitleOutput {
 
   /** A finished sentence of a session without a voice. It waits behind those before it. */
   queueSentence(clause: OutputClause): void {
-    void this.#parts.gate.epoch.queueSpeech(() => this.publishSubtitleAfterLocalGate(clause, clause.unitId));
-  }
-
-  #isCueKeyCurrent(key: string): boolean {
-    const { gate, router } = this.#parts;
-    const prefix = qwenCueKey(gate.epoch.number, '');
-    return key.startsWith(prefix) && !router.stream.isWithdrawn(key.slice(prefix.length));
+    void this.#parts.gate.queueSpeech(() => this.publishSubtitleAfterLocalGate(clause, clause.unitId));
   }
 
   #showCaption(caption: Caption): void {

@@ -49,7 +49,8 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     const base = { provider, rawType: type, ...providerTimes(decoded) } as const;
     if (type !== 'error' && !type.includes('.failed')) return { ...base, ...this.#contentOf(type, decoded) };
     const rawType = qwenSafeProviderErrorCode(type);
-    return { ...base, rawType, ...failure(SERVICE_ERROR), ...providerErrorMetadata(provider, decoded) };
+    const providerUnitId = safeProviderId(decoded.item_id);
+    return { ...base, rawType, providerUnitId, ...failure(SERVICE_ERROR), ...providerErrorMetadata(provider, decoded) };
   }
 
   discardOpenUnits(): void {

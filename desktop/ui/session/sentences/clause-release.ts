@@ -6,7 +6,7 @@ import { speakClause, type ClauseSpeakers } from '../output/voices/speak-clause.
 import { SPLIT_TTS_SOURCE_WAIT_MS } from '../session-policy.ts';
 import { recallClauseMemory } from './memory-feed.ts';
 
-type ClauseUnit = Pick<OutputClause, 'unitId' | 'providerUnitId'>;
+type ClauseUnit = Omit<OutputClause, 'text' | 'source'>;
 
 function shareSource(texts: readonly string[], sourceText: string, unit: ClauseUnit): OutputClause[] {
   return buildCuePlanEntries(texts, sourceText).map((entry) => ({
@@ -46,10 +46,9 @@ export class ClauseRelease {
     this.#flush();
   }
 
+  /** No source will come any more, so nothing waits for one. */
   end(): void {
-    this.#parts.ctx.timers.clearTimer(this.#waitTimer);
-    this.#waitTimer = null;
-    this.#pending = [];
+    this.#flush({ waitIsOver: true });
   }
 
   #flush({ waitIsOver = false } = {}): void {
@@ -62,7 +61,9 @@ export class ClauseRelease {
       recallClauseMemory(ctx, clause);
       speakClause(this.#parts, clause);
     }
-    if (!this.waiting) return this.end();
-    this.#waitTimer ??= ctx.timers.setTimer(() => this.#flush({ waitIsOver: true }), SPLIT_TTS_SOURCE_WAIT_MS);
+    if (!this.waiting) {
+      ctx.timers.clearTimer(this.#waitTimer);
+      this.#waitTimer = null;
+    } else this.#waitTimer ??= ctx.timers.setTimer(() => this.#flush({ waitIsOver: true }), SPLIT_TTS_SOURCE_WAIT_MS);
   }
 }

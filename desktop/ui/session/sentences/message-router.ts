@@ -1,5 +1,7 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
 import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { qwenCueKey } from '../output/output-clause.ts';
 import { decodeFrame } from '../provider-events/frame-fields.ts';
 import { errorEventFields, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
 import { createProviderEventParser } from '../provider-events/provider-event-parser.ts';
@@ -14,6 +16,7 @@ import type { Parts } from '../session-parts.ts';
 import { INGRESS_RESPONSE_KINDS } from '../session-policy.ts';
 import { TranslationHistoryRecorder } from '../translation-history-recorder.ts';
 import { FirstClauseDiagnostic, recordQwenTextEvidence } from './qwen/qwen-diagnostics.ts';
+import { RepeatedSentences } from './repeated-sentences.ts';
 import { TranslationStream, type SessionWide, type StreamNeighbours } from './translation-stream.ts';
 
 type Neighbours = StreamNeighbours & Parts<'health' | 'stopper'>;
@@ -45,6 +48,7 @@ export class MessageRouter {
     );
     this.#sessionWide = {
       nextUnitId: () => `sentence-${++unitSequence}`,
+      repeats: new RepeatedSentences(() => parts.upload.repeatsSpeech),
       firstClause: new FirstClauseDiagnostic(parts),
     };
     this.#stream = new TranslationStream(parts, this.#sessionWide);
@@ -59,6 +63,12 @@ export class MessageRouter {
     return this.#parts.ctx.now() - this.#lastEventAtMs;
   }
 
+  /** Qwen has contradicted itself about this sentence. Only the connection that brought it can do so. */
+  isWithdrawn(cueKey = ''): boolean {
+    const prefix = qwenCueKey(this.#parts.link.generation, '');
+    return cueKey.startsWith(prefix) && this.#stream.isWithdrawn(cueKey.slice(prefix.length));
+  }
+
   get counters() {
     return { eventCount: this.#eventCount, providerEventKindCounts: { ...this.#kindCounts } };
   }
@@ -67,16 +77,18 @@ export class MessageRouter {
     return this.#history.close();
   }
 
-  /** For a handoff or a fault: nothing of the old connection's sentences reaches the next. */
-  resetTranslationStream({ preserveIntegratedPlayback }: { readonly preserveIntegratedPlayback: boolean }): void {
-    const { gate, health, providerVoice, separateVoice } = this.#parts;
+  /** For a handoff or a lost connection. What has been translated stays in the output; all else belongs to the next. */
+  resetTranslationStream({ connectionLost }: { readonly connectionLost: boolean }): void {
+    const { health, providerVoice } = this.#parts;
     health.resetPending();
-    separateVoice.player?.cancelPendingAdmissions({ discardDeferred: true });
-    gate.advance();
     this.#parser.discardOpenUnits();
     this.#stream.end();
+    if (connectionLost) {
+      this.#stream.withdrawUnfinished();
+      this.#history.expectOpenEntriesAgain();
+    }
     this.#stream = new TranslationStream(this.#parts, this.#sessionWide);
-    providerVoice.afterStreamReset(preserveIntegratedPlayback);
+    providerVoice.replaceSpentPlayer();
   }
 
   /** Returns the message's event, or null when its connection is not the active one. */
@@ -95,10 +107,17 @@ export class MessageRouter {
     const event = this.#parser.parse(frame);
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
     if (event.kind === 'source_final') stopper.drain?.sourceFinal();
-    this.#history.accept(event, generation);
+    this.#saveText(event, generation);
     this.#observeStage(event);
     if (!this.#stream.presentAtOnce(event)) this.#route(event, asRecord(frame));
     return event;
+  }
+
+  #saveText(event: NormalizedProviderEvent, generation: number): void {
+    const { providerUnitId: unitId } = event;
+    if (!unitId || textSideOf(event) !== 'translation') return this.#history.accept(event, generation);
+    const first = this.#sessionWide.repeats.firstIdOf({ generation, unitId });
+    this.#history.accept({ ...event, providerUnitId: first.unitId }, first.generation);
   }
 
   #observeStage(event: NormalizedProviderEvent): void {
@@ -127,10 +146,16 @@ export class MessageRouter {
   }
 
   #reportError(event: NormalizedProviderEvent): void {
-    const { events, window } = this.#parts.ctx;
+    const { ctx, upload } = this.#parts;
+    const { events, window } = ctx;
     const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误' } = event;
     const fields = errorEventFields(event);
     events.record('provider.error', { rawType, ...fields, providerTraceId });
+    if (upload.giveUpRefusedSpeech(event.providerUnitId)) {
+      window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
+      // An error that names a sentence leaves the connection as it was.
+      if (event.providerUnitId) return;
+    }
     const code = fields.providerErrorCode === UNKNOWN_ERROR_CODE ? null : fields.providerErrorCode;
     window.reportRecoverableFault(code ? `${errorMessage}（代码 ${code}）` : errorMessage, {
       kind: 'provider',

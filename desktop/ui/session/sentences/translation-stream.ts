@@ -6,15 +6,17 @@ import { ClauseRelease } from './clause-release.ts';
 import { CurrentUnit } from './current-unit.ts';
 import type { FirstClauseDiagnostic } from './qwen/qwen-diagnostics.ts';
 import { QwenSentences } from './qwen/qwen-sentences.ts';
+import type { RepeatedSentences } from './repeated-sentences.ts';
 import { VolcengineSentences } from './volcengine/volcengine-sentences.ts';
 
 export type StreamNeighbours = Parts<
-  'gate' | 'latencies' | 'link' | 'providerVoice' | 'router' | 'separateVoice' | 'subtitles'
+  'gate' | 'latencies' | 'link' | 'providerVoice' | 'router' | 'separateVoice' | 'subtitles' | 'upload'
 >;
 
 /** What all streams of a session share. */
 export interface SessionWide {
   readonly nextUnitId: () => string;
+  readonly repeats: RepeatedSentences;
   readonly firstClause: FirstClauseDiagnostic;
 }
 
@@ -32,13 +34,13 @@ export class TranslationStream implements StreamState {
   readonly #parts: StreamNeighbours;
   readonly #sentences: QwenSentences | VolcengineSentences;
 
-  constructor(parts: StreamNeighbours, { nextUnitId, firstClause }: SessionWide) {
+  constructor(parts: StreamNeighbours, { nextUnitId, repeats, firstClause }: SessionWide) {
     this.#parts = parts;
     this.unit = new CurrentUnit(nextUnitId);
     this.clauses = new ClauseRelease(parts);
     this.#sentences =
       parts.ctx.provider === 'qwen'
-        ? new QwenSentences(parts, this, firstClause)
+        ? new QwenSentences(parts, this, repeats, firstClause)
         : new VolcengineSentences(parts, this);
   }
 
@@ -61,8 +63,8 @@ export class TranslationStream implements StreamState {
     return this.outputSettled && this.#sentences.allFinal;
   }
 
-  /** Qwen has contradicted itself about this sentence, so no more of it may reach the audience. */
-  isWithdrawn(providerUnitId = ''): boolean {
+  /** No more of this sentence may reach the audience. */
+  isWithdrawn(providerUnitId: string): boolean {
     return this.#sentences instanceof QwenSentences && this.#sentences.isWithdrawn(providerUnitId);
   }
 
@@ -79,9 +81,14 @@ export class TranslationStream implements StreamState {
     this.#sentences.accept(event);
   }
 
-  /** Cancels its timers. */
+  /** Releases what waits for another event, and cancels its timers. */
   end(): void {
-    this.clauses.end();
     if (this.#sentences instanceof VolcengineSentences) this.#sentences.end();
+    this.clauses.end();
+  }
+
+  /** The connection is lost. What it has not brought to its end will be translated again. */
+  withdrawUnfinished(): void {
+    if (this.#sentences instanceof QwenSentences) this.#sentences.withdrawUnfinished();
   }
 }

@@ -9,14 +9,15 @@ export type DrainedParts = Parts<
 >;
 
 export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishDrain): Promise<StopDrainResult> {
-  const { gate, recovery, router, upload } = parts;
-  const { pendingBytes, unconfirmedBytes } = upload.buffered;
-  if (recovery.active && pendingBytes + unconfirmedBytes === 0 && router.stream.nothingLeft) drain.empty();
+  const { gate, recovery, upload } = parts;
+  if (recovery.active && !upload.owesSpeech) drain.translated('empty');
   if (drain.receiving) recovery.retryNow();
-  while (drain.receiving && !tryToSendFinish(parts, drain)) await drain.delay(POLL_INTERVAL_MS);
+  while (drain.receiving) {
+    if (!drain.finishSent) tryToSendFinish(parts, drain);
+    await drain.delay(POLL_INTERVAL_MS);
+  }
 
-  await drain.upstream;
-  await Promise.race([gate.epoch.settled(), drain.result]);
+  await Promise.race([gate.settled(), drain.result]);
   while (drain.playingAudio) {
     if (await allPlayed(parts)) drain.audioPlayed();
     await drain.delay(POLL_INTERVAL_MS);
@@ -24,19 +25,17 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
   return drain.result;
 }
 
-/** The finish may go out only behind the last byte of audio. */
-function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: FinishDrain): boolean {
-  if (link.usable) upload.flushBufferedPcm();
-  else void recovery.recover();
-  if (!link.usable || !upload.allSent) return false;
-  upload.close();
+/** The finish may go out only behind the last byte of audio, and again on a new connection when that one is lost. */
+function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: FinishDrain): void {
+  if (!link.usable) return void recovery.recover();
+  upload.flushBufferedPcm();
+  if (!link.usable || !upload.allSent) return;
   drain.markFinishSent(link.generation);
   try {
     link.socket?.send({ type: 'session.finish' });
   } catch {
-    drain.socketClosed(link.generation);
+    recovery.sealAndRecover();
   }
-  return true;
 }
 
 async function allPlayed({ providerVoice, router, separateVoice }: DrainedParts): Promise<boolean> {

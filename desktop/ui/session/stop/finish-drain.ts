@@ -22,11 +22,11 @@ export class FinishDrain {
   readonly #clock: DrainClock;
   readonly #startedAtMs: number;
   readonly #delay: ExpeditableWait;
-  readonly #upstream = Promise.withResolvers<void>();
   readonly #result = Promise.withResolvers<StopDrainResult>();
   #phase: 'upstream' | 'audio' | 'done' = 'upstream';
   #deadline: Timer;
   #finishGeneration = 0;
+  #reason: 'finished' | 'socket_closed' | 'empty' = 'finished';
   #sourceFinals = 0;
   #audioMs = 0;
 
@@ -53,11 +53,6 @@ export class FinishDrain {
     return this.#finishGeneration > 0;
   }
 
-  /** Resolves when the provider has finished, or the drain has ended before that. */
-  get upstream(): Promise<void> {
-    return this.#upstream.promise;
-  }
-
   get result(): Promise<StopDrainResult> {
     return this.#result.promise;
   }
@@ -66,15 +61,21 @@ export class FinishDrain {
     this.#finishGeneration = generation;
   }
 
-  providerFinished(generation: number): void {
-    if (!this.#awaitsAnswerOf(generation)) return;
-    this.#enter('audio');
-    this.#deadline = this.#clock.timers.setTimer(() => this.#end('finished'), PLAYBACK_LIMIT_MS);
+  /** The connection went before the provider was through, so the next one gets the finish. */
+  finishLost(): void {
+    this.#finishGeneration = 0;
   }
 
-  /** A close after the provider has finished is no fault, and the voice plays on. */
-  socketClosed(generation: number): void {
-    if (this.#awaitsAnswerOf(generation)) this.#end('socket_closed');
+  providerFinished(generation: number): void {
+    if (this.receiving && this.finishSent && generation === this.#finishGeneration) this.translated('finished');
+  }
+
+  /** No translation is due any more. What has come is still played. */
+  translated(reason: 'finished' | 'socket_closed' | 'empty'): void {
+    if (!this.receiving) return;
+    this.#reason = reason;
+    this.#enter('audio');
+    this.#deadline = this.#clock.timers.setTimer(() => this.#end(reason), PLAYBACK_LIMIT_MS);
   }
 
   sourceFinal(): void {
@@ -93,12 +94,8 @@ export class FinishDrain {
     this.#end('not_connected');
   }
 
-  empty(): void {
-    this.#end('empty');
-  }
-
   audioPlayed(): void {
-    if (this.playingAudio) this.#end('finished');
+    if (this.playingAudio) this.#end(this.#reason);
   }
 
   /** One delay at a time. It ends early when the phase changes. */
@@ -106,15 +103,10 @@ export class FinishDrain {
     if (this.active) await this.#delay.wait(durationMs);
   }
 
-  #awaitsAnswerOf(generation: number): boolean {
-    return this.receiving && this.finishSent && generation === this.#finishGeneration;
-  }
-
   #enter(phase: 'audio' | 'done'): void {
     this.#phase = phase;
     this.#clock.timers.clearTimer(this.#deadline);
     this.#delay.cancel();
-    this.#upstream.resolve();
   }
 
   #end(reason: StopDrainResult['reason']): void {

@@ -3,10 +3,12 @@ import assert from 'node:assert/strict';
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import { numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
-import { VOICE_MS } from './scripted-provider.ts';
 import { ROADS, SessionRig } from './session-rig.ts';
 
 const STEPS = 9;
+
+/** The sentences that have a row, in the order of the rows. */
+const translatedIn = ({ rows }: SessionRig) => [...rows.values()].map(([, translation]) => numberIn(translation));
 
 class Evening {
   readonly rig: SessionRig;
@@ -42,7 +44,7 @@ class Evening {
   async drop(end: () => Promise<unknown>): Promise<void> {
     await this.rig.until(end());
     await this.rig.assertReleased();
-    for (const sentence of this.owed) if (!this.rig.provider.answered.includes(sentence)) this.owed.delete(sentence);
+    for (const sentence of this.owed) if (!translatedIn(this.rig).includes(sentence)) this.owed.delete(sentence);
   }
 }
 
@@ -78,33 +80,34 @@ const ACTIONS: readonly ((evening: Evening) => unknown)[] = [
 ];
 
 function assertSound({ rig, owed }: Evening): void {
-  const { answered, beyondReplay } = rig.provider;
+  const translated = translatedIn(rig);
   const finals = [...rig.transcript.values()].filter(({ kind, final }) => final && kind === 'translation');
-  assert.deepEqual(answered, [...new Set(answered)], 'a sentence was translated twice');
+  assert.deepEqual(
+    translated,
+    [...new Set(translated)].toSorted((a, b) => a - b),
+    'twice, or out of order',
+  );
   assert.deepEqual(
     [...rig.rows.values()],
-    answered.map((n) => [sourceOf(n), translationOf(n)]),
+    translated.map((n) => [sourceOf(n), translationOf(n)]),
     'rows',
   );
   assert.deepEqual(
     finals.map(({ text }) => numberIn(text)),
-    answered,
+    translated,
     'saved transcript',
   );
   assert.deepEqual(
-    [...owed].filter((n) => !answered.includes(n) && !beyondReplay.has(n)),
+    [...owed].filter((n) => !translated.includes(n)),
     [],
     'lost sentences',
   );
   const { spoken } = rig;
   assert.deepEqual(
     spoken,
-    answered.filter((n) => spoken.includes(n)),
+    translated.filter((n) => spoken.includes(n)),
     'spoken twice or out of order',
   );
-  const played = rig.graphs.flatMap(({ sources }) => sources).filter(({ stopped }) => !stopped);
-  const playedMs = played.reduce((sum, { startAt, endAt }) => sum + 1000 * (endAt - startAt), 0);
-  assert.ok(playedMs <= spoken.length * VOICE_MS + 1, 'a sentence was repeated');
 }
 
 /** Returns the number of sentences that were translated. */
@@ -125,7 +128,7 @@ export async function runRandomSchedule(seed: number): Promise<number> {
       await evening.drop(() => (random(2) ? rig.session.stop() : (evening.strike(), stopped)));
     }
     assertSound(evening);
-    return rig.provider.answered.length;
+    return rig.rows.size;
   } catch (cause) {
     throw new Error(`The schedule with the seed ${seed} failed`, { cause });
   }

@@ -18,10 +18,14 @@ interface Utterance {
   end: number;
 }
 
-export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boolean): PlainRecord[] {
+const VOICE_PACKETS = 4;
+
+/** The voices of two takes of a sentence differ too little for `sentenceOfVoice`. */
+export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boolean, take = 0): PlainRecord[] {
   const [source, item_id] = [`source-${sentence}`, `translation-${sentence}`];
   const text = translationOf(sentence);
-  const delta = () => encodeBase64Pcm16(new Int16Array(VOICE_MS * 24).fill(voiceLevelOf(sentence)));
+  const samples = new Int16Array((VOICE_MS / VOICE_PACKETS) * 24).fill(voiceLevelOf(sentence) + (take % 2));
+  const packet = () => ({ type: 'response.audio.delta', item_id, delta: encodeBase64Pcm16(samples) });
   return [
     { type: 'input_audio_buffer.speech_started', item_id: source, audio_start_ms: start },
     { type: 'input_audio_buffer.speech_stopped', item_id: source, audio_end_ms: end },
@@ -33,12 +37,7 @@ export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boole
     },
     { type: 'response.text.delta', item_id, delta: text.slice(0, 4) },
     { type: 'response.text.delta', item_id, delta: text.slice(4) },
-    ...(withVoice
-      ? [
-          { type: 'response.audio.delta', item_id, delta: delta() },
-          { type: 'response.audio.done', item_id },
-        ]
-      : []),
+    ...(withVoice ? [...Array.from({ length: VOICE_PACKETS }, packet), { type: 'response.audio.done', item_id }] : []),
     { type: 'response.text.done', item_id, text },
   ];
 }
@@ -104,11 +103,27 @@ class VoiceSocket extends FarSocket {
   }
 }
 
+/** It does one thing after another. */
+class Lane {
+  #busyUntilMs = 0;
+
+  /** Returns how long from now the step will take to begin and end. */
+  take(nowMs: number, durationMs: number, notBeforeMs = nowMs): number {
+    this.#busyUntilMs = Math.max(notBeforeMs, this.#busyUntilMs) + durationMs;
+    return this.#busyUntilMs - nowMs;
+  }
+}
+
+const isSourceFrame = ({ type }: PlainRecord) =>
+  /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
+const isVoiceFrame = ({ type }: PlainRecord) => textOf(type).startsWith('response.audio.');
+
 class TranslationSocket extends FarSocket {
   #heardMs = 0;
   #utterance: Utterance | null = null;
-  readonly #unanswered = new Set<Utterance>();
-  #busyUntilMs = 0;
+  /** It recognises the next sentence while it still translates and speaks the last one. */
+  readonly #recognition = new Lane();
+  readonly #translation = new Lane();
 
   get #isQwen(): boolean {
     return this.url.pathname.endsWith('qwen');
@@ -126,7 +141,8 @@ class TranslationSocket extends FarSocket {
     }
     if (type !== 'session.finish' || this.provider.silent) return;
     this.#endUtterance();
-    this.#inTurn(10, () => this.receive({ type: 'session.finished' }));
+    const recognised = this.#recognition.take(this.provider.clock.now(), 0);
+    this.#translate(recognised, 10, () => this.receive({ type: 'session.finished' }));
   }
 
   #hear(chunk: Int16Array): void {
@@ -135,7 +151,6 @@ class TranslationSocket extends FarSocket {
       if (sentence !== this.#utterance?.sentence) this.#endUtterance();
       this.#utterance ??= this.#beginUtterance(sentence);
       this.#utterance.end = this.#heardMs + 100;
-      if (!this.#isQwen) this.provider.beyondReplay.add(sentence);
     }
     this.#heardMs += 100;
     if (this.#utterance && this.#heardMs - this.#utterance.end >= QUIET_CHUNKS * 100) this.#endUtterance();
@@ -144,34 +159,48 @@ class TranslationSocket extends FarSocket {
   #beginUtterance(sentence: number): Utterance {
     const utterance = { sentence, start: this.#heardMs, end: 0 };
     const [speechStarted] = qwenFrames(utterance, false);
-    if (this.#isQwen && !this.provider.silent) this.later(this.provider.lagMs, () => this.receive(speechStarted));
+    const { clock, frameGapMs, lagMs, silent } = this.provider;
+    const delayMs = frameGapMs > 0 ? this.#recognition.take(clock.now(), frameGapMs) : lagMs;
+    if (this.#isQwen && !silent) this.later(delayMs, () => this.receive(speechStarted));
     return utterance;
   }
 
   #endUtterance(): void {
     const utterance = this.#utterance;
     this.#utterance = null;
-    if (!utterance || this.provider.silent) return;
-    const { answered, beyondReplay, lagMs, voiceLagMs } = this.provider;
+    const { provider } = this;
+    if (!utterance || provider.silent) return;
+    if (provider.refused.has(utterance.sentence)) return this.#refuse(utterance);
+    const take = provider.translationSockets.indexOf(this);
     const withVoice = textOf(this.session.modalities).includes('audio');
-    const frames = this.#isQwen ? qwenFrames(utterance, withVoice).slice(1) : volcengineFrames(utterance);
-    const lateFrames = voiceLagMs > 0 ? frames.filter(({ type }) => textOf(type).startsWith('response.audio.')) : [];
-    this.#unanswered.add(utterance);
-    this.#inTurn(lagMs, () => {
-      this.#unanswered.delete(utterance);
-      // Qwen's confirmation covers all audio so far, also that of later sentences.
-      for (const later of [...this.#unanswered, this.#utterance]) if (later) beyondReplay.add(later.sentence);
-      answered.push(utterance.sentence);
-      this.receive(...frames.filter((frame) => !lateFrames.includes(frame)));
-    });
-    for (const frame of lateFrames) this.#inTurn(voiceLagMs, () => this.receive(frame));
+    const frames = this.#isQwen ? qwenFrames(utterance, withVoice, take).slice(1) : volcengineFrames(utterance);
+    if (provider.frameGapMs > 0) return this.#answerSlowly(frames);
+    const voice = provider.voiceLagMs > 0 ? frames.filter(isVoiceFrame) : [];
+    this.#translate(0, provider.lagMs, () => this.receive(...frames.filter((frame) => !voice.includes(frame))));
+    for (const part of [voice.slice(0, -1), voice.slice(-1)])
+      if (part.length > 0) this.#translate(0, provider.voiceLagMs, () => this.receive(...part));
   }
 
-  /** The provider does one thing after another. */
-  #inTurn(durationMs: number, run: () => void): void {
+  #answerSlowly(frames: readonly PlainRecord[]): void {
+    const { clock, frameGapMs, lagMs } = this.provider;
+    const send = (frame: PlainRecord) => () => this.receive(frame);
+    let recognised = 0;
+    for (const frame of frames.filter(isSourceFrame))
+      this.later((recognised = this.#recognition.take(clock.now(), frameGapMs)), send(frame));
+    const [first, ...others] = frames.filter((frame) => !isSourceFrame(frame));
+    this.#translate(recognised, lagMs, send(first!));
+    for (const frame of others) this.#translate(recognised, frameGapMs, send(frame));
+  }
+
+  #translate(afterMs: number, durationMs: number, run: () => void): void {
     const nowMs = this.provider.clock.now();
-    this.#busyUntilMs = Math.max(nowMs, this.#busyUntilMs) + durationMs;
-    this.later(this.#busyUntilMs - nowMs, run);
+    this.later(this.#translation.take(nowMs, durationMs, nowMs + afterMs), run);
+  }
+
+  #refuse({ sentence }: Utterance): void {
+    const type = this.#isQwen ? 'conversation.item.input_audio_transcription.failed' : 'error';
+    const error = { code: 'internal_error', message: 'The audio could not be processed' };
+    this.later(this.provider.lagMs, () => this.receive({ type, item_id: `source-${sentence}`, error }));
   }
 }
 
@@ -179,13 +208,14 @@ export class ScriptedProvider {
   readonly clock: ManualClock;
   readonly translationSockets: FarSocket[] = [];
   readonly voiceSockets: FarSocket[] = [];
-  readonly answered: number[] = [];
-  /** Sentences whose audio the page no longer holds, so that a fault may cost them. */
-  readonly beyondReplay = new Set<number>();
   /** While one of these is set, new sockets of that kind fail. */
   readonly down = { translation: false, voice: false };
+  /** Sentences that it can never make out. */
+  readonly refused = new Set<number>();
   /** How long the translation of each sentence takes. */
   lagMs = 0;
+  /** The time between two frames of an answer; 0 sends them all at once. */
+  frameGapMs = 0;
   /** Qwen's voice begins this long after the sentence's text, and ends as long after that. */
   voiceLagMs = 0;
   /** It takes audio, and says nothing. */

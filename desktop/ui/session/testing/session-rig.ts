@@ -136,10 +136,9 @@ export class SessionRig extends SessionNotes {
 
   /** Drops the notes taken so far, so that a long run does not count them as the session's memory. */
   forget(): void {
-    const { answered, beyondReplay, translationSockets } = this.provider;
-    for (const list of [this.events, this.overlays, this.messages, this.graphs.at(-1)!.sources, answered])
-      list.length = 0;
-    for (const collection of [this.rows, this.transcript, beyondReplay]) collection.clear();
+    const { translationSockets } = this.provider;
+    for (const list of [this.events, this.overlays, this.messages, this.graphs.at(-1)!.sources]) list.length = 0;
+    for (const collection of [this.rows, this.transcript]) collection.clear();
     const newest = translationSockets.at(-1);
     translationSockets.splice(
       0,

@@ -93,11 +93,10 @@ export class ProviderVoice {
     });
   }
 
-  /** A player that has failed is replaced too, or the voice would stay off for the rest of the session. */
-  afterStreamReset(preservePlayback: boolean): void {
+  /** For a new connection. A player that has failed would otherwise stay silent for the rest of the session. */
+  replaceSpentPlayer(): void {
     const snapshot = this.#player?.snapshot();
-    const isSpent = snapshot?.subtitleOnlyRequested && !snapshot.activeItemId;
-    if (!snapshot || (preservePlayback && !isSpent)) return;
+    if (!snapshot?.subtitleOnlyRequested || snapshot.activeItemId) return;
     this.#player?.stop('session-handoff');
     this.createPlayer();
   }

@@ -142,7 +142,7 @@ export class SeparateVoice {
     this.#unavailable = true;
     const cues = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
     // The subtitles wait for the cue that is being heard.
-    void gate.epoch.queueDisplay(() => this.#waitForPlaybackEnd(player));
+    void gate.queueDisplay(() => this.#waitForPlaybackEnd(player));
     subtitles.queueTtsSubtitleFallback(cues, TERMINAL_FAILURE);
     this.#scheduleRecovery();
     window.setRuntimeState('running', '直播继续 · 译音暂不可用');
@@ -157,8 +157,7 @@ export class SeparateVoice {
 
   async #waitForPlaybackEnd(player: SplitTtsPlayer): Promise<void> {
     const { ctx, gate } = this.#parts;
-    const { epoch } = gate;
-    if ((await player.waitForPlaybackIdle(PLAYBACK_END_WAIT_MS)) || !epoch.current) return;
+    if ((await player.waitForPlaybackIdle(PLAYBACK_END_WAIT_MS)) || gate.stopping) return;
     ctx.events.recordVoice(ctx.voiceProvider, '.tts.playback_boundary_timeout', { reason: TERMINAL_FAILURE });
   }
 

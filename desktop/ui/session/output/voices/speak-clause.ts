@@ -5,7 +5,7 @@ import type { SpokenCue } from '../../../audio/split-tts/player-options.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { SessionContext } from '../../session-context.ts';
 import type { Parts } from '../../session-parts.ts';
-import { outputActions, qwenCueKey, type OutputClause } from '../output-clause.ts';
+import { outputActions, type OutputClause } from '../output-clause.ts';
 
 const MAX_CUES = 6;
 
@@ -14,9 +14,8 @@ export type ClauseSpeakers = Parts<'gate' | 'link' | 'router' | 'separateVoice' 
 /** Clauses reach the voice in the order of these calls: one that waits for room holds back the later ones. */
 export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {
   const { ctx, gate, router, subtitles } = parts;
-  const { epoch } = gate;
-  const isCurrent = () => epoch.current && !router.stream.isWithdrawn(clause.providerUnitId);
-  void epoch.queueSpeech(async () => {
+  const isCurrent = () => !gate.stopping && !router.isWithdrawn(clause.cueKey);
+  void gate.queueSpeech(async () => {
     if (!isCurrent()) return;
     const subtitleKey = await handOver(parts, clause, isCurrent).catch((error: unknown) => {
       const message = errorMessage(error);
@@ -32,18 +31,19 @@ export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {
 
 /** Resolves to null when the voice has taken the clause, else to the key of the subtitle that must stand in for it. */
 async function handOver(parts: ClauseSpeakers, clause: OutputClause, isCurrent: () => boolean): Promise<string | null> {
-  const { ctx, gate, link, separateVoice } = parts;
+  const { ctx, link, separateVoice } = parts;
   const { player } = separateVoice;
   const { providerUnitId } = clause;
   const connectionGeneration = link.generation;
   if (!player || separateVoice.unavailable) return clause.unitId;
   const cues = planCues(ctx, clause);
   const stillValid = () => isCurrent() && player === separateVoice.player && !separateVoice.unavailable;
-  const key = ctx.provider === 'qwen' && providerUnitId ? qwenCueKey(gate.epoch.number, providerUnitId) : undefined;
-  const admitted = await player.enqueueBatchWhenCapacityAvailable(cues, stillValid, key).catch((error: unknown) => {
-    ctx.events.record('tts.queue_enqueue_failed', { reason: errorMessage(error) || 'queue-unavailable' });
-    return null;
-  });
+  const admitted = await player
+    .enqueueBatchWhenCapacityAvailable(cues, stillValid, clause.cueKey)
+    .catch((error: unknown) => {
+      ctx.events.record('tts.queue_enqueue_failed', { reason: errorMessage(error) || 'queue-unavailable' });
+      return null;
+    });
   if (!admitted) return 'tts-queue-unavailable';
 
   ctx.events.record('translation.direct_to_tts', {

@@ -1,7 +1,8 @@
 // Cuts Qwen's confirmed text into clauses for a separate voice while the sentence still grows. Provisional text is never spoken.
 import { isOnlyPunctuation } from '../../../audio/speech-core/phrase-rules.ts';
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
-import type { SessionContext } from '../../session-context.ts';
+import { qwenClauseUnit } from '../../output/output-clause.ts';
+import type { Parts } from '../../session-parts.ts';
 import { DEFAULT_TUNING } from '../../session-policy.ts';
 import type { ClauseRelease } from '../clause-release.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
@@ -13,19 +14,19 @@ interface ClauseStream {
 }
 
 export class QwenClauseStreams {
-  readonly #ctx: SessionContext;
+  readonly #parts: Parts<'link'>;
   readonly #clauses: ClauseRelease;
   readonly #diagnostic: FirstClauseDiagnostic;
   readonly #streams = new Map<string, ClauseStream>();
 
-  constructor(ctx: SessionContext, clauses: ClauseRelease, diagnostic: FirstClauseDiagnostic) {
-    this.#ctx = ctx;
+  constructor(parts: Parts<'link'>, clauses: ClauseRelease, diagnostic: FirstClauseDiagnostic) {
+    this.#parts = parts;
     this.#clauses = clauses;
     this.#diagnostic = diagnostic;
   }
 
   pushPartial(unitId: string, confirmedText: string): void {
-    const { events } = this.#ctx;
+    const { events } = this.#parts.ctx;
     const activeStreamCount = this.#streams.size;
     if (!this.#streams.has(unitId) && activeStreamCount >= QWEN_REMEMBERED_UNITS) {
       const detail = { reasonCode: 'active-stream-capacity', activeStreamCount, finalFallbackPreserved: true } as const;
@@ -47,7 +48,7 @@ export class QwenClauseStreams {
 
   #release(unitId: string, text: string, sourceText: string, final: boolean): number {
     const stream = this.#streams.get(unitId) ?? this.#open(unitId);
-    const isEnglish = this.#ctx.settings.targetLanguage === 'en';
+    const isEnglish = this.#parts.ctx.settings.targetLanguage === 'en';
     const keepsPunctuation = final && !(isEnglish && stream.emitted);
     const phrases = stream.segmenter
       .push(text, text, final)
@@ -57,12 +58,12 @@ export class QwenClauseStreams {
     const reasonCode = clauses.length > 0 ? released : 'waiting-for-boundary';
     this.#diagnostic.note(unitId, { reasonCode, confirmedChars: text.length, releasedClauseCount: clauses.length });
     stream.emitted ||= clauses.length > 0;
-    this.#clauses.queue(clauses, sourceText, { unitId: `qwen-${unitId}`, providerUnitId: unitId });
+    this.#clauses.queue(clauses, sourceText, qwenClauseUnit(this.#parts.link.generation, unitId));
     return clauses.length;
   }
 
   #open(unitId: string): ClauseStream {
-    const tuning = this.#ctx.translationTuning ?? DEFAULT_TUNING;
+    const tuning = this.#parts.ctx.translationTuning ?? DEFAULT_TUNING;
     const segmenter = new TtsPhraseSegmenter({
       emitProvisionalOpening: false,
       emitThresholdCuts: false,

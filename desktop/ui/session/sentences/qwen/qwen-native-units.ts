@@ -13,13 +13,15 @@ interface NativeText {
 
 export class QwenNativeUnits {
   readonly #parts: Parts<'link' | 'providerVoice'>;
+  readonly #onVoiceComplete: (unitId: string) => void;
   readonly #texts = new BoundedMap<string, NativeText>(QWEN_REMEMBERED_UNITS);
   readonly #closedAudioUnits = new BoundedSet<string>(QWEN_REMEMBERED_UNITS);
   #audioUnitId = '';
   #newestTextUnitId = '';
 
-  constructor(parts: Parts<'link' | 'providerVoice'>) {
+  constructor(parts: Parts<'link' | 'providerVoice'>, onVoiceComplete: (unitId: string) => void) {
     this.#parts = parts;
+    this.#onVoiceComplete = onVoiceComplete;
   }
 
   get allFinal(): boolean {
@@ -28,8 +30,11 @@ export class QwenNativeUnits {
 
   /** The voices come in the order of their texts, so only the newest sentence needs to be looked at. */
   get voiceDue(): boolean {
-    const unitId = this.#newestTextUnitId;
-    return this.#parts.ctx.usesProviderVoice && unitId !== '' && !this.#closedAudioUnits.has(unitId);
+    return this.#newestTextUnitId !== '' && this.lacksVoice(this.#newestTextUnitId);
+  }
+
+  lacksVoice(unitId: string): boolean {
+    return this.#parts.ctx.usesProviderVoice && !this.#closedAudioUnits.has(unitId);
   }
 
   /** Empty until the sentence has been paired. */
@@ -77,8 +82,10 @@ export class QwenNativeUnits {
 
   #closeAudio(unitId: string): void {
     this.#closedAudioUnits.add(unitId);
-    if (unitId !== this.#audioUnitId) return;
-    this.#audioUnitId = '';
-    this.#parts.providerVoice.player?.finishSentence();
+    if (unitId === this.#audioUnitId) {
+      this.#audioUnitId = '';
+      this.#parts.providerVoice.player?.finishSentence();
+    }
+    this.#onVoiceComplete(unitId);
   }
 }

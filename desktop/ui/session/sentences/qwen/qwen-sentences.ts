@@ -1,6 +1,7 @@
 // The road of a Qwen sentence. Its translation is shown and spoken at once; its source joins it when Qwen has linked the two.
+import { BoundedMap } from '../../../../src/shared/bounded.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
-import { qwenCueKey } from '../../output/output-clause.ts';
+import { qwenClauseUnit, qwenCueKey } from '../../output/output-clause.ts';
 import {
   isAudioEvent,
   textOfEvent,
@@ -15,6 +16,7 @@ import {
   type SentencePairResult,
 } from '../pairing/sentence-final-pair-matcher.ts';
 import { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
+import type { RepeatedSentences } from '../repeated-sentences.ts';
 import type { StreamNeighbours, StreamState } from '../translation-stream.ts';
 import { QwenClauseStreams } from './qwen-clause-streams.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
@@ -26,19 +28,28 @@ const TRANSLATING = '正在翻译…';
 export class QwenSentences {
   readonly #parts: StreamNeighbours;
   readonly #stream: StreamState;
+  readonly #repeats: RepeatedSentences;
   readonly #firstClause: FirstClauseDiagnostic;
   readonly #native: QwenNativeUnits;
   readonly #clauseStreams: QwenClauseStreams;
   readonly #relations = new SourceTranslationRelationMap(QWEN_REMEMBERED_UNITS);
   readonly #pairs = new SentenceFinalPairMatcher(QWEN_REMEMBERED_UNITS);
+  /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
+  readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
   #displayedSourceUnitId = '';
 
-  constructor(parts: StreamNeighbours, stream: StreamState, firstClause: FirstClauseDiagnostic) {
+  constructor(
+    parts: StreamNeighbours,
+    stream: StreamState,
+    repeats: RepeatedSentences,
+    firstClause: FirstClauseDiagnostic,
+  ) {
     this.#parts = parts;
     this.#stream = stream;
+    this.#repeats = repeats;
     this.#firstClause = firstClause;
-    this.#native = new QwenNativeUnits(parts);
-    this.#clauseStreams = new QwenClauseStreams(parts.ctx, stream.clauses, firstClause);
+    this.#native = new QwenNativeUnits(parts, (unitId) => this.#confirmWhenWhole(unitId));
+    this.#clauseStreams = new QwenClauseStreams(parts, stream.clauses, firstClause);
   }
 
   get allFinal(): boolean {
@@ -53,6 +64,16 @@ export class QwenSentences {
     return this.#pairs.translationState(provider, unitId) === 'conflict';
   }
 
+  /** Ends the voice of every sentence that is not whole yet: it comes again with the next connection. */
+  withdrawUnfinished(): void {
+    const { link, providerVoice, separateVoice } = this.#parts;
+    const { generation } = link;
+    const unitIds = [...this.#confirmed.keys()].filter((unitId) => !this.#isWhole(unitId));
+    providerVoice.player?.withdrawUnfinished(unitIds);
+    for (const unitId of unitIds) separateVoice.player?.cancelUnplayedBySource(qwenCueKey(generation, unitId));
+    this.#repeats.expectAgain(unitIds.map((unitId) => ({ generation, unitId })));
+  }
+
   /** The whole road of a translation event without a separate voice. Returns false for one without id or text. */
   acceptNativeText(event: NormalizedProviderEvent): boolean {
     const { ctx, link, subtitles } = this.#parts;
@@ -63,6 +84,7 @@ export class QwenSentences {
     const text = mergeOverlappingText(event.stableText, event.provisionalText);
     if (!text) return false;
     const final = event.kind === 'translation_final';
+    this.#noteBegun(unitId);
     this.#native.updateText(unitId, { text, source, final });
     this.#stream.accumulator.apply(event);
     ctx.window.showLine('translation', text);
@@ -89,14 +111,12 @@ export class QwenSentences {
   }
 
   #acceptSource(event: NormalizedProviderEvent): void {
-    const { ctx, link } = this.#parts;
-    const { window } = ctx;
+    const { window } = this.#parts.ctx;
     const { providerUnitId } = event;
     const final = event.kind === 'source_final';
     const text = final ? textOfEvent(event) : '';
     this.#stream.accumulator.apply(event);
-    // A cough has no words and gets no translation, so a handoff must not wait for one.
-    if (final && !text && providerUnitId) link.lifecycle.markProviderTranslationFinalForSource(providerUnitId);
+    if (final && providerUnitId) this.#acceptSourceEnd(providerUnitId, text !== '');
     if (text) this.#acceptPairResult(this.#pairs.pushSourceFinal({ provider, providerUnitId, text }), event.rawType);
     if (providerUnitId && providerUnitId !== this.#displayedSourceUnitId) {
       this.#displayedSourceUnitId = providerUnitId;
@@ -109,8 +129,19 @@ export class QwenSentences {
       window.markSelectedQuestionAnswered(provider, providerUnitId, event.startTimeMs, event.endTimeMs);
   }
 
+  #acceptSourceEnd(unitId: string, hasWords: boolean): void {
+    const { ctx, link, upload } = this.#parts;
+    const { speech } = link.lifecycle;
+    speech.recognise(unitId, link.qwenSilenceDurationMs ?? ctx.requestedSilenceMs);
+    if (hasWords) return;
+    // A cough gets no translation, so nothing may wait for one.
+    speech.settle(unitId);
+    upload.confirm(speech.settledMs);
+  }
+
   #acceptPartial(event: NormalizedProviderEvent): void {
     const { providerUnitId: unitId, stableText, provisionalText = '' } = event;
+    if (unitId) this.#noteBegun(unitId);
     this.#stream.accumulator.apply(event);
     if (unitId && stableText) this.#releaseConfirmedText(unitId, stableText);
     else if (unitId) {
@@ -162,7 +193,28 @@ export class QwenSentences {
     );
     const result = this.#pairs.pushTranslationFinal({ provider, providerUnitId, text });
     this.#acceptPairResult(result, rawType);
+    this.#confirmWhenWhole(providerUnitId);
     return result;
+  }
+
+  #noteBegun(unitId: string): void {
+    if (!this.#confirmed.has(unitId)) this.#confirmed.set(unitId, false);
+  }
+
+  /** Its text is final, and its voice has come. */
+  #isWhole(unitId: string): boolean {
+    return this.#pairs.translationState(provider, unitId) !== 'open' && !this.#native.lacksVoice(unitId);
+  }
+
+  /** From then on a lost connection cannot take the sentence away, and its audio need not be kept. */
+  #confirmWhenWhole(unitId: string): void {
+    if (!this.#isWhole(unitId)) return;
+    const { link, upload } = this.#parts;
+    const { speech } = link.lifecycle;
+    const sourceUnitId = this.#relations.sourceForTranslation(unitId);
+    if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
+    this.#confirmed.set(unitId, true);
+    upload.confirm(speech.settledMs);
   }
 
   #acceptLink(event: NormalizedProviderEvent): void {
@@ -180,14 +232,15 @@ export class QwenSentences {
     if (conflict) return this.#withdraw(paired.conflictedTranslationProviderUnitIds ?? []);
     if (this.#pairs.translationState(provider, translationProviderUnitId) !== 'open')
       link.lifecycle.markProviderTranslationFinalForSource(sourceProviderUnitId);
+    this.#confirmWhenWhole(translationProviderUnitId);
     this.#acceptPairResult(paired, rawType);
   }
 
   #withdraw(unitIds: readonly string[]): void {
-    const { ctx, gate, separateVoice } = this.#parts;
+    const { ctx, link, separateVoice } = this.#parts;
     for (const unitId of unitIds) this.#clauseStreams.discard(unitId);
     const cancelled = unitIds.flatMap(
-      (unitId) => separateVoice.player?.cancelUnplayedBySource(qwenCueKey(gate.epoch.number, unitId)) ?? [],
+      (unitId) => separateVoice.player?.cancelUnplayedBySource(qwenCueKey(link.generation, unitId)) ?? [],
     );
     const droppedParentBatches = cancelled.reduce((sum, cancel) => sum + cancel.droppedParentBatches, 0);
     const currentProtected = cancelled.some((cancel) => cancel.currentProtected);
@@ -206,11 +259,11 @@ export class QwenSentences {
   }
 
   #releasePair(pair: SentencePair, rawType: string): void {
-    const { ctx, subtitles } = this.#parts;
+    const { ctx, link, subtitles } = this.#parts;
     const { translationProviderUnitId: unitId, sourceText: source, translatedText: text } = pair;
     if (ctx.splitTtsEnabled) this.#showSpokenPair(pair);
     else if (ctx.usesProviderVoice) this.#showNativePair(pair);
-    else subtitles.queueSentence({ text, source, unitId: `qwen-${unitId}`, providerUnitId: unitId });
+    else subtitles.queueSentence({ text, source, ...qwenClauseUnit(link.generation, unitId) });
     ctx.window.recordTranslationHistory(this.#historyKey(unitId), source, text);
     rememberSourceSentence(ctx, source, pair.sourceProviderUnitId);
     ctx.events.record('provider.sentence_pair_released', { sourceProviderUnitIdPresent: true, rawType });
@@ -222,8 +275,8 @@ export class QwenSentences {
   }
 
   #showSpokenPair({ sourceProviderUnitId, translationProviderUnitId, sourceText, translatedText }: SentencePair): void {
-    const { ctx, gate, link, separateVoice } = this.#parts;
-    separateVoice.player?.bindSourceText(qwenCueKey(gate.epoch.number, translationProviderUnitId), sourceText);
+    const { ctx, link, separateVoice } = this.#parts;
+    separateVoice.player?.bindSourceText(qwenCueKey(link.generation, translationProviderUnitId), sourceText);
     this.#displayedSourceUnitId = sourceProviderUnitId;
     ctx.window.showLine('source', sourceText);
     ctx.window.showLine('translation', translatedText);
@@ -242,6 +295,8 @@ export class QwenSentences {
   /** The row is made at the translation's final and gets its source later, under the same key. */
   #historyKey(unitId: string): string {
     const { ctx, link } = this.#parts;
-    return `${ctx.translationHistoryNamespace}-${ctx.splitTtsEnabled ? provider : 'native'}-${link.generation}-${unitId}`;
+    const first = this.#repeats.firstIdOf({ generation: link.generation, unitId });
+    const road = ctx.splitTtsEnabled ? provider : 'native';
+    return `${ctx.translationHistoryNamespace}-${road}-${first.generation}-${first.unitId}`;
   }
 }

@@ -39,6 +39,11 @@ export class TimedFinals {
     this.#pass(key, held.final);
   }
 
+  /** No source will come any more, so nothing waits for one. */
+  end(): void {
+    for (const key of [...this.#held.keys()]) this.release(key);
+  }
+
   /** The finals that are held are never passed on. */
   discard(): void {
     for (const [key, { timer }] of this.#held) {

@@ -60,14 +60,23 @@ export class VolcengineSentences {
       return this.#showTranslation(event);
     }
     if (event.kind !== 'translation_final') return;
+    this.#confirmAudio(event);
     const key = event.providerUnitId ? '' : timingKey(event);
     if (key) this.#timedFinals.accept(key, event, this.#sources.canClaim(buildSourceClaimRequest(event)));
     else this.#acceptFinal(event);
   }
 
   end(): void {
-    this.#timedFinals.discard();
+    this.#timedFinals.end();
     this.#voiceUnits.end();
+  }
+
+  /** From here on the sentence needs no connection, so its audio need not be kept. */
+  #confirmAudio({ endTimeMs = 0 }: NormalizedProviderEvent): void {
+    const { ctx, link, upload } = this.#parts;
+    const { speech } = link.lifecycle;
+    const isKnown = endTimeMs > 0 && endTimeMs <= speech.transmittedMs;
+    upload.confirm(isKnown ? endTimeMs : speech.lastSentenceEndMs(ctx.requestedSilenceMs));
   }
 
   #acceptSource(event: NormalizedProviderEvent): void {

@@ -1,0 +1,124 @@
+// What was said on one connection, as our detector and the provider noticed it, and how much of that the provider still owes.
+// Positions are milliseconds of audio sent on the connection, as the provider counts them too.
+import { BoundedMap } from '../../../src/shared/bounded.ts';
+import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
+
+/** More than are said in the two minutes that a lost connection may leave to be translated at once. */
+const REMEMBERED_UNITS = 256;
+
+interface Burst {
+  readonly startMs: number;
+  readonly endMs: number;
+}
+
+interface ProviderUnit {
+  readonly startMs: number;
+  endMs?: number;
+  translated: boolean;
+  /** The audience has its translation, or it has none. */
+  settled: boolean;
+}
+
+export class SpeechTimeline {
+  /** Grows with every sign of local speech. A checkpoint is a value of it. */
+  sequence = 0;
+  lastSpeechAtMs = -Infinity;
+  #transmittedMs = 0;
+  #burstActive = false;
+  readonly #bursts: Burst[] = [];
+  /** In the order in which they began. */
+  readonly #units = new BoundedMap<string, ProviderUnit>(REMEMBERED_UNITS);
+
+  get transmittedMs(): number {
+    return this.#transmittedMs;
+  }
+
+  /** The provider has noticed speech and not translated it yet. Our own detector may have missed it. */
+  get translationDue(): boolean {
+    return [...this.#units.values()].at(-1)?.translated === false;
+  }
+
+  get caughtUpToLatestSpeech(): boolean {
+    const burst = this.#bursts.at(-1);
+    if (!burst) return true;
+    const unit = [...this.#units.values()].findLast(({ endMs }) => endMs !== undefined);
+    return unit !== undefined && unit.endMs! > burst.startMs && unit.startMs < burst.endMs && unit.translated;
+  }
+
+  /** Before this point nothing is owed. */
+  get settledMs(): number {
+    let untilMs = 0;
+    for (const { settled, endMs = untilMs } of this.#units.values()) {
+      if (!settled) break;
+      untilMs = endMs;
+    }
+    return untilMs;
+  }
+
+  /** Where the oldest unit begins that is still owed; infinite when there is none. */
+  get owedFromMs(): number {
+    return this.#units.values().find(({ settled }) => !settled)?.startMs ?? Infinity;
+  }
+
+  transmit(audioClass: AudioClass, durationMs: number): void {
+    const burst = this.#burstActive ? this.#bursts.pop() : undefined;
+    const startMs = burst?.startMs ?? this.#transmittedMs;
+    this.#transmittedMs += durationMs;
+    if (audioClass === 'speech') this.#bursts.push({ startMs, endMs: this.#transmittedMs });
+    else if (burst) this.#bursts.push(burst);
+    if (audioClass === 'speech') this.#burstActive = true;
+    if (audioClass === 'suppressed_silence') this.#burstActive = false;
+    if (this.#bursts.length > REMEMBERED_UNITS) this.#bursts.shift();
+  }
+
+  /**
+   * For a provider that does not say where its sentence ended: at the end of the last burst that has been over for the
+   * pause that ends a sentence. All audio so far counts where our detector heard nothing at all.
+   */
+  lastSentenceEndMs(silenceMs: number): number {
+    if (this.#bursts.length === 0) return this.#transmittedMs;
+    return this.#bursts.findLast(({ endMs }) => endMs <= this.#transmittedMs - silenceMs)?.endMs ?? 0;
+  }
+
+  startOf(unitId: string): number {
+    return this.#units.get(unitId)?.startMs ?? -1;
+  }
+
+  /** The end of the speech that goes on at that place. */
+  burstEndMs(atMs: number): number {
+    return this.#bursts.find(({ endMs }) => endMs > atMs)?.endMs ?? this.#transmittedMs;
+  }
+
+  begin(unitId: string, startMs: number): void {
+    if (startMs >= 0 && !this.#units.has(unitId))
+      this.#units.set(unitId, { startMs, translated: false, settled: false });
+  }
+
+  end(unitId: string, endMs: number): void {
+    this.begin(unitId, this.settledMs);
+    const unit = this.#units.get(unitId)!;
+    if (endMs >= unit.startMs) unit.endMs = endMs;
+  }
+
+  /** The unit's text is complete, so it has ended, also if the provider has not said when. */
+  recognise(unitId: string, silenceMs: number): void {
+    if (this.#units.get(unitId)?.endMs === undefined) this.end(unitId, this.lastSentenceEndMs(silenceMs));
+  }
+
+  translate(unitId: string): void {
+    const unit = this.#units.get(unitId);
+    if (unit) unit.translated = true;
+  }
+
+  settle(unitId: string): void {
+    const unit = this.#units.get(unitId);
+    if (unit) unit.translated = unit.settled = true;
+  }
+
+  /** The provider works in order, so the earlier ones are settled, too. Without an id it is the oldest that is owed. */
+  settleThrough(unitId: string): void {
+    const ids = [...this.#units.keys()];
+    const last = unitId ? ids.indexOf(unitId) : ids.findIndex((id) => !this.#units.get(id)!.settled);
+    for (const id of ids.slice(0, last + 1)) this.settle(id);
+  }
+}

@@ -1,0 +1,84 @@
+// Whatever the line does, each sentence reaches the audience once.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { LIVE_NOTICES } from '../messages/live-notices.ts';
+import { runDropEvening } from './testing/drop-evening.ts';
+import { sourceOf, translationOf } from './testing/numbered-sentences.ts';
+import { QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
+
+const rowsOf = (...sentences: number[]) => sentences.map((n) => [sourceOf(n), translationOf(n)]);
+
+test('in 40 evenings with connections lost at any moment, each sentence is saved, spoken and shown once', async () => {
+  for (let seed = 1; seed <= 40; seed++)
+    assert.deepEqual((await runDropEvening(seed)).findings, [], `the evening with the seed ${seed}`);
+});
+
+for (const [road, settings] of Object.entries(ROADS))
+  test(`${road}: a sentence that the provider cannot process is given up and told, and costs no other`, async () => {
+    const rig = new SessionRig(settings);
+    rig.provider.refused.add(2);
+    await rig.start();
+    await rig.say(2);
+    await rig.wait(8000);
+    await rig.say(2);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4));
+    assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length, 1);
+    assert.ok(rig.provider.translationSockets.length <= 5, 'it went on reconnecting');
+  });
+
+test('sentences that wait for the separate voice outlive the connection that translated them', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const finals = [1, 2, 3, 4].map((n) => ({ type: 'translation.done', text: translationOf(n) }));
+  // The last one still waits for its source.
+  rig.provider.socket.receive(...finals, {
+    type: 'translation.done',
+    text: translationOf(5),
+    start_time: 1,
+    end_time: 2,
+  });
+  rig.provider.socket.hangUp();
+  await rig.wait(4000);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
+});
+
+test('a voice that is cut off by a lost connection is heard again whole, in the same row', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.frameGapMs = 50;
+  await rig.speak();
+  while (rig.spoken.length === 0) await rig.wait(100);
+  rig.provider.socket.hangUp();
+  await rig.say();
+  await rig.stop();
+  const heard = rig.graphs[0]!.sources.filter(({ stopped }) => stopped);
+  assert.ok(heard.length > 0, 'the first voice went on');
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
+});
+
+test('a connection that is lost after the finish of a stop gets a successor, which finishes the last sentence', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.lagMs = 1000;
+  await rig.speak();
+  const stopped = rig.session.stop();
+  await rig.wait(300);
+  assert.equal(rig.provider.socket.sent.at(-1)?.type, 'session.finish');
+  rig.provider.socket.hangUp();
+  await rig.until(stopped);
+  await rig.assertReleased();
+  assert.deepEqual(rig.spoken, [1]);
+  assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
+});
+
+test('after a long silence a reconnect sends only the last of it again, ahead of the next sentence', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  await rig.wait(100_000);
+  rig.provider.socket.hangUp();
+  await rig.wait(2000);
+  const pendingBytes = Number(rig.recorded('provider.translation_recovered')[0]?.pendingBytes);
+  assert.ok(pendingBytes < 35 * 32_000, `${pendingBytes} bytes wait`);
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});

@@ -10,7 +10,6 @@ import { numberIn, sentenceHeardIn, sourceOf, translationOf, voiceLevelOf } from
 export const VOICE_MS = 400;
 const OPEN_MS = 30;
 const READY_MS = 200;
-const QUIET_CHUNKS = 3;
 
 interface Utterance {
   readonly sentence: number;
@@ -153,7 +152,7 @@ class TranslationSocket extends FarSocket {
       this.#utterance.end = this.#heardMs + 100;
     }
     this.#heardMs += 100;
-    if (this.#utterance && this.#heardMs - this.#utterance.end >= QUIET_CHUNKS * 100) this.#endUtterance();
+    if (this.#utterance && this.#heardMs - this.#utterance.end >= this.provider.pauseMs) this.#endUtterance();
   }
 
   #beginUtterance(sentence: number): Utterance {
@@ -212,6 +211,8 @@ export class ScriptedProvider {
   readonly down = { translation: false, voice: false };
   /** Sentences that it can never make out. */
   readonly refused = new Set<number>();
+  /** The silence that ends a sentence. */
+  pauseMs = 300;
   /** How long the translation of each sentence takes. */
   lagMs = 0;
   /** The time between two frames of an answer; 0 sends them all at once. */

@@ -140,8 +140,10 @@ export class AudioUpload {
    * An error that names no sentence may have another cause, so it takes more of them. Returns true when speech was given up.
    */
   giveUpRefusedSpeech(unitId?: string): boolean {
-    const { speech } = this.#parts.link.lifecycle;
+    const { ctx, link } = this.#parts;
+    const { speech } = link.lifecycle;
     const { audioBuffer } = this.#ingress;
+    if (unitId) speech.recognise(unitId, ctx.requestedSilenceMs);
     const refused = unitId ? audioBuffer.at(speech.startOf(unitId)) : audioBuffer.oldestSpeech;
     if (!refused) return false;
     const isRepeated = Math.abs(refused.capturedAtMs - this.#refusal.atMs) < SAME_SPEECH_MS;

@@ -95,7 +95,7 @@ export class SpeechTimeline {
   }
 
   end(unitId: string, endMs: number): void {
-    this.begin(unitId, this.settledMs);
+    this.begin(unitId, [...this.#units.values()].at(-1)?.endMs ?? 0);
     const unit = this.#units.get(unitId)!;
     if (endMs >= unit.startMs) unit.endMs = endMs;
   }

@@ -84,6 +84,7 @@ export class MessageRouter {
     this.#parser.discardOpenUnits();
     this.#stream.end();
     if (connectionLost) {
+      for (const final of this.#stream.owedFinals) this.#accept(final, {});
       this.#stream.withdrawUnfinished();
       this.#history.expectOpenEntriesAgain();
     }
@@ -107,10 +108,14 @@ export class MessageRouter {
     const event = this.#parser.parse(frame);
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
     if (event.kind === 'source_final') stopper.drain?.sourceFinal();
-    this.#saveText(event, generation);
-    this.#observeStage(event);
-    if (!this.#stream.presentAtOnce(event)) this.#route(event, asRecord(frame));
+    this.#accept(event, asRecord(frame));
     return event;
+  }
+
+  #accept(event: NormalizedProviderEvent, frame: PlainRecord): void {
+    this.#saveText(event, this.#parts.link.generation);
+    this.#observeStage(event);
+    if (!this.#stream.presentAtOnce(event)) this.#route(event, frame);
   }
 
   #saveText(event: NormalizedProviderEvent, generation: number): void {

@@ -87,6 +87,10 @@ export class TranslationStream implements StreamState {
     this.clauses.end();
   }
 
+  get owedFinals(): NormalizedProviderEvent[] {
+    return this.#sentences instanceof QwenSentences ? this.#sentences.owedFinals : [];
+  }
+
   /** The connection is lost. What it has not brought to its end will be translated again. */
   withdrawUnfinished(): void {
     if (this.#sentences instanceof QwenSentences) this.#sentences.withdrawUnfinished();

@@ -188,7 +188,9 @@ class TranslationSocket extends FarSocket {
       this.later((recognised = this.#recognition.take(clock.now(), frameGapMs)), send(frame));
     const [first, ...others] = frames.filter((frame) => !isSourceFrame(frame));
     this.#translate(recognised, lagMs, send(first!));
-    for (const frame of others) this.#translate(recognised, frameGapMs, send(frame));
+    // The end of a voice comes with its last packet.
+    const gapBefore = ({ type }: PlainRecord) => (type === 'response.audio.done' ? 0 : frameGapMs);
+    for (const frame of others) this.#translate(recognised, gapBefore(frame), send(frame));
   }
 
   #translate(afterMs: number, durationMs: number, run: () => void): void {

@@ -37,6 +37,13 @@ export class QwenNativeUnits {
     return this.#parts.ctx.usesProviderVoice && !this.#closedAudioUnits.has(unitId);
   }
 
+  /** The sentences that were spoken whole although their text has not been confirmed. */
+  get spokenTexts(): [unitId: string, text: string][] {
+    return [...this.#texts].flatMap(([unitId, { text, final }]) =>
+      final || this.lacksVoice(unitId) ? [] : [[unitId, text]],
+    );
+  }
+
   /** Empty until the sentence has been paired. */
   sourceOf(unitId: string): string {
     return this.#texts.get(unitId)?.source ?? '';

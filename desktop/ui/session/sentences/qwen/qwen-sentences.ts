@@ -60,6 +60,13 @@ export class QwenSentences {
     return this.#native.voiceDue;
   }
 
+  /** The finals that a lost connection still owes for sentences that the audience has heard to their end. */
+  get owedFinals(): NormalizedProviderEvent[] {
+    const final = { provider, kind: 'translation_final', rawType: 'connection-lost' } as const;
+    const spoken = this.#parts.ctx.usesProviderVoice ? this.#native.spokenTexts : [];
+    return spoken.map(([providerUnitId, stableText]) => ({ ...final, providerUnitId, stableText }));
+  }
+
   isWithdrawn(unitId: string): boolean {
     return this.#pairs.translationState(provider, unitId) === 'conflict';
   }

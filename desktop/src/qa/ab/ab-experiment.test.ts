@@ -62,6 +62,7 @@ const refusals: [from: string | RegExp, to: string, message: string][] = [
   [',100,', ',12.5,', '第 1 行 uniqueViewers必须是大于 0的整数'],
   [',1000,', ',1e3,', '第 1 行 totalWatchSeconds必须是不小于 0的整数'],
   [',1000,', ',9007199254740992,', '第 1 行 totalWatchSeconds必须是不小于 0的整数'],
+  [/,0\n$/, ', \n', '第 2 行 seriousErrors不能为空'],
   ['a1', 'c1', 'sessionId 重复：c1'],
   ['Assistant', 'CONTROL', '配对 p1 的 control 场次重复'],
   ['a1,p1', 'a1,p2', '配对 p1 必须同时包含 control 和 assistant'],

@@ -26,7 +26,7 @@ const { requiredText } = createTextRules({ normalize: 'trim', countsAsEmpty: 'bl
 
 const rateOf = (counts: Counts, rate: Rate) => counts[RATE_METRICS[rate]] / counts.uniqueViewers;
 
-/** A blank cell is 0. A spreadsheet may write "12.0", but a sign, an exponent or a prefix is a typing error. */
+/** A blank cell is 0, where one is allowed. A spreadsheet may write "12.0", but a sign, an exponent or a prefix is a typing error. */
 function wholeNumber(value: unknown, label: string, minimum: 0 | 1): number {
   const text = textOf(value).trim();
   const number = Number(text);
@@ -46,7 +46,11 @@ function normalizeRow(row: AbRow, index: number) {
     pairId,
     variant,
     ...recordOf(FREEZE_FIELDS, (field) => text(field)),
-    ...recordOf(COUNT_FIELDS, (field) => wholeNumber(row[field], label(field), field === 'uniqueViewers' ? 1 : 0)),
+    ...recordOf(COUNT_FIELDS, (field) => {
+      // An empty cell would pass the safety gate without anyone having counted.
+      const value = field === 'seriousErrors' ? requiredText(textOf(row[field]), label(field), 160) : row[field];
+      return wholeNumber(value, label(field), field === 'uniqueViewers' ? 1 : 0);
+    }),
   };
 }
 

@@ -1,6 +1,6 @@
 // The steps of the release check, in their order. A new mode of the application is one more row.
 import { join } from 'node:path';
-import { scanDiagnosticArtifact } from '../../src/qa/security/diagnostic-scan.ts';
+import { scanDiagnosticArtifact, scanLogs } from '../../src/qa/security/diagnostic-scan.ts';
 import {
   CONTROLLED_SECURITY_GATE_FLAG,
   DIAGNOSTIC_EXPORT_NAME,
@@ -11,12 +11,13 @@ import { cuePlannerSmoke, realApiSmoke, shortSoak, startupSmoke } from './mode-s
 import { isWindowsProgram, type RunnableStep, type Step } from './run-steps.ts';
 
 const securityGate: RunnableStep = {
-  name: 'security gate, and the scan of its report',
+  name: 'security gate, and the scan of its report and log',
   async run({ profile, launch }) {
     const { path, args } = profile('packaged-security-gates');
     await launch({ args: [...args, CONTROLLED_SECURITY_GATE_FLAG] }).passed(join(path, GATE_RESULT_NAME));
-    const { passed, errors } = scanDiagnosticArtifact(join(path, DIAGNOSTIC_EXPORT_NAME));
-    if (!passed) throw new Error(errors.join('\n'));
+    const { errors } = scanDiagnosticArtifact(join(path, DIAGNOSTIC_EXPORT_NAME));
+    const problems = [...errors, ...scanLogs(join(path, 'logs'))];
+    if (problems.length > 0) throw new Error(problems.join('\n'));
   },
 };
 

@@ -20,5 +20,10 @@ export function canaryDetail(): Record<string, string> {
   return { ...Object.fromEntries(markers), absolutePath: `C:\\Users\\${PRIVATE_FOLDER}\\capture.pcm` };
 }
 
+export const CANARY_RECORD = 'controlled.security.redaction_canary';
+
+/** What the log must never hold, whereas it may hold text that was spoken. */
+export const secretStems = () => [stemOf(KINDS.apiKey[0]), stemOf(KINDS.cookie[0]), PRIVATE_FOLDER];
+
 /** The texts by which a canary is recognised, even when its end was cut off. */
 export const canaryStems = () => [...Object.values(KINDS).map(([kind]) => stemOf(kind)), PRIVATE_FOLDER];

@@ -3,9 +3,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
-import { canaryDetail } from './canaries.ts';
+import { CANARY_RECORD, canaryDetail } from './canaries.ts';
 import { securityArtifactSnapshotsEqual, settleCandidateProcessEvidence } from './candidate-process.ts';
-import { scanDiagnosticArtifact } from './diagnostic-scan.ts';
+import { scanDiagnosticArtifact, scanLogs } from './diagnostic-scan.ts';
 
 const folder = temporaryFolder({ after });
 const privacy = {
@@ -24,6 +24,18 @@ function errorsOfText(text: string): string[] {
   return scanDiagnosticArtifact(join(folder, 'report.json')).errors;
 }
 const errorsOf = (members: object) => errorsOfText(JSON.stringify({ privacy, ...members }));
+
+test('a log may hold what was said, but no key, cookie or private path, and must hold the record of them', (t) => {
+  const logs = temporaryFolder(t);
+  const errorsOfLog = (detail: object, type = CANARY_RECORD) => {
+    writeFileSync(join(logs, 'desktop.jsonl'), JSON.stringify({ type, detail }));
+    return scanLogs(logs).length;
+  };
+  const { transcript, ...others } = canaryDetail();
+  assert.equal(errorsOfLog({ transcript }), 0);
+  assert.equal(errorsOfLog(others), 3);
+  assert.equal(errorsOfLog({ transcript }, 'app.ready'), 1);
+});
 
 test('objects to every canary, also in another letter case, and to the other forbidden texts', () => {
   const canaries = Object.values(canaryDetail());

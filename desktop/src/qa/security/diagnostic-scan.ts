@@ -1,8 +1,9 @@
 // Scans the gate's diagnostic file for secrets, spoken text and private paths. For whoever launched the gate.
-import { readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import { asRecord, isPlainRecord, parseJson } from '../../shared/values.ts';
 import { walkMembers } from '../member-walk.ts';
-import { canaryStems } from './canaries.ts';
+import { CANARY_RECORD, canaryStems, secretStems } from './canaries.ts';
 
 const MAX_DIAGNOSTIC_BYTES = 2 * 1024 * 1024;
 
@@ -70,6 +71,15 @@ function forbiddenContent(document: unknown): string[] {
     if (isForbiddenText(key) || (isText && isForbiddenText(value))) errors.push(`${path}: 禁止正文或绝对路径`);
   }
   return errors;
+}
+
+/** Returns what the folder's logs hold in the clear of the gate's canaries. */
+export function scanLogs(folder: string): string[] {
+  const logs = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+  // Without the record there is nothing to find, whatever the log does with a secret.
+  if (!logs.some((text) => text.includes(CANARY_RECORD))) return ['运行日志缺少脱敏检查记录'];
+  const found = secretStems().filter((stem) => logs.some((text) => text.includes(stem)));
+  return found.map((stem) => `运行日志未脱敏：${stem}`);
 }
 
 /** Throws only when the file cannot be read. */

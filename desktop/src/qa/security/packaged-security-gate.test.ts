@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { isolatedHost, readRecord } from '../testing/mode-hosts.ts';
-import { scanDiagnosticArtifact } from './diagnostic-scan.ts';
+import { scanDiagnosticArtifact, scanLogs } from './diagnostic-scan.ts';
 import { CONTROLLED_SECURITY_GATE_FLAG, DIAGNOSTIC_EXPORT_NAME, GATE_RESULT_NAME } from './packaged-security-gate.ts';
 import { classifyProviderNetworkEvidence } from './provider-network-evidence.ts';
 
@@ -23,7 +23,7 @@ async function runGate(
 }
 
 test("passes behind a hidden window, with a clean report, and leaves the seller's folder alone", async (t) => {
-  const { result, process, profile, userData, platform, log } = await runGate(t);
+  const { result, process, profile, userData, platform } = await runGate(t);
   assert.partialDeepStrictEqual(result, {
     invalidEnterpriseProxyBlocked: true,
     unsupportedEnterpriseProxyBlocked: true,
@@ -31,7 +31,7 @@ test("passes behind a hidden window, with a clean report, and leaves the seller'
     outcome: 'passed',
   });
   assert.equal(process.exitCode, 0);
-  assert.ok(log().some(({ type }) => type === 'controlled.security.redaction_canary'));
+  assert.deepEqual(scanLogs(join(profile, 'logs')), []);
   assert.deepEqual(scanDiagnosticArtifact(join(profile, DIAGNOSTIC_EXPORT_NAME)).errors, []);
   assert.equal(platform.window('main')?.visible, false);
   assert.equal(existsSync(userData), false);

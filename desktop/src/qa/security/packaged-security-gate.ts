@@ -7,7 +7,7 @@ import type { PlainRecord } from '../../shared/values.ts';
 import type { IsolatedUserData } from '../modes/packaged-smoke-user-data.ts';
 import { countFlag } from '../modes/switches.ts';
 import type { FailureRecording, RunPorts, RunResult, TestRun } from '../modes/test-run.ts';
-import { canaryDetail } from './canaries.ts';
+import { CANARY_RECORD, canaryDetail } from './canaries.ts';
 import { classifyProviderNetworkEvidence } from './provider-network-evidence.ts';
 
 export const CONTROLLED_SECURITY_GATE_FLAG = '--run-controlled-packaged-security-gates';
@@ -65,7 +65,7 @@ async function runControlledSecurityGates(request: SecurityGateRequest, ports: G
   if (!ports.lifecycle.packaged) throw new Error('候选安全门只允许最终打包应用运行');
   const invalidBlocked = await isRefusedWith('PROXY_URL_INVALID', `http://${PROBE_HOST}`, ports);
   const unsupportedBlocked = await isRefusedWith('ENTERPRISE_PROXY_SPEECH_UNSUPPORTED', `https://${PROBE_HOST}`, ports);
-  ports.log('controlled.security.redaction_canary', canaryDetail());
+  ports.log(CANARY_RECORD, canaryDetail());
   const network = classifyProviderNetworkEvidence(await ports.recentLogRecords());
   writeJsonAtomic(request.diagnosticPath, await ports.buildCurrentSupportReport());
 

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { migrationAudit } from '../../desktop/scripts/release/migration-step.ts';
 import { runStep, verdictText } from '../../desktop/scripts/release/run-steps.ts';
+import { createProductKnowledgeStore } from '../../desktop/src/product-knowledge/store/product-knowledge.ts';
 import { seedProfile } from '../../desktop/src/qa/migration/testing/seeded-profile.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { packagedBuild } from '../harness/packaged-build.ts';
@@ -30,6 +31,19 @@ test("one other letter in the product's SKU fails the audit, by that check alone
     verdict.match(/\w+(?=":false)/g)?.filter((name) => /Loaded|Path$/.test(name)),
     ['productMarkerLoaded'],
   );
+});
+
+test('a product that lost its name, terms and knowledge on the way fails the step', async () => {
+  const verdict = await verdictWith(async (root) => {
+    const profile = await seedProfile(root);
+    const store = createProductKnowledgeStore({
+      databasePath: join(profile.userDataPath, 'product-knowledge-v1.sqlite'),
+    });
+    store.upsert({ ...profile.fixture.product, name: 'x', terms: [], knowledgeItems: [] });
+    store.close();
+    return profile;
+  });
+  assert.match(verdict, /^FAILED[^]*other records than were written: productMarkerFingerprintPreserved/);
 });
 
 test('the credential in the clear in any file fails the step', async () => {

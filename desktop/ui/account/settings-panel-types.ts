@@ -67,7 +67,10 @@ export interface ServiceCalls {
 }
 
 export interface SettingsCalls {
+  /** Fills the whole form, and drops what was edited in it. */
   applySettings(settings: Settings): void;
+  /** For a record that changed elsewhere: unsaved edits stay. */
+  followSettings(settings: Settings): void;
   collectSettings(): Settings;
   /** A failure is shown, and then passed on. */
   saveSettingsFromForm(showMessages?: boolean): Promise<Settings>;

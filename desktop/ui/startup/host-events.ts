@@ -6,23 +6,13 @@ import type { MainWindow } from './main-window.ts';
 type Handler<Kind extends keyof BridgeEvents> = (payload: BridgeEvents[Kind]) => unknown;
 type Subscriptions = { [Kind in keyof BridgeEvents]: (listener: Handler<Kind>) => unknown };
 
-const withoutContextMemory = (settings: Settings) =>
-  JSON.stringify({ ...settings, contextMemoryEnabled: null, contextMemoryOwnerHash: null });
-
 function applyChangedSettings({ state, account, workbench }: MainWindow, settings: Settings): void {
   const before = state.settings.currentSettings;
   workbench.noteSettingsSaved(settings);
-  if (before && withoutContextMemory(before) === withoutContextMemory(settings)) {
-    // The form is left alone: it may hold edits that are not saved yet.
-    const { contextMemoryEnabled, contextMemoryOwnerHash } = settings;
-    state.settings.patch({ contextMemoryEnabled, contextMemoryOwnerHash });
-    account.renderContextMemoryControls();
-    return;
-  }
-  const fingerprint = before && workbench.preflightFingerprint(before);
-  account.applySettings(settings);
+  account.followSettings(settings);
   workbench.renderClickThrough();
-  if (fingerprint && fingerprint !== workbench.preflightFingerprint(settings)) workbench.invalidatePreflight();
+  if (before && workbench.preflightFingerprint(before) !== workbench.preflightFingerprint(settings))
+    workbench.invalidatePreflight();
 }
 
 export function subscribeToHostEvents(parts: MainWindow): void {

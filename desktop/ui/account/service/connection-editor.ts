@@ -108,8 +108,10 @@ export function createConnectionEditor(
     noteDraftStored(id: string): void {
       subject = { kind: 'saved', id };
     },
-    followSettings(): void {
-      if (!isInUse()) fillConnectionEditor(null);
+    followSettings(configs: ProviderConfigs): void {
+      if (isInUse()) return;
+      if (editorProtocolProvider() !== readers.ownKeyProvider()) showHead(readers.ownKeyProvider());
+      showConfigs(configs);
     },
     followProviderSelect(): void {
       if (subject.kind === 'settings') showHead(readers.ownKeyProvider());

@@ -35,6 +35,41 @@ test('the form gives back the record that filled it, key for key and in the same
   assert.equal(collected, JSON.stringify(record));
 });
 
+test('an unsaved edit survives every change of the record but that of its own field', async (t) => {
+  const { page, host, rig, real, save, type } = await openSettings(t, useOwnKeys);
+  const { settings } = await real.ask('getBootstrap');
+  const edited = () =>
+    page
+      .locator('#language-select, #public-chat-channel, #qwen-workspace-id')
+      .evaluateAll((fields: HTMLInputElement[]) => fields.map(({ value }) => value).join(' '));
+  await page.selectOption('#language-select', 'ja');
+  await type('public-chat-channel', 'shop_1');
+  await type('qwen-workspace-id', 'ws-1');
+  const outputs = await page.locator('#output-select option').count();
+  const [output] = await page.selectOption('#output-select', { index: outputs - 1 });
+  await host.push('onSettingsChanged', { ...settings, overlayClickThrough: true, speechRate: 1.15 });
+  await host.push('onSettingsChanged', { ...settings, speechRate: 1.15 });
+  await rig.evaluate(({ panels }) => panels.saveSettingsPatch({ subtitleFontSize: 40 }));
+  assert.equal(await edited(), 'ws-1 ja shop_1');
+  assert.equal(await page.inputValue('#rate-select'), '1.15');
+  await rig.evaluate(({ panels }) => panels.refreshAudioDevices(false));
+  assert.notEqual(output, '');
+  assert.equal(await page.inputValue('#output-select'), output);
+
+  await rig.evaluate(({ panels }) => panels.saveSettingsPatch({ targetLanguage: 'en' }));
+  assert.equal(await edited(), 'ws-1 en shop_1');
+
+  const held = host.hold('saveSettings');
+  const saving = save();
+  const [sent] = await host.untilCalled('saveSettings', 3);
+  await page.selectOption('#language-select', 'de');
+  const stored = { ...sent, publicChat: { ...sent.publicChat, channel: '@shop_1' } };
+  await host.push('onSettingsChanged', stored);
+  held.resolve(stored);
+  await saving;
+  assert.equal(await edited(), 'ws-1 de @shop_1');
+});
+
 test('a language without speech is marked for the shell, and switches the output to subtitles', async (t) => {
   const { page, save } = await openSettings(t);
   assert.equal(await page.textContent('#language-select [value=en]'), '英语（EN）');

@@ -6,6 +6,7 @@ import type { ChosenService } from '../service/service-readers.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
 import { createFormFields } from './form-fields.ts';
 import type { LanguagePanel } from './language-panel.ts';
+import { withEdits } from './unsaved-edits.ts';
 import type { VoicePanel } from './voice-panel.ts';
 
 export type SettingsForm = ReturnType<typeof createSettingsForm>;
@@ -24,30 +25,69 @@ export function createSettingsForm(
   { readers, editor, languages, voices, redraw }: Neighbours,
 ) {
   const fields = createFormFields(elements);
+  /** The form as it was last filled. What differs from it now is an edit that is not saved yet. */
+  let filled: Settings | null = null;
+
+  function readForm(): Settings {
+    const common = fields.common.read(state.settings.loaded);
+    if (common.apiSource === 'platform') return common;
+    return {
+      ...fields.ownKeys.read(common),
+      provider: readers.ownKeyProvider(),
+      providerConfigs: editor.collectProviderConfigs(common.providerConfigs),
+    };
+  }
+
+  function fill(settings: Settings): void {
+    fields.common.write(settings);
+    fields.ownKeys.write(settings);
+    setValue(elements.provider, readers.ownKeyProvider());
+    // After the source and the provider, which decide what is offered.
+    languages.fillLanguageSelect(settings.targetLanguage);
+    editor.followSettings(settings.providerConfigs);
+    redraw();
+    panels.renderQuickReplies();
+    panels.refreshMaterials();
+  }
+
+  function applySettings(settings: Settings): void {
+    state.settings.replace(settings);
+    voices.forgetChoice();
+    fill(settings);
+    filled = readForm();
+  }
+
+  /** Keeps in the form what differs from `unedited`. */
+  function applyAroundEdits(settings: Settings, unedited: Settings): void {
+    const { microphoneId, outputDeviceId } = state.settings.loaded;
+    const shown = withEdits(settings, unedited, readForm());
+    state.settings.replace(settings);
+    // The lists and the level meter follow a device as soon as it is chosen.
+    if (shown.microphoneId === microphoneId) state.settings.patch({ microphoneId });
+    if (shown.outputDeviceId === outputDeviceId) state.settings.patch({ outputDeviceId });
+    fill(shown);
+    filled = withEdits(readForm(), shown, settings);
+  }
 
   return {
-    applySettings(settings: Settings): void {
-      state.settings.replace(settings);
-      fields.common.write(settings);
-      fields.ownKeys.write(settings);
-      setValue(elements.provider, readers.ownKeyProvider());
-      // After the source and the provider, which decide what is offered.
-      languages.fillLanguageSelect(settings.targetLanguage);
-      editor.followSettings();
-      voices.forgetChoice();
-      redraw();
-      panels.renderQuickReplies();
-      panels.refreshMaterials();
+    /** Drops every edit. */
+    applySettings,
+    /** For a record that changed elsewhere. */
+    followSettings: (settings: Settings) => (filled ? applyAroundEdits(settings, filled) : applySettings(settings)),
+    /** Call it before the request. What it returns takes the stored record, and keeps what was edited meanwhile. */
+    beginSave(patch?: Partial<Settings>): (stored: Settings) => void {
+      const sent = readForm();
+      const covered = Object.entries(sent).filter(([key]) => !patch || key in patch);
+      return (stored) => applyAroundEdits(stored, { ...(filled ?? sent), ...Object.fromEntries(covered) });
     },
-
+    /** Returns what brings the form, but not another source, back to how it is now. */
+    keepForm(): () => void {
+      const kept = { ...readForm(), apiSource: state.settings.loaded.apiSource };
+      return () => fill(kept);
+    },
     collectSettings(): Settings {
-      const common = fields.common.read(state.settings.loaded);
-      if (common.apiSource === 'platform') return common;
-      return voices.withChosenVoice({
-        ...fields.ownKeys.read(common),
-        provider: readers.ownKeyProvider(),
-        providerConfigs: editor.collectProviderConfigs(common.providerConfigs),
-      });
+      const settings = readForm();
+      return settings.apiSource === 'platform' ? settings : voices.withChosenVoice(settings);
     },
   };
 }

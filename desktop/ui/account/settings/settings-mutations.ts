@@ -5,19 +5,20 @@ import { setValue } from '../../dom/update.ts';
 import type { PageContext } from '../../state/records/account-record.ts';
 import type { ServicePanel } from '../service/service-panel.ts';
 import type { SettingsMutations, SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
+import type { SettingsForm } from './settings-form.ts';
 
 type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'workbench' | 'renderPaymentHeader'>;
 
 type Neighbours = Pick<ServicePanel, 'whileSwitching'> &
   Pick<
     SettingsPanels,
-    | 'applySettings'
     | 'saveSettingsFromForm'
     | 'resolvedApiConnections'
     | 'fillConnectionEditor'
     | 'refreshHostedCatalog'
     | 'stopVoicePreview'
-  > & {
+  > &
+  Pick<SettingsForm, 'beginSave' | 'keepForm'> & {
     /** Draws everything that depends on the source. */
     redraw(): void;
   };
@@ -49,9 +50,10 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
 
   async function saveSettingsPatchInContext(patch: Partial<Settings>, context: PageContext): Promise<Settings> {
     account.requireCurrent(context);
+    const applyStored = calls.beginSave(patch);
     const stored = await host.saveSettings({ ...settings.loaded, ...patch });
     account.requireCurrent(context);
-    calls.applySettings(stored);
+    applyStored(stored);
     workbench.invalidatePreflight();
     return stored;
   }
@@ -77,6 +79,7 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
 
   async function switchServiceSource(source: Settings['apiSource'], context: PageContext): Promise<void> {
     account.requireCurrent(context);
+    const takeBack = calls.keepForm();
     showSource(source);
     try {
       const stored = await calls.saveSettingsFromForm(false);
@@ -89,7 +92,7 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
       ports.renderPaymentHeader();
       service.setUnsavedServiceAccount(null);
     } catch (error) {
-      if (account.isPageContextCurrent(context)) calls.applySettings(settings.loaded);
+      if (account.isPageContextCurrent(context)) takeBack();
       throw error;
     }
   }

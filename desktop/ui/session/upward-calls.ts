@@ -90,8 +90,7 @@ export interface PanelsForSession {
   ): void;
   /** Empties the chat's items, its unseen count and its selection. A start also resets its view and answer marks. */
   clearChatFeed(moment: 'start' | 'stop'): void;
-  /** `updateContext` of the materials panel. Does nothing before that panel exists. */
-  updateMaterialsContext(): void;
+  refreshMaterials(): void;
 }
 
 export interface ShellForSession {

@@ -54,7 +54,7 @@ function sessionWindow(
     noteMaterialsSubmitted(memory) {
       if (memory !== live.sessionMemoryContext) return;
       live.setMaterialsContextSubmitted(true);
-      panels.updateMaterialsContext();
+      panels.refreshMaterials();
     },
     noteHistorySaveFailed: (notice) => lastSession.setHistorySaveNotice(notice),
     noteOpeningPlayed: (runtimeSessionId) => void openingPlayedSessions.add(runtimeSessionId),

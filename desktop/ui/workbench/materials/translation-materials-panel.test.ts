@@ -34,8 +34,8 @@ async function openMaterials(t: TestContext) {
   };
 }
 
-test('an open detail stays open across replies, and a failure keeps the list', async (t) => {
-  const { page, host, panel, click, status, names, savePictures } = await openMaterials(t);
+test('an open detail stays open across replies and heartbeats, and a failure keeps the list', async (t) => {
+  const { page, host, real, panel, click, status, names, savePictures } = await openMaterials(t);
   await savePictures('materials-empty');
   host.answer({ addTranslationMaterial: () => materials('en', '目录.pdf') });
   await click('添加资料');
@@ -44,6 +44,8 @@ test('an open detail stays open across replies, and a failure keeps the list', a
   host.answer({ addTranslationMaterial: () => materials('en', '目录.pdf', long) });
   await click('继续添加');
   await panel.getByText(long).waitFor();
+  const state = await real.ask('getMembershipStatus');
+  await host.push('onMembershipEvent', { kind: 'status-refreshed', state, at: '', detail: {} });
   assert.equal(await panel.getByText(PAIRS.不粘锅, { exact: true }).first().isVisible(), true);
 
   host.answer({ removeTranslationMaterial: () => Promise.reject(new Error('EIO at /secret')) });

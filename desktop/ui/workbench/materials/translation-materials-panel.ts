@@ -26,6 +26,8 @@ export function createTranslationMaterialsPanel({ root, host, getContext }: Mate
   let viewKey = contextKey();
   let snapshot = NO_MATERIALS;
   let activity: MaterialsActivity = 'idle';
+  /** The host had finished its work when the list was read, so only this panel can change it. */
+  let settled = false;
   let errorText = '';
 
   const facts = () => ({ ...getContext(), snapshot, activity });
@@ -40,6 +42,7 @@ export function createTranslationMaterialsPanel({ root, host, getContext }: Mate
   function applyMaterialsSnapshot(reply: TranslationMaterialsSnapshot): void {
     const { targetLanguage } = getContext();
     snapshot = { ...reply, files: reply.files.filter((file) => file.targetLanguage === targetLanguage) };
+    settled = !reply.busy;
     errorText = '';
     content.drawFiles(snapshot.files);
   }
@@ -80,17 +83,18 @@ export function createTranslationMaterialsPanel({ root, host, getContext }: Mate
     if (activity !== 'cancelling' && isMaterialsBusy(facts())) void run('cancelling');
   }
 
-  /** Shows its own failure. */
+  /** For every change of the context; most of them leave the list as it is. Shows its own failure. */
   function refresh(): void {
     const sameView = contextKey() === viewKey;
-    if (sameView && activity !== 'idle') return renderMaterialsPanel();
+    if (sameView && (activity !== 'idle' || settled)) return renderMaterialsPanel();
     const mustCancel = !sameView && isMaterialsBusy(facts());
     viewKey = contextKey();
-    applyMaterialsSnapshot(NO_MATERIALS);
+    if (!sameView) applyMaterialsSnapshot(NO_MATERIALS);
+    settled = false;
     void run(mustCancel ? 'cancelling' : 'idle');
   }
 
   content.drawFiles([]);
   renderMaterialsPanel();
-  return { refresh, updateContext: () => (contextKey() === viewKey ? renderMaterialsPanel() : refresh()) };
+  return { refresh };
 }

@@ -33,6 +33,5 @@ export function createWindowMaterials({ host, elements, state: { account, live, 
       panel.refresh();
     },
     refreshMaterials: () => panel?.refresh(),
-    updateMaterialsContext: () => panel?.updateContext(),
   };
 }

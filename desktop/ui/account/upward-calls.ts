@@ -16,6 +16,8 @@ export interface WorkbenchForAccount {
   /** Returns false when unsaved edits of a connection keep the present section. */
   showSettingsSection(section: SettingsSection): boolean;
   showWorkspace(view: WorkspaceView): void;
+  /** Takes away its summary, its transcript and its last sentence. */
+  forgetLastSession(): void;
   requestStop(reason?: string): Promise<void>;
   showSubtitleOverlay(): Promise<void>;
 }
@@ -24,7 +26,7 @@ export interface PanelsForAccount {
   renderQuickReplies(): void;
   /** While an entry of the term memory is being edited, its language select is left alone. */
   isEditingMemoryEntry(): boolean;
-  /** Starts the materials panel's `refresh`, which shows its own failures. Does nothing before that panel exists. */
+  /** For every change of the account, the language or the provider. The panel reads its list again only if need be. */
   refreshMaterials(): void;
   /** Hides the problem report's notice and enables its button, after a change of account. */
   resetSupportReport(): void;

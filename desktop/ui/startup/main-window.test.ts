@@ -122,6 +122,12 @@ test('start, cancel, start, pause and two stops: the controls follow, and a chec
   ]);
   assert.equal(await page.isDisabled('#microphone-select'), false);
   assert.equal(await page.isDisabled('#voice-preview-button'), false);
+
+  const state = await real.ask('getMembershipStatus');
+  await host.push('onMembershipEvent', { kind: 'logged-out', state: SIGNED_OUT, at: '', detail: {} });
+  await has('body[data-workspace-view=anchor]');
+  assert.equal(await page.getByText('Hello').count(), 0);
+  await host.push('onMembershipEvent', { kind: 'logged-in', state, at: '', detail: {} });
   await press('preflight-button');
   await has('#readiness-summary.ready');
 });

@@ -72,6 +72,11 @@ export function createWorkbench(ports: WorkbenchPorts): Workbench {
     correction.calls.markCorrectionRisk(false);
   }
 
+  function forgetLastSession(): void {
+    sessionEnd.forgetLastSession();
+    navigation.leaveEndedView();
+  }
+
   const parts = [card, navigation, preflight, guide, correction, overlay, history, sessionEnd, stop, runtime];
   return {
     ...card,
@@ -88,6 +93,7 @@ export function createWorkbench(ports: WorkbenchPorts): Workbench {
     invalidatePreflight: createInvalidatePreflight({ ...ports, ...card, ...guide }),
     showStarting,
     clearSessionViews,
+    forgetLastSession,
     listeners: [
       ...moreMenuListeners(ports),
       ...parts.flatMap((part) => part.listeners),

@@ -55,6 +55,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
   }
 
   function resetAccountScopedUi(): void {
+    ports.workbench.forgetLastSession();
     payment.reset();
     liveWallet.resetLiveWallet();
     service.resetServicePanels();

@@ -34,6 +34,7 @@ export async function startSettingsPanels({ bridge: host }: { readonly bridge: H
       preflightFingerprint: fingerprint,
       showSettingsSection: () => true,
       showWorkspace: nothing,
+      forgetLastSession: nothing,
       requestStop: later,
       showSubtitleOverlay: later,
     },
@@ -51,7 +52,7 @@ export async function startSettingsPanels({ bridge: host }: { readonly bridge: H
   // The failure of a save is shown by the save itself.
   const save = on(elements.save, 'click', () => panels.saveSettingsFromForm().catch(nothing));
   attachListeners([...panels.listeners, save], messages.showFailure);
-  host.onSettingsChanged(panels.applySettings);
+  host.onSettingsChanged(panels.followSettings);
 
   const reply = await host.getBootstrap();
   state.startup.keepBootstrapReply(reply);

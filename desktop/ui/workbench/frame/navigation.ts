@@ -111,6 +111,12 @@ export function createNavigation({ elements, state, messages, account, closeRead
     showSettingsSection(readPageMark('settings-section') ?? 'audio');
   }
 
+  /** For the end of its content: neither the view nor the way back to it stays. */
+  function leaveEndedView(): void {
+    if (returnWorkspace === 'ended') returnWorkspace = 'anchor';
+    if (readPageMark('workspace-view') === 'ended') showWorkspace('anchor');
+  }
+
   function showLivePanel(panel: LivePanel): void {
     writePageMark('anchor-panel', panel);
     markPressed(elements.livePanelButtons, 'livePanelTarget', panel);
@@ -150,6 +156,7 @@ export function createNavigation({ elements, state, messages, account, closeRead
 
   return {
     showWorkspace,
+    leaveEndedView,
     showSettingsSection,
     showLivePanel,
     openMembershipSettings,

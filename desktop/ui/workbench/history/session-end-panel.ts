@@ -11,7 +11,7 @@ import { emptyListNote, type Sentence } from './sentence-rows.ts';
 import { sessionEndTexts, summariseSession } from './session-end-summary.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
-  Port<'state', 'live'> &
+  Port<'state', 'live' | 'lastSession'> &
   Port<'session', 'startLiveTranslation'> &
   Port<'panels', 'sessionChatItems'> & {
     sentences(): readonly Sentence[];
@@ -27,6 +27,9 @@ function recordRow({ title, detail, state }: SessionEndSummary['records'][number
 
 export function createSessionEndPanel({ elements, state, session, panels, sentences, showWorkspace }: Ports) {
   const { sessionEndDetailList: list } = elements;
+  const { sessionEndTitle, sessionEndCounts, source, translation, preview } = elements;
+  const lines = [sessionEndTitle, sessionEndCounts, source, translation, preview];
+  const idleTexts = lines.map((line) => line.textContent);
   let currentSessionEndSummary: SessionEndSummary | null = null;
   const detail = createDetailView({
     card: elements.sessionEndPanel,
@@ -49,6 +52,8 @@ export function createSessionEndPanel({ elements, state, session, panels, senten
   }
 
   function showSessionEnd(summary: SessionEndSummary): void {
+    // The account may have changed while the stop was under way.
+    if (!state.lastSession.belongsToAccount) return;
     currentSessionEndSummary = summary;
     const { title, counts, recordCount } = sessionEndTexts(summary);
     setText(elements.sessionEndTitle, title);
@@ -74,6 +79,12 @@ export function createSessionEndPanel({ elements, state, session, panels, senten
     list.replaceChildren();
   }
 
+  /** Also takes away the last sentence, which stays on the card after a stop. */
+  function forgetLastSession(): void {
+    dropSessionEnd();
+    for (const [index, line] of lines.entries()) setText(line, idleTexts[index]!);
+  }
+
   function finish(): void {
     dropSessionEnd();
     showWorkspace('anchor');
@@ -88,6 +99,7 @@ export function createSessionEndPanel({ elements, state, session, panels, senten
     buildSessionEndSummary,
     showSessionEnd,
     dropSessionEnd,
+    forgetLastSession,
     listeners: [
       on(elements.sessionEndFinish, 'click', finish),
       on(elements.sessionEndRestart, 'click', restart),

@@ -57,7 +57,6 @@ function applySettingsAndMemory({ state, account, workbench, panels }: MainWindo
   state.probe.keepDirectStatuses(reply.directStatuses);
   account.applyApiConnections(reply.apiConnections);
   account.applyPresenterProfiles(reply.presenterProfiles);
-  account.fillMemoryLanguageSelect(reply.settings.targetLanguage);
   panels.applyMemorySnapshot(reply.memory);
 }
 

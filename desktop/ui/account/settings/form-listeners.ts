@@ -23,7 +23,7 @@ type Neighbours = Pick<
   | 'stopVoicePreview'
 > &
   Pick<ServicePanel, 'runServiceAction' | 'renderServiceSelectors'> &
-  Pick<LanguagePanel, 'fillMemoryLanguageSelect' | 'onTargetLanguageChanged'> &
+  Pick<LanguagePanel, 'onTargetLanguageChanged'> &
   Pick<VoicePanel, 'applyVoicePreset'> &
   Pick<ConnectionEditor, 'followProviderSelect'> & {
     /** Draws everything that depends on the form. */
@@ -42,7 +42,6 @@ export function formListeners(ports: Ports, calls: Neighbours): Listener[] {
   }
 
   function followLanguage(): void {
-    if (!panels.isEditingMemoryEntry()) calls.fillMemoryLanguageSelect(elements.language.value);
     workbench.renderLiveCorrectionAvailability();
     panels.refreshMaterials();
   }

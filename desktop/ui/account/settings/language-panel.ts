@@ -11,10 +11,12 @@ import { allLanguageOptions, languageOption, offeredLanguage } from './language-
 export type LanguagePanel = ReturnType<typeof createLanguagePanel>;
 
 export function createLanguagePanel(
-  { elements, state }: Pick<SettingsPanelPorts, 'elements' | 'state'>,
+  { elements, state, panels }: Pick<SettingsPanelPorts, 'elements' | 'state' | 'panels'>,
   readers: Pick<ChosenService, 'isPlatformSource' | 'translationProvider' | 'separateVoiceProvider'>,
 ) {
   const catalog = () => state.startup.bootstrapReply?.providerCatalog;
+  /** The language for which the term memory's select was filled. Another choice in it lasts until this changes. */
+  let offeredForTerms = '';
   const languagesOf = (provider: ProviderId) => catalog()?.[provider].languages ?? [];
 
   function isSpoken({ code, audioOutput }: ProviderLanguage): boolean {
@@ -36,17 +38,23 @@ export function createLanguagePanel(
     setText(elements.languageBoundary, isChosenLanguageSpoken() ? '' : '这种语言目前没有译音，只显示字幕。');
   }
 
+  function fillMemoryLanguageSelect(code: string): void {
+    const options = allLanguageOptions(catalog());
+    setOptions(elements.memoryLanguage, options, offeredLanguage(options, code));
+    offeredForTerms = code;
+  }
+
   return {
     /** Offers the languages of the provider that would translate. */
     fillLanguageSelect(language = elements.language.value): void {
       const options = languagesOf(readers.translationProvider()).map((one) => languageOption(one, isSpoken(one)));
       setOptions(elements.language, options, offeredLanguage(options, language));
       renderLanguageBoundary();
+      // A new term is meant for the next session.
+      const { value } = elements.language;
+      if (value !== offeredForTerms && !panels.isEditingMemoryEntry()) fillMemoryLanguageSelect(value);
     },
-    fillMemoryLanguageSelect(code: string): void {
-      const options = allLanguageOptions(catalog());
-      setOptions(elements.memoryLanguage, options, offeredLanguage(options, code));
-    },
+    fillMemoryLanguageSelect,
     languageLabelWithCode: (code: string) =>
       allLanguageOptions(catalog()).find(({ id }) => id === code)?.label ?? code.toUpperCase(),
     onTargetLanguageChanged(): void {

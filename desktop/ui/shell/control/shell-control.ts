@@ -27,6 +27,8 @@ interface StoredTerm extends Required<TermDraft> {
 
 export interface SavedTerm extends StoredTerm {
   readonly enabled: boolean;
+  /** Why the next session does not take it along; empty when it does. */
+  readonly whyUnused: string;
 }
 
 export interface PendingTerm extends StoredTerm {

@@ -1,11 +1,15 @@
 // The seller's own terms, and the corrections that wait for a decision.
 import type { MemoryEntryRequest, MemorySnapshot } from '../../../src/shared/memory/memory-types.ts';
+import { readUnusedTerms } from '../../workbench/memory/term-use.ts';
 import type { ControlPorts } from './control-ports.ts';
 import type { ShellControl, TermDraft } from './shell-control.ts';
 
+const ACCOUNT_GONE = '登录状态已变化。';
 const ACCOUNT_CHANGED = '登录状态已变化，请重新查看专用词。';
 
-export function termControl({ host, state, account, panels }: ControlPorts) {
+export function termControl(ports: ControlPorts) {
+  const { host, state, account, panels } = ports;
+
   async function applyMemory(ask: () => Promise<MemorySnapshot>, refusal = ACCOUNT_CHANGED): Promise<MemorySnapshot> {
     state.account.requireSignedIn();
     const memory = await state.account.askForAccount(ask, refusal);
@@ -13,7 +17,7 @@ export function termControl({ host, state, account, panels }: ControlPorts) {
     return memory;
   }
 
-  const loadMemory = () => applyMemory(() => host.getMemory(), '登录状态已变化。');
+  const loadMemory = () => applyMemory(() => host.getMemory(), ACCOUNT_GONE);
 
   /** The shell edits only the two texts. Everything else stays as the workbench may have set it. */
   function entryRequest({ id, sourceText, targetText }: TermDraft): MemoryEntryRequest {
@@ -34,14 +38,12 @@ export function termControl({ host, state, account, panels }: ControlPorts) {
 
   return {
     async listTerms() {
-      const { entries } = await loadMemory();
-      return entries.map(({ id, sourceText, targetText, targetLanguage, enabled }) => ({
-        id,
-        sourceText,
-        targetText,
-        targetLanguage,
-        enabled,
-      }));
+      const memory = await loadMemory();
+      const whyUnused = await state.account.askForAccount(() => readUnusedTerms(ports, memory), ACCOUNT_GONE);
+      return memory.entries.map((entry) => {
+        const { id, sourceText, targetText, targetLanguage, enabled } = entry;
+        return { id, sourceText, targetText, targetLanguage, enabled, whyUnused: whyUnused(entry) };
+      });
     },
     async listPendingTerms() {
       const { candidates } = await loadMemory();

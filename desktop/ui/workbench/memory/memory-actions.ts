@@ -1,64 +1,80 @@
 // What the seller can do to the term memory. The host makes each change, and its reply is the snapshot to draw.
-import type { MemoryCandidate, MemoryEntry, MemorySnapshot } from '../../../src/shared/memory/memory-types.ts';
+import type {
+  MemoryCandidate,
+  MemoryEntry,
+  MemoryEntrySaved,
+  MemorySnapshot,
+} from '../../../src/shared/memory/memory-types.ts';
 import type { Control } from '../../dom/busy.ts';
 import { askConfirmation } from '../../dom/questions.ts';
 import type { PanelPort, PanelPorts } from '../panel-ports.ts';
 import type { MemoryForm } from './memory-form.ts';
 import { pairText } from './memory-rows.ts';
+import { readUnusedTerms } from './term-use.ts';
 
 export type MemoryActionPorts = Pick<PanelPorts, 'host' | 'elements' | 'actions'> &
+  PanelPort<'account', 'collectSettings'> &
   PanelPort<'messages', 'showWorkbenchMessage'>;
 
 type Apply = (snapshot: MemorySnapshot) => void;
 type Controls = readonly Control[];
+type Saved = Pick<MemoryEntrySaved, 'entry' | 'snapshot'>;
 
 const HIGH_RISK_QUESTION = '这条内容涉及价格、库存、时效或承诺。你确认它是当前真实有效、可以进入直播翻译的固定规则吗？';
 const CLEAR_QUESTION = '确定清空这台电脑上的全部翻译记忆吗？请先导出备份；清空后无法从软件内恢复。';
 const RECOVERY_QUESTION =
   '确认你已知晓：记忆库因损坏已重建，原有术语可能缺失；继续译音前应重新核对关键商品名、价格和承诺话术。';
 
+/** Whether the next session takes a term along that has just been saved. */
+async function useText(ports: MemoryActionPorts, { entry, snapshot }: Saved): Promise<string> {
+  const reason = (await readUnusedTerms(ports, snapshot))(entry);
+  return reason ? `下一次开播不会用到：${reason}。` : '下一次开播生效。';
+}
+
 export function createFormActions(ports: MemoryActionPorts, form: MemoryForm, apply: Apply) {
   const { host, elements, actions, messages } = ports;
   const controls = [elements.memorySave, elements.memoryCandidateSave];
 
-  /** Returns whether an existing record was replaced. What the seller has typed meanwhile stays in the form. */
-  async function finish(request: Promise<{ snapshot: MemorySnapshot; replacedExisting: boolean }>): Promise<boolean> {
+  /** What the seller has typed meanwhile stays in the form. */
+  async function finish<Reply extends { readonly snapshot: MemorySnapshot }>(request: Promise<Reply>): Promise<Reply> {
     const typed = form.markTyped();
-    const { snapshot, replacedExisting } = await request;
-    apply(snapshot);
+    const reply = await request;
+    apply(reply.snapshot);
     if (typed.isCurrent()) form.resetMemoryForm();
-    return replacedExisting;
+    return reply;
   }
 
   return {
     saveMemoryEntryFromForm: () =>
       actions.runAction({ controls, failureText: '无法保存记忆' }, async () => {
-        const entry = form.memoryEntryFromForm();
-        const replaced = await finish(host.upsertMemory(entry));
+        const typed = form.memoryEntryFromForm();
+        const saved = await finish(host.upsertMemory(typed));
         // An edit replaces its own entry, which is no merge.
-        const merged = replaced && !entry.id;
-        return merged
-          ? '同语言的同一原词已合并更新，下一次开播生效。'
-          : '记忆已经人工确认并保存在本机，下一次开播生效。';
+        const merged = saved.replacedExisting && !typed.id;
+        const done = merged ? '同语言的同一原词已合并更新' : '记忆已经人工确认并保存在本机';
+        return `${done}，${await useText(ports, saved)}`;
       }),
     proposeMemoryCandidateFromForm: () =>
       actions.runAction({ controls, failureText: '无法保存待确认记忆' }, async () => {
         if (form.editedId())
           return messages.showWorkbenchMessage('正在修改已确认记忆；请先取消修改，再把新内容放入待确认。');
         const candidate = { ...form.memoryEntryFromForm(), evidenceKind: 'operator-suggestion' } as const;
-        const merged = await finish(host.createMemoryCandidate(candidate));
-        return merged ? '相同范围的待确认建议已合并更新。' : '已放入“待我确认”，确认前不会影响真实翻译。';
+        const { replacedExisting } = await finish(host.createMemoryCandidate(candidate));
+        return replacedExisting ? '相同范围的待确认建议已合并更新。' : '已放入“待我确认”，确认前不会影响真实翻译。';
       }),
   };
 }
 
-export function createRowActions({ host, actions }: MemoryActionPorts, form: MemoryForm, apply: Apply) {
+export function createRowActions(ports: MemoryActionPorts, form: MemoryForm, apply: Apply) {
+  const { host, actions } = ports;
   return {
     setEntryEnabled: (entry: MemoryEntry, box: HTMLInputElement) =>
       actions.runAction({ controls: box, failureText: '无法修改记忆状态' }, async () => {
         const enabled = box.checked;
-        apply(await host.setMemoryEntryEnabled(entry.id, enabled));
-        return `“${entry.sourceText}”${enabled ? '已启用' : '已停用'}，下一次开播生效。`;
+        const snapshot = await host.setMemoryEntryEnabled(entry.id, enabled);
+        apply(snapshot);
+        if (!enabled) return `“${entry.sourceText}”已停用，下一次开播生效。`;
+        return `“${entry.sourceText}”已启用，${await useText(ports, { entry: { ...entry, enabled }, snapshot })}`;
       }),
     restoreEntry: (entry: MemoryEntry, controls: Controls) =>
       actions.runAction({ controls, failureText: '无法恢复历史版本' }, async () => {
@@ -79,8 +95,9 @@ export function createRowActions({ host, actions }: MemoryActionPorts, form: Mem
     approveCandidate: ({ id, highRisk }: MemoryCandidate, controls: Controls) =>
       actions.runAction({ controls, failureText: '无法确认候选记忆' }, async () => {
         if (highRisk && !(await askConfirmation(HIGH_RISK_QUESTION))) return;
-        apply((await host.resolveMemoryCandidate(id, 'approve', { confirmedHighRisk: true })).snapshot);
-        return '候选记忆已人工确认，下一次开播会按适用范围使用。';
+        const { memory, snapshot } = await host.resolveMemoryCandidate(id, 'approve', { confirmedHighRisk: true });
+        apply(snapshot);
+        return `候选记忆已人工确认，${await useText(ports, { entry: memory!, snapshot })}`;
       }),
     rejectCandidate: ({ id }: MemoryCandidate, controls: Controls) =>
       actions.runAction({ controls, failureText: '无法处理候选记忆' }, async () => {
@@ -90,7 +107,8 @@ export function createRowActions({ host, actions }: MemoryActionPorts, form: Mem
   };
 }
 
-export function createStoreActions({ host, elements, actions }: MemoryActionPorts, form: MemoryForm, apply: Apply) {
+export function createStoreActions(ports: MemoryActionPorts, form: MemoryForm, apply: Apply) {
+  const { host, elements, actions } = ports;
   return {
     setMemoryEnabledFromSwitch: () =>
       actions.runAction({ controls: elements.memoryEnabled, failureText: '无法切换记忆库' }, async () => {
@@ -110,7 +128,9 @@ export function createStoreActions({ host, elements, actions }: MemoryActionPort
         if (reply.canceled) return;
         apply(reply.snapshot);
         form.resetMemoryForm();
-        return `已导入 ${reply.imported} 条，其中合并更新 ${reply.replaced} 条；下一次开播生效。`;
+        const whyUnused = await readUnusedTerms(ports, reply.snapshot);
+        const used = reply.snapshot.entries.filter((entry) => !whyUnused(entry)).length;
+        return `已导入 ${reply.imported} 条，其中合并更新 ${reply.replaced} 条；下一次开播会用到 ${used} 条专用词。`;
       }),
     clearMemoryFromPanel: () =>
       actions.runAction({ controls: elements.memoryClear, failureText: '无法清空记忆库' }, async () => {

@@ -18,8 +18,11 @@ async function openMemory(t: TestContext, entries: object[], candidates: object[
 
 test('a correction keeps what the form does not offer: switched off, scheduled, its language and priority', async (t) => {
   const kept = { enabled: false, validFrom: '2099-01-01T00:00:00.000Z', targetLanguage: 'gd', priority: 90 };
-  const { page, real, press, message } = await openMemory(t, [{ ...peach, ...kept }]);
+  const { page, host, real, press, message } = await openMemory(t, [{ ...peach, ...kept }]);
   await press('平谷大桃', '修改');
+  const { settings } = await real.ask('getBootstrap');
+  await host.push('onSettingsChanged', { ...settings, targetLanguage: 'ja' });
+  assert.equal(await page.inputValue('#memory-language-select'), 'gd');
   await page.click('#memory-candidate-button');
   await message('正在修改已确认记忆');
   await page.fill('#memory-target-input', 'Beijing peaches');
@@ -28,6 +31,8 @@ test('a correction keeps what the form does not offer: switched off, scheduled, 
   const { entries, candidates } = await real.ask('getMemory');
   assert.partialDeepStrictEqual(entries, [{ ...kept, targetText: 'Beijing peaches', version: 2 }]);
   assert.deepEqual(candidates, []);
+  assert.equal(await page.inputValue('#memory-language-select'), 'ja');
+  await host.push('onSettingsChanged', settings);
   assert.equal(await page.inputValue('#memory-language-select'), 'en');
   assert.equal(await page.textContent('#memory-save-button'), '确认并记住');
 

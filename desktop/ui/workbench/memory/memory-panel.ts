@@ -12,8 +12,9 @@ import { candidateRow, entryRow, memorySummaryText } from './memory-rows.ts';
 import { createStorageNotices } from './storage-notices.ts';
 
 type Ports = MemoryActionPorts &
+  PanelPort<'messages', 'withdrawFailure'> &
   MemoryFormPorts &
-  PanelPort<'state', 'live'> & { readonly updateMaterialsContext: () => void };
+  PanelPort<'state', 'live'> & { readonly refreshMaterials: () => void };
 
 const NO_ENTRIES = '还没有记忆。手工确认一条后，下一次开播会把它作为固定术语交给真实接口。';
 
@@ -84,7 +85,7 @@ export function createMemoryPanel(ports: Ports) {
   }
 
   function lockMemoryPanel(): void {
-    ports.updateMaterialsContext();
+    ports.refreshMaterials();
     if (!stores.currentMemory) return;
     const empty = stores.currentMemory.summary.total === 0;
     for (const control of lockedWhileLive) setDisabled(control, live.liveRunning);

@@ -27,8 +27,15 @@ export function pairText({ sourceText, targetText }: Pick<MemoryTerm, 'sourceTex
   return joinParts([sourceText, targetText], ' → ');
 }
 
-export function memorySummaryText({ enabled, summary }: Pick<MemorySnapshot, 'enabled' | 'summary'>): string {
-  return `${enabled ? '已开启' : '已关闭'} · 可用 ${summary.active} 条 · 共 ${summary.total} 条`;
+type Summary = Pick<MemorySnapshot, 'enabled' | 'summary' | 'limits'>;
+
+export function memorySummaryText({ enabled, summary: { active, total }, limits }: Summary): string {
+  return joinParts([
+    enabled ? '已开启' : '已关闭',
+    `可用 ${active} 条`,
+    active > limits.sessionEntries && `每场最多带 ${limits.sessionEntries} 条`,
+    `共 ${total} 条`,
+  ]);
 }
 
 function memoryScopeLabel({ shop, product, presenter, activity }: MemoryScope): string {

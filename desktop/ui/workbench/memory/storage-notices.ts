@@ -6,15 +6,18 @@ import { setHidden, setText } from '../../dom/update.ts';
 import { joinParts } from '../lists/row-view.ts';
 import type { PanelPort } from '../panel-ports.ts';
 
-type Ports = PanelPort<
-  'elements',
-  'memoryRecovery' | 'memoryRecoveryDetail' | 'memoryRecoveryConfirm' | 'operationsNotice' | 'operationsNoticeDetail'
->;
+type Ports = PanelPort<'messages', 'withdrawFailure'> &
+  PanelPort<
+    'elements',
+    'memoryRecovery' | 'memoryRecoveryDetail' | 'memoryRecoveryConfirm' | 'operationsNotice' | 'operationsNoticeDetail'
+  >;
 
-export function createStorageNotices({ elements }: Ports) {
+export function createStorageNotices({ elements, messages }: Ports) {
   return {
     renderMemoryRecoveryNotice({ recovery }: MemorySnapshot): void {
       const shown = recovery.requiresAcknowledgement && !recovery.acknowledged;
+      // A start that was refused for it has left its refusal on the line.
+      if (!shown && !elements.memoryRecovery.hidden) messages.withdrawFailure();
       setHidden(elements.memoryRecovery, !shown);
       setDisabled(elements.memoryRecoveryConfirm, !shown);
       if (!shown) return;

@@ -41,7 +41,11 @@ export function savedTermRow(
     });
   const edit = shellButton(SHELL_TEXT.edit, () => openTermDialog(context, term, false, onChanged), 'text', readOnly);
   const remove = shellButton(SHELL_TEXT.delete, askToDelete, 'text', readOnly);
-  const lines = [...pairLines(term), shellTextElement('small', languageText(term.targetLanguage), 'tf-muted')];
+  const lines = [
+    ...pairLines(term),
+    shellTextElement('small', languageText(term.targetLanguage), 'tf-muted'),
+    term.whyUnused && shellTextElement('small', SHELL_TEXT.termUnused(term.whyUnused), 'tf-message warning'),
+  ];
   return { element: entryRow(term.sourceText, lines, [edit, remove]), update() {} };
 }
 

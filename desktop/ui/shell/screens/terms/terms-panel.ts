@@ -5,7 +5,7 @@ import { withFocusKey } from '../../../dom/focus-key.ts';
 import type { Row } from '../../../dom/keyed-list.ts';
 import { LatestLifetime } from '../../../dom/lifetime.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
-import { setAttributes } from '../../../dom/update.ts';
+import { setAttributes, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { PendingTerm, SavedTerm, TermDraft } from '../../control/shell-control.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
@@ -61,6 +61,7 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
   const pending = searchedList<PendingTerm>(search, SHELL_TEXT.pendingTermsEmpty, (term) =>
     pendingTermRow(term, decisions),
   );
+  const use = Object.assign(note(''), { hidden: true });
   const saved = searchedList<SavedTerm>(search, SHELL_TEXT.termsEmpty, (term) =>
     savedTermRow(context, term, readOnly, announceChange),
   );
@@ -70,6 +71,7 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
     const [savedResult, pendingResult] = await Promise.allSettled([facade.listTerms(), facade.listPendingTerms()]);
     if (signal.aborted) return;
     saved.receive(savedResult, report);
+    setTextOrHide(use, savedResult.status === 'fulfilled' ? useText(savedResult.value) : '');
     pending.receive(pendingResult, report);
   }
 
@@ -86,9 +88,17 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
     note(SHELL_TEXT.pendingTermsNote),
     pending.element,
     shellTextElement('h3', SHELL_TEXT.savedTerms),
+    use,
     saved.element,
   );
   return { element, dispose: () => lifetime.abort() };
+}
+
+function useText(terms: readonly SavedTerm[]): string {
+  const used = terms.filter(({ whyUnused }) => !whyUnused).length;
+  if (terms.length === 0) return '';
+  if (used === 0) return SHELL_TEXT.termsNoneUsed;
+  return used === terms.length ? SHELL_TEXT.termsAllUsed : SHELL_TEXT.termsUsed(used, terms.length - used);
 }
 
 function searchedList<Term extends TermDraft>(

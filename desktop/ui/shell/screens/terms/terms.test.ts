@@ -14,8 +14,12 @@ const term = (id: string, sourceText: string, targetText: string, highRisk = fal
   targetLanguage: 'en',
   enabled: true,
   highRisk,
+  whyUnused: '',
 });
-const SAVED = [term('s1', '青松保温杯', 'Green Pine thermos'), term('s2', '很长的名字'.repeat(20), 'W'.repeat(200))];
+const SAVED = [
+  term('s1', '青松保温杯', 'Green Pine thermos'),
+  { ...term('s2', '很长的名字'.repeat(20), 'W'.repeat(200)), whyUnused: '已停用' },
+];
 const PENDING = [term('p1', '晨光衬衫', 'Morning Light shirt'), term('p2', '买一送一', 'Buy one, get one free', true)];
 const RELOAD = [['listTerms'], ['listPendingTerms']];
 
@@ -37,6 +41,8 @@ test('a search filters both lists, also after a rebuild', async (t) => {
   const { page, change, shown, takeCalls, inspect } = await openTerms(t);
   await page.getByText(SHELL_TEXT.liveCommercePhrasesList).click();
   await inspect('terms');
+  await page.getByText(SHELL_TEXT.termsUsed(1, 1)).waitFor();
+  await page.locator('.tf-entry', { hasText: '很长的名字' }).getByText(SHELL_TEXT.termUnused('已停用')).waitFor();
   await page.getByLabel('搜索专用词').fill(' GREEN ');
   assert.deepEqual(await shown(), [SHELL_TEXT.noResults, '青松保温杯']);
   await change({ microphone: 'array' });

@@ -6,6 +6,8 @@ import { writeMessage } from '../../state/message-line.ts';
 import type { AccountPorts } from '../account-panel-types.ts';
 import { markAccount, runPanelAction } from '../panel-action.ts';
 
+const NO_ADDRESS = '账号还没有绑定邮箱，收不到邮件提醒；请改用短信提醒。';
+
 export function createNotificationSection({
   host,
   elements,
@@ -14,6 +16,10 @@ export function createNotificationSection({
   const { membershipNotificationDetails: details, membershipNotificationMessage: line } = elements;
   const { membershipExpirySmsEnabled: sms, membershipExpiryEmailEnabled: email } = elements;
   const controls = [elements.membershipNotificationSave, sms, email];
+
+  /** The service also takes the wish of a member who has no address. */
+  const addressNote = () => (email.checked && state.account.membershipProfile?.email === null ? NO_ADDRESS : '');
+  const noteAddress = () => writeMessage(line, addressNote(), 'warning');
 
   /** Nothing can be saved until the preferences are known: empty boxes would switch both reminders off. */
   function draw(preferences: NotificationPreferences | null): void {
@@ -26,7 +32,10 @@ export function createNotificationSection({
     draw(null);
     return runPanelAction(
       { mark: markAccount(state.account), line, failureText: '提醒设置读取失败。' },
-      async (fresh) => draw(await fresh(host.getMembershipNotificationPreferences())),
+      async (fresh) => {
+        draw(await fresh(host.getMembershipNotificationPreferences()));
+        noteAddress();
+      },
     );
   }
 
@@ -35,7 +44,7 @@ export function createNotificationSection({
     const action = { mark: markAccount(state.account), line, controls, failureText: '提醒设置保存失败。' };
     return runPanelAction(action, async (fresh) => {
       draw(await fresh(host.updateMembershipNotificationPreferences(wanted)));
-      writeMessage(line, '提醒设置已保存。', 'success');
+      writeMessage(line, `提醒设置已保存。${addressNote()}`, addressNote() ? 'warning' : 'success');
     });
   }
 
@@ -47,6 +56,7 @@ export function createNotificationSection({
     },
     listeners: [
       on(details, 'toggle', () => details.open && loadNotificationPreferences()),
+      on(email, 'change', noteAddress),
       on(elements.membershipNotificationSave, 'click', saveNotificationPreferences),
     ],
   };

@@ -134,6 +134,7 @@ test('reminders cannot be saved before they were read', async (t) => {
   host.answer({ getMembershipNotificationPreferences: () => ({ expirySmsEnabled: true, expiryEmailEnabled: false }) });
   await page.dblclick('#membership-notification-details summary');
   await page.check('#membership-expiry-email-enabled');
+  await shows('#membership-notification-message', '还没有绑定邮箱');
   await page.click('#membership-notification-save');
   await shows('#membership-notification-message', '提醒设置已保存。');
   const saved = host.calls('updateMembershipNotificationPreferences');

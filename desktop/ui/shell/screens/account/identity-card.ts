@@ -28,6 +28,7 @@ export function renderIdentityCard(context: ShellViewContext): Screen {
     'logout',
   );
 
+  const moreNote = paymentFeaturesVisible() ? SHELL_TEXT.accountMoreMoneyNote : SHELL_TEXT.accountMoreNote;
   const standing = shellElement(
     'div',
     'tf-actions',
@@ -48,7 +49,7 @@ export function renderIdentityCard(context: ShellViewContext): Screen {
       'div',
       'tf-account-more',
       actionButton(context, SHELL_TEXT.moreAccount, 'account', facade.openMoreAccount, 'text'),
-      shellTextElement('small', SHELL_TEXT.accountMoreNote, 'tf-muted'),
+      shellTextElement('small', moreNote, 'tf-muted'),
     ),
     logout,
   );

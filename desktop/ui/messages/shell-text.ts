@@ -78,6 +78,10 @@ export const SHELL_TEXT = {
   termsNote:
     '翻译时优先采用，识别中文时也更容易把品牌名的字写对。像“蓝莓面霜”这种本身有意思的词，后面可能被直译；品牌名建议用带品牌的全称（如“极光蓝莓面霜”）录入，直播时也说全称，译名会稳定得多。',
   termsEmpty: '还没有专用词',
+  termsAllUsed: '下一场会用到这些专用词。',
+  termsNoneUsed: '下一场不会用到这些专用词，原因写在每条下面；需要帮助时请联系客服。',
+  termsUsed: (used: number, unused: number) => `下一场会用到 ${used} 条，另外 ${unused} 条不会用到，原因写在每条下面。`,
+  termUnused: (reason: string) => `下一场不会用到：${reason}`,
   termSearch: '搜索专用词',
   deleteTerm: '删除这条专用词？',
   liveCommercePhrases: '内置带货常用说法',
@@ -101,7 +105,7 @@ export const SHELL_TEXT = {
 
   // Pending terms
   pendingTerms: '停播后待确认',
-  pendingTermsNote: '确认后成为专用词，从下一场开始使用。',
+  pendingTermsNote: '确认后成为专用词；下一场会不会用到，见下面的列表。',
   pendingTermsEmpty: '没有待确认的专用词',
   savedTerms: '已保存的专用词',
   approveTerm: '确认加入',
@@ -174,7 +178,8 @@ export const SHELL_TEXT = {
   consumption: '消费记录',
   membership: '会员有效期',
   moreAccount: '更多账户选项',
-  accountMoreNote: '订单、退款、绑定邮箱、提醒设置与注销账号',
+  accountMoreNote: '账号资料、到期提醒、客服工单与注销账号',
+  accountMoreMoneyNote: '订单、退款、账号资料、到期提醒、客服工单与注销账号',
   supportTitle: '帮助与客服',
   sendReport: '一键发送问题报告',
   contact: '联系客服',

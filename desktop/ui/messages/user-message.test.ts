@@ -5,6 +5,7 @@ import { ERROR_MESSAGES, LEGACY_MESSAGE_CODES } from '../../src/shared/membershi
 import { pdfPageRefusal } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { USER_MESSAGES_BY_CODE as BY_CODE, messageOfCode } from './code-messages.ts';
 import { GENERIC_FAILURE_MESSAGE as GENERIC, KNOWN_USER_MESSAGES, SUPPORT_REPORT_HINT } from './known-messages.ts';
+import { MESSAGE_PATTERN_RULES } from './message-patterns.ts';
 import { PASS_THROUGH_MESSAGES } from './pass-through.ts';
 import { isMembershipUnreachable, safeFallbackMessage, userMessage } from './user-message.ts';
 
@@ -39,7 +40,10 @@ const cases: [string, unknown, string][] = [
   ],
   ['the generic text alone', GENERIC, FALLBACK],
   ['the backlog notice', backlog(9999), backlog(9999)],
-  ['a backlog notice with too many digits', backlog(10000), FALLBACK],
+  ['a refusal in plain Chinese', new Error('中文原词不能超过 120 个字符'), '中文原词不能超过 120 个字符'],
+  ['a refusal that names a file format', '商品资料不是有效 JSON', '商品资料不是有效 JSON'],
+  ['a refusal that names a path', '无法读取 C:\\Users\\li 里的文件', FALLBACK],
+  ['a bare number', '403', FALLBACK],
   [
     'a voice failure that quotes the provider',
     'network down at wss://secret；平台直播继续，译音连接仅按限定次数恢复。',
@@ -77,8 +81,10 @@ const cases: [string, unknown, string][] = [
 for (const [what, error, shown] of cases)
   test(`looks up ${what}`, () => assert.equal(userMessage(error, FALLBACK), shown));
 
-test('every listed text survives a second lookup, and every membership refusal of the host has a text', () => {
-  for (const text of [...KNOWN_USER_MESSAGES, ...PASS_THROUGH_MESSAGES]) assert.equal(userMessage(text), text);
+test('every text of the tables survives a second lookup, and every membership refusal of the host has a text', () => {
+  const replacements = MESSAGE_PATTERN_RULES.map(([, text]) => text);
+  for (const text of [...KNOWN_USER_MESSAGES, ...PASS_THROUGH_MESSAGES, ...replacements])
+    assert.equal(userMessage(text), text);
   for (const [text, code] of LEGACY_MESSAGE_CODES) assert.equal(userMessage(text), messageOfCode(code), code);
   for (const [code, text] of Object.entries(ERROR_MESSAGES)) assert.notEqual(userMessage(text), GENERIC, code);
 });

@@ -12,7 +12,10 @@ const TICKET_IMAGE_PREFIX = /^(?:工单已提交；)?已上传 [0-3]\/[1-3] 张�
 const CONNECTION_CODE = /^(?:PROTOCOL|METER|QWEN|GATEWAY)_[A-Z_]{1,56}$/;
 const CONNECTION_MESSAGE = '翻译连接暂时中断，请检查网络后重试；仍失败时请联系客服。';
 
-const MAX_FALLBACK_LENGTH = 180;
+const MAX_PLAIN_LENGTH = 180;
+/** The few Latin words that a refused file needs. */
+const FILE_WORDS = /\b(?:CSV|JSON|PDF|SKU|[KM]B)\b/g;
+const HAN = /\p{Script=Han}/u;
 const PLAIN_CHINESE = /^[\p{Script=Han}\p{N}\s，。；、？！：（）()·“”‘’…～—−¥￥%.,!?;+-]+$/u;
 const TECHNICAL = /模型|业务空间|密钥|鉴权|异常|堆栈|内部|编号|服务器路径|\d{7}|[\u0000-\u001f]/;
 
@@ -27,7 +30,10 @@ export function userMessage(error: unknown, fallback?: string): string {
     ticketImageMessage(text) ??
     messageOfCode(LEGACY_MESSAGE_CODES.find(([hostText]) => text.includes(hostText))?.[1] ?? '') ??
     MESSAGE_PATTERN_RULES.find(([pattern]) => pattern.test(text))?.[1] ??
-    (CONNECTION_CODE.test(code) ? CONNECTION_MESSAGE : safeFallbackMessage(fallback))
+    (CONNECTION_CODE.test(code) ? CONNECTION_MESSAGE : undefined) ??
+    // A refusal names what is wrong, where most fallbacks only say "try again".
+    (text !== GENERIC_FAILURE_MESSAGE && isPlainSentence(text.replace(FILE_WORDS, '')) ? text : undefined) ??
+    safeFallbackMessage(fallback)
   );
 }
 
@@ -40,10 +46,14 @@ export function userMessageOrEmpty(value: unknown): string {
   return value ? userMessage(value) : '';
 }
 
-/** The text itself if it is short, plain Chinese without technical words; otherwise the generic text. */
+/** Short Chinese, without a path, a key, a long number or technical words. */
+function isPlainSentence(text: string): boolean {
+  const chinese = PLAIN_CHINESE.test(text) && HAN.test(text);
+  return chinese && text.length <= MAX_PLAIN_LENGTH && !TECHNICAL.test(text);
+}
+
 export function safeFallbackMessage(text = ''): string {
-  const safe = PLAIN_CHINESE.test(text) && text.length <= MAX_FALLBACK_LENGTH && !TECHNICAL.test(text);
-  return safe ? text : GENERIC_FAILURE_MESSAGE;
+  return isPlainSentence(text) ? text : GENERIC_FAILURE_MESSAGE;
 }
 
 export function isMembershipUnreachable(error: unknown): boolean {

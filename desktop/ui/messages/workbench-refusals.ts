@@ -8,6 +8,10 @@ const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请�
 
 /** Shown as they are written. */
 export const WORKBENCH_REFUSALS = [
+  '首次配置或更换服务区域时，请重新填写独立文本 API Key',
+  '文本接口检查未通过或已取消，请检查区域、模型权限、余额和独立密钥；同传设置未变',
+  '请先填写本机操作人编号和姓名；这些信息只用于本机角色判断与审计留痕。',
+  '操作人编号只允许字母、数字、点、下划线和短横线，至少 2 个字符。',
   CHAT_NOT_READY,
   CHAT_CHECK_FAILED,
   TERMS_FULL,

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { UpdateStatus } from '../../src/shared/host/updates.ts';
+import { KNOWN_USER_MESSAGES } from '../messages/known-messages.ts';
+import { MESSAGE_PATTERN_RULES } from '../messages/message-patterns.ts';
+import { PASS_THROUGH_MESSAGES } from '../messages/pass-through.ts';
 import { SIGNED_OUT, signedIn } from '../state/testing/sample-membership.ts';
 import { POLL_INTERVAL_MS } from './mount-shell-control.ts';
 import { mountedShellTests } from './testing/mounted-shell.ts';
@@ -108,6 +111,47 @@ test('the notice is the workbench’s last error or warning, and never a technic
   assert.equal(await noticeAfter('请先登录账号。', 'error'), '请先登录账号。');
   assert.match(await noticeAfter('ENOENT C:\\secret', 'warning'), /^操作暂未完成/);
   assert.equal(await noticeAfter('设置已保存', 'success'), '');
+
+  const tables = [KNOWN_USER_MESSAGES, PASS_THROUGH_MESSAGES, MESSAGE_PATTERN_RULES.map(([, text]) => text)];
+  const texts = tables.flatMap((table) => [...table]);
+  const shown = await parts.evaluate(
+    ({ messages, shell }, told) =>
+      told.map((text) => {
+        messages.showFailure(new Error(text));
+        return shell.shellControl.getSnapshot().notice;
+      }),
+    texts,
+  );
+  assert.deepEqual(shown, texts);
+});
+
+test('a failure leaves the banner when its cause is mended', async (t) => {
+  const { host, parts, call, snapshot, storedSettings, real } = await openWindow(t);
+  const sound = await real.ask('getMemory');
+  const recovery = { ...sound.recovery, requiresAcknowledgement: true, acknowledged: false };
+  await parts.evaluate(({ panels }, memory) => panels.applyMemorySnapshot(memory), { ...sound, recovery });
+  host.answer({ acknowledgeMemoryRecovery: () => ({ ...sound, recovery: { ...recovery, acknowledged: true } }) });
+  const stored = await storedSettings();
+  const state = await real.ask('getMembershipStatus');
+  const announce = (serverReachable: boolean) =>
+    host.push('onMembershipEvent', {
+      kind: 'status-refreshed',
+      state: { ...state, serverReachable },
+      at: '',
+      detail: {},
+    });
+  await announce(false);
+
+  for (const mend of [
+    () => call('confirmAlert', 'memory-rebuilt'),
+    () => call('setLanguage', stored.targetLanguage === 'ja' ? 'en' : 'ja'),
+    () => announce(true),
+  ]) {
+    await parts.evaluate(({ messages }) => messages.showFailure(new Error('无法启动真实同传')));
+    assert.equal((await snapshot()).notice, '无法启动真实同传');
+    await mend();
+    assert.equal((await snapshot()).notice, '');
+  }
 });
 
 test('alerts come one at a time, the most urgent first, and a confirmed one stays away', async (t) => {

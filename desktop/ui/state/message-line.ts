@@ -15,6 +15,8 @@ export interface MessageLine {
   showWorkbenchMessage(text: string, tone?: MessageTone): void;
   /** Also writes the membership panel's own line. */
   showMemberMessage(text: string, tone?: MessageTone): void;
+  /** For the moment when a cause may have been mended: what was complained of is no longer true. */
+  withdrawFailure(): void;
   /** Shows the error's message, or else the failure text, as an error. It fits `attachListeners`. */
   readonly showFailure: ReportFailure;
 }
@@ -40,10 +42,11 @@ export function createMessageLine(
   const shown = new LatestLifetime();
 
   /** The text stays for support. Without its tone it leaves the shell's banner, where it would stand for hours. */
+  const fade = () => writeOwnMessage(elements.message, elements.message.textContent);
+
   function fadeIfPassing(): void {
     const signal = shown.renew();
-    const { text } = readMessage(elements.message);
-    if (isPassingNotice(text)) runAfter(PASSING_NOTICE_MS, () => writeOwnMessage(elements.message, text), { signal });
+    if (isPassingNotice(elements.message.textContent)) runAfter(PASSING_NOTICE_MS, fade, { signal });
   }
 
   function showWorkbenchMessage(text: string, tone?: MessageTone): void {
@@ -61,6 +64,9 @@ export function createMessageLine(
     showMemberMessage(text, tone) {
       writeMessage(elements.memberMessage, text, tone);
       showWorkbenchMessage(text, tone);
+    },
+    withdrawFailure() {
+      if (readMessage(elements.message).tone === 'error') fade();
     },
     showFailure(error, failureText = '') {
       showWorkbenchMessage(readStringField(error, 'message') || failureText, 'error');

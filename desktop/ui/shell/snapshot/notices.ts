@@ -24,15 +24,20 @@ function missingOutput({ live, account, settings }: RendererState, reader: Workb
   return missing && outputMode === 'voice' && account.signedInAccountId !== null ? SAVED_OUTPUT_MISSING : '';
 }
 
+/** An error was looked up when it was written. */
+function lineNotice({ text, tone }: ReturnType<WorkbenchReader['message']>): string {
+  if (tone === 'error') return text;
+  return tone === 'warning' ? userMessageOrEmpty(text) : '';
+}
+
 export function readNotice(state: RendererState, reader: WorkbenchReader): string {
-  const { text, tone } = reader.message();
   const fault = standingFault(state);
   const offline = state.live.liveRunning && state.account.membershipState?.serverReachable === false;
   return (
     (fault && LIVE_NOTICES[fault]) ||
     (offline && LIVE_NOTICES.membershipOffline) ||
     state.lastSession.historySaveNotice ||
-    (tone === 'error' || tone === 'warning' ? userMessageOrEmpty(text) : '') ||
+    lineNotice(reader.message()) ||
     missingOutput(state, reader) ||
     (paymentsUiEnabled() ? reader.paymentSuccess() : '')
   );

@@ -6,6 +6,7 @@ import { attachListeners, on } from '../../dom/listeners.ts';
 import { shellElement, shellTextElement, type Child } from '../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import { userMessage } from '../../messages/user-message.ts';
 
 interface ActionDialog {
   readonly title: string;
@@ -77,7 +78,7 @@ export function openFormDialog(options: FormDialog): void {
   // The browser's own bubble for an empty field would be in the browser's language.
   form.noValidate = true;
   attachListeners([on(form, 'submit', submit)], (error) => {
-    setText(feedback, SHELL_TEXT.failed);
+    setText(feedback, userMessage(error, SHELL_TEXT.failed));
     onError(error);
   });
 }

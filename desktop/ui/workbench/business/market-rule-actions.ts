@@ -5,7 +5,9 @@ import { askConfirmation, askText } from '../../dom/questions.ts';
 import { joinParts } from '../lists/row-view.ts';
 import type { PanelPort, PanelPorts } from '../panel-ports.ts';
 
-export type RuleActionPorts = Pick<PanelPorts, 'host' | 'actions'> & PanelPort<'state', 'stores'>;
+export type RuleActionPorts = Pick<PanelPorts, 'host' | 'actions'> &
+  PanelPort<'state', 'stores'> &
+  PanelPort<'messages', 'showWorkbenchMessage'>;
 
 type Controls = Control | readonly Control[];
 
@@ -18,7 +20,7 @@ async function askTrimmed(question: string, preset = ''): Promise<string> {
 }
 
 export function createMarketRuleActions(
-  { host, state, actions }: RuleActionPorts,
+  { host, state, actions, messages }: RuleActionPorts,
   apply: (snapshot: MarketComplianceSnapshot) => void,
 ) {
   /** Call it before the first question, so that the host refuses a change which arrives while one is open. */
@@ -31,7 +33,8 @@ export function createMarketRuleActions(
         if (plan.canceled) return;
         if (!plan.valid) {
           const issues = plan.issues.slice(0, SHOWN_ISSUES).map(({ message }) => message);
-          throw new Error(joinParts(issues, '；') || '市场规则包预检未通过');
+          // Not the tone "error": these name the fields of the file, which the lookup would take for raw codes.
+          return messages.showWorkbenchMessage(joinParts(issues, '；') || '市场规则包预检未通过', 'warning');
         }
         const question = [
           `已完成“${plan.filename || '市场规则包'}”结构预检，共 ${plan.summary.total} 条草稿规则。`,

@@ -37,6 +37,11 @@ test('a blank reference approves nothing, the rollback takes the later import, a
   await page.waitForSelector('#runtime-message.error', { state: 'attached' });
   assert.deepEqual(host.calls('setMarketComplianceRuleStatus'), []);
 
+  const issues = [{ code: 'invalid-rule', message: '市场只允许 us/uk' }];
+  host.answer({ preflightMarketComplianceImport: () => ({ canceled: false, valid: false, issues }) as never });
+  await page.click('#market-compliance-import');
+  await message('市场只允许 us/uk');
+
   await page.click('#market-compliance-rollback');
   await answer('请输入回滚操作人', '小王');
   await answer('确认回滚');

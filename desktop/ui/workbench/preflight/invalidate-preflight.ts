@@ -5,6 +5,7 @@ import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'state', 'live' | 'probe' | 'service' | 'settings'> &
   Port<'account', 'collectSettings' | 'isTranslationServiceReady'> &
+  Port<'messages', 'withdrawFailure'> &
   Pick<WorkbenchForAccount, 'setReadiness' | 'renderSetupGuide'>;
 
 export function createInvalidatePreflight(ports: Ports): WorkbenchForAccount['invalidatePreflight'] {
@@ -21,6 +22,7 @@ export function createInvalidatePreflight(ports: Ports): WorkbenchForAccount['in
   }
 
   return function invalidatePreflight(options) {
+    if (!state.live.liveRunning) ports.messages.withdrawFailure();
     state.probe.forget(options);
     const known = state.settings.currentSettings && state.service.currentCredentialStatuses;
     if (known && !state.probe.preflightRunning && !state.live.liveRunning)

@@ -8,7 +8,8 @@ import { guideRatings } from './guide-ratings.ts';
 import { setCheckLine } from './readiness-card.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
-  Port<'state', 'account' | 'probe' | 'service' | 'settings'> &
+  Port<'state', 'account' | 'live' | 'probe' | 'service' | 'settings'> &
+  Port<'messages', 'withdrawFailure'> &
   Port<'account', 'collectSettings' | 'membershipAllowsStart' | 'isTranslationServiceReady' | 'microphoneCount'> & {
     preflightFingerprint(settings: Settings): string;
     showSettingsSection(section: SettingsSection): boolean;
@@ -20,7 +21,9 @@ const SECTION_OF_GROUP = [
   ['.audio-primary-fields, .device-row, .audio-output-advanced-group', 'audio'],
 ] as const;
 
-export function createSetupGuide({ elements, state, account, preflightFingerprint, showSettingsSection }: Ports) {
+export function createSetupGuide(ports: Ports) {
+  const { elements, state, account, preflightFingerprint, showSettingsSection } = ports;
+  let missingBefore = new Set<string>();
   const stepNamed = (step: string) => elements.setupGuideSteps.find(({ dataset }) => dataset.guideStep === step);
 
   function renderSetupGuide(): void {
@@ -41,11 +44,17 @@ export function createSetupGuide({ elements, state, account, preflightFingerprin
       microphoneCount: account.microphoneCount(),
       probePassed: lastProbePassedAt > 0 && lastProbeFingerprint === preflightFingerprint(settings),
     });
+    const missing = new Set(state.account.membershipState?.serverReachable === false ? ['network'] : []);
     for (const [step, [passed, text]] of Object.entries(steps)) {
+      if (!passed) missing.add(step);
       const line = stepNamed(step);
       if (line) setCheckLine(line, [passed ? 'passed' : 'failed', text]);
     }
     setText(elements.setupGuideProgress, progress);
+    // A start may have failed for what has just been made up for, such as a missing microphone.
+    const mended = [...missingBefore].some((step) => !missing.has(step));
+    if (mended && !state.live.liveRunning) ports.messages.withdrawFailure();
+    missingBefore = missing;
   }
 
   function openGuideTarget(button: HTMLElement): void {

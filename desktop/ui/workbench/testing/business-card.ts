@@ -7,7 +7,7 @@ export function atBusinessCard(page: Page) {
   return {
     row,
     press: (rowText: string, name: string) => row(rowText).getByRole('button', { name }).click(),
-    /** Waits for the message line, where most of the host's refusals show as the one generic text. */
+    /** Waits for the message line. */
     message: (hasText: string) => page.locator('#runtime-message', { hasText }).waitFor({ state: 'attached' }),
     /** Waits for the question that holds this text, and confirms it. */
     async answer(hasText: string, typed?: string): Promise<void> {

@@ -2,6 +2,7 @@
 import type { HostBridge } from '../src/shared/bridge/bridge-sides.ts';
 import type { Rectangle } from '../src/shared/geometry.ts';
 import { isCaptionRectangle, type OverlayPayload } from '../src/shared/host/overlay.ts';
+import { STARTED_MARK } from '../src/shared/host/started-mark.ts';
 import { CaptionReporter } from './caption/caption-reporter.ts';
 import { captionView } from './caption/caption-view.ts';
 import { elementById } from './dom/element-by-id.ts';
@@ -63,3 +64,4 @@ morvikHost.onOverlayPayload((payload) => {
 new ResizeObserver(() => reporter.report()).observe(caption);
 addEventListener('resize', () => reporter.reportEvenIfUnchanged());
 document.addEventListener('visibilitychange', () => reporter.reportEvenIfUnchanged());
+performance.mark(STARTED_MARK);

@@ -1,6 +1,6 @@
 // The yardstick for the main window's start-up: the same platform and the same kind of window, with an empty page.
 import type { Platform } from '../../desktop/src/platform/platform.ts';
-import { STARTED_MARK } from '../../desktop/ui/startup/bootstrap-renderer.ts';
+import { STARTED_MARK } from '../../desktop/src/shared/host/started-mark.ts';
 
 export async function start({ lifecycle, windows }: Platform): Promise<void> {
   await lifecycle.ready();

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
-import { STARTED_MARK } from '../../desktop/ui/startup/bootstrap-renderer.ts';
+import { STARTED_MARK } from '../../desktop/src/shared/host/started-mark.ts';
 import { declaredElements } from '../../desktop/ui/state/elements/element-table.ts';
 import { UI_ELEMENTS } from '../../desktop/ui/state/elements/ui-elements.ts';
 import { startTestStandIns } from '../../stand-ins/testing/test-stand-ins.ts';

@@ -1,7 +1,7 @@
 // The release check's own verdicts, with a few lines of script in place of the application.
 import assert from 'node:assert/strict';
-import { appendFileSync, readdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { appendFileSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../../src/base/testing/temporary-folder.ts';
 import { runStep, runSteps, verdictText, type Step } from './run-steps.ts';
@@ -52,15 +52,18 @@ test('a program that hangs fails at the deadline, and is ended', async (t) => {
 });
 
 test('a program that cannot start fails, an omitted step is not passed, and a changed program is noticed', async (t) => {
-  const workFolder = temporaryFolder(t);
-  const executable = join(workFolder, 'not-executable');
-  writeFileSync(executable, 'text');
+  const program = temporaryFolder(t);
+  const [executable, page] = [join(program, 'not-executable'), join(program, 'resources', 'page.js')];
+  mkdirSync(dirname(page));
+  for (const file of [executable, page]) writeFileSync(file, 'text');
   const steps: Step[] = [
     { name: 'start', run: ({ launch }) => launch({ args: [] }).passed('never.json') },
     { name: 'omitted', notRun: 'needs Windows' },
-    { name: 'tamper', run: async () => appendFileSync(executable, '!') },
+    { name: 'tamper', run: async () => appendFileSync(page, '!') },
   ];
-  const verdicts = await Array.fromAsync(runSteps(steps, { executable, workFolder, environment: {} }));
+  const verdicts = await Array.fromAsync(
+    runSteps(steps, { executable, workFolder: temporaryFolder(t), environment: {} }),
+  );
   assert.deepEqual(
     verdicts.map(({ result }) => result),
     ['FAILED', 'not run', 'passed', 'FAILED'],

@@ -1,6 +1,5 @@
 // Runs the steps of the release check against one program, and says what they showed and what they did not.
-import { existsSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { open, readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { digestFile } from '../../src/base/digest.ts';
 import { securityArtifactSnapshotsEqual } from '../../src/qa/security/candidate-process.ts';
@@ -49,10 +48,11 @@ export async function runStep(step: Step, candidate: Candidate): Promise<Verdict
   return { name, result: failed ? 'FAILED' : 'passed', remarks };
 }
 
-/** The executable, and Electron's archive where there is one. */
+/** Every file of the program: its pages and libraries lie beside the executable. */
 async function artifactSnapshot(executable: string) {
   const snapshot: Record<string, { path: string; sha256: string }> = {};
-  for (const path of [executable, join(dirname(executable), 'resources', 'app.asar')].filter(existsSync)) {
+  const entries = await readdir(dirname(executable), { recursive: true, withFileTypes: true });
+  for (const path of entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))) {
     await using file = await open(path);
     snapshot[path] = { path, sha256: (await digestFile(file)).sha256 };
   }
@@ -67,7 +67,10 @@ export async function* runSteps(steps: readonly Step[], candidate: Candidate): A
   yield {
     name: 'the program is the same after the check as before',
     result: unchanged ? 'passed' : 'FAILED',
-    remarks: Object.values(before).map(({ sha256 }) => `SHA-256 before: ${sha256}`),
+    remarks: [
+      `SHA-256 before: ${before[candidate.executable]?.sha256}`,
+      `${Object.keys(before).length} files were compared`,
+    ],
   };
 }
 

@@ -1,6 +1,8 @@
 // What the start-up smoke reads off the main page. It is built as a script of its own, which no page loads: the host
 // evaluates its text.
 
+import { STARTED_MARK } from '../../src/shared/host/started-mark.ts';
+
 const ANSWER_PREFIX = 'public-chat-answer-';
 
 const one = <Kind extends HTMLElement>(selector: string) => document.querySelector<Kind>(selector);
@@ -18,6 +20,8 @@ function answerFields(type: 'text' | 'hidden'): string[] {
 
 export function readProductUi() {
   return {
+    windowStarted: performance.getEntriesByName(STARTED_MARK).length > 0,
+    shellShown: exist('#shell-root button'),
     title: document.title,
     stylePanelHidden: one('#style-panel')?.classList.contains('hidden') ?? true,
     description: textIn('#product-description'),

@@ -1,6 +1,5 @@
 // Plays a fixture's sentences through the real speech queue without any sound, and notes how each item ended.
 import type { CandidateSoakFixture } from '../../src/shared/qa/candidate-soak.ts';
-import { isOneOf } from '../../src/shared/values.ts';
 import { SynchronizedSpeechQueue } from '../audio/speech-core/speech-queue.ts';
 import { candidateCueIndex } from './soak-measures.ts';
 
@@ -11,15 +10,24 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
   const enqueuedIds: string[] = [];
   const finishedIds: string[] = [];
   const droppedIds: string[] = [];
+  /** Items that the queue holds on to although they have ended. */
+  const keptIds: string[] = [];
   /** Only these can be dropped by the queue, so a step never looks at the hours of items before them. */
   const waitingIds = new Set<string>();
   let playing: { readonly id: string; remainingMs: number } | null = null;
   let maxPendingDepth = 0;
   let maxOutstandingItems = 0;
+  let stoodStill = false;
 
   const sentenceOf = (number: number) => sentences[number % sentences.length]!;
   const idFactory = () => `candidate-cue-${enqueuedIds.length}`;
   const queue = new SynchronizedSpeechQueue({ provider: 'local', maxPendingItems: QUEUE_CAPACITY, now, idFactory });
+
+  /** As the product does, so that a heap that grows shows a leak of the queue. */
+  function forget(id: string): void {
+    queue.forget(id);
+    if (queue.getItem(id)) keptIds.push(id);
+  }
 
   function enqueueNext(): void {
     const name = `${sentenceOf(enqueuedIds.length).id}-${enqueuedIds.length}`;
@@ -33,6 +41,7 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
       if (queue.getItem(id)?.state !== 'dropped') continue;
       waitingIds.delete(id);
       droppedIds.push(id);
+      forget(id);
     }
   }
 
@@ -51,6 +60,7 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
       listDropped();
       if (!playing) playNext();
       const { pendingItems } = queue.getSnapshot();
+      stoodStill ||= !playing && pendingItems > 0;
       maxPendingDepth = Math.max(maxPendingDepth, pendingItems);
       maxOutstandingItems = Math.max(maxOutstandingItems, pendingItems + (playing ? 1 : 0));
     },
@@ -60,6 +70,7 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
       playing.remainingMs -= passedMs;
       if (playing.remainingMs > 0) return;
       finishedIds.push(queue.finishPlayback(playing.id).id);
+      forget(playing.id);
       playing = null;
     },
 
@@ -71,9 +82,7 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
       listDropped();
 
       const { pendingItems, activeItemId } = queue.getSnapshot();
-      const listed = new Set([...finishedIds, ...cancelledIds, ...droppedIds]);
-      const hasEnded = (id: string) =>
-        listed.has(id) && isOneOf(queue.getItem(id)?.state, ['finished', 'failed', 'dropped']);
+      const ended = new Set([...finishedIds, ...cancelledIds, ...droppedIds]);
       const cancelledTerminalStates = cancelled.map(({ id, state, errorMessage }) => ({
         id,
         businessDisposition: 'cancelled',
@@ -89,7 +98,9 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
         maxOutstandingItems,
         terminalStates: { finishedIds, cancelledIds, droppedIds, cancelledTerminalStates },
       };
-      return { drained: pendingItems === 0 && !activeItemId && enqueuedIds.every(hasEnded), metrics };
+      const drained =
+        pendingItems === 0 && !activeItemId && keptIds.length === 0 && enqueuedIds.every((id) => ended.has(id));
+      return { drained, stoodStill, metrics };
     },
   };
 }

@@ -52,13 +52,18 @@ for (const [request, slowness, enqueued, finished, cancelled, dropped, maxPendin
     });
   });
 
-test('a queue that keeps its waiting items fails the run', async (t) => {
-  t.mock.method(SynchronizedSpeechQueue.prototype, 'dropPending', () => []);
-  assert.partialDeepStrictEqual(await soak(requestFor(1000)), {
-    checks: { queueDrainedAtStop: false, incompleteItemsNotPromotedToFinished: false },
-    outcome: 'FAIL',
+const faults = [
+  ['keeps its waiting items', 'dropPending', () => [], 'queueDrainedAtStop'],
+  ['never plays', 'dequeueForSynthesis', () => null, 'waitingSentencesPlayed'],
+  ['holds on to what has ended', 'forget', () => {}, 'queueDrainedAtStop'],
+] as const;
+for (const [what, method, broken, check] of faults)
+  test(`a queue that ${what} fails the run`, async (t) => {
+    t.mock.method(SynchronizedSpeechQueue.prototype, method, broken);
+    const { checks, outcome } = await soak(requestFor(1000));
+    assert.equal(checks[check], false);
+    assert.equal(outcome, 'FAIL');
   });
-});
 
 function modesOf(answer: object) {
   const submitted: object[] = [];

@@ -60,6 +60,7 @@ export async function runCandidateSpeechQueueSoak(request: CandidateSoakRenderer
   const startedAt = now();
   const elapsed = () => Math.max(0, now() - startedAt);
   const heap = watchHeap(readMemory);
+  const longestSentenceMs = Math.max(...fixture.sentences.map(({ audioDurationMs }) => audioDurationMs));
   const playback = createSimulatedPlayback(fixture, now);
   while (elapsed() < durationMs) {
     playback.beginStep(elapsed());
@@ -69,7 +70,7 @@ export async function runCandidateSpeechQueueSoak(request: CandidateSoakRenderer
     playback.endStep(elapsed() - before);
     heap.sample();
   }
-  const { drained, metrics } = playback.stop();
+  const { drained, stoodStill, metrics } = playback.stop();
   const rendererMemory = heap.finish();
   const actualElapsedMs = elapsed();
 
@@ -79,6 +80,7 @@ export async function runCandidateSpeechQueueSoak(request: CandidateSoakRenderer
     productionQueueUsed: true,
     queueBounded: metrics.maxPendingDepth <= QUEUE_CAPACITY,
     queueDrainedAtStop: drained,
+    waitingSentencesPlayed: !stoodStill && (metrics.finished > 0 || durationMs <= longestSentenceMs),
     incompleteItemsNotPromotedToFinished: metrics.finished + metrics.cancelled + metrics.dropped === metrics.enqueued,
     sentenceBoundaryOrderPreserved: risesStrictly(metrics.terminalStates.finishedIds.map(candidateCueIndex)),
     rendererMemoryCollected:

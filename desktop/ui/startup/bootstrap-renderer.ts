@@ -1,13 +1,11 @@
 // The start-up of the main window: it fetches the host's record, fills every panel from it and mounts the shell.
 import { waitAtMost } from '../../src/shared/async.ts';
 import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
+import { STARTED_MARK } from '../../src/shared/host/started-mark.ts';
 import { setHidden, setOptions, setText } from '../dom/update.ts';
 import { initialReadiness } from './initial-readiness.ts';
 import type { MainWindow } from './main-window.ts';
 import { showStartupFailure } from './startup-failure.ts';
-
-/** The page's performance mark at the end of a start-up that succeeded. */
-export const STARTED_MARK = 'window-started';
 
 /** The system's sound service can hang, and the device list then never comes. */
 const DEVICE_LIST_WAIT_MS = 10_000;

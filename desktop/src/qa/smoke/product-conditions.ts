@@ -10,6 +10,8 @@ const is =
     isDeepStrictEqual(value, wanted);
 
 const conditions: Readonly<Record<string, Condition>> = {
+  windowStarted: is(true),
+  shellShown: is(true),
   title: (title, appName) => title === appName,
   stylePanelHidden: is(false),
   presenterStyle: is('gentle'),

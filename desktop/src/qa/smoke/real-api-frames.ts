@@ -105,6 +105,11 @@ export function createFrameRecorder(isProviderEvent: (type: string) => boolean, 
       fail('千问真实服务返回厂商错误');
     },
 
+    /** Every chunk sent after an early close is lost, though nothing reports that. */
+    socketClosed(): void {
+      if (!heard.sessionFinished) fail('千问真实服务提前断开连接');
+    },
+
     socketFailed(): void {
       if (!errors.includes(SOCKET_FAILED)) fail(SOCKET_FAILED);
     },

@@ -136,6 +136,7 @@ const refusals: [string, Scene][] = [
   ],
   ['千问真实服务返回错误', { faults: [{ kind: 'error' }] }],
   ['无法识别的协议帧', { faults: [{ kind: 'frame', frame: '[]' }] }],
+  ['提前断开连接', { faults: [{ kind: 'drop' }] }],
   ['未收到可复核的千问翻译事件', { recording: Buffer.alloc(3200) }],
 ];
 for (const [failure, scene] of refusals)

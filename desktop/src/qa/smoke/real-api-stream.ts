@@ -38,10 +38,14 @@ export function openProxyStream(proxyBaseUrl: string, context: MemoryLayer, port
   socket.once('open', () => send('session.update', { session: sessionFor(context) }));
   socket.on('message', (data: Buffer) => frames.receive(data.toString()));
   socket.on('error', frames.socketFailed);
+  socket.on('close', frames.socketClosed);
 
   return {
     frames,
-    close: () => socket.close(),
+    close(): void {
+      socket.off('close', frames.socketClosed);
+      socket.close();
+    },
 
     async waitUntilReady(): Promise<void> {
       const failure = (await answer(frames.readiness)) ?? '等待 Qwen session.updated 超时';

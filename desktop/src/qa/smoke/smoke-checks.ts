@@ -30,7 +30,7 @@ const fontSizeKept = ({ settings }: SmokeFindings) =>
 
 const checks: Readonly<Record<string, (findings: SmokeFindings) => boolean>> = {
   mainWindowLoaded: ({ mainWindowExists }) => mainWindowExists,
-  overlayWindowLoaded: ({ overlayWindowExists }) => overlayWindowExists,
+  overlayWindowLoaded: ({ overlayWindowExists, overlay }) => overlayWindowExists && overlay.started,
   overlayTransparent: ({ overlay }) => overlay.transparent && overlay.background.includes('rgba(0, 0, 0, 0)'),
   singleInstanceLock: ({ holdMs, logText }) =>
     holdMs === 0 || Boolean(logText?.includes('app.second-instance-blocked')),

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { withDeadline } from '../../shared/async.ts';
 import type { Settings } from '../../shared/host/settings.ts';
+import { STARTED_MARK } from '../../shared/host/started-mark.ts';
 import { sleep } from '../../shared/timers.ts';
 import { asRecord, type PlainRecord } from '../../shared/values.ts';
 import { pageFailure } from '../modes/watched-pages.ts';
@@ -13,6 +14,7 @@ export const TEST_RENDERING = 'embedded memory smoke';
 const PAGE_LIMIT_MS = 60_000;
 const DRAW_PAUSE_MS = 80;
 const DRAW_LIMIT_MS = 10_000;
+const STARTED_SCRIPT = `performance.getEntriesByName('${STARTED_MARK}').length > 0`;
 const BACKGROUND_SCRIPT =
   "[document.documentElement, document.body].map((element) => getComputedStyle(element).backgroundColor).join('|')";
 
@@ -33,13 +35,14 @@ export function readOverlay(ports: StartupSmokePorts) {
     await ports.waitForLoad(ports.mainWindow());
     const overlay = await ports.waitForLoad(ports.overlayWindow());
     return {
+      started: (await overlay.evaluate(STARTED_SCRIPT)) === true,
       transparent: overlay.options.transparent === true,
       background: String(await overlay.evaluate(BACKGROUND_SCRIPT)),
     };
   });
 }
 
-/** A slow machine draws the saved style late, so the page is read again until it has. The last reading counts. */
+/** A slow machine starts the page and draws the saved style late, so it is read until then. The last reading counts. */
 export function readProductUi(ports: StartupSmokePorts): Promise<PlainRecord> {
   return watchingPages(ports, async () => {
     const script = await readFile(ports.productUiScript, 'utf8');
@@ -47,7 +50,8 @@ export function readProductUi(ports: StartupSmokePorts): Promise<PlainRecord> {
     for (let waitedMs = 0; ; waitedMs += DRAW_PAUSE_MS) {
       await sleep(DRAW_PAUSE_MS, ports.timers);
       const productUi = asRecord(await main.evaluate(script));
-      if (productUi.presenterStyle === TEST_STYLE || waitedMs >= DRAW_LIMIT_MS) return productUi;
+      const isReady = productUi.windowStarted === true && productUi.presenterStyle === TEST_STYLE;
+      if (isReady || waitedMs >= DRAW_LIMIT_MS) return productUi;
     }
   });
 }

@@ -41,8 +41,9 @@ async function startSmoke(t: TestContext, { holdMs = 0, userData = temporaryFold
   skipShortPauses(run.clock);
   const { services } = await run.start();
   const main = run.platform.window('main')!;
-  main.answerScript = () => ({ presenterStyle: 'gentle' });
-  run.platform.window('overlay')!.answerScript = () => 'rgba(0, 0, 0, 0)|rgba(0, 0, 0, 0)';
+  main.answerScript = () => ({ windowStarted: true, presenterStyle: 'gentle' });
+  run.platform.window('overlay')!.answerScript = (script) =>
+    script.includes('getComputedStyle') ? 'rgba(0, 0, 0, 0)|rgba(0, 0, 0, 0)' : true;
   return {
     ...run,
     services,
@@ -83,8 +84,9 @@ test('reads a slow page again until it shows the style, but not for ever', async
   ] as const) {
     const { main, evidence } = await startSmoke(t);
     let readings = 0;
-    main.answerScript = () => ({ presenterStyle: ++readings < drawnAtReading ? 'natural' : 'gentle' });
-    assert.deepEqual((await evidence()).productUi, { presenterStyle });
+    const read = (style: string) => ({ windowStarted: true, presenterStyle: style });
+    main.answerScript = () => read(++readings < drawnAtReading ? 'natural' : 'gentle');
+    assert.deepEqual((await evidence()).productUi, read(presenterStyle));
   }
 });
 

@@ -14,7 +14,7 @@ import {
   placeOrder,
   selling,
 } from './shop-orders.ts';
-import { DAY_MS, PLANS, type ShopRefund } from './shop.ts';
+import { DAY_MS, PLAN_DAYS, type ShopRefund } from './shop.ts';
 import type { Account } from './state.ts';
 
 const refundsOf = (account: Account, { state }: Call) =>
@@ -29,9 +29,9 @@ function refundPreview(account: Account, call: Call) {
   if (status !== 'PAID' || paidAt === null || !('plan_code' in goods)) refuse('REFUND_UNAVAILABLE', 409);
   if (refundsOf(account, call).some((refund) => refund.order_id === id && refund.status === 'PENDING'))
     refuse('REFUND_ALREADY_OPEN', 409);
-  const { amountFen, days } = PLANS[goods.plan_code];
+  const days = PLAN_DAYS[goods.plan_code];
   const usedDays = Math.min(days, Math.floor(Math.max(0, call.now - paidAt) / DAY_MS) + 1);
-  return { order_id: id, used_days: usedDays, amount_fen: Math.floor((amountFen * (days - usedDays)) / days) };
+  return { order_id: id, used_days: usedDays, amount_fen: Math.floor((goods.amount_fen * (days - usedDays)) / days) };
 }
 
 function contractView(account: Account, { state: { shop } }: Call) {
@@ -61,7 +61,7 @@ export const moneyRoutes: Routes = {
     plans: (call.state.shop.open ? PLAN_CODES : []).map((code) => ({
       code,
       available: true,
-      amount_fen: PLANS[code].amountFen,
+      amount_fen: call.state.shop.pricesFen[code],
     })),
     payment_providers: offeredProviders(call),
     agreement_url: documentAddress(call, 'membership'),
@@ -72,7 +72,8 @@ export const moneyRoutes: Routes = {
     const { plan_code, agreement_accepted } = call.body;
     if (!isOneOf(plan_code, PLAN_CODES)) refuse('PLAN_NOT_FOUND', 404);
     if (agreement_accepted !== true) refuse('AGREEMENT_REQUIRED');
-    return placeOrder({ plan_code }, 'AGREEMENT_VERSION_MISMATCH', account, call);
+    const goods = { plan_code, amount_fen: call.state.shop.pricesFen[plan_code] };
+    return placeOrder(goods, 'AGREEMENT_VERSION_MISMATCH', account, call);
   }),
 
   'GET orders': member((account, call) => ({

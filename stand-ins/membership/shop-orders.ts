@@ -1,10 +1,9 @@
 // What the orders of memberships and of top-ups have in common: placing, finding, showing, and the payment page.
-import { isDeepStrictEqual } from 'node:util';
 import { PRIVACY_VERSION } from '../../desktop/src/shared/host/agreements.ts';
 import { PAYMENT_PROVIDERS } from '../../desktop/src/shared/membership/membership-money-types.ts';
 import { isOneOf, textOf } from '../../desktop/src/shared/values.ts';
 import { isoTime, member, newId, newToken, refuse, type Call } from './routes.ts';
-import { PLANS, type Goods, type ShopOrder } from './shop.ts';
+import { refundedMicro, type Goods, type ShopOrder } from './shop.ts';
 import type { Account } from './state.ts';
 
 const PAYABLE_MS = 15 * 60_000;
@@ -31,12 +30,13 @@ export function orderOf(kind: Kind, account: Account, call: Call): ShopOrder {
   return ordersOf(kind, account, call).find(({ id }) => id === wanted) ?? refuse('ORDER_NOT_FOUND', 404);
 }
 
-export function orderView({ id, status, goods, expiresAt, paymentProvider, qrContent }: ShopOrder) {
+export function orderView(order: ShopOrder) {
+  const { id, status, goods, expiresAt, paymentProvider, qrContent } = order;
   return {
     id,
     status,
     ...goods,
-    ...('plan_code' in goods && { amount_fen: PLANS[goods.plan_code].amountFen }),
+    ...('amount_micro' in goods && { refunded_micro: refundedMicro(order) }),
     expires_at: isoTime(expiresAt),
     payment_provider: paymentProvider,
     qr_content: status === 'PENDING' ? qrContent : null,
@@ -49,25 +49,26 @@ export function placeOrder(goods: Goods, outdatedTerms: string, account: Account
   const clientRequestId = textOf(body.client_request_id);
   if (!clientRequestId || !isOneOf(paymentProvider, PAYMENT_PROVIDERS)) refuse('INVALID_REQUEST');
   if ((paymentProvider === 'ALIPAY') !== (body.payment_scene === 'PAGE')) refuse('INVALID_REQUEST');
+  const wish = JSON.stringify([paymentProvider, body.plan_code, body.amount_micro]);
   const known = state.shop.orders.find(
     (order) => order.accountId === account.id && order.clientRequestId === clientRequestId,
   );
   if (known) {
-    const same = known.paymentProvider === paymentProvider && isDeepStrictEqual(known.goods, goods);
-    return same ? orderView(known) : refuse('ORDER_IDEMPOTENCY_CONFLICT', 409);
+    return known.wish === wish ? orderView(known) : refuse('ORDER_IDEMPOTENCY_CONFLICT', 409);
   }
   if (body.agreement_version !== PRIVACY_VERSION) refuse(outdatedTerms, 409);
   const order: ShopOrder = {
     id: newId('order'),
     accountId: account.id,
     clientRequestId,
+    wish,
     goods,
     paymentProvider,
     expiresAt: now + PAYABLE_MS,
     status: 'PENDING',
     qrContent: paymentProvider === 'WECHAT' ? `weixin://wxpay/bizpayurl?pr=${newId('stand-in')}` : null,
     paidAt: null,
-    refundedMicro: 0,
+    refunds: {},
   };
   state.shop.orders.push(order);
   return orderView(order);

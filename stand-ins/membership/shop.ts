@@ -3,24 +3,26 @@ import type { Account, StoredState } from './state.ts';
 
 export const DAY_MS = 86_400_000;
 
-export const PLANS = {
-  MONTHLY: { amountFen: 9900, days: 30 },
-  ANNUAL: { amountFen: 99_900, days: 365 },
-} as const;
+export const PLAN_DAYS = { MONTHLY: 30, ANNUAL: 365 } as const;
 
-export type Goods = { readonly plan_code: keyof typeof PLANS } | { readonly amount_micro: number };
+export type Goods =
+  | { readonly plan_code: keyof typeof PLAN_DAYS; readonly amount_fen: number }
+  | { readonly amount_micro: number };
 
 export interface ShopOrder {
   readonly id: string;
   readonly accountId: string;
   readonly clientRequestId: string;
+  /** What was asked for. A request id stands for one wish only. */
+  readonly wish: string;
   readonly goods: Goods;
   readonly paymentProvider: string;
   readonly expiresAt: number;
   status: 'PENDING' | 'EXPIRED' | 'PAID' | 'REFUNDED';
   qrContent: string | null;
   paidAt: number | null;
-  refundedMicro: number;
+  /** Of a top-up, by request id. It is refunded at once. */
+  readonly refunds: Record<string, { readonly amount_micro: number; readonly view: object }>;
 }
 
 export interface ShopRefund {
@@ -38,10 +40,14 @@ export interface Shop {
   open: boolean;
   /** Where the pages for paying and signing are said to be. Nothing answers there. */
   pageOrigin: string;
+  /** What a new order costs. */
+  readonly pricesFen: Record<keyof typeof PLAN_DAYS, number>;
+  /** Is added to each new top-up. */
+  bonusMicro: number;
   /** A top-up is then refunded only as a whole. */
   fullRefundsOnly: boolean;
   readonly orders: ShopOrder[];
-  /** Of memberships. A top-up is refunded at once, and leaves an entry. */
+  /** Of memberships. */
   readonly refunds: ShopRefund[];
   readonly entries: { accountId: string; at: string; kind: 'TOPUP' | 'USAGE' | 'REFUND'; amount_micro: number }[];
   /** By account id. */
@@ -50,8 +56,13 @@ export interface Shop {
 
 export function closedShop(): Shop {
   const records = { orders: [], refunds: [], entries: [], contracts: {} };
-  return { open: false, pageOrigin: 'https://openapi.alipay.com', fullRefundsOnly: false, ...records };
+  const pricesFen = { MONTHLY: 9900, ANNUAL: 99_900 };
+  const pageOrigin = 'https://openapi.alipay.com';
+  return { open: false, pageOrigin, pricesFen, bonusMicro: 0, fullRefundsOnly: false, ...records };
 }
+
+export const refundedMicro = ({ refunds }: ShopOrder) =>
+  Object.values(refunds).reduce((sum, { amount_micro }) => sum + amount_micro, 0);
 
 export function bookEntry(
   { shop }: StoredState,
@@ -83,7 +94,7 @@ export function payOrder(state: StoredState, orderId: string, now = Date.now()):
   const { membership } = account;
   const from = Math.max(now, membership.ends_at ? Date.parse(membership.ends_at) : now);
   membership.status = 'ACTIVE';
-  membership.ends_at = new Date(from + PLANS[order.goods.plan_code].days * DAY_MS).toISOString();
+  membership.ends_at = new Date(from + PLAN_DAYS[order.goods.plan_code] * DAY_MS).toISOString();
 }
 
 export function expireOrder(state: StoredState, orderId: string): void {

@@ -20,8 +20,9 @@ import { createSessionFile, loadInstallId, type SignIn } from './account/session
 import { createLeases } from './lease.ts';
 import { createOrders } from './money/orders.ts';
 import { createPaymentTickets } from './money/payment-tickets.ts';
-import { createTopupIntents } from './money/topup-intents.ts';
 import { createWallet } from './money/wallet.ts';
+import { createWishFile } from './money/wish-file.ts';
+import { createWishes } from './money/wishes.ts';
 import { createPlatformClient } from './platform-route/client.ts';
 import { read } from './readers.ts';
 import { serviceAddress } from './service/address.ts';
@@ -81,6 +82,14 @@ export function createMembershipClient(options: MembershipClientOptions) {
   });
   const leases = createLeases({ ask, timers, now, markAccount, emit, endDirectSession });
   const compliance = createCompliance(ask);
+  const wishes = createWishes({
+    ask,
+    now,
+    markAccount,
+    wishFile: createWishFile(options.topupIntentFilePath, options.codec),
+    accountKey: () => (signIn ? accountKey(`${signIn.accountId} ${baseUrl}`) : ''),
+    assertAgreements: compliance.assertAgreements,
+  });
 
   function snapshot(): MembershipSnapshot {
     const graceUntil = leases.graceUntil();
@@ -188,15 +197,9 @@ export function createMembershipClient(options: MembershipClientOptions) {
     ...createAccount({ ask, snapshot, onCancelled: () => loseSignIn('account-cancelled', 'ACCOUNT_CANCELLED') }),
     ...createTickets(ask),
     ...createSupportReports({ ask, markAccount, isSignedIn: () => signIn !== null }),
-    ...createOrders(ask),
+    ...createOrders(ask, wishes),
     ...createPaymentTickets(ask, now),
-    ...createWallet({
-      ask,
-      markAccount,
-      intents: createTopupIntents(options.topupIntentFilePath, options.codec),
-      intentKey: () => (signIn ? accountKey(`${signIn.accountId} ${baseUrl}`) : ''),
-      assertAgreements: compliance.assertAgreements,
-    }),
+    ...createWallet(ask, wishes),
     ...createPlatformClient({
       ask,
       leases,

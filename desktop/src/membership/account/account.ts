@@ -1,4 +1,5 @@
 // Registration, verification codes and the member's profile.
+import { MEMBERSHIP_NOTICES } from '../../shared/membership/membership-notices.ts';
 import {
   VERIFICATION_CHANNELS,
   VERIFICATION_PURPOSES,
@@ -14,6 +15,7 @@ import {
 import { VERIFICATION_CODE, VERIFICATION_TARGETS } from '../../shared/membership/verification-rules.ts';
 import { flag, matching, oneOf, optional, record, text, trimmed, where } from '../../shared/readers.ts';
 import { read, reply } from '../readers.ts';
+import { isAnswerLost } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import * as replies from '../service/replies.ts';
 import { acceptedAgreements } from './compliance.ts';
@@ -99,7 +101,13 @@ export function createAccount({ ask, snapshot, onCancelled }: AccountOptions) {
       ask('POST account/email', replies.profile, { body: read(emailBinding, input) }),
 
     async cancelAccount(input: unknown) {
-      const outcome = await ask('POST account/cancel', replies.cancellation, { body: read(cancellation, input) });
+      const body = read(cancellation, input);
+      const outcome = await ask('POST account/cancel', replies.cancellation, { body }).catch(async (error: unknown) => {
+        if (!isAnswerLost(error)) throw error;
+        // An account that is closed already refuses this request too, and that ends the sign-in.
+        await ask('GET membership/status', replies.membership).catch(() => {});
+        throw new Error(MEMBERSHIP_NOTICES.cancellationUnconfirmed, { cause: error });
+      });
       if (outcome.cancelled) await onCancelled();
       return { ...snapshot(), cancellation: outcome };
     },

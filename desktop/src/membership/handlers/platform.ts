@@ -25,6 +25,7 @@ export function createPlatformHandlers(services: MembershipServices) {
     getHostedStatus: platformSessions.getHostedStatus,
     hostedWallet: client.hostedWallet,
     getMembershipPlans: client.getPlans,
+    createMembershipOrder: client.createOrder,
     listMembershipOrders: client.listOrders,
     getMembershipOrder: client.getOrder,
     refreshMembershipOrder: client.refreshOrder,
@@ -43,11 +44,6 @@ export function createPlatformHandlers(services: MembershipServices) {
 
     getComplianceResource: (action, input) =>
       action === 'autoRenew' && input != null ? changeAutoRenew(pages, input) : client.compliance.resource(action),
-
-    async createMembershipOrder(request) {
-      await client.compliance.assertAgreements();
-      return client.createOrder(request);
-    },
 
     openMembershipAgreement: async () =>
       openAfterConfirmation(services, AGREEMENT, (await client.getPlans()).agreementUrl),

@@ -35,7 +35,7 @@ export const refundOfOrder = (orderId: string) => where(refund, (given) => given
 /** Alipay is paid on its own page, WeChat by a code. */
 export const paymentSceneOf = (provider: PaymentProvider) => (provider === 'ALIPAY' ? 'PAGE' : undefined);
 
-function hasSoundCode({ paymentProvider, qrContent }: PayableOrder): boolean {
+export function hasSoundCode({ paymentProvider, qrContent }: PayableOrder): boolean {
   return qrContent === null || (paymentProvider === 'WECHAT' && qrContent.startsWith('weixin://wxpay/'));
 }
 

@@ -1,5 +1,4 @@
 // Plans, orders and refunds of the membership.
-import { randomUUID } from 'node:crypto';
 import {
   PLAN_CODES,
   type CreatedOrder,
@@ -9,18 +8,7 @@ import {
   type RefundPreview,
   type RefundRequest,
 } from '../../shared/membership/membership-money-types.ts';
-import {
-  flag,
-  identifier,
-  list,
-  oneOf,
-  optional,
-  record,
-  text,
-  webAddress,
-  where,
-  whole,
-} from '../../shared/readers.ts';
+import { flag, identifier, list, oneOf, record, text, webAddress, where, whole } from '../../shared/readers.ts';
 import { asRecord } from '../../shared/values.ts';
 import { read, reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
@@ -35,6 +23,7 @@ import {
   refundOfOrder,
   requireSoundCode,
 } from './money-replies.ts';
+import type { Wishes } from './wishes.ts';
 
 const planCode = oneOf(PLAN_CODES);
 
@@ -45,12 +34,7 @@ const planCatalog = reply<PlanCatalog>({
   agreementVersion: text(80),
 });
 
-const orderRequest = record({
-  planCode,
-  paymentProvider,
-  agreementVersion: text(80),
-  clientRequestId: optional(identifier, undefined),
-});
+const orderRequest = record({ planCode, paymentProvider, agreementVersion: text(80) });
 
 const order = reply<Order>({ ...payableFields, planCode, amountFen });
 
@@ -61,7 +45,7 @@ const orderPath = (id: unknown) => `orders/${read(identifier, id, 'ORDER_NOT_FOU
 const refundPath = (id: unknown) => `refunds/${read(identifier, id, 'REFUND_NOT_FOUND')}`;
 const refundWithId = (id: unknown) => where(refund, (given) => given.id === id);
 
-export function createOrders(ask: Ask) {
+export function createOrders(ask: Ask, wishes: Wishes) {
   async function askOrder(route: Parameters<Ask>[0], orderId: unknown): Promise<Order> {
     return requireSoundCode(
       await ask(
@@ -76,14 +60,15 @@ export function createOrders(ask: Ask) {
 
     async createOrder(input: unknown): Promise<CreatedOrder> {
       if (asRecord(input).agreementAccepted !== true) throw failure('AGREEMENT_REQUIRED');
-      const { clientRequestId = randomUUID(), ...choice } = read(orderRequest, input);
-      const paymentScene = paymentSceneOf(choice.paymentProvider);
-      const body = { ...choice, paymentScene, agreementAccepted: true, clientRequestId };
-      const chosen = where(
-        order,
-        (given) => given.planCode === choice.planCode && given.paymentProvider === choice.paymentProvider,
-      );
-      const created = requireSoundCode(await ask('POST orders', chosen, { body }));
+      const choice = read(orderRequest, input);
+      const { reply: created, clientRequestId } = await wishes.placeOrder({
+        route: 'POST orders',
+        request: { ...choice, paymentScene: paymentSceneOf(choice.paymentProvider), agreementAccepted: true },
+        reader: where(
+          order,
+          (given) => given.planCode === choice.planCode && given.paymentProvider === choice.paymentProvider,
+        ),
+      });
       return { order: created, qrContent: created.qrContent, clientRequestId };
     },
 

@@ -1,7 +1,10 @@
 // The wallet's actions: its balance and records, top-ups, and their refunds.
 import { errorCode } from '../../shared/errors.ts';
 import {
+  MICRO_PER_FEN,
   WALLET_ENTRY_KINDS,
+  type TopupOrder,
+  type TopupRequest,
   type Wallet,
   type WalletAction,
   type WalletErrorCode,
@@ -11,6 +14,7 @@ import {
   type WalletReply,
   type WalletResult,
 } from '../../shared/membership/membership-money-types.ts';
+import { MEMBERSHIP_NOTICES } from '../../shared/membership/membership-notices.ts';
 import {
   identifier,
   list,
@@ -25,9 +29,18 @@ import {
 } from '../../shared/readers.ts';
 import { isOneOf } from '../../shared/values.ts';
 import { read, reply } from '../readers.ts';
-import { amountFen, dropUnsoundCode, paymentProvider, refundOfOrder, requireSoundCode } from './money-replies.ts';
-import { topupRequest } from './topup-intents.ts';
-import { createTopups, topupOrder, type TopupOptions } from './topups.ts';
+import { isAnswerLost, MembershipClientError } from '../service/errors.ts';
+import type { Ask } from '../service/http.ts';
+import {
+  amountFen,
+  dropUnsoundCode,
+  payableFields,
+  paymentProvider,
+  paymentSceneOf,
+  refundOfOrder,
+  requireSoundCode,
+} from './money-replies.ts';
+import type { Wishes } from './wishes.ts';
 
 const signedMicro = whole(Number.MIN_SAFE_INTEGER);
 
@@ -39,38 +52,60 @@ const wallet = reply<Wallet>({
   paymentProviders: optional(list(paymentProvider, 2), []),
 });
 
+const topupOrder = reply<TopupOrder>({
+  ...payableFields,
+  amountMicro: whole(1),
+  refundedMicro: optional(whole(), 0),
+});
+
 const records = reply<WalletRecords>({
   orders: list((value) => dropUnsoundCode(topupOrder(value)), 50),
   entries: list(reply({ at: time, kind: oneOf(WALLET_ENTRY_KINDS), amountMicro: signedMicro }), 100),
 });
 
+const topupRequest = record<TopupRequest>({
+  amountMicro: where(whole(1), (micro) => micro % MICRO_PER_FEN === 0),
+  paymentProvider,
+  agreementVersion: text(80),
+});
 const orderRequest = record({ orderId: identifier });
-const refundRequest = record<WalletRefundRequest>({ orderId: identifier, amountMicro: whole(1) });
+const refundFields = { orderId: identifier, amountMicro: whole(1) };
+const previewRequest = record<WalletRefundRequest>(refundFields);
+const refundRequest = record({ ...refundFields, refundedMicro: optional(whole(), 0) });
 const refundPreview = reply<WalletRefundPreview>({ orderId: identifier, amountMicro: whole(), amountFen });
 
-const REFUND_ERRORS = ['RECHARGE_REFUND_FULL_REQUIRED', 'REFUND_ACTIVE_SESSION'] as const;
+const REFUND_ERRORS = ['RECHARGE_REFUND_FULL_REQUIRED', 'REFUND_ACTIVE_SESSION', 'MODEL_REFUND_BELOW_CENT'] as const;
 
 /** Only the text of a thrown error crosses the bridge. These the window must tell apart, so they go as a reply. */
 const ANSWERED_ERRORS: Partial<Record<WalletAction, readonly WalletErrorCode[]>> = {
-  createOrder: [
-    'ORDER_NOT_PAYABLE',
-    'RECHARGE_POLICY_CHANGED',
-    'TOPUP_INTENT_UNRESOLVED',
-    'TOPUP_INTENT_STORAGE_UNAVAILABLE',
-  ],
+  createOrder: ['ORDER_NOT_PAYABLE', 'RECHARGE_POLICY_CHANGED', 'TOPUP_INTENT_STORAGE_UNAVAILABLE'],
   previewRefund: REFUND_ERRORS,
   requestRefund: REFUND_ERRORS,
 };
 
-export function createWallet(options: TopupOptions) {
-  const { ask } = options;
-  const topups = createTopups(options);
+/** It would take the balance and pay nothing back. */
+function refuseBelowCent(fen: number): void {
+  if (fen < 1) throw new MembershipClientError('MODEL_REFUND_BELOW_CENT');
+}
 
+export function createWallet(ask: Ask, wishes: Wishes) {
   const actions: { readonly [Action in WalletAction]: (input?: unknown) => Promise<WalletResult<Action>> } = {
     wallet: () => ask('GET wallet', wallet),
     records: () => ask('GET wallet/records', records),
-    pendingTopup: topups.pendingTopup,
-    createOrder: (input) => topups.createOrder(read(topupRequest, input)),
+
+    async createOrder(input) {
+      const request = read(topupRequest, input);
+      const answer = await wishes.placeOrder({
+        route: 'POST wallet/orders',
+        request: { ...request, paymentScene: paymentSceneOf(request.paymentProvider) },
+        // The service may add a bonus to the amount.
+        reader: where(
+          topupOrder,
+          (given) => given.amountMicro >= request.amountMicro && given.paymentProvider === request.paymentProvider,
+        ),
+      });
+      return answer.reply;
+    },
 
     async getOrder(input) {
       const { orderId } = read(orderRequest, input);
@@ -82,18 +117,22 @@ export function createWallet(options: TopupOptions) {
       );
     },
 
-    previewRefund(input) {
-      const body = read(refundRequest, input);
-      return ask(
-        'POST wallet/refunds/preview',
-        where(refundPreview, ({ orderId }) => orderId === body.orderId),
-        { body },
-      );
+    async previewRefund(input) {
+      const body = read(previewRequest, input);
+      const ownPreview = where(refundPreview, ({ orderId }) => orderId === body.orderId);
+      const preview = await ask('POST wallet/refunds/preview', ownPreview, { body });
+      refuseBelowCent(preview.amountFen);
+      return preview;
     },
 
-    requestRefund(input) {
-      const body = read(refundRequest, input);
-      return ask('POST wallet/refunds', refundOfOrder(body.orderId), { body });
+    async requestRefund(input) {
+      const { refundedMicro, ...request } = read(refundRequest, input);
+      refuseBelowCent(request.amountMicro / MICRO_PER_FEN);
+      const reader = refundOfOrder(request.orderId);
+      const wish = { route: 'POST wallet/refunds', request, occasion: refundedMicro, reader } as const;
+      return wishes.carryOut(wish).catch((error: unknown) => {
+        throw isAnswerLost(error) ? new Error(MEMBERSHIP_NOTICES.refundUnconfirmed, { cause: error }) : error;
+      });
     },
   };
   const walletAction = oneOf(Object.keys(actions) as WalletAction[]);

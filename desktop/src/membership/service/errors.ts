@@ -1,4 +1,5 @@
 // The error with which every operation of the membership client fails.
+import { errorCode } from '../../shared/errors.ts';
 import { membershipErrorText, type MembershipErrorCode } from '../../shared/membership/membership-errors.ts';
 
 interface Refusal {
@@ -27,4 +28,9 @@ export class MembershipClientError extends Error {
 /** Creates the error for a failure that the client detects itself. Every such code has a text in the table. */
 export function failure(code: MembershipErrorCode): MembershipClientError {
   return new MembershipClientError(code);
+}
+
+/** Whether the service may have done what it was asked: there was no answer, or none that can be read. */
+export function isAnswerLost(error: unknown): boolean {
+  return ['MEMBERSHIP_UNREACHABLE', 'MEMBERSHIP_RESPONSE_INVALID'].includes(errorCode(error));
 }

@@ -24,8 +24,6 @@ export interface OrderRequest {
   readonly paymentProvider: PaymentProvider;
   readonly agreementVersion: string;
   readonly agreementAccepted: true;
-  /** The same id never makes a second order. */
-  readonly clientRequestId?: string;
 }
 
 export interface PayableOrder {
@@ -101,6 +99,7 @@ export interface TopupRequest {
 
 export interface TopupOrder extends PayableOrder {
   readonly amountMicro: number;
+  readonly refundedMicro: number;
 }
 
 export interface WalletEntry {
@@ -127,11 +126,10 @@ interface WalletActions {
   wallet(): Wallet;
   createOrder(input: TopupRequest): TopupOrder;
   previewRefund(input: WalletRefundRequest): WalletRefundPreview;
-  requestRefund(input: WalletRefundRequest): Refund;
+  /** `refundedMicro` is what the order shows as refunded so far. It tells a repeated request from a further refund. */
+  requestRefund(input: WalletRefundRequest & Pick<TopupOrder, 'refundedMicro'>): Refund;
   getOrder(input: { readonly orderId: string }): TopupOrder;
   records(): WalletRecords;
-  /** The request that has had no definite answer yet. */
-  pendingTopup(): TopupRequest | null;
 }
 
 export type WalletAction = keyof WalletActions;
@@ -141,9 +139,9 @@ export type WalletResult<Action extends WalletAction> = ReturnType<WalletActions
 export type WalletErrorCode =
   | 'ORDER_NOT_PAYABLE'
   | 'RECHARGE_POLICY_CHANGED'
-  | 'TOPUP_INTENT_UNRESOLVED'
   | 'TOPUP_INTENT_STORAGE_UNAVAILABLE'
   | 'RECHARGE_REFUND_FULL_REQUIRED'
-  | 'REFUND_ACTIVE_SESSION';
+  | 'REFUND_ACTIVE_SESSION'
+  | 'MODEL_REFUND_BELOW_CENT';
 
 export type WalletReply = WalletResult<WalletAction> | { readonly walletError: WalletErrorCode };

@@ -58,6 +58,7 @@ export function createCompliance({ host, elements, state, messages, service, agr
     complianceResources,
     listeners: [
       opens(elements.membershipComplaintOpen, complianceResources.complaint),
+      opens(elements.membershipCancelProgressOpen, complianceResources.cancellation),
       opens(elements.membershipPrivacyRequestOpen, complianceResources.privacyRequest),
     ],
   };

@@ -18,6 +18,9 @@ export function microOfYuan(typed: string, decimals: 2 | 6): number | null {
   return Number(yuan + fraction.padEnd(MICRO_DIGITS, '0')) || null;
 }
 
+/** What `microOfYuan` takes, for an amount that it has refused. */
+export const amountRule = (decimals: 2 | 6) => `请输入大于 0、小于 10 亿元的金额，最多保留 ${decimals} 位小数。`;
+
 /** For an amount of zero or more: two decimals, and more only where it has them. */
 export function yuanDigits(micro: number): string {
   const digits = String(micro).padStart(MICRO_DIGITS + 1, '0');

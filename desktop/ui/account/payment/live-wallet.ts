@@ -13,7 +13,11 @@ export function createLiveWallet({ state: { live }, shell }: Pick<AccountPorts, 
     },
 
     handleDirectWallet(wallet: DirectWalletStatus): void {
+      const previous = live.liveWallet;
       if (!live.keepLiveWallet(wallet)) return;
+      // A reminder about the old balance. Whoever has paid, and on whichever device, it is no longer true.
+      if (previous && BigInt(wallet.sessionBalanceMicro) > BigInt(previous.sessionBalanceMicro))
+        live.keepWalletReminder(null);
       const reminder = walletReminderTracker.next(wallet);
       if (reminder) {
         live.keepWalletReminder(reminder);

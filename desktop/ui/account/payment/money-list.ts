@@ -16,7 +16,8 @@ export interface MoneyRecord {
 
 function recordRow(first: MoneyRecord): Row<MoneyRecord> {
   let { action } = first;
-  const [title, detail] = [shellElement('span', 'money-row-title'), shellElement('small', 'tf-ellipsis')];
+  const title = shellElement('span', 'money-row-title');
+  const detail = setAttributes(shellElement('small', 'tf-ellipsis'), { translate: 'no' });
   const [status, amount] = [shellElement('span', 'tf-tag'), shellElement('span', 'money-row-amount')];
   const button = shellButton('', () => action && action.run(button), 'text');
   const main = shellElement('div', 'membership-record-main', title, detail);

@@ -8,6 +8,8 @@ export interface MoneyPorts
     Pick<MembershipHub, 'applyMembershipState'>,
     Pick<SettingsPanels, 'currentPriceItems'> {
   readonly complianceResources: Pick<ComplianceResources, 'pricing'>;
-  /** Reads the membership again after money has moved. Never rejects. */
+  /** Reads the membership again after money has moved, until an answer comes. Never rejects. */
   refreshMembership(): Promise<void>;
+  /** Says for a while, in every view, what became of a payment. */
+  announcePayment(text: string): void;
 }

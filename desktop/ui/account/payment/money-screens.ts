@@ -1,36 +1,67 @@
 // Puts together the screens that sell and refund. Those that this release does not show are not even created.
+import { Generation } from '../../../src/shared/generation.ts';
+import { LatestLifetime, runAfter } from '../../dom/lifetime.ts';
+import { setTextOrHide } from '../../dom/update.ts';
 import { monthlyPurchaseEnabled, paymentsUiEnabled } from '../../state/payment-flags.ts';
+import { dayText } from '../date-text.ts';
 import { markAccount } from '../panel-action.ts';
 import type { MoneyPorts } from './money-ports.ts';
 import { createOrderHistory } from './purchase/order-history.ts';
 import { createPurchasePanel } from './purchase/purchase-panel.ts';
+import { readUntilAnswered } from './read-until-answered.ts';
 import { createWalletScreens } from './wallet/wallet-screens.ts';
 
-export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership'>) {
+/** The shell's banner has no close button for it. */
+const PAYMENT_SHOWN_MS = 10_000;
+
+export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' | 'announcePayment'>) {
   const { account } = given.state;
-  const ports: MoneyPorts = { ...given, refreshMembership };
+  const { paymentSuccess } = given.elements;
+  const ports: MoneyPorts = { ...given, refreshMembership, announcePayment };
   const wallet = paymentsUiEnabled() ? createWalletScreens(ports) : null;
   const history = paymentsUiEnabled() ? createOrderHistory(ports) : null;
   // Always, because it also reads the plans.
-  const purchase = createPurchasePanel(ports, membershipPaid);
+  const purchase = createPurchasePanel(ports, () => void membershipPaid());
+  const reads = new Generation();
+  const announcements = new LatestLifetime();
   let accountId: string | null = null;
 
   async function refreshMembership(): Promise<void> {
-    const mark = markAccount(account);
-    // The host reports the failure as an event, and refreshes again by itself.
-    const snapshot = await ports.host.refreshMembership().catch(() => null);
-    if (snapshot && mark.isCurrent()) ports.applyMembershipState(snapshot);
+    const [latest, signedIn] = [reads.advance(), markAccount(account)];
+    const mark = { isCurrent: () => latest.isCurrent() && signedIn.isCurrent() };
+    // The host reports each failure as an event.
+    const snapshot = await readUntilAnswered(() => ports.host.refreshMembership(), mark);
+    if (!snapshot) return;
+    account.expectMembership(false);
+    ports.applyMembershipState(snapshot);
   }
 
-  function membershipPaid(): void {
-    void refreshMembership();
+  function showPayment(text: string): void {
+    setTextOrHide(paymentSuccess, text);
+    const signal = announcements.renew();
+    if (text) runAfter(PAYMENT_SHOWN_MS, () => showPayment(''), { signal });
+  }
+
+  function announcePayment(text: string): void {
+    ports.messages.showWorkbenchMessage(text, 'success');
+    showPayment(text);
+  }
+
+  async function membershipPaid(): Promise<void> {
+    announcePayment('已收到付款，正在更新会员状态…');
+    account.expectMembership(true);
+    if (account.membershipState) ports.applyMembershipState(account.membershipState);
     void history?.loadOrdersAndRefunds();
+    await refreshMembership();
+    const { status, endsAt } = account.membershipState?.membership ?? {};
+    if (status === 'ACTIVE' && endsAt) announcePayment(`已收到付款，会员有效期至 ${dayText(endsAt)}。`);
   }
 
   /** Compares for itself, because the start-up's snapshot is no change of account for the other panels. */
   function followAccount(): void {
     if (account.signedInAccountId === accountId) return;
     accountId = account.signedInAccountId;
+    showPayment('');
     purchase.reset();
     history?.reset();
     wallet?.setAccount(accountId);
@@ -45,8 +76,10 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership'>)
     /** After every membership snapshot, and when the state of the agreements changes. */
     followMembership(): void {
       followAccount();
-      purchase.renderPurchaseControls();
       wallet?.renderPaymentHeader();
+      if (accountId === null) return;
+      if (monthlyPurchaseEnabled()) purchase.followOrders();
+      wallet?.followOrders();
       void wallet?.refreshHostedWallet();
     },
 

@@ -1,5 +1,7 @@
 // The form with which a member cancels the account for good.
+import { errorMessage } from '../../../src/shared/errors.ts';
 import { Generation } from '../../../src/shared/generation.ts';
+import { MEMBERSHIP_NOTICES } from '../../../src/shared/membership/membership-notices.ts';
 import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { on } from '../../dom/listeners.ts';
 import { setHidden, setValue } from '../../dom/update.ts';
@@ -72,7 +74,11 @@ export function createCancellationForm(ports: CancellationPorts) {
     const mark = fillings.mark();
     const action = { mark, line, controls: elements.membershipCancelSubmit, failureText: '账号注销未完成，请重试。' };
     await runPanelAction(action, async () => {
-      const { cancellation, ...snapshot } = await host.cancelMembershipAccount(request);
+      const { cancellation, ...snapshot } = await host.cancelMembershipAccount(request).catch((error: unknown) => {
+        // Its code may be used up, and a second try would then look refused.
+        if (mark.isCurrent() && errorMessage(error) === MEMBERSHIP_NOTICES.cancellationUnconfirmed) code.forget();
+        throw error;
+      });
       // A completed cancellation has signed the window out already, by its event; the mark is stale then.
       const signedOutByIt = cancellation.cancelled && account.signedInAccountId === null;
       if (!mark.isCurrent() && !signedOutByIt) return;

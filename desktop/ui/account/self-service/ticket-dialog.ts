@@ -9,11 +9,17 @@ import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText } from '../../dom/update.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { AccountPorts } from '../account-panel-types.ts';
+import { askOrFind } from '../ask-or-find.ts';
 import { minuteText } from '../date-text.ts';
 import { createMarkupDialog } from '../markup-dialog.ts';
 import { markAccount, markLifetime, runPanelAction, type Fresh } from '../panel-action.ts';
 import { chosenImages, clearChosenImages, showChosenImages, uploadTicketImages } from './ticket-images.ts';
 import { bodyProblem, CATEGORY_LABELS, isClosed, ticketStatusLabel } from './ticket-view.ts';
+
+interface Texts {
+  readonly done: string;
+  readonly failure: string;
+}
 
 interface TicketDialogPorts extends Pick<AccountPorts, 'host' | 'elements' | 'state'> {
   /** Never rejects. */
@@ -77,33 +83,49 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
     return runPanelAction({ mark: dialog.mark(), line, failureText: '工单详情读取失败。' }, (fresh) => load(id, fresh));
   }
 
-  /** The list follows the change even when the dialog was closed meanwhile. */
-  function change(request: () => Promise<Ticket>, doneText: string, failureText: string): Promise<void> {
+  /**
+   * The list follows the change even when the dialog was closed meanwhile. `isDone` tells whether a ticket has the change,
+   * because an earlier try, or this one, may have arrived although its answer was lost.
+   */
+  function change({ id }: Ticket, request: () => Promise<Ticket>, isDone: (ticket: Ticket) => boolean, texts: Texts) {
+    const findChanged = async () => {
+      const ticket = await host.getMembershipTicket(id);
+      return isDone(ticket) ? ticket : undefined;
+    };
+    const send = () => askOrFind(async () => (await findChanged()) ?? request(), findChanged);
     const account = markAccount(state.account);
     const reloadList = () => void (account.isCurrent() && loadTickets());
-    return runPanelAction({ mark: dialog.mark(), line, controls: replyControls, failureText }, async (fresh) => {
-      draw(await fresh(request().finally(reloadList)));
+    const action = { mark: dialog.mark(), line, controls: replyControls, failureText: texts.failure };
+    return runPanelAction(action, async (fresh) => {
+      draw(await fresh(send().finally(reloadList)));
       replyField.value = '';
-      writeMessage(line, doneText, 'success');
+      writeMessage(line, texts.done, 'success');
       elements.membershipTicketMessages.lastElementChild?.scrollIntoView({ block: 'nearest' });
     });
   }
 
-  async function reply({ id: ticketId }: Ticket): Promise<void> {
+  async function reply(ticket: Ticket): Promise<void> {
     const body = replyField.value.trim();
     const problem = bodyProblem(body);
     if (problem) return writeMessage(line, problem, 'warning');
-    await change(() => host.replyMembershipTicket({ ticketId, body }), '回复已发送。', '工单回复失败。');
+    const isSent = ({ messages }: Ticket) =>
+      messages.slice(ticket.messages.length).some((message) => message.author === 'member' && message.body === body);
+    const request = () => host.replyMembershipTicket({ ticketId: ticket.id, body });
+    await change(ticket, request, isSent, { done: '回复已发送。', failure: '工单回复失败。' });
   }
 
-  async function closeTicket({ id }: Ticket): Promise<void> {
+  async function closeTicket(ticket: Ticket): Promise<void> {
     if (await askConfirmation('关闭后不能再回复这个工单。确定关闭吗？', question.renew()))
-      await change(() => host.closeMembershipTicket(id), '工单已关闭。', '工单关闭失败。');
+      await change(ticket, () => host.closeMembershipTicket(ticket.id), isClosed, {
+        done: '工单已关闭。',
+        failure: '工单关闭失败。',
+      });
   }
 
   async function addImages({ id, attachments }: Ticket): Promise<void> {
     if (!imageField.files?.length) return writeMessage(line, '请先选择要上传的图片。', 'warning');
-    const upload = { host, account: markAccount(state.account), failureText: '请稍后重试' };
+    const account = markAccount(state.account);
+    const upload = { host, account, attached: attachments.length, failureText: '请稍后重试' };
     const failureText = '图片已处理，但工单详情刷新失败。';
     await runPanelAction({ mark: dialog.mark(), line, controls: imageControls, failureText }, async (fresh) => {
       const failure = await fresh(uploadTicketImages(id, chosenImages(imageField, attachments.length), upload));

@@ -8,6 +8,7 @@ import { TICKET_LIMITS } from '../../../src/shared/membership/ticket-limits.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { setAttributes } from '../../dom/update.ts';
 import { errorText } from '../../messages/user-message.ts';
+import { askOrFind } from '../ask-or-find.ts';
 
 /** Throws before anything is sent when the ticket has no room for all of them. */
 export function chosenImages(input: HTMLInputElement, attachedAlready = 0): File[] {
@@ -28,9 +29,11 @@ export function clearChosenImages(input: HTMLInputElement): void {
 }
 
 interface Upload {
-  readonly host: Pick<HostBridge, 'uploadMembershipTicketAttachment'>;
+  readonly host: Pick<HostBridge, 'uploadMembershipTicketAttachment' | 'getMembershipTicket'>;
   /** Nothing more is sent once it is stale. */
   readonly account: Mark;
+  /** How many pictures the ticket has already. */
+  readonly attached: number;
   readonly failureText: string;
 }
 
@@ -43,7 +46,11 @@ export async function uploadTicketImages(ticketId: string, files: readonly File[
         throw new Error(ERROR_MESSAGES.TICKET_ATTACHMENT_INVALID);
       const bytes = new Uint8Array(await file.arrayBuffer());
       if (!upload.account.isCurrent()) throw new Error(ERROR_MESSAGES.MEMBERSHIP_REQUEST_STALE);
-      await upload.host.uploadMembershipTicketAttachment({ ticketId, mediaType, bytes });
+      const { host, attached } = upload;
+      await askOrFind(
+        () => host.uploadMembershipTicketAttachment({ ticketId, mediaType, bytes }),
+        async () => (await host.getMembershipTicket(ticketId)).attachments[attached + uploaded],
+      );
     } catch (error) {
       // The user-message lookup keeps exactly this prefix.
       return `已上传 ${uploaded}/${files.length} 张图片，其余图片失败：${errorText(error, upload.failureText)}`;

@@ -1,6 +1,6 @@
 // The member's support tickets: the form for a new one, and the list.
 import { Generation } from '../../../src/shared/generation.ts';
-import { TICKET_CATEGORIES, type Ticket } from '../../../src/shared/membership/membership-types.ts';
+import { TICKET_CATEGORIES, type Ticket, type TicketRequest } from '../../../src/shared/membership/membership-types.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { whileBusy } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
@@ -10,6 +10,7 @@ import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { AccountPorts } from '../account-panel-types.ts';
+import { askOrFind } from '../ask-or-find.ts';
 import { minuteText } from '../date-text.ts';
 import { markAccount, runPanelAction } from '../panel-action.ts';
 import { createTicketDialog } from './ticket-dialog.ts';
@@ -22,11 +23,31 @@ export function createTicketSection(ports: Pick<AccountPorts, 'host' | 'elements
   const { membershipTicketSummary: summary, membershipTicketRefresh: refresh } = elements;
   const { membershipTicketBody: bodyField, membershipTicketImages: imageField } = elements;
   const loads = new Generation();
+  /** A ticket whose answer has not come. `known` are the ids of those before it. */
+  let attempt: { readonly body: string; readonly known: readonly string[] } | null = null;
   const dialog = createTicketDialog({ ...ports, loadTickets });
   const list = createKeyedList<Ticket>(elements.membershipTicketList, {
     keyOf: ({ id }) => id,
     createRow: (ticket) => ticketRow(ticket, () => void dialog.openTicket(ticket.id)),
   });
+
+  /**
+   * A ticket has no request id. So the list shows whether an earlier try with this text has arrived, before it is sent
+   * again, and after a failure.
+   */
+  async function sendTicket(request: TicketRequest): Promise<Ticket> {
+    const listed = await host.listMembershipTickets();
+    if (attempt?.body !== request.body) attempt = { body: request.body, known: listed.map(({ id }) => id) };
+    const { known } = attempt;
+    const findIn = (tickets: readonly Ticket[]) =>
+      tickets.find(({ id, messages }) => !known.includes(id) && messages[0]?.body === request.body);
+    const sent = await askOrFind(
+      async () => findIn(listed) ?? host.createMembershipTicket(request),
+      async () => findIn(await host.listMembershipTickets()),
+    );
+    attempt = null;
+    return sent;
+  }
 
   /** A failure goes into the summary, so that it cannot replace the outcome of a submission. */
   function loadTickets(): Promise<void> {
@@ -49,9 +70,9 @@ export function createTicketSection(ports: Pick<AccountPorts, 'host' | 'elements
     await runPanelAction({ mark, line, controls, failureText: '工单提交失败。' }, async (fresh) => {
       const files = chosenImages(imageField);
       const request = { category, body, ...(relatedOrderId && { relatedOrderId }) };
-      const { id, ticketNo } = await fresh(host.createMembershipTicket(request));
+      const { id, ticketNo } = await fresh(sendTicket(request));
       elements.membershipTicketForm.reset();
-      const upload = { host, account: mark, failureText: '请打开工单后重试' };
+      const upload = { host, account: mark, attached: 0, failureText: '请打开工单后重试' };
       const failure = await fresh(uploadTicketImages(id, files, upload));
       if (failure) writeMessage(line, `工单已提交；${failure}`, 'error');
       else writeMessage(line, `工单 ${ticketNo} 已提交，客服的回复会显示在工单里。`, 'success');
@@ -62,6 +83,7 @@ export function createTicketSection(ports: Pick<AccountPorts, 'host' | 'elements
   return {
     reset(): void {
       loads.advance();
+      attempt = null;
       dialog.close();
       details.open = false;
       elements.membershipTicketForm.reset();

@@ -6,6 +6,8 @@ const ATTRIBUTES = ['placeholder', 'title', 'aria-label'];
 
 /** They hold the member's own data, texts of the service, or product documents. */
 const NEVER_REWRITTEN = [
+  // For numbers of orders and tickets, which are letters by chance.
+  '[translate="no"]',
   'input',
   'textarea',
   '#membership-ticket-list .membership-record-main small',

@@ -22,6 +22,7 @@ export class AccountRecord {
   /** Part of the materials panel's key, so that it drops what it read for an earlier sign-in. */
   materialsAccountGeneration = 0;
   readonly #pageGeneration = new Generation();
+  #membershipExpected = false;
 
   /** Null while signed out. */
   get signedInAccountId(): string | null {
@@ -63,12 +64,19 @@ export class AccountRecord {
 
   /** Resets nothing, which is right for the start-up's snapshot. Later ones go through `keepMembership` of the state. */
   keepSnapshot(snapshot: MembershipSnapshot): void {
-    this.membershipState = snapshot;
+    const unknown = this.#membershipExpected && snapshot.membership?.status !== 'ACTIVE';
+    this.membershipState = unknown ? { ...snapshot, membership: null } : snapshot;
+  }
+
+  /** It is paid for, so until the next snapshot is read, one without an active membership says too much. */
+  expectMembership(expected: boolean): void {
+    this.#membershipExpected = expected;
   }
 
   /** Makes every page context stale. */
   forgetAccount(): void {
     this.#pageGeneration.advance();
+    this.#membershipExpected = false;
     this.agreementState = 'pending';
     this.membershipProfile = null;
     this.walletSnapshot = null;

@@ -1,12 +1,13 @@
 // Shows the order that is being paid: its code or the button for its page, the time left, and the outcome.
 import type { Mark } from '../../../../src/shared/generation.ts';
 import type { PayableOrder } from '../../../../src/shared/membership/membership-money-types.ts';
+import { LatestLifetime, runEvery } from '../../../dom/lifetime.ts';
 import { on } from '../../../dom/listeners.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { errorText } from '../../../messages/user-message.ts';
 import { writeOwnMessage } from '../../../state/message-line.ts';
 import { runMoneyAction } from '../money-action.ts';
-import { createOrderFollower, type FollowerOptions } from './order-follower.ts';
+import type { OrderFollower } from './order-follower.ts';
 import { orderStatusTag, orderView } from './order-view.ts';
 import { drawPaymentCode, type QrOptions } from './payment-code.ts';
 
@@ -16,15 +17,23 @@ export interface OrderCardParts extends Readonly<
   readonly code: HTMLImageElement;
   readonly pay: HTMLButtonElement;
   readonly refresh: HTMLButtonElement;
+  /** Leaves an order that still waits. */
+  readonly startOver: HTMLButtonElement;
   /** For the outcome of the two buttons. */
   readonly line: HTMLElement;
 }
 
-interface CardOptions<Kind> extends Omit<FollowerOptions<Kind>, 'draw'> {
-  readonly qr: QrOptions;
-  titleOf(order: Kind): string;
-  refreshOrder(orderId: string): Promise<Kind>;
+/** How the host is asked about one kind of order, and how such an order is named. */
+export interface OrderKind<Order extends PayableOrder> {
+  readonly follower: OrderFollower<Order>;
+  titleOf(order: Order): string;
+  refreshOrder(orderId: string): Promise<Order>;
   openPage(orderId: string): Promise<unknown>;
+}
+
+interface CardOptions<Order extends PayableOrder> extends OrderKind<Order> {
+  readonly qr: QrOptions;
+  readonly signal?: AbortSignal;
   /** After each draw. */
   drawn(): void;
 }
@@ -32,11 +41,17 @@ interface CardOptions<Kind> extends Omit<FollowerOptions<Kind>, 'draw'> {
 const NO_RESULT = '暂时查不到付款结果，请稍后再查；已经付款的不要重复支付。';
 const NO_PAGE = '付款页面未能打开，请检查默认浏览器后重试。';
 
-export function createOrderCard<Kind extends PayableOrder>(parts: OrderCardParts, options: CardOptions<Kind>) {
+export function createOrderCard<Order extends PayableOrder>(parts: OrderCardParts, options: CardOptions<Order>) {
   const { line } = parts;
-  const follower = createOrderFollower({ ...options, draw });
+  const { follower } = options;
+  const showings = new LatestLifetime(options.signal);
+  let shownId = '';
+  /** Stands before the advice while the order can be paid. */
+  let notice = '';
   let drawnCode = '';
   let drawnState = '';
+
+  const current = () => follower.find(shownId)?.order;
 
   function drawCode(content: string): void {
     setHidden(parts.code, !content);
@@ -46,29 +61,32 @@ export function createOrderCard<Kind extends PayableOrder>(parts: OrderCardParts
     else parts.code.removeAttribute('src');
   }
 
-  function drawOrder(order: Kind, trouble: unknown): void {
+  function drawOrder(order: Order, trouble: unknown): void {
     const view = orderView(order, Date.now());
     const { label, good } = orderStatusTag(order);
+    const warning = order.status === 'PENDING' ? notice : '';
     setText(parts.title, options.titleOf(order));
     setText(setAttributes(parts.status, { 'data-active': good }), label);
     writeOwnMessage(
       parts.advice,
-      trouble ? errorText(trouble, NO_RESULT) : view.advice,
-      trouble ? 'warning' : 'normal',
+      trouble ? errorText(trouble, NO_RESULT) : warning + view.advice,
+      trouble || warning ? 'warning' : 'normal',
     );
     setTextOrHide(parts.countdown, view.countdown);
     setHidden(parts.pay, !view.paysOnPage);
     setHidden(parts.refresh, view.settled);
+    setHidden(parts.startOver, order.status !== 'PENDING');
     drawCode(view.code);
   }
 
-  function draw(order: Kind | null, trouble: unknown): void {
-    const state = order ? `${order.id} ${order.status}` : '';
+  function draw(): void {
+    const shown = follower.find(shownId);
+    const state = shown ? `${shownId} ${shown.order.status}` : '';
     // "Not paid yet" must not stay beside a paid order.
     if (state !== drawnState) writeOwnMessage(line, '');
     drawnState = state;
-    setHidden(parts.card, !order);
-    if (order) drawOrder(order, trouble);
+    setHidden(parts.card, !shown);
+    if (shown) drawOrder(shown.order, shown.trouble);
     else drawCode('');
     options.drawn();
   }
@@ -76,7 +94,7 @@ export function createOrderCard<Kind extends PayableOrder>(parts: OrderCardParts
   /** The row of a button that acts on the shown order. Its outcome is dropped once the order or its status has changed. */
   function onPress(button: HTMLButtonElement, failureText: string, work: (orderId: string) => Promise<string>) {
     return on(button, 'click', async () => {
-      const id = follower.current()?.id;
+      const id = current()?.id;
       if (!id) return;
       const pressedState = drawnState;
       const mark: Mark = { isCurrent: () => drawnState === pressedState };
@@ -86,8 +104,27 @@ export function createOrderCard<Kind extends PayableOrder>(parts: OrderCardParts
     });
   }
 
+  follower.watch(draw, options.signal);
+
   return {
-    ...follower,
+    current,
+
+    show(order: Order, warning = ''): void {
+      shownId = order.id;
+      notice = warning;
+      follower.take(order);
+      // For the time left.
+      runEvery(1000, draw, { signal: showings.renew() });
+      draw();
+      parts.card.scrollIntoView({ block: 'nearest' });
+    },
+
+    clear(): void {
+      showings.end();
+      shownId = '';
+      draw();
+    },
+
     listeners: [
       onPress(parts.pay, NO_PAGE, async (id) => {
         await options.openPage(id);

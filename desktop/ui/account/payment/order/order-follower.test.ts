@@ -2,84 +2,102 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PayableOrder } from '../../../../src/shared/membership/membership-money-types.ts';
 import { ManualClock } from '../../../../src/shared/testing/manual-clock.ts';
-import { createOrderFollower, POLL_MS } from './order-follower.ts';
+import { createOrderFollower, LATE_PAYMENT_MS, POLL_MS } from './order-follower.ts';
 
-const order = (status: PayableOrder['status'], id = 'order-a'): PayableOrder => ({
+const START = Date.UTC(2026, 10, 1);
+const at = (ms: number) => new Date(START + ms).toISOString();
+
+const order = (status: PayableOrder['status'], id = 'order-a', expiresAt: string | null = null): PayableOrder => ({
   id,
   status,
-  expiresAt: null,
+  expiresAt,
   paymentProvider: 'WECHAT',
   qrContent: null,
 });
 
-/** Follows a waiting order, whose first poll is under way. */
-async function following() {
-  const clock = new ManualClock();
-  const lifetime = new AbortController();
-  const polls: PromiseWithResolvers<PayableOrder>[] = [];
+/** Follows what `listed` names. The test answers each poll. */
+async function following(...listed: PayableOrder[]) {
+  const clock = new ManualClock(START);
+  const polls: (PromiseWithResolvers<PayableOrder> & { id: string })[] = [];
   const paid: string[] = [];
-  const drawn = { status: '', trouble: null as unknown };
   const follower = createOrderFollower<PayableOrder>({
     timers: clock,
-    signal: lifetime.signal,
-    fetchOrder() {
-      polls.push(Promise.withResolvers());
+    now: clock.now,
+    listOrders: async () => listed,
+    fetchOrder(id) {
+      polls.push({ id, ...Promise.withResolvers<PayableOrder>() });
       return polls.at(-1)!.promise;
     },
-    draw: (shown, trouble) => Object.assign(drawn, { status: shown?.status, trouble }),
     paid: ({ id }) => paid.push(id),
   });
-  follower.follow(order('PENDING'));
+  await follower.readOrders();
   await clock.advance(POLL_MS);
-  return { clock, lifetime, polls, paid, drawn, follower };
+  return { clock, polls, paid, follower, shown: () => follower.find('order-a') };
 }
 
-test('the next poll waits for the last answer, and a failed one is shown until the next succeeds', async () => {
-  const { clock, polls, drawn } = await following();
+test('every order that can still be paid is followed, and no other', async () => {
+  const { polls } = await following(
+    order('PENDING', 'waiting'),
+    order('EXPIRED', 'just-expired', at(-60_000)),
+    order('EXPIRED', 'long-expired', at(-LATE_PAYMENT_MS)),
+    order('CLOSED', 'without-expiry'),
+    order('PAYMENT_CREATE_FAILED', 'failed'),
+    order('PAID', 'paid'),
+  );
+  assert.deepEqual(
+    polls.map(({ id }) => id),
+    ['waiting', 'just-expired'],
+  );
+});
+
+test('the next poll waits for the last answer, and a failure stands until the next success', async () => {
+  const { clock, polls, shown } = await following(order('PENDING'));
   await clock.advance(10 * POLL_MS);
   polls[0]!.reject('offline');
   await clock.advance(POLL_MS - 1);
   assert.equal(polls.length, 1);
-  assert.equal(drawn.trouble, 'offline');
+  assert.equal(shown()?.trouble, 'offline');
   await clock.advance(1);
-  polls[1]!.resolve(order('EXPIRED'));
+  polls[1]!.resolve(order('PENDING'));
   await clock.advance(0);
-  assert.deepEqual(drawn, { status: 'EXPIRED', trouble: null });
+  assert.equal(shown()?.trouble, null);
+});
+
+test('an order that ends unpaid is followed for some minutes more, and a payment then still counts', async () => {
+  const { clock, polls, paid } = await following(order('PENDING'));
+  polls[0]!.resolve(order('EXPIRED'));
+  await clock.advance(POLL_MS);
+  polls[1]!.resolve(order('EXPIRED'));
+  await clock.advance(LATE_PAYMENT_MS - 2 * POLL_MS);
+  polls[2]!.resolve(order('PAID'));
+  await clock.advance(0);
+  assert.deepEqual(paid, ['order-a']);
   assert.equal(clock.pendingTimers, 0);
+
+  const unpaid = await following(order('PENDING'));
+  unpaid.polls[0]!.resolve(order('EXPIRED'));
+  await unpaid.clock.advance(LATE_PAYMENT_MS);
+  unpaid.polls[1]!.resolve(order('EXPIRED'));
+  await unpaid.clock.advance(POLL_MS);
+  assert.equal(unpaid.clock.pendingTimers, 0);
 });
 
 test('a paid order never goes back, and is reported once', async () => {
-  const { clock, polls, paid, drawn, follower } = await following();
+  const { clock, polls, paid, follower, shown } = await following(order('PENDING'));
   follower.take(order('PAID'));
   polls[0]!.resolve(order('PENDING'));
-  for (const late of ['PENDING', 'PAID', 'EXPIRED'] as const) follower.follow(order(late));
-  assert.equal(drawn.status, 'PAID');
-  follower.clear();
-  follower.follow(order('PENDING'));
-  await clock.advance(POLL_MS);
-  assert.equal(drawn.status, 'PAID');
+  await clock.advance(0);
+  for (const late of ['PENDING', 'PAID', 'EXPIRED'] as const) follower.take(order(late));
+  assert.equal(shown()?.order.status, 'PAID');
   assert.deepEqual(paid, ['order-a']);
+});
+
+test('after a change of account, a late answer is dropped and no timer is left', async () => {
+  const { clock, polls, paid, follower, shown } = await following(order('PENDING'));
+  follower.reset();
+  polls[0]!.resolve(order('PAID'));
+  await clock.advance(0);
+  assert.deepEqual(paid, []);
+  assert.equal(shown(), undefined);
   assert.equal(clock.pendingTimers, 0);
 });
-
-test('a payment counts after the expiry, but not that of another order', async () => {
-  const { clock, polls, paid, drawn, follower } = await following();
-  polls[0]!.resolve(order('PAID', 'order-b'));
-  await clock.advance(0);
-  assert.equal(drawn.status, 'PENDING');
-  follower.take(order('EXPIRED'));
-  follower.take(order('PAID'));
-  assert.deepEqual(paid, ['order-a']);
-});
-
-for (const end of ['clear', 'abort'])
-  test(`after ${end}, a late answer is dropped and no timer is left`, async () => {
-    const { clock, lifetime, polls, paid, follower } = await following();
-    if (end === 'clear') follower.clear();
-    else lifetime.abort();
-    polls[0]!.resolve(order('PAID'));
-    follower.take(order('PAID'));
-    await clock.advance(0);
-    assert.deepEqual(paid, []);
-    assert.equal(clock.pendingTimers, 0);
-  });

@@ -1,75 +1,117 @@
-// Follows one order until it is paid or over. Its answers may come late, twice or out of order.
+// Follows every unpaid order of the signed-in account, shown or not. Answers may come late, twice or out of order.
 import type { PayableOrder } from '../../../../src/shared/membership/membership-money-types.ts';
-import type { Timers } from '../../../../src/shared/timers.ts';
-import { LatestLifetime, runAfter, runEvery } from '../../../dom/lifetime.ts';
+import { steadyNow, type Timers } from '../../../../src/shared/timers.ts';
+import { LatestLifetime, runAfter, whenEnded } from '../../../dom/lifetime.ts';
 import { orderStatusAdvance } from './order-status.ts';
 
 export const POLL_MS = 3000;
+/** A payment can arrive after the order has ended. */
+export const LATE_PAYMENT_MS = 600_000;
 
-export interface FollowerOptions<Kind> {
-  fetchOrder(orderId: string): Promise<Kind>;
-  /** At every change, and each second while the order waits. `trouble` is the failure of the last poll, or null. */
-  draw(order: Kind | null, trouble: unknown): void;
+interface FollowerOptions<Order> {
+  listOrders(): Promise<readonly Order[]>;
+  fetchOrder(orderId: string): Promise<Order>;
   /** Once for each order. */
-  paid(order: Kind): void;
-  /** Nothing is polled, drawn or reported after its end. */
-  readonly signal?: AbortSignal;
+  paid(order: Order): void;
   readonly timers?: Timers;
+  now?(): number;
 }
 
-export function createOrderFollower<Kind extends PayableOrder>(options: FollowerOptions<Kind>) {
-  const { timers } = options;
-  const waiting = new LatestLifetime(options.signal);
-  const paidOrders = new Map<string, Kind>();
-  let shown: Kind | null = null;
-  let trouble: unknown = null;
+interface Followed<Order> {
+  readonly order: Order;
+  readonly until: number;
+  /** The failure of the last poll, or null. */
+  trouble: unknown;
+}
 
-  const draw = () => options.draw(shown, trouble);
+export type OrderFollower<Order extends PayableOrder> = ReturnType<typeof createOrderFollower<Order>>;
 
-  /** For any answer about the shown order. One about another order, or an older one, is dropped. */
-  function take(fetched: Kind): void {
-    if (options.signal?.aborted || fetched.id !== shown?.id || !orderStatusAdvance(shown, fetched)) return;
-    shown = fetched;
-    trouble = null;
-    if (fetched.status !== 'PENDING') waiting.end();
-    draw();
-    if (fetched.status !== 'PAID' || paidOrders.has(fetched.id)) return;
-    paidOrders.set(fetched.id, fetched);
-    options.paid(fetched);
+export function createOrderFollower<Order extends PayableOrder>(options: FollowerOptions<Order>) {
+  const { timers, now = steadyNow } = options;
+  const followed = new Map<string, Followed<Order>>();
+  const watchers = new Set<() => void>();
+  const accounts = new LatestLifetime();
+  let signal = accounts.renew();
+  let listed = false;
+  let polling = false;
+
+  function endOfFollowing(order: Order, known?: Followed<Order>): number {
+    if (order.status === 'PENDING') return Infinity;
+    if (order.status !== 'EXPIRED' && order.status !== 'CLOSED') return 0;
+    // Its own expiry counts only for an order that had ended before: this computer's clock may be wrong.
+    if (known) return known.until === Infinity ? now() + LATE_PAYMENT_MS : known.until;
+    return Math.min(now(), Date.parse(order.expiresAt ?? '')) + LATE_PAYMENT_MS;
   }
 
-  function pollLater(orderId: string, signal: AbortSignal): void {
-    async function poll(): Promise<void> {
-      try {
-        const fetched = await options.fetchOrder(orderId);
-        if (!signal.aborted) take(fetched);
-      } catch (error) {
-        if (!signal.aborted) trouble = error;
-      }
-      pollLater(orderId, signal);
+  const unpaid = () => Array.from(followed.values()).filter(({ until }) => until > now());
+
+  function changed(): void {
+    for (const draw of watchers) draw();
+  }
+
+  /** For any answer about an order. An older one is dropped. */
+  function take(order: Order): void {
+    const known = followed.get(order.id);
+    if (!orderStatusAdvance(known?.order, order)) return;
+    followed.set(order.id, { order, until: endOfFollowing(order, known), trouble: null });
+    changed();
+    pollLater();
+    if (order.status === 'PAID' && known && known.order.status !== 'PAID') options.paid(order);
+  }
+
+  async function poll(known: Followed<Order>, account: AbortSignal): Promise<void> {
+    try {
+      const order = await options.fetchOrder(known.order.id);
+      if (!account.aborted) take(order);
+    } catch (error) {
+      if (account.aborted) return;
+      known.trouble = error;
+      changed();
     }
-    runAfter(POLL_MS, () => void poll(), { signal, timers });
+  }
+
+  function pollLater(): void {
+    if (polling || unpaid().length === 0) return;
+    const account = signal;
+    async function pollAll(): Promise<void> {
+      await Promise.all(unpaid().map((known) => poll(known, account)));
+      if (account.aborted) return;
+      polling = false;
+      pollLater();
+    }
+    polling = true;
+    runAfter(POLL_MS, () => void pollAll(), { signal: account, timers });
+  }
+
+  /** Never rejects. Without `again` it only makes up for a read that has not succeeded yet. */
+  async function readOrders(again = false): Promise<void> {
+    if (listed && !again) return;
+    const account = signal;
+    listed = true;
+    const orders = await options.listOrders().catch(() => null);
+    if (account.aborted) return;
+    listed = orders !== null;
+    orders?.forEach(take);
   }
 
   return {
     take,
-    current: () => shown,
+    readOrders,
+    find: (orderId: string) => followed.get(orderId),
+    waiting: () => Array.from(followed.values(), ({ order }) => order).filter(({ status }) => status === 'PENDING'),
 
-    follow(order: Kind): void {
-      if (order.id === shown?.id) return take(order);
-      // A list that was read before the payment still offers the order as unpaid.
-      shown = paidOrders.get(order.id) ?? order;
-      const signal = waiting.renew();
-      pollLater(order.id, signal);
-      runEvery(1000, draw, { signal, timers });
-      take(shown);
+    /** Calls `draw` after every change, until `end`. */
+    watch(draw: () => void, end?: AbortSignal): void {
+      watchers.add(draw);
+      whenEnded(end, () => watchers.delete(draw));
     },
 
-    clear(): void {
-      waiting.end();
-      shown = null;
-      trouble = null;
-      draw();
+    /** For another account. Answers for the former one are dropped. */
+    reset(): void {
+      signal = accounts.renew();
+      listed = polling = false;
+      followed.clear();
+      changed();
     },
   };
 }

@@ -9,17 +9,23 @@ import { runAfter } from '../../../dom/lifetime.ts';
 import { askConfirmation } from '../../../dom/questions.ts';
 import { shellElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../../dom/update.ts';
+import { askOrFind } from '../../ask-or-find.ts';
 import type { NoticeDialog } from '../../compliance/notice-dialog.ts';
 import { runMoneyAction } from '../money-action.ts';
 import { POLL_MS } from '../order/order-follower.ts';
 
 type Contract = AutoRenewContract | null;
 
-const NO_CONTRACT = { text: '自动续费未开通', verb: '开通按月自动续费' };
+const NO_CONTRACT = { text: '自动续费未开通', verb: '开通按月自动续费', ends: false };
+/** It may still take money, so the member can end it, but not sign a second one. */
+const UNKNOWN_STATE = { text: '自动续费状态待核对，如有疑问请联系客服', verb: '关闭自动续费', ends: true };
 const STATES = new Map([
-  ['PENDING_SIGNATURE', { text: '等待签约，请在浏览器中完成', verb: '重新打开签约页面' }],
-  ['ACTIVE', { text: '自动续费已开通', verb: '关闭自动续费' }],
+  ['PENDING_SIGNATURE', { text: '等待签约，请在浏览器中完成', verb: '重新打开签约页面', ends: false }],
+  ['ACTIVE', { text: '自动续费已开通', verb: '关闭自动续费', ends: true }],
+  ['CANCELLED', NO_CONTRACT],
 ]);
+
+const viewOf = (contract: Contract) => (contract ? (STATES.get(contract.state) ?? UNKNOWN_STATE) : NO_CONTRACT);
 
 export function appendAutoRenew(
   host: Pick<HostBridge, 'getComplianceResource'>,
@@ -28,30 +34,44 @@ export function appendAutoRenew(
 ) {
   const { signal, mark, line } = dialog;
   const status = setAttributes(shellElement('strong'), { role: 'status' });
-  const button = shellButton('', () => void (contract?.state === 'ACTIVE' ? end(contract) : sign()));
+  const button = shellButton('', () => void (contract && viewOf(contract).ends ? end(contract) : sign()));
   const answers = new Generation();
   let contract: Contract = null;
+
+  /** Undefined when the answer is none. */
+  async function read(): Promise<Contract | undefined> {
+    const resource = await host.getComplianceResource('autoRenew');
+    return 'paragraphs' in resource ? (resource.contract ?? null) : undefined;
+  }
 
   /** The signature is given in the browser, so a contract that waits for it is read again and again. */
   function show(next: Contract): void {
     contract = next;
-    const { text, verb } = STATES.get(next?.state ?? '') ?? NO_CONTRACT;
+    const { text, verb, ends } = viewOf(next);
     setText(status, text);
     setText(button, verb);
-    setDisabled(button, next?.available === false && next.state !== 'ACTIVE');
+    setDisabled(button, next?.available === false && !ends);
     const latest = answers.advance();
     async function poll(): Promise<void> {
       // After a failure the state shown is still the last one known, and the next poll follows.
-      const read = await host.getComplianceResource('autoRenew').catch(() => null);
-      if (latest.isCurrent()) show(read && 'paragraphs' in read ? (read.contract ?? null) : next);
+      const polled = await read().catch(() => undefined);
+      if (latest.isCurrent()) show(polled === undefined ? next : polled);
     }
     if (next?.state === 'PENDING_SIGNATURE') runAfter(POLL_MS, () => void poll(), { signal });
   }
 
   function change(input: AutoRenewChange, failureText: string): Promise<void> {
+    const before = contract?.state;
     return runMoneyAction({ mark, line, controls: button, failureText }, async (fresh) => {
-      const answer = await fresh(host.getComplianceResource('autoRenew', input));
-      if ('state' in answer) show(answer);
+      const ask = async () => {
+        const answer = await host.getComplianceResource('autoRenew', input);
+        return 'state' in answer ? answer : null;
+      };
+      const findChange = async () => {
+        const found = await read();
+        return found?.state === before ? undefined : found;
+      };
+      show(await fresh(askOrFind<Contract>(ask, findChange)));
     });
   }
 

@@ -5,6 +5,7 @@ import { whileBusy } from '../../../dom/busy.ts';
 import { on } from '../../../dom/listeners.ts';
 import { setOptions } from '../../../dom/update.ts';
 import { writeMessage } from '../../../state/message-line.ts';
+import { askOrFind } from '../../ask-or-find.ts';
 import { minuteText } from '../../date-text.ts';
 import { markAccount, runPanelAction } from '../../panel-action.ts';
 import { fenText } from '../amounts.ts';
@@ -12,7 +13,7 @@ import { createRecordList, type MoneyRecord } from '../money-list.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { orderDetail, orderStatusTag } from '../order/order-view.ts';
 import { isRefundable, orderTitle, refundStatusTag } from './purchase-view.ts';
-import { createRefundDialog } from './refund-dialog.ts';
+import { createRefundDialog, findRefund } from './refund-dialog.ts';
 
 export function createOrderHistory(ports: MoneyPorts) {
   const { host, elements, state } = ports;
@@ -25,7 +26,6 @@ export function createOrderHistory(ports: MoneyPorts) {
   const dialog = createRefundDialog(ports, {
     offersRefund: (orderId) => refundable.some(({ id }) => id === orderId),
     submitted: applyOutcome,
-    unconfirmed: () => void applyOutcome({ state: null, statusRefreshRequired: true }),
   });
 
   const orderRecord = (order: Order): MoneyRecord => ({
@@ -61,10 +61,7 @@ export function createOrderHistory(ports: MoneyPorts) {
     });
   }
 
-  async function applyOutcome({
-    state: snapshot,
-    statusRefreshRequired,
-  }: Omit<RefundOutcome, 'refund'>): Promise<void> {
+  async function applyOutcome({ state: snapshot, statusRefreshRequired }: RefundOutcome): Promise<void> {
     if (snapshot) ports.applyMembershipState(snapshot);
     if (statusRefreshRequired) void ports.refreshMembership();
     refundSection.open = true;
@@ -73,8 +70,9 @@ export function createOrderHistory(ports: MoneyPorts) {
 
   function withdraw({ id }: Refund, button: HTMLButtonElement): Promise<void> {
     const action = { mark: markAccount(state.account), line: refundLine, controls: button };
+    const withdrawn = (refund: Refund) => refund.id === id && refund.status === 'WITHDRAWN';
     return runPanelAction({ ...action, failureText: '退款申请撤回失败。' }, async (fresh) =>
-      applyOutcome(await fresh(host.withdrawMembershipRefund(id))),
+      applyOutcome(await fresh(askOrFind(() => host.withdrawMembershipRefund(id), findRefund(host, withdrawn)))),
     );
   }
 

@@ -19,7 +19,8 @@ export const refundStatusTag = ({ status }: Refund) => ({
   good: status === 'SUCCEEDED',
 });
 
+export const refundStands = ({ status }: Refund) => !['WITHDRAWN', 'REJECTED'].includes(status);
+
 export function isRefundable({ id, status }: Order, refunds: readonly Refund[]): boolean {
-  const stands = (refund: Refund) => refund.orderId === id && !['WITHDRAWN', 'REJECTED'].includes(refund.status);
-  return status === 'PAID' && !refunds.some(stands);
+  return status === 'PAID' && !refunds.some((refund) => refund.orderId === id && refundStands(refund));
 }

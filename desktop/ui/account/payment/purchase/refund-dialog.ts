@@ -1,15 +1,22 @@
 // Applying for the refund of a membership order: first what would be paid back, then the application.
+import type { HostBridge } from '../../../../src/shared/bridge/bridge-sides.ts';
 import { Generation } from '../../../../src/shared/generation.ts';
-import type { Order, RefundOutcome, RefundPreview } from '../../../../src/shared/membership/membership-money-types.ts';
+import type {
+  Order,
+  Refund,
+  RefundOutcome,
+  RefundPreview,
+} from '../../../../src/shared/membership/membership-money-types.ts';
 import { setDisabled } from '../../../dom/busy.ts';
 import { on } from '../../../dom/listeners.ts';
 import { setHidden, setOptions, setText } from '../../../dom/update.ts';
 import { writeMessage } from '../../../state/message-line.ts';
+import { askOrFind } from '../../ask-or-find.ts';
 import { createMarkupDialog } from '../../markup-dialog.ts';
 import { markAccount, runPanelAction } from '../../panel-action.ts';
 import { fenText } from '../amounts.ts';
 import type { MoneyPorts } from '../money-ports.ts';
-import { orderTitle } from './purchase-view.ts';
+import { orderTitle, refundStands } from './purchase-view.ts';
 
 const REASONS = [
   { id: 'NOT_NEEDED', label: '不再需要' },
@@ -17,13 +24,20 @@ const REASONS = [
   { id: 'OTHER', label: '其他原因' },
 ];
 
+const QUOTE_CHANGED = '预计退款已变化，请核对新的金额并重新勾选确认说明。';
 const ORDER_CHANGED = '订单已变化，请更新订单记录后重试。';
 
 interface OrderHistory {
   offersRefund(orderId: string): boolean;
   submitted(outcome: RefundOutcome): Promise<void>;
-  /** The application may stand although its answer was lost. */
-  unconfirmed(): void;
+}
+
+/** Looks in the service's list for a refund whose answer was lost. */
+export function findRefund(host: Pick<HostBridge, 'listMembershipRefunds'>, isWanted: (refund: Refund) => boolean) {
+  return async (): Promise<RefundOutcome | undefined> => {
+    const refund = (await host.listMembershipRefunds()).find(isWanted);
+    return refund && { refund, state: null, statusRefreshRequired: true };
+  };
 }
 
 export function createRefundDialog({ host, elements, state }: MoneyPorts, history: OrderHistory) {
@@ -71,13 +85,23 @@ export function createRefundDialog({ host, elements, state }: MoneyPorts, histor
     if (!refundQuote || !confirmation.checked)
       return writeMessage(line, '请先重新计算预计退款并勾选确认说明。', 'error');
     const [mark, account] = [dialog.mark(), markAccount(state.account)];
+    const [wanted, previewed] = [request(), refundQuote.amountFen];
+    const stands = (refund: Refund) => refund.orderId === wanted.orderId && refundStands(refund);
     await runPanelAction(
-      { mark, line, controls: [submit, preview, reason], failureText: '退款申请提交失败。' },
-      async () => {
-        const outcome = await host.submitMembershipRefund(request()).catch((error: unknown) => {
-          if (account.isCurrent()) history.unconfirmed();
-          throw error;
-        });
+      { mark, line, controls: [submit, preview, reason, confirmation], failureText: '退款申请提交失败。' },
+      async (fresh) => {
+        const outcome = await askOrFind(
+          async () => {
+            // Each day that the membership is used lowers it.
+            const quote = await fresh(host.previewMembershipRefund(wanted));
+            if (quote.amountFen === previewed) return host.submitMembershipRefund(wanted);
+            refundQuote = quote;
+            confirmation.checked = false;
+            draw();
+            throw new Error(QUOTE_CHANGED);
+          },
+          findRefund(host, stands),
+        );
         if (mark.isCurrent()) dialog.close();
         // The refund stands even if the dialog was closed meanwhile.
         if (account.isCurrent()) await history.submitted(outcome);

@@ -1,4 +1,4 @@
-// The elements of a top-up: the form, the offer to go on with an unresolved one, and the order.
+// The elements of a top-up: the order, and the form.
 import { DOCUMENT_NAMES } from '../../../../src/shared/host/agreements.ts';
 import { shellButton, shellField } from '../../../dom/controls.ts';
 import { shellElement } from '../../../dom/shell-element.ts';
@@ -8,7 +8,7 @@ import type { OrderCardParts } from '../order/order-card.ts';
 
 const actions = (...buttons: HTMLElement[]) => shellElement('div', 'tf-actions', ...buttons);
 
-function orderParts(line: HTMLElement, startOver: HTMLButtonElement): OrderCardParts {
+function orderParts(line: HTMLElement): OrderCardParts {
   const title = shellElement('h3');
   const status = shellElement('span', 'tf-tag');
   const code = Object.assign(shellElement('img'), { alt: '付款二维码' });
@@ -16,17 +16,10 @@ function orderParts(line: HTMLElement, startOver: HTMLButtonElement): OrderCardP
   const countdown = shellElement('small', 'tf-muted');
   const pay = shellButton('打开付款页面', null, 'primary');
   const refresh = shellButton('查询付款结果', null);
-  const card = shellElement(
-    'div',
-    'order-card',
-    actions(title, status),
-    code,
-    advice,
-    countdown,
-    actions(pay, refresh),
-    startOver,
-  );
-  return { card, title, status, code, advice, countdown, pay, refresh, line };
+  const startOver = shellButton('重新选择金额', null, 'text');
+  const buttons = actions(pay, refresh);
+  const card = shellElement('div', 'order-card', actions(title, status), code, advice, countdown, buttons, startOver);
+  return { card, title, status, code, advice, countdown, pay, refresh, startOver, line };
 }
 
 export function buildCheckoutParts(amountFields: readonly HTMLElement[]) {
@@ -45,18 +38,13 @@ export function buildCheckoutParts(amountFields: readonly HTMLElement[]) {
     shellElement('div', 'checkout-terms', agreement, actions(terms, pricing)),
     submit,
   );
-  const offerText = shellElement('p');
-  const goOn = shellButton('继续这笔充值', null, 'primary');
-  const offer = shellElement('div', 'account-form', offerText, goOn);
-  const startOver = shellButton('重新选择金额', null, 'text');
-  const order = orderParts(line, startOver);
+  const order = orderParts(line);
   const element = shellElement(
     'div',
     'account-form checkout',
-    setAttributes(form, { novalidate: '' }),
-    offer,
     order.card,
+    setAttributes(form, { novalidate: '' }),
     line,
   );
-  return { element, line, form, provider, accepted, terms, pricing, submit, offer, offerText, goOn, order, startOver };
+  return { element, form, provider, accepted, terms, pricing, submit, order };
 }

@@ -5,31 +5,33 @@ import { shellButton, shellField, shellInput } from '../../../dom/controls.ts';
 import { openDialog, type OpenDialog } from '../../../dom/dialog.ts';
 import { shellElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setText, setValue } from '../../../dom/update.ts';
-import { microOfYuan, yuanDigits } from '../amounts.ts';
+import { amountRule, microOfYuan, yuanDigits } from '../amounts.ts';
 import { formatBeans } from '../bean-format.ts';
+import { MoneyRefusal } from '../money-action.ts';
 import type { QrOptions } from '../order/payment-code.ts';
-import { createTopupCheckout } from './topup-checkout.ts';
-import type { WalletHost } from './wallet-host.ts';
+import { createTopupCheckout, type TopupGoods, type TopupShop } from './topup-checkout.ts';
 
 interface TopupDialogOptions {
   readonly root: HTMLElement;
-  readonly host: WalletHost;
+  readonly shop: TopupShop;
   readonly qr: QrOptions;
   priceItems(): readonly PriceItem[] | null;
-  paid(wallet: Wallet, orderId: string): void;
+  walletRead(wallet: Wallet): void;
   /** The seller has closed it, and may have paid a moment before. */
   dismissed(): void;
 }
 
-function createAmountFields(priceItems: TopupDialogOptions['priceItems']) {
+function createAmountFields({ priceItems, walletRead }: TopupDialogOptions): TopupGoods {
   const input = setAttributes(shellInput(), { inputmode: 'decimal', autocomplete: 'off' });
   const packages = setAttributes(shellElement('div', 'topup-packages'), { role: 'group', 'aria-label': '常用金额' });
   const worth = shellElement('p', 'tf-message success');
-  const amountMicro = () => microOfYuan(input.value, 2);
+  /** What a session's grace has left to pay. The top-up pays it first. */
+  let debtMicro = 0;
 
   function draw(): void {
-    const micro = amountMicro();
-    const parts = micro ? [`到账 ${formatBeans(micro)}`, playableText(micro, priceItems() ?? [])] : [];
+    const micro = microOfYuan(input.value, 2);
+    const playable = micro && playableText(Math.max(0, micro - debtMicro), priceItems() ?? []);
+    const parts = micro ? [`到账 ${formatBeans(micro)}`, playable] : [];
     setText(worth, parts.filter(Boolean).join('，'));
     for (const button of packages.querySelectorAll('button'))
       setAttributes(button, { 'aria-pressed': button.value === String(micro) });
@@ -40,7 +42,9 @@ function createAmountFields(priceItems: TopupDialogOptions['priceItems']) {
     draw();
   }
 
-  function offer({ packages: offered }: Wallet): void {
+  function offer(wallet: Wallet): void {
+    const { packages: offered, availableMicro } = wallet;
+    debtMicro = Math.max(0, -availableMicro);
     const buttons = offered.map(({ label, amountMicro: micro }) =>
       setAttributes(
         shellButton(label, () => choose(micro)),
@@ -50,6 +54,13 @@ function createAmountFields(priceItems: TopupDialogOptions['priceItems']) {
     packages.replaceChildren(...buttons);
     if (offered[0] && !input.value) choose(offered[0].amountMicro);
     else draw();
+    walletRead(wallet);
+  }
+
+  function amountMicro(): number {
+    const micro = microOfYuan(input.value, 2);
+    if (micro === null) throw new MoneyRefusal(amountRule(2));
+    return micro;
   }
 
   input.addEventListener('input', draw);
@@ -57,7 +68,7 @@ function createAmountFields(priceItems: TopupDialogOptions['priceItems']) {
   return { amountFields: [packages, typed], amountMicro, walletRead: offer };
 }
 
-export function createSimpleTopupDialog({ root, host, qr, priceItems, paid, dismissed }: TopupDialogOptions) {
+export function createSimpleTopupDialog(options: TopupDialogOptions) {
   let accountId: string | null = null;
   let dialog: OpenDialog | null = null;
 
@@ -69,22 +80,18 @@ export function createSimpleTopupDialog({ root, host, qr, priceItems, paid, dism
   }
 
   function onClose(): void {
-    if (dialog) dismissed();
+    if (dialog) options.dismissed();
     dialog = null;
   }
 
-  function finish(wallet: Wallet, orderId: string): void {
-    close();
-    paid(wallet, orderId);
-  }
-
   return {
+    close,
+
     open(): void {
       if (dialog || accountId === null) return;
       const content = shellElement('div', 'tf-dialog-content');
-      dialog = openDialog('充值', content, { parent: root, onClose });
-      const { signal } = dialog;
-      const checkout = createTopupCheckout({ host, signal, qr, paid: finish, ...createAmountFields(priceItems) });
+      dialog = openDialog('充值', content, { parent: options.root, onClose });
+      const checkout = createTopupCheckout(options.shop, options.qr, dialog.signal, createAmountFields(options));
       content.append(checkout.element);
       void checkout.load();
     },
@@ -93,7 +100,5 @@ export function createSimpleTopupDialog({ root, host, qr, priceItems, paid, dism
       accountId = id;
       close();
     },
-
-    destroy: close,
   };
 }

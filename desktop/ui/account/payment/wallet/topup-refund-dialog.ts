@@ -10,7 +10,7 @@ import { shellButton, shellField, shellInput } from '../../../dom/controls.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../../dom/update.ts';
 import { openNoticeDialog } from '../../compliance/notice-dialog.ts';
-import { fenText, microOfYuan, yuanDigits } from '../amounts.ts';
+import { amountRule, fenText, microOfYuan, yuanDigits } from '../amounts.ts';
 import { formatBeansPrecise } from '../bean-format.ts';
 import { MoneyRefusal, runMoneyAction } from '../money-action.ts';
 import { askWallet, type WalletHost } from './wallet-host.ts';
@@ -25,11 +25,9 @@ interface RefundOptions {
   requested(refund: Refund | null): void;
 }
 
-/** A refund has no request id, so sending it again blindly could refund twice. */
-const UNCONFIRMED = '退款申请没有得到确认。请先关闭本窗口，在余额明细中核对是否已退款。';
-
 export function openTopupRefundDialog({ host, signal, order, availableMicro, requested }: RefundOptions): void {
-  const amount = shellInput('', yuanDigits(Math.max(0, Math.min(order.amountMicro, availableMicro))));
+  const { amountMicro: paidMicro, refundedMicro } = order;
+  const amount = shellInput('', yuanDigits(Math.max(0, Math.min(paidMicro - refundedMicro, availableMicro))));
   const preview = shellButton('计算预计退款', () => void previewRefund());
   const submit = shellButton('提交退款申请', () => void submitRefund(), 'primary', true);
   const quote = setAttributes(shellElement('p', 'refund-quote'), { role: 'status' });
@@ -51,7 +49,7 @@ export function openTopupRefundDialog({ host, signal, order, availableMicro, req
       { mark: quotes.mark(), line, controls: preview, failureText: '预计退款计算失败。' },
       async (fresh) => {
         const amountMicro = microOfYuan(amount.value, 6);
-        if (amountMicro === null) throw new MoneyRefusal('请输入大于 0 的金额，最多保留 6 位小数。');
+        if (amountMicro === null) throw new MoneyRefusal(amountRule(6));
         const request = { orderId: order.id, amountMicro };
         const answer = await fresh(askWallet(host, 'previewRefund', request));
         previewed = request;
@@ -70,13 +68,12 @@ export function openTopupRefundDialog({ host, signal, order, availableMicro, req
     const action = { mark: dialog.mark, line, controls: [submit, preview, amount], failureText: '退款申请提交失败。' };
     await runMoneyAction(action, async () => {
       try {
-        requested(await askWallet(host, 'requestRefund', request));
+        requested(await askWallet(host, 'requestRefund', { ...request, refundedMicro }));
         dialog.close();
       } catch (error) {
-        forgetQuote();
-        if (error instanceof MoneyRefusal) throw error;
-        setText(quote, UNCONFIRMED);
-        requested(null);
+        // Without an answer, the quote stays: the same refund can be asked for again, and is paid once.
+        if (error instanceof MoneyRefusal) forgetQuote();
+        else requested(null);
         throw error;
       }
     });

@@ -12,29 +12,33 @@ import { statusLine } from '../../compliance/notice-dialog.ts';
 import { markLifetime } from '../../panel-action.ts';
 import { fenText } from '../amounts.ts';
 import { formatBeans } from '../bean-format.ts';
-import { runMoneyAction } from '../money-action.ts';
+import { MoneyRefusal, runMoneyAction } from '../money-action.ts';
 import { createRecordList, type MoneyRecord } from '../money-list.ts';
 import { orderDetail, orderStatusTag } from '../order/order-view.ts';
 import type { QrOptions } from '../order/payment-code.ts';
-import { createTopupCheckout } from './topup-checkout.ts';
+import { createTopupCheckout, type TopupShop } from './topup-checkout.ts';
 import { openTopupRefundDialog } from './topup-refund-dialog.ts';
-import { askWallet, type WalletHost } from './wallet-host.ts';
+import { askWallet } from './wallet-host.ts';
 import { entryRecord, topupTitle } from './wallet-view.ts';
 
 interface WalletPanelOptions {
   readonly root: HTMLElement;
   readonly packageField: HTMLSelectElement;
-  readonly host: WalletHost;
+  readonly shop: TopupShop;
   readonly qr: QrOptions;
   walletChanged(wallet: Wallet | null): void;
   balanceHint(micro: number): string;
   membershipChanged(): void;
-  paid(wallet: Wallet, orderId: string): void;
+}
+
+function refuseAmount(): never {
+  throw new MoneyRefusal('请选择充值金额。');
 }
 
 /** Builds the panel's content, which lasts as long as `signal`. Returns the function that reads all of it. */
 function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Promise<void> {
-  const { root, packageField, host, qr } = options;
+  const { root, packageField, shop, qr } = options;
+  const { host, kind } = shop;
   const [balance, hint] = [shellTextElement('strong', formatBeans(null)), shellElement('small', 'tf-muted')];
   const [outcome, recordsLine] = [statusLine(), statusLine()];
   const [orderRows, entryRows] = [shellElement('div'), shellElement('div')];
@@ -45,14 +49,10 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Pro
   const loads = new Generation();
   let wallet: Wallet | null = null;
 
-  const checkout = createTopupCheckout({
-    host,
-    signal,
-    qr,
+  const checkout = createTopupCheckout(shop, qr, signal, {
     amountFields: [shellField('充值金额', packageField)],
-    amountMicro: () => Number(packageField.value) || null,
+    amountMicro: () => Number(packageField.value) || refuseAmount(),
     walletRead: keepWallet,
-    paid: options.paid,
   });
 
   function keepWallet(read: Wallet): void {
@@ -87,13 +87,14 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Pro
 
   function orderAction(order: TopupOrder): MoneyRecord['action'] {
     if (order.status === 'PAID') return { label: '申请退款', run: () => openRefund(order) };
-    return order.status === 'PENDING' && { label: '继续付款', run: () => checkout.follow(order) };
+    return order.status === 'PENDING' && { label: '继续付款', run: () => checkout.show(order) };
   }
 
   function readRecords(): Promise<void> {
     const action = { mark: loads.advance(), line: recordsLine, failureText: '订单和退款进度读取失败。' };
     return runMoneyAction(action, async (fresh) => {
       const records = await fresh(askWallet(host, 'records'));
+      records.orders.forEach(kind.follower.take);
       entries.draw(records.entries.map(entryRecord));
       orders.draw(
         records.orders.map((order) => ({

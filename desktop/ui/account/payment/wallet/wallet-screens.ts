@@ -1,30 +1,30 @@
 // Keeps the wallet of the signed-in account, and joins it to the panel, the top-up dialog and the lines that show it.
 import { Generation } from '../../../../src/shared/generation.ts';
 import { playableText } from '../../../../src/shared/membership/bean-pricing.ts';
-import type { Wallet } from '../../../../src/shared/membership/membership-money-types.ts';
+import type { TopupOrder, Wallet } from '../../../../src/shared/membership/membership-money-types.ts';
 import { setDisabled } from '../../../dom/busy.ts';
-import { LatestLifetime, runAfter } from '../../../dom/lifetime.ts';
 import { on } from '../../../dom/listeners.ts';
-import { setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
+import { setHidden, setText } from '../../../dom/update.ts';
 import { SESSION_NOTICES } from '../../../messages/known-messages.ts';
+import { markAccount } from '../../panel-action.ts';
 import { formatBeans } from '../bean-format.ts';
 import type { MoneyPorts } from '../money-ports.ts';
+import { createOrderFollower } from '../order/order-follower.ts';
 import { priceLines } from '../price-lines.ts';
+import { readUntilAnswered } from '../read-until-answered.ts';
+import type { TopupShop } from './topup-checkout.ts';
 import { createSimpleTopupDialog } from './topup-dialog.ts';
 import { askWallet, type WalletHost } from './wallet-host.ts';
 import { createHostedWalletPanel } from './wallet-panel.ts';
+import { topupTitle } from './wallet-view.ts';
 
 const WALLET_FRESH_MS = 60_000;
-/** The shell's banner has no close button for it. */
-const SUCCESS_SHOWN_MS = 10_000;
 
 export function createWalletScreens(ports: MoneyPorts) {
   const { host, elements, shell } = ports;
   const { account, live } = ports.state;
   const refreshes = new Generation();
-  const successes = new LatestLifetime();
   let walletRefreshedAt = 0;
-  let paidOrderHandledId = '';
 
   const walletHost: WalletHost = {
     ...host,
@@ -32,24 +32,39 @@ export function createWalletScreens(ports: MoneyPorts) {
     openMembershipTerms: () => host.openMembershipRegistrationDocument('membership'),
   };
 
+  const fetchOrder = (orderId: string) => askWallet(host, 'getOrder', { orderId });
+  const follower = createOrderFollower<TopupOrder>({
+    listOrders: async () => (await askWallet(host, 'records')).orders,
+    fetchOrder,
+    paid: () => void reportTopup(),
+  });
+  const shop: TopupShop = {
+    host: walletHost,
+    kind: {
+      follower,
+      titleOf: topupTitle,
+      refreshOrder: fetchOrder,
+      openPage: (orderId) => host.openPaymentOrder({ kind: 'MODEL', orderId }),
+    },
+  };
+
   const panel = createHostedWalletPanel({
     root: elements.hostedWalletPanel,
     packageField: elements.modelWalletPackage,
-    host: walletHost,
+    shop,
     qr: { width: 210, margin: 1, level: 'M' },
     walletChanged: keepWallet,
     balanceHint: (micro) =>
       playableText(Math.max(0, micro), ports.currentPriceItems() ?? []).replace(/^约可直播 /, '约 '),
-    paid: onPaid,
     membershipChanged: () => void ports.refreshMembership(),
   });
 
   const dialog = createSimpleTopupDialog({
     root: elements.simpleTopupRoot,
-    host: walletHost,
+    shop,
     qr: { width: 240, margin: 1, level: 'M' },
     priceItems: ports.currentPriceItems,
-    paid: onPaid,
+    walletRead: keepWallet,
     dismissed: () => void refreshHostedWallet(true),
   });
 
@@ -78,23 +93,18 @@ export function createWalletScreens(ports: MoneyPorts) {
     if (wallet && request.isCurrent()) keepWallet(wallet);
   }
 
-  function showSuccess(text: string): void {
-    setTextOrHide(elements.paymentSuccess, text);
-    const signal = successes.renew();
-    if (text) runAfter(SUCCESS_SHOWN_MS, () => showSuccess(''), { signal });
-  }
-
-  function onPaid(wallet: Wallet, orderId: string): void {
-    // The panel and the dialog above it may both follow the same order.
-    if (orderId === paidOrderHandledId) return;
-    paidOrderHandledId = orderId;
+  async function reportTopup(): Promise<void> {
+    ports.announcePayment('充值已到账，正在更新余额…');
+    const wallet = await readUntilAnswered(() => askWallet(host, 'wallet'), markAccount(account));
+    if (!wallet) return;
     const selling = live.hostedSession !== null && !live.liveStopRequested;
-    const text = selling ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`;
+    dialog.close();
     panel.clear();
     // A warning about the old balance would hide the good news, or contradict it.
-    ports.messages.showWorkbenchMessage(text, 'success');
     live.keepWalletReminder(null);
-    showSuccess(text);
+    ports.announcePayment(
+      selling ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,
+    );
     keepWallet(wallet);
     void panel.refresh();
     void ports.refreshMembership();
@@ -105,14 +115,18 @@ export function createWalletScreens(ports: MoneyPorts) {
     refreshHostedWallet,
     openTopupDialog: dialog.open,
 
+    /** For every snapshot. */
+    followOrders: () => void follower.readOrders(),
+
     setAccount(id: string | null): void {
-      showSuccess('');
+      follower.reset();
       dialog.setAccount(id);
       panel.setAccount(id);
     },
 
     destroy(): void {
-      dialog.destroy();
+      follower.reset();
+      dialog.close();
       panel.destroy();
     },
 

@@ -1,4 +1,5 @@
 // Registration, verification codes and the member's profile.
+import { codedError, errorCode } from '../../shared/errors.ts';
 import { MEMBERSHIP_NOTICES } from '../../shared/membership/membership-notices.ts';
 import {
   VERIFICATION_CHANNELS,
@@ -106,7 +107,7 @@ export function createAccount({ ask, snapshot, onCancelled }: AccountOptions) {
         if (!isAnswerLost(error)) throw error;
         // An account that is closed already refuses this request too, and that ends the sign-in.
         await ask('GET membership/status', replies.membership).catch(() => {});
-        throw new Error(MEMBERSHIP_NOTICES.cancellationUnconfirmed, { cause: error });
+        throw codedError(errorCode(error), MEMBERSHIP_NOTICES.cancellationUnconfirmed);
       });
       if (outcome.cancelled) await onCancelled();
       return { ...snapshot(), cancellation: outcome };

@@ -1,6 +1,7 @@
 // What may be shown and opened of an order, and the refund of a top-up.
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
+import { orderView } from '../../../../stand-ins/membership/shop-orders.ts';
 import { payOrder, signContract } from '../../../../stand-ins/membership/shop.ts';
 import { DEMO_ACCOUNT } from '../../../../stand-ins/membership/state.ts';
 import { PRIVACY_VERSION } from '../../shared/host/agreements.ts';
@@ -15,7 +16,7 @@ async function buyer(t: TestContext, paymentProvider: string) {
   const { client, state } = member;
   state.shop.open = true;
   const terms = { paymentProvider, agreementVersion: PRIVACY_VERSION, agreementAccepted: true };
-  const orderPlan = () => client.createOrder({ ...terms, planCode: 'MONTHLY', clientRequestId: 'request-1' });
+  const orderPlan = (planCode = 'MONTHLY') => client.createOrder({ ...terms, planCode });
   await orderPlan();
   await client.hostedWallet('createOrder', { ...terms, amountMicro: 10_000_000 });
   const opened: string[] = [];
@@ -30,10 +31,9 @@ for (const [provider, content] of [
   ['ALIPAY', 'weixin://wxpay/bizpayurl?pr=1'],
 ] as const)
   test(`the code ${content} of a ${provider} order never reaches the window`, async (t) => {
-    const { client, plan, topup, orderPlan } = await buyer(t, provider);
+    const { client, state, plan, topup, orderPlan } = await buyer(t, provider);
     plan.qrContent = topup.qrContent = content;
     const reads = [
-      orderPlan(),
       client.getOrder(plan.id),
       client.refreshOrder(plan.id),
       client.hostedWallet('getOrder', { orderId: topup.id }),
@@ -43,6 +43,8 @@ for (const [provider, content] of [
     assert.partialDeepStrictEqual(await client.hostedWallet('records'), {
       orders: [{ id: topup.id, qrContent: null }],
     });
+    state.next['POST orders'] = { raw: JSON.stringify({ ...orderView(plan), plan_code: 'ANNUAL' }) };
+    await assert.rejects(orderPlan('ANNUAL'), { code: 'PAYMENT_QR_INVALID' });
   });
 
 test('a reply about another order, plan or refund is refused', async (t) => {

@@ -1,5 +1,5 @@
 // The wallet's actions: its balance and records, top-ups, and their refunds.
-import { errorCode } from '../../shared/errors.ts';
+import { codedError, errorCode } from '../../shared/errors.ts';
 import {
   MICRO_PER_FEN,
   WALLET_ENTRY_KINDS,
@@ -131,7 +131,7 @@ export function createWallet(ask: Ask, wishes: Wishes) {
       const reader = refundOfOrder(request.orderId);
       const wish = { route: 'POST wallet/refunds', request, occasion: refundedMicro, reader } as const;
       return wishes.carryOut(wish).catch((error: unknown) => {
-        throw isAnswerLost(error) ? new Error(MEMBERSHIP_NOTICES.refundUnconfirmed, { cause: error }) : error;
+        throw isAnswerLost(error) ? codedError(errorCode(error), MEMBERSHIP_NOTICES.refundUnconfirmed) : error;
       });
     },
   };

@@ -4,7 +4,6 @@ import { test, type TestContext } from 'node:test';
 import { until } from '../../../src/base/testing/until.ts';
 import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
 import type {
-  Order,
   TopupOrder,
   Wallet,
   WalletAction,
@@ -28,15 +27,13 @@ const WAITING = {
   paymentProvider: 'WECHAT',
   qrContent: 'weixin://wxpay/1',
 } as const;
-const TOPUP: TopupOrder = { ...WAITING, amountMicro: 10_000_000 };
+const TOPUP: TopupOrder = { ...WAITING, amountMicro: 10_000_000, refundedMicro: 0 };
 const PAID: TopupOrder = { ...TOPUP, status: 'PAID' };
-const PLAN_ORDER: Order = { ...WAITING, planCode: 'MONTHLY', amountFen: 9900 };
 const unreachable = refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE);
 
 async function openMoneyPage(t: TestContext) {
   const replies: Partial<Record<WalletAction, () => WalletReply | Promise<WalletReply>>> = {
     wallet: () => WALLET,
-    pendingTopup: () => null,
     records: () => ({ orders: [], entries: [] }),
     createOrder: () => TOPUP,
     getOrder: () => TOPUP,
@@ -46,7 +43,6 @@ async function openMoneyPage(t: TestContext) {
     refreshMembership: () => signedIn(),
     listMembershipOrders: () => [],
     listMembershipRefunds: () => [],
-    getMembershipOrder: () => PLAN_ORDER,
   });
   const { page, host, window } = tested;
   await tested.untilAgreements('accepted');
@@ -75,9 +71,11 @@ test('a bad amount orders nothing, and new terms must be accepted before they ar
   const { page, replies, press, asked, shows, openTopup } = await openMoneyPage(t);
   await openTopup();
   const amount = page.getByRole('textbox', { name: '充值金额' });
-  await amount.fill('-1.005');
-  await press('去付款');
-  await shows('dialog .error', '请输入大于 0 的金额。');
+  for (const bad of ['-1', '10.555', '1000000000']) {
+    await amount.fill(bad);
+    await press('去付款');
+    await shows('dialog .error', '请输入大于 0、小于 10 亿元的金额，最多保留 2 位小数。');
+  }
   assert.deepEqual(asked('createOrder'), []);
 
   replies.createOrder = () => ({ walletError: 'RECHARGE_POLICY_CHANGED' });
@@ -103,7 +101,8 @@ test('a payment is reported once its balance can be read', async (t) => {
   await press('去付款');
   Object.assign(replies, { getOrder: () => PAID, wallet: unreachable });
   await press('查询付款结果');
-  await shows('dialog', '充值已到账，正在更新余额');
+  await shows('dialog', '已收到付款。');
+  await shows('#payment-success', '充值已到账，正在更新余额');
   replies.wallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
   await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
 });
@@ -138,8 +137,8 @@ test('the balance is read once a minute at most, but always after a session', as
   await until(() => asked('wallet').length === 2);
 });
 
-test('the panel orders a package, and a refund whose answer was lost cannot be sent again blindly', async (t) => {
-  const { page, replies, press, asked, shows, display } = await openMoneyPage(t);
+test('the panel orders a package, and says why a refund must wait', async (t) => {
+  const { page, replies, press, shows, display } = await openMoneyPage(t);
   await display('payment');
   await shows('#hosted-wallet-panel', '翻译服务条款：版本 v1');
   await page.check('#hosted-wallet-panel [type=checkbox]');
@@ -153,41 +152,4 @@ test('the panel orders a package, and a refund whose answer was lost cannot be s
   await press('申请退款');
   await press('计算预计退款');
   await shows('dialog .error', '同传进行中不能退款');
-  const request = { orderId: PAID.id, amountMicro: WALLET.availableMicro };
-  Object.assign(replies, { previewRefund: () => ({ ...request, amountFen: 500 }), requestRefund: unreachable });
-  await press('计算预计退款');
-  await press('提交退款申请');
-  await shows('dialog', '核对是否已退款');
-  await page.waitForSelector('dialog[open] .tf-button--primary:disabled:not([aria-busy])');
-  assert.deepEqual(asked('requestRefund'), [request]);
-});
-
-test('a retry of a purchase keeps its request id, unless the service has given that id up', async (t) => {
-  const { page, host, window, press, shows, display, announce } = await openMoneyPage(t);
-  const plans = [{ code: 'MONTHLY', available: true, amountFen: 9900 }] as const;
-  host.answer({
-    getMembershipPlans: () => ({ plans, paymentProviders: ['WECHAT'], agreementUrl: '', agreementVersion: 'v1' }),
-  });
-  const snapshot = signedIn();
-  await announce('status-refreshed', {
-    ...snapshot,
-    membership: { ...snapshot.membership!, servicePolicy: { mode: 'PAID' } },
-  });
-  await display('membership');
-  await window.evaluate(({ account }) => account.loadMembershipPlans());
-  await press('开通或续费');
-  await page.check('#membership-agreement-accepted');
-  const created = () => ({ order: PLAN_ORDER, qrContent: null, clientRequestId: '' });
-  for (const [index, answer] of [unreachable, refuse(ERROR_MESSAGES.ORDER_NOT_PAYABLE), created].entries()) {
-    host.answer({ createMembershipOrder: answer });
-    await press('生成订单');
-    await host.untilCalled('createMembershipOrder', index + 1);
-  }
-  await shows('#membership-order-status', '待付款');
-  const [first, second, third] = host.calls('createMembershipOrder').map(([request]) => request.clientRequestId);
-  assert.equal(second, first);
-  assert.notEqual(third, first);
-
-  await announce('logged-out', SIGNED_OUT);
-  assert.equal(await page.getAttribute('#membership-order-qr', 'src'), null);
 });

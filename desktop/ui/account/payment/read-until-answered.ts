@@ -5,8 +5,10 @@ import { POLL_MS } from './order/order-follower.ts';
 
 /** Never rejects. Gives null once `mark` is stale. */
 export async function readUntilAnswered<Reply>(read: () => Promise<Reply>, mark: Mark): Promise<Reply | null> {
-  const reply = await read().catch(() => null);
-  if (!mark.isCurrent() || reply) return mark.isCurrent() ? reply : null;
-  await sleep(POLL_MS);
-  return readUntilAnswered(read, mark);
+  while (mark.isCurrent()) {
+    const reply = await read().catch(() => null);
+    if (reply && mark.isCurrent()) return reply;
+    await sleep(POLL_MS);
+  }
+  return null;
 }

@@ -1,0 +1,199 @@
+// Each request that moves money or cannot be taken back, with its answer lost, garbled, late or refused. The member tries
+// again, as members do. Afterwards the window, the service's books and the member's money must agree.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { payOrder } from '../../../stand-ins/membership/shop.ts';
+import { VERIFICATION_CODE } from '../../../stand-ins/membership/state.ts';
+import { until } from '../../src/base/testing/until.ts';
+import { FAULTS, payingMemberTests } from './testing/paying-member.ts';
+
+const openPayingMember = payingMemberTests(import.meta);
+const faults = Object.keys(FAULTS) as (keyof typeof FAULTS)[];
+const YUAN = 1_000_000;
+
+type Member = Awaited<ReturnType<typeof openPayingMember>>;
+
+/** Pays the one order whose code is shown. */
+function payShownOrder({ state }: Member): void {
+  const [order, ...others] = state.shop.orders.filter(({ status }) => status === 'PENDING');
+  assert.deepEqual(others, []);
+  payOrder(state, order!.id);
+}
+
+test('a top-up is ordered once, and its payment is noticed after the dialog was closed', async (t) => {
+  const member = await openPayingMember(t);
+  const { page, state, press, sees, agree, openTopup, withFault, account } = member;
+  for (const [index, fault] of faults.entries()) {
+    await openTopup();
+    await sees('50 元');
+    await page.getByRole('textbox', { name: '充值金额' }).fill('20');
+    await agree();
+    await withFault('POST wallet/orders', fault, () => press('去付款'));
+    await page.locator('dialog[open] .error').waitFor();
+    await press('去付款');
+    await sees('请用微信扫码付款');
+    assert.equal(state.shop.orders.length, index + 1, fault);
+    await press('关闭');
+    payShownOrder(member);
+    await sees(`充值成功，当前余额 ${(2000 * (index + 1)).toLocaleString('en-US')} 豆。`);
+    assert.equal(account.walletMicro, 20 * YUAN * (index + 1));
+  }
+});
+
+async function openPurchase({ display, window, press, sees }: Member): Promise<void> {
+  await display('membership');
+  await window.evaluate(({ account }) => account.loadMembershipPlans());
+  await press('开通或续费');
+  await sees('¥99.00');
+}
+
+test('a membership is ordered once, and another plan is another order', async (t) => {
+  const member = await openPayingMember(t);
+  const { page, state, press, sees, agree, withFault, shows } = member;
+  await openPurchase(member);
+  for (const fault of faults) {
+    state.shop.orders.length = 0;
+    await page.selectOption('#membership-plan-select', 'MONTHLY');
+    await agree();
+    await withFault('POST orders', fault, () => press('生成订单'));
+    await page.locator('#membership-purchase-message.error').waitFor();
+    await page.selectOption('#membership-plan-select', 'ANNUAL');
+    await press('生成订单');
+    await shows('#membership-order-title', '年度会员 ¥999.00');
+    await press('重新选择套餐');
+    await page.selectOption('#membership-plan-select', 'MONTHLY');
+    await agree();
+    await press('生成订单');
+    await shows('#membership-order-title', '月度会员 ¥99.00');
+    assert.equal(state.shop.orders.length, 2, fault);
+    payOrder(state, state.shop.orders.find(({ goods }) => 'plan_code' in goods && goods.plan_code === 'MONTHLY')!.id);
+    await shows('#membership-order-status', '已付款');
+    await sees('已收到付款，会员有效期至');
+  }
+});
+
+test('a refund of a top-up is paid once for each time that it is asked for', async (t) => {
+  const member = await openPayingMember(t);
+  const { page, real, state, press, sees, button, display, withFault, account } = member;
+  const { agreement } = await real
+    .ask('hostedWallet', 'wallet')
+    .then((reply) => reply as { agreement: { version: string } });
+  await real.ask('hostedWallet', 'createOrder', {
+    amountMicro: 100 * YUAN,
+    paymentProvider: 'WECHAT',
+    agreementVersion: agreement.version,
+  });
+  payShownOrder(member);
+  await display('payment');
+  for (const [index, fault] of faults.entries()) {
+    await press('申请退款');
+    await page.getByRole('textbox', { name: '退款金额' }).fill('5');
+    await press('计算预计退款');
+    await sees('预计原路退回 ¥5.00');
+    await withFault('POST wallet/refunds', fault, () => press('提交退款申请'));
+    await page.locator('dialog[open] .error').waitFor();
+    await press('提交退款申请');
+    await sees('退款申请已提交，金额 ¥5.00');
+    assert.equal(account.walletMicro, (95 - 5 * index) * YUAN, fault);
+    await sees(`${(9500 - 500 * index).toLocaleString('en-US')} 豆`);
+  }
+  await press('申请退款');
+  assert.equal(await page.getByRole('textbox', { name: '退款金额' }).inputValue(), '80.00');
+  await page.getByRole('textbox', { name: '退款金额' }).fill('0.005');
+  await press('计算预计退款');
+  await sees('本次金额不足以按原订单退回 1 分钱');
+  assert.equal(await button('提交退款申请').isDisabled(), true);
+  assert.equal(state.shop.entries.filter(({ kind }) => kind === 'REFUND').length, faults.length);
+});
+
+test('a refund of a membership stands once, and can be withdrawn', async (t) => {
+  const member = await openPayingMember(t);
+  const { page, state, press, sees, agree, display, withFault, shows } = member;
+  await openPurchase(member);
+  await agree();
+  await press('生成订单');
+  await sees('请用微信扫码付款');
+  payShownOrder(member);
+  await sees('已收到付款，会员有效期至');
+  await press('返回');
+  await display('payment');
+  await page.click('#membership-order-history-details summary');
+  for (const [index, fault] of faults.entries()) {
+    await press('申请退款');
+    await press('计算预计退款');
+    await sees('¥95.70');
+    await agree();
+    await withFault('POST refunds', fault, () => press('提交退款申请'));
+    // Only a refusal has to be tried again: the list shows the others.
+    if (fault === 'refused') await press('提交退款申请');
+    await shows('#membership-refund-list', '审核中');
+    assert.equal(state.shop.refunds.length, index + 1, fault);
+    await withFault('POST refunds/:id/withdraw', fault, () => press('撤回申请'));
+    if (fault === 'refused') await press('撤回申请');
+    await until(async () => !(await page.textContent('#membership-refund-list'))!.includes('审核中'));
+    assert.equal(await page.locator('#membership-refund-summary.error').count(), 0);
+    assert.equal(state.shop.refunds[index]!.view.status, 'WITHDRAWN');
+  }
+});
+
+test('a ticket and a reply arrive once', async (t) => {
+  const { page, state, press, sees, shows, withFault } = await openPayingMember(t);
+  await page.click('#membership-ticket-details summary');
+  for (const [index, fault] of faults.entries()) {
+    await page.fill('#membership-ticket-body', `第 ${index} 次直播时字幕没有显示`);
+    await withFault('POST tickets', fault, () => press('提交工单'));
+    if (fault === 'refused') await press('提交工单');
+    await shows('#membership-ticket-message', `工单 T00000${index + 1} 已提交`);
+    assert.equal(state.tickets.length, index + 1, fault);
+
+    await page.getByRole('button', { name: '查看工单' }).last().click();
+    await page.fill('#membership-ticket-reply', `补充第 ${index} 次：重启之后还是不显示`);
+    await withFault('POST tickets/:id/messages', fault, () => press('发送回复'));
+    if (fault === 'refused') await press('发送回复');
+    await sees('回复已发送。');
+    assert.equal(state.tickets[index]!.view.messages.length, 2, fault);
+    await withFault('POST tickets/:id/close', fault, async () => {
+      await press('关闭工单');
+      await press('确定');
+    });
+    if (fault === 'refused') {
+      await press('关闭工单');
+      await press('确定');
+    }
+    await sees('工单已关闭。');
+    await press('关闭');
+  }
+});
+
+async function cancelAccount(member: Member, fault: keyof typeof FAULTS): Promise<void> {
+  const { page, press, shows, withFault } = member;
+  await page.fill('#membership-cancel-password', 'tingfan123');
+  await press('获取验证码');
+  await shows('#membership-cancel-message', '验证码已发送');
+  await page.fill('#membership-cancel-code', VERIFICATION_CODE);
+  await page.check('#membership-cancel-confirmed');
+  await withFault('POST account/cancel', fault, () => press('注销账号'));
+}
+
+for (const [fault, text] of [
+  ['lost', '注销申请可能已经提交'],
+  ['refused', '访问繁忙，请稍后再试。'],
+] as const)
+  test(`a cancellation whose answer is ${fault} says no more than that, and leads to its progress`, async (t) => {
+    const member = await openPayingMember(t);
+    const { page, account, press, sees, shows } = member;
+    account.walletMicro = YUAN;
+    await page.click('#membership-profile-details summary');
+    await cancelAccount(member, fault);
+    await shows('#membership-cancel-message', text);
+    await press('注销申请进度');
+    await sees('账号注销说明');
+  });
+
+test('a cancellation that was carried out at once signs out, although its answer was lost', async (t) => {
+  const member = await openPayingMember(t);
+  await member.page.click('#membership-profile-details summary');
+  await cancelAccount(member, 'late');
+  await member.shows('#member-message', '账号已注销。');
+  assert.equal(member.account.cancelled, true);
+});

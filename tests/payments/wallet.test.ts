@@ -127,30 +127,28 @@ step('a lost answer, a killed host and a reloaded window leave one order for one
   state.next['POST wallet/orders'] = { drop: true };
   await press('充值');
   await orderTopup('20');
-  await sees('上一笔充值 ¥20.00（微信支付）还没有确认结果');
-  await picture('topup-unresolved');
+  await sees('暂时无法连接服务，请检查网络后重试。');
+  await picture('topup-unanswered');
   state.next['POST wallet/orders'] = { until: new Promise(() => {}) };
-  await press('继续这笔充值');
+  await press('去付款');
   await until(() => !state.next['POST wallet/orders']);
   await seller.kill();
 
   const second = await launchAccepted(seller.desktop, { standIns: seller.standIns });
   const again = screenOf(second.main);
-  async function openTopup(): Promise<void> {
-    await second.main.reload();
-    await again.sees('1,765 豆');
-    await again.press('充值');
-  }
   await switchPaymentsOn(second.main);
-  await openTopup();
-  await again.press('继续这笔充值');
-  assert.equal(await again.scanCode(), orders[before]!.qrContent);
-
-  await openTopup();
+  await second.main.reload();
+  await again.sees('1,765 豆');
+  await again.press('充值');
   await again.sees('50 元');
   await second.main.getByRole('textbox', { name: '充值金额' }).fill('20');
   await again.agree();
   await again.press('去付款');
   assert.equal(await again.scanCode(), orders[before]!.qrContent);
   assert.equal(orders.length, before + 1);
+
+  await again.press('关闭');
+  payOrder(state, orders[before]!.id);
+  await again.sees('充值成功，当前余额 3,765 豆。');
+  await again.picture('home-paid-later');
 });

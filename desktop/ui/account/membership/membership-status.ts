@@ -24,7 +24,8 @@ export function createMembershipStatus({ elements, state, workbench, service }: 
   function renderMembershipPanel(): void {
     const snapshot = account.membershipState;
     if (!snapshot) return;
-    const { title, detail, active } = membershipView(snapshot);
+    const known = account.membershipStatus ? snapshot : { ...snapshot, membership: null };
+    const { title, detail, active } = membershipView(known);
     setText(setAttributes(elements.membershipStatusBadge, { 'data-active': active }), title);
     setText(elements.membershipStatusTitle, title);
     setText(elements.membershipStatusDetail, detail);

@@ -96,7 +96,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
 function readAccount({ account }: RendererState): ShellAccount {
   const id = account.signedInAccountId;
   const membership = account.membershipState?.membership;
-  const status = membership?.status ?? '';
+  const status = account.membershipStatus ?? '';
   if (id === null) return { id, label: '未登录', status, membershipEndsAt: null, membershipPermanent: false };
   return {
     id,

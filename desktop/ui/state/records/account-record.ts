@@ -1,7 +1,7 @@
 // Who is signed in, and the guard that drops an answer which arrives after the account has changed.
 import { Generation, type Mark } from '../../../src/shared/generation.ts';
 import type { Wallet } from '../../../src/shared/membership/membership-money-types.ts';
-import type { MemberProfile, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
+import type { MemberProfile, Membership, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 
 /** Only "accepted" lets a session start. */
 export type AgreementStatus = 'pending' | 'required' | 'accepted';
@@ -64,11 +64,15 @@ export class AccountRecord {
 
   /** Resets nothing, which is right for the start-up's snapshot. Later ones go through `keepMembership` of the state. */
   keepSnapshot(snapshot: MembershipSnapshot): void {
-    const unknown = this.#membershipExpected && snapshot.membership?.status !== 'ACTIVE';
-    this.membershipState = unknown ? { ...snapshot, membership: null } : snapshot;
+    this.membershipState = snapshot;
   }
 
-  /** It is paid for, so until the next snapshot is read, one without an active membership says too much. */
+  /** Null while it is unknown. After a payment that is any status but an active one, until it has been read again. */
+  get membershipStatus(): Membership['status'] | null {
+    const status = this.membershipState?.membership?.status ?? null;
+    return this.#membershipExpected && status !== 'ACTIVE' ? null : status;
+  }
+
   expectMembership(expected: boolean): void {
     this.#membershipExpected = expected;
   }

@@ -2,9 +2,11 @@
 // again, as members do. Afterwards the window, the service's books and the member's money must agree.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { payOrder } from '../../../stand-ins/membership/shop.ts';
+import { DAY_MS, payOrder } from '../../../stand-ins/membership/shop.ts';
 import { VERIFICATION_CODE } from '../../../stand-ins/membership/state.ts';
 import { until } from '../../src/base/testing/until.ts';
+import { ERROR_MESSAGES } from '../../src/shared/membership/membership-errors.ts';
+import { refuse } from './testing/member-page-tests.ts';
 import { FAULTS, payingMemberTests } from './testing/paying-member.ts';
 
 const openPayingMember = payingMemberTests(import.meta);
@@ -72,6 +74,34 @@ test('a membership is ordered once, and another plan is another order', async (t
   }
 });
 
+test('a price that rose and new terms are pointed out, and a payment says no more than is known', async (t) => {
+  const member = await openPayingMember(t);
+  const { page, state, real, press, sees, agree, shows } = member;
+  await openPurchase(member);
+  await agree();
+  state.next['POST orders'] = { code: 'AGREEMENT_VERSION_MISMATCH', status: 409 };
+  const { plans, ...terms } = await real.ask('getMembershipPlans');
+  member.host.answer({ getMembershipPlans: () => ({ ...terms, plans, agreementVersion: 'v2' }) });
+  await press('生成订单');
+  await shows('#membership-purchase-message', '服务条款已更新，请重新阅读并同意。');
+  await shows('#membership-agreement-version', 'v2');
+  assert.equal(await page.isChecked('#membership-agreement-accepted'), false);
+
+  member.host.answer({ getMembershipPlans: () => real.ask('getMembershipPlans') });
+  await press('更新套餐');
+  await page.locator('#membership-agreement-version', { hasNotText: 'v2' }).waitFor();
+  state.shop.pricesFen.MONTHLY = 12_900;
+  await agree();
+  await press('生成订单');
+  await sees('这笔订单是 ¥129.00，下单时显示的是 ¥99.00，请核对后再付款。');
+  member.host.answer({ refreshMembership: refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE) });
+  payShownOrder(member);
+  await shows('#membership-order-status', '已付款');
+  await shows('#membership-status-detail', '会员状态尚未确认。');
+  member.host.answer({ refreshMembership: () => real.ask('refreshMembership') });
+  await shows('#membership-status-title', '有效会员');
+});
+
 test('a refund of a top-up is paid once for each time that it is asked for', async (t) => {
   const member = await openPayingMember(t);
   const { page, real, state, press, sees, button, display, withFault, account } = member;
@@ -123,6 +153,18 @@ test('a refund of a membership stands once, and can be withdrawn', async (t) => 
     await press('计算预计退款');
     await sees('¥95.70');
     await agree();
+    if (index === 0) {
+      // Two days later.
+      const { paidAt } = state.shop.orders[0]!;
+      state.shop.orders[0]!.paidAt! -= 2 * DAY_MS;
+      await press('提交退款申请');
+      await sees('预计退款已变化');
+      await sees('¥89.10');
+      assert.equal(state.shop.refunds.length, 0);
+      state.shop.orders[0]!.paidAt = paidAt;
+      await press('计算预计退款');
+      await agree();
+    }
     await withFault('POST refunds', fault, () => press('提交退款申请'));
     // Only a refusal has to be tried again: the list shows the others.
     if (fault === 'refused') await press('提交退款申请');
@@ -163,6 +205,34 @@ test('a ticket and a reply arrive once', async (t) => {
     await sees('工单已关闭。');
     await press('关闭');
   }
+});
+
+test('a ticket is found at the next press when the list was lost too', async (t) => {
+  const { page, real, host, state, press, shows, withFault } = await openPayingMember(t);
+  await page.click('#membership-ticket-details summary');
+  await shows('#membership-ticket-summary', '暂无工单');
+  await page.fill('#membership-ticket-body', '直播时字幕一直没有显示出来');
+  let reads = 0;
+  const list = () => real.ask('listMembershipTickets');
+  host.answer({
+    listMembershipTickets: () => (++reads > 1 ? refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE)() : list()),
+  });
+  await withFault('POST tickets', 'lost', () => press('提交工单'));
+  await shows('#membership-ticket-message', '暂时无法连接服务');
+  host.answer({ listMembershipTickets: list });
+  await press('提交工单');
+  await shows('#membership-ticket-message', '工单 T000001 已提交');
+  assert.equal(state.tickets.length, 1);
+});
+
+test('a renewal whose state is unknown can be ended, also when the answer is lost', async (t) => {
+  const { window, state, account, press, sees, withFault } = await openPayingMember(t);
+  state.shop.contracts[account.id] = { id: 'contract-1', state: 'SUSPENDED' as 'ACTIVE' };
+  await window.evaluate(({ account: { complianceResources } }) => complianceResources.autoRenew());
+  await sees('自动续费状态待核对');
+  await press('关闭自动续费');
+  await withFault('POST compliance/auto-renew', 'lost', () => press('确定'));
+  await sees('自动续费未开通');
 });
 
 async function cancelAccount(member: Member, fault: keyof typeof FAULTS): Promise<void> {

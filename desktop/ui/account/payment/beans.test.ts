@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { WALLET_REMINDERS } from '../../messages/known-messages.ts';
 import { formatBeans, formatBeansPrecise } from './bean-format.ts';
 import { createWalletReminder } from './wallet-reminder.ts';
+import { worthText } from './wallet/wallet-view.ts';
 
 const amounts = [
   [0, '0 豆', '0 豆'],
@@ -19,6 +20,19 @@ for (const [micro, whole, precise] of amounts)
     assert.equal(formatBeans(micro), whole);
     assert.equal(formatBeansPrecise(micro), precise);
   });
+
+const PRICES = ['audio_input_token', 'text_output_token', 'audio_output_token'].map((item) => ({
+  item,
+  price: { numerator: 100, denominator: 1 },
+}));
+const worths = [
+  [10_000_000, 90_000_000, '到账 1,000 豆，约可直播 61～78 分钟'],
+  [10_000_000, -5_000_000, '到账 1,000 豆，约可直播 30～39 分钟'],
+  [10_000_000, -20_000_000, '到账 1,000 豆，余额不足以开播'],
+] as const;
+for (const [micro, balance, text] of worths)
+  test(`a top-up with a balance of ${balance} is worth: ${text}`, () =>
+    assert.equal(worthText(micro, balance, PRICES), text));
 
 test('an unknown balance is not shown as zero', () => assert.equal(formatBeans(null), '待核对'));
 

@@ -93,10 +93,9 @@ export function createCheckout<Order extends PayableOrder>(options: CheckoutOpti
       // The form shows again when the order is over, and one stray click must not order a second time.
       parts.accepted.checked = false;
       const price = options.priceOf(order);
-      card.show(
-        order,
-        price === goods.price ? '' : `订单金额是 ${price}，下单时显示的是 ${goods.price}，请核对后再付款。`,
-      );
+      if (price === goods.price) return card.show(order);
+      card.show(order, `这笔订单是 ${price}，下单时显示的是 ${goods.price}，请核对后再付款。`);
+      await readOffer(fresh).catch(() => {});
     } catch (error) {
       // New terms or prices may be the reason. What is shown is this failure, not one of the second look.
       await readOffer(fresh).catch(() => {});

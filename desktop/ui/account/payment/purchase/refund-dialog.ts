@@ -15,6 +15,7 @@ import { askOrFind } from '../../ask-or-find.ts';
 import { createMarkupDialog } from '../../markup-dialog.ts';
 import { markAccount, runPanelAction } from '../../panel-action.ts';
 import { fenText } from '../amounts.ts';
+import { MoneyRefusal, runMoneyAction } from '../money-action.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { orderTitle, refundStands } from './purchase-view.ts';
 
@@ -87,7 +88,7 @@ export function createRefundDialog({ host, elements, state }: MoneyPorts, histor
     const [mark, account] = [dialog.mark(), markAccount(state.account)];
     const [wanted, previewed] = [request(), refundQuote.amountFen];
     const stands = (refund: Refund) => refund.orderId === wanted.orderId && refundStands(refund);
-    await runPanelAction(
+    await runMoneyAction(
       { mark, line, controls: [submit, preview, reason, confirmation], failureText: '退款申请提交失败。' },
       async (fresh) => {
         const outcome = await askOrFind(
@@ -98,7 +99,7 @@ export function createRefundDialog({ host, elements, state }: MoneyPorts, histor
             refundQuote = quote;
             confirmation.checked = false;
             draw();
-            throw new Error(QUOTE_CHANGED);
+            throw new MoneyRefusal(QUOTE_CHANGED);
           },
           findRefund(host, stands),
         );

@@ -1,15 +1,15 @@
 // The short way to more balance, also in the middle of a live session.
-import { playableText, type PriceItem } from '../../../../src/shared/membership/bean-pricing.ts';
+import type { PriceItem } from '../../../../src/shared/membership/bean-pricing.ts';
 import type { Wallet } from '../../../../src/shared/membership/membership-money-types.ts';
 import { shellButton, shellField, shellInput } from '../../../dom/controls.ts';
 import { openDialog, type OpenDialog } from '../../../dom/dialog.ts';
 import { shellElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setText, setValue } from '../../../dom/update.ts';
 import { amountRule, microOfYuan, yuanDigits } from '../amounts.ts';
-import { formatBeans } from '../bean-format.ts';
 import { MoneyRefusal } from '../money-action.ts';
 import type { QrOptions } from '../order/payment-code.ts';
 import { createTopupCheckout, type TopupGoods, type TopupShop } from './topup-checkout.ts';
+import { worthText } from './wallet-view.ts';
 
 interface TopupDialogOptions {
   readonly root: HTMLElement;
@@ -25,14 +25,11 @@ function createAmountFields({ priceItems, walletRead }: TopupDialogOptions): Top
   const input = setAttributes(shellInput(), { inputmode: 'decimal', autocomplete: 'off' });
   const packages = setAttributes(shellElement('div', 'topup-packages'), { role: 'group', 'aria-label': '常用金额' });
   const worth = shellElement('p', 'tf-message success');
-  /** What a session's grace has left to pay. The top-up pays it first. */
-  let debtMicro = 0;
+  let balanceMicro = 0;
 
   function draw(): void {
     const micro = microOfYuan(input.value, 2);
-    const playable = micro && playableText(Math.max(0, micro - debtMicro), priceItems() ?? []);
-    const parts = micro ? [`到账 ${formatBeans(micro)}`, playable] : [];
-    setText(worth, parts.filter(Boolean).join('，'));
+    setText(worth, micro ? worthText(micro, balanceMicro, priceItems() ?? []) : '');
     for (const button of packages.querySelectorAll('button'))
       setAttributes(button, { 'aria-pressed': button.value === String(micro) });
   }
@@ -43,8 +40,8 @@ function createAmountFields({ priceItems, walletRead }: TopupDialogOptions): Top
   }
 
   function offer(wallet: Wallet): void {
-    const { packages: offered, availableMicro } = wallet;
-    debtMicro = Math.max(0, -availableMicro);
+    const { packages: offered } = wallet;
+    balanceMicro = wallet.availableMicro;
     const buttons = offered.map(({ label, amountMicro: micro }) =>
       setAttributes(
         shellButton(label, () => choose(micro)),

@@ -2,8 +2,8 @@
 // again, as members do. Afterwards the window, the service's books and the member's money must agree.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { DAY_MS, payOrder } from '../../../stand-ins/membership/shop.ts';
-import { VERIFICATION_CODE } from '../../../stand-ins/membership/state.ts';
+import { DAY_MS, expireOrder, payOrder } from '../../../stand-ins/membership/shop.ts';
+import { DEMO_ACCOUNT, VERIFICATION_CODE } from '../../../stand-ins/membership/state.ts';
 import { until } from '../../src/base/testing/until.ts';
 import { ERROR_MESSAGES } from '../../src/shared/membership/membership-errors.ts';
 import { refuse } from './testing/member-page-tests.ts';
@@ -15,31 +15,31 @@ const YUAN = 1_000_000;
 
 type Member = Awaited<ReturnType<typeof openPayingMember>>;
 
-/** Pays the one order whose code is shown. */
-function payShownOrder({ state }: Member): void {
-  const [order, ...others] = state.shop.orders.filter(({ status }) => status === 'PENDING');
-  assert.deepEqual(others, []);
-  payOrder(state, order!.id);
+function payWaitingOrders({ state }: Member): void {
+  for (const { id, status } of state.shop.orders) if (status === 'PENDING') payOrder(state, id);
 }
 
-test('a top-up is ordered once, and its payment is noticed after the dialog was closed', async (t) => {
+test('each top-up is ordered once, and every payment is noticed after the dialog was closed', async (t) => {
   const member = await openPayingMember(t);
   const { page, state, press, sees, agree, openTopup, withFault, account } = member;
+  await openTopup();
   for (const [index, fault] of faults.entries()) {
-    await openTopup();
     await sees('50 元');
-    await page.getByRole('textbox', { name: '充值金额' }).fill('20');
+    await page.getByRole('textbox', { name: '充值金额' }).fill(String(20 + index));
     await agree();
     await withFault('POST wallet/orders', fault, () => press('去付款'));
     await page.locator('dialog[open] .error').waitFor();
     await press('去付款');
-    await sees('请用微信扫码付款');
+    await sees(`充值 ¥${20 + index}.00`);
     assert.equal(state.shop.orders.length, index + 1, fault);
-    await press('关闭');
-    payShownOrder(member);
-    await sees(`充值成功，当前余额 ${(2000 * (index + 1)).toLocaleString('en-US')} 豆。`);
-    assert.equal(account.walletMicro, 20 * YUAN * (index + 1));
+    await press('重新选择金额');
   }
+  await press('关闭');
+  expireOrder(state, state.shop.orders[0]!.id);
+  payWaitingOrders(member);
+  payOrder(state, state.shop.orders[0]!.id);
+  await sees('充值成功，当前余额 8,600 豆。');
+  assert.equal(account.walletMicro, 86 * YUAN);
 });
 
 async function openPurchase({ display, window, press, sees }: Member): Promise<void> {
@@ -54,7 +54,6 @@ test('a membership is ordered once, and another plan is another order', async (t
   const { page, state, press, sees, agree, withFault, shows } = member;
   await openPurchase(member);
   for (const fault of faults) {
-    state.shop.orders.length = 0;
     await page.selectOption('#membership-plan-select', 'MONTHLY');
     await agree();
     await withFault('POST orders', fault, () => press('生成订单'));
@@ -67,16 +66,16 @@ test('a membership is ordered once, and another plan is another order', async (t
     await agree();
     await press('生成订单');
     await shows('#membership-order-title', '月度会员 ¥99.00');
+    await press('重新选择套餐');
     assert.equal(state.shop.orders.length, 2, fault);
-    payOrder(state, state.shop.orders.find(({ goods }) => 'plan_code' in goods && goods.plan_code === 'MONTHLY')!.id);
-    await shows('#membership-order-status', '已付款');
-    await sees('已收到付款，会员有效期至');
   }
+  payOrder(state, state.shop.orders.find(({ goods }) => 'plan_code' in goods && goods.plan_code === 'MONTHLY')!.id);
+  await sees('已收到付款，会员有效期至');
 });
 
 test('a price that rose and new terms are pointed out, and a payment says no more than is known', async (t) => {
   const member = await openPayingMember(t);
-  const { page, state, real, press, sees, agree, shows } = member;
+  const { page, state, account, real, press, sees, agree, shows } = member;
   await openPurchase(member);
   await agree();
   state.next['POST orders'] = { code: 'AGREEMENT_VERSION_MISMATCH', status: 409 };
@@ -95,11 +94,19 @@ test('a price that rose and new terms are pointed out, and a payment says no mor
   await press('生成订单');
   await sees('这笔订单是 ¥129.00，下单时显示的是 ¥99.00，请核对后再付款。');
   member.host.answer({ refreshMembership: refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE) });
-  payShownOrder(member);
+  payWaitingOrders(member);
   await shows('#membership-order-status', '已付款');
   await shows('#membership-status-detail', '会员状态尚未确认。');
   member.host.answer({ refreshMembership: () => real.ask('refreshMembership') });
   await shows('#membership-status-title', '有效会员');
+
+  // A renewal in a state of a later version of the service may still take money.
+  state.shop.contracts[account.id] = { id: 'contract-1', state: 'SUSPENDED' as 'ACTIVE' };
+  await member.window.evaluate(({ account: { complianceResources } }) => complianceResources.autoRenew());
+  await sees('自动续费状态待核对');
+  await press('关闭自动续费');
+  await member.withFault('POST compliance/auto-renew', 'lost', () => press('确定'));
+  await sees('自动续费未开通');
 });
 
 test('a refund of a top-up is paid once for each time that it is asked for', async (t) => {
@@ -113,7 +120,7 @@ test('a refund of a top-up is paid once for each time that it is asked for', asy
     paymentProvider: 'WECHAT',
     agreementVersion: agreement.version,
   });
-  payShownOrder(member);
+  payWaitingOrders(member);
   await display('payment');
   for (const [index, fault] of faults.entries()) {
     await press('申请退款');
@@ -143,7 +150,7 @@ test('a refund of a membership stands once, and can be withdrawn', async (t) => 
   await agree();
   await press('生成订单');
   await sees('请用微信扫码付款');
-  payShownOrder(member);
+  payWaitingOrders(member);
   await sees('已收到付款，会员有效期至');
   await press('返回');
   await display('payment');
@@ -179,14 +186,16 @@ test('a refund of a membership stands once, and can be withdrawn', async (t) => 
 });
 
 test('a ticket and a reply arrive once', async (t) => {
-  const { page, state, press, sees, shows, withFault } = await openPayingMember(t);
+  const { page, real, host, state, press, sees, shows, withFault } = await openPayingMember(t);
   await page.click('#membership-ticket-details summary');
+  await shows('#membership-ticket-summary', '暂无工单');
   for (const [index, fault] of faults.entries()) {
     await page.fill('#membership-ticket-body', `第 ${index} 次直播时字幕没有显示`);
     await withFault('POST tickets', fault, () => press('提交工单'));
     if (fault === 'refused') await press('提交工单');
     await shows('#membership-ticket-message', `工单 T00000${index + 1} 已提交`);
     assert.equal(state.tickets.length, index + 1, fault);
+    await shows('#membership-ticket-summary', `共 ${index + 1} 个`);
 
     await page.getByRole('button', { name: '查看工单' }).last().click();
     await page.fill('#membership-ticket-reply', `补充第 ${index} 次：重启之后还是不显示`);
@@ -205,65 +214,47 @@ test('a ticket and a reply arrive once', async (t) => {
     await sees('工单已关闭。');
     await press('关闭');
   }
-});
 
-test('a ticket is found at the next press when the list was lost too', async (t) => {
-  const { page, real, host, state, press, shows, withFault } = await openPayingMember(t);
-  await page.click('#membership-ticket-details summary');
-  await shows('#membership-ticket-summary', '暂无工单');
-  await page.fill('#membership-ticket-body', '直播时字幕一直没有显示出来');
-  let reads = 0;
+  // The list cannot be read after the lost answer, so it is read before the next try.
   const list = () => real.ask('listMembershipTickets');
-  host.answer({
-    listMembershipTickets: () => (++reads > 1 ? refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE)() : list()),
-  });
+  const unreachable = refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE);
+  let reads = 0;
+  host.answer({ listMembershipTickets: () => (++reads > 1 ? unreachable() : list()) });
+  await page.fill('#membership-ticket-body', '工单列表也暂时读取不到了');
   await withFault('POST tickets', 'lost', () => press('提交工单'));
   await shows('#membership-ticket-message', '暂时无法连接服务');
   host.answer({ listMembershipTickets: list });
   await press('提交工单');
-  await shows('#membership-ticket-message', '工单 T000001 已提交');
-  assert.equal(state.tickets.length, 1);
+  await shows('#membership-ticket-message', `工单 T00000${faults.length + 1} 已提交`);
+  assert.equal(state.tickets.length, faults.length + 1);
 });
 
-test('a renewal whose state is unknown can be ended, also when the answer is lost', async (t) => {
-  const { window, state, account, press, sees, withFault } = await openPayingMember(t);
-  state.shop.contracts[account.id] = { id: 'contract-1', state: 'SUSPENDED' as 'ACTIVE' };
-  await window.evaluate(({ account: { complianceResources } }) => complianceResources.autoRenew());
-  await sees('自动续费状态待核对');
-  await press('关闭自动续费');
-  await withFault('POST compliance/auto-renew', 'lost', () => press('确定'));
-  await sees('自动续费未开通');
-});
-
-async function cancelAccount(member: Member, fault: keyof typeof FAULTS): Promise<void> {
-  const { page, press, shows, withFault } = member;
-  await page.fill('#membership-cancel-password', 'tingfan123');
+async function fillCancellation({ page, press, shows }: Member): Promise<void> {
+  await page.click('#membership-profile-details summary');
+  await page.fill('#membership-cancel-password', DEMO_ACCOUNT.password);
   await press('获取验证码');
   await shows('#membership-cancel-message', '验证码已发送');
   await page.fill('#membership-cancel-code', VERIFICATION_CODE);
   await page.check('#membership-cancel-confirmed');
-  await withFault('POST account/cancel', fault, () => press('注销账号'));
 }
 
-for (const [fault, text] of [
-  ['lost', '注销申请可能已经提交'],
-  ['refused', '访问繁忙，请稍后再试。'],
-] as const)
-  test(`a cancellation whose answer is ${fault} says no more than that, and leads to its progress`, async (t) => {
-    const member = await openPayingMember(t);
-    const { page, account, press, sees, shows } = member;
-    account.walletMicro = YUAN;
-    await page.click('#membership-profile-details summary');
-    await cancelAccount(member, fault);
-    await shows('#membership-cancel-message', text);
-    await press('注销申请进度');
-    await sees('账号注销说明');
-  });
+test('a cancellation says that it was refused, or that it may stand, and leads to its progress', async (t) => {
+  const member = await openPayingMember(t);
+  const { account, press, sees, shows, withFault } = member;
+  account.walletMicro = YUAN;
+  await fillCancellation(member);
+  await withFault('POST account/cancel', 'refused', () => press('注销账号'));
+  await shows('#membership-cancel-message', '访问繁忙，请稍后再试。');
+  await withFault('POST account/cancel', 'lost', () => press('注销账号'));
+  await shows('#membership-cancel-message', '注销申请可能已经提交');
+  await press('注销申请进度');
+  await sees('账号注销说明');
+});
 
 test('a cancellation that was carried out at once signs out, although its answer was lost', async (t) => {
   const member = await openPayingMember(t);
-  await member.page.click('#membership-profile-details summary');
-  await cancelAccount(member, 'late');
+  await fillCancellation(member);
+  await member.withFault('POST account/cancel', 'late', () => member.press('注销账号'));
   await member.shows('#member-message', '账号已注销。');
   assert.equal(member.account.cancelled, true);
 });

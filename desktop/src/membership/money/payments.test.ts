@@ -156,6 +156,11 @@ test('a paid top-up is refunded after its preview, and a rule against it comes b
   assert.deepEqual(await client.hostedWallet('previewRefund', request), { ...request, amountFen: 250 });
   assert.partialDeepStrictEqual(await client.hostedWallet('requestRefund', request), { amountFen: 250 });
   assert.equal((await client.getWallet()).availableMicro, 7_499_999);
+  const nothingBack = { walletError: 'MODEL_REFUND_BELOW_CENT' };
+  const worthless = { order_id: topup.id, amount_micro: request.amountMicro, amount_fen: 0 };
+  state.next['POST wallet/refunds/preview'] = { raw: JSON.stringify(worthless) };
+  assert.deepEqual(await client.hostedWallet('previewRefund', request), nothingBack);
+  assert.deepEqual(await client.hostedWallet('requestRefund', { ...request, amountMicro: 5000 }), nothingBack);
   state.shop.fullRefundsOnly = true;
   for (const action of ['previewRefund', 'requestRefund'])
     assert.deepEqual(await client.hostedWallet(action, request), { walletError: 'RECHARGE_REFUND_FULL_REQUIRED' });

@@ -119,6 +119,12 @@ test('a low balance is told for the running session only, and again in the next 
     });
   });
   assert.deepEqual(reminders, [null, WALLET_REMINDERS.fiveMinutes, WALLET_REMINDERS.fiveMinutes]);
+
+  const afterTopup = await window.evaluate(({ account, state: { live } }) => {
+    account.handleDirectWallet({ ...live.liveWallet!, sessionBalanceMicro: '2', estimatedRemainingSeconds: 9000 });
+    return live.walletReminder;
+  });
+  assert.equal(afterTopup, null);
 });
 
 test('a registration needs a code for its own phone and the current agreements, and keeps what is typed', async (t) => {

@@ -6,9 +6,9 @@ import { monthlyPurchaseEnabled, paymentsUiEnabled } from '../../state/payment-f
 import { dayText } from '../date-text.ts';
 import { markAccount } from '../panel-action.ts';
 import type { MoneyPorts } from './money-ports.ts';
+import { readUntilAnswered } from './polling.ts';
 import { createOrderHistory } from './purchase/order-history.ts';
 import { createPurchasePanel } from './purchase/purchase-panel.ts';
-import { readUntilAnswered } from './read-until-answered.ts';
 import { createWalletScreens } from './wallet/wallet-screens.ts';
 
 /** The shell's banner has no close button for it. */
@@ -62,7 +62,7 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
     if (account.signedInAccountId === accountId) return;
     accountId = account.signedInAccountId;
     showPayment('');
-    purchase.reset();
+    purchase.setAccount(accountId);
     history?.reset();
     wallet?.setAccount(accountId);
   }
@@ -77,9 +77,6 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
     followMembership(): void {
       followAccount();
       wallet?.renderPaymentHeader();
-      if (accountId === null) return;
-      if (monthlyPurchaseEnabled()) purchase.followOrders();
-      wallet?.followOrders();
       void wallet?.refreshHostedWallet();
     },
 

@@ -11,7 +11,8 @@ test('the workbench’s dialogs use neutral words, except in support mode and in
   const { page, parts, call } = await openWindow(t);
   const write = (text: string) =>
     parts.evaluate(({ elements }, written) => {
-      for (const element of [elements.membershipRegistrationMessage, elements.membershipTicketMessages])
+      const { membershipRegistrationMessage, membershipTicketMessages, membershipTicketDialogTitle } = elements;
+      for (const element of [membershipRegistrationMessage, membershipTicketMessages, membershipTicketDialogTitle])
         Object.assign(element, { textContent: written, title: written });
     }, text);
   const read = (id: string) => page.locator(id).evaluate((line: HTMLElement) => `${line.textContent} ${line.title}`);
@@ -19,6 +20,8 @@ test('the workbench’s dialogs use neutral words, except in support mode and in
   await write('API Key');
   assert.equal(await read('#membership-registration-message'), '接入信息 接入信息');
   assert.equal(await read('#membership-ticket-messages'), 'API Key API Key');
+  // A number, which is letters by chance.
+  assert.equal(await read('#membership-ticket-dialog-title'), 'API Key API Key');
   await write('千问');
   await call('enterSupportMode');
   assert.equal(await read('#membership-registration-message'), '千问 千问');

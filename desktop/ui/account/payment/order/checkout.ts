@@ -110,9 +110,7 @@ export function createCheckout<Order extends PayableOrder>(options: CheckoutOpti
 
   draw();
   return {
-    draw,
     show: card.show,
-    clear: card.clear,
     /** Never rejects. */
     load: () => run(options.unreadText, readOffer),
 

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PayableOrder } from '../../../../src/shared/membership/membership-money-types.ts';
 import { ManualClock } from '../../../../src/shared/testing/manual-clock.ts';
-import { createOrderFollower, LATE_PAYMENT_MS, POLL_MS } from './order-follower.ts';
+import { POLL_MS } from '../polling.ts';
+import { createOrderFollower, LATE_PAYMENT_MS } from './order-follower.ts';
 
 const START = Date.UTC(2026, 10, 1);
 const at = (ms: number) => new Date(START + ms).toISOString();
@@ -30,7 +31,7 @@ async function following(...listed: PayableOrder[]) {
     },
     paid: ({ id }) => paid.push(id),
   });
-  await follower.readOrders();
+  await follower.begin();
   await clock.advance(POLL_MS);
   return { clock, polls, paid, follower, shown: () => follower.find('order-a') };
 }

@@ -2,9 +2,10 @@
 import type { PayableOrder } from '../../../../src/shared/membership/membership-money-types.ts';
 import { steadyNow, type Timers } from '../../../../src/shared/timers.ts';
 import { LatestLifetime, runAfter, whenEnded } from '../../../dom/lifetime.ts';
+import { markLifetime } from '../../panel-action.ts';
+import { POLL_MS, readUntilAnswered } from '../polling.ts';
 import { orderStatusAdvance } from './order-status.ts';
 
-export const POLL_MS = 3000;
 /** A payment can arrive after the order has ended. */
 export const LATE_PAYMENT_MS = 600_000;
 
@@ -32,7 +33,6 @@ export function createOrderFollower<Order extends PayableOrder>(options: Followe
   const watchers = new Set<() => void>();
   const accounts = new LatestLifetime();
   let signal = accounts.renew();
-  let listed = false;
   let polling = false;
 
   function endOfFollowing(order: Order, known?: Followed<Order>): number {
@@ -83,20 +83,8 @@ export function createOrderFollower<Order extends PayableOrder>(options: Followe
     runAfter(POLL_MS, () => void pollAll(), { signal: account, timers });
   }
 
-  /** Never rejects. Without `again` it only makes up for a read that has not succeeded yet. */
-  async function readOrders(again = false): Promise<void> {
-    if (listed && !again) return;
-    const account = signal;
-    listed = true;
-    const orders = await options.listOrders().catch(() => null);
-    if (account.aborted) return;
-    listed = orders !== null;
-    orders?.forEach(take);
-  }
-
   return {
     take,
-    readOrders,
     find: (orderId: string) => followed.get(orderId),
     waiting: () => Array.from(followed.values(), ({ order }) => order).filter(({ status }) => status === 'PENDING'),
 
@@ -106,12 +94,18 @@ export function createOrderFollower<Order extends PayableOrder>(options: Followe
       whenEnded(end, () => watchers.delete(draw));
     },
 
-    /** For another account. Answers for the former one are dropped. */
+    /** For a change of account. Answers for the former one are dropped. */
     reset(): void {
       signal = accounts.renew();
-      listed = polling = false;
+      polling = false;
       followed.clear();
       changed();
+    },
+
+    /** Reads the orders of the account that has signed in. Never rejects, and resolves when they are known. */
+    async begin(): Promise<void> {
+      const orders = await readUntilAnswered(options.listOrders, markLifetime(signal), timers);
+      orders?.forEach(take);
     },
   };
 }

@@ -12,7 +12,7 @@ import { setAttributes, setText } from '../../../dom/update.ts';
 import { askOrFind } from '../../ask-or-find.ts';
 import type { NoticeDialog } from '../../compliance/notice-dialog.ts';
 import { runMoneyAction } from '../money-action.ts';
-import { POLL_MS } from '../order/order-follower.ts';
+import { POLL_MS } from '../polling.ts';
 
 type Contract = AutoRenewContract | null;
 

@@ -89,23 +89,21 @@ export function createPurchasePanel({ host, elements, state: { account } }: Mone
   function loadMembershipPlans(): Promise<void> {
     return plansLoading.run(async () => {
       await checkout.load();
-      if (!monthlyPurchaseEnabled()) return;
-      await follower.readOrders(true);
       checkout.resume();
     });
   }
 
   return {
     loadMembershipPlans,
-    followOrders: () => void follower.readOrders(),
     stopOrderTimers: follower.reset,
 
-    reset(): void {
+    setAccount(id: string | null): void {
       catalog = null;
       plansLoading = new SingleFlight();
       follower.reset();
       checkout.reset();
       drawPlans();
+      if (id !== null && monthlyPurchaseEnabled()) void follower.begin().then(checkout.resume);
     },
 
     listeners: [

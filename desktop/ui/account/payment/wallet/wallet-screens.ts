@@ -10,8 +10,8 @@ import { markAccount } from '../../panel-action.ts';
 import { formatBeans } from '../bean-format.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { createOrderFollower } from '../order/order-follower.ts';
+import { readUntilAnswered } from '../polling.ts';
 import { priceLines } from '../price-lines.ts';
-import { readUntilAnswered } from '../read-until-answered.ts';
 import type { TopupShop } from './topup-checkout.ts';
 import { createSimpleTopupDialog } from './topup-dialog.ts';
 import { askWallet, type WalletHost } from './wallet-host.ts';
@@ -115,11 +115,9 @@ export function createWalletScreens(ports: MoneyPorts) {
     refreshHostedWallet,
     openTopupDialog: dialog.open,
 
-    /** For every snapshot. */
-    followOrders: () => void follower.readOrders(),
-
     setAccount(id: string | null): void {
       follower.reset();
+      if (id !== null) void follower.begin();
       dialog.setAccount(id);
       panel.setAccount(id);
     },

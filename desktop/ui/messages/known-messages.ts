@@ -12,8 +12,8 @@ export const SESSION_NOTICES = {
   toppedUp: '充值成功，本场继续。',
 } as const;
 
-/** The notice after a top-up is the only good news that the shell's banner shows. */
-export const isTopupSuccess = (notice: string) => notice.startsWith('充值成功，');
+/** The notices after a payment are the only good news that the shell's banner shows. */
+export const isPaymentSuccess = (notice: string) => /^(?:充值成功|充值已到账|已收到付款)，/.test(notice);
 
 export const WALLET_REMINDERS = {
   tenMinutes: '余额约还能播 10 分钟，请及时充值；直播中充值立即生效。',

@@ -70,6 +70,7 @@ async function openMoneyPage(t: TestContext) {
 test('a bad amount orders nothing, and new terms must be accepted before they are sent', async (t) => {
   const { page, replies, press, asked, shows, openTopup } = await openMoneyPage(t);
   await openTopup();
+  assert.equal(await page.isVisible('dialog .order-card'), false);
   const amount = page.getByRole('textbox', { name: '充值金额' });
   for (const bad of ['-1', '10.555', '1000000000']) {
     await amount.fill(bad);

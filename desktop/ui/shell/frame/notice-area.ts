@@ -2,7 +2,7 @@
 import { shellButton } from '../../dom/controls.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { ALERT_MESSAGES, type AlertId } from '../../messages/alerts.ts';
-import { isTopupSuccess } from '../../messages/known-messages.ts';
+import { isPaymentSuccess } from '../../messages/known-messages.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { shellBanner } from '../widgets/blocks.ts';
@@ -46,7 +46,7 @@ export function createNoticeArea(openHelp: () => void, confirmAlert: (id: AlertI
         drawNotice(`error:${errorText}`, () =>
           shellBanner(errorText, 'error', shellButton(SHELL_TEXT.help, openHelp, 'text')),
         );
-      else drawNotice(notice, () => shellBanner(notice, isTopupSuccess(notice) ? 'success' : 'warning'));
+      else drawNotice(notice, () => shellBanner(notice, isPaymentSuccess(notice) ? 'success' : 'warning'));
       drawAlert(alert ?? '', () => alertBanner(alert!));
     },
   };

@@ -108,7 +108,7 @@ export function createCheckout<Order extends PayableOrder>(options: CheckoutOpti
     card.clear();
   }
 
-  draw();
+  card.clear();
   return {
     show: card.show,
     /** Never rejects. */

@@ -17,13 +17,13 @@ const PAYMENT_SHOWN_MS = 10_000;
 export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' | 'announcePayment'>) {
   const { account } = given.state;
   const { paymentSuccess } = given.elements;
+  const reads = new Generation();
+  const announcements = new LatestLifetime();
   const ports: MoneyPorts = { ...given, refreshMembership, announcePayment };
   const wallet = paymentsUiEnabled() ? createWalletScreens(ports) : null;
   const history = paymentsUiEnabled() ? createOrderHistory(ports) : null;
   // Always, because it also reads the plans.
   const purchase = createPurchasePanel(ports, () => void membershipPaid());
-  const reads = new Generation();
-  const announcements = new LatestLifetime();
   let accountId: string | null = null;
 
   async function refreshMembership(): Promise<void> {

@@ -11,7 +11,7 @@ import { createOrderCard, type OrderCardParts, type OrderKind } from './order-ca
 import { providerOptions } from './order-view.ts';
 import type { QrOptions } from './payment-code.ts';
 
-export interface CheckoutParts {
+interface CheckoutParts {
   readonly form: HTMLElement;
   readonly provider: HTMLSelectElement;
   readonly accepted: HTMLInputElement;
@@ -19,12 +19,12 @@ export interface CheckoutParts {
   readonly order: OrderCardParts;
 }
 
-export interface Offer {
+interface Offer {
   readonly agreementVersion: string;
   readonly paymentProviders: readonly PaymentProvider[];
 }
 
-export interface Terms {
+interface Terms {
   readonly agreementVersion: string;
   readonly paymentProvider: PaymentProvider;
 }

@@ -62,7 +62,7 @@ function newTask(kind: string, account: Account, call: Call): Task {
     if (now - task.lastHeardAt < SILENCE_MS) refuse('ACTIVE_TASK_CONFLICT', 409);
     task.active = false;
   }
-  return { id: newId(kind), accountId: account.id, active: true, lastHeardAt: now };
+  return { id: newId(kind), accountId: account.id, request: call.body, active: true, lastHeardAt: now };
 }
 
 function touchTask<Kind extends Task>(tasks: Kind[], account: Account, { ids, now }: Call): Kind {
@@ -73,10 +73,15 @@ function touchTask<Kind extends Task>(tasks: Kind[], account: Account, { ids, no
   return task;
 }
 
-const sessionOfRequest = (account: Account, { state, body }: Call) =>
-  state.platformSessions.find(
-    ({ accountId, request }) => accountId === account.id && request.request_id === body.request_id,
-  );
+const taskOfRequest = <Kind extends Task>(tasks: Kind[], account: Account, { body }: Call) =>
+  tasks.find(({ accountId, request }) => accountId === account.id && request.request_id === body.request_id);
+
+/** Ends what the request has opened, if anything. */
+function retire(tasks: Task[], account: Account, call: Call) {
+  const task = taskOfRequest(tasks, account, call);
+  if (task) task.active = false;
+  return { session_id: task?.id ?? null, state: 'CLOSED' };
+}
 
 function startSession(account: Account, call: Call): PlatformSession {
   const { state, body } = call;
@@ -85,7 +90,7 @@ function startSession(account: Account, call: Call): PlatformSession {
   if (body.expected_price_id !== price.id || body.expected_policy_revision !== policyOf(account).revision)
     refuse('QUOTE_EXPIRED', 409);
   if (state.platform.fundingSource === 'WALLET' && account.walletMicro <= 0) refuse('WALLET_INSUFFICIENT', 402);
-  const session = { ...newTask('platform', account, call), request: body, reports: [] };
+  const session = { ...newTask('platform', account, call), reports: [] };
   state.platformSessions.push(session);
   return session;
 }
@@ -106,9 +111,7 @@ function takeReport(account: Account, call: Call, final: boolean) {
   if (!isDeepStrictEqual(report, last)) {
     const expected = (last?.sequence ?? 0) + 1;
     const cost = costOf(report.usage) - costOf(last?.usage);
-    // The final totals include those of a report that never arrived.
-    if (!(cost >= 0) || !(final ? report.sequence >= expected : report.sequence === expected))
-      refuse('INVALID_REQUEST');
+    if (!(cost >= 0) || report.sequence !== expected) refuse('INVALID_REQUEST');
     if (paidByWallet) account.walletMicro -= cost;
     if (paidByWallet && final) bookEntry(call.state, account, 'USAGE', -costOf(report.usage), call.now);
     session.reports.push(report);
@@ -133,6 +136,8 @@ export const sessionRoutes: Routes = {
     return { id: lease.id, interval_seconds: INTERVAL_SECONDS, translation_tuning: call.state.translationTuning };
   }),
 
+  'POST translation-sessions/retire': member((account, call) => retire(call.state.leases, account, call)),
+
   'POST translation-sessions/:id/heartbeat': member((account, call) => {
     assertMembership(account);
     touchTask(call.state.leases, account, call).heartbeats++;
@@ -156,7 +161,7 @@ export const sessionRoutes: Routes = {
 
   'POST platform-sessions': member((account, call) => {
     const { platform } = call.state;
-    const session = sessionOfRequest(account, call) ?? startSession(account, call);
+    const session = taskOfRequest(call.state.platformSessions, account, call) ?? startSession(account, call);
     if (!session.active || !isDeepStrictEqual(session.request, call.body)) refuse('START_REQUEST_CONFLICT', 409);
     return {
       session_id: session.id,
@@ -172,11 +177,7 @@ export const sessionRoutes: Routes = {
     };
   }),
 
-  'POST platform-sessions/retire': member((account, call) => {
-    const session = sessionOfRequest(account, call);
-    if (session) session.active = false;
-    return { session_id: session?.id ?? null, state: 'CLOSED' };
-  }),
+  'POST platform-sessions/retire': member((account, call) => retire(call.state.platformSessions, account, call)),
 
   'POST platform-sessions/:id/credential': member((account, call) => ({
     session_id: touchTask(call.state.platformSessions, account, call).id,

@@ -48,6 +48,8 @@ export interface Challenge {
 export interface Task {
   readonly id: string;
   readonly accountId: string;
+  /** Its "request_id" finds the task again when the answer was lost. */
+  readonly request: PlainRecord;
   active: boolean;
   lastHeardAt: number;
 }
@@ -58,7 +60,6 @@ export interface Lease extends Task {
 }
 
 export interface PlatformSession extends Task {
-  readonly request: PlainRecord;
   readonly reports: { sequence: number; usage: Record<string, string>; final: boolean }[];
 }
 

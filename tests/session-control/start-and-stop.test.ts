@@ -108,15 +108,16 @@ test('a grant on other terms than the quote is given back unused', async (t) => 
   run.assertNothingLeft();
 });
 
-test('an unconfirmed platform stop blocks the next start until another stop settles it', async (t) => {
+test('a start repeats the platform stop before it, and is refused only while that stays unconfirmed', async (t) => {
   const run = await sessionHost(t, 'platform');
-  const { hosted } = await run.start();
-  run.service.state.next[END_ROUTE.platform] = { code: 'RESOURCE_BUSY', status: 503 };
+  await run.start();
+  const busy = { code: 'RESOURCE_BUSY', status: 503 };
+  run.service.state.next[END_ROUTE.platform] = busy;
   assert.equal((await run.ask('stopRuntime'))?.hostedStopState, 'RECONCILING');
+  run.service.state.next[END_ROUTE.platform] = busy;
   await assert.rejects(run.start(), { message: '上一场平台结算尚未确认，请先刷新结算状态' });
-  const settled = await run.ask('stopRuntime', 'startup_failed');
-  assert.deepEqual(settled, { hostedStopState: 'CLOSED', hostedStopSessionId: hosted?.id });
-  run.assertNothingLeft();
+  await run.start();
+  assert.equal(run.openTasks().length, 1);
 });
 
 test('original output on the platform source takes a lease, and needs no tuning or history', async (t) => {

@@ -1,4 +1,5 @@
 // The one lease under which a translation may run: an own-key lease with its heartbeats, or a platform session's.
+import { randomUUID } from 'node:crypto';
 import { SingleFlight } from '../shared/async.ts';
 import { errorCode } from '../shared/errors.ts';
 import { Generation, type Mark } from '../shared/generation.ts';
@@ -6,6 +7,8 @@ import type { PlatformSettlement } from '../shared/membership/membership-platfor
 import type { MembershipEventKind, TranslationTuning } from '../shared/membership/membership-types.ts';
 import { anyRecord, identifier, oneOf, optional, orElse, whole } from '../shared/readers.ts';
 import type { Timer, Timers } from '../shared/timers.ts';
+import type { OpenRequest } from './account/session-file.ts';
+import type { OpenRequests } from './open-requests.ts';
 import { reply } from './readers.ts';
 import { failure } from './service/errors.ts';
 import type { Ask } from './service/http.ts';
@@ -14,15 +17,19 @@ import type { Ask } from './service/http.ts';
 export const OFFLINE_GRACE_MS = 1_800_000;
 
 /**
- * Only these end a lease. Any other error is treated as no response: a fault of the service must not end a live sale.
+ * Only these end a live sale, on a lease or on a platform session, besides the loss of the sign-in. Any other error is
+ * treated as no response: a fault of the service must not end a live sale.
  */
-const LEASE_REFUSALS = [
+const SALE_REFUSALS = [
   'LEASE_NOT_FOUND',
   'LEASE_INACTIVE',
   'MEMBERSHIP_REQUIRED',
   'MEMBERSHIP_EXPIRED',
   'WALLET_INSUFFICIENT',
+  'COMPANY_TEST_FUNDING_REVOKED',
 ];
+
+export const endsSale = (error: unknown) => SALE_REFUSALS.includes(errorCode(error));
 
 export interface Lease {
   readonly id: string;
@@ -46,9 +53,11 @@ export interface TranslationRequest {
 interface OwnKeyHold {
   readonly kind: 'own-key';
   readonly lease: Lease;
+  readonly request: OpenRequest;
   readonly heartbeats: Timer;
   beating: boolean;
-  acknowledgedAt: number;
+  /** Since the last answer. They measure the grace, because the computer's clock may be set meanwhile. */
+  beats: number;
   graceUntil: number | null;
 }
 
@@ -75,6 +84,7 @@ const grantedLease = reply<Lease>({
 
 interface LeaseOptions {
   readonly ask: Ask;
+  readonly openRequests: OpenRequests;
   readonly timers: Timers;
   now(): number;
   markAccount(): Mark;
@@ -84,7 +94,8 @@ interface LeaseOptions {
 
 export type Leases = ReturnType<typeof createLeases>;
 
-export function createLeases({ ask, timers, now, markAccount, emit, endDirectSession }: LeaseOptions) {
+export function createLeases(options: LeaseOptions) {
+  const { ask, openRequests, timers, now, markAccount, emit, endDirectSession } = options;
   let held: OwnKeyHold | PlatformHold | null = null;
   const starting = new SingleFlight<Lease>();
   let ending: Promise<unknown> = Promise.resolve();
@@ -105,22 +116,24 @@ export function createLeases({ ask, timers, now, markAccount, emit, endDirectSes
   }
 
   async function sendHeartbeat(hold: OwnKeyHold): Promise<void> {
+    hold.beats++;
     if (hold.beating) return;
     hold.beating = true;
-    const code = await ask(`POST translation-sessions/${hold.lease.id}/heartbeat`, anyRecord).then(
+    const refusal = await ask(`POST translation-sessions/${hold.lease.id}/heartbeat`, anyRecord).then(
       () => null,
-      errorCode,
+      (error: unknown) => error,
     );
     hold.beating = false;
     if (held !== hold) return;
-    if (code === null) {
-      hold.acknowledgedAt = now();
+    if (refusal === null) {
+      hold.beats = 0;
       hold.graceUntil = null;
       return emit('heartbeat');
     }
-    if (LEASE_REFUSALS.includes(code)) return lose(code);
-    hold.graceUntil = hold.acknowledgedAt + OFFLINE_GRACE_MS;
-    if (now() >= hold.graceUntil) return lose('offline_grace_ended');
+    if (endsSale(refusal)) return lose(errorCode(refusal));
+    const graceLeftMs = OFFLINE_GRACE_MS - hold.beats * hold.lease.intervalSeconds * 1000;
+    if (graceLeftMs <= 0) return lose('offline_grace_ended');
+    hold.graceUntil = now() + graceLeftMs;
     emit('grace');
   }
 
@@ -135,14 +148,20 @@ export function createLeases({ ask, timers, now, markAccount, emit, endDirectSes
     await ending;
     if (held?.kind === 'platform') await settlePlatformLease(held);
     if (!account.isCurrent()) throw failure('MEMBERSHIP_REQUEST_STALE');
-    const lease = await ask('POST translation-sessions', grantedLease, { body: request });
+    const requestId = randomUUID();
+    const lease = await openRequests.open(
+      { kind: 'translation', requestId },
+      () => ask('POST translation-sessions', grantedLease, { body: { ...request, requestId } }),
+      ({ id }) => id,
+    );
     const heartbeats = timers.setRepeatingTimer(() => void sendHeartbeat(hold), lease.intervalSeconds * 1000);
     const hold: OwnKeyHold = {
       kind: 'own-key',
       lease,
+      request: { kind: 'translation', requestId, sessionId: lease.id },
       heartbeats,
       beating: false,
-      acknowledgedAt: now(),
+      beats: 0,
       graceUntil: null,
     };
     held = hold;
@@ -152,8 +171,7 @@ export function createLeases({ ask, timers, now, markAccount, emit, endDirectSes
 
   async function confirmEnd(hold: OwnKeyHold | PlatformHold, reason: string): Promise<boolean> {
     if (hold.kind === 'platform') return (await endDirectSession())?.state === 'CLOSED';
-    await ask(`POST translation-sessions/${hold.lease.id}/end`, anyRecord, { body: { reason } });
-    return true;
+    return (await openRequests.end(hold.request, reason)).closed;
   }
 
   async function endTranslation(reasonText = 'client-ended'): Promise<{ ended: true; serverConfirmed: boolean }> {
@@ -163,7 +181,7 @@ export function createLeases({ ask, timers, now, markAccount, emit, endDirectSes
     const reason = reasonText.slice(0, 80);
     const account = markAccount();
     drop();
-    // The service closes a lease that gets no heartbeats, so a failure here only delays the end.
+    // What the service did not hear is ended before the next start.
     const confirmed = confirmEnd(hold, reason).catch(() => false);
     ending = confirmed;
     const serverConfirmed = await confirmed;
@@ -188,7 +206,7 @@ export function createLeases({ ask, timers, now, markAccount, emit, endDirectSes
     drop,
     isHeld: () => held !== null,
     isPlatformRunning: () => held?.kind === 'platform' && !held.stopping,
-    isBusy: () => held !== null || starting.running !== null,
+    isBusy: () => held !== null || starting.running !== null || openRequests.isOpening(),
     graceUntil: () => (held?.kind === 'own-key' ? held.graceUntil : null),
     /** The mark is stale after any request to end, even with no lease held, so that a start in progress gives up. */
     markStart: () => endRequests.mark(),

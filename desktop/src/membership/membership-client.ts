@@ -23,6 +23,7 @@ import { createPaymentTickets } from './money/payment-tickets.ts';
 import { createWallet } from './money/wallet.ts';
 import { createWishFile } from './money/wish-file.ts';
 import { createWishes } from './money/wishes.ts';
+import { createOpenRequests } from './open-requests.ts';
 import { createPlatformClient } from './platform-route/client.ts';
 import { read } from './readers.ts';
 import { serviceAddress } from './service/address.ts';
@@ -64,6 +65,8 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   let installId = '';
   let signIn: SignIn | null = null;
+  /** Of the last sign-in. Its member may sign in again, and then ends what the loss of the sign-in has cut off. */
+  let leftOpen: Pick<SignIn, 'accountId' | 'openRequests'> | null = null;
   let lastCheckedAt: string | null = null;
   let serverReachable: boolean | null = null;
 
@@ -80,7 +83,13 @@ export function createMembershipClient(options: MembershipClientOptions) {
     onReachable: noteReachable,
     onSignInRefused: (code) => void loseSignIn('session-lost', code),
   });
-  const leases = createLeases({ ask, timers, now, markAccount, emit, endDirectSession });
+  const openRequests = createOpenRequests({
+    ask,
+    markAccount,
+    stored: () => signIn?.openRequests ?? [],
+    store: (requests) => amend({ openRequests: requests }),
+  });
+  const leases = createLeases({ ask, openRequests, timers, now, markAccount, emit, endDirectSession });
   const compliance = createCompliance(ask);
   const wishes = createWishes({
     ask,
@@ -118,6 +127,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   /** The only function that changes the account. Work still in progress for the old account is stale from here on. */
   function switchTo(next: SignIn | null, kind: MembershipEventKind, reasonCode?: string): Promise<void> {
+    if (signIn) leftOpen = { accountId: signIn.accountId, openRequests: signIn.openRequests };
     signIn = next;
     signIns.advance();
     lastCheckedAt = next && isoNow();
@@ -166,7 +176,8 @@ export function createMembershipClient(options: MembershipClientOptions) {
   async function login(input: unknown): Promise<MembershipSnapshot> {
     const granted = await ask('POST auth/login', replies.login, { access: 'login', body: read(loginRequest, input) });
     // If the file cannot be written, the member is signed in for this run only.
-    await switchTo({ ...granted, pendingPlatformRequest: null }, 'logged-in').catch(() => {});
+    const openRequests = leftOpen?.accountId === granted.accountId ? leftOpen.openRequests : [];
+    await switchTo({ ...granted, openRequests }, 'logged-in').catch(() => {});
     return snapshot();
   }
 
@@ -198,14 +209,8 @@ export function createMembershipClient(options: MembershipClientOptions) {
     ...createTickets(ask),
     ...createSupportReports({ ask, markAccount, isSignedIn: () => signIn !== null }),
     ...createOrders(ask, wishes),
-    ...createPaymentTickets(ask, now),
+    ...createPaymentTickets(ask),
     ...createWallet(ask, wishes),
-    ...createPlatformClient({
-      ask,
-      leases,
-      markAccount,
-      pending: () => signIn?.pendingPlatformRequest ?? null,
-      setPending: (pendingPlatformRequest) => amend({ pendingPlatformRequest }),
-    }),
+    ...createPlatformClient({ ask, leases, openRequests }),
   });
 }

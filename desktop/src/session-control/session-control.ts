@@ -15,9 +15,18 @@ export function createSessionControl(ports: SessionControlPorts) {
   const takeover = createTakeover(ports);
   const powerBlock = createPowerBlock(ports.desktop.power);
   const sourceWitnessExit = createSourceWitnessExit(ports);
-  const starter = createSessionStarter(ports, takeover, powerBlock);
   const stopper = createSessionStopper(ports, { takeover, powerBlock, sourceWitnessExit });
+  const starter = createSessionStarter(ports, { takeover, powerBlock, stop: stopper.stop });
   let stopUnconfirmed = false;
+
+  /** A session is open, a start has been admitted, or a takeover is pending. */
+  const isRuntimeBusy = () => runtime.snapshot() !== null || starter.underWay().length > 0 || takeover.isPending();
+
+  /** For a page that has crashed or was reloaded: nobody else would end its session, or a start that it has sent. */
+  async function endPageSession(reason: string): Promise<void> {
+    const stopped = isRuntimeBusy() && stopper.stop(reason);
+    await Promise.all([stopped, starter.abandonStarts()]);
+  }
 
   /** For the shutdown: lets every start and stop end while the stores and the log are still open. Never fails. */
   async function finishWorkUnderWay(): Promise<void> {
@@ -35,8 +44,8 @@ export function createSessionControl(ports: SessionControlPorts) {
       acknowledgeStop: sourceWitnessExit.acknowledge,
     }),
     unbridgedRequests: createUnbridgedRequests(ports, takeover),
-    /** A session is open, a start has been admitted, or a takeover is pending. */
-    isRuntimeBusy: () => runtime.snapshot() !== null || starter.underWay().length > 0 || takeover.isPending(),
+    isRuntimeBusy,
+    endPageSession,
     stopRuntime: stopper.stop,
     finishWorkUnderWay,
     /** The service did not confirm a platform stop for which `finishWorkUnderWay` has waited. */

@@ -1,5 +1,5 @@
 // Fills the ports of session control with the services that a start and a stop run through.
-import { hostedTranslationOutputMode, ZERO_USAGE } from '../../membership/platform-route/contract.ts';
+import { hostedTranslationOutputMode } from '../../membership/platform-route/contract.ts';
 import { sessionRequestOf } from '../../membership/platform-route/quote.ts';
 import { createProviderFailoverAuthorization } from '../../providers/access/provider-failover-authorization.ts';
 import {
@@ -52,7 +52,7 @@ function platformRoutePort(services: EarlierServices): PlatformRoutePort {
       return {
         terms: session,
         bind: () => directTransport.bind(session, directGatewayConnection),
-        giveBack: () => client.stopDirectSession({ session_id: session.session_id, sequence: 1, usage: ZERO_USAGE }),
+        giveBack: () => client.giveBackDirectSession(session.session_id),
         forgetToken: () => void (session.token = ''),
       };
     },

@@ -20,6 +20,7 @@ export function createWindowControls(
   const mainWindow = createMainWindowControl({
     ...common,
     onMoved: () => overlay.followMainWindow(),
+    onReloaded: () => void earlier.sessionControl.endPageSession('page_reloaded').catch(logFailure),
     onPageGone: () => void afterMainPageGone().catch(logFailure),
   });
   const { displayForMainWindow } = mainWindow;
@@ -44,7 +45,7 @@ export function createWindowControls(
     // A test run reports the crash itself. The window cannot tell: on Windows a minimized one is not visible either.
     if (host.quitting || mainWindowHidden) return;
     overlay.setOverlayVisible(false);
-    const stopped = earlier.sessionControl.stopRuntime('page_gone').catch(logFailure);
+    const stopped = earlier.sessionControl.endPageSession('page_gone').catch(logFailure);
     const again = await wantsPageAgain(platform.dialogs, 'main', mainWindow.window());
     await stopped;
     if (!again || host.quitting) return platform.lifecycle.quit();

@@ -27,6 +27,8 @@ export interface MainWindowOptions extends PageWatchOptions {
   readonly isQuitting: () => boolean;
   /** Called on every move. Pass the overlay's `followMainWindow` here. */
   readonly onMoved: () => void;
+  /** The window has a new page, and what the old one held is gone. */
+  readonly onReloaded: () => void;
   readonly onPageGone: () => void;
 }
 
@@ -48,8 +50,13 @@ export function createMainWindowControl(options: MainWindowOptions) {
       minimumSize: smallerSize(MINIMUM_SIZE, workArea),
     });
     current = window;
+    let hasLoaded = false;
     if (show) window.on('readyToShow', () => window.show());
     window.on('moved', options.onMoved);
+    window.on('loaded', () => {
+      if (hasLoaded) options.onReloaded();
+      hasLoaded = true;
+    });
     window.on('pageGone', options.onPageGone);
     window.on('closed', () => {
       if (current !== window) return;

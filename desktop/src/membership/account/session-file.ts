@@ -8,7 +8,7 @@ import { SerialQueue } from '../../shared/async.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { Membership } from '../../shared/membership/membership-types.ts';
-import { identifier, nullable, oneOf, orElse, record } from '../../shared/readers.ts';
+import { identifier, list, nullable, oneOf, orElse, record } from '../../shared/readers.ts';
 import { asRecord } from '../../shared/values.ts';
 import { seal, unseal } from '../sealed-text.ts';
 import { accountId, bearerToken, membershipOf } from '../service/replies.ts';
@@ -20,9 +20,11 @@ export class UnreadableSignInError extends Error {
   }
 }
 
-/** A platform session that was asked for and whose end the service has not confirmed. */
-export interface PendingPlatformRequest {
+/** A lease or a platform session that was asked for and whose end the service has not confirmed. */
+export interface OpenRequest {
+  readonly kind: 'translation' | 'platform';
   readonly requestId: string;
+  /** Null until the service has answered. */
   readonly sessionId: string | null;
 }
 
@@ -30,14 +32,21 @@ export interface SignIn {
   readonly token: string;
   readonly accountId: string;
   readonly membership: Membership | null;
-  readonly pendingPlatformRequest: PendingPlatformRequest | null;
+  readonly openRequests: readonly OpenRequest[];
 }
+
+const openRequest = record<OpenRequest>({
+  kind: oneOf(['translation', 'platform']),
+  requestId: identifier,
+  sessionId: nullable(identifier),
+});
 
 const signIn = record<SignIn>({
   token: bearerToken,
   accountId,
   membership: nullable(membershipOf(record)),
-  pendingPlatformRequest: nullable(record({ requestId: identifier, sessionId: nullable(identifier) })),
+  // They are worth less than the sign-in, which must not be lost with them.
+  openRequests: orElse(list(openRequest, 100), []),
 });
 
 const isInstallRecord = (value: unknown) => asRecord(value).version === 1 && isUuidV4(asRecord(value).installId);

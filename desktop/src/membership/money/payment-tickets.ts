@@ -1,9 +1,8 @@
 // Asks the service for the pages on which a member pays or signs. Their addresses are not checked yet.
 import { PLAN_CODES, type PagePaymentRequest } from '../../shared/membership/membership-money-types.ts';
-import { identifier, oneOf, orElse, record, text, time, where } from '../../shared/readers.ts';
+import { identifier, oneOf, orElse, record, text, where } from '../../shared/readers.ts';
 import { asRecord } from '../../shared/values.ts';
 import { read, reply } from '../readers.ts';
-import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import { autoRenewContract } from '../service/replies.ts';
 
@@ -11,20 +10,19 @@ const ORDER_PATHS = { MEMBERSHIP: 'orders', MODEL: 'wallet/orders' } as const;
 
 const address = text(16_384);
 const pageRequest = record<PagePaymentRequest>({ kind: oneOf(['MEMBERSHIP', 'MODEL']), orderId: identifier });
-const ticket = reply({ orderId: identifier, url: address, expiresAt: time });
+// Whether it has expired is for the service to judge: this computer's clock may be wrong.
+const ticket = reply({ orderId: identifier, url: address });
 
 const creation = record({ action: oneOf(['create']), planCode: oneOf(PLAN_CODES) });
 const cancellation = record({ action: oneOf(['cancel']), contractId: text(96) });
 const signing = reply({ signingUrl: orElse(address, '') });
 
-export function createPaymentTickets(ask: Ask, now: () => number) {
+export function createPaymentTickets(ask: Ask) {
   return {
     async getPaymentPageAddress(input: unknown): Promise<string> {
       const { kind, orderId } = read(pageRequest, input);
       const ownTicket = where(ticket, (given) => given.orderId === orderId);
-      const { url, expiresAt } = await ask(`POST ${ORDER_PATHS[kind]}/${orderId}/page-payment`, ownTicket);
-      if (Date.parse(expiresAt) <= now()) throw failure('ORDER_NOT_PAYABLE');
-      return url;
+      return (await ask(`POST ${ORDER_PATHS[kind]}/${orderId}/page-payment`, ownTicket)).url;
     },
 
     /** `signingUrl` is null when nothing is to be signed, and empty when the service has left it out. */

@@ -104,17 +104,11 @@ test('only a plain address of the payment host is opened', async (t) => {
   assert.deepEqual(opened, []);
 });
 
-test('a ticket of another order, an expired one and one of the former account open nothing', async (t) => {
+test('a ticket of another order and one of the former account open nothing', async (t) => {
   const { client, state, plan, open, opened, holdAnswer } = await buyer(t, 'ALIPAY');
   const [route, request] = ['POST orders/:id/page-payment', { kind: 'MEMBERSHIP', orderId: plan.id }];
-  const ticket = { order_id: plan.id, url: 'https://openapi.alipay.com/', expires_at: '2099-01-01' };
-  for (const [difference, code] of [
-    [{ order_id: 'order-other' }, 'MEMBERSHIP_RESPONSE_INVALID'],
-    [{ expires_at: '2020-01-01' }, 'ORDER_NOT_PAYABLE'],
-  ] as const) {
-    state.next[route] = { raw: JSON.stringify({ ...ticket, ...difference }) };
-    await assert.rejects(open(request), { code });
-  }
+  state.next[route] = { raw: JSON.stringify({ order_id: 'order-other', url: 'https://openapi.alipay.com/' }) };
+  await assert.rejects(open(request), { code: 'MEMBERSHIP_RESPONSE_INVALID' });
   const held = holdAnswer(route);
   const late = assert.rejects(open(request), { code: 'MEMBERSHIP_REQUEST_STALE' });
   await held.arrived();

@@ -5,8 +5,7 @@ import type { Dial } from '../../base/network.ts';
 import { errorCode } from '../../shared/errors.ts';
 import type { DirectWalletStatus, HostedEvent } from '../../shared/membership/membership-platform-types.ts';
 import { sleep, type Timers } from '../../shared/timers.ts';
-import { OFFLINE_GRACE_MS } from '../lease.ts';
-import { MembershipClientError } from '../service/errors.ts';
+import { endsSale, OFFLINE_GRACE_MS } from '../lease.ts';
 import { endpoint, isCompanyFunded, type DirectSession } from './contract.ts';
 import { openDirectConnection, type CreateRelay, type DirectConnection } from './direct-connection.ts';
 import { pinned } from './pinned-dial.ts';
@@ -25,10 +24,6 @@ export interface BoundSessionOptions extends UsageRequests {
   readonly timers: Timers;
   now(): number;
 }
-
-/** The service explicitly refused. A missing or invalid response does not count. */
-const isRefusal = (error: unknown) =>
-  error instanceof MembershipClientError && !error.retryable && error.code !== 'MEMBERSHIP_RESPONSE_INVALID';
 
 export type BoundSession = ReturnType<typeof createBoundSession>;
 
@@ -72,7 +67,7 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
       acknowledgedAt = now();
       if (alive && wallet && !isCompanyFunded(grant.funding_source)) options.onWallet(wallet);
     } catch (error) {
-      if (isRefusal(error) || now() - acknowledgedAt >= OFFLINE_GRACE_MS) terminate(errorCode(error));
+      if (endsSale(error) || now() - acknowledgedAt >= OFFLINE_GRACE_MS) terminate(errorCode(error));
     }
   }
 
@@ -81,7 +76,7 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
     try {
       return (await options.credential({ session_id: sessionId })).token;
     } catch (error) {
-      if (isRefusal(error)) terminate(errorCode(error));
+      if (endsSale(error)) terminate(errorCode(error));
       throw error;
     }
   }

@@ -1,14 +1,12 @@
-// The requests of a platform session. Its request id is on disk before the request is sent, so a session can be closed
-// after a crash.
-import { errorCode } from '../../shared/errors.ts';
-import type { Mark } from '../../shared/generation.ts';
+// The requests of a platform session.
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { HostedCatalog, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
 import { identifier } from '../../shared/readers.ts';
-import type { PendingPlatformRequest } from '../account/session-file.ts';
+import type { OpenRequest } from '../account/session-file.ts';
 import type { Leases } from '../lease.ts';
+import { isClosed, type OpenRequests } from '../open-requests.ts';
 import { read } from '../readers.ts';
-import { failure, MembershipClientError } from '../service/errors.ts';
+import { failure, isRefusal, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import { ZERO_USAGE, type DirectSession, type DirectSessionRequest, type UsageReport } from './contract.ts';
 import * as replies from './replies.ts';
@@ -16,19 +14,12 @@ import * as replies from './replies.ts';
 interface PlatformClientOptions {
   readonly ask: Ask;
   readonly leases: Leases;
-  markAccount(): Mark;
-  pending(): PendingPlatformRequest | null;
-  setPending(request: PendingPlatformRequest | null): Promise<void>;
+  readonly openRequests: OpenRequests;
 }
 
 const pathOf = (sessionId: string) => `platform-sessions/${read(identifier, sessionId)}`;
 
-/** The service has closed the session by itself. */
-const isClosed = (error: unknown) => ['LEASE_NOT_FOUND', 'LEASE_INACTIVE'].includes(errorCode(error));
-
-export function createPlatformClient({ ask, leases, markAccount, pending, setPending }: PlatformClientOptions) {
-  let starting = false;
-
+export function createPlatformClient({ ask, leases, openRequests }: PlatformClientOptions) {
   const report = (action: 'heartbeat' | 'stop', usageReport: UsageReport) => {
     const { session_id, ...body } = usageReport;
     return ask(`POST ${pathOf(session_id)}/${action}`, replies.acknowledgementOf(usageReport), { body });
@@ -44,65 +35,63 @@ export function createPlatformClient({ ask, leases, markAccount, pending, setPen
     return catalog;
   }
 
-  /** Returns null if the service had already closed the session, which counts as a confirmation. */
-  async function stopDirectSession(usageReport: UsageReport): Promise<replies.UsageAcknowledgement | null> {
+  /**
+   * Returns null if the session was closed without the report: by the service itself, or because it refused the report.
+   * Fails while the session may still be open.
+   */
+  async function stopDirectSession(
+    usageReport: UsageReport,
+    renumbered?: UsageReport,
+  ): Promise<replies.UsageAcknowledgement | null> {
     const { session_id } = usageReport;
+    const request = openRequests.requestOf(session_id);
+
+    async function closeRefused(refusal: unknown): Promise<null> {
+      // Without an answer the session stays held, and the same report has to go again.
+      if (!isRefusal(refusal)) throw refusal;
+      if (isClosed(refusal) || (request && (await openRequests.end(request)).closed)) return null;
+      leases.releasePlatform(session_id);
+      throw refusal;
+    }
+
     leases.markStopping(session_id);
-    const acknowledgement = await report('stop', usageReport).catch((error: unknown) => {
-      if (isClosed(error)) return null;
-      throw error;
-    });
-    const saved = pending()?.sessionId === session_id && setPending(null);
+    const acknowledgement = await report('stop', usageReport)
+      .catch((error: unknown) => {
+        if (!renumbered || !isRefusal(error) || isClosed(error)) throw error;
+        return report('stop', renumbered);
+      })
+      .catch(closeRefused);
     leases.releasePlatform(session_id);
-    await saved;
+    if (request) await openRequests.forget(request);
     return acknowledgement;
   }
 
-  async function retire(request: PendingPlatformRequest): Promise<PlatformSettlement> {
-    const body = { requestId: request.requestId };
-    // Without an answer the request stays pending, and the next start or refresh asks again.
-    const answer = await ask('POST platform-sessions/retire', replies.retirement, { body }).catch(() => null);
-    const id = answer?.session_id ?? request.sessionId ?? request.requestId;
-    if (answer?.state !== 'CLOSED') return { id, state: 'RECONCILING', transport: 'direct' };
-    leases.releasePlatform(id);
-    if (pending() === request) await setPending(null);
-    return { id, state: 'CLOSED', transport: 'direct' };
-  }
-
-  async function requestSession(request: DirectSessionRequest): Promise<DirectSession> {
-    const account = markAccount();
-    const start = leases.markStart();
-    const assertAccount = () => {
-      if (!account.isCurrent()) throw failure('MEMBERSHIP_REQUEST_STALE');
-    };
-
-    const earlier = pending();
-    const settled = !earlier || (await retire(earlier)).state === 'CLOSED';
-    assertAccount();
-    if (!settled) throw failure('ACTIVE_TASK_CONFLICT');
-    await setPending({ requestId: request.request_id, sessionId: null });
-    assertAccount();
-    const session = await ask('POST platform-sessions', replies.directSession, { body: request });
-    await setPending({ requestId: request.request_id, sessionId: session.session_id });
-    assertAccount();
-    if (start.isCurrent() && !leases.isHeld()) {
-      leases.holdPlatform(session.session_id);
-      return session;
-    }
-    // When this stop fails the request stays pending.
-    await stopDirectSession({ session_id: session.session_id, sequence: 1, usage: ZERO_USAGE }).catch(() => {});
-    throw failure('MEMBERSHIP_REQUEST_STALE');
+  /** For a session that was never used. Never fails: what the service does not hear is ended before the next start. */
+  async function giveBackDirectSession(sessionId: string): Promise<void> {
+    await stopDirectSession({ session_id: sessionId, sequence: 1, usage: ZERO_USAGE }).catch(() => {});
+    leases.releasePlatform(sessionId);
   }
 
   return {
     getHostedCatalog,
     stopDirectSession,
+    giveBackDirectSession,
     heartbeatDirectSession: async (usageReport: UsageReport) => report('heartbeat', usageReport),
 
     async startDirectSession(request: DirectSessionRequest): Promise<DirectSession> {
-      if (!isUuidV4(request.request_id) || starting || leases.isBusy()) throw failure('ACTIVE_TASK_CONFLICT');
-      starting = true;
-      return requestSession(request).finally(() => (starting = false));
+      if (!isUuidV4(request.request_id) || leases.isBusy()) throw failure('ACTIVE_TASK_CONFLICT');
+      const start = leases.markStart();
+      const session = await openRequests.open(
+        { kind: 'platform', requestId: request.request_id },
+        () => ask('POST platform-sessions', replies.directSession, { body: request }),
+        ({ session_id }) => session_id,
+      );
+      if (start.isCurrent() && !leases.isHeld()) {
+        leases.holdPlatform(session.session_id);
+        return session;
+      }
+      await giveBackDirectSession(session.session_id);
+      throw failure('MEMBERSHIP_REQUEST_STALE');
     },
 
     getDirectCredential: async ({ session_id }: { readonly session_id: string }) =>
@@ -111,10 +100,23 @@ export function createPlatformClient({ ask, leases, markAccount, pending, setPen
     /** No session of the hosted route is ever open. */
     retryHostedSession: () => Promise.reject(failure('ACTIVE_TASK_CONFLICT')),
 
-    /** Cancels a request left by an earlier run or a failed start, but never the request of a start in progress. */
+    /**
+     * Ends what an earlier run, a failed start or an unheard stop has left open, but never the session of a start in
+     * progress. Only a platform session is waited for and told of.
+     */
     async settlePendingPlatformRequest(): Promise<PlatformSettlement | null> {
-      const request = pending();
-      return request && !starting ? retire(request) : null;
+      if (leases.isBusy()) return null;
+      const isPlatform = ({ kind }: OpenRequest) => kind === 'platform';
+      const awaited = openRequests.stored().some(isPlatform);
+      const settled = openRequests.settle();
+      const ending = awaited && (await settled).find(({ request }) => isPlatform(request));
+      if (!ending) return null;
+      const { request, closed } = ending;
+      return {
+        id: request.sessionId ?? request.requestId,
+        state: closed ? 'CLOSED' : 'RECONCILING',
+        transport: 'direct',
+      };
     },
   };
 }

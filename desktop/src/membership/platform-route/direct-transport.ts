@@ -8,7 +8,7 @@ import { isLoopbackHostname } from '../../shared/loopback.ts';
 import type { PlatformConnectionView, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
 import type { GatewayConnection } from '../../shared/providers/provider-types.ts';
 import { systemTimers } from '../../shared/timers.ts';
-import { failure } from '../service/errors.ts';
+import { failure, isRefusal } from '../service/errors.ts';
 import { createBoundSession, type BoundSession, type BoundSessionOptions } from './bound-session.ts';
 import { hostedTranslationOutputMode, type DirectSession } from './contract.ts';
 import { refuseUpgrade, type OfferedUpgrade } from './upgrade.ts';
@@ -94,8 +94,10 @@ export function createDirectTransport({ getAccount, ...options }: DirectTranspor
       const acknowledgement = await binding.session.settle();
       if (bound === binding) bound = null;
       return { ...acknowledgement, ...outcome, state: 'CLOSED' };
-    } catch {
-      // The state reports the failure: the session stays bound, and a later stop sends the same report again.
+    } catch (error) {
+      // The state reports the failure. The session stays bound and a later stop sends the same report again, unless the
+      // service has refused it: then the next start asks only for the end.
+      if (isRefusal(error) && bound === binding) bound = null;
       return { ...outcome, state: 'RECONCILING' };
     }
   }

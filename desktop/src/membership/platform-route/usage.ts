@@ -40,19 +40,20 @@ function tokensOf(value: unknown): Tokens {
 
 export interface UsageRequests {
   heartbeat(report: UsageReport): Promise<UsageAcknowledgement>;
-  stop(report: UsageReport): Promise<UsageAcknowledgement | null>;
+  /** `renumbered` is for a service that refuses the first, because it already has a report of that number. */
+  stop(report: UsageReport, renumbered?: UsageReport): Promise<UsageAcknowledgement | null>;
 }
 
 export function createUsageMeter(sessionId: string, requests: UsageRequests) {
   const totals = noTokens();
-  let sequence = 0;
+  let acknowledged = 0;
   let unacknowledged: UsageReport | null = null;
-  let finalReport: UsageReport | null = null;
+  let finalReports: [UsageReport, UsageReport?] | null = null;
   const reporting = new SingleFlight<UsageAcknowledgement>();
 
-  const nextReport = (): UsageReport => ({
+  const reportOf = (sequence: number): UsageReport => ({
     session_id: sessionId,
-    sequence: ++sequence,
+    sequence,
     usage: {
       audio_input_token: String(totals.audioInput),
       text_output_token: String(totals.textOutput),
@@ -62,8 +63,9 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
 
   /** The service may have accepted a report whose response was lost, so that report is sent again unchanged. */
   async function send(): Promise<UsageAcknowledgement> {
-    const acknowledgement = await requests.heartbeat((unacknowledged ??= nextReport()));
+    const acknowledgement = await requests.heartbeat((unacknowledged ??= reportOf(acknowledged + 1)));
     unacknowledged = null;
+    acknowledged++;
     return acknowledgement;
   }
 
@@ -90,8 +92,12 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
 
     /**
      * Sends the final report; after a failure the same one again. It does not wait for an unacknowledged report, whose
-     * tokens it includes: against a silent service that would cost a second time-out.
+     * tokens it includes: against a silent service that would cost a second time-out. It takes that report's number,
+     * because the service accepts no gap, or the next one if the service has that report.
      */
-    settle: () => requests.stop((finalReport ??= nextReport())),
+    settle() {
+      finalReports ??= [reportOf(acknowledged + 1), unacknowledged ? reportOf(acknowledged + 2) : undefined];
+      return requests.stop(...finalReports);
+    },
   };
 }

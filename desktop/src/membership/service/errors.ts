@@ -34,3 +34,8 @@ export function failure(code: MembershipErrorCode): MembershipClientError {
 export function isAnswerLost(error: unknown): boolean {
   return ['MEMBERSHIP_UNREACHABLE', 'MEMBERSHIP_RESPONSE_INVALID'].includes(errorCode(error));
 }
+
+/** The service explicitly refused. A missing or invalid response does not count. */
+export function isRefusal(error: unknown): boolean {
+  return error instanceof MembershipClientError && !error.retryable && error.code !== 'MEMBERSHIP_RESPONSE_INVALID';
+}

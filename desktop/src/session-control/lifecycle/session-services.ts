@@ -100,13 +100,25 @@ export async function endHistory({ memory, log, push }: Ports, { id, reason }: E
   }
 }
 
-/** Stops what a standby session would have inherited: live context, public chat, comments and current product. */
+/**
+ * Stops what a standby session would have inherited: live context, public chat, comments and current product. Never
+ * fails: a store that does must not keep the session's lease open.
+ */
 export function stopSessionServices(ports: Ports, reason: string): void {
-  const { memory, publicChat, business, products, settings, push } = ports;
-  memory.stopContextMemory(settings.current().contextMemoryEnabled ? 'idle' : 'disabled');
-  publicChat.stop(reason);
-  business.reset();
-  products.clearCurrentProduct({ reason: 'runtime-stopped' });
-  products.publishProductKnowledge('session-current-product-cleared');
-  push('onBusinessAssistantEvent', { kind: 'session-reset' });
+  const { memory, publicChat, business, products, settings, push, log } = ports;
+  const steps = {
+    liveContext: () => memory.stopContextMemory(settings.current().contextMemoryEnabled ? 'idle' : 'disabled'),
+    publicChat: () => publicChat.stop(reason),
+    businessAssistant: () => business.reset(),
+    currentProduct: () => products.clearCurrentProduct({ reason: 'runtime-stopped' }),
+    productKnowledge: () => products.publishProductKnowledge('session-current-product-cleared'),
+    window: () => push('onBusinessAssistantEvent', { kind: 'session-reset' }),
+  };
+  for (const [step, run] of Object.entries(steps)) {
+    try {
+      run();
+    } catch (error) {
+      log('runtime.service_stop_failed', { step, message: errorMessage(error) });
+    }
+  }
 }

@@ -39,7 +39,8 @@ export function createDesk(t: TestContext, desktop: Partial<MemoryPlatformOption
     flushMetrics: () => host.metricsFlushes++,
     isQuitting: () => host.quitting,
   };
-  const main = createMainWindowControl({ ...common, onMoved: () => overlay.followMainWindow() });
+  const onMoved = () => overlay.followMainWindow();
+  const main = createMainWindowControl({ ...common, onMoved, onReloaded: () => {} });
   const { displayForMainWindow } = main;
   const overlay = createOverlayControl({
     ...common,

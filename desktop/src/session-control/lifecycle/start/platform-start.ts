@@ -52,7 +52,7 @@ const bindingTerms = ({ configuration, funding_source, service_policy, price }: 
 
 /** `generation` is the platform-start generation from before the start's first wait. */
 export async function openPlatformSession(
-  { platformRoute: route, membership }: SessionControlPorts,
+  { platformRoute: route, membership, runtime }: SessionControlPorts,
   confirmed: ConfirmedQuote,
   generation: number,
 ): Promise<PlatformConnectionView> {
@@ -74,7 +74,9 @@ export async function openPlatformSession(
     }
   }
 
-  if (route.holdsSession()) throw new Error('上一场平台结算尚未确认，请先刷新结算状态');
+  // A stop that the service has not confirmed is repeated here, or it would bar every start.
+  if (route.holdsSession() && (runtime.snapshot() || (await route.stopPlatformSession())?.state === 'RECONCILING'))
+    throw new Error('上一场平台结算尚未确认，请先刷新结算状态');
   if (cancelled()) throw new Error('平台启动已取消，请重新开始');
   try {
     return await bindOrGiveBack(await route.requestSession(confirmed));

@@ -1,6 +1,7 @@
 // The start of a live session, phase by phase. It undoes only its own lease or platform session; after any failure the
 // main window sends a stop, which undoes the rest.
 import type { RequestSender } from '../../../shared/bridge/bridge-sides.ts';
+import { Generation, type Mark } from '../../../shared/generation.ts';
 import type { RuntimeSessionRecord } from '../../../shared/session-control/runtime-session.ts';
 import type { RuntimeStartResult } from '../../../shared/session-control/start-and-stop.ts';
 import type { SessionControlPorts } from '../../ports.ts';
@@ -14,17 +15,31 @@ import { START_CANCELLED } from './platform-start.ts';
 import { planStart, type AdmittedStart, type StartPlan } from './start-plan.ts';
 import type { StartRequest } from './start-request.ts';
 
-export function createSessionStarter(ports: SessionControlPorts, takeover: Takeover, powerBlock: PowerBlock) {
+export interface StarterParts {
+  readonly takeover: Takeover;
+  readonly powerBlock: PowerBlock;
+  stop(reason: string): Promise<unknown>;
+}
+
+interface RequestedStart extends AdmittedStart {
+  /** Stale once the page that sent the request is gone. */
+  readonly page: Mark;
+  /** The session that was open at the request. The window has forgotten it, or it would not ask for another. */
+  readonly leftoverId: string | undefined;
+}
+
+export function createSessionStarter(ports: SessionControlPorts, { takeover, powerBlock, stop }: StarterParts) {
   const { runtime, desktop, log } = ports;
   /** The starts that have been admitted and have not ended. */
   const contextRuntimeStarts = new Set<Promise<unknown>>();
+  const pages = new Generation();
+  let abandonedStarts: Promise<unknown> = Promise.resolve();
 
-  function giveUpIfQuitting(): void {
-    if (desktop.isQuitting()) throw new Error(START_CANCELLED);
+  function giveUpIfUnwanted(page: Mark): void {
+    if (desktop.isQuitting() || !page.isCurrent()) throw new Error(START_CANCELLED);
   }
 
   function openRecord({ request, boundary }: StartPlan, { translationTuning }: Entitlement): RuntimeSessionRecord {
-    giveUpIfQuitting();
     if (ports.blindTest && translationTuning)
       throw new Error('后台测试调参不能用于当前正式盲测；请先在后台关闭测试调参后重新开始');
     return runtime.start({
@@ -64,14 +79,19 @@ export function createSessionStarter(ports: SessionControlPorts, takeover: Takeo
     return { ...record, historyAvailable, translationTuning, aiOpeningText, publicChat, ...(hosted && { hosted }) };
   }
 
-  async function runAdmitted(start: AdmittedStart): Promise<RuntimeStartResult> {
+  async function runAdmitted({ page, leftoverId, ...start }: RequestedStart): Promise<RuntimeStartResult> {
     const platformGeneration = ports.platformRoute.hostedStartGeneration();
     await ports.runtimeStopCoordinator.waitForStop();
+    giveUpIfUnwanted(page);
+    // They would share their lease with this start, and then end it.
+    await abandonedStarts;
+    if (leftoverId && runtime.snapshot()?.id === leftoverId) await stop('replaced_by_start');
     const plan = await planStart(ports, takeover, start);
-    giveUpIfQuitting();
+    giveUpIfUnwanted(page);
     const entitlement = await acquireEntitlement(ports, plan, platformGeneration);
     let record: RuntimeSessionRecord;
     try {
+      giveUpIfUnwanted(page);
       record = openRecord(plan, entitlement);
     } catch (error) {
       await entitlement.abandon(desktop.isQuitting() ? 'app_quit' : 'runtime_start_failed');
@@ -82,12 +102,28 @@ export function createSessionStarter(ports: SessionControlPorts, takeover: Takeo
   }
 
   async function start(request: StartRequest, sender: RequestSender): Promise<RuntimeStartResult> {
+    const page = pages.mark();
+    const leftoverId = contextRuntimeStarts.size === 0 ? runtime.snapshot()?.id : undefined;
     const consents = await checkAccount(ports, request);
+    giveUpIfUnwanted(page);
     clearTheWay(ports);
-    const running = runAdmitted({ ...consents, request, sender }).finally(() => contextRuntimeStarts.delete(running));
+    const running = runAdmitted({ ...consents, request, sender, page, leftoverId }).finally(() =>
+      contextRuntimeStarts.delete(running),
+    );
     contextRuntimeStarts.add(running);
     return running;
   }
 
-  return Object.freeze({ start, underWay: (): readonly Promise<unknown>[] => [...contextRuntimeStarts] });
+  /** For starts whose page is gone: none of them opens a session any more. Resolves when all have ended. */
+  async function abandonStarts(): Promise<void> {
+    pages.advance();
+    abandonedStarts = Promise.allSettled(contextRuntimeStarts);
+    await abandonedStarts;
+  }
+
+  return Object.freeze({
+    start,
+    abandonStarts,
+    underWay: (): readonly Promise<unknown>[] => [...contextRuntimeStarts],
+  });
 }

@@ -19,6 +19,7 @@ export const LIVE_NOTICES = {
   outputBack: '声音输出设备已重新连接，请在直播软件里确认观众能听到译音。',
   membershipOffline: '暂时连不上会员服务，翻译仍在继续。请检查网络；30 分钟内未恢复，本场会自动停止。',
   serviceBusy: '正在保存或检查服务，请稍候再开始。',
+  stopUnconfirmed: '译音与字幕已停止，但软件没有确认本场已结束。可以直接重新开始；如果无法开始，请重新打开软件。',
   pauseFailed: '暂停翻译未能安全完成，请使用“停止直播翻译”结束本场软件会话。',
   resumeFailed: '继续翻译失败，可稍后重试。',
   resumedWhileReconnecting: '已恢复收音，翻译接口正在限定次数内重连；只处理恢复后的新口播。',
@@ -66,5 +67,6 @@ export const QUOTING_NOTICE_RULES = [
   [/；平台直播继续，译音连接仅按限定次数恢复。$/, LIVE_NOTICES.voiceReconnecting],
   [/^本句译音入队失败：/, LIVE_NOTICES.sentenceNotSpoken],
   [/^继续翻译失败：/, LIVE_NOTICES.resumeFailed],
+  [new RegExp(`^${LIVE_NOTICES.stopUnconfirmed} `), LIVE_NOTICES.stopUnconfirmed],
   ...Object.values(SESSION_STOP_MESSAGES).map((reason) => [new RegExp(`^${reason} `), reason] as const),
 ] as const;

@@ -45,6 +45,19 @@ test('the window comes to rest when both the session and the host fail to stop',
   assert.deepEqual(rig.sent('completeSourceWitnessStop'), []);
 });
 
+test('a stop that the host refuses is told as it is, with its own reason first', async () => {
+  for (const [reason, said] of [
+    ['user', /^译音与字幕已停止，但软件没有确认本场已结束。/],
+    ['hosted_wallet_insufficient', /^余额已用完.* 译音与字幕已停止，但软件没有确认本场已结束。/],
+  ] as const) {
+    const rig = await new ControlRig().start();
+    rig.failNext('stopRuntime', 'refused');
+    await rig.until(rig.requestStop(reason));
+    assert.match(rig.messages.at(-1)!, said);
+    assert.doesNotMatch(JSON.stringify(rig.calls), /安全停止/);
+  }
+});
+
 test('a pause translates nothing, and the resume goes on with the same session, terms and transcript', async () => {
   const rig = await new ControlRig().start();
   await rig.say();

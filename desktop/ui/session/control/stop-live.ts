@@ -1,4 +1,5 @@
 // The stop of a live session, or of a start that has not gone live yet.
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { isWalletStopReason, sessionStopMessage } from '../../messages/session-stop.ts';
 import type { ControlContext } from './control-ports.ts';
 import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
@@ -17,7 +18,8 @@ async function cancelStart(ctx: ControlContext, reason: string): Promise<void> {
   live.endSession();
   live.releaseSessionId();
   workbench.setRuntimeState('idle', '未运行');
-  messages.showWorkbenchMessage('已取消启动并安全停止。', 'success');
+  if (confirmed) messages.showWorkbenchMessage('已取消启动并安全停止。', 'success');
+  else messages.showWorkbenchMessage(LIVE_NOTICES.stopUnconfirmed, 'error');
   await acknowledgeSourceWitnessStop(ctx, confirmed);
 }
 
@@ -34,12 +36,13 @@ async function closeSession(ctx: ControlContext, corrections: Corrections, reaso
   await refreshProductKnowledge(ctx);
   panels.clearChatFeed('stop');
   // The host takes no candidate while its session runs.
-  const { message, tone, readiness } = stopTexts(reason, await corrections.saveLiveCorrectionsForReview());
+  const { message, tone, readiness } = stopTexts(reason, await corrections.saveLiveCorrectionsForReview(), confirmed);
   live.releaseSessionId();
   panels.scheduleMemoryUsageRefresh();
 
   workbench.setRuntimeState('idle', '未运行');
-  workbench.showSessionStatus('已安全停止', '没有活动接口会话');
+  if (confirmed) workbench.showSessionStatus('已安全停止', '没有活动接口会话');
+  else workbench.showSessionStatus('译音与字幕已停止', '会话停止尚未确认');
   messages.showWorkbenchMessage(message, tone);
   workbench.setReadiness('stopped', readiness);
   if (summary) workbench.showSessionEnd(summary);

@@ -85,8 +85,8 @@ export function createSessionStarter(ports: SessionControlPorts, { takeover, pow
     giveUpIfUnwanted(page);
     // They would share their lease with this start, and then end it.
     await abandonedStarts;
-    if (leftoverId && runtime.snapshot()?.id === leftoverId) await stop('replaced_by_start');
     const plan = await planStart(ports, takeover, start);
+    if (leftoverId && runtime.snapshot()?.id === leftoverId) await stop('replaced_by_start');
     giveUpIfUnwanted(page);
     const entitlement = await acquireEntitlement(ports, plan, platformGeneration);
     let record: RuntimeSessionRecord;

@@ -44,7 +44,7 @@ async function closeSession(ctx: ControlContext, corrections: Corrections, reaso
   if (confirmed) workbench.showSessionStatus('已安全停止', '没有活动接口会话');
   else workbench.showSessionStatus('译音与字幕已停止', '会话停止尚未确认');
   messages.showWorkbenchMessage(message, tone);
-  workbench.setReadiness('stopped', readiness);
+  workbench.setReadiness(confirmed ? 'stopped' : 'error', readiness);
   if (summary) workbench.showSessionEnd(summary);
   await acknowledgeSourceWitnessStop(ctx, confirmed);
 }

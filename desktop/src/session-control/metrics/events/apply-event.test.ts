@@ -89,6 +89,9 @@ const FINGERPRINT = 'runtime.ai_configuration_fingerprint';
 const FREEZE = 'blind_test.segment_freeze_bound';
 const PROGRESS = 'translation.progress_snapshot';
 const STOPPED = 'session.renderer_stopped';
+const LOST = 'volcengine.queue.sentences_explicitly_dropped';
+const UNJUDGED = { inputQualityLevel: 'insufficient-evidence', inputQualityObservedChunks: 3 };
+const NOTHING_CAPTURED = { capturedProviderPcmChunks: 0, sentProviderPcmChunks: 0, providerEventKindCounts: {} };
 const LATER = { observedAtMonotonicMs: 3000 };
 const unknownWords = (count: number) => Array.from({ length: count }, () => 'unknown');
 
@@ -195,7 +198,25 @@ const applied: Record<string, [events: Sent[], value: unknown][]> = {
     [[['provider.error'], [STOPPED, { sentProviderPcmChunks: 0 }]], 'provider-ingress-blocked'],
     [[[STOPPED, { providerEventKindCounts: { error: 1 } }]], 'provider-error-observed'],
     [[[STOPPED, { providerEventKindCounts: { session_finished: 1 } }]], 'provider-response-not-observed'],
+    [[[STOPPED], [STOPPED, NOTHING_CAPTURED]], 'provider-response-observed'],
   ],
+  // A pause ends a segment with its own account, and so does a resume that fails.
+  'audio.capturedProviderPcmChunks': [[[[STOPPED], [STOPPED, { capturedProviderPcmChunks: 21 }]], 151]],
+  'audio.providerResponseEvidenceEvents': [[[[STOPPED], [STOPPED]], 16]],
+  'audio.inputQualityObservedChunks': [
+    [[[QUALITY, { observedChunks: 90 }], [STOPPED], [QUALITY, { observedChunks: 40 }], [STOPPED, UNJUDGED]], 133],
+  ],
+  'audio.inputQualityLevel': [
+    [
+      [
+        [STOPPED, { inputQualityLevel: 'good' }],
+        [STOPPED, UNJUDGED],
+      ],
+      'good',
+    ],
+    [[[STOPPED, UNJUDGED]], 'insufficient-evidence'],
+  ],
+  'queue.explicitlyDroppedSentences': [[[[LOST, { totalDropped: 4 }], [STOPPED], [LOST, { totalDropped: 1 }]], 5]],
   'preSpeech.reasonCounts': [
     [
       [[BLOCKED, { reasonCodes: ['medical-efficacy', 'medical-efficacy', 7, 'gate-unavailable'] }]],

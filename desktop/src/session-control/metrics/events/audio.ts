@@ -103,18 +103,28 @@ function diagnoseProviderDataPath(audio: AudioMetrics): AudioDataPathDiagnosis {
   return audio.providerResponseEvidenceEvents === 0 ? 'provider-response-not-observed' : 'provider-response-observed';
 }
 
-const finalAccount = always(({ audio }, detail) => {
+/** What a segment that was too short to be judged still adds to those before it. */
+const isCountedField = ([field]: readonly [string, string]) => /(?:Chunks|Rejections)$/.test(field);
+
+/** Of one segment: a pause ends it, and a resume begins the next. */
+const finalAccount = always(({ audio, queue }, detail) => {
+  const judged = detail.inputQualityLevel !== 'insufficient-evidence' || audio.copy().inputQualityLevel === null;
+  const qualityKeys = judged ? INPUT_QUALITY_KEYS : INPUT_QUALITY_KEYS.filter(isCountedField);
   audio.report({
     ...sameNamed(DATA_PATH_COUNTS, detail),
-    inputQualityLevel: detail.inputQualityLevel,
-    inputQualityCurrentReasons: detail.inputQualityReasons,
-    ...Object.fromEntries(INPUT_QUALITY_KEYS.map(([field]) => [field, detail[field]])),
+    ...(judged && {
+      inputQualityLevel: detail.inputQualityLevel,
+      inputQualityCurrentReasons: detail.inputQualityReasons,
+    }),
+    ...Object.fromEntries(qualityKeys.map(([field]) => [field, detail[field]])),
   });
   const countsByKind = asRecord(detail.providerEventKindCounts);
   audio.raiseTo('providerResponseEvidenceEvents', providerResponseEvidenceEvents(countsByKind));
   audio.raiseTo('providerErrorEvents', countsByKind.error);
   if (safeCount(detail.capturedProviderPcmChunks) !== null)
     audio.report({ dataPathDiagnosis: diagnoseProviderDataPath(audio.copy()) });
+  audio.endSegment();
+  queue.endSegment();
 });
 
 export const audioRules = {

@@ -11,8 +11,11 @@ import {
 export interface Field<Value> {
   /** Returns a fresh copy of a valid value. Anything else, undefined included, gives the field's initial value. */
   read(stored: unknown): Value;
-  /** Returns the value after one report. A report that fails the field's rule changes nothing. */
-  merge(current: Value, reported: unknown): Value;
+  /**
+   * Returns the value after one report. A report that fails the field's rule changes nothing. `before` is the value at
+   * the last pause: after it, the page counts anew.
+   */
+  merge(current: Value, reported: unknown, before: Value): Value;
 }
 
 export type FieldTable = Readonly<Record<string, Field<unknown>>>;
@@ -34,15 +37,18 @@ export function sum(rule: ValueRule<number>): Field<number> {
 export const counter = sum(safeCount);
 
 /** A running total that the sender keeps. */
-export const largestCount: Field<number> = {
+export const runningTotal: Field<number> = {
   read: countOrZero,
-  merge: (current, reported) => Math.max(current, countOrZero(reported)),
+  merge: (current, reported, before) => Math.max(current, addCounter(before, countOrZero(reported))),
 };
 
-/** A total that the page reports when it stops. */
-export const finalCount: Field<number> = {
-  read: countOrZero,
-  merge: (current, reported) => safeCount(reported) ?? current,
+/** The same, but null until the first report. */
+export const optionalTotal: Field<number | null> = {
+  read: safeCount,
+  merge(current, reported, before) {
+    const total = safeCount(reported);
+    return total === null ? current : addCounter(before ?? 0, total);
+  },
 };
 
 export function largest(rule: ValueRule<number>, storedRule = rule): Field<number | null> {

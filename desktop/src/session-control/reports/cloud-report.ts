@@ -9,33 +9,10 @@ import {
   type ValueRule,
 } from '../../shared/session-control/metrics/value-rules.ts';
 import { SESSION_PROVIDERS } from '../../shared/session-control/metrics/vocabulary.ts';
-import { asRecord, textOf, type PlainRecord } from '../../shared/values.ts';
+import { asRecord, type PlainRecord } from '../../shared/values.ts';
 import { publicSessionDiagnostics, type SessionDiagnostics } from './session-diagnostics.ts';
-import { MAX_RECENT_EVENTS } from './support-events.ts';
+import { MAX_RECENT_EVENTS, reportableType } from './support-events.ts';
 import type { SupportReport } from './support-report.ts';
-
-const CLOUD_EVENT_TYPES = [
-  'runtime.started',
-  'runtime.stopped',
-  'runtime.start_failed',
-  'connection.probe_completed',
-  'proxy.probe',
-  'direct.gateway.upgrade_failed',
-  'membership.local_service_failed',
-  'session.renderer_stopped',
-  'provider.error',
-  'provider.translation_socket_closed',
-  'provider.translation_socket_close_requested',
-  'provider.translation_reconnect_failed',
-  'provider.translation_rollover_failed',
-  'provider.runtime_failure_decision',
-  'microphone.started',
-  'audio.context_resume_failed',
-  'audio.input_recovery_failed',
-  'app.started',
-  'session.renderer_started',
-  'hosted.transport.error',
-];
 
 const CLOUD_ERROR_CODES = [
   'SESSION_INVALID',
@@ -95,7 +72,7 @@ function cloudDetail(detail: PlainRecord): PlainRecord {
 }
 
 function cloudEvent(event: PlainRecord) {
-  const type = allowedString(textOf(event.type).replace(/^renderer\./, ''), CLOUD_EVENT_TYPES);
+  const type = reportableType(event.type);
   const at = safeTimestamp(event.at);
   return type && at ? { at, type, detail: cloudDetail(asRecord(event.detail)) } : null;
 }

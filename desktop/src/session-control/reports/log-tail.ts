@@ -1,36 +1,76 @@
-// Reads the last records of the operations log for a report.
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+// Reads the newest records of the operations log for a report.
+import { closeSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { redactForLog } from '../../base/redaction.ts';
 import { isPlainRecord, parseJson, roundedBetween } from '../../shared/values.ts';
-import { MAX_RECENT_EVENTS, sessionBoundEvent } from './support-events.ts';
+import { MAX_RECENT_EVENTS, newestEvents, REPORTABLE_MARK, sessionBoundEvent } from './support-events.ts';
 
+/** A live session fills it in minutes, so before it the reportable records are searched for. */
 const MAX_LOG_TAIL_BYTES = 512 * 1024;
 
-function readTail(filePath: string): string {
+const afterLineBreak = (index: number, otherwise: number) => (index < 0 ? otherwise : index + 1);
+
+/** Searches without decoding or parsing: a session under way shares the thread with this. */
+function reportableLinesIn(bytes: Buffer): string[] {
+  const text = bytes.toString('latin1');
+  const starts = Array.from(text.matchAll(REPORTABLE_MARK), ({ index }) => text.lastIndexOf('\n', index) + 1);
+  return Array.from(new Set(starts), (start) => bytes.toString('utf8', start, bytes.indexOf('\n', start)));
+}
+
+/** All lines of the file's tail, and the reportable ones before it. */
+function readLines(filePath: string): string[] {
   const file = openSync(filePath, 'r');
+  const block = Buffer.alloc(MAX_LOG_TAIL_BYTES);
+  const read = (from: number, to: number) =>
+    block.subarray(0, readSync(file, block, 0, Math.min(block.length, to - from), from));
   try {
     const { size } = fstatSync(file);
-    const bytes = Buffer.alloc(Math.min(size, MAX_LOG_TAIL_BYTES));
-    return bytes.toString('utf8', 0, readSync(file, bytes, 0, bytes.length, size - bytes.length));
+    const cut = Math.max(0, size - MAX_LOG_TAIL_BYTES);
+    const end = read(cut, size);
+    // The first line of the tail is usually cut off, and belongs to the part before it.
+    const wholeFrom = cut === 0 ? 0 : afterLineBreak(end.indexOf('\n'), end.length);
+    const tail = end.toString('utf8', wholeFrom).split(/\r?\n/);
+
+    const earlier: string[] = [];
+    for (let position = 0; position < cut + wholeFrom;) {
+      const bytes = read(position, cut + wholeFrom);
+      const whole = bytes.subarray(0, afterLineBreak(bytes.lastIndexOf('\n'), bytes.length));
+      earlier.push(...reportableLinesIn(whole));
+      position += whole.length || Infinity;
+    }
+    return [...earlier, ...tail];
   } finally {
     closeSync(file);
   }
 }
 
-/** Lines that are no record are left out; the first line of the tail is usually cut off. */
-export function readRecentLogRecords(filePath: string, limit?: unknown): unknown[] {
-  let tail: string;
+/** The log goes on in a new file each day and whenever one is full. The problem may stand at the end of the last one. */
+function fileBefore(filePath: string): string[] {
+  const stemOf = (path: string) => basename(path, '.jsonl');
+  const earlier = readdirSync(dirname(filePath)).filter(
+    (name) => name.endsWith('.jsonl') && stemOf(name) < stemOf(filePath),
+  );
+  const stems = earlier.map(stemOf).sort();
+  return stems.slice(-1).map((stem) => join(dirname(filePath), `${stem}.jsonl`));
+}
+
+/** A report is most needed when the disk is in trouble, so what cannot be read is left out. */
+function unlessUnreadable<Item>(read: () => Item[]): Item[] {
   try {
-    tail = readTail(filePath);
+    return read();
   } catch {
-    // A report is most needed when the disk is in trouble, so it is built without the log.
     return [];
   }
-  return tail
-    .split(/\r?\n/)
-    .filter(Boolean)
-    .slice(-roundedBetween(limit, 1, MAX_RECENT_EVENTS, MAX_RECENT_EVENTS))
+}
+
+/** Lines that are no record are left out. */
+export function readRecentLogRecords(filePath: string, limit?: unknown): unknown[] {
+  const files = [...unlessUnreadable(() => fileBefore(filePath)), filePath];
+  const records = files
+    .flatMap((file) => unlessUnreadable(() => readLines(file)))
     .map(parseJson)
-    .filter(isPlainRecord)
-    .map((record) => sessionBoundEvent(record) ?? redactForLog(record));
+    .filter(isPlainRecord);
+  return newestEvents(records, roundedBetween(limit, 1, MAX_RECENT_EVENTS, MAX_RECENT_EVENTS)).map(
+    (record) => sessionBoundEvent(record) ?? redactForLog(record),
+  );
 }

@@ -2,15 +2,60 @@
 import { sha256Digest } from '../../base/digest.ts';
 import { redactForLog } from '../../base/redaction.ts';
 import { WINDOW_OBSERVER } from '../../shared/host/operations.ts';
-import { safeRawSha256, safeTimestamp } from '../../shared/session-control/metrics/value-rules.ts';
-import { asRecord, isOneOf, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
+import { allowedString, safeRawSha256, safeTimestamp } from '../../shared/session-control/metrics/value-rules.ts';
+import { asRecord, isOneOf, isPlainRecord, textOf, type PlainRecord } from '../../shared/values.ts';
 import { normalizeTranslationProgress } from '../metrics/translation-progress.ts';
 
 export const MAX_RECENT_EVENTS = 120;
 
+/** The only events that reach the membership service. */
+const CLOUD_EVENT_TYPES = [
+  'runtime.started',
+  'runtime.stopped',
+  'runtime.start_failed',
+  'connection.probe_completed',
+  'proxy.probe',
+  'direct.gateway.upgrade_failed',
+  'membership.local_service_failed',
+  'session.renderer_stopped',
+  'provider.error',
+  'provider.translation_socket_closed',
+  'provider.translation_socket_close_requested',
+  'provider.translation_reconnect_failed',
+  'provider.translation_rollover_failed',
+  'provider.runtime_failure_decision',
+  'microphone.started',
+  'audio.context_resume_failed',
+  'audio.input_recovery_failed',
+  'app.started',
+  'session.renderer_started',
+  'hosted.transport.error',
+];
+
 const SUPPORT_EVENT_FORBIDDEN_KEY =
   /(?:text|transcript|translation|audio|cookie|authorization|token|secret|password|api.?key|raw.?error|path|message|reason|error)$/i;
 const PROGRESS = 'renderer.translation.progress_snapshot';
+
+/** Finds them in the text of the log. */
+export const REPORTABLE_MARK = new RegExp(`"type":"(?:renderer\\.)?(?:${CLOUD_EVENT_TYPES.join('|')})"`, 'g');
+
+/** The type without a page's prefix; null for a routine record. */
+export function reportableType(type: unknown): string | null {
+  return allowedString(textOf(type).replace(/^renderer\./, ''), CLOUD_EVENT_TYPES);
+}
+
+/**
+ * The newest events, in their order. A live session writes 120 routine records in 40 seconds, so they get only the room
+ * that the reportable ones leave.
+ */
+export function newestEvents<Event>(events: readonly Event[], limit = MAX_RECENT_EVENTS): Event[] {
+  const reportable = events.map((event) => reportableType(asRecord(event).type) !== null);
+  const kept = new Set<number>();
+  for (const wanted of [true, false])
+    for (let index = events.length - 1; index >= 0 && kept.size < limit; index--)
+      if (reportable[index] === wanted) kept.add(index);
+  return events.filter((_event, index) => kept.has(index));
+}
 
 /** Lets support match a session's records with its diagnostics without learning its id. */
 export function sessionReferenceOf(sessionId: unknown): string | null {

@@ -35,6 +35,30 @@ test('only whole records from the end of the log are read', (t) => {
   assert.equal(readRecentLogRecords(path, 1).length, 1);
 });
 
+test('a problem stays in the report after hours of routine records, also in the log file before', (t) => {
+  const folder = temporaryFolder(t);
+  const names = ['desktop-2026-01-01', 'desktop-2026-01-02', 'desktop-2026-01-02-001'];
+  const [longAgo, full, current] = names.map((name) => join(folder, `${name}.jsonl`));
+  const line = (type: string, closeCode = 0) =>
+    JSON.stringify({ at, type, detail: { type: 'runtime.started', closeCode } });
+  const routine = Array.from({ length: 10_000 }, () => line('renderer.provider.caption_presented'));
+  writeFileSync(longAgo!, line('provider.error', 1));
+  writeFileSync(full!, [line('renderer.provider.error', 2), ...routine, line('runtime.stopped', 3), ''].join('\n'));
+  writeFileSync(current!, [line('runtime.started', 4), ...routine.slice(0, 200), ''].join('\n'));
+
+  const local = buildSupportReport({ recentEvents: readRecentLogRecords(current!) });
+  assert.equal(local.recentEvents.length, 120);
+  const { recentEvents } = buildCloudSupportReport(local);
+  assert.deepEqual(
+    recentEvents.map(({ type, detail }) => [type, detail.closeCode]),
+    [
+      ['provider.error', 2],
+      ['runtime.stopped', 3],
+      ['runtime.started', 4],
+    ],
+  );
+});
+
 test('an ordinary record loses its texts, and the rest is cut short', () => {
   const dropped = { sourceText: 'a', filePath: 'b', reason: 'c', api_key: 'd' };
   const detail = { ...dropped, providerErrorCode: 'x'.repeat(300), list: Array.from({ length: 50 }, () => dropped) };

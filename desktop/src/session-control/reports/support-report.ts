@@ -7,7 +7,7 @@ import { publicChatAnswerCount } from '../../shared/public-chat/public-chat-sett
 import { allowedString, safeBoolean, safeCount } from '../../shared/session-control/metrics/value-rules.ts';
 import { asRecord, isPlainRecord, recordOf, textOf, type PlainRecord } from '../../shared/values.ts';
 import { publicSessionDiagnostics } from './session-diagnostics.ts';
-import { MAX_RECENT_EVENTS, publicSupportEvent } from './support-events.ts';
+import { newestEvents, publicSupportEvent } from './support-events.ts';
 
 type InputName =
   | 'appName'
@@ -124,7 +124,7 @@ export function buildSupportReport(input: SupportReportInput = {}) {
     runtime: redactForLog(input.runtime ?? null),
     sessionDiagnostics: { current: publicSessionDiagnostics(current), recent: publicSessionDiagnostics(recent) },
     capabilityBoundary: redactForLog(input.capabilityBoundary ?? {}),
-    recentEvents: listOf(input.recentEvents).slice(-MAX_RECENT_EVENTS).map(publicSupportEvent),
+    recentEvents: newestEvents(listOf(input.recentEvents)).map(publicSupportEvent),
     privacy: PRIVACY,
   };
 }

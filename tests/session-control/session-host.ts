@@ -1,10 +1,12 @@
 // A signed-in host that is ready to start a session on one road, and the check that a session left nothing behind.
 import assert from 'node:assert/strict';
+import { cpSync } from 'node:fs';
 import type { TestContext } from 'node:test';
+import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import { sessionControlPorts } from '../../desktop/src/host/service-wiring/session-control.ts';
 import type { HostServices } from '../../desktop/src/host/services.ts';
 import { signedInHost } from '../../desktop/src/host/testing/signed-in-host.ts';
-import type { TestHostOptions } from '../../desktop/src/host/testing/started-host.ts';
+import { startedHost, type TestHostOptions } from '../../desktop/src/host/testing/started-host.ts';
 import type { SessionControlPorts } from '../../desktop/src/session-control/ports.ts';
 import { createSessionControl } from '../../desktop/src/session-control/session-control.ts';
 import type { RuntimeStartMetadata } from '../../desktop/src/shared/session-control/start-and-stop.ts';
@@ -19,14 +21,11 @@ export const END_ROUTE = { byok: 'POST translation-sessions/:id/end', platform: 
 
 const MAIN_PAGE = { window: 'main', topFrame: true } as const;
 
-export async function sessionHost(t: TestContext, road: Road, options?: TestHostOptions) {
-  const run = await signedInHost(t, options);
+type SignedInHost = Awaited<ReturnType<typeof signedInHost>>;
+
+function sessionsOf(t: TestContext, run: SignedInHost, road: Road) {
   const { host, platform, service, ask } = run;
   const services = host.services as HostServices;
-  const { providerConfigs, ...settings } = services.settings.current();
-  const qwen = { ...providerConfigs.qwen, workspaceId: 'any' };
-  await ask('saveSettings', { ...settings, apiSource: road, providerConfigs: { ...providerConfigs, qwen } });
-  for (const provider of ['qwen', 'volcengine']) await ask('saveCredentials', provider, { apiKey: STAND_IN_KEY });
   platform.dialogs.answer = () => 1;
   const blocks = t.mock.method(platform.power, 'block');
 
@@ -78,4 +77,22 @@ export async function sessionHost(t: TestContext, road: Road, options?: TestHost
   };
 }
 
-export type SessionHost = Awaited<ReturnType<typeof sessionHost>>;
+export type SessionHost = ReturnType<typeof sessionsOf>;
+
+export async function sessionHost(t: TestContext, road: Road, options?: TestHostOptions): Promise<SessionHost> {
+  const run = await signedInHost(t, options);
+  const { providerConfigs, ...settings } = run.host.services.settings!.current();
+  const qwen = { ...providerConfigs.qwen, workspaceId: 'any' };
+  await run.ask('saveSettings', { ...settings, apiSource: road, providerConfigs: { ...providerConfigs, qwen } });
+  for (const provider of ['qwen', 'volcengine']) await run.ask('saveCredentials', provider, { apiKey: STAND_IN_KEY });
+  return sessionsOf(t, run, road);
+}
+
+/** The next run of the application, over the files as they are now. The earlier host is left as a killed one leaves them. */
+export async function nextRun(t: TestContext, earlier: SessionHost, road: Road): Promise<SessionHost> {
+  const { service, standIns, env } = earlier;
+  const userData = temporaryFolder(t);
+  cpSync(earlier.userData, userData, { recursive: true });
+  const run = await startedHost(t, { userData, env, network: standIns.network });
+  return sessionsOf(t, { ...run, service, standIns, env }, road);
+}

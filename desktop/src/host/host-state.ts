@@ -8,7 +8,7 @@ import type { LocalAiManifest } from '../product-knowledge/local-ai/manifest.ts'
 import { createRuntimeState, createSingleFlightStopCoordinator } from '../session-control/lifecycle/runtime-state.ts';
 import type { PushEvent } from '../shared/bridge/bridge-events.ts';
 import type { RuntimeStopResult } from '../shared/session-control/start-and-stop.ts';
-import type { Timers } from '../shared/timers.ts';
+import { steadyNow, type Timers } from '../shared/timers.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import type { HostServices } from './services.ts';
 
@@ -29,7 +29,7 @@ export interface HostOptions {
 
 export function createHostState(platform: Platform, options: HostOptions) {
   const { process = globalThis.process, timers = backgroundTimers } = options;
-  const runtime = createRuntimeState();
+  const runtime = createRuntimeState(Date.now, steadyNow);
   const services: Partial<HostServices> = {};
 
   const mainWindow = (): PageWindow | null => services.mainWindow?.window() ?? null;

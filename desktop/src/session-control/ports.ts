@@ -251,5 +251,6 @@ export interface SessionControlPorts {
   readonly log: Log;
   readonly push: PushEvent;
   readonly timers: Timers;
+  /** Does not jump when the computer's clock is set. */
   now(): number;
 }

@@ -14,6 +14,7 @@ import type {
   ProviderPort,
   SessionControlPorts,
 } from '../../session-control/ports.ts';
+import { steadyNow } from '../../shared/timers.ts';
 import type { HostState } from '../host-state.ts';
 import { appName, capabilityBoundary, osName } from '../product.ts';
 import type { HostServices, SessionServices, WindowControls } from '../services.ts';
@@ -108,6 +109,6 @@ export function sessionControlPorts(host: HostState, services: EarlierServices):
     log,
     push,
     timers,
-    now: Date.now,
+    now: steadyNow,
   };
 }

@@ -7,6 +7,7 @@ import { errorCode } from '../../shared/errors.ts';
 import { markValue } from '../../shared/generation.ts';
 import type { PlatformQuote } from '../../shared/membership/membership-platform-types.ts';
 import type { MembershipEvent } from '../../shared/membership/membership-types.ts';
+import { steadyNow } from '../../shared/timers.ts';
 import { confirm, type DialogOptions } from '../dialogs.ts';
 import type { MembershipClient } from '../membership-client.ts';
 import { failure } from '../service/errors.ts';
@@ -32,7 +33,7 @@ export function endsAccountWork({ kind, state }: MembershipEvent): boolean {
 export type PlatformSessions = ReturnType<typeof createPlatformSessions>;
 
 export function createPlatformSessions(options: PlatformSessionsOptions) {
-  const { client, directTransport, hostedTransport, settings, log, now = Date.now } = options;
+  const { client, directTransport, hostedTransport, settings, log, now = steadyNow } = options;
   let confirmed: ConfirmedQuote | null = null;
   let hostedQuoteBusy = false;
   let startGeneration = 0;

@@ -36,18 +36,23 @@ function sessionRecord(request: PlainRecord, startedAtMs: number, sequence: numb
   };
 }
 
-export function createRuntimeState(now: () => number = Date.now) {
+/** `steadyNow` measures the session, whose end would otherwise lie before its start when the clock is set back. */
+export function createRuntimeState(now: () => number = Date.now, steadyNow = now) {
   let live: RuntimeSessionRecord | null = null;
+  let clockOffsetMs = 0;
   let sequence = 0;
   return Object.freeze({
     start(request: PlainRecord = {}): RuntimeSessionRecord {
       if (live) throw new Error('已有同传会话正在运行');
-      live = sessionRecord(request, now(), ++sequence);
+      const startedAtMs = now();
+      clockOffsetMs = startedAtMs - steadyNow();
+      live = sessionRecord(request, startedAtMs, ++sequence);
       return { ...live };
     },
     stop(reason: unknown = 'user'): EndedRuntimeSession | null {
       if (!live) return null;
-      const ended = { ...live, stoppedAt: new Date(now()).toISOString(), reason: textOf(reason).slice(0, 80) };
+      const stoppedAt = new Date(steadyNow() + clockOffsetMs).toISOString();
+      const ended = { ...live, stoppedAt, reason: textOf(reason).slice(0, 80) };
       live = null;
       return ended;
     },

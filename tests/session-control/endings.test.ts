@@ -1,0 +1,138 @@
+// Every way in which a session can end. After each, the next start works at once, and the service holds nothing open.
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { until } from '../../desktop/src/base/testing/until.ts';
+import { REQUEST_TIMEOUT_MS } from '../../desktop/src/membership/service/http.ts';
+import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import type { Fault } from '../../stand-ins/membership/state.ts';
+import { END_ROUTE, GRANT_ROUTE, nextRun, ROADS, sessionHost, type Road, type SessionHost } from './session-host.ts';
+
+/** Returns the host in which the seller starts again. */
+type Ending = (run: SessionHost, road: Road, t: TestContext) => Promise<SessionHost>;
+
+const HEARTBEAT = {
+  byok: 'POST translation-sessions/:id/heartbeat',
+  platform: 'POST platform-sessions/:id/heartbeat',
+};
+
+/** A service that takes the request and stays silent. */
+function silence(t: TestContext): Fault {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  t.after(() => resolve());
+  return { until: promise };
+}
+
+const faults = (t: TestContext): Record<string, Fault> => ({
+  'a lost answer': { drop: true },
+  'a garbled answer': { raw: '<html>' },
+  'a busy service': { code: 'RESOURCE_BUSY', status: 503 },
+  'an odd refusal': { code: 'INVALID_REQUEST' },
+  'an unknown refusal': { code: 'SOMETHING_NEW', status: 409 },
+  'a silent service': silence(t),
+});
+
+/** The request in front of a fault may need its time-out, which only the test's clock can bring. */
+async function settled<Result>(run: SessionHost, request: Promise<Result>): Promise<PromiseSettledResult<Result>> {
+  let ended = false;
+  const outcome = Promise.allSettled([request]).finally(() => (ended = true));
+  await until(async () => {
+    await run.clock.advance(REQUEST_TIMEOUT_MS / 10);
+    return ended;
+  });
+  return (await outcome)[0];
+}
+
+const endings: Record<string, Ending> = {
+  async 'a kill'(run, road, t) {
+    await run.start();
+    return nextRun(t, run, road);
+  },
+  async 'a kill during the start'(run, road, t) {
+    const { next } = run.service.state;
+    const killed = Promise.withResolvers<void>();
+    next[GRANT_ROUTE[road]] = { until: killed.promise };
+    void run.start();
+    await until(() => !next[GRANT_ROUTE[road]]);
+    return nextRun(t, run, road).finally(killed.resolve);
+  },
+  async 'a kill during the stop'(run, road, t) {
+    const { next } = run.service.state;
+    await run.start();
+    next[END_ROUTE[road]] = { code: 'RESOURCE_BUSY', status: 503 };
+    void run.ask('stopRuntime');
+    await until(() => !next[END_ROUTE[road]]);
+    return nextRun(t, run, road);
+  },
+  async 'a crash of the main page'(run) {
+    await run.start();
+    const crashed = run.platform.window('main')!;
+    run.platform.dialogs.answer = () => 0;
+    crashed.events.emit('pageGone', { reason: 'crashed', exitCode: 1 });
+    await until(() => crashed.destroyed);
+    run.assertNothingLeft();
+    run.platform.dialogs.answer = () => 1;
+    return run;
+  },
+  async 'a crash of the overlay'(run) {
+    await run.start();
+    run.platform.window('overlay')!.events.emit('pageGone', { reason: 'crashed', exitCode: 1 });
+    assert.equal(run.openTasks().length, 1);
+    await run.ask('stopRuntime');
+    return run;
+  },
+  async 'a reload of the main page'(run) {
+    await run.start();
+    run.platform.window('main')!.events.emit('loaded');
+    return run;
+  },
+  async 'a quit in a hang'(run, road, t) {
+    await run.start();
+    run.service.state.next[END_ROUTE[road]] = silence(t);
+    await settled(run, run.quit());
+    return nextRun(t, run, road);
+  },
+  async 'the loss of the sign-in'(run, road) {
+    const { service, clock, pushed, ask } = run;
+    await run.start();
+    service.state.logins.at(-1)!.refusal = 'SESSION_EXPIRED';
+    service.state.next[HEARTBEAT[road]] = { code: 'SESSION_EXPIRED', status: 401 };
+    if (road === 'byok') clock.tick(15_000);
+    else await run.services.directTransport.heartbeatNow();
+    await until(() => pushed('onMembershipEvent').some(({ kind }) => kind === 'session-lost'));
+    await ask('stopRuntime', 'membership_SESSION_EXPIRED');
+    await ask('loginMembership', DEMO_LOGIN);
+    return run;
+  },
+};
+
+for (const road of ROADS) {
+  for (const [name, end] of Object.entries(endings))
+    test(`a ${road} session starts at once after ${name}`, async (t) => {
+      const run = await end(await sessionHost(t, road), road, t);
+      await run.start();
+      assert.equal(run.openTasks().length, 1);
+      await run.ask('stopRuntime');
+      run.assertNothingLeft();
+    });
+
+  for (const moment of ['start', 'stop', 'report'] as const)
+    test(`a ${road} session starts at once after any fault of the ${moment}`, async (t) => {
+      const run = await sessionHost(t, road);
+      const { next } = run.service.state;
+      for (const [what, fault] of Object.entries(faults(t))) {
+        const route = { start: GRANT_ROUTE, stop: END_ROUTE, report: HEARTBEAT }[moment][road];
+        if (moment !== 'start') await run.start();
+        next[route] = fault;
+        if (moment === 'start') assert.equal((await settled(run, run.start())).status, 'rejected', what);
+        if (moment === 'report') void run.services.directTransport.heartbeatNow();
+        if (moment === 'report' && road === 'byok') run.clock.tick(15_000);
+        if (moment === 'report') await until(() => !next[route]);
+        await settled(run, run.ask('stopRuntime', moment === 'start' ? 'startup_failed' : 'user'));
+
+        assert.equal((await settled(run, run.start())).status, 'fulfilled', what);
+        assert.equal(run.openTasks().length, 1, what);
+        await run.ask('stopRuntime');
+        run.assertNothingLeft();
+      }
+    });
+}

@@ -91,6 +91,10 @@ export async function startMembershipService(options: MembershipServiceOptions =
     state.requests.push(route);
     watched?.push([request.url, ...request.rawHeaders, bytes].join('\n'));
     const body = asRecord(parseJson(bytes.toString()));
+    if (fault && 'lostUntil' in fault) {
+      await fault.lostUntil;
+      return void response.destroy();
+    }
     const call = { state, url, now: now(), headers: request.headers, ids, body, bytes, print };
     const { status, content } = answerOf(route, call, fault);
     if (request.method !== 'GET') save();

@@ -84,6 +84,8 @@ export interface Ticket {
 export type Fault =
   /** The request is refused and has no effect. */
   | { readonly code: string; readonly status?: number; readonly retryAfterSeconds?: number }
+  /** The request never arrives: it has no effect, and its connection is dropped once the promise has settled. */
+  | { readonly lostUntil: Promise<unknown> }
   /** The request takes effect; the response is sent once the promise has settled. */
   | { readonly until: Promise<unknown> }
   /** The request takes effect; the connection is dropped instead of responding. */

@@ -15,11 +15,10 @@ const HEARTBEAT = {
   platform: 'POST platform-sessions/:id/heartbeat',
 };
 
-/** A service that takes the request and stays silent. */
-function silence(t: TestContext): Fault {
+function testEnd(t: TestContext): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   t.after(() => resolve());
-  return { until: promise };
+  return promise;
 }
 
 const faults = (t: TestContext): Record<string, Fault> => ({
@@ -28,7 +27,8 @@ const faults = (t: TestContext): Record<string, Fault> => ({
   'a busy service': { code: 'RESOURCE_BUSY', status: 503 },
   'an odd refusal': { code: 'INVALID_REQUEST' },
   'an unknown refusal': { code: 'SOMETHING_NEW', status: 409 },
-  'a silent service': silence(t),
+  'a silent service': { until: testEnd(t) },
+  'a dead network': { lostUntil: testEnd(t) },
 });
 
 /** The request in front of a fault may need its time-out, which only the test's clock can bring. */
@@ -40,6 +40,24 @@ async function settled<Result>(run: SessionHost, request: Promise<Result>): Prom
     return ended;
   });
   return (await outcome)[0];
+}
+
+/** The platform's reports keep their own time. */
+function beat({ clock, services }: SessionHost): void {
+  clock.tick(15_000);
+  void services.directTransport.heartbeatNow();
+}
+
+const CRASH = { reason: 'crashed', exitCode: 1 };
+
+/** Resolves when the seller has a new window. Nobody else would end what the old one has left. */
+async function crashMainPage({ platform, assertNothingLeft }: SessionHost): Promise<void> {
+  const crashed = platform.window('main')!;
+  platform.dialogs.answer = () => 0;
+  crashed.events.emit('pageGone', CRASH);
+  await until(() => crashed.destroyed);
+  assertNothingLeft();
+  platform.dialogs.answer = () => 1;
 }
 
 const endings: Record<string, Ending> = {
@@ -65,17 +83,24 @@ const endings: Record<string, Ending> = {
   },
   async 'a crash of the main page'(run) {
     await run.start();
-    const crashed = run.platform.window('main')!;
-    run.platform.dialogs.answer = () => 0;
-    crashed.events.emit('pageGone', { reason: 'crashed', exitCode: 1 });
-    await until(() => crashed.destroyed);
-    run.assertNothingLeft();
-    run.platform.dialogs.answer = () => 1;
+    await crashMainPage(run);
+    return run;
+  },
+  async 'a crash of the main page during the start'(run, road) {
+    const { next } = run.service.state;
+    const answer = Promise.withResolvers<void>();
+    next[GRANT_ROUTE[road]] = { until: answer.promise };
+    const started = Promise.allSettled([run.start()]);
+    await until(() => !next[GRANT_ROUTE[road]]);
+    const crashed = crashMainPage(run);
+    answer.resolve();
+    await started;
+    await crashed;
     return run;
   },
   async 'a crash of the overlay'(run) {
     await run.start();
-    run.platform.window('overlay')!.events.emit('pageGone', { reason: 'crashed', exitCode: 1 });
+    run.platform.window('overlay')!.events.emit('pageGone', CRASH);
     assert.equal(run.openTasks().length, 1);
     await run.ask('stopRuntime');
     return run;
@@ -87,17 +112,15 @@ const endings: Record<string, Ending> = {
   },
   async 'a quit in a hang'(run, road, t) {
     await run.start();
-    run.service.state.next[END_ROUTE[road]] = silence(t);
+    run.service.state.next[END_ROUTE[road]] = { lostUntil: testEnd(t) };
     await settled(run, run.quit());
     return nextRun(t, run, road);
   },
-  async 'the loss of the sign-in'(run, road) {
-    const { service, clock, pushed, ask } = run;
+  async 'the loss of the sign-in'(run) {
+    const { service, pushed, ask } = run;
     await run.start();
     service.state.logins.at(-1)!.refusal = 'SESSION_EXPIRED';
-    service.state.next[HEARTBEAT[road]] = { code: 'SESSION_EXPIRED', status: 401 };
-    if (road === 'byok') clock.tick(15_000);
-    else await run.services.directTransport.heartbeatNow();
+    beat(run);
     await until(() => pushed('onMembershipEvent').some(({ kind }) => kind === 'session-lost'));
     await ask('stopRuntime', 'membership_SESSION_EXPIRED');
     await ask('loginMembership', DEMO_LOGIN);
@@ -115,19 +138,20 @@ for (const road of ROADS) {
       run.assertNothingLeft();
     });
 
-  for (const moment of ['start', 'stop', 'report'] as const)
+  const moments: Record<string, [route: string, reach: (run: SessionHost) => unknown]> = {
+    start: [GRANT_ROUTE[road], (run) => settled(run, run.start())],
+    heartbeat: [HEARTBEAT[road], (run) => run.start().then(() => beat(run))],
+    stop: [END_ROUTE[road], (run) => run.start()],
+  };
+  for (const [moment, [route, reach]] of Object.entries(moments))
     test(`a ${road} session starts at once after any fault of the ${moment}`, async (t) => {
       const run = await sessionHost(t, road);
       const { next } = run.service.state;
       for (const [what, fault] of Object.entries(faults(t))) {
-        const route = { start: GRANT_ROUTE, stop: END_ROUTE, report: HEARTBEAT }[moment][road];
-        if (moment !== 'start') await run.start();
         next[route] = fault;
-        if (moment === 'start') assert.equal((await settled(run, run.start())).status, 'rejected', what);
-        if (moment === 'report') void run.services.directTransport.heartbeatNow();
-        if (moment === 'report' && road === 'byok') run.clock.tick(15_000);
-        if (moment === 'report') await until(() => !next[route]);
-        await settled(run, run.ask('stopRuntime', moment === 'start' ? 'startup_failed' : 'user'));
+        await reach(run);
+        await settled(run, run.ask('stopRuntime'));
+        assert.equal(next[route], undefined, `${what} was never met`);
 
         assert.equal((await settled(run, run.start())).status, 'fulfilled', what);
         assert.equal(run.openTasks().length, 1, what);

@@ -1,4 +1,4 @@
-// A stop, a second start, a quit and a failing service at every wait of a start and a stop: nothing is left behind.
+// A stop, a second start, a dead page, a quit and a failing service at every wait of a start and a stop: nothing is left behind.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
@@ -110,6 +110,20 @@ for (const road of ROADS)
       assert.equal(run.openTasks().length, 1);
       assert.equal(run.services.membershipClient.snapshot().activeTranslation, true);
       assert.equal(run.isPowerBlocked(), true);
+      await held.stop('user');
+      run.assertNothingLeft();
+    });
+
+    test(`the page dies while a ${road} start waits for the ${name}`, async (t) => {
+      const run = await sessionHost(t, road);
+      const held = await heldStart(run);
+      const ended = run.services.sessionControl.endPageSession('page_gone');
+      held.release();
+      await Promise.all([ended, held.outcome]);
+      run.assertNothingLeft();
+      // The new page starts at once.
+      await held.start(await run.request());
+      assert.equal(run.openTasks().length, 1);
       await held.stop('user');
       run.assertNothingLeft();
     });

@@ -250,6 +250,33 @@ for (const [what, fault] of [
     assert.notEqual(reports().at(-1)!.usage.audio_input_token, '0');
   });
 
+for (const fault of [{ code: 'INVALID_REQUEST' }, { code: 'RATE_LIMITED' }, { code: 'SOMETHING_NEW', status: 409 }]) {
+  test(`${fault.code} for a usage report or a token does not end a live sale`, async (t) => {
+    const { state, page, transport, open, reports } = await running(t);
+    state.next[HEARTBEAT] = fault;
+    await transport.heartbeatNow();
+    state.next['POST platform-sessions/:id/credential'] = fault;
+    assert.deepEqual(await (await open()).closed, [1011, 'DIRECT_CONNECTION_FAILED']);
+    await speak(page);
+    await transport.heartbeatNow();
+    assert.equal(reports().length, 1);
+  });
+
+  test(`a session whose final report is refused with ${fault.code} is closed by its request`, async (t) => {
+    const { state, transport, start, client } = await running(t);
+    state.next[STOP] = fault;
+    assert.equal((await transport.stop())?.state, 'CLOSED');
+    assert.equal(state.platformSessions[0]!.active, false);
+
+    await start();
+    state.next[STOP] = fault;
+    state.next['POST platform-sessions/retire'] = fault;
+    assert.equal((await transport.stop())?.state, 'RECONCILING');
+    assert.equal(client.snapshot().activeTranslation, false);
+    await start();
+  });
+}
+
 test('with the service stopped the session goes on through the grace and no longer', async (t) => {
   const { clock, service, page, transport, codes, events } = await running(t);
   await service.close();

@@ -3,15 +3,15 @@ import { test, type TestContext } from 'node:test';
 import type { Fault } from '../../../stand-ins/membership/state.ts';
 import { until } from '../base/testing/until.ts';
 import { OFFLINE_GRACE_MS } from './lease.ts';
-import { IDLE_REFRESH_MS } from './membership-client.ts';
+import { IDLE_REFRESH_MS, type MembershipClientOptions } from './membership-client.ts';
 import { DEMO_LOGIN, signedInMember } from './testing/member.ts';
 
 const REQUEST = { model: 'seed-liveinterpret-2.0', target_language: 'en' };
 const HEARTBEAT = 'POST translation-sessions/:id/heartbeat';
 const INTERVAL_MS = 15_000;
 
-async function translating(t: TestContext) {
-  const member = await signedInMember(t);
+async function translating(t: TestContext, options?: Partial<MembershipClientOptions>) {
+  const member = await signedInMember(t, options);
   const lease = await member.client.startTranslation(REQUEST);
   member.takeEvents();
 
@@ -85,11 +85,26 @@ test('with the service stopped the lease lasts through the grace and no longer',
   assert.partialDeepStrictEqual(client.snapshot(), { authenticated: true, activeTranslation: false });
 });
 
+test("one lost heartbeat ends no sale when the computer's clock is set meanwhile", async (t) => {
+  let clockMs = Date.UTC(2026, 10, 1);
+  const { client, state, beatAfter } = await translating(t, { now: () => clockMs });
+  for (const byMs of [2 * OFFLINE_GRACE_MS, -4 * OFFLINE_GRACE_MS]) {
+    clockMs += byMs;
+    state.next[HEARTBEAT] = { drop: true };
+    assert.deepEqual(await beatAfter(), ['grace']);
+    const graceEnd = new Date(clockMs + OFFLINE_GRACE_MS - INTERVAL_MS).toISOString();
+    assert.equal(client.snapshot().offlineGraceUntil, graceEnd);
+    assert.deepEqual(await beatAfter(), ['heartbeat']);
+  }
+});
+
 const serviceFaults: Fault[] = [
   { drop: true },
   { raw: '<html>' },
   { code: 'SERVICE_UNAVAILABLE', status: 503 },
   { code: 'RATE_LIMITED' },
+  { code: 'INVALID_REQUEST' },
+  { code: 'SOMETHING_NEW', status: 409 },
 ];
 for (const fault of serviceFaults)
   test(`${JSON.stringify(fault)} does not end a live sale`, async (t) => {
@@ -120,6 +135,19 @@ test('a sign-in elsewhere cuts the running lease', async (t) => {
     'session-lost SESSION_REPLACED',
     'finish-current-sentence-and-stop SESSION_REPLACED',
   ]);
+});
+
+test('what the service did not hear is ended before the next start, also by the next run', async (t) => {
+  const { client, state, restart } = await translating(t);
+  state.next['POST translation-sessions/:id/end'] = { code: 'SERVICE_UNAVAILABLE', status: 503 };
+  assert.deepEqual(await client.endTranslation('user'), { ended: true, serverConfirmed: false });
+  state.next['POST translation-sessions'] = { drop: true };
+  await assert.rejects(client.startTranslation(REQUEST), { code: 'MEMBERSHIP_UNREACHABLE' });
+  await (await restart()).startTranslation(REQUEST);
+  assert.deepEqual(
+    state.leases.map(({ active }) => active),
+    [false, false, true],
+  );
 });
 
 test('an end that the service does not confirm still ends the lease here', async (t) => {

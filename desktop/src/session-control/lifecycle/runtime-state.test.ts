@@ -36,6 +36,17 @@ test('holds one session at a time, and a refused start uses up no number', () =>
   assert.equal(runtime.stop('r'.repeat(200))?.reason.length, 80);
 });
 
+test('a session never ends before its start, even when the clock is set back', () => {
+  let [wallMs, steadyMs] = [9_000_000, 0];
+  const runtime = createRuntimeState(
+    () => wallMs,
+    () => steadyMs,
+  );
+  const { startedAt } = runtime.start();
+  [wallMs, steadyMs] = [1000, 60_000];
+  assert.equal(Date.parse(runtime.stop()!.stoppedAt) - Date.parse(startedAt), 60_000);
+});
+
 test('a second stop joins the first, and whoever resumes after it finds it over', async () => {
   const coordinator = createSingleFlightStopCoordinator<boolean>();
   const first = coordinator.stop(async () => coordinator.stopping);

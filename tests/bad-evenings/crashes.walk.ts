@@ -58,6 +58,21 @@ test('the main page crashes: the billing ends at once, and one click brings the 
   await next.stop();
 });
 
+for (const road of ['platform', 'qwen'] as const)
+  test(`the main page is loaded again in a ${road} sale: the sale ends, and the next one starts at once`, async (t) => {
+    const { seller, shell } = await beginEvening(t, road);
+    const { leases, platformSessions } = seller.standIns.membership.state;
+    const openTasks = () => [...leases, ...platformSessions].filter(({ active }) => active).length;
+    await shell.start();
+    await shell.sell(0);
+    await seller.main.reload();
+    await until(() => openTasks() === 0);
+    await shell.start();
+    await shell.sell(1);
+    await shell.stop();
+    assert.equal(openTasks(), 0);
+  });
+
 test('the subtitles’ page crashes: the sale goes on, and the subtitles come back', async (t) => {
   const { seller, shell } = await beginEvening(t, 'qwen');
   await shell.start();

@@ -21,6 +21,7 @@ interface OpenRequestsOptions {
   readonly ask: Ask;
   markAccount(): Mark;
   stored(): readonly OpenRequest[];
+  /** Never fails. */
   store(requests: readonly OpenRequest[]): Promise<void>;
 }
 
@@ -67,20 +68,23 @@ export function createOpenRequests({ ask, markAccount, stored, store }: OpenRequ
     idOf: (grant: Grant) => string,
   ): Promise<Grant> {
     const account = markAccount();
-    async function keep(requests: readonly OpenRequest[]): Promise<void> {
-      if (account.isCurrent()) await store(requests.slice(-MAX_OPEN_REQUESTS));
+    const assertAccount = () => {
       if (!account.isCurrent()) throw failure('MEMBERSHIP_REQUEST_STALE');
-    }
+    };
 
     if (opening) throw failure('ACTIVE_TASK_CONFLICT');
     opening = true;
     try {
       // Whatever stays open is for the service to judge: it refuses a second session by itself.
       await settle();
-      await keep([...stored(), { kind, requestId, sessionId: null }]);
+      assertAccount();
+      await store([...stored(), { kind, requestId, sessionId: null }].slice(-MAX_OPEN_REQUESTS));
+      assertAccount();
       const grant = await send();
-      // An account runs one session at a time, so this one proves that the earlier ones are closed.
-      await keep([{ kind, requestId, sessionId: idOf(grant) }]);
+      assertAccount();
+      // An account runs one session at a time, so this one proves that the earlier ones are closed. The start need not
+      // wait for this write: the id of the request is enough to end the session.
+      void store([{ kind, requestId, sessionId: idOf(grant) }]);
       return grant;
     } finally {
       opening = false;

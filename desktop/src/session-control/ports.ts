@@ -152,7 +152,7 @@ export interface PlatformTerms {
 export interface PlatformGrant {
   readonly terms: PlatformTerms;
   bind(): PlatformConnectionView;
-  /** Stops the unbound session with zero usage. */
+  /** Stops the unbound session with zero usage. Never fails. */
   giveBack(): Promise<unknown>;
   forgetToken(): void;
 }

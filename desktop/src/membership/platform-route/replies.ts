@@ -88,8 +88,6 @@ export const directSession = reply<DirectSession>({
 
 export const credentialFor = (sessionId: string) => reply({ session_id: oneOf([sessionId]), token: bearerToken });
 
-export const retirement = reply({ session_id: nullable(identifier), state: text(32) });
-
 const micro = matching(/^(0|[1-9]\d{0,29})$/);
 
 const walletStatus = reply<DirectWalletStatus>({

@@ -35,7 +35,8 @@ export function isAnswerLost(error: unknown): boolean {
   return ['MEMBERSHIP_UNREACHABLE', 'MEMBERSHIP_RESPONSE_INVALID'].includes(errorCode(error));
 }
 
-/** The service explicitly refused. A missing or invalid response does not count. */
+/** The service explicitly refused, and would refuse again. A missing or invalid response does not count. */
 export function isRefusal(error: unknown): boolean {
-  return error instanceof MembershipClientError && !error.retryable && error.code !== 'MEMBERSHIP_RESPONSE_INVALID';
+  if (!(error instanceof MembershipClientError) || error.code === 'MEMBERSHIP_RESPONSE_INVALID') return false;
+  return error.status > 0 && !error.retryable;
 }

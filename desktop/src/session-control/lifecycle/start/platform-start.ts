@@ -66,8 +66,7 @@ export async function openPlatformSession(
         throw new Error('直连服务配置已变化，请重新开始');
       return grant.bind();
     } catch (error) {
-      // If this fails too, the request stays pending and the next platform start retires it.
-      if (sameAccount()) await grant.giveBack().catch(() => {});
+      if (sameAccount()) await grant.giveBack();
       throw error;
     } finally {
       grant.forgetToken();

@@ -105,6 +105,24 @@ const endings: Record<string, Ending> = {
     await run.ask('stopRuntime');
     return run;
   },
+  async 'a stop in which every store fails'(run) {
+    let damaged = false;
+    const store = <Values extends unknown[], Result>(real: (...values: Values) => Result) =>
+      function unlessDamaged(...values: Values): Result {
+        if (damaged) throw new Error('The file is damaged');
+        return real(...values);
+      };
+    const { start, stop } = run.withPorts(({ memory, products, publicChat, business }) => ({
+      memory: { ...memory, stopContextMemory: store(memory.stopContextMemory), endSession: store(memory.endSession) },
+      products: { ...products, clearCurrentProduct: store(products.clearCurrentProduct) },
+      publicChat: { ...publicChat, stop: store(publicChat.stop) },
+      business: { reset: store(business.reset) },
+    }));
+    await start(await run.request());
+    damaged = true;
+    await stop('user');
+    return run;
+  },
   async 'a reload of the main page'(run) {
     await run.start();
     run.platform.window('main')!.events.emit('loaded');

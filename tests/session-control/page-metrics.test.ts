@@ -38,8 +38,9 @@ async function startSale(t: TestContext, road: Road) {
     }
   }
 
-  const rig = await new ReportingRig(road, { memorySessionId: (await start(road)).id }).start();
-  return { rig, ask, refusedTypes };
+  const { id } = await start(road);
+  const resume = () => new ReportingRig(road, { memorySessionId: id }).start();
+  return { rig: await resume(), resume, ask, refusedTypes };
 }
 
 /** Four sentences, with a lost connection after the second. */
@@ -64,6 +65,27 @@ async function sell(t: TestContext, road: Road) {
   assert.equal(snapshot.audio.sentProviderPcmBytes, snapshot.audio.sentProviderAudioMs * 32);
   return { snapshot, refusedTypes: [...refusedTypes] };
 }
+
+test('a session that was paused, and could not resume at first, is counted whole', async (t) => {
+  const { rig, resume, ask } = await startSale(t, QWEN);
+  const counted = async (scope?: 'recent') => (await ask('getSessionMetrics', scope))!.audio;
+  await rig.say(4);
+  await rig.until(rig.session.pause());
+  const first = await counted();
+
+  const failed = await resume();
+  await failed.until(failed.session.pause('user_resume_failed'));
+  assert.equal((await counted()).dataPathDiagnosis, 'provider-response-observed');
+  assert.ok((await counted()).capturedProviderPcmChunks >= first.capturedProviderPcmChunks);
+
+  const last = await resume();
+  await last.say(1);
+  await last.stop();
+  await ask('stopRuntime');
+  const whole = await counted('recent');
+  assert.ok(whole.capturedProviderPcmChunks > first.capturedProviderPcmChunks);
+  assert.ok(whole.inputQualityObservedChunks! > first.inputQualityObservedChunks!);
+});
 
 test("a Qwen session's own voice is counted from its packets to its end", async (t) => {
   const { snapshot, refusedTypes } = await sell(t, QWEN);

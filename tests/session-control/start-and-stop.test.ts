@@ -108,16 +108,30 @@ test('a grant on other terms than the quote is given back unused', async (t) => 
   run.assertNothingLeft();
 });
 
-test('a start repeats the platform stop before it, and is refused only while that stays unconfirmed', async (t) => {
+for (const [again, fault] of [
+  ['is taken', undefined],
+  ['fails again', { code: 'INTERNAL', status: 500 }],
+] as const)
+  test(`a start repeats the platform's unconfirmed stop, and begins when that ${again}`, async (t) => {
+    const run = await sessionHost(t, 'platform');
+    const { next } = run.service.state;
+    await run.start();
+    next[END_ROUTE.platform] = { code: 'INTERNAL', status: 500 };
+    assert.equal((await run.ask('stopRuntime'))?.hostedStopState, 'RECONCILING');
+    if (fault) next[END_ROUTE.platform] = fault;
+    await run.start();
+    assert.equal(run.openTasks().length, 1);
+  });
+
+test('a start is refused while the service has not answered the platform stop before it', async (t) => {
   const run = await sessionHost(t, 'platform');
+  const { next } = run.service.state;
   await run.start();
-  const busy = { code: 'RESOURCE_BUSY', status: 503 };
-  run.service.state.next[END_ROUTE.platform] = busy;
-  assert.equal((await run.ask('stopRuntime'))?.hostedStopState, 'RECONCILING');
-  run.service.state.next[END_ROUTE.platform] = busy;
+  next[END_ROUTE.platform] = { lostUntil: Promise.resolve() };
+  await run.ask('stopRuntime');
+  next[END_ROUTE.platform] = { lostUntil: Promise.resolve() };
   await assert.rejects(run.start(), { message: '上一场平台结算尚未确认，请先刷新结算状态' });
   await run.start();
-  assert.equal(run.openTasks().length, 1);
 });
 
 test('original output on the platform source takes a lease, and needs no tuning or history', async (t) => {
@@ -259,6 +273,7 @@ test('a sale goes on and ends without memory, live context, public chat and hist
       ...memory,
       beginSession: fail('坏了'),
       endSession: fail('坏了'),
+      syncLiveContextProductSources: fail('坏了'),
       activateContextMemory: rejected,
       beginHistory: rejected,
       endHistory: rejected,

@@ -1,4 +1,5 @@
 // The requests of a platform session.
+import { errorMessage } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { HostedCatalog, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
 import { identifier } from '../../shared/readers.ts';
@@ -8,7 +9,13 @@ import { isClosed, type OpenRequests } from '../open-requests.ts';
 import { read } from '../readers.ts';
 import { failure, isRefusal, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
-import { ZERO_USAGE, type DirectSession, type DirectSessionRequest, type UsageReport } from './contract.ts';
+import {
+  ReportGivenUpError,
+  ZERO_USAGE,
+  type DirectSession,
+  type DirectSessionRequest,
+  type UsageReport,
+} from './contract.ts';
 import * as replies from './replies.ts';
 
 interface PlatformClientOptions {
@@ -20,6 +27,9 @@ interface PlatformClientOptions {
 const pathOf = (sessionId: string) => `platform-sessions/${read(identifier, sessionId)}`;
 
 export function createPlatformClient({ ask, leases, openRequests }: PlatformClientOptions) {
+  /** The session on whose final report the service has failed. */
+  let failedReport = '';
+
   const report = (action: 'heartbeat' | 'stop', usageReport: UsageReport) => {
     const { session_id, ...body } = usageReport;
     return ask(`POST ${pathOf(session_id)}/${action}`, replies.acknowledgementOf(usageReport), { body });
@@ -36,8 +46,19 @@ export function createPlatformClient({ ask, leases, openRequests }: PlatformClie
   }
 
   /**
-   * Returns null if the session was closed without the report: by the service itself, or because it refused the report.
-   * Fails while the session may still be open.
+   * Whether the report is not worth sending again. A service that fails on it a second time may do so for good, which
+   * would bar every start.
+   */
+  function isHopeless(error: unknown, sessionId: string): boolean {
+    if (!(error instanceof MembershipClientError) || error.status === 0) return false;
+    const failedBefore = failedReport === sessionId;
+    failedReport = sessionId;
+    return failedBefore || isRefusal(error);
+  }
+
+  /**
+   * Returns null if the session was closed without the report: by the service itself, or by its request. Fails while
+   * the session may still be open.
    */
   async function stopDirectSession(
     usageReport: UsageReport,
@@ -46,12 +67,12 @@ export function createPlatformClient({ ask, leases, openRequests }: PlatformClie
     const { session_id } = usageReport;
     const request = openRequests.requestOf(session_id);
 
-    async function closeRefused(refusal: unknown): Promise<null> {
-      // Without an answer the session stays held, and the same report has to go again.
-      if (!isRefusal(refusal)) throw refusal;
-      if (isClosed(refusal) || (request && (await openRequests.end(request)).closed)) return null;
+    async function closeWithoutReport(cause: unknown): Promise<null> {
+      // The session stays held, and the same report goes again.
+      if (!isHopeless(cause, session_id)) throw cause;
+      if (isClosed(cause) || (request && (await openRequests.end(request)).closed)) return null;
       leases.releasePlatform(session_id);
-      throw refusal;
+      throw new ReportGivenUpError(errorMessage(cause), { cause });
     }
 
     leases.markStopping(session_id);
@@ -60,7 +81,7 @@ export function createPlatformClient({ ask, leases, openRequests }: PlatformClie
         if (!renumbered || !isRefusal(error) || isClosed(error)) throw error;
         return report('stop', renumbered);
       })
-      .catch(closeRefused);
+      .catch(closeWithoutReport);
     leases.releasePlatform(session_id);
     if (request) await openRequests.forget(request);
     return acknowledgement;

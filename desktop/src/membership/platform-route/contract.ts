@@ -52,6 +52,9 @@ export interface UsageReport {
   readonly usage: Usage;
 }
 
+/** The service does not take the final report. The session may still be open, and the next start asks for its end. */
+export class ReportGivenUpError extends Error {}
+
 export function isCompanyFunded(fundingSource: string): boolean {
   return fundingSource === 'COMPANY_TEST' || fundingSource === 'COMPANY_BETA';
 }

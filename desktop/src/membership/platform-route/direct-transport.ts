@@ -8,9 +8,9 @@ import { isLoopbackHostname } from '../../shared/loopback.ts';
 import type { PlatformConnectionView, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
 import type { GatewayConnection } from '../../shared/providers/provider-types.ts';
 import { systemTimers } from '../../shared/timers.ts';
-import { failure, isRefusal } from '../service/errors.ts';
+import { failure } from '../service/errors.ts';
 import { createBoundSession, type BoundSession, type BoundSessionOptions } from './bound-session.ts';
-import { hostedTranslationOutputMode, type DirectSession } from './contract.ts';
+import { hostedTranslationOutputMode, ReportGivenUpError, type DirectSession } from './contract.ts';
 import { refuseUpgrade, type OfferedUpgrade } from './upgrade.ts';
 
 type Replaceable = 'now' | 'timers';
@@ -95,9 +95,9 @@ export function createDirectTransport({ getAccount, ...options }: DirectTranspor
       if (bound === binding) bound = null;
       return { ...acknowledgement, ...outcome, state: 'CLOSED' };
     } catch (error) {
-      // The state reports the failure. The session stays bound and a later stop sends the same report again, unless the
-      // service has refused it: then the next start asks only for the end.
-      if (isRefusal(error) && bound === binding) bound = null;
+      // The state reports the failure. Unless the report is given up, the session stays bound, and a later stop sends the
+      // same report again.
+      if (error instanceof ReportGivenUpError && bound === binding) bound = null;
       return { ...outcome, state: 'RECONCILING' };
     }
   }

@@ -38,12 +38,15 @@ export function endWorkingMemory({ memory, log }: Ports, sessionId: string): voi
   }
 }
 
-export function activateLiveContext({ memory, log }: Ports, sessionId: string, keepExisting: boolean): void {
-  memory.syncLiveContextProductSources();
-  memory.activateContextMemory(sessionId, keepExisting).catch(() => {
+/** Never fails, and nobody waits for it. */
+export async function activateLiveContext({ memory, log }: Ports, sessionId: string, keepExisting: boolean) {
+  try {
+    memory.syncLiveContextProductSources();
+    await memory.activateContextMemory(sessionId, keepExisting);
+  } catch {
     memory.stopContextMemory('failed');
     log('memory.context_activation_failed', { blockedLivePath: false });
-  });
+  }
 }
 
 export function beginBlindTestSession({ blindTest, settings }: Ports, record: RuntimeSessionRecord, plan: StartPlan) {

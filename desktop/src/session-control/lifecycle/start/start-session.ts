@@ -56,7 +56,7 @@ export function createSessionStarter(ports: SessionControlPorts, { takeover, pow
       services.resetBusinessAssistant(ports);
       services.beginWorkingMemory(ports, record, request.memoryScope);
     }
-    services.activateLiveContext(ports, record.id, takesOverFrom !== null);
+    void services.activateLiveContext(ports, record.id, takesOverFrom !== null);
     services.beginBlindTestSession(ports, record, plan);
     powerBlock.hold();
     log('runtime.started', { ...record });

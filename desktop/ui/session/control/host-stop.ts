@@ -3,13 +3,15 @@ import type { ControlContext } from './control-ports.ts';
 
 /** Returns whether the host confirmed the stop. */
 export async function stopHostSession({ host, state }: ControlContext, reason: string): Promise<boolean> {
+  const { lastSession } = state;
   try {
-    state.lastSession.noteHostedStopState(await host.stopRuntime(reason));
-    return true;
+    lastSession.noteHostedStopState(await host.stopRuntime(reason));
+    lastSession.noteHostStop(true);
   } catch {
     // The window must come to rest whatever the host says. The host has logged its own failure.
-    return false;
+    lastSession.noteHostStop(false);
   }
+  return !lastSession.hostStopUnconfirmed;
 }
 
 /** The end of a session may have changed the current product. */

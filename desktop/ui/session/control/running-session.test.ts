@@ -55,6 +55,10 @@ test('a stop that the host refuses is told as it is, with its own reason first',
     await rig.until(rig.requestStop(reason));
     assert.match(rig.messages.at(-1)!, said);
     assert.doesNotMatch(JSON.stringify(rig.calls), /安全停止/);
+    // The next start ends it first.
+    await rig.start();
+    assert.deepEqual(rig.sent('stopRuntime'), [reason, 'unconfirmed_stop_repeated']);
+    await rig.stop();
   }
 });
 

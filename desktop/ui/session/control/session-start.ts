@@ -15,7 +15,7 @@ const ERROR_SHOWN_MS = 1800;
 
 export function createSessionStart(ctx: ControlContext, corrections: Pick<LiveCorrections, 'forgetCorrections'>) {
   const { account, workbench, panels, shell, messages, timers } = ctx;
-  const { live, service } = ctx.state;
+  const { live, service, lastSession } = ctx.state;
   const cleanUp = new SingleFlight<void>();
   let errorTimer: Timer | null = null;
   let stoppedBySeller = false;
@@ -83,6 +83,8 @@ export function createSessionStart(ctx: ControlContext, corrections: Pick<LiveCo
     if (live.runningOrStarting) return;
     try {
       begin();
+      // The host refuses the preflight while it has a session open.
+      if (lastSession.hostStopUnconfirmed) await stopHostSession(ctx, 'unconfirmed_stop_repeated');
       await runStartSteps(ctx);
     } catch (error) {
       await cleanUp.run(() => undo(errorMessage(error)));

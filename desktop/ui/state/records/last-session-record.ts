@@ -25,6 +25,8 @@ export class LastSessionRecord {
   lastSessionRecord = NO_SESSION;
   hostedStopStatus: HostedStopStatus | null = null;
   historySaveNotice = '';
+  /** The host may still have a session open that this window has ended. */
+  hostStopUnconfirmed = false;
   /** The account to which the fields above were last reset. */
   snapshotAccountId: string | null = null;
   readonly #account: Pick<AccountRecord, 'signedInAccountId'>;
@@ -55,6 +57,10 @@ export class LastSessionRecord {
 
   setHistorySaveNotice(notice: string): void {
     this.historySaveNotice = notice;
+  }
+
+  noteHostStop(confirmed: boolean): void {
+    this.hostStopUnconfirmed = !confirmed;
   }
 
   /** Takes the host's stop reply. It counts only for this account's last session. */

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { noise } from '../../../desktop/ui/audio/testing/signals.ts';
 import { startDesktop } from '../../harness/desktop.ts';
 import { HANGOVER_MS, listenTo } from './ear.ts';
 import { measureMemoryWhileListening } from './hours-of-audio.ts';
 import { listenInWindow } from './listening.ts';
-import { disturbances, speechInRoom } from './rooms.ts';
+import { disturbances, speechInRoom, talkInRoom } from './rooms.ts';
 
 const rooms = [
   ['a quiet room', undefined],
@@ -20,6 +21,22 @@ for (const [title, disturbance] of rooms)
       assert.ok(Math.abs(burst.startMs - startMs) <= 300, `begins at ${burst.startMs}, spoken from ${startMs}`);
       assert.ok(burst.endMs > endMs && burst.endMs <= endMs + HANGOVER_MS + 100, `ends at ${burst.endMs}`);
     });
+  });
+
+const openings = {
+  'a steady phrase': talkInRoom(noise(-66)),
+  'a pause in the first second': talkInRoom(noise(-66), { fromMs: 1200 }),
+  'pauses of a second': talkInRoom(noise(-66), { pauseMs: 1000 }),
+  'a quiet voice': talkInRoom(noise(-66), { gainDb: -20 }),
+  'a loud voice': talkInRoom(noise(-66), { gainDb: 10 }),
+  'a noisy room': talkInRoom(noise(-45)),
+  'a fan': talkInRoom(disturbances.fan(-40), { fromMs: 1200 }),
+};
+for (const [opening, talk] of Object.entries(openings))
+  test(`a seller who talks already when the microphone opens is soon heard: ${opening}`, async () => {
+    const { bursts } = await listenTo(talk);
+    const firstHeardMs = bursts[0]?.startMs ?? Infinity;
+    assert.ok(firstHeardMs < 4000, `heard after ${firstHeardMs} ms`);
   });
 
 test('a session in a page hears the sentences that are spoken into its microphone', async (t) => {

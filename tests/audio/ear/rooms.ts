@@ -37,3 +37,19 @@ export function speechInRoom(disturbance: Signal = () => 0) {
     spans: speech.spans.map(({ startMs, endMs }) => ({ startMs: LEAD_MS + startMs, endMs: LEAD_MS + endMs })),
   };
 }
+
+/** Ten seconds of a seller who was talking already when the microphone opened. */
+export function talkInRoom(room: Signal, { fromMs = 0, pauseMs = 300, gainDb = 0 } = {}) {
+  const pause = new Float32Array((pauseMs * SAMPLE_RATE) / 1000);
+  const { samples, spans } = mandarinSpeech();
+  const talk = spans.flatMap(({ startMs, endMs }) => [
+    ...pcm16ToFloat(samples).subarray((startMs * SAMPLE_RATE) / 1000, (endMs * SAMPLE_RATE) / 1000),
+    ...pause,
+  ]);
+  const from = (fromMs * SAMPLE_RATE) / 1000;
+  const heard = mix((sample) => 10 ** (gainDb / 20) * talk[(from + sample) % talk.length]!, room);
+  return {
+    sampleRate: SAMPLE_RATE,
+    samples: floatToPcm16(Float32Array.from({ length: 10 * SAMPLE_RATE }, (_, sample) => heard(sample))),
+  };
+}

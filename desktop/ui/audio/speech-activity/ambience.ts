@@ -3,6 +3,8 @@ import { SILENCE_DB } from '../microphone/chunk-health.ts';
 import type { SpeechDetectorOptions } from './detector-options.ts';
 import { continuesNoise, floorObservation, type NoiseFrame } from './noise-frames.ts';
 
+const QUIET_MARGIN_DB = 10;
+
 export class Ambience {
   noiseFloorDb = SILENCE_DB;
   /** The noise that belongs to the room. */
@@ -53,6 +55,11 @@ export class Ambience {
     this.template = frame;
     this.provisional = null;
     this.moveFloorToward(floorObservation(frame));
+  }
+
+  /** A room is never louder than its quietest moment: a higher floor was learnt from a voice. */
+  admitQuiet({ peak, rmsDb }: NoiseFrame): void {
+    if (peak > 0 && rmsDb < this.noiseFloorDb - QUIET_MARGIN_DB) this.noiseFloorDb = rmsDb;
   }
 
   moveFloorToward(levelDb: number): void {

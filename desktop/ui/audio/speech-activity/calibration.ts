@@ -1,7 +1,10 @@
-// Learns the level of the quiet room. It waits as long as it takes: talk or changing noise keeps the range too wide.
+// Learns the level of the quiet room. While the level changes too much, by talk or noise, it waits for two seconds.
 import { percentileDb, rangeOf } from '../microphone/chunk-health.ts';
 import type { SpeechDetectorOptions } from './detector-options.ts';
 import { floorObservation, type NoiseFrame } from './noise-frames.ts';
+
+/** A seller who talks with short pauses never leaves a steady window. */
+const LONGEST_WAIT_CHUNKS = 20;
 
 export class Calibration {
   readonly #options: SpeechDetectorOptions;
@@ -14,11 +17,16 @@ export class Calibration {
     this.#options = options;
   }
 
+  /** Talk fills most of an unsteady window, so there only the quietest chunk can be the room. */
   get noiseFloorDb(): number {
-    return percentileDb(this.#levels, 0.35);
+    return percentileDb(this.#levels, this.#steady ? 0.35 : 0);
   }
 
   get calibrated(): boolean {
+    return this.#steady || this.#effectiveChunks >= LONGEST_WAIT_CHUNKS;
+  }
+
+  get #steady(): boolean {
     const { calibrationChunks, calibrationMaxRangeDb } = this.#options;
     return this.#levels.length === calibrationChunks && rangeOf(this.#levels) < calibrationMaxRangeDb;
   }
@@ -39,7 +47,7 @@ export class Calibration {
       calibrationEffectiveChunks: this.#effectiveChunks,
       calibrationDigitalSilenceChunks: this.#digitalSilenceChunks,
       calibrationRangeDb: rangeOf(this.#levels),
-      calibrationWindowStable: this.calibrated,
+      calibrationWindowStable: this.#steady,
     };
   }
 }

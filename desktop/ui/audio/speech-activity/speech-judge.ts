@@ -68,6 +68,7 @@ export class SpeechJudge {
   }
 
   judge(heard: NoiseFrame, nowMs: number): Verdict & { readonly noiseKind: NoiseKind } {
+    this.ambience.admitQuiet(heard);
     const voicedBoundary =
       this.#observeVoicing(heard, nowMs) && this.candidateChunks >= this.#options.confirmationChunks - 1;
     // What looked like wind or hum has moved like a voice for as long as it takes to confirm one.

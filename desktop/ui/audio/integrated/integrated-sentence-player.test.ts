@@ -61,33 +61,45 @@ test('a long pause is shortened, and a short one at the end is played when the s
   assert.deepEqual(concatPcm16(rig.told('onBeforeAudioSchedule')), expected);
 });
 
+/** With the graph's lead, two seconds that are played at normal speed. */
+const TWO_SECONDS = [500, 500, 475, 500];
+
 test('a backlog is played faster in steps, nothing of it is lost, and each sentence begins at its own pace', () => {
   const rig = new IntegratedRig();
-  rig.say('a', 2000, 1050, 1100);
-  rig.say('b', 100, 1150);
+  rig.say('a', ...TWO_SECONDS, 350, 350, 350, 275, 275, 275, 275);
+  rig.say('b', 200, 230, 230, 230, 230, 230);
   const stretches = rig.told('onTimeStretch').map((s) => [s.itemId, s.requestedRate, s.inputSamples, s.outputSamples]);
   assert.deepEqual(stretches, [
     ['a', 1.05, 25_200, 24_000],
     ['a', 1.1, 26_400, 24_000],
     ['b', 1.15, 27_600, 24_000],
   ]);
-  assert.ok(rig.played.includes('b 4025-4125'));
-  assert.equal(rig.player.queuedAudioMs(), 5125);
-  rig.clock.tick(5125);
+  assert.ok(rig.played.includes('b 4000-4200'));
+  assert.equal(rig.player.queuedAudioMs(), 5200);
+  rig.clock.tick(5200);
   assert.deepEqual(rig.outcomes, { a: true, b: true });
 });
 
 test('without catch-up a backlog plays as it came', () => {
   const rig = new IntegratedRig({ catchupPlayback: false });
   rig.say('a', 9000, 1000);
-  assert.deepEqual(rig.played, ['a 25-9025', 'a 9025-10025']);
+  assert.equal(rig.played.at(-1), 'a 9525-10025');
+});
+
+test('the voice keeps up with sentences that come whole, in one packet each', () => {
+  const rig = new IntegratedRig();
+  for (let sentence = 0; sentence < 60; sentence++) {
+    rig.say(`${sentence}`, 4800);
+    rig.clock.tick(4000);
+  }
+  assert.ok(rig.player.queuedAudioMs() < 4000, `${rig.player.queuedAudioMs()} ms behind`);
 });
 
 test('when the provider stalls, the compressor gives up what it holds before the voice runs dry', () => {
   const rig = new IntegratedRig();
   rig.open('a');
-  rig.push(2000, 210);
-  rig.clock.tick(2024);
+  rig.push(...TWO_SECONDS, 210);
+  rig.clock.tick(1999);
   assert.deepEqual(rig.told('onTimeStretch'), []);
   rig.clock.tick(1);
   assert.equal(rig.player.queuedAudioMs(), 200);
@@ -162,13 +174,13 @@ test('a lost connection leaves only the sentence that is being heard, and the ne
 test('a drain plays all that has arrived of the current sentence, and then takes nothing', async () => {
   const rig = new IntegratedRig();
   rig.open('a');
-  rig.push(2000, 1050);
+  rig.push(...TWO_SECONDS, 350, 350, 350);
   let drained = false;
   const drain = rig.player.drainCurrentReceivedAudio();
   void drain.then(() => (drained = true));
   assert.equal(rig.player.drainCurrentReceivedAudio(), drain);
   assert.deepEqual([rig.push(100), rig.player.finishSentence(), rig.open('b'), rig.drops], [false, false, false, []]);
-  await rig.clock.advance(3024);
+  await rig.clock.advance(2999);
   assert.equal(drained, false);
   await rig.clock.advance(1);
   assert.deepEqual([drained, rig.outcomes, rig.clock.pendingTimers], [true, { a: true }, 0]);
@@ -178,9 +190,9 @@ test('a drain ends at once when nothing plays, and a second after its audio when
   await new IntegratedRig().player.drainCurrentReceivedAudio();
   const rig = new IntegratedRig();
   rig.graph.state = 'suspended';
-  rig.say('a', 2975);
+  rig.say('a', ...TWO_SECONDS);
   const drain = rig.player.drainCurrentReceivedAudio();
-  rig.clock.tick(3999);
+  rig.clock.tick(2999);
   assert.equal(rig.player.snapshot().stopped, false);
   rig.clock.tick(1);
   assert.equal(rig.player.snapshot().stopped, true);

@@ -7,6 +7,8 @@ export interface PcmChunk {
   readonly sampleRate: number;
 }
 
+const LONGEST_PART_SECONDS = 0.5;
+
 export class SentenceTrack {
   readonly #pending: PcmChunk[] = [];
   readonly #sources = new Set<ScheduledChunk>();
@@ -46,8 +48,14 @@ export class SentenceTrack {
     this.#pending.push(chunk);
   }
 
+  /** Takes a long packet in parts: a speed is chosen for each part, and the first one always plays at normal speed. */
   dequeue(): PcmChunk | undefined {
-    return this.#pending.shift();
+    const chunk = this.#pending.shift();
+    if (!chunk) return undefined;
+    const { samples, sampleRate } = chunk;
+    const size = Math.ceil(LONGEST_PART_SECONDS * sampleRate);
+    if (samples.length > size) this.#pending.unshift({ samples: samples.subarray(size), sampleRate });
+    return { samples: samples.subarray(0, size), sampleRate };
   }
 
   /** Discards all audio that is not on the graph yet, and returns the chunks that were waiting. */

@@ -31,6 +31,8 @@ export function sendError(socket: WebSocket, error: RealtimeErrorEvent['error'])
 export function closeSocket(socket: WebSocket | undefined, code = 1000, reason = 'closed'): void {
   if (!socket || socket.readyState >= WebSocket.CLOSING) return;
   try {
+    // A paused socket would never see that the other side closes too.
+    socket.resume();
     socket.close(code, reason.slice(0, 120));
   } catch {
     // Ignored: the caller no longer needs the socket.

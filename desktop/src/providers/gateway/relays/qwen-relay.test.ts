@@ -129,27 +129,6 @@ test('a refusal is not tried again', async (t) => {
   assert.deepEqual(page.events, [failure('Unexpected server response: 401')]);
 });
 
-test('the queue before the opening stays below 2 Mi characters', async (t) => {
-  const rig = await startRig(t, { ...olderModel, standIns: { faults: [{ kind: 'hold-opening' }] } });
-  const page = await rig.openPage(PATH);
-  page.send('x'.repeat(2 ** 21 - 2), '好');
-  await page.handled();
-  assert.deepEqual(page.events, []);
-  page.send('x');
-  assert.deepEqual(await page.closed, PROVIDER_FAILED);
-  assert.deepEqual(page.events, [failure('千问连接建立前的本机消息队列已超过安全上限')]);
-});
-
-test('a provider that stops reading ends the relay before sound piles up', async (t) => {
-  const { page, provider } = await openSession(t, olderModel);
-  provider.strike({ kind: 'stall' });
-  const { error } = await until(() => {
-    page.send('x'.repeat(2 ** 20));
-    return page.heard('error')[0];
-  });
-  assert.deepEqual(error, { message: 'DIRECT_UPSTREAM_BACKPRESSURE' });
-});
-
 const UNRECOGNISED = '千问返回了无法识别的协议帧';
 const failures: [string, { page?: string | Buffer; provider?: LineFault }, string][] = [
   ['a binary frame of the page', { page: Buffer.of(1) }, '本机界面发送了不支持的二进制控制消息'],

@@ -22,6 +22,7 @@ import {
   sendJson,
   type Close,
 } from '../sockets.ts';
+import { createPageBrake } from './page-brake.ts';
 import { createQwenUpstream } from './qwen-upstream.ts';
 
 const KINDS = {
@@ -82,6 +83,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     mayRetry: !options.disableOpeningRetry,
     dial: () => (isOpen(client) ? createWebSocket(url, socketOptions) : undefined),
     onMessage: fromProvider,
+    onSent: () => adjustBrake(),
     onFailure: fail,
     onClose(code, reason) {
       log('closed', describeProviderSocketClose(code, reason));
@@ -89,10 +91,18 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     },
   });
 
+  const adjustBrake = createPageBrake({
+    page: client,
+    waitingBytes: upstream.waitingBytes,
+    onStuck: fail,
+    timers: options.timers,
+  });
+
   function end(how: Close): void {
     closed = true;
     upstream.close(how);
     closeSocket(client, ...how);
+    adjustBrake();
   }
 
   function fail(error: unknown): void {
@@ -106,6 +116,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     if (closed) return;
     if (isBinary) throw new Error(BINARY_FROM_PAGE);
     upstream.send(speaksQwen38 ? forQwen38(data.toString()) : data.toString());
+    adjustBrake();
   }
 
   function fromProvider(data: Buffer, isBinary: boolean): void {

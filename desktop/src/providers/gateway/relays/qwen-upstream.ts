@@ -3,8 +3,9 @@ import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
 import type { EndpointPurpose } from '../../../shared/providers/provider-types.ts';
 import { systemTimers, type Timer } from '../../../shared/timers.ts';
-import { isOpen, MIB, monotonicMs, type Timing } from '../../provider-socket.ts';
+import { isOpen, monotonicMs, type Timing } from '../../provider-socket.ts';
 import { closeSocket, guarded, type Close } from '../sockets.ts';
+import { totalLength } from './page-brake.ts';
 import {
   openingFailureCategoryOf,
   queuedQwenOpeningReplayUnsafe,
@@ -12,8 +13,6 @@ import {
 } from './qwen-opening-retry.ts';
 
 const RETRY_DELAY_MS = 200;
-const QUEUE_LIMIT = 2 * MIB;
-const MAX_BUFFERED_BYTES = 2 * MIB;
 
 export interface QwenUpstreamOptions extends Timing {
   readonly kind: EndpointPurpose;
@@ -23,6 +22,8 @@ export interface QwenUpstreamOptions extends Timing {
   readonly log: Log;
   /** If it throws, the relay fails. */
   readonly onMessage: (data: Buffer, isBinary: boolean) => void;
+  /** A text has left the socket's buffer. */
+  readonly onSent: () => void;
   readonly onClose: (code: number, reason: Buffer) => void;
   readonly onFailure: (error: unknown) => void;
 }
@@ -35,15 +36,9 @@ interface Attempt {
   answered: boolean;
 }
 
-function transmit(socket: WebSocket, text: string): void {
-  if (socket.bufferedAmount > MAX_BUFFERED_BYTES) throw new Error('DIRECT_UPSTREAM_BACKPRESSURE');
-  socket.send(text);
-}
-
 export function createQwenUpstream(options: QwenUpstreamOptions) {
   const { log, onFailure, timers = systemTimers, now = monotonicMs } = options;
   const queue: string[] = [];
-  let queuedLength = 0;
   /** Undefined between two attempts and after the end. Events of any other socket are ignored. */
   let current: Attempt | undefined;
   let retryTimer: Timer | undefined;
@@ -65,8 +60,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
 
   function handleOpen(attempt: Attempt): void {
     attempt.opened = true;
-    for (const text of queue.splice(0)) transmit(attempt.socket, text);
-    queuedLength = 0;
+    for (const text of queue.splice(0)) attempt.socket.send(text, options.onSent);
     const openedAfterRetry = attempt.number > 1;
     log('connected', {
       outcome: 'connected',
@@ -133,13 +127,11 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
     throw new Error('千问连接重试等待期间收到不可安全重放的业务消息，本次会话已停止');
   }
 
-  /** Throws when the text can be neither sent nor queued. */
+  /** Throws for a text that a retry could not send again. */
   function send(text: string): void {
-    if (current && isOpen(current.socket)) return transmit(current.socket, text);
+    if (current && isOpen(current.socket)) return current.socket.send(text, options.onSent);
     if (retryTimer !== undefined || (current?.number === 2 && !current.opened)) requireReplayable(text);
-    if (queuedLength + text.length >= QUEUE_LIMIT) throw new Error('千问连接建立前的本机消息队列已超过安全上限');
     queue.push(text);
-    queuedLength += text.length;
   }
 
   function close(how: Close): void {
@@ -149,5 +141,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
     closeSocket(socket, ...how);
   }
 
-  return Object.freeze({ open: () => dial(1), send, close });
+  const waitingBytes = () => totalLength(queue) + (current?.socket.bufferedAmount ?? 0);
+
+  return Object.freeze({ open: () => dial(1), send, waitingBytes, close });
 }

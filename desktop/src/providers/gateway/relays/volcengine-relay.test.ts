@@ -62,14 +62,6 @@ test('what the page says too early is sent in order once the session has started
   assert.deepEqual(provider.audio(), Buffer.of(1, 1, 2, 2));
 });
 
-test('early sound stays below 4 MiB: a chunk that does not fit is dropped, a smaller one is not', async (t) => {
-  const { page, provider } = await openSocket(t);
-  const mebibyte = append(Buffer.alloc(2 ** 20));
-  page.send(mebibyte, mebibyte, mebibyte, mebibyte, append(Buffer.alloc(2)), update(), finish);
-  await page.closed;
-  assert.equal(provider.audio().length, 3 * 2 ** 20 + 2);
-});
-
 test('every credential is sent, and none comes back with an error', async (t) => {
   const { rig, page, provider } = await openSocket(t, {
     gateway: { getCredentials: async () => ({ apiKey: KEY, ...APP }) },

@@ -8,7 +8,7 @@ import { systemNetwork, type Dial } from '../../../base/network.ts';
 import { buildVolcengineRealtimeUrl } from '../../../shared/providers/provider-configs.ts';
 import type { Credentials, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
 import { asRecord, parseJson } from '../../../shared/values.ts';
-import { dialOptions, isOpen, MIB } from '../../provider-socket.ts';
+import { dialOptions, isOpen, MIB, type Timing } from '../../provider-socket.ts';
 import {
   decodeResponse,
   encodeAudio,
@@ -29,29 +29,16 @@ import {
   sendJson,
   type Close,
 } from '../sockets.ts';
+import { createPageBrake, totalLength } from './page-brake.ts';
 import { astSessionOf, mapVolcengineAstResponse, volcengineActualDialEvidence } from './volcengine-events.ts';
 
-export interface VolcengineRelayOptions {
+export interface VolcengineRelayOptions extends Timing {
   readonly config: VolcengineConfig;
   readonly credentials: Credentials;
   readonly targetLanguage: string;
   readonly connectionGeneration: number;
   readonly logger: Log;
   readonly createWebSocket?: Dial;
-}
-
-/** Holds what cannot be sent yet. An item that would bring it to the limit is dropped. */
-function boundedQueue<Item extends { readonly length: number }>(limit: number) {
-  const items: Item[] = [];
-  let size = 0;
-  return {
-    offer(item: Item): void {
-      if (size + item.length >= limit) return;
-      items.push(item);
-      size += item.length;
-    },
-    takeAll: () => items.splice(0),
-  };
 }
 
 /** Returns the socket to the provider. */
@@ -63,8 +50,14 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     dialOptions(volcengineHeaders(credentials, config.resourceId), 12_000, 4 * MIB),
   );
   const sessionId = randomUUID();
-  const queuedControl = boundedQueue<string>(MIB / 2);
-  const queuedAudio = boundedQueue<Buffer>(4 * MIB);
+  const queuedControl: string[] = [];
+  const queuedAudio: Buffer[] = [];
+  const adjustBrake = createPageBrake({
+    page: client,
+    waitingBytes: () => totalLength(queuedControl) + totalLength(queuedAudio) + upstream.bufferedAmount,
+    onStuck: fail,
+    timers: options.timers,
+  });
   let configured = false;
   let sessionStarted = false;
   let finishRequested = false;
@@ -83,12 +76,14 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     closed = true;
     closeSocket(client, ...how);
     closeSocket(upstream, ...how);
+    adjustBrake();
   }
 
   function fromPage(data: Buffer, isBinary: boolean): void {
     if (isBinary) throw new Error(BINARY_FROM_PAGE);
     if (isOpen(upstream)) handleControl(data.toString());
-    else if (upstream.readyState === WebSocket.CONNECTING) queuedControl.offer(data.toString());
+    else if (upstream.readyState === WebSocket.CONNECTING) queuedControl.push(data.toString());
+    adjustBrake();
   }
 
   function handleControl(text: string): void {
@@ -100,19 +95,21 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     else if (type === 'session.finish') finish();
   }
 
+  const transmit = (frame: Uint8Array) => upstream.send(frame, adjustBrake);
+
   function configure(session: unknown): void {
     if (configured) return;
     configured = true;
-    upstream.send(encodeStartSession({ sessionId, ...astSessionOf(session, options.targetLanguage) }));
+    transmit(encodeStartSession({ sessionId, ...astSessionOf(session, options.targetLanguage) }));
   }
 
   function upload(pcm: Buffer): void {
-    if (sessionStarted) upstream.send(encodeAudio(sessionId, pcm));
-    else queuedAudio.offer(pcm);
+    if (sessionStarted) transmit(encodeAudio(sessionId, pcm));
+    else queuedAudio.push(pcm);
   }
 
   function finish(): void {
-    if (sessionStarted) upstream.send(encodeFinishSession(sessionId));
+    if (sessionStarted) transmit(encodeFinishSession(sessionId));
     else finishRequested = true;
   }
 
@@ -124,7 +121,7 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
 
   function handleOpen(): void {
     logger('direct.volcengine.actual_dial_observed', volcengineActualDialEvidence(url, options.connectionGeneration));
-    queuedControl.takeAll().forEach(handleControl);
+    queuedControl.splice(0).forEach(handleControl);
     logger('direct.volcengine.connected', { outcome: 'passed' });
   }
 
@@ -138,7 +135,7 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
   function handleSessionStart(): void {
     sessionStarted = true;
     sendJson(client, { type: 'session.started', session: { id: sessionId } });
-    queuedAudio.takeAll().forEach(upload);
+    queuedAudio.splice(0).forEach(upload);
     if (finishRequested) finish();
   }
 

@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test, type TestContext } from 'node:test';
+import { connect } from 'node:tls';
+import type { WebSocket } from 'ws';
+import { startSlowLine } from '../../../../../stand-ins/network/slow-line.ts';
+import { pcmBytes } from '../../../../../stand-ins/wav.ts';
+import { mandarinSpeech } from '../../../../../tests/fixtures/speech/mandarin.ts';
+import { systemNetwork } from '../../../base/network.ts';
+import { temporaryFolder } from '../../../base/testing/temporary-folder.ts';
+import { until } from '../../../base/testing/until.ts';
+import { systemTimers } from '../../../shared/timers.ts';
+import { asRecord } from '../../../shared/values.ts';
+import { appends, finish, update } from '../testing/page.ts';
+import { startRig } from '../testing/rig.ts';
+import { MOST_WAITING_BYTES } from './page-brake.ts';
+
+const KIB = 1024;
+const relays = [
+  { route: '/api/realtime/qwen', provider: 'qwen', ready: 'session.updated' },
+  { route: '/api/realtime/volcengine', provider: 'volcengineAst', ready: 'session.started' },
+] as const;
+
+/** Two and a half minutes of speech, as a page sends them after an outage. */
+const speeches = Array.from({ length: 16 }, () => mandarinSpeech());
+const backlog = speeches.flatMap(appends);
+
+for (const { route, provider, ready } of relays) {
+  async function openOverSlowLine(t: TestContext) {
+    const path = join(temporaryFolder(t), 'line');
+    const upstreams: WebSocket[] = [];
+    const rig = await startRig(t, {
+      gateway: {
+        timers: systemTimers,
+        dial(address, options) {
+          const createConnection = (tls: unknown) => connect({ ...asRecord(tls), path });
+          const upstream = systemNetwork.dial(address, { ...options, createConnection });
+          upstreams.push(upstream);
+          return upstream;
+        },
+      },
+    });
+    const line = await startSlowLine(path, rig[provider].port, 8 * KIB * KIB);
+    t.after(line.close);
+    const page = await rig.openPage(route);
+    page.send(update());
+    await page.hear(ready);
+    return { page, connection: rig[provider].connections[0]!, upstream: upstreams[0]! };
+  }
+
+  test(`a long backlog reaches ${provider} whole over a slow line, and waits in the page`, async (t) => {
+    const { page, connection, upstream } = await openOverSlowLine(t);
+    const waiting: number[] = [];
+    const heardMeanwhile = new Set<number>();
+    page.send(...backlog, finish);
+    const last = await until(() => {
+      waiting.push(upstream.bufferedAmount);
+      if (waiting.at(-1)! > MOST_WAITING_BYTES) heardMeanwhile.add(page.events.length);
+      return page.heard('session.finished')[0] ?? page.heard('error')[0];
+    });
+    assert.equal(last.type, 'session.finished');
+    assert.ok(connection.audio().equals(Buffer.concat(speeches.map(({ samples }) => pcmBytes(samples)))));
+    const most = Math.max(...waiting);
+    assert.ok(most > MOST_WAITING_BYTES && most < MOST_WAITING_BYTES + 128 * KIB, `${most} bytes waited`);
+    assert.ok(heardMeanwhile.size > 1, 'the page heard nothing meanwhile');
+  });
+
+  test(`when ${provider} takes nothing for 15 seconds, the page is told`, async (t) => {
+    const rig = await startRig(t);
+    const page = await rig.openPage(route);
+    page.send(update());
+    await page.hear(ready);
+    rig[provider].connections[0]!.strike({ kind: 'stall' });
+    page.send(...backlog, ...backlog);
+    const { error } = await until(() => {
+      rig.clock.tick(1000);
+      return page.heard('error')[0];
+    });
+    assert.deepEqual(error, { message: 'DIRECT_UPSTREAM_BACKPRESSURE' });
+    assert.deepEqual(await page.closed, [1011, 'provider failed']);
+    assert.equal(rig.clock.pendingTimers, 0);
+  });
+}

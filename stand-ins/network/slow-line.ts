@@ -1,0 +1,49 @@
+// A line to a stand-in, like a seller's home connection: it carries only so much upward, and it can be cut.
+import { once } from 'node:events';
+import { connect, createServer, type Socket } from 'node:net';
+import { pipeline } from 'node:stream';
+
+/**
+ * It listens on a socket file, since the system takes four MiB at once from a TCP socket on the loopback address, and
+ * only some 200 KiB here, as for a real connection.
+ */
+export async function startSlowLine(path: string, port: number, bytesPerSecond: number) {
+  const sockets = new Set<Socket>();
+  let isCut = false;
+  let freeAtMs = 0;
+
+  /** All connections share the line, so each waits until it is free. */
+  async function* slowly(upload: AsyncIterable<Buffer>) {
+    for await (const bytes of upload) {
+      const now = performance.now();
+      freeAtMs = Math.max(now, freeAtMs) + (1000 * bytes.length) / bytesPerSecond;
+      await new Promise((free) => setTimeout(free, freeAtMs - now));
+      yield bytes;
+    }
+  }
+
+  const server = createServer((near) => {
+    if (isCut) return near.destroy();
+    const far = connect(port, '127.0.0.1');
+    for (const socket of [near, far]) sockets.add(socket.on('close', () => sockets.delete(socket)));
+    // A side that ends in an error takes the other one with it.
+    const end = () => [near, far].forEach((socket) => socket.destroy());
+    pipeline(near, slowly, far, end);
+    pipeline(far, near, end);
+  });
+  await once(server.listen(path), 'listening');
+
+  function cut(): void {
+    isCut = true;
+    for (const socket of sockets) socket.destroy();
+  }
+
+  return Object.freeze({
+    cut,
+    restore: () => void (isCut = false),
+    async close(): Promise<void> {
+      cut();
+      await new Promise((closed) => server.close(closed));
+    },
+  });
+}

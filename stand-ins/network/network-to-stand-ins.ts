@@ -13,6 +13,8 @@ export interface StandInAddresses {
   /** The stand-ins' certificate, as PEM. */
   readonly ca: string;
   readonly ports: Readonly<Record<StandInName, number>>;
+  /** Where a slow line leads to the stand-in. */
+  readonly lines?: Partial<Record<StandInName, string>>;
 }
 
 async function fetchFromPort(port: number, ca: string, url: URL, init?: RequestInit): Promise<Response> {
@@ -30,14 +32,14 @@ async function fetchFromPort(port: number, ca: string, url: URL, init?: RequestI
 }
 
 /** Leads what has an official host and a key that begins with "stand-in-"; all else goes to `ordinary` untouched. */
-export function networkToStandIns({ ca, ports }: StandInAddresses, ordinary = systemNetwork): Network {
+export function networkToStandIns({ ca, ports, lines }: StandInAddresses, ordinary = systemNetwork): Network {
   const dial: Dial = (address, options) => {
     const url = new URL(address);
     const name = standInFor(url, new Headers(options.headers));
     if (!name) return ordinary.dial(address, options);
-    // `path` is the request's here, and `connect` would take it for a socket file.
-    const createConnection = (tls: unknown) =>
-      connect({ ...asRecord(tls), path: undefined, host: LOOPBACK, port: ports[name], servername: url.hostname, ca });
+    // The given `path` is the request's, and `connect` would take it for a local socket.
+    const target = { host: LOOPBACK, port: ports[name], path: lines?.[name] };
+    const createConnection = (tls: unknown) => connect({ ...asRecord(tls), ...target, servername: url.hostname, ca });
     return systemNetwork.dial(address, { ...options, createConnection });
   };
 

@@ -1,13 +1,13 @@
 // A line to a stand-in, like a seller's home connection: it carries only so much upward, and it can be cut.
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { connect, createServer, type Socket } from 'node:net';
 import { pipeline } from 'node:stream';
 
-/**
- * It listens on a socket file, since the system takes four MiB at once from a TCP socket on the loopback address, and
- * only some 200 KiB here, as for a real connection.
- */
-export async function startSlowLine(path: string, port: number, bytesPerSecond: number) {
+export async function startSlowLine(port: number, bytesPerSecond: number) {
+  // A socket without a port: Linux would at once take four MiB from a TCP socket on the loopback address, while here it
+  // takes some 200 KiB, as from a real connection.
+  const path = `\0slow-line-${randomUUID()}`;
   const sockets = new Set<Socket>();
   let isCut = false;
   let freeAtMs = 0;
@@ -39,6 +39,7 @@ export async function startSlowLine(path: string, port: number, bytesPerSecond: 
   }
 
   return Object.freeze({
+    path,
     cut,
     restore: () => void (isCut = false),
     async close(): Promise<void> {

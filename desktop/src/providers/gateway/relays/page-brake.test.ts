@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { connect } from 'node:tls';
 import type { WebSocket } from 'ws';
@@ -7,7 +6,6 @@ import { startSlowLine } from '../../../../../stand-ins/network/slow-line.ts';
 import { pcmBytes } from '../../../../../stand-ins/wav.ts';
 import { mandarinSpeech } from '../../../../../tests/fixtures/speech/mandarin.ts';
 import { systemNetwork } from '../../../base/network.ts';
-import { temporaryFolder } from '../../../base/testing/temporary-folder.ts';
 import { until } from '../../../base/testing/until.ts';
 import { systemTimers } from '../../../shared/timers.ts';
 import { asRecord } from '../../../shared/values.ts';
@@ -27,20 +25,19 @@ const backlog = speeches.flatMap(appends);
 
 for (const { route, provider, ready } of relays) {
   async function openOverSlowLine(t: TestContext) {
-    const path = join(temporaryFolder(t), 'line');
     const upstreams: WebSocket[] = [];
     const rig = await startRig(t, {
       gateway: {
         timers: systemTimers,
         dial(address, options) {
-          const createConnection = (tls: unknown) => connect({ ...asRecord(tls), path });
+          const createConnection = (tls: unknown) => connect({ ...asRecord(tls), path: line.path });
           const upstream = systemNetwork.dial(address, { ...options, createConnection });
           upstreams.push(upstream);
           return upstream;
         },
       },
     });
-    const line = await startSlowLine(path, rig[provider].port, 8 * KIB * KIB);
+    const line = await startSlowLine(rig[provider].port, 8 * KIB * KIB);
     t.after(line.close);
     const page = await rig.openPage(route);
     page.send(update());

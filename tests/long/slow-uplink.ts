@@ -36,6 +36,7 @@ for (const road of ['qwen', 'volcengine'] as const)
     const speech = { timeScale: 1, script: { ...script, sentences: sale } };
     const seller = await startReadySeller(t, { uplink: UPLINK, speech });
     await seller.prepare(road, { outputMode: 'voice' });
+    seller.audio.addRoomNoise();
     const cable = await seller.audio.recordCable(48_000);
     await seller.start();
     await seller.say(0);

@@ -123,6 +123,17 @@ test("a failed clause is told without the provider's words", async (t) => {
   assert.deepEqual(page.events.at(-1), failure('Seed TTS provider rejected the synthesis session'));
 });
 
+test('a connection that was lost between two clauses costs neither of them', async (t) => {
+  const { rig, page, provider } = await openVoice(t);
+  page.send(...speaking);
+  await page.hear('response.done');
+  provider.strike({ kind: 'drop' });
+  await closeSeenBy(rig.seedTts);
+  page.send(appendText('Again.'), commit, finish);
+  assert.deepEqual(await page.closed, [1000, 'finished']);
+  assert.equal(page.heard('response.done').length, 2);
+});
+
 test('a page that leaves during a clause ends the connection, and that is no failure', async (t) => {
   const { rig, page, provider } = await openVoice(t);
   provider.strike({ kind: 'silent' });

@@ -97,6 +97,8 @@ export function createVolcengineTtsRelay(client: WebSocket, options: VolcengineT
     const id = randomUUID();
     stage = 'synthesizing';
     send({ type: 'response.created', response: { id } });
+    // Dials only if the connection was lost since the last clause. Nothing of this one has been heard yet.
+    await upstream.connect();
     const { audioBytes, audioChunkCount, firstAudioMs } = await upstream.synthesize({
       text,
       speedRatio,

@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream';
 export async function startSlowLine(port: number, bytesPerSecond: number) {
   // A socket without a port: Linux would at once take four MiB from a TCP socket on the loopback address, while here it
   // takes some 200 KiB, as from a real connection.
-  const path = `\0slow-line-${randomUUID()}`;
+  const path = `${process.platform === 'win32' ? '\\\\.\\pipe\\' : '\0'}slow-line-${randomUUID()}`;
   const sockets = new Set<Socket>();
   let isCut = false;
   let freeAtMs = 0;

@@ -16,7 +16,9 @@ const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
 
 export type SealKind = 'provider' | 'translation-safety';
 
-type Neighbours = Parts<'connector' | 'gate' | 'link' | 'microphone' | 'readiness' | 'router' | 'stopper' | 'upload'>;
+type Neighbours = Parts<
+  'connector' | 'gate' | 'link' | 'microphone' | 'readiness' | 'router' | 'separateVoice' | 'stopper' | 'upload'
+>;
 
 export class ConnectionRecovery {
   readonly #parts: Neighbours;
@@ -199,9 +201,10 @@ export class ConnectionRecovery {
   }
 
   #resume(attempts: number, elapsedMs: number): void {
-    const { ctx, readiness, upload } = this.#parts;
+    const { ctx, readiness, separateVoice, upload } = this.#parts;
     this.#recordBoundary('disconnect-recovery-ready');
     this.#phase = 'connected';
+    separateVoice.noteLineRestored();
     this.#attempt = 0;
     this.#keyRefused = false;
     ctx.window.countRecovery();

@@ -6,18 +6,37 @@ import { translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
 import { QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
+const GAVE_WAY = 'volcengine.tts.output_temporarily_unavailable';
+
 test('without its separate voice a session goes on with subtitles, and the voice returns by itself', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;
   rig.provider.voiceSockets[0]!.hangUp();
   await rig.say(2);
+  while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
+  await rig.wait(3000);
   assert.equal(rig.overlays.at(-1)?.translation, translationOf(2));
   rig.provider.down.voice = false;
   await rig.wait(12_000);
   await rig.say();
   await rig.stop();
   assert.deepEqual(rig.spoken, [3]);
-  assert.equal(rig.recorded('volcengine.tts.output_temporarily_unavailable').length, 1);
+  assert.equal(rig.recorded(GAVE_WAY).length, 1);
+});
+
+test('a separate voice that was lost with the whole line speaks every sentence when the translation returns', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { down, socket, voiceSockets } = rig.provider;
+  await rig.speak();
+  down.voice = down.translation = true;
+  socket.hangUp();
+  voiceSockets[0]!.receive({ type: 'error', error: { message: 'The connection was lost' } });
+  for (let sentence = 0; sentence < 4; sentence++) await rig.speak();
+  await rig.wait(20_000);
+  down.voice = down.translation = false;
+  await rig.wait(20_000);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
 });
 
 test('a Qwen voice that never ends its sentence gives way to subtitles', async () => {
@@ -113,7 +132,9 @@ test('an attempt to bring the voice back leaves the subtitle on the overlay', as
   rig.provider.down.voice = true;
   rig.provider.voiceSockets[0]!.hangUp();
   rig.provider.socket.receive({ type: 'translation.done', text: translationOf(1) });
-  while (rig.recorded('volcengine.tts.background_recovery_completed').length === 0) await rig.wait(100);
+  while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
+  const attempts = () => rig.recorded('volcengine.tts.background_recovery_completed').length;
+  for (const before = attempts(); attempts() === before;) await rig.wait(100);
   assert.partialDeepStrictEqual(rig.overlays.at(-1), { active: true, translation: translationOf(1) });
   await rig.stop();
 });

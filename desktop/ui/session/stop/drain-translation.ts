@@ -40,5 +40,5 @@ function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: Finish
 
 async function allPlayed({ providerVoice, router, separateVoice }: DrainedParts): Promise<boolean> {
   if (router.stream.holdsOutput || providerVoice.player?.isNaturallyIdle() === false) return false;
-  return (await separateVoice.player?.waitForPlaybackIdle(0)) ?? true;
+  return separateVoice.isIdle();
 }

@@ -1,8 +1,11 @@
-// One seeded evening in which the translation's line drops one to three times, at any moment, and what that cost the audience.
+// One seeded evening in which the line drops one to three times, at any moment, and what that cost the audience.
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
 import { numberIn, sentenceOfVoice, sourceOf, translationOf } from './numbered-sentences.ts';
 import { VOICE_MS } from './scripted-provider.ts';
 import { ROADS, SessionRig } from './session-rig.ts';
+
+/** A stop gives up after a longer outage than this. */
+const LONGEST_DRAINED_MS = 9000;
 
 const roads = Object.entries(ROADS);
 
@@ -14,6 +17,7 @@ export class DropEvening {
   /** Those since the last pause: it ends the voice and the subtitles at once. */
   readonly owedToAudience = new Set<number>();
   #paused = false;
+  #restoredAtMs = 0;
 
   constructor(seed: number) {
     this.random = seededRandom(seed);
@@ -37,6 +41,7 @@ export class DropEvening {
       await this.#speak();
       await rig.wait(300 + 100 * random(random(2) ? 8 : 30));
     }
+    await rig.wait(Math.max(0, this.#restoredAtMs - LONGEST_DRAINED_MS - rig.clock.now()));
     await rig.stop();
   }
 
@@ -46,14 +51,22 @@ export class DropEvening {
     this.owedToAudience.add(sentence);
   }
 
+  /** It may take the separate voice's line too, as when the seller's network is gone. */
   #drop(): void {
     const { provider, clock } = this.rig;
-    const live = provider.translationSockets.filter(({ readyState }) => readyState < 2);
-    const socket = live[this.random(live.length || 1)];
-    const faults = [() => socket?.hangUp(), () => socket?.fail(), () => socket?.receive({ type: 'error' })];
+    const { translationSockets, voiceSockets } = provider;
+    const lost = this.random(2) ? [translationSockets, voiceSockets] : [translationSockets];
+    const outageMs = this.random(2) * this.random(this.random(4) ? LONGEST_DRAINED_MS : 60_000);
+    this.#restoredAtMs = clock.now() + outageMs;
     provider.down.translation = true;
-    faults[this.random(faults.length)]!();
-    clock.setTimer(() => (provider.down.translation = false), this.random(2) * this.random(9000));
+    provider.down.voice = lost.length > 1;
+    for (const sockets of lost) {
+      const live = sockets.filter(({ readyState }) => readyState < 2);
+      const socket = live[this.random(live.length || 1)];
+      const faults = [() => socket?.hangUp(), () => socket?.fail(), () => socket?.receive({ type: 'error' })];
+      faults[this.random(faults.length)]!();
+    }
+    clock.setTimer(() => (provider.down.translation = provider.down.voice = false), outageMs);
   }
 
   async #pause(): Promise<void> {
@@ -63,7 +76,7 @@ export class DropEvening {
     for (const sentence of this.owed) if (!saved.includes(sentence)) this.owed.delete(sentence);
     this.owedToAudience.clear();
     await rig.wait(100 * this.random(20));
-    rig.provider.down.translation = false;
+    rig.provider.down.translation = rig.provider.down.voice = false;
     this.#paused = true;
     await this.#start();
   }

@@ -7,6 +7,8 @@ import type { Parts } from '../../session-parts.ts';
 import { dueServerOpening } from '../../start/opening-prompts.ts';
 
 const MAX_WAITING_CLAUSES = 6;
+/** Of one clause. */
+export const MAX_CUES = 6;
 
 export function separateVoiceConfig({ ctx, output }: Parts<'output'>) {
   const { settings, voiceProvider } = ctx;
@@ -17,6 +19,7 @@ export function separateVoiceConfig({ ctx, output }: Parts<'output'>) {
     speechRate: settings.speechRate,
     sampleRate: TTS_SAMPLE_RATE,
     maxPendingItems: MAX_WAITING_CLAUSES,
+    maxCuesPerBatch: MAX_CUES,
     volume: settings.translatedVolume,
     instructions: presenterInstructions(voiceProvider, settings, ctx.window.facts().bootstrapReply.styleCatalog),
     optimizeInstructions: false,

@@ -1,9 +1,9 @@
-// Keeps the separate voice connected. While it is away its sentences become subtitles, and it returns by itself.
+// Keeps the separate voice connected. Its sentences wait for its return; when it stays away, they become subtitles.
 import { errorMessage } from '../../../../src/shared/errors.ts';
-import type { Timer } from '../../../../src/shared/timers.ts';
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
-import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
+import type { SplitTtsSnapshot, SpokenCue, SubtitleFallbackCue } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
+import { ExpeditableWait } from '../../../audio/upload/reconnect-tools.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { elapsedMs } from '../../events/rounding.ts';
 import { isOwnKeyRefusal } from '../../provider-events/provider-error.ts';
@@ -11,13 +11,27 @@ import { ttsStreamUrl } from '../../routes/session-addresses.ts';
 import { START_CANCELLED } from '../../session-context.ts';
 import type { Parts } from '../../session-parts.ts';
 import { delayForAttempt, SPLIT_TTS_RECOVERY_DELAYS_MS } from '../../session-policy.ts';
-import { reportingCallbacks, separateVoiceConfig } from './separate-voice-setup.ts';
+import { MAX_CUES, reportingCallbacks, separateVoiceConfig } from './separate-voice-setup.ts';
 
 const PLAYBACK_END_WAIT_MS = 30_000;
 const TERMINAL_FAILURE = 'tts_terminal_failure';
 const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCount: 0, activePlayback: false };
 
-type Neighbours = Parts<'echo' | 'gate' | 'health' | 'latencies' | 'output' | 'readiness' | 'subtitles'>;
+/** How many failures in a row its sentences wait out, while the translation's line is up. */
+const MOST_FAILURES = 2;
+
+type Neighbours = Parts<'echo' | 'gate' | 'health' | 'latencies' | 'output' | 'readiness' | 'recovery' | 'subtitles'>;
+
+/** In as few batches as possible, because the voice's queue holds only so many. */
+function sentencesOf(cues: readonly SubtitleFallbackCue[]) {
+  const sentences: [structuralKey: string | undefined, cues: SpokenCue[]][] = [];
+  for (const { structuralKey, ...cue } of cues) {
+    const last = sentences.at(-1);
+    if (last && last[0] === structuralKey && last[1].length < MAX_CUES) last[1].push(cue);
+    else sentences.push([structuralKey, [cue]]);
+  }
+  return sentences;
+}
 
 export class SeparateVoice {
   readonly #parts: Neighbours;
@@ -27,12 +41,22 @@ export class SeparateVoice {
   #keyRefused = false;
   #queue = EMPTY_QUEUE;
   #reportedDrops = 0;
+  /** It only plays to its end. */
+  #lostPlayer: SplitTtsPlayer | null = null;
+  /** Set while the sentences wait for the voice. */
+  #returning: PromiseWithResolvers<void> | null = null;
+  /** What was left of its queue when it failed. */
+  #unsaid: readonly SubtitleFallbackCue[] = [];
+  /** Since it last spoke. A voice that has never connected has no such patience. */
+  #failures = MOST_FAILURES;
   #recoveryAttempt = 0;
   /** Set from the moment that a recovery is scheduled until it has ended. */
-  #recoveryTimer: Timer | null = null;
+  #recovering = false;
+  readonly #recoveryWait: ExpeditableWait;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
+    this.#recoveryWait = new ExpeditableWait(parts.ctx.timers);
   }
 
   get player(): SplitTtsPlayer | null {
@@ -53,6 +77,20 @@ export class SeparateVoice {
     return this.#keyRefused;
   }
 
+  /** Its sentences wait for it. */
+  get returning(): boolean {
+    return this.#returning !== null;
+  }
+
+  /** Resolves when the voice can take a sentence, or will not for now. */
+  async whenSettled(): Promise<void> {
+    await this.#returning?.promise;
+  }
+
+  async isIdle(): Promise<boolean> {
+    return !this.returning && ((await this.#player?.waitForPlaybackIdle(0)) ?? true);
+  }
+
   get queue(): Readonly<typeof EMPTY_QUEUE> {
     return this.#queue;
   }
@@ -69,7 +107,14 @@ export class SeparateVoice {
       {
         ...reports,
         // A player clears its subtitle when it stops. After a failure that would wipe the subtitle shown in its place.
-        onSubtitle: (text, item) => (player === this.#player || gate.stopping) && reports.onSubtitle(text, item),
+        onSubtitle: (text, item) => {
+          if (item) this.#failures = 0;
+          if (player === this.#player || gate.stopping) reports.onSubtitle(text, item);
+        },
+        onSubtitleFallback: (cues, reason) => {
+          if (reason === 'audio_output_unavailable') reports.onSubtitleFallback?.(cues, reason);
+          else this.#onLost(player, cues);
+        },
         onStatus: (status) => this.#onStatus(player, status),
         onSnapshot: (snapshot) => player === this.#player && this.#onSnapshot(snapshot),
         onPlaybackSourceCount: (scheduledSourceCount) => (this.#queue = { ...this.#queue, scheduledSourceCount }),
@@ -95,8 +140,17 @@ export class SeparateVoice {
     return true;
   }
 
+  /** The translation is back after a lost connection, which has probably taken the voice with it. */
+  noteLineRestored(): void {
+    if (!this.#recovering) return;
+    this.#failures = this.#recoveryAttempt = 0;
+    this.#awaitReturn();
+    this.#recoveryWait.expedite(0);
+  }
+
   stop(): void {
-    this.#parts.ctx.timers.clearTimer(this.#recoveryTimer);
+    this.#recoveryWait.cancel();
+    this.#endReturn();
     this.#dropPlayer();
   }
 
@@ -107,15 +161,19 @@ export class SeparateVoice {
   }
 
   #onStatus(player: SplitTtsPlayer, status: TtsStatus): void {
-    const { ctx, gate, readiness } = this.#parts;
-    if (player !== this.#player || gate.stopping) return;
+    const { gate, readiness } = this.#parts;
+    if (player !== this.#player || player === this.#lostPlayer || gate.stopping) return;
     const wasReady = this.ready;
     this.#connected = status === 'ready' || status === 'synthesizing';
     if (!this.#connected) readiness.render();
     // The voice reports "ready" after every sentence; the texts of other parts must not be overwritten each time.
-    if (status === 'ready' && !wasReady) this.#onReady();
-    if (status === 'failed') this.#onFailed(player);
-    if (status !== 'reconnecting') return;
+    if (status === 'ready' && !wasReady) this.#onReady(player);
+    if (status === 'failed') this.#onLost(player);
+    if (status === 'reconnecting') this.#showReconnecting();
+  }
+
+  #showReconnecting(): void {
+    const { ctx } = this.#parts;
     ctx.window.setRuntimeState('running', '直播继续 · 译音重连中');
     ctx.window.showSessionStatus(
       '独立译音正在限定次数内重连',
@@ -124,27 +182,61 @@ export class SeparateVoice {
     ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceReconnecting, 'error');
   }
 
-  #onReady(): void {
+  #onReady(player: SplitTtsPlayer): void {
     const { ctx, readiness } = this.#parts;
     const wasUnavailable = this.#unavailable;
+    if (!wasUnavailable && !this.#returning) this.#failures = 0;
     this.#unavailable = false;
     this.#recoveryAttempt = 0;
+    for (const [structuralKey, cues] of sentencesOf(this.#takeUnsaid())) player.enqueueBatch(cues, structuralKey);
+    this.#endReturn();
     readiness.render();
     ctx.window.showSessionStatus('独立译音连接已就绪', '字幕与声音继续使用同一 FIFO 队列。');
     if (wasUnavailable)
       ctx.window.showWorkbenchMessage('独立译音连接已恢复；从下一句继续字幕与声音同队列输出。', 'success');
   }
 
-  #onFailed(player: SplitTtsPlayer): void {
+  /** `interrupted` are the cues that it had begun to ask for. */
+  #onLost(player: SplitTtsPlayer, interrupted: readonly SubtitleFallbackCue[] = []): void {
+    const { readiness, recovery } = this.#parts;
+    this.#lostPlayer = player;
+    this.#connected = false;
+    readiness.render();
+    const left = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
+    this.#unsaid = [...interrupted, ...left, ...this.#unsaid];
+    if (!recovery.active) this.#failures++;
+    if (this.#failures > MOST_FAILURES || this.#unavailable) this.#giveWayToSubtitles(player);
+    else this.#awaitReturn();
+    this.#scheduleRecovery();
+  }
+
+  #awaitReturn(): void {
+    this.#unavailable = false;
+    this.#returning ??= Promise.withResolvers();
+    this.#showReconnecting();
+  }
+
+  #endReturn(): void {
+    this.#returning?.resolve();
+    this.#returning = null;
+  }
+
+  #takeUnsaid(): readonly SubtitleFallbackCue[] {
+    const unsaid = this.#unsaid;
+    this.#unsaid = [];
+    return unsaid;
+  }
+
+  #giveWayToSubtitles(player: SplitTtsPlayer): void {
     const { ctx, gate, subtitles } = this.#parts;
     const { window } = ctx;
     const isFirstFailure = !this.#unavailable;
     this.#unavailable = true;
-    const cues = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
+    const cues = this.#takeUnsaid();
     // The subtitles wait for the cue that is being heard.
     void gate.queueDisplay(() => this.#waitForPlaybackEnd(player));
     subtitles.queueTtsSubtitleFallback(cues, TERMINAL_FAILURE);
-    this.#scheduleRecovery();
+    this.#endReturn();
     window.setRuntimeState('running', '直播继续 · 译音暂不可用');
     window.showSessionStatus(
       '独立译音暂不可用，字幕继续',
@@ -163,17 +255,19 @@ export class SeparateVoice {
 
   #scheduleRecovery(): void {
     const { ctx, gate } = this.#parts;
-    if (gate.stopping || this.#recoveryTimer) return;
+    if (gate.stopping || this.#recovering) return;
+    this.#recovering = true;
     const attempt = ++this.#recoveryAttempt;
     const delayMs = delayForAttempt(SPLIT_TTS_RECOVERY_DELAYS_MS, attempt);
-    this.#recoveryTimer = ctx.timers.setTimer(() => void this.#recover(attempt), delayMs);
+    void this.#recover(attempt, delayMs);
     ctx.events.recordVoice(ctx.voiceProvider, '.tts.background_recovery_scheduled', { attempt, delayMs });
   }
 
-  async #recover(attempt: number): Promise<void> {
+  async #recover(attempt: number, delayMs: number): Promise<void> {
     const { ctx, gate } = this.#parts;
     const { events, voiceProvider } = ctx;
     try {
+      await this.#recoveryWait.wait(delayMs);
       // The cue that is being heard is never cut for a reconnect.
       const idle = await this.#player?.waitForPlaybackIdle(PLAYBACK_END_WAIT_MS);
       if (gate.stopping) return;
@@ -186,8 +280,8 @@ export class SeparateVoice {
       const detail = { attempt, errorLength: errorMessage(error).length };
       if (!gate.stopping) events.recordVoice(voiceProvider, '.tts.background_recovery_failed', detail);
     } finally {
-      this.#recoveryTimer = null;
-      if (this.#unavailable) this.#scheduleRecovery();
+      this.#recovering = false;
+      if (this.#player === this.#lostPlayer) this.#scheduleRecovery();
     }
   }
 

@@ -6,8 +6,7 @@ import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { SessionContext } from '../../session-context.ts';
 import type { Parts } from '../../session-parts.ts';
 import { outputActions, type OutputClause } from '../output-clause.ts';
-
-const MAX_CUES = 6;
+import { MAX_CUES } from './separate-voice-setup.ts';
 
 export type ClauseSpeakers = Parts<'gate' | 'link' | 'router' | 'separateVoice' | 'subtitles'>;
 
@@ -32,18 +31,22 @@ export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {
 /** Resolves to null when the voice has taken the clause, else to the key of the subtitle that must stand in for it. */
 async function handOver(parts: ClauseSpeakers, clause: OutputClause, isCurrent: () => boolean): Promise<string | null> {
   const { ctx, link, separateVoice } = parts;
-  const { player } = separateVoice;
   const { providerUnitId } = clause;
   const connectionGeneration = link.generation;
-  if (!player || separateVoice.unavailable) return clause.unitId;
   const cues = planCues(ctx, clause);
-  const stillValid = () => isCurrent() && player === separateVoice.player && !separateVoice.unavailable;
-  const admitted = await player
-    .enqueueBatchWhenCapacityAvailable(cues, stillValid, clause.cueKey)
-    .catch((error: unknown) => {
-      ctx.events.record('tts.queue_enqueue_failed', { reason: errorMessage(error) || 'queue-unavailable' });
-      return null;
-    });
+  let admitted;
+  do {
+    await separateVoice.whenSettled();
+    const { player } = separateVoice;
+    if (!player || separateVoice.unavailable) return clause.unitId;
+    const stillValid = () => isCurrent() && player === separateVoice.player && !separateVoice.unavailable;
+    admitted = await player
+      .enqueueBatchWhenCapacityAvailable(cues, stillValid, clause.cueKey)
+      .catch((error: unknown) => {
+        ctx.events.record('tts.queue_enqueue_failed', { reason: errorMessage(error) || 'queue-unavailable' });
+        return null;
+      });
+  } while (!admitted && separateVoice.returning);
   if (!admitted) return 'tts-queue-unavailable';
 
   ctx.events.record('translation.direct_to_tts', {

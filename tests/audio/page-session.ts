@@ -1,7 +1,7 @@
 // In a test's page: a live session on the browser's real microphone, audio graph and sockets.
 import type { GatewayConnection } from '../../desktop/src/shared/providers/provider-types.ts';
 import { systemTimers } from '../../desktop/src/shared/timers.ts';
-import type { BlockListener } from '../../desktop/ui/audio/playback/audio-graph.ts';
+import type { BlockListener, MicrophoneCapture } from '../../desktop/ui/audio/microphone/microphone-capture.ts';
 import { browserMedia } from '../../desktop/ui/session/browser-media.ts';
 import type { SessionPlan } from '../../desktop/ui/session/session-context.ts';
 import type { SessionHost, SessionPorts } from '../../desktop/ui/session/session-ports.ts';
@@ -20,6 +20,8 @@ export class PageSession extends SessionNotes {
   readonly graph = new AudioContext({ latencyHint: 'interactive' });
   /** Replaces members of the host that only takes notes. */
   hostCalls: Partial<SessionHost> = {};
+  /** Takes the session's listener, and returns the one that hears the microphone in its place. */
+  overhear = (listener: BlockListener, _capture: MicrophoneCapture): BlockListener => listener;
 
   static async prepare({ plan, gateway, outputLabel }: SessionOrder): Promise<PageSession> {
     const devices = await navigator.mediaDevices.enumerateDevices();
@@ -33,20 +35,16 @@ export class PageSession extends SessionNotes {
     return {
       host: { ...this.host(now), ...this.hostCalls },
       window: this.window(),
-      media: { ...browserMedia, createAudioGraph: () => this.graph },
+      media: {
+        ...browserMedia,
+        createAudioGraph: () => this.graph,
+        captureMicrophone: async (...microphone) => {
+          const capture = await browserMedia.captureMicrophone(...microphone);
+          return { ...capture, listen: (listener) => capture.listen(this.overhear(listener, capture)) };
+        },
+      },
       timers: systemTimers,
       now,
-    };
-  }
-
-  /** Each listener that the session puts on its microphone is handed to `intercept` instead of to the tap. */
-  interceptCapture(intercept: (listener: BlockListener, tap: ScriptProcessorNode) => void): void {
-    const createTap = this.graph.createScriptProcessor.bind(this.graph);
-    this.graph.createScriptProcessor = (...shape) => {
-      const tap = createTap(...shape);
-      return Object.assign(tap, {
-        addEventListener: (_type: string, listener: BlockListener) => intercept(listener, tap),
-      });
     };
   }
 }

@@ -1,9 +1,11 @@
-// A session's microphone, audio graph and sockets in a real page.
+// A session's microphone, audio graphs and sockets in a real page.
+import { captureMicrophone } from '../audio/microphone/microphone-capture.ts';
 import { openWebSocket } from '../audio/text-socket.ts';
 import type { SessionMedia } from './session-ports.ts';
 
 export const browserMedia: SessionMedia = {
   getUserMedia: (constraints) => navigator.mediaDevices.getUserMedia(constraints),
+  captureMicrophone,
   createAudioGraph: () => new AudioContext({ latencyHint: 'interactive' }),
   openSocket: openWebSocket,
   onNetworkOnline(listener) {

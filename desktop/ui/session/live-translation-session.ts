@@ -89,6 +89,7 @@ export class LiveTranslationSession implements RunningSession {
     if (recovery.keyRefused) return 'keyRefused';
     if (recovery.paused && !link.everReady) return 'neverConnected';
     if (microphoneRecovery.lost) return 'microphoneLost';
+    if (microphoneRecovery.captureStopped) return 'captureStopped';
     return output.unheard ? 'outputLost' : null;
   }
 

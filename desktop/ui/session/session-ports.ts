@@ -4,6 +4,7 @@ import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
 import type { DirectStatuses, ProviderId } from '../../src/shared/providers/provider-types.ts';
 import type { Timers } from '../../src/shared/timers.ts';
+import type { MicrophoneCapture } from '../audio/microphone/microphone-capture.ts';
 import type { InputStream, LiveAudioGraph } from '../audio/playback/audio-graph.ts';
 import type { SocketFactory } from '../audio/text-socket.ts';
 import type { MicrophoneSource } from './devices/fixed-gain-microphone.ts';
@@ -20,6 +21,7 @@ export type SessionHost = Pick<
 > & { confirmHostedOpeningPlayed(sessionId: string): Promise<HostedSessionView> };
 
 export interface SessionMedia extends MicrophoneSource<InputStream> {
+  captureMicrophone(stream: InputStream, highPassHz: number): Promise<MicrophoneCapture>;
   createAudioGraph(): LiveAudioGraph;
   readonly openSocket: SocketFactory;
   /** Returns the function that unsubscribes. */

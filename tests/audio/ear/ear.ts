@@ -21,7 +21,7 @@ export function burstsIn(events: readonly NotedEvent[], originMs: number) {
 /** A connected session that has heard nothing yet. Its provider answers nothing by itself. */
 export async function startListening(sampleRate: number): Promise<SessionRig> {
   const rig = new SessionRig(QWEN);
-  rig.prepareGraph = (graph) => (graph.sampleRate = sampleRate);
+  rig.sampleRate = sampleRate;
   rig.provider.silent = true;
   await Promise.all([rig.begin(), rig.clock.advance(1000)]);
   return rig;

@@ -8,14 +8,12 @@ let busyMs = 0;
 
 export async function listen(order: SessionOrder): Promise<void> {
   live = await PageSession.prepare(order);
-  live.interceptCapture((listener, tap) => {
-    tap.onaudioprocess = (block) => {
-      const atMs = performance.now();
-      listener(block);
-      busyMs += performance.now() - atMs;
-      if (block.inputBuffer.getChannelData(0).some((sample) => Math.abs(sample) > 1e-5)) firstSoundAtMs ??= atMs;
-    };
-  });
+  live.overhear = (listener) => (channels, ageMs) => {
+    const atMs = performance.now();
+    listener(channels, ageMs);
+    busyMs += performance.now() - atMs;
+    if (channels[0]!.some((sample) => Math.abs(sample) > 1e-5)) firstSoundAtMs ??= atMs;
+  };
   await live.begin();
   startedAtMs = performance.now();
 }

@@ -1,6 +1,5 @@
 // A page whose session hears a whole speech at once, so that its voice has a backlog however busy the machine is.
 import { decodeBase64Pcm16, MICROPHONE_SAMPLE_RATE, pcm16ToFloat } from '../../../desktop/ui/audio/pcm16.ts';
-import type { BlockListener } from '../../../desktop/ui/audio/playback/audio-graph.ts';
 import { PageSession, type SessionOrder } from '../page-session.ts';
 
 /** One subtitle, and the audio that was scheduled and that ended while it was shown. */
@@ -42,13 +41,18 @@ function noteSubtitles(): void {
 export async function speak(order: SessionOrder, speech: string): Promise<void> {
   live = await PageSession.prepare(order);
   noteSubtitles();
-  const microphone = Promise.withResolvers<BlockListener>();
-  live.interceptCapture(microphone.resolve);
+  const heard = Promise.withResolvers<(samples: Float32Array) => void>();
+  live.overhear = (listener, { sampleRate }) => {
+    const step = MICROPHONE_SAMPLE_RATE / sampleRate;
+    heard.resolve((samples) => {
+      const length = samples.length / step;
+      listener([Float32Array.from({ length }, (_, index) => samples[Math.floor(index * step)]!)], 0);
+    });
+    // The session needs blocks, but nothing of the microphone itself.
+    return () => listener([], 0);
+  };
   await live.begin();
-  const samples = pcm16ToFloat(decodeBase64Pcm16(speech));
-  const step = MICROPHONE_SAMPLE_RATE / live.graph.sampleRate;
-  const block = Float32Array.from({ length: samples.length / step }, (_, index) => samples[Math.floor(index * step)]!);
-  (await microphone.promise)({ inputBuffer: { numberOfChannels: 1, getChannelData: () => block } });
+  (await heard.promise)(pcm16ToFloat(decodeBase64Pcm16(speech)));
 }
 
 /** The provider's voice reports each sentence's end; the separate voice clears the overlay after its last cue. */

@@ -46,11 +46,11 @@ for (const sampleRate of [48_000, 44_100]) {
     for (const block of blocks) resampler.pushMono(block);
   });
   speed('  sox rate -v', () => sox('-D', `${sampleRate}.wav`, 'out.wav', 'rate', '-v', '16000'));
-  const { graphs, provider } = await startListening(sampleRate);
+  const { captures, provider } = await startListening(sampleRate);
   // The scripted provider's own work must not count.
   provider.socket.send = () => {};
   speed(`the whole ear at ${sampleRate} Hz: resampling to upload frame`, () => {
-    for (const block of blocks) graphs[0]!.capture(block, block);
+    for (const block of blocks) captures[0]!.hear(block, block);
   });
 }
 

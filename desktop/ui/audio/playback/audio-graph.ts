@@ -15,7 +15,8 @@ export interface PcmBuffer {
 
 export interface PcmSource extends AudioStage {
   buffer: PcmBuffer | null;
-  start(when: number): void;
+  /** `offset` is how much of the buffer is left out, in seconds. */
+  start(when: number, offset?: number): void;
   stop(): void;
   addEventListener(type: 'ended', listener: () => void): void;
 }
@@ -38,21 +39,7 @@ export type AudioSink = string | { readonly type: 'none' };
 
 type AudioParameters<Name extends string> = { readonly [Key in Name]: { value: number } };
 
-export interface FilterStage extends AudioStage, AudioParameters<'frequency' | 'Q'> {
-  type: BiquadFilterType;
-}
-
 export type LimiterStage = AudioStage & AudioParameters<'threshold' | 'knee' | 'ratio' | 'attack' | 'release'>;
-
-export type BlockListener = (event: {
-  readonly inputBuffer: PcmBuffer & { readonly numberOfChannels: number };
-}) => void;
-
-/** Hands every block of samples that passes through it to a listener. */
-export interface TapStage extends AudioStage {
-  addEventListener(type: 'audioprocess', listener: BlockListener): void;
-  removeEventListener(type: 'audioprocess', listener: BlockListener): void;
-}
 
 export interface InputTrack {
   readonly label: string;
@@ -66,13 +53,10 @@ export interface InputStream {
   getAudioTracks(): InputTrack[];
 }
 
-/** A graph that also listens to a microphone, and limits what it plays. */
+/** A graph that can also play a microphone, and that limits what it plays. */
 export interface LiveAudioGraph extends AudioGraph {
-  readonly sampleRate: number;
   resume(): Promise<void>;
   addEventListener(type: 'statechange', listener: () => void): void;
   createMediaStreamSource(stream: InputStream): AudioStage;
-  createBiquadFilter(): FilterStage;
   createDynamicsCompressor(): LimiterStage;
-  createScriptProcessor(blockFrames: number, inputChannels: number, outputChannels: number): TapStage;
 }

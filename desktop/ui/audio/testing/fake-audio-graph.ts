@@ -46,10 +46,10 @@ export class FakeSource extends FakeStage implements PcmSource {
     this.#onEnded = listener;
   }
 
-  start(when: number): void {
+  start(when: number, offset = 0): void {
     if (this.#graph.refusesToStart) throw new Error('The graph refused to start a source');
     this.startAt = when;
-    this.endAt = when + this.buffer!.getChannelData(0).length / this.buffer!.sampleRate;
+    this.endAt = when + this.buffer!.getChannelData(0).length / this.buffer!.sampleRate - offset;
     this.#graph.sources.push(this);
     if (this.#graph.state === 'running') this.#endAfter((this.endAt - this.#graph.currentTime) * 1000);
   }
@@ -58,6 +58,13 @@ export class FakeSource extends FakeStage implements PcmSource {
     if (this.ended) return;
     this.stopped = true;
     this.#endAfter(0);
+  }
+
+  /** Its graph was closed, so nobody hears the rest or learns of an end. */
+  cut(): void {
+    if (this.ended || this.stopped) return;
+    this.stopped = true;
+    this.#graph.clock.clearTimer(this.#endTimer);
   }
 
   #endAfter(delayMs: number): void {
@@ -113,5 +120,6 @@ export class FakeAudioGraph implements AudioGraph {
 
   async close(): Promise<void> {
     this.state = 'closed';
+    for (const source of this.sources) source.cut();
   }
 }

@@ -1,11 +1,14 @@
-// One open microphone on the audio graph: the branch that is analysed and uploaded, and the one that the audience hears.
+// One open microphone: the branch that is analysed and uploaded, and the one that the audience hears.
+import { waitAtMost } from '../../../src/shared/async.ts';
+import type { Timers } from '../../../src/shared/timers.ts';
+import type { MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import { PcmChunker } from '../../audio/microphone/pcm-chunker.ts';
 import { StreamingResampler } from '../../audio/microphone/streaming-resampler.ts';
-import type { AudioStage, BlockListener, InputStream, TapStage } from '../../audio/playback/audio-graph.ts';
+import type { AudioStage, InputStream } from '../../audio/playback/audio-graph.ts';
 import type { OutputStages } from '../output/audio-output.ts';
-import { speechDetectorPolicy } from '../session-policy.ts';
 
-const BLOCK_FRAMES = 1024;
+/** The audio thread answers within milliseconds. This is for one that has stopped. */
+const TAIL_LIMIT_MS = 500;
 
 export interface MicrophoneTailSnapshot {
   readonly chunks: readonly Int16Array[];
@@ -19,63 +22,54 @@ export function releaseStream(stream: InputStream): void {
   for (const track of stream.getAudioTracks()) track.stop();
 }
 
+/** `ageMs` tells how long ago the last of the chunks was captured. */
+export type ChunkListener = (chunks: Int16Array[], ageMs: number) => void;
+
 export class CaptureBranch {
   readonly resampler: StreamingResampler;
   readonly #chunker = new PcmChunker();
   readonly #stream: InputStream;
-  readonly #stages: AudioStage[];
-  readonly #tap: TapStage;
-  readonly #onBlock: BlockListener;
+  readonly #capture: MicrophoneCapture;
+  readonly #mixedStages: AudioStage[] = [];
+  #onChunks: ChunkListener;
 
-  constructor(
-    stream: InputStream,
-    { graph, plan, mixLimiter }: OutputStages,
-    onChunks: (chunks: Int16Array[]) => void,
-  ) {
+  constructor(stream: InputStream, capture: MicrophoneCapture, output: OutputStages, onChunks: ChunkListener) {
     this.#stream = stream;
-    this.resampler = new StreamingResampler(graph.sampleRate);
-    const source = graph.createMediaStreamSource(stream);
-    const highPass = graph.createBiquadFilter();
-    highPass.type = 'highpass';
-    highPass.frequency.value = speechDetectorPolicy.inputHighPassHz;
-    highPass.Q.value = Math.SQRT1_2;
-    this.#tap = graph.createScriptProcessor(BLOCK_FRAMES, 2, 1);
-    // A tap runs only while it leads to the output, so it does, without a sound.
-    const silentGain = graph.createGain();
-    silentGain.gain.value = 0;
-    source.connect(highPass);
-    highPass.connect(this.#tap);
-    this.#tap.connect(silentGain);
-    silentGain.connect(graph.destination);
-    this.#stages = [this.#tap, highPass, source, silentGain];
-
-    if (plan.routeSourceToOutput) {
-      const sourceGain = graph.createGain();
-      sourceGain.gain.value = plan.sourceGain;
-      source.connect(sourceGain);
-      sourceGain.connect(mixLimiter);
-      this.#stages.push(sourceGain);
-    }
-
-    this.#onBlock = ({ inputBuffer }) => {
-      const channels = Array.from({ length: inputBuffer.numberOfChannels }, (_, index) =>
-        inputBuffer.getChannelData(index),
-      );
-      onChunks(this.#chunker.push(this.resampler.pushChannels(channels)));
-    };
-    this.#tap.addEventListener('audioprocess', this.#onBlock);
+    this.#capture = capture;
+    this.#onChunks = onChunks;
+    this.resampler = new StreamingResampler(capture.sampleRate);
+    if (output.plan.routeSourceToOutput) this.#playOn(output);
+    capture.listen((channels, ageMs) =>
+      this.#onChunks(this.#chunker.push(this.resampler.pushChannels(channels)), ageMs),
+    );
   }
 
   close(): void {
     releaseStream(this.#stream);
-    this.#tap.removeEventListener('audioprocess', this.#onBlock);
-    for (const stage of this.#stages) stage.disconnect();
+    this.#capture.close();
+    for (const stage of this.#mixedStages) stage.disconnect();
   }
 
-  /** The audio that was captured and has not made a whole chunk yet. */
-  takeTail(): MicrophoneTailSnapshot {
-    const chunks = this.#chunker.push(this.resampler.flush());
+  /** Closes it. The tail is the audio that had not come out yet: on its way to this page, or no whole chunk. */
+  async takeTail(timers: Timers): Promise<MicrophoneTailSnapshot> {
+    const chunks: Int16Array[] = [];
+    this.#onChunks = (late) => void chunks.push(...late);
+    try {
+      await waitAtMost(this.#capture.flush(), TAIL_LIMIT_MS, timers);
+    } finally {
+      this.close();
+    }
+    chunks.push(...this.#chunker.push(this.resampler.flush()));
     const last = this.#chunker.flush(true);
     return last.length > 0 ? { chunks: [...chunks, last], finalPartialChunkPadded: true } : { ...NO_TAIL, chunks };
+  }
+
+  #playOn({ graph, plan, mixLimiter }: OutputStages): void {
+    const source = graph.createStage((browserGraph) => browserGraph.createMediaStreamSource(this.#stream));
+    const sourceGain = graph.createGain();
+    sourceGain.gain.value = plan.sourceGain;
+    sourceGain.connect(mixLimiter);
+    source.connect(sourceGain);
+    this.#mixedStages.push(source, sourceGain);
   }
 }

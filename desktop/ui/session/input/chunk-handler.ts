@@ -33,18 +33,18 @@ export class ChunkHandler {
     this.#parts = parts;
   }
 
-  handlePcmChunk(chunk: Int16Array): void {
+  /** The chunks of a busy moment come late and all at once, so they are judged by the time at which they were captured. */
+  handlePcmChunk(chunk: Int16Array, capturedAtMs = this.#parts.ctx.now()): void {
     const { ctx, analysis, echo, handoff, health, upload } = this.#parts;
-    const nowMs = ctx.now();
     health.observe('captured');
-    const decision = analysis.judge(chunk, nowMs);
+    const decision = analysis.judge(chunk, capturedAtMs);
     if (!ctx.translates) return;
 
     const { inputHeld } = ctx.window.facts();
     const echoRisk = echo.evaluateMicrophone(chunk);
     const zeroFill = echoRisk.confirmedRisk || inputHeld;
     const audioClass = zeroFill ? 'suppressed_silence' : audioClassOf(decision);
-    if (ctx.provider === 'qwen' && mayBeginSpeech(decision) && !inputHeld) this.#keepConnectionForSpeech(nowMs);
+    if (ctx.provider === 'qwen' && mayBeginSpeech(decision) && !inputHeld) this.#keepConnectionForSpeech(capturedAtMs);
     if (!upload.send(chunk, audioClass, zeroFill)) return;
     handoff.rolloverWhenDue(audioClass);
     if (echoRisk.consecutiveRiskChunks === ECHO_REPORTED_AT_CHUNK) this.#reportEcho(echoRisk);

@@ -40,7 +40,8 @@ export class InputAnalysis {
     const { ctx, health, microphone, stopper } = this.#parts;
     const { inputHeld, liveRunning } = ctx.window.facts();
     const chunkHealth = this.#signal.checkHealth(chunk);
-    this.#signal.checkContinuity(nowMs);
+    // The tail of a stop comes all at once.
+    if (!stopper.begun) this.#signal.checkContinuity(nowMs);
     const decision = this.#detector.decide(chunk, nowMs);
     if (isSpeaking(decision) && !inputHeld) health.observe('confirmedSpeech');
     if (this.#reminder.observe(isSpeaking(decision), inputHeld || stopper.begun || !liveRunning, nowMs)) {

@@ -87,6 +87,34 @@ test('a microphone that is plugged in a minute later is opened by itself, and th
   assert.equal(rig.rows.size, 1);
 });
 
+test('a capture that stands still is told of, and opened anew by itself', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.captures[0]!.stuck = rig.captureStuck = true;
+  await rig.wait(8000);
+  assert.equal(rig.session.standingFault, 'captureStopped');
+  rig.captureStuck = false;
+  await rig.wait(4000);
+  assert.equal(rig.session.standingFault, null);
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+  assert.deepEqual(rig.column('audio.input_background_retry_requested', 'reasonCode'), ['capture-standstill']);
+});
+
+test('what was said while the page was busy is neither lost nor taken for a gap, also at a stop', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const [capture] = rig.captures;
+  capture!.pageBusy = true;
+  await rig.speak(1000);
+  capture!.pageBusy = false;
+  await rig.wait(1500);
+  capture!.pageBusy = true;
+  await rig.speak(1000);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+  assert.equal(rig.recorded('audio.input_discontinuity').length, 0);
+});
+
 test('a stop between two attempts opens no further microphone', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.microphoneMissing = true;

@@ -1,6 +1,9 @@
 // Opens and closes the session's microphone, and passes on the chunks of the current opening only.
+import type { MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.ts';
 import { openFixedGainMicrophone, type CaptureConstraintProfile } from '../devices/fixed-gain-microphone.ts';
+import type { OutputStages } from '../output/audio-output.ts';
+import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
 import { audioIngressPolicy, speechDetectorPolicy } from '../session-policy.ts';
 import { CaptureBranch, NO_TAIL, releaseStream, type MicrophoneTailSnapshot } from './capture-branch.ts';
@@ -55,20 +58,26 @@ export class MicrophoneInput {
     return { ...this.#late };
   }
 
-  /** Closes the microphone that is open, inside this call, and opens the chosen one. */
+  /** Closes the microphone that is open, inside this call, and opens the chosen one. A later call makes this one fail. */
   async start(): Promise<void> {
     const { ctx, inputStop, stopper } = this.#parts;
     stopper.assertStartAllowed();
-    this.#generation = inputStop.open();
+    const generation = (this.#generation = inputStop.open());
     this.#accepted = false;
     this.discard();
     const { stream, captureConstraintProfile } = await openFixedGainMicrophone(ctx.media, ctx.settings.microphoneId);
-    this.#profile = captureConstraintProfile;
+    let capture: MicrophoneCapture | undefined;
     try {
-      stopper.assertStartAllowed();
-      this.#listenTo(stream);
+      this.#assertCurrent(generation);
+      this.#profile = captureConstraintProfile;
+      const [track] = stream.getAudioTracks();
+      if (!track) throw new Error('麦克风没有可用的音频轨道');
+      capture = await ctx.media.captureMicrophone(stream, speechDetectorPolicy.inputHighPassHz);
+      this.#assertCurrent(generation);
+      this.#listenTo(stream, track, capture);
     } catch (error) {
       releaseStream(stream);
+      capture?.close();
       throw error;
     }
   }
@@ -79,21 +88,24 @@ export class MicrophoneInput {
     return NO_TAIL;
   }
 
-  sealAndTakeTail(): MicrophoneTailSnapshot {
+  async sealAndTakeTail(): Promise<MicrophoneTailSnapshot> {
+    const { events, timers } = this.#parts.ctx;
     const branch = this.#branch;
-    this.discard();
+    this.#branch = null;
     try {
-      return branch?.takeTail() ?? NO_TAIL;
+      return (await branch?.takeTail(timers)) ?? NO_TAIL;
     } catch {
-      this.#parts.ctx.events.record('audio.input_tail_flush_failed');
+      events.record('audio.input_tail_flush_failed');
       return NO_TAIL;
     }
   }
 
-  #listenTo(stream: InputStream): void {
+  #assertCurrent(generation: number): void {
+    if (!this.#parts.inputStop.accepts(generation)) throw new Error(START_CANCELLED);
+  }
+
+  #listenTo(stream: InputStream, track: InputTrack, capture: MicrophoneCapture): void {
     const { ctx, output, inputStop, microphoneRecovery } = this.#parts;
-    const [track] = stream.getAudioTracks();
-    if (!track) throw new Error('麦克风没有可用的音频轨道');
     if (!output.stages) throw new Error('声音输出尚未准备完成，已拒绝启动麦克风');
     const generation = this.#generation;
     track.contentHint = 'speech';
@@ -106,22 +118,25 @@ export class MicrophoneInput {
       };
       track.addEventListener(trackEvent, onLoss, { once: true });
     }
-    this.#branch = new CaptureBranch(stream, output.stages, (chunks) => this.#passOn(chunks, generation));
+    const onChunks = (chunks: Int16Array[], ageMs: number) => this.#passOn(chunks, ctx.now() - ageMs, generation);
+    this.#branch = new CaptureBranch(stream, capture, output.stages, onChunks);
     this.#accepted = true;
-    this.#reportStarted(track, this.#branch, output.stages.plan.routeSourceToOutput);
+    microphoneRecovery.watchCapture();
+    this.#reportStarted(track, this.#branch, output.stages);
   }
 
-  #passOn(pcmChunks: readonly Int16Array[], generation: number): void {
-    const { inputStop, chunks } = this.#parts;
-    if (!inputStop.accepts(generation)) this.#late.lateInputCallbacksAfterStop++;
+  #passOn(pcmChunks: readonly Int16Array[], capturedAtMs: number, generation: number): void {
+    const { inputStop, chunks, microphoneRecovery } = this.#parts;
+    if (inputStop.accepts(generation)) microphoneRecovery.noteCapture();
+    else this.#late.lateInputCallbacksAfterStop++;
     for (const chunk of pcmChunks) {
       // The chunk before may have begun a recovery or a stop.
-      if (inputStop.accepts(generation)) chunks.handlePcmChunk(chunk);
+      if (inputStop.accepts(generation)) chunks.handlePcmChunk(chunk, capturedAtMs);
       else this.#late.lateInputChunksAfterStop++;
     }
   }
 
-  #reportStarted(track: InputTrack, { resampler }: CaptureBranch, routedToLiveMix: boolean): void {
+  #reportStarted(track: InputTrack, { resampler }: CaptureBranch, { plan }: OutputStages): void {
     const { events, settings, window, translates } = this.#parts.ctx;
     const { sampleRate = resampler.inputRate, channelCount = null } = track.getSettings();
     events.record('microphone.started', {
@@ -136,7 +151,7 @@ export class MicrophoneInput {
       ...this.#processing,
       captureConstraintProfile: this.#profile,
       inputHighPassHz: speechDetectorPolicy.inputHighPassHz,
-      routedToLiveMix,
+      routedToLiveMix: plan.routeSourceToOutput,
     });
     events.record('audio.input_preflight_completed');
     window.showMicrophoneStatus(

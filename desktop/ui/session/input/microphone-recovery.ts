@@ -1,11 +1,16 @@
-// Opens the microphone again after it was unplugged, muted or went dead. The session goes on whether or not that works.
-import { SingleFlight } from '../../../src/shared/async.ts';
+// Opens the microphone again after it was unplugged, muted or went dead, or when no sound comes any more for whatever
+// reason. The session goes on whether or not that works.
+import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
+import type { Timer } from '../../../src/shared/timers.ts';
 import { ExpeditableWait } from '../../audio/upload/reconnect-tools.ts';
 import type { Parts } from '../session-parts.ts';
 
 const RETRY_DELAYS_MS = [0, 1000, 3000];
 /** A seller needs longer than those attempts to plug a microphone in again. */
 const LATER_RETRY_DELAY_MS = 2000;
+const ATTEMPT_LIMIT_MS = 10_000;
+const CAPTURE_CHECK_MS = 1000;
+const STANDSTILL_CHECKS = 3;
 
 type Neighbours = Parts<'analysis' | 'microphone' | 'stopper'>;
 
@@ -15,6 +20,9 @@ export class MicrophoneRecovery {
   readonly #wait: ExpeditableWait;
   #faultPending = false;
   #lost = false;
+  #captureChecks: Timer | null = null;
+  /** Checks are counted, and not time: what holds up the sound on its way, a busy page or a sleep, holds up these too. */
+  #checksWithoutSound = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -29,6 +37,20 @@ export class MicrophoneRecovery {
   /** The last attempt could not open the microphone. */
   get lost(): boolean {
     return this.#lost;
+  }
+
+  /** The microphone should be open, but nothing comes from it, not even silence. */
+  get captureStopped(): boolean {
+    return this.#checksWithoutSound >= STANDSTILL_CHECKS;
+  }
+
+  /** From now on until `cancel`, sound must keep coming. */
+  watchCapture(): void {
+    this.#captureChecks ??= this.#parts.ctx.timers.setRepeatingTimer(() => this.#checkCapture(), CAPTURE_CHECK_MS);
+  }
+
+  noteCapture(): void {
+    this.#checksWithoutSound = 0;
   }
 
   /** The first attempt closes the microphone inside this call. */
@@ -46,6 +68,7 @@ export class MicrophoneRecovery {
   cancel(): void {
     this.#faultPending = false;
     this.#wait.cancel();
+    this.#parts.ctx.timers.clearTimer(this.#captureChecks);
   }
 
   get #unwanted(): boolean {
@@ -53,8 +76,16 @@ export class MicrophoneRecovery {
     return stopper.begun || !ctx.window.facts().liveRunning;
   }
 
+  #checkCapture(): void {
+    if (this.#unwanted || this.#flight.running || ++this.#checksWithoutSound % STANDSTILL_CHECKS > 0) return;
+    if (!this.#faultPending)
+      this.#parts.ctx.events.record('audio.input_background_retry_requested', { reasonCode: 'capture-standstill' });
+    void this.begin();
+  }
+
   async #reopen(): Promise<void> {
-    const { analysis, microphone } = this.#parts;
+    const { ctx, analysis, microphone, stopper } = this.#parts;
+    const limit = { timeoutMs: ATTEMPT_LIMIT_MS, timers: ctx.timers, signal: stopper.signal };
     if (this.#unwanted) return;
     this.#faultPending = true;
     for (let attempt = 1; ; attempt++) {
@@ -62,7 +93,7 @@ export class MicrophoneRecovery {
       if (delayMs > 0) await this.#wait.wait(delayMs);
       if (this.#unwanted) return;
       analysis.restart();
-      this.#lost = await microphone.start().then(
+      this.#lost = await withDeadline(() => microphone.start(), limit).then(
         () => false,
         () => true,
       );

@@ -1,18 +1,23 @@
-// The session's audio graph on the chosen output device. There is no fallback to another device: the audience would hear nothing.
+// The session's voice on the chosen output device. There is no fallback to another device: the audience would hear nothing.
+import { withDeadline } from '../../../src/shared/async.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
-import type { AudioSink, AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
+import type { AudioGraph, AudioSink, AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
+import { MovableGraph } from '../../audio/playback/movable-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
 import type { Parts } from '../session-parts.ts';
 
 const LIMITER = { threshold: -3, knee: 0, ratio: 20, attack: 0.003, release: 0.12 } as const;
+const NO_DEVICE: AudioSink = { type: 'none' };
+/** A device that is just going away can leave the browser without an answer for ever. */
+const OPENING_LIMIT_MS = 5000;
 /** For at least five seconds the browser would reuse its old stream, which Linux may have moved to the speakers. */
 const FIRST_DEVICE_RETRY_MS = 7000;
 const DEVICE_RETRY_MS = 2000;
 
 export interface OutputStages {
-  readonly graph: LiveAudioGraph;
+  readonly graph: MovableGraph;
   readonly plan: LiveMixPlan;
   /** Everything that the audience hears goes through it. */
   readonly mixLimiter: AudioStage;
@@ -20,10 +25,14 @@ export interface OutputStages {
   readonly playbackGain: AudioStage;
 }
 
-function buildStages(graph: LiveAudioGraph, plan: LiveMixPlan): OutputStages {
-  const mixLimiter = graph.createDynamicsCompressor();
-  for (const name of ['threshold', 'knee', 'ratio', 'attack', 'release'] as const)
-    mixLimiter[name].value = LIMITER[name];
+function createLimiter(graph: LiveAudioGraph): AudioStage {
+  const limiter = graph.createDynamicsCompressor();
+  for (const name of ['threshold', 'knee', 'ratio', 'attack', 'release'] as const) limiter[name].value = LIMITER[name];
+  return limiter;
+}
+
+function buildStages(graph: MovableGraph, plan: LiveMixPlan): OutputStages {
+  const mixLimiter = graph.createStage(createLimiter);
   mixLimiter.connect(graph.destination);
   const playbackGain = graph.createGain();
   playbackGain.gain.value = plan.translatedGain;
@@ -31,22 +40,14 @@ function buildStages(graph: LiveAudioGraph, plan: LiveMixPlan): OutputStages {
   return { graph, plan, mixLimiter, playbackGain };
 }
 
-const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.routeTranslationToOutput;
+/** A graph that cannot be closed is closed already. */
+const closeGraph = (graph: AudioGraph) => graph.close().catch(() => {});
 
-/** Returns whether the graph now runs there. A device that is missing leaves it where it was. */
-async function moveTo(graph: LiveAudioGraph, sink: AudioSink): Promise<boolean> {
-  try {
-    await graph.setSinkId?.(sink);
-    await graph.resume();
-    return graph.state === 'running';
-  } catch {
-    return false;
-  }
-}
+const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.routeTranslationToOutput;
 
 export class AudioOutput {
   readonly #parts: Parts<'stopper'>;
-  #graph: LiveAudioGraph | null = null;
+  readonly #closing = new AbortController();
   #stages: OutputStages | null = null;
   #deviceLost = false;
   #deviceRetry: Timer | null = null;
@@ -59,87 +60,99 @@ export class AudioOutput {
     return this.#stages;
   }
 
-  /** The audience should hear something, but the graph runs without its device. */
+  /** The audience should hear something, but the voice plays on without its device. */
   get unheard(): boolean {
-    return this.#deviceLost && this.#stages !== null && playsSound(this.#stages.plan);
+    return this.#deviceLost;
   }
 
   async prepare(): Promise<void> {
     const { ctx, stopper } = this.#parts;
-    const graph = (this.#graph = ctx.media.createAudioGraph());
+    const graph = ctx.media.createAudioGraph();
     try {
-      const plan = await this.#route(graph);
-      stopper.assertStartAllowed();
-      this.#stages = buildStages(graph, plan);
-      await this.#resume(graph);
+      const plan = this.#plan(graph);
+      // A graph that plays nothing needs no device, and so cannot lose one.
+      await this.#run(graph, playsSound(plan) ? ctx.settings.outputDeviceId : NO_DEVICE);
+      this.#stages = buildStages(new MovableGraph(graph, () => void this.surviveDeviceLoss()), plan);
       this.#report(graph, plan);
-      graph.addEventListener('statechange', () => graph.state !== 'running' && void this.surviveDeviceLoss());
     } catch (error) {
-      await this.close();
+      await closeGraph(graph);
       stopper.assertStartAllowed();
       throw error;
     }
   }
 
   async close(): Promise<void> {
-    const graph = this.#graph;
+    const stages = this.#stages;
+    this.#stages = null;
+    this.#closing.abort();
     this.#parts.ctx.timers.clearTimer(this.#deviceRetry);
-    this.#stages?.playbackGain.disconnect();
-    this.#stages?.mixLimiter.disconnect();
-    this.#graph = this.#stages = null;
-    // A graph that cannot be closed is closed already.
-    await graph?.close().catch(() => {});
+    stages?.playbackGain.disconnect();
+    stages?.mixLimiter.disconnect();
+    if (stages) await closeGraph(stages.graph);
   }
 
-  async #route(graph: LiveAudioGraph): Promise<LiveMixPlan> {
+  #plan({ setSinkId }: LiveAudioGraph): LiveMixPlan {
     const { settings, window } = this.#parts.ctx;
-    const sinkSelectionSupported = graph.setSinkId !== undefined;
+    const sinkSelectionSupported = setSinkId !== undefined;
     const plan = liveMixPlan({ ...settings, outputDeviceLabel: window.selectedOutputLabel(), sinkSelectionSupported });
     if (plan.errors[0]) throw new Error(plan.errors[0]);
-    if (!settings.outputDeviceId || !playsSound(plan)) return plan;
-    if (!graph.setSinkId) throw new Error('当前运行环境无法把同传声音定向到所选设备；同传未启动，平台直播不受影响');
-    await graph.setSinkId(settings.outputDeviceId).catch((cause: unknown) => {
-      throw new Error(LIVE_NOTICES.outputCannotOpen, { cause });
-    });
+    if (settings.outputDeviceId && playsSound(plan) && !sinkSelectionSupported)
+      throw new Error('当前运行环境无法把同传声音定向到所选设备；同传未启动，平台直播不受影响');
     return plan;
   }
 
-  async #resume(graph: LiveAudioGraph): Promise<void> {
-    const { ctx, stopper } = this.#parts;
-    const failure = await graph.resume().then(() => null, errorMessage);
-    stopper.assertStartAllowed();
+  /** Fails with a text for the seller. */
+  async #run(graph: LiveAudioGraph, sink: AudioSink): Promise<void> {
+    const { ctx } = this.#parts;
+    const limit = { timeoutMs: OPENING_LIMIT_MS, timers: ctx.timers, signal: this.#closing.signal };
+    await withDeadline(() => graph.setSinkId?.(sink), limit).catch((cause: unknown) => {
+      throw new Error(LIVE_NOTICES.outputCannotOpen, { cause });
+    });
+    const failure = await withDeadline(() => graph.resume(), limit).then(() => null, errorMessage);
     if (failure === null && graph.state === 'running') return;
-    ctx.events.record('audio.context_resume_failed', { state: graph.state, errorDetailLength: failure?.length ?? 0 });
+    // Each further attempt would only fill the log.
+    if (!this.#deviceLost) this.#reportStandstill(graph, failure?.length);
     throw new Error(failure === null ? LIVE_NOTICES.outputSuspended : LIVE_NOTICES.outputCannotStart);
   }
 
-  /**
-   * The browser suspends a graph whose device is gone, which also stops the capture and with it the subtitles. Or the
-   * system moves its sound to the speakers, and leaves it there.
-   */
+  /** Until the device is back, the voice plays on unheard, and the subtitles that follow it are shown. */
   async surviveDeviceLoss(): Promise<void> {
-    const { ctx, stopper } = this.#parts;
-    const graph = this.#stages?.graph;
-    if (!graph || stopper.begun || this.#deviceLost) return;
+    const stages = this.#stages;
+    if (!stages || !playsSound(stages.plan) || this.#deviceLost) return;
+    this.#reportStandstill(stages.graph);
     this.#deviceLost = true;
-    ctx.events.record('audio.context_resume_failed', { state: graph.state, errorDetailLength: 0 });
-    const runs = await moveTo(graph, { type: 'none' });
-    if (stopper.begun) return;
-    if (!runs) ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
-    if (this.unheard || !runs) this.#waitForDevice(graph, FIRST_DEVICE_RETRY_MS);
-    else this.#deviceLost = false;
+    const runs = await this.#moveTo(NO_DEVICE);
+    if (!runs && this.#stages) this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
+    this.#waitForDevice(FIRST_DEVICE_RETRY_MS);
   }
 
-  #waitForDevice(graph: LiveAudioGraph, delayMs: number): void {
-    const { ctx, stopper } = this.#parts;
+  #waitForDevice(delayMs: number): void {
+    if (!this.#stages) return;
+    const { settings, timers, window } = this.#parts.ctx;
     const tryDevice = async () => {
-      const runs = await moveTo(graph, ctx.settings.outputDeviceId);
-      if (stopper.begun) return;
-      if (!runs) return this.#waitForDevice(graph, DEVICE_RETRY_MS);
+      if (!(await this.#moveTo(settings.outputDeviceId))) return this.#waitForDevice(DEVICE_RETRY_MS);
       this.#deviceLost = false;
-      ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputBack, 'error');
+      window.showWorkbenchMessage(LIVE_NOTICES.outputBack, 'error');
     };
-    this.#deviceRetry = ctx.timers.setTimer(() => void tryDevice(), delayMs);
+    this.#deviceRetry = timers.setTimer(() => void tryDevice(), delayMs);
+  }
+
+  /** Always to a new graph, and only once that runs: a graph that was refused a device stays suspended. */
+  async #moveTo(sink: AudioSink): Promise<boolean> {
+    const graph = this.#parts.ctx.media.createAudioGraph();
+    try {
+      await this.#run(graph, sink);
+      this.#closing.signal.throwIfAborted();
+      this.#stages!.graph.moveTo(graph);
+      return true;
+    } catch {
+      await closeGraph(graph);
+      return false;
+    }
+  }
+
+  #reportStandstill({ state }: AudioGraph, errorDetailLength = 0): void {
+    this.#parts.ctx.events.record('audio.context_resume_failed', { state, errorDetailLength });
   }
 
   #report(graph: LiveAudioGraph, plan: LiveMixPlan): void {

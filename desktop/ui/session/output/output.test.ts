@@ -70,19 +70,20 @@ for (const [what, breakGraph, message] of brokenOutputs)
 for (const road of [QWEN, VOLCENGINE])
   test(`${road.provider}: without its output device a session goes on unheard, and returns to it by itself`, async () => {
     const rig = await new SessionRig({ ...road, outputDeviceId: 'cable' }).start();
-    const graph = rig.graphs[0]!;
-    graph.loseDevice();
+    const sink = () => rig.graphs.findLast(({ state }) => state === 'running')?.sinkId;
+    rig.outputMissing = true;
+    rig.graphs[0]!.loseDevice();
     await rig.say(2);
     assert.equal(rig.session.standingFault, 'outputLost');
-    assert.equal(graph.sinkId, 'none');
-    graph.deviceMissing = false;
+    assert.equal(sink(), 'none');
+    rig.outputMissing = false;
     await rig.wait(7000);
     assert.equal(rig.session.standingFault, null);
-    assert.equal(graph.sinkId, 'cable');
+    assert.equal(sink(), 'cable');
     // The list of devices can tell of a loss while the graph still runs.
     rig.session.noteOutputDeviceLost();
     await rig.wait(100);
-    assert.equal(graph.sinkId, 'none');
+    assert.equal(sink(), 'none');
     await rig.stop();
     assert.equal(rig.rows.size, 2);
   });
@@ -90,7 +91,7 @@ for (const road of [QWEN, VOLCENGINE])
 test('a graph that cannot run without its device is told of, and a stop still ends', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak();
-  rig.graphs[0]!.setSinkId = refuse;
+  rig.prepareGraph = (graph) => (graph.setSinkId = refuse);
   rig.graphs[0]!.loseDevice();
   await rig.wait(100);
   assert.match(userMessage(rig.messages.at(-1)), /请检查输出设备/);
@@ -98,16 +99,31 @@ test('a graph that cannot run without its device is told of, and a stop still en
   assert.equal(rig.rows.size, 1);
 });
 
+for (const road of [QWEN, VOLCENGINE])
+  test(`${road.provider}: a device that goes in mid-voice, and never answers, costs no sentence that waits`, async () => {
+    const rig = await new SessionRig({ ...road, outputDeviceId: 'cable' }).start();
+    await rig.speak();
+    while (rig.graphs[0]!.sources.length === 0) await rig.wait(100);
+    rig.prepareGraph = (graph) => (graph.setSinkId = () => new Promise(() => {}));
+    rig.graphs[0]!.loseDevice();
+    await rig.say();
+    rig.prepareGraph = () => {};
+    await rig.wait(20_000);
+    assert.equal(rig.session.standingFault, null);
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2]);
+  });
+
 test('a separate voice that is away at the start is asked for ever more slowly, and then speaks', async () => {
   const rig = new SessionRig(VOLCENGINE);
   rig.provider.down.voice = true;
   await rig.start();
   assert.equal(rig.shown.microphone, '译音尚未就绪，请稍候');
-  await rig.clock.advance(70_000);
+  await rig.wait(70_000);
   const delays = rig.column('volcengine.tts.background_recovery_scheduled', 'delayMs');
   assert.deepEqual(delays, [1000, 3000, 10_000, 30_000, 30_000]);
   rig.provider.down.voice = false;
-  await rig.clock.advance(30_000);
+  await rig.wait(30_000);
   assert.equal(rig.shown.microphone, '可以开始讲话');
   await rig.say();
   await rig.stop();

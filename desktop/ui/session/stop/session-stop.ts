@@ -16,7 +16,7 @@ type Neighbours = DrainedParts &
   Parts<'chunks' | 'connector' | 'health' | 'inputStop' | 'microphoneRecovery' | 'output'>;
 
 interface SealedInput {
-  readonly tail: MicrophoneTailSnapshot;
+  readonly tail: MicrophoneTailSnapshot | Promise<MicrophoneTailSnapshot>;
   /** The host's reply to the record of the stop. It pairs that with the close only if it sees them in this order. */
   readonly stopRecorded: Promise<unknown>;
   readonly replacementEnded?: Promise<void>;
@@ -121,7 +121,8 @@ export class SessionStop {
     const { ctx, link, output, providerVoice, router, separateVoice, subtitles } = this.#parts;
     const voices = mode === 'wallet' ? [separateVoice.player, providerVoice.player] : [];
     const paidAudioPlayed = Promise.all(voices.flatMap((player) => player?.drainCurrentReceivedAudio() ?? []));
-    const failedInputTailChunks = this.#sendTail(sealed.tail, sealedInputGeneration);
+    const tail = await sealed.tail;
+    const failedInputTailChunks = this.#sendTail(tail, sealedInputGeneration);
     if (this.#drain) {
       const result = await drainTranslationOnStop(this.#parts, this.#drain);
       this.#sealOutput();
@@ -143,7 +144,7 @@ export class SessionStop {
       reason,
       discarded: mode !== 'drain',
       sealedInputGeneration,
-      flushedInputChunks: sealed.tail.chunks.length,
+      flushedInputChunks: tail.chunks.length,
       failedInputTailChunks,
     };
     ctx.events.record('session.renderer_stopped', stopReport(this.#parts, facts));

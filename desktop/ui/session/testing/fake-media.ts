@@ -1,14 +1,13 @@
 // A microphone and an audio graph on a manual clock, which know what a session has left open.
 import { EventEmitter } from 'node:events';
+import type { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
+import type { BlockListener, MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import type {
   AudioSink,
-  BlockListener,
-  FilterStage,
   InputStream,
   InputTrack,
   LimiterStage,
   LiveAudioGraph,
-  TapStage,
 } from '../../audio/playback/audio-graph.ts';
 import { FakeAudioGraph } from '../../audio/testing/fake-audio-graph.ts';
 
@@ -25,11 +24,49 @@ export class FakeMicrophone extends EventEmitter implements InputStream, InputTr
   stop = () => void (this.stopped = true);
 }
 
+export class FakeCapture implements MicrophoneCapture {
+  readonly sampleRate: number;
+  closed = false;
+  /** While the page is busy, the blocks wait. */
+  pageBusy = false;
+  /** The audio thread has stopped: nothing is captured, and no question answered. */
+  stuck = false;
+  readonly #clock: ManualClock;
+  readonly #underWay: { channels: Float32Array[]; atMs: number }[] = [];
+  #onBlock: BlockListener = () => {};
+
+  constructor(clock: ManualClock, sampleRate: number) {
+    this.#clock = clock;
+    this.sampleRate = sampleRate;
+  }
+
+  listen(onBlock: BlockListener): void {
+    this.#onBlock = onBlock;
+  }
+
+  hear(...channels: Float32Array[]): void {
+    if (!this.stuck) this.#underWay.push({ channels, atMs: this.#clock.now() });
+    if (!this.pageBusy) this.#deliver();
+  }
+
+  flush(): Promise<void> {
+    if (this.stuck) return new Promise(() => {});
+    this.#deliver();
+    return Promise.resolve();
+  }
+
+  close(): void {
+    this.closed = true;
+  }
+
+  #deliver(): void {
+    for (const { channels, atMs } of this.#underWay.splice(0))
+      if (!this.closed) this.#onBlock(channels, this.#clock.now() - atMs);
+  }
+}
+
 /** Every stage is also one of `gains`, so one list shows what is still connected. */
 export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
-  sampleRate = 16_000;
-  readonly #listeners = new Set<BlockListener>();
-
   #onStateChange = () => {};
   deviceMissing = false;
 
@@ -41,12 +78,10 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
 
   override async setSinkId(sink: AudioSink): Promise<void> {
     if (this.deviceMissing && typeof sink === 'string') throw new Error('NotFoundError');
-    if (this.deviceMissing) this.state = 'running';
     await super.setSinkId(sink);
   }
 
   loseDevice(): void {
-    this.deviceMissing = true;
     this.state = 'suspended';
     this.#onStateChange();
   }
@@ -58,25 +93,8 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
 
   createMediaStreamSource = () => this.createGain();
 
-  createBiquadFilter(): FilterStage {
-    return Object.assign(this.createGain(), { type: 'lowpass' as const, frequency: parameter(), Q: parameter() });
-  }
-
   createDynamicsCompressor(): LimiterStage {
     const [threshold, knee, ratio, attack, release] = [parameter(), parameter(), parameter(), parameter(), parameter()];
     return Object.assign(this.createGain(), { threshold, knee, ratio, attack, release });
-  }
-
-  createScriptProcessor(): TapStage {
-    return Object.assign(this.createGain(), {
-      addEventListener: (_type: string, listener: BlockListener) => void this.#listeners.add(listener),
-      removeEventListener: (_type: string, listener: BlockListener) => void this.#listeners.delete(listener),
-    });
-  }
-
-  capture(...channels: Float32Array[]): void {
-    if (this.state !== 'running') return;
-    for (const listener of this.#listeners)
-      listener({ inputBuffer: { numberOfChannels: channels.length, getChannelData: (index) => channels[index]! } });
   }
 }

@@ -6,7 +6,7 @@ import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import type { Timer, Timers } from '../../../src/shared/timers.ts';
 import type { SessionPlan } from '../session-context.ts';
 import type { SessionMedia, SessionPorts } from '../session-ports.ts';
-import { FakeLiveGraph, FakeMicrophone } from './fake-media.ts';
+import { FakeCapture, FakeLiveGraph, FakeMicrophone } from './fake-media.ts';
 import { ROOM, sentenceOfVoice, speechOf } from './numbered-sentences.ts';
 import { ScriptedProvider } from './scripted-provider.ts';
 import { SessionNotes } from './session-notes.ts';
@@ -62,7 +62,12 @@ export class SessionRig extends SessionNotes {
   readonly provider = new ScriptedProvider(this.clock);
   readonly graphs: FakeLiveGraph[] = [];
   readonly microphones: FakeMicrophone[] = [];
+  readonly captures: FakeCapture[] = [];
+  sampleRate = 16_000;
   microphoneMissing = false;
+  outputMissing = false;
+  /** Of each microphone that is opened from now on. */
+  captureStuck = false;
   /** Sees each audio graph before the session does. */
   prepareGraph: (graph: FakeLiveGraph) => unknown = () => {};
   readonly #timers = new CountedTimers(this.clock);
@@ -159,7 +164,7 @@ export class SessionRig extends SessionNotes {
       'sockets left',
     );
     assert.ok(
-      this.microphones.every(({ stopped }) => stopped),
+      this.microphones.every(({ stopped }) => stopped) && this.captures.every(({ closed }) => closed),
       'microphone left on',
     );
     for (const { state, gains, sources } of this.graphs) {
@@ -178,7 +183,7 @@ export class SessionRig extends SessionNotes {
 
   /** The microphone hears these samples, and 100 ms pass. */
   async capture(samples: Float32Array): Promise<void> {
-    this.graphs.at(-1)?.capture(samples);
+    this.captures.at(-1)?.hear(samples);
     await this.clock.advance(100);
   }
 
@@ -188,8 +193,15 @@ export class SessionRig extends SessionNotes {
       createAudioGraph: () => {
         const graph = new FakeLiveGraph(this.clock);
         this.graphs.push(graph);
+        graph.deviceMissing = this.outputMissing;
         this.prepareGraph(graph);
         return graph;
+      },
+      captureMicrophone: async () => {
+        const capture = new FakeCapture(this.clock, this.sampleRate);
+        capture.stuck = this.captureStuck;
+        this.captures.push(capture);
+        return capture;
       },
       onNetworkOnline: (listener) => this.subscribe(listener),
       getUserMedia: async () => {

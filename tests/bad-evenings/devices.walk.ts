@@ -2,7 +2,7 @@
 import { test } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { readLog } from '../../desktop/src/host/testing/started-host.ts';
-import type { Sound } from '../../stand-ins/wav.ts';
+import { saleScript } from '../../stand-ins/speech/script.ts';
 import { soundingMs } from '../audio/voices/sound-measures.ts';
 import type { ReadySeller } from '../harness/ready-seller.ts';
 import { DEVICE_LABELS } from '../harness/virtual-audio.ts';
@@ -18,8 +18,6 @@ function deviceChangeNoticed({ main }: ReadySeller, label: string, listed: boole
     return labels.includes(label) === listed;
   });
 }
-
-const lastSecondOf = ({ samples, sampleRate }: Sound): Sound => ({ samples: samples.slice(-sampleRate), sampleRate });
 
 test('the microphone is unplugged for a while: the seller is told, and the translation goes on by itself', async (t) => {
   const { seller, shell } = await beginEvening(t, 'qwen');
@@ -47,12 +45,7 @@ test('the microphone is unplugged for a while: the seller is told, and the trans
 test('the output device is gone: the subtitles go on, the voice returns with it, and home names the loss', async (t) => {
   const { seller, shell } = await beginEvening(t, 'qwen');
   await shell.start();
-  const before = await seller.audio.recordCable();
   await shell.sell(0);
-  // Known fault, cause unproven: a device that goes in mid-voice sometimes costs the next utterance. This walk avoids it.
-  await heard(before, SALE[0]!);
-  await until(() => soundingMs(lastSecondOf(before.sound())) === 0);
-  await before.stop();
   seller.audio.unplug('cable');
   await deviceChangeNoticed(seller, DEVICE_LABELS.cable, false);
   await shell.sees('声音输出设备不见了');
@@ -75,4 +68,42 @@ test('the output device is gone: the subtitles go on, the voice returns with it,
   seller.audio.plugIn('cable');
   await deviceChangeNoticed(seller, DEVICE_LABELS.cable, true);
   await shell.noLongerSees('没找到上次使用的声音输出设备');
+});
+
+const UNPLUGGED_TIMES = 20;
+
+/** Three for each time: one that is cut, one that is said without the device, and one that must be heard again. */
+const manySentences = Array.from({ length: 3 * UNPLUGGED_TIMES }, (_, index) => {
+  const { source, translation, sound } = SALE[index % SALE.length]!;
+  return { source: `${index}号，${source}`, translation: `Number ${index}. ${translation}`, sound };
+});
+
+test('the output device is unplugged in mid-voice 20 times: each time the session hears on, and speaks again', async (t) => {
+  const script = { ...saleScript(), sentences: manySentences };
+  const { seller, shell } = await beginEvening(t, 'qwen', { standIns: { speech: { script } } });
+  await shell.start();
+  for (let time = 0; time < UNPLUGGED_TIMES; time++) {
+    const [cut, unheard, whole] = manySentences.slice(3 * time);
+    const before = await seller.audio.recordCable();
+    await seller.say(0);
+    await until(() => soundingMs(before.sound()) > 80 * time);
+    seller.audio.unplug('cable');
+    await before.stop();
+    // Windows tells the page of the change. That it learns of it late, or never, must do no harm either.
+    const told = time % 2 === 0;
+    if (told) await deviceChangeNoticed(seller, DEVICE_LABELS.cable, false);
+    await seller.say(1);
+    await shell.sees(unheard!.translation);
+    await shell.sees('声音输出设备不见了');
+
+    seller.audio.plugIn('cable');
+    await deviceChangeNoticed(seller, DEVICE_LABELS.cable, true);
+    await shell.noLongerSees('声音输出设备不见了');
+    const cable = await seller.audio.recordCable();
+    await seller.say(2);
+    await heard(cable, whole!);
+    await cable.stop();
+    t.diagnostic(`${time}: cut "${cut!.translation}", then heard "${whole!.translation}"`);
+  }
+  await shell.stop();
 });

@@ -8,12 +8,16 @@ export interface MicrophoneSource<Stream> {
   getUserMedia(constraints: MediaStreamConstraints): Promise<Stream>;
 }
 
-function constraintsOf(microphoneId: string, autoGainControl: ConstrainBoolean): MediaStreamConstraints {
+function constraintsOf(
+  microphoneId: string,
+  cancelsEcho: boolean,
+  autoGainControl: ConstrainBoolean,
+): MediaStreamConstraints {
   return {
     audio: {
       ...(microphoneId && { deviceId: { exact: microphoneId } }),
       channelCount: { ideal: 1 },
-      echoCancellation: { ideal: true },
+      echoCancellation: { ideal: cancelsEcho },
       noiseSuppression: { ideal: true },
       autoGainControl,
       sampleRate: { ideal: 48_000 },
@@ -27,17 +31,21 @@ function refusesFixedGain(error: unknown): boolean {
   return name === 'OverconstrainedError' && (!constraint || constraint === 'autoGainControl');
 }
 
-/** A saved device that is missing is a failure: the default device never takes its place. */
+/**
+ * A saved device that is missing is a failure: the default device never takes its place. Leave the echo in only where there
+ * can be none: the canceller needs half a minute to learn that, and until then mutes much of what is said over the voice.
+ */
 export async function openFixedGainMicrophone<Stream>(
   devices: MicrophoneSource<Stream>,
   microphoneId = '',
+  cancelsEcho = true,
 ): Promise<{ stream: Stream; captureConstraintProfile: CaptureConstraintProfile }> {
   try {
-    const stream = await devices.getUserMedia(constraintsOf(microphoneId, { exact: false }));
+    const stream = await devices.getUserMedia(constraintsOf(microphoneId, cancelsEcho, { exact: false }));
     return { stream, captureConstraintProfile: 'fixed-gain-exact' };
   } catch (error) {
     if (!refusesFixedGain(error)) throw error;
-    const stream = await devices.getUserMedia(constraintsOf(microphoneId, { ideal: false }));
+    const stream = await devices.getUserMedia(constraintsOf(microphoneId, cancelsEcho, { ideal: false }));
     return { stream, captureConstraintProfile: 'fixed-gain-compatible' };
   }
 }

@@ -60,12 +60,17 @@ export class MicrophoneInput {
 
   /** Closes the microphone that is open, inside this call, and opens the chosen one. A later call makes this one fail. */
   async start(): Promise<void> {
-    const { ctx, inputStop, stopper } = this.#parts;
+    const { ctx, inputStop, output, stopper } = this.#parts;
     stopper.assertStartAllowed();
     const generation = (this.#generation = inputStop.open());
     this.#accepted = false;
     this.discard();
-    const { stream, captureConstraintProfile } = await openFixedGainMicrophone(ctx.media, ctx.settings.microphoneId);
+    const { stream, captureConstraintProfile } = await openFixedGainMicrophone(
+      ctx.media,
+      ctx.settings.microphoneId,
+      // No microphone hears a virtual cable.
+      !output.stages?.plan.outputLooksVirtual,
+    );
     let capture: MicrophoneCapture | undefined;
     try {
       this.#assertCurrent(generation);

@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { noise } from '../../../desktop/ui/audio/testing/signals.ts';
 import { startDesktop } from '../../harness/desktop.ts';
+import type * as BusyPage from './busy-page.ts';
 import { HANGOVER_MS, listenTo } from './ear.ts';
 import { measureMemoryWhileListening } from './hours-of-audio.ts';
 import { listenInWindow } from './listening.ts';
 import { disturbances, speechInRoom, talkInRoom } from './rooms.ts';
+
+declare const testPage: typeof BusyPage;
 
 const rooms = [
   ['a quiet room', undefined],
@@ -42,6 +46,16 @@ for (const [opening, talk] of Object.entries(openings))
 test('a session in a page hears the sentences that are spoken into its microphone', async (t) => {
   const { bursts, spans } = await listenInWindow(await startDesktop(t));
   assert.equal(bursts.length, spans.length);
+});
+
+test('a page that is blocked for up to a second loses no sample of the microphone and hears none twice', async (t) => {
+  const { page } = await (await startDesktop(t)).openTestPage({ script: join(import.meta.dirname, 'busy-page.ts') });
+  const blockedMs = [60, 300, 1000];
+  const results = await page.evaluate((times) => testPage.countJumps(times), blockedMs);
+  for (const [index, { heardMs, jumps }] of results.entries()) {
+    assert.equal(jumps, 0, `after ${blockedMs[index]} ms`);
+    assert.ok(heardMs > blockedMs[index]!, `only ${heardMs} ms came`);
+  }
 });
 
 test('ten more minutes of audio with outages take no more memory', async () => {

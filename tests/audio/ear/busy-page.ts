@@ -1,0 +1,37 @@
+// A page that blocks itself while it hears a signal that counts, so that every sample lost or heard twice shows.
+import { captureMicrophone } from '../../../desktop/ui/audio/microphone/microphone-capture.ts';
+
+/** Each step of the count is so large that the capture's own hiss cannot hide it. */
+const STEPS = 4000;
+const SETTLING_MS = 300;
+
+// On the capture's own graph: between two graphs, a busy machine's audio threads lose samples by themselves.
+AudioContext.prototype.createMediaStreamSource = function (this: AudioContext) {
+  const buffer = this.createBuffer(1, STEPS, this.sampleRate);
+  buffer.getChannelData(0).set(Float32Array.from({ length: STEPS }, (_, step) => step / STEPS));
+  const counter = new AudioBufferSourceNode(this, { buffer, loop: true });
+  counter.start();
+  return counter as AudioNode as MediaStreamAudioSourceNode;
+};
+
+const pause = () => new Promise((resolve) => setTimeout(resolve, SETTLING_MS));
+
+/** Blocks the page for each of these times. Returns how much was heard from then on, and how often the count jumped. */
+export async function countJumps(blockedMs: readonly number[]) {
+  // Without a high-pass, which would bend the count.
+  const capture = await captureMicrophone(new MediaStream(), 0);
+  let heard: number[] = [];
+  capture.listen(([samples]) => heard.push(...samples!));
+  await pause();
+  const results = [];
+  for (const ms of blockedMs) {
+    heard = [];
+    const end = performance.now() + ms;
+    while (performance.now() < end);
+    await pause();
+    const steps = heard.map((sample) => Math.round(sample * STEPS));
+    const jumps = steps.filter((step, index) => index > 0 && step !== (steps[index - 1]! + 1) % STEPS).length;
+    results.push({ heardMs: (1000 * heard.length) / capture.sampleRate, jumps });
+  }
+  return results;
+}

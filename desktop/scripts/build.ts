@@ -52,10 +52,6 @@ const bundleProductUi = (outdir: string) =>
     footer: { js: 'return script.readProductUi(); })()' },
   });
 
-/** A page loads it as a file beside its own script. */
-export const bundleMicrophoneWorklet = (outdir: string) =>
-  bundle({ entryPoints: sources('ui/audio/microphone/microphone-worklet.ts'), outdir });
-
 async function renderIcons(folder: string): Promise<void> {
   const drawing = inRepository('desktop/src/assets/tingfan/app-icon.svg');
   const pathOf = (size: number) => join(folder, size === 256 ? 'app-icon.png' : `app-icon-${size}.png`);
@@ -80,7 +76,6 @@ export async function buildPages(buildFolder: string): Promise<void> {
   await Promise.all([
     bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir }),
     bundleProductUi(outdir),
-    bundleMicrophoneWorklet(outdir),
     renderIcons(outdir),
   ]);
 }

@@ -2,7 +2,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { bundle, bundleBridges, bundleMicrophoneWorklet } from '../../desktop/scripts/build.ts';
+import { bundle, bundleBridges } from '../../desktop/scripts/build.ts';
 import type { PageWindow } from '../../desktop/src/platform/platform.ts';
 import type { Size } from '../../desktop/src/shared/geometry.ts';
 import { isLoopbackHostname } from '../../desktop/src/shared/loopback.ts';
@@ -37,7 +37,6 @@ export async function openTestPage(opened: OpenPlatform, folder: string, options
   mkdirSync(folder, { recursive: true });
   writeFileSync(file, options.markup ? readFileSync(options.markup) : EMPTY_PAGE);
   await bundle({ entryPoints: [options.script], outfile: join(folder, 'page.js'), globalName: 'testPage' });
-  await bundleMicrophoneWorklet(folder);
 
   platform.profiles.setRules('', {
     allowMicrophone: ({ window }) => window.role === 'main',

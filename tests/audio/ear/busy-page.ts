@@ -5,21 +5,23 @@ import { captureMicrophone } from '../../../desktop/ui/audio/microphone/micropho
 const STEPS = 4000;
 const SETTLING_MS = 300;
 
-// On the capture's own graph: between two graphs, a busy machine's audio threads lose samples by themselves.
-AudioContext.prototype.createMediaStreamSource = function (this: AudioContext) {
-  const buffer = this.createBuffer(1, STEPS, this.sampleRate);
+function countingStream(): MediaStream {
+  const graph = new AudioContext();
+  const buffer = graph.createBuffer(1, STEPS, graph.sampleRate);
   buffer.getChannelData(0).set(Float32Array.from({ length: STEPS }, (_, step) => step / STEPS));
-  const counter = new AudioBufferSourceNode(this, { buffer, loop: true });
+  const counter = new AudioBufferSourceNode(graph, { buffer, loop: true });
+  const output = new MediaStreamAudioDestinationNode(graph, { channelCount: 1 });
+  counter.connect(output);
   counter.start();
-  return counter as AudioNode as MediaStreamAudioSourceNode;
-};
+  return output.stream;
+}
 
 const pause = () => new Promise((resolve) => setTimeout(resolve, SETTLING_MS));
 
 /** Blocks the page for each of these times. Returns how much was heard from then on, and how often the count jumped. */
 export async function countJumps(blockedMs: readonly number[]) {
   // Without a high-pass, which would bend the count.
-  const capture = await captureMicrophone(new MediaStream(), 0);
+  const capture = await captureMicrophone(countingStream(), 0);
   let heard: number[] = [];
   capture.listen(([samples]) => heard.push(...samples!));
   await pause();

@@ -2,7 +2,6 @@
 // The sockets, the bridge, the overlay and the document stay real.
 import { ManualClock } from '../../../desktop/src/shared/testing/manual-clock.ts';
 import type { Timer } from '../../../desktop/src/shared/timers.ts';
-import type { CapturedBlock } from '../../../desktop/ui/audio/microphone/microphone-worklet.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../../../desktop/ui/audio/pcm16.ts';
 import { FakeLiveGraph } from '../../../desktop/ui/session/testing/fake-media.ts';
 import { ROOM, speechOf } from '../../../desktop/ui/session/testing/numbered-sentences.ts';
@@ -14,33 +13,37 @@ const ENDING_CHUNKS = 9;
 const WAIT_LIMIT_MS = 20_000;
 
 const RealGraph = AudioContext;
-const RealTap = AudioWorkletNode;
 const repeatInRealTime = setInterval.bind(window);
 const clock = new ManualClock(performance.now());
 let graph: FakeLiveGraph | undefined;
-/** Gives the session a block in place of those of the real microphone. */
-let hearBlock: ((samples: Float32Array) => void) | undefined;
+let microphone: ReadableStreamDefaultController | undefined;
 let roomChunks = 0;
 const counts = { connections: 0, ready: 0, answers: 0 };
 
-/**
- * Only a session asks for a latency, and only its capture for no device. The check of the microphone before the start keeps
- * its real graph.
- */
+/** Only a session asks for a latency. The check of the microphone before the start keeps its real graph. */
 function HurriedGraph(options?: AudioContextOptions) {
   if (!options?.latencyHint) return new RealGraph();
-  if ('sinkId' in options) return new RealGraph({ ...options, sampleRate: MICROPHONE_SAMPLE_RATE });
   graph = new FakeLiveGraph(clock);
   return graph;
 }
 
-function HurriedTap(...options: ConstructorParameters<typeof AudioWorkletNode>) {
-  const tap = new RealTap(...options);
-  tap.port.close();
-  hearBlock = (samples) => port.onmessage?.({ data: { channels: [samples], capturedAt: tap.context.currentTime } });
-  const port: { onmessage?: (event: { data: CapturedBlock }) => void } = {};
-  return Object.defineProperty(tap, 'port', { value: port });
+/** Gives the session the blocks of this page in place of the microphone's. */
+class HurriedProcessor {
+  readonly readable = new ReadableStream({
+    start: (controller) => void (microphone = controller),
+    cancel: () => void (microphone = undefined),
+  });
 }
+
+/** As the browser's blocks are. */
+const blockOf = (samples: Float32Array) => ({
+  sampleRate: MICROPHONE_SAMPLE_RATE,
+  numberOfChannels: 1,
+  numberOfFrames: samples.length,
+  timestamp: 1000 * clock.now(),
+  copyTo: (target: Float32Array) => target.set(samples),
+  close() {},
+});
 
 class CountedSocket extends WebSocket {
   constructor(address: string) {
@@ -57,7 +60,7 @@ const clear = (timer?: Timer) => clock.clearTimer(timer);
 Object.assign(performance, { now: clock.now });
 Object.assign(window, {
   AudioContext: HurriedGraph,
-  AudioWorkletNode: HurriedTap,
+  MediaStreamTrackProcessor: HurriedProcessor,
   WebSocket: CountedSocket,
   setTimeout: (run: () => void, delayMs = 0) => clock.setTimer(run, delayMs),
   // The shell's poll keeps its real pace. It is made for the eye, and its drawing would take most of the run's time.
@@ -68,7 +71,7 @@ Object.assign(window, {
 });
 
 function hear(chunk = ROOM[roomChunks++ % ROOM.length]!): void {
-  hearBlock?.(chunk);
+  microphone?.enqueue(blockOf(chunk));
   clock.tick(CHUNK_MS);
 }
 

@@ -1,8 +1,11 @@
-// Hears a microphone on an audio graph of its own, which has no output device and so cannot be stopped by one.
+// Reads a microphone's sound straight from its track. No audio graph lies between, whose device could stop it. And a busy
+// page gets the sound late, but all of it and in order.
+import { waitAtMost } from '../../../src/shared/async.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { PCM16_FULL_SCALE } from '../pcm16.ts';
-import type { CapturedBlock } from './microphone-worklet.ts';
+import { createHighPass } from './high-pass.ts';
 
-/** `ageMs` tells how long ago the block was captured: after a busy moment, several late ones come at once. */
+/** `ageMs` tells how long the block has waited: after a busy moment, several late ones come at once. */
 export type BlockListener = (channels: readonly Float32Array[], ageMs: number) => void;
 
 export interface MicrophoneCapture {
@@ -14,56 +17,76 @@ export interface MicrophoneCapture {
   close(): void;
 }
 
-// The options are no literal in the call, because TypeScript does not know `sinkId` yet.
-const GRAPH_OPTIONS = { latencyHint: 'interactive', sinkId: { type: 'none' } } as const;
+// TypeScript does not know it yet.
+declare const MediaStreamTrackProcessor: new (options: { track: MediaStreamTrack; maxBufferSize: number }) => {
+  readonly readable: ReadableStream<AudioData>;
+};
 
-/** Below the last bit of the upload, so nobody hears it. */
+/** Of about 10 ms each. */
+const MAX_WAITING_BLOCKS = 3000;
+const FIRST_BLOCK_LIMIT_MS = 8000;
+/**
+ * The browser's echo canceller fills perfect silence with such a hiss, below the last bit of the upload. Where it is left
+ * out, a microphone with a noise gate would otherwise look dead in every pause.
+ */
 const HISS_PEAK = 0.7 / PCM16_FULL_SCALE;
 
-/**
- * The browser's echo canceller fills perfect silence with such a hiss. Where it is left out, a microphone with a noise gate
- * would otherwise look dead in every pause.
- */
-function startHiss(graph: AudioContext): AudioNode {
-  const buffer = graph.createBuffer(1, graph.sampleRate, graph.sampleRate);
-  const samples = buffer.getChannelData(0);
-  for (let k = 0; k < samples.length; k++) samples[k] = HISS_PEAK * (2 * Math.random() - 1);
-  const hiss = new AudioBufferSourceNode(graph, { buffer, loop: true });
-  hiss.start();
-  return hiss;
+function addHiss(samples: Float32Array): void {
+  for (let k = 0; k < samples.length; k++) samples[k]! += HISS_PEAK * (2 * Math.random() - 1);
 }
 
 export async function captureMicrophone(stream: MediaStream, highPassHz: number): Promise<MicrophoneCapture> {
-  const graph = new AudioContext(GRAPH_OPTIONS);
-  // A graph that cannot be closed is closed already.
-  const close = () => void graph.close().catch(() => {});
-  try {
-    await graph.audioWorklet.addModule('microphone-worklet.js');
-  } catch (error) {
+  const [track] = stream.getAudioTracks();
+  const processor = new MediaStreamTrackProcessor({ track: track!, maxBufferSize: MAX_WAITING_BLOCKS });
+  const reader = processor.readable.getReader();
+  // A track that has ended cannot be cancelled.
+  const close = () => void reader.cancel().catch(() => {});
+  const first = await waitAtMost(reader.read(), FIRST_BLOCK_LIMIT_MS);
+  if (!first?.value) {
     close();
-    throw error;
+    throw new Error(LIVE_NOTICES.microphoneSilent);
   }
-  const highPass = new BiquadFilterNode(graph, { type: 'highpass', frequency: highPassHz, Q: Math.SQRT1_2 });
-  const tap = new AudioWorkletNode(graph, 'microphone-tap', { channelCount: 2, channelCountMode: 'explicit' });
-  startHiss(graph).connect(tap);
+  const { sampleRate, numberOfChannels } = first.value;
+  const highPasses = Array.from({ length: numberOfChannels }, () => createHighPass(highPassHz, sampleRate));
   const flushed = Promise.withResolvers<void>();
-  // A tap runs only while it leads to the destination. It puts out silence.
-  graph.createMediaStreamSource(stream).connect(highPass).connect(tap).connect(graph.destination);
+  let flushedFromMs = Infinity;
+  /** Between the track's clock and ours, from the block that came soonest. */
+  let clockLeadMs = Infinity;
+
+  function channelsOf(block: AudioData): Float32Array[] {
+    return highPasses.map((highPass, planeIndex) => {
+      const samples = new Float32Array(block.numberOfFrames);
+      block.copyTo(samples, { planeIndex, format: 'f32-planar' });
+      highPass(samples);
+      addHiss(samples);
+      return samples;
+    });
+  }
+
+  async function passOn(onBlock: BlockListener): Promise<void> {
+    for (let block: AudioData | undefined = first!.value; block; block = (await reader.read()).value) {
+      const leadMs = performance.now() - block.timestamp / 1000;
+      clockLeadMs = Math.min(clockLeadMs, leadMs);
+      const ageMs = leadMs - clockLeadMs;
+      const channels = channelsOf(block);
+      block.close();
+      try {
+        onBlock(channels, ageMs);
+      } catch (error) {
+        // The next block must come all the same.
+        reportError(error);
+      }
+      if (performance.now() - ageMs >= flushedFromMs) flushed.resolve();
+    }
+  }
+
   return {
-    sampleRate: graph.sampleRate,
-    listen(onBlock) {
-      tap.port.onmessage = ({ data: block }: MessageEvent<CapturedBlock | null>) => {
-        if (block) onBlock(block.channels, 1000 * (graph.currentTime - block.capturedAt));
-        else flushed.resolve();
-      };
-    },
+    sampleRate,
+    close,
+    listen: (onBlock) => void passOn(onBlock),
     flush() {
-      tap.port.postMessage(null);
+      flushedFromMs = performance.now();
       return flushed.promise;
-    },
-    close() {
-      tap.port.close();
-      close();
     },
   };
 }

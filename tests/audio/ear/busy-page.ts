@@ -1,7 +1,6 @@
 // A page that blocks itself while it hears a signal that counts, so that every sample lost or heard twice shows.
 import { captureMicrophone } from '../../../desktop/ui/audio/microphone/microphone-capture.ts';
 
-/** Each step of the count is so large that the capture's own hiss cannot hide it. */
 const STEPS = 4000;
 const SETTLING_MS = 300;
 

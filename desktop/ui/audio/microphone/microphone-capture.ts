@@ -2,7 +2,6 @@
 // page gets the sound late, but all of it and in order.
 import { waitAtMost } from '../../../src/shared/async.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import { PCM16_FULL_SCALE } from '../pcm16.ts';
 import { createHighPass } from './high-pass.ts';
 
 /** `ageMs` tells how long the block has waited: after a busy moment, several late ones come at once. */
@@ -25,16 +24,6 @@ declare const MediaStreamTrackProcessor: new (options: { track: MediaStreamTrack
 /** Of about 10 ms each. */
 const MAX_WAITING_BLOCKS = 3000;
 const FIRST_BLOCK_LIMIT_MS = 8000;
-/**
- * The browser's echo canceller fills perfect silence with such a hiss, below the last bit of the upload. Where it is left
- * out, a microphone with a noise gate would otherwise look dead in every pause.
- */
-const HISS_PEAK = 0.7 / PCM16_FULL_SCALE;
-
-function addHiss(samples: Float32Array): void {
-  for (let k = 0; k < samples.length; k++) samples[k]! += HISS_PEAK * (2 * Math.random() - 1);
-}
-
 export async function captureMicrophone(stream: MediaStream, highPassHz: number): Promise<MicrophoneCapture> {
   const [track] = stream.getAudioTracks();
   const processor = new MediaStreamTrackProcessor({ track: track!, maxBufferSize: MAX_WAITING_BLOCKS });
@@ -58,7 +47,6 @@ export async function captureMicrophone(stream: MediaStream, highPassHz: number)
       const samples = new Float32Array(block.numberOfFrames);
       block.copyTo(samples, { planeIndex, format: 'f32-planar' });
       highPass(samples);
-      addHiss(samples);
       return samples;
     });
   }

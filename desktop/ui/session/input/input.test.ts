@@ -58,7 +58,7 @@ test('a microphone that is plugged in again within seconds is taken by a later a
   assert.deepEqual(rig.spoken, [1]);
 });
 
-test('a microphone that goes dead is reopened once, and again only after its signal was good', async () => {
+test('a microphone that goes dead is reopened once, and again only after its signal was good and if that helps', async () => {
   const rig = await new SessionRig(QWEN).start();
   async function goDead(): Promise<void> {
     for (let chunk = 0; chunk < 100; chunk++) await rig.capture(new Float32Array(1600));
@@ -67,8 +67,11 @@ test('a microphone that goes dead is reopened once, and again only after its sig
   assert.equal(rig.microphones.length, 2);
   await rig.wait(15_000);
   assert.equal(rig.messages.at(-1), '收音环境已恢复稳定。');
-  await goDead();
-  assert.equal(rig.microphones.length, 3);
+  for (let time = 0; time < 3; time++) {
+    await goDead();
+    assert.equal(rig.microphones.length, 3);
+    await rig.wait(15_000);
+  }
   await rig.stop();
 });
 

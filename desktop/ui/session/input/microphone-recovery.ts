@@ -11,6 +11,8 @@ const LATER_RETRY_DELAY_MS = 2000;
 const ATTEMPT_LIMIT_MS = 10_000;
 const CAPTURE_CHECK_MS = 1000;
 const STANDSTILL_CHECKS = 3;
+/** A noise gate that makes each pause silent looks like a dead microphone, and opening it again costs a moment of speech. */
+const MOST_REOPENED_IN_VAIN = 2;
 
 type Neighbours = Parts<'analysis' | 'microphone' | 'stopper'>;
 
@@ -20,6 +22,7 @@ export class MicrophoneRecovery {
   readonly #wait: ExpeditableWait;
   #faultPending = false;
   #lost = false;
+  #reopenedInVain = 0;
   #captureChecks: Timer | null = null;
   /** Checks are counted, and not time: what holds up the sound on its way, a busy page or a sleep, holds up these too. */
   #checksWithoutSound = 0;
@@ -27,11 +30,6 @@ export class MicrophoneRecovery {
   constructor(parts: Neighbours) {
     this.#parts = parts;
     this.#wait = new ExpeditableWait(parts.ctx.timers);
-  }
-
-  /** A recovery was begun, and the signal has not been good since. */
-  get faultPending(): boolean {
-    return this.#faultPending;
   }
 
   /** The last attempt could not open the microphone. */
@@ -56,6 +54,12 @@ export class MicrophoneRecovery {
   /** The first attempt closes the microphone inside this call. */
   begin(): Promise<void> {
     return this.#flight.run(() => this.#reopen());
+  }
+
+  /** Call this when the microphone's signal is dead. */
+  mayMendSignal(): boolean {
+    if (this.#faultPending) this.#reopenedInVain++;
+    return !this.#faultPending && this.#reopenedInVain < MOST_REOPENED_IN_VAIN;
   }
 
   /** Returns whether a fault was pending. */

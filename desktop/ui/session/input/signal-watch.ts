@@ -26,6 +26,7 @@ export class SignalWatch {
   #lastWarning: 'clipping' | 'noisy' | null = null;
   #lastDiscontinuities = 0;
   #lastLevel: QualityLevel | null = null;
+  #faultReported = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -88,7 +89,9 @@ export class SignalWatch {
   #recoverFromSignalFault(quality: InputQualitySnapshot): void {
     const { ctx, microphoneRecovery, stopper } = this.#parts;
     const { continuitySignal, reasonCode } = decideInputContinuity(quality);
-    if (continuitySignal !== 'background-retry' || stopper.begun || microphoneRecovery.faultPending) return;
+    if (continuitySignal !== 'background-retry' || stopper.begun || this.#faultReported) return;
+    this.#faultReported = true;
+    if (!microphoneRecovery.mayMendSignal()) return;
     void microphoneRecovery.begin();
     this.#lastLevel = null;
     ctx.window.showMicrophoneStatus('收音异常，直播继续', '检测到持续信号故障；后台继续观察，恢复后自动继续识别');
@@ -116,6 +119,7 @@ export class SignalWatch {
   #showRecovered(previous: QualityLevel | null): void {
     const { ctx, microphone, microphoneRecovery } = this.#parts;
     const hadFault = microphoneRecovery.noteSignalGood();
+    this.#faultReported = false;
     if (!hadFault && previous === null) return;
     ctx.window.showMicrophoneStatus('正在采集', '输入质量已恢复稳定');
     ctx.window.showWorkbenchMessage('收音环境已恢复稳定。', 'normal');

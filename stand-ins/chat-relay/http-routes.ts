@@ -52,20 +52,24 @@ const BROKEN_ANSWERS = {
   'lost-answer': (response) => response.destroy(),
 } satisfies Record<string, (response: ServerResponse) => void>;
 
-/** A number is a status. Only with "lost-answer" is the request carried out. */
-export type HttpFault = number | keyof typeof BROKEN_ANSWERS;
+/**
+ * A number is a status. With a promise, the request is carried out at once and answered when that resolves; of the named
+ * faults only "lost-answer" carries it out.
+ */
+export type HttpFault = number | Promise<unknown> | keyof typeof BROKEN_ANSWERS;
 
-export function serveRequest(
+export async function serveRequest(
   request: RelayRequest,
   response: ServerResponse,
   relay: RelayState,
   fault?: HttpFault,
-): void {
+): Promise<void> {
   const route = ROUTES.get(`${request.method} ${request.url.pathname}`);
   const carryOut = () => (route ? (relay.knowsKey(request.url) ? route(request, relay) : 401) : 404);
   if (fault === 'lost-answer') carryOut();
   if (typeof fault === 'string') return void BROKEN_ANSWERS[fault](response);
-  const answer = fault ?? carryOut();
+  const answer = typeof fault === 'number' ? fault : carryOut();
+  await fault;
   if (typeof answer === 'number') response.writeHead(answer).end();
   else response.writeHead(200, JSON_TYPE).end(JSON.stringify(answer));
 }

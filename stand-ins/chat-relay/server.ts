@@ -102,7 +102,7 @@ export async function startChatRelay(options: ChatRelayOptions = {}) {
     const { method = '', headers } = incoming;
     const request = { method, url: urlOf(incoming), headers, body: await readText(incoming) };
     if (remember) requests.push(request);
-    serveRequest(request, response, state, httpFaults.shift());
+    await serveRequest(request, response, state, httpFaults.shift());
   }
 
   let said = 0;

@@ -2,7 +2,7 @@
 import { backgroundTimers } from '../base/background-timers.ts';
 import { boundedRequest, type BoundedRequest, type ReplyHead } from '../base/bounded-request.ts';
 import { TIMED_OUT } from '../shared/async.ts';
-import { errorCode } from '../shared/errors.ts';
+import { codedError, errorCode } from '../shared/errors.ts';
 import { asRecord, parseJson, roundedBetween, type PlainRecord } from '../shared/values.ts';
 
 const MAX_BODY_BYTES = 1024 * 1024;
@@ -19,6 +19,11 @@ export type ExchangeFailure =
   | 'too-many'
   | 'other-status'
   | 'not-json';
+
+/** The error's code is the failure. The message is meant for the seller. */
+export const exchangeError = (failure: ExchangeFailure, message: string) => codedError(failure, message);
+
+export const isKeyRefusal = (error: unknown) => errorCode(error) === ('unauthorized' satisfies ExchangeFailure);
 
 /** `status` is null when no reply came. */
 export type JsonExchange = { readonly status: number | null } & (

@@ -14,7 +14,7 @@ export interface VodIveziChatEvent {
   readonly text: string;
 }
 
-export type FrameRejection = 'oversize' | 'invalid-json' | 'invalid-chat' | 'non-chat' | 'room-unconfirmed';
+export type FrameRejection = 'flood' | 'oversize' | 'invalid-json' | 'invalid-chat' | 'non-chat' | 'room-unconfirmed';
 
 export type RelayFrame =
   | { readonly kind: 'room'; readonly roomId: string; readonly channel: string }

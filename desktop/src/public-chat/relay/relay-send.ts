@@ -4,6 +4,7 @@ import { codedError } from '../../shared/errors.ts';
 import type { ReplyDelivery } from '../../shared/public-chat/public-chat-replies.ts';
 import { characterLength, plainLine } from '../../shared/text.ts';
 import {
+  exchangeError,
   exchangeJson,
   PUBLIC_CHAT_STOPPED,
   requestTimeoutMs,
@@ -80,7 +81,7 @@ export async function sendVodIveziReply(options: SendOptions): Promise<ReplyDeli
   });
 
   if (reply.failure === 'cancelled') throw cancelledSend();
-  if (reply.failure !== null) throw new Error(failureTexts(reply.status)[reply.failure]);
+  if (reply.failure !== null) throw exchangeError(reply.failure, failureTexts(reply.status)[reply.failure]);
   const { json } = reply;
   if (json.delivered !== true) throw new Error('第三方接口未确认消息真实出现在公屏');
   return {

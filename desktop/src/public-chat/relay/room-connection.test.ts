@@ -22,6 +22,40 @@ test('a relay that stays dead is tried five times; a minute on the line gives th
   assert.match(service.snapshot().lastError, /有限重连已结束/);
 });
 
+test('a membership service that cannot be reached is a lost line, at the start and at a reconnect; a refusal is final', async (t) => {
+  let failure: object | null = { message: '暂时无法连接会员服务', retryable: true };
+  const requireConsent = async () => {
+    if (failure) throw failure;
+  };
+  const { service, relay, clock, reach } = await chatRig(t, {}, { requireConsent });
+  await service.start();
+  await reach('reconnecting');
+  failure = null;
+  clock.tick(1000);
+  await reach('connected');
+  failure = { message: '暂时无法连接会员服务', retryable: true };
+  relay.dropAll();
+  await reach('reconnecting');
+  clock.tick(2000);
+  await until(() => service.snapshot().reconnectCount === 3);
+  failure = { message: '请先阅读并完成该功能的单独同意' };
+  clock.tick(5000);
+  await reach('error');
+  assert.equal(service.snapshot().lastError, '请先阅读并完成该功能的单独同意');
+});
+
+test('a flood is dropped and counted, and the room stays; the next second is heard again', async (t) => {
+  const { service, relay, clock, connect } = await chatRig(t);
+  await connect();
+  for (let said = 0; said < 1000; said++) relay.say(`comment ${said}`);
+  await until(() => service.snapshot().droppedCount === 950);
+  assert.equal(service.snapshot().receivedCount, 50);
+  clock.tick(1000);
+  relay.say('hello');
+  await until(() => service.snapshot().receivedCount === 51);
+  assert.equal(service.snapshot().connectionState, 'connected');
+});
+
 test('it waits ten minutes for a stream to begin', async (t) => {
   const { service, relay, clock, reach } = await chatRig(t);
   relay.setRoom(null);

@@ -5,6 +5,8 @@ import { errorMessage } from '../../shared/errors.ts';
 import type { ChatConnectionState } from '../../shared/public-chat/public-chat-status.ts';
 import { plainLine } from '../../shared/text.ts';
 import type { Timer, Timers } from '../../shared/timers.ts';
+import { asRecord } from '../../shared/values.ts';
+import { FloodGuard } from './flood-guard.ts';
 import { closeMeaning, LIVE_WAIT_WINDOW_MS, liveWaitDelayMs, RECONNECT_DELAYS_MS } from './reconnect-policy.ts';
 import { bareChannel, VODIVEZI_WS_URL, withQuery } from './relay-addresses.ts';
 import { MAX_FRAME_BYTES, readRelayFrame, type FrameRejection, type VodIveziChatEvent } from './relay-frames.ts';
@@ -12,6 +14,7 @@ import type { WebSocketClass } from './socket-class.ts';
 
 export const ROOM_CONFIRM_TIMEOUT_MS = 15_000;
 const STABLE_SOCKET_MS = 60_000;
+const KEEP_ALIVE_MS = 15_000;
 const SOCKET_OPTIONS = { handshakeTimeout: 10_000, maxPayload: MAX_FRAME_BYTES, perMessageDeflate: false };
 
 export interface RoomConnectionOptions {
@@ -20,13 +23,16 @@ export interface RoomConnectionOptions {
   readonly now: () => number;
   readonly logger: Log;
   readonly getChannel: () => string;
-  /** Asked before every attempt. Its failure ends the connection for good. */
+  /** Asked before every attempt. A failure that says `retryable` counts as a lost line; any other one is final. */
   readonly authorize: () => Promise<{ readonly apiKey: string }>;
   /** `retryInMs` comes when the next attempt has been scheduled. */
   readonly goTo: (state: ChatConnectionState, error?: string, retryInMs?: number) => void;
-  readonly onRoomEntered: () => void;
-  readonly onRoomLeft: () => void;
+  /** Also when a lost line has come back to the same room. */
+  readonly onRoomEntered: (roomId: string) => void;
+  readonly onLineLost: () => void;
+  readonly onKeyRefused: (error: string) => void;
   readonly onComment: (comment: VodIveziChatEvent) => void;
+  readonly onDropped: () => void;
 }
 
 /** One socket, and what ends with it. */
@@ -34,6 +40,7 @@ interface Line {
   readonly socket: WebSocket;
   readonly channel: string;
   readonly rejectedReasons: Set<FrameRejection>;
+  readonly floodGuard: FloodGuard;
   /** Empty until confirmed. */
   roomId: string;
   openedAt?: number;
@@ -59,7 +66,9 @@ export class RoomConnection {
     const { getChannel, authorize, goTo } = this.#ports;
     const channel = getChannel();
     const access = await authorize().catch((error: unknown) => {
-      if (!this.#closed) goTo('error', plainLine(errorMessage(error), 240) || '公屏凭证不可用');
+      if (this.#closed) return;
+      if (asRecord(error).retryable === true) this.#reconnect();
+      else goTo('error', plainLine(errorMessage(error), 240) || '公屏凭证不可用');
     });
     if (!access || this.#isOver()) return;
     goTo('connecting');
@@ -85,7 +94,13 @@ export class RoomConnection {
   }
 
   #attach(socket: WebSocket, channel: string): void {
-    const line: Line = { socket, channel: bareChannel(channel).toLowerCase(), rejectedReasons: new Set(), roomId: '' };
+    const line: Line = {
+      socket,
+      channel: bareChannel(channel).toLowerCase(),
+      rejectedReasons: new Set(),
+      floodGuard: new FloodGuard(this.#ports.now),
+      roomId: '',
+    };
     this.#line = line;
     // The listeners stay on a retired socket: it still emits "error", which without one would end the host.
     const whileCurrent =
@@ -93,6 +108,8 @@ export class RoomConnection {
       (value: Value) => {
         if (this.#line === line) listener(value);
       };
+    // Nothing is ever sent on it, so without these probes a line that died in silence would look like a quiet room.
+    socket.on('upgrade', (response) => response.socket.setKeepAlive(true, KEEP_ALIVE_MS));
     socket.on(
       'open',
       whileCurrent<void>(() => this.#opened(line)),
@@ -127,6 +144,7 @@ export class RoomConnection {
 
   #received(line: Line, bytes: Buffer): void {
     if (this.#expireLiveWait()) return;
+    if (!line.floodGuard.admitsFrame(bytes)) return this.#drop(line);
     const frame = readRelayFrame(bytes);
     switch (frame.kind) {
       case 'room':
@@ -136,10 +154,16 @@ export class RoomConnection {
         this.#rememberEnded(line);
         return this.#waitForLive();
       case 'chat':
-        return line.roomId ? this.#ports.onComment(frame.comment) : this.#reject(line, 'room-unconfirmed');
+        if (!line.roomId) return this.#reject(line, 'room-unconfirmed');
+        return line.floodGuard.admitsComment() ? this.#ports.onComment(frame.comment) : this.#drop(line);
       case 'rejection':
         return this.#reject(line, frame.reason);
     }
+  }
+
+  #drop(line: Line): void {
+    this.#ports.onDropped();
+    this.#reject(line, 'flood');
   }
 
   #reject({ rejectedReasons }: Line, reason: FrameRejection): void {
@@ -148,7 +172,7 @@ export class RoomConnection {
   }
 
   #confirmRoom(line: Line, roomId: string, channel: string): void {
-    const { logger, timers, onRoomLeft, onRoomEntered, goTo } = this.#ports;
+    const { logger, timers, onRoomEntered, goTo } = this.#ports;
     if (!roomId || channel !== line.channel) {
       logger('public_chat.room_rejected', { reason: roomId ? 'channel-mismatch' : 'missing-room' });
       return this.#giveUp('公屏房间确认失败，请检查主播账号；语音翻译与平台直播继续');
@@ -159,10 +183,9 @@ export class RoomConnection {
     }
     if (roomId === line.roomId) return;
     timers.clearTimer(line.roomTimer);
-    onRoomLeft();
     line.roomId = roomId;
     this.#liveWaitDeadline = null;
-    onRoomEntered();
+    onRoomEntered(roomId);
     goTo('connected');
     logger('public_chat.room_connected', { actualProviderConnection: true, deliveryConfirmed: false });
   }
@@ -179,7 +202,9 @@ export class RoomConnection {
     if (meaning === 'ended') this.#rememberEnded(line);
     if (meaning === 'lost') return this.#reconnect();
     if (meaning !== 'refused') return this.#waitForLive();
-    this.#giveUp('公屏连接鉴权失败，请更新接口密钥或登录凭证');
+    const refusal = '公屏连接鉴权失败，请更新接口密钥或登录凭证';
+    this.#ports.onKeyRefused(refusal);
+    this.#giveUp(refusal);
     logger('public_chat.connection_rejected', { code });
   }
 
@@ -229,14 +254,14 @@ export class RoomConnection {
     this.#ports.goTo('error', error);
   }
 
-  /** Leaves the room, and returns the socket for the caller to end. Its later events are ignored. */
+  /** Gives up the line, and returns its socket for the caller to end. The socket's later events are ignored. */
   #detach(): WebSocket | undefined {
-    const { now, timers, onRoomLeft } = this.#ports;
+    const { now, timers, onLineLost } = this.#ports;
     const line = this.#line;
     this.#line = null;
     if (line?.openedAt !== undefined && now() - line.openedAt >= STABLE_SOCKET_MS) this.#reconnectAttempt = 0;
     timers.clearTimer(line?.roomTimer);
-    onRoomLeft();
+    onLineLost();
     return line?.socket;
   }
 }

@@ -6,7 +6,13 @@ import { deepFreeze } from '../../shared/values.ts';
 import { sanitizePublicChatSettings } from '../public-chat-settings.ts';
 import { forgetBefore, setNewest } from './aging.ts';
 import { classifyMatchingForm, normalizeChatText, replyMatchOf, type PublicChatClassification } from './classifier.ts';
-import { createPublicChatSendGuard, viewerKeyOf, type PublicChatSendGuard, type Viewer } from './send-guard.ts';
+import {
+  createPublicChatSendGuard,
+  viewerKeyOf,
+  type PublicChatSendGuard,
+  type SendTurn,
+  type Viewer,
+} from './send-guard.ts';
 import type { GuardOptions } from './translation-guard.ts';
 
 const MEMORY_MS = 120_000;
@@ -20,6 +26,7 @@ export interface DecisionToReply {
   /** In Chinese. */
   readonly replyText: string;
   readonly conservative: boolean;
+  readonly turn: SendTurn;
 }
 
 interface DecisionToIgnore {
@@ -37,6 +44,12 @@ export type PublicChatReplyDecision = DecisionToReply | DecisionToIgnore;
 interface Comment extends Viewer {
   readonly id?: string;
   readonly text: string;
+}
+
+interface Circumstances {
+  readonly automaticAllowed?: boolean;
+  /** Without a sure language, an answer could go out in a wrong one. */
+  readonly languageConfirmed?: boolean;
 }
 
 const ignore = (reason: IgnoreReason, fields?: Omit<DecisionToIgnore, 'action' | 'reason'>): DecisionToIgnore => ({
@@ -59,19 +72,22 @@ export function createPublicChatReplyPolicy(options: GuardOptions & { readonly s
   const recentMessages = new BoundedMap<string, number>(MAX_RECENT_MESSAGES);
   const ownReplies = new Map<string, number>();
 
-  function decide(form: string, viewerKey: string, automaticAllowed: boolean): PublicChatReplyDecision {
+  function decide(form: string, viewerKey: string, circumstances: Circumstances): PublicChatReplyDecision {
+    const { automaticAllowed = settings.autoReplyEnabled, languageConfirmed = true } = circumstances;
     const classification = classifyMatchingForm(form);
     const fields = { viewerKey, ...classificationFields(classification) };
     if (!automaticAllowed) return ignore('paused', fields);
     const match = replyMatchOf(settings, form, classification);
     if (!match) return ignore(classification.status === 'ambiguous' ? 'ambiguous-category' : 'no-match', fields);
+    if (!languageConfirmed) return ignore('language-unconfirmed', fields);
     const { categoryId, categoryLabel, replyText, conservative = false } = match;
     const reservation = sendGuard.reserve(viewerKey);
     if (!reservation.allowed) return ignore(reservation.reason, { categoryId });
-    return { action: 'reply', viewerKey, categoryId, categoryLabel, replyText, conservative };
+    const { turn } = reservation;
+    return { action: 'reply', viewerKey, categoryId, categoryLabel, replyText, conservative, turn };
   }
 
-  function evaluate(comment: Comment, { automaticAllowed = settings.autoReplyEnabled } = {}): PublicChatReplyDecision {
+  function evaluate(comment: Comment, circumstances: Circumstances = {}): PublicChatReplyDecision {
     if (!settings.enabled) return ignore('disabled');
     const time = now();
     for (const memory of [recentMessages, ownReplies]) forgetBefore(memory, time - MEMORY_MS, Number);
@@ -82,7 +98,7 @@ export function createPublicChatReplyPolicy(options: GuardOptions & { readonly s
     const messageKey = plainLine(comment.id, 200) || `${viewerKey}\0${form}`;
     if (recentMessages.has(messageKey)) return ignore('duplicate');
     recentMessages.set(messageKey, time);
-    return decide(form, viewerKey, automaticAllowed);
+    return decide(form, viewerKey, circumstances);
   }
 
   /** The room echoes a reply as a comment, sometimes before the relay has confirmed the send. */

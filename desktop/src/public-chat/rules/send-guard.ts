@@ -2,9 +2,9 @@
 import type { SendRefusal } from '../../shared/public-chat/public-chat-status.ts';
 import { plainLine } from '../../shared/text.ts';
 import { sanitizePublicChatSettings } from '../public-chat-settings.ts';
-import { forgetBefore, setNewest } from './aging.ts';
-import { MinuteWindow } from './minute-window.ts';
 import type { GuardOptions } from './translation-guard.ts';
+
+const MINUTE_MS = 60_000;
 
 export interface Viewer {
   readonly userId?: string;
@@ -16,42 +16,43 @@ export function viewerKeyOf({ userId, uniqueId, nickname }: Viewer): string {
   return plainLine(userId || uniqueId || nickname, 160) || 'anonymous';
 }
 
+/** The permission to post one reply. */
+export interface SendTurn {
+  /** For a reply that was not posted after all: the next one need not wait for it. */
+  giveBack(): void;
+}
+
 export type PublicChatSendReservation =
-  | { readonly allowed: true; readonly reason: '' }
+  | { readonly allowed: true; readonly reason: ''; readonly turn: SendTurn }
   | { readonly allowed: false; readonly reason: SendRefusal };
 
 export function createPublicChatSendGuard({ settings, now = Date.now }: GuardOptions) {
   const { cooldownSeconds, viewerCooldownSeconds, perMinuteLimit } = sanitizePublicChatSettings(settings);
-  const lastByViewer = new Map<string, number>();
-  const lastMinute = new MinuteWindow();
-  let lastGrantedAt = -Infinity;
+  const cooldownMs = cooldownSeconds * 1000;
+  const viewerCooldownMs = viewerCooldownSeconds * 1000;
+  /** With at most ten a minute, these are never many. */
+  let granted: { readonly viewer: string; readonly time: number }[] = [];
 
   function refusalOf(viewer: string, time: number): SendRefusal | null {
-    if (time - lastGrantedAt < cooldownSeconds * 1000) return 'global-cooldown';
-    if (time - (lastByViewer.get(viewer) ?? -Infinity) < viewerCooldownSeconds * 1000) return 'viewer-cooldown';
-    return lastMinute.countAt(time) >= perMinuteLimit ? 'minute-limit' : null;
+    const within = (spanMs: number) => granted.filter((turn) => time - turn.time < spanMs);
+    if (within(cooldownMs).length > 0) return 'global-cooldown';
+    if (within(viewerCooldownMs).some((turn) => turn.viewer === viewer)) return 'viewer-cooldown';
+    return within(MINUTE_MS).length >= perMinuteLimit ? 'minute-limit' : null;
   }
 
-  /** A grant counts at once, whether or not a reply is then posted. */
+  /** A grant counts from now on, so that no other reply is let in while this one is being translated. */
   function reserve(viewerKey: string): PublicChatSendReservation {
     const time = now();
-    forgetBefore(lastByViewer, time - viewerCooldownSeconds * 1000, Number);
     const viewer = viewerKeyOf({ userId: viewerKey });
     const reason = refusalOf(viewer, time);
     if (reason) return { allowed: false, reason };
-    lastGrantedAt = time;
-    setNewest(lastByViewer, viewer, time);
-    lastMinute.add(time);
-    return { allowed: true, reason: '' };
+    const grant = { viewer, time };
+    granted = [...granted.filter((turn) => time - turn.time < Math.max(MINUTE_MS, viewerCooldownMs)), grant];
+    const giveBack = () => void (granted = granted.filter((turn) => turn !== grant));
+    return { allowed: true, reason: '', turn: { giveBack } };
   }
 
-  function reset(): void {
-    lastGrantedAt = -Infinity;
-    lastByViewer.clear();
-    lastMinute.clear();
-  }
-
-  return Object.freeze({ reserve, reset });
+  return Object.freeze({ reserve, reset: () => void (granted = []) });
 }
 
 export type PublicChatSendGuard = ReturnType<typeof createPublicChatSendGuard>;

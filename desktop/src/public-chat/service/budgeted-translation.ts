@@ -20,9 +20,10 @@ export class BudgetRefusal extends Error {
 }
 
 export async function translateWithBudget(
-  { ports, figures, translationGuard, room }: RoomScope,
+  { ports, figures, translationGuard, signal }: RoomScope,
   request: BudgetRequest,
 ): Promise<PublicChatTranslation> {
+  signal.throwIfAborted();
   const { direction, ...translation } = request;
   const reservation = translationGuard.reserve(request);
   const {
@@ -45,7 +46,7 @@ export async function translateWithBudget(
       budgetUnits: reservation.budgetUnits,
       ...usage,
     });
-  return ports.translator.translate({ ...translation, signal: room.signal });
+  return ports.translator.translate({ ...translation, signal });
 }
 
 export const translateReply = (scope: RoomScope, text: string, targetLanguage: string) =>

@@ -1,12 +1,10 @@
-// What lives only while one room is confirmed: its comments, its reply previews and its translations under way.
+// What belongs to one room, also while its line is lost for a moment: the latest comments and the reply previews.
 import { BoundedMap } from '../../shared/bounded.ts';
 import type { PublicChatReplyPreview } from '../../shared/public-chat/public-chat-replies.ts';
 import type { VodIveziChatEvent } from '../relay/relay-frames.ts';
 import { forgetBefore, setNewest } from '../rules/aging.ts';
 import type { DetectedChatLanguage } from '../translation/language-detection.ts';
-import { createBoundedTaskQueue } from './bounded-task-queue.ts';
 
-export const MAX_TRANSLATION_QUEUE = 50;
 export const PREVIEW_TTL_MS = 5 * 60_000;
 const MAX_STORED_CHAT_MESSAGES = 100;
 const CHAT_MESSAGE_TTL_MS = 30 * 60_000;
@@ -27,19 +25,14 @@ export interface StoredPreview extends PublicChatReplyPreview {
 }
 
 export class ChatRoom {
-  readonly queue = createBoundedTaskQueue({ concurrency: 3, maximumPending: MAX_TRANSLATION_QUEUE });
-  readonly #life = new AbortController();
+  readonly id: string;
   readonly #messages = new BoundedMap<string, PublicChatMessage>(MAX_STORED_CHAT_MESSAGES);
   readonly #previews = new BoundedMap<string, StoredPreview>(MAX_STORED_PREVIEWS);
   readonly #now: () => number;
 
-  constructor(now: () => number) {
+  constructor(id: string, now: () => number) {
+    this.id = id;
     this.#now = now;
-  }
-
-  /** Aborted when the room is left, for whatever reason. Late results are then dropped. */
-  get signal(): AbortSignal {
-    return this.#life.signal;
   }
 
   keepMessage(message: PublicChatMessage): void {
@@ -62,7 +55,7 @@ export class ChatRoom {
     return this.#previews.get(id);
   }
 
-  /** False once the message has been pushed out or the room left. */
+  /** False once the message has been pushed out. */
   holds({ id }: PublicChatMessage): boolean {
     return this.#messages.has(id);
   }
@@ -70,13 +63,6 @@ export class ChatRoom {
   counts() {
     const ready = [...this.#previews.values()].filter(({ state }) => state === 'ready');
     return { storedMessageCount: this.#messages.size, preparedPreviewCount: ready.length };
-  }
-
-  retire(): void {
-    this.#life.abort('public-chat-room-changed');
-    this.queue.close();
-    this.#messages.clear();
-    this.#previews.clear();
   }
 
   #prune(): void {

@@ -7,11 +7,13 @@ import type { VodIveziChatEvent } from '../relay/relay-frames.ts';
 import type { PublicChatReplyDecision } from '../rules/reply-policy.ts';
 import { viewerKeyOf } from '../rules/send-guard.ts';
 import { detectPublicChatLanguage } from '../translation/language-detection.ts';
-import { sendAutomaticReply } from './automatic-reply.ts';
+import { sendAutomaticReply, skipAutomaticReply } from './automatic-reply.ts';
 import { BudgetRefusal, translateWithBudget } from './budgeted-translation.ts';
 import { failureText } from './chat-figures.ts';
-import { MAX_TRANSLATION_QUEUE, type PublicChatMessage } from './chat-room.ts';
+import type { PublicChatMessage } from './chat-room.ts';
 import type { RoomScope } from './room-scope.ts';
+
+export const MAX_TRANSLATION_QUEUE = 50;
 
 /** With the viewer and the text in it, a relay id that is used again never merges two comments. */
 function localIdOf({ id, text }: VodIveziChatEvent, viewerKey: string): string {
@@ -26,16 +28,28 @@ const describe = ({ id, nickname, detectedLanguage: { code, label, confidence } 
   languageConfidence: confidence,
 });
 
-function emitUntranslated({ emit }: RoomScope, message: PublicChatMessage, error: string): void {
-  emit('translation', { ...describe(message), translatedText: '', translationState: 'failed', error });
+/** An automatic reply only follows a translation, so the seller gets the question back. */
+function emitUntranslated(
+  scope: RoomScope,
+  message: PublicChatMessage,
+  decision: PublicChatReplyDecision,
+  error: string,
+): void {
+  scope.emit('translation', { ...describe(message), translatedText: '', translationState: 'failed', error });
+  if (decision.action === 'reply') skipAutomaticReply(scope, message, decision, 'not-translated', error);
 }
 
-function reportFailedTranslation(scope: RoomScope, message: PublicChatMessage, failure: unknown): void {
+function reportFailedTranslation(
+  scope: RoomScope,
+  message: PublicChatMessage,
+  decision: PublicChatReplyDecision,
+  failure: unknown,
+): void {
   const error = failureText(failure, '弹幕翻译失败');
   const degraded = failure instanceof BudgetRefusal;
   if (!degraded) scope.figures.count('translationFailedCount');
   scope.figures.noteError(error);
-  emitUntranslated(scope, message, error);
+  emitUntranslated(scope, message, decision, error);
   scope.ports.logger(
     degraded ? 'public_chat.incoming_translation_degraded' : 'public_chat.incoming_translation_failed',
     {
@@ -52,7 +66,7 @@ async function translateIncoming(
   message: PublicChatMessage,
   decision: PublicChatReplyDecision,
 ): Promise<void> {
-  const { room, figures, emit } = scope;
+  const { signal, figures, emit } = scope;
   const { code, confidence } = message.detectedLanguage;
   const languages = { sourceLanguage: confidence === 'high' ? code : 'auto', targetLanguage: 'zh' };
   const translation = await translateWithBudget(scope, {
@@ -60,9 +74,9 @@ async function translateIncoming(
     text: message.text,
     ...languages,
   }).catch((failure: unknown) => {
-    if (room.holds(message)) reportFailedTranslation(scope, message, failure);
+    if (!signal.aborted) reportFailedTranslation(scope, message, decision, failure);
   });
-  if (!translation || !room.holds(message)) return;
+  if (!translation || signal.aborted) return;
   const { text, providerCall, latencyMs } = translation;
   figures.count('translatedCount');
   emit('translation', {
@@ -80,10 +94,10 @@ function queueIncomingTranslation(
   message: PublicChatMessage,
   decision: PublicChatReplyDecision,
 ): void {
-  if (scope.room.queue.add(() => translateIncoming(scope, message, decision))) return;
+  if (scope.queue.add(() => translateIncoming(scope, message, decision))) return;
   scope.figures.count('translationFailedCount');
   scope.figures.count('throttledCount');
-  emitUntranslated(scope, message, '瞬时弹幕过多，翻译队列已满；本条请人工查看原文');
+  emitUntranslated(scope, message, decision, '瞬时弹幕过多，翻译队列已满；本条请人工查看原文');
   scope.ports.logger('public_chat.translation_queue_full', {
     pendingLimit: MAX_TRANSLATION_QUEUE,
     automaticRetry: false,
@@ -100,13 +114,17 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
 
   const viewerKey = viewerKeyOf(comment);
   const identified = { ...comment, id: localIdOf(comment, viewerKey) };
-  const decision = scope.policy.evaluate(identified, { automaticAllowed: !scope.isPaused() });
+  const detectedLanguage = detectPublicChatLanguage(text);
+  const decision = scope.policy.evaluate(identified, {
+    automaticAllowed: !scope.isPaused(),
+    languageConfirmed: detectedLanguage.confidence === 'high',
+  });
   const outcome = decision.action === 'reply' ? 'matched' : decision.reason;
   if (outcome === 'duplicate' || outcome === 'own-reply') return emit('status', {});
   if (isOneOf(outcome, ['global-cooldown', 'viewer-cooldown', 'minute-limit'])) figures.count('throttledCount');
   if (outcome === 'matched') figures.count('matchedCount');
 
-  const message = { ...identified, viewerKey, receivedAt, detectedLanguage: detectPublicChatLanguage(text) };
+  const message = { ...identified, viewerKey, receivedAt, detectedLanguage };
   scope.room.keepMessage(message);
   const { categoryId = '', categoryLabel = '' } = decision;
   emit('chat', { ...describe(message), text, outcome, categoryId, categoryLabel, translationState: 'translating' });

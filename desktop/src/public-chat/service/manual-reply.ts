@@ -12,6 +12,7 @@ import { plainLine } from '../../shared/text.ts';
 import { fieldsOf, type Unchecked } from '../../shared/unchecked.ts';
 import { PUBLIC_CHAT_STOPPED } from '../json-exchange.ts';
 import { cancelledSend, isTooLongToPost } from '../relay/relay-send.ts';
+import type { SendTurn } from '../rules/send-guard.ts';
 import { resolveLanguage } from '../translation/languages.ts';
 import { translateReply } from './budgeted-translation.ts';
 import { failureText } from './chat-figures.ts';
@@ -48,11 +49,11 @@ export async function preparePreview(
   scope: RoomScope,
   request: Unchecked<ManualReplyRequest>,
 ): Promise<PublicChatReplyPreview> {
-  const { ports, room } = scope;
+  const { ports, room, signal } = scope;
   const { message, chineseText, language } = readReplyRequest(scope, request);
   const targetLanguage = language.code;
   const { text, providerCall } = await translateReply(scope, chineseText, targetLanguage);
-  if (!room.holds(message)) throw new Error('公屏会话已经变化，请重新选择弹幕');
+  if (signal.aborted || !room.holds(message)) throw new Error('公屏会话已经变化，请重新选择弹幕');
   const translatedText = plainLine(text, 500);
   if (!translatedText) throw new Error('回复翻译结果为空，请重新翻译');
   if (isTooLongToPost(translatedText)) throw new Error('回复翻译后超过 150 个字符，请缩短中文回复后重试');
@@ -88,7 +89,7 @@ export async function preparePreview(
 function claimPreview(
   { room, sendGuard, figures, emit }: RoomScope,
   request: Unchecked<PreparedReplyRequest>,
-): StoredPreview {
+): { readonly preview: StoredPreview; readonly turn: SendTurn } {
   const { previewId, confirmedSafetyReview } = fieldsOf(request);
   const preview = room.preview(plainLine(previewId, 200));
   if (!preview) throw new Error('回复预览已过期，请重新翻译确认');
@@ -102,7 +103,7 @@ function claimPreview(
     throw new Error(SEND_LIMIT_TEXTS[reservation.reason]);
   }
   preview.state = 'sending';
-  return preview;
+  return { preview, turn: reservation.turn };
 }
 
 const attemptOf = (preview: StoredPreview): ReplyAttempt => ({
@@ -117,10 +118,13 @@ const attemptOf = (preview: StoredPreview): ReplyAttempt => ({
 });
 
 export async function sendPreview(scope: RoomScope, request: Unchecked<PreparedReplyRequest>) {
-  const { signal } = scope.room;
-  const preview = claimPreview(scope, request);
+  const { signal } = scope;
+  const { preview, turn } = claimPreview(scope, request);
   try {
-    const credentials = await scope.ports.getCredentials();
+    const credentials = await scope.ports.getCredentials().catch((error: unknown) => {
+      turn.giveBack();
+      throw error;
+    });
     if (signal.aborted) throw codedError(PUBLIC_CHAT_STOPPED, '公屏会话已变化，本次发送已取消');
     const delivery = await postReply(scope, credentials, preview.translatedText);
     if (signal.aborted) throw cancelledSend();

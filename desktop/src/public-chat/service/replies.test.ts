@@ -16,10 +16,13 @@ test('a repeated comment is shown once, and a reused id hides no other comment',
 });
 
 test('a hanging translator holds three comments, fifty wait, and the next is refused at once', async (t) => {
-  const { service, relay, model, details, connect } = await chatRig(t);
+  const { service, relay, model, clock, details, connect } = await chatRig(t);
   await connect();
   model.faults.push('silence', 'silence', 'silence');
-  for (let count = 0; count < 54; count++) relay.say(`comment ${count}`);
+  for (let count = 0; count < 50; count++) relay.say(`comment ${count}`);
+  await until(() => service.snapshot().receivedCount === 50);
+  clock.tick(1000);
+  for (let count = 50; count < 54; count++) relay.say(`comment ${count}`);
   assert.partialDeepStrictEqual(await until(() => details('translation')[0]), {
     id: details('chat')[53]?.id,
     translationState: 'failed',
@@ -44,8 +47,8 @@ test('an automatic reply needs a sure language, a budget, the consent and no pau
     clock.tick(60_000);
     await hear(comment);
   }
-  await ask('shipping');
-  assert.equal((await until(() => details('auto-skipped')[0])).reason, 'language-unconfirmed');
+  await ask('shipping to my phone');
+  assert.equal(details('chat')[0]?.outcome, 'language-unconfirmed');
 
   model.faults.push({ content: '多少钱' }, { content: 'x'.repeat(151) });
   await ask('how much');
@@ -68,15 +71,67 @@ test('an automatic reply needs a sure language, a budget, the consent and no pau
   service.setPaused(false);
 
   await ask('how much');
-  assert.equal((await until(() => details('auto-skipped')[1])).reason, 'session-request-limit');
+  assert.equal((await until(() => details('auto-skipped')[0])).reason, 'session-request-limit');
   assert.partialDeepStrictEqual(service.snapshot(), { failedCount: 2, translationFailedCount: 0, translatedCount: 5 });
   assert.deepEqual(relay.requests, []);
+});
+
+test('a question that gets no reply goes back to the seller, and the next one need not wait for it', async (t) => {
+  const { relay, model, details, connect, hear } = await chatRig(t);
+  await connect();
+  model.faults.push('status-500');
+  const id = await hear('how much');
+  assert.partialDeepStrictEqual(await until(() => details('auto-skipped')[0]), { id, reason: 'not-translated' });
+  await hear('how much is it');
+  await until(() => details('reply')[0]?.delivered);
+  assert.equal(relay.posted.length, 1);
+});
+
+test('a pause holds back a reply that is still being prepared, but one on the wire is told and counted', async (t) => {
+  const consent = { given: Promise.resolve() };
+  const { service, relay, details, connect, hear } = await chatRig(t, {}, { requireConsent: () => consent.given });
+  await connect();
+  const [preparing, sending] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  consent.given = preparing.promise;
+  await hear('how much');
+  service.setPaused(true);
+  preparing.resolve();
+  assert.equal((await until(() => details('auto-skipped')[0])).reason, 'paused');
+  assert.deepEqual(relay.posted, []);
+
+  service.setPaused(false);
+  relay.httpFaults.push(sending.promise);
+  await hear('how much is it');
+  await until(() => relay.posted.length > 0);
+  service.setPaused(true);
+  sending.resolve();
+  assert.equal((await until(() => details('reply')[0])).delivered, true);
+  assert.partialDeepStrictEqual(service.snapshot(), { sentCount: 1, automaticSentCount: 1, failedCount: 0 });
+});
+
+test('a line that is lost for a moment takes no comment, translation or reply with it', async (t) => {
+  const { service, relay, clock, details, reach, connect, hear } = await chatRig(t);
+  await connect();
+  const answered = Promise.withResolvers<void>();
+  relay.httpFaults.push(answered.promise);
+  const messageId = await hear('how much');
+  await until(() => relay.posted.length > 0);
+  relay.say('combien');
+  await until(() => details('chat').length === 2);
+  relay.dropAll();
+  await reach('reconnecting');
+  answered.resolve();
+  assert.equal((await until(() => details('reply')[0])).delivered, true);
+  assert.equal((await until(() => details('translation')[1])).translationState, 'translated');
+  clock.tick(1000);
+  await reach('connected');
+  assert.equal((await service.prepareManualReply({ messageId, chineseText: '纯棉' })).translatedText, 'Pure cotton');
 });
 
 test('a send that fails is told in its own words and never repeated; the cookie follows no redirect', async (t) => {
   const { service, relay, clock, logged, connect, hear } = await chatRig(t);
   await connect();
-  const messageId = await hear('xin chào');
+  const messageId = await hear('đẹp quá');
   const cases = [
     [401, /鉴权失败/],
     [429, /过于频繁/],

@@ -5,21 +5,14 @@ import { sendVodIveziReply } from '../relay/relay-send.ts';
 import type { RoomScope } from './room-scope.ts';
 
 export function postReply(
-  { ports, policy, room }: RoomScope,
+  { ports, policy, keys, signal }: RoomScope,
   credentials: unknown,
   text: string,
 ): Promise<ReplyDelivery> {
   const { fetch, timers, logger } = ports;
   policy.recordOutgoingAttempt(text);
-  return sendVodIveziReply({
-    fetch,
-    timers,
-    logger,
-    credentials,
-    channel: ports.getSettings().channel,
-    text,
-    signal: room.signal,
-  });
+  const { channel } = ports.getSettings();
+  return keys.judge('login', sendVodIveziReply({ fetch, timers, logger, credentials, channel, text, signal }));
 }
 
 const logDetail = (attempt: ReplyAttempt) => ({

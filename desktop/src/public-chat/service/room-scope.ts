@@ -3,9 +3,11 @@ import type { PublicChatEventDetails, PublicChatEventKind } from '../../shared/p
 import type { PublicChatReplyPolicy } from '../rules/reply-policy.ts';
 import type { PublicChatSendGuard } from '../rules/send-guard.ts';
 import type { PublicChatTranslationGuard } from '../rules/translation-guard.ts';
+import type { createBoundedTaskQueue } from './bounded-task-queue.ts';
 import type { ChatFigures } from './chat-figures.ts';
 import type { ChatPorts } from './chat-ports.ts';
 import type { ChatRoom } from './chat-room.ts';
+import type { KeyVerdicts } from './key-verdicts.ts';
 
 export type Emit = <Kind extends PublicChatEventKind>(kind: Kind, detail: PublicChatEventDetails[Kind]) => void;
 
@@ -14,11 +16,17 @@ export interface RunContext {
   readonly emit: Emit;
   readonly figures: ChatFigures;
   readonly translationGuard: PublicChatTranslationGuard;
+  readonly keys: KeyVerdicts;
 }
 
 export interface RoomScope extends RunContext {
   readonly policy: PublicChatReplyPolicy;
   readonly sendGuard: PublicChatSendGuard;
   readonly isPaused: () => boolean;
+  readonly queue: ReturnType<typeof createBoundedTaskQueue>;
+  /** Aborted when the run ends. What ends after that is neither told nor counted. */
+  readonly signal: AbortSignal;
   readonly room: ChatRoom;
+  /** False while the line is lost, and for good once another room was entered. */
+  readonly isConnected: () => boolean;
 }

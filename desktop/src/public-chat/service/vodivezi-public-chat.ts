@@ -1,6 +1,6 @@
 // The public chat service. It lives as long as the host, and has one run for each live session.
 import { SingleFlight } from '../../shared/async.ts';
-import { Generation } from '../../shared/generation.ts';
+import { Generation, type Mark } from '../../shared/generation.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
 import type {
   ManualReplyReceipt,
@@ -8,14 +8,14 @@ import type {
   PreparedReplyRequest,
   PublicChatReplyPreview,
 } from '../../shared/public-chat/public-chat-replies.ts';
-import type { PublicChatSettings } from '../../shared/public-chat/public-chat-settings.ts';
+import type { PublicChatConfiguration, PublicChatSettings } from '../../shared/public-chat/public-chat-settings.ts';
 import type { PublicChatPreflightResult, PublicChatStatus } from '../../shared/public-chat/public-chat-status.ts';
 import type { Unchecked } from '../../shared/unchecked.ts';
-import { validateVodIveziCredentials } from '../relay/vodivezi-credentials.ts';
 import { createPublicChatTranslationGuard } from '../rules/translation-guard.ts';
-import { ChatFigures } from './chat-figures.ts';
-import { checkConsent, withDefaults, type PublicChatOptions } from './chat-ports.ts';
+import { ChatFigures, failureText } from './chat-figures.ts';
+import { checkConsent, withDefaults, type ChatPorts, type PublicChatOptions } from './chat-ports.ts';
 import { createChatRun, type ChatRun } from './chat-run.ts';
+import { KeyVerdicts } from './key-verdicts.ts';
 import { preparePreview, sendPreview } from './manual-reply.ts';
 import { readConfiguration, runPreflight } from './preflight.ts';
 import type { Emit } from './room-scope.ts';
@@ -23,7 +23,15 @@ import type { Emit } from './room-scope.ts';
 const NO_ROOM = { storedMessageCount: 0, preparedPreviewCount: 0 };
 
 export function createVodIveziPublicChatService(options: PublicChatOptions) {
-  const ports = withDefaults(options);
+  const keys = new KeyVerdicts();
+  const given = withDefaults(options);
+  const ports: ChatPorts = {
+    ...given,
+    translator: {
+      translate: (request) =>
+        keys.judge('translation', given.translator.translate(request), ({ providerCall }) => providerCall),
+    },
+  };
   const { now, getSettings, logger } = ports;
   const freshTally = (settings: PublicChatSettings) => ({
     figures: new ChatFigures(),
@@ -34,6 +42,9 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
   const starts = new Generation();
   const preflight = new SingleFlight<PublicChatPreflightResult>();
   let preflightLife: AbortController | undefined;
+  /** The latest reading of the configuration decides which problem is shown. */
+  const readings = new Generation();
+  let setupProblem = '';
   let tally = freshTally(getSettings());
   let run: ChatRun | null = null;
 
@@ -49,6 +60,7 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
       actualProviderConnection: room !== undefined,
       ...tally.figures.read(),
       ...(room?.counts() ?? NO_ROOM),
+      problem: setupProblem || keys.problem(),
       translationUsage: tally.translationGuard.snapshot(),
     };
   }
@@ -61,7 +73,23 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
     return run;
   }
 
-  const cancelPreflight = () => preflightLife?.abort();
+  async function configuration(assertCurrent?: () => void): Promise<PublicChatConfiguration> {
+    const reading = readings.advance();
+    const found = await readConfiguration(ports, assertCurrent);
+    if (reading.isCurrent()) setupProblem = found.errors[0] ?? '';
+    return found;
+  }
+
+  /** The host calls this whenever something has changed that the preflight depends on. */
+  function cancelPreflight(): void {
+    preflightLife?.abort();
+    keys.forget();
+    configuration().then(
+      () => emit('status', {}),
+      // Nobody waits for this reading, and the next one tells the same failure to somebody who does.
+      () => {},
+    );
+  }
 
   async function probe(): Promise<PublicChatPreflightResult> {
     if (run) throw new Error('公屏运行中不能执行开播前检查');
@@ -88,28 +116,36 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
     return { ...delivery, status: snapshot() };
   }
 
-  async function start(): Promise<PublicChatStatus> {
-    if (run || !getSettings().enabled) return snapshot();
-    const mark = starts.mark();
-    await checkConsent(ports);
-    if (!mark.isCurrent()) return snapshot();
-    const { enabled, ready, errors, settings } = await readConfiguration(ports);
-    if (!mark.isCurrent() || !enabled) return snapshot();
+  /** Consent and credentials are checked by the connection, before each of its attempts. */
+  async function begin(mark: Mark): Promise<void> {
+    const { enabled, ready, errors, settings } = await configuration();
+    if (!mark.isCurrent() || !enabled) return;
     if (!ready) throw new Error(errors[0]);
-    validateVodIveziCredentials(await ports.getCredentials());
-    if (!mark.isCurrent()) return snapshot();
-
     starts.advance();
-    tally = freshTally(settings);
-    run = createChatRun({ ports, emit, ...tally }, settings);
+    run = createChatRun({ ports, emit, keys, ...tally }, settings);
     tally.figures.goTo('connecting');
     emit('status', {});
     await run.connect();
+  }
+
+  async function start(): Promise<PublicChatStatus> {
+    const settings = getSettings();
+    if (run || !settings.enabled) return snapshot();
+    preflightLife?.abort();
+    tally = freshTally(settings);
+    const mark = starts.mark();
+    try {
+      await begin(mark);
+    } catch (failure) {
+      // The state stays until the stop, so that the seller is told for as long as the comments are missing.
+      if (mark.isCurrent()) tally.figures.goTo('error', failureText(failure, '公屏双向翻译启动失败'));
+      throw failure;
+    }
     return snapshot();
   }
 
   function stop(reason = 'stopped'): PublicChatStatus {
-    cancelPreflight();
+    preflightLife?.abort();
     starts.advance();
     run?.end(reason);
     run = null;
@@ -125,8 +161,6 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
     logger('public_chat.pause_changed', { paused, affectsManualReplies: false });
     return snapshot();
   }
-
-  const configuration = (assertCurrent?: () => void) => readConfiguration(ports, assertCurrent);
 
   return Object.freeze({
     snapshot,

@@ -26,7 +26,14 @@ const SCRIPTS = [
   [/\p{Script=Han}/u, 'zh', 'han-script'],
 ] as const;
 
-const VIETNAMESE_LETTERS = /[ăâđêôơưáàảãạấầẩẫậắằẳẵặéèẻẽẹếềểễệíìỉĩịóòỏõọốồổỗộớờởỡợúùủũụứừửữựýỳỷỹỵ]/iu;
+/**
+ * What no other language of the chat writes: two marks on one vowel, a hook, a dot below, a horn, an initial "đ", and an
+ * "ă" before the consonant that ends its syllable. (Croatian and Romanian have the last two letters elsewhere.)
+ */
+const VIETNAMESE_SIGNS = /[ấầẩẫậắằẳẵặếềểễệốồổỗộớờởỡợứừửữựảẻỉỏủỷạẹịọụỵơư]|(?<!\p{L})đ|ă(?:[cmpt]|ng?)(?!\p{L})/iu;
+
+/** A letter that Vietnamese lacks, or a mark that none of its letters has: the comment is in another language. */
+const FOREIGN_LETTERS = /(?![a-zàáâãèéêìíòóôõùúýăđĩũơưẠ-ỹ])\p{Script=Latin}|[\u0300-\u036f]/iu;
 
 const LATIN_LANGUAGE_HINTS = {
   vi: 'bao nhiêu, không, được, mua, giá, giao, hàng, khi nào, ở đâu, còn, này, size nào',
@@ -72,5 +79,8 @@ export function detectPublicChatLanguage(comment: unknown): DetectedChatLanguage
   const text = plainLine(comment, 500);
   if (!/[\p{L}\p{N}]/u.test(text)) return unknown('no-language-text');
   for (const [script, code, basis] of SCRIPTS) if (script.test(text)) return detected(code, 'high', basis);
-  return VIETNAMESE_LETTERS.test(text) ? detected('vi', 'high', 'vietnamese-diacritics') : detectByWords(text);
+  const composed = text.normalize('NFC');
+  return VIETNAMESE_SIGNS.test(composed) && !FOREIGN_LETTERS.test(composed)
+    ? detected('vi', 'high', 'vietnamese-diacritics')
+    : detectByWords(text);
 }

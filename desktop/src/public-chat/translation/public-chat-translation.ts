@@ -4,6 +4,7 @@ import { codedError } from '../../shared/errors.ts';
 import { plainLine } from '../../shared/text.ts';
 import { asRecord } from '../../shared/values.ts';
 import {
+  exchangeError,
   exchangeJson,
   PUBLIC_CHAT_STOPPED,
   requestTimeoutMs,
@@ -107,7 +108,7 @@ export function createQwenPublicChatTranslator(options: TranslatorOptions): Publ
       throw error;
     }
     if (reply.failure === 'cancelled') fail(cancellation());
-    if (reply.failure !== null) fail(new Error(failureTexts(reply.status)[reply.failure]));
+    if (reply.failure !== null) fail(exchangeError(reply.failure, failureTexts(reply.status)[reply.failure]));
     const output = assessPublicChatTranslationOutput(contentOf(reply.json.choices));
     if (!output.ok)
       fail(codedError(output.code, '公屏翻译接口返回了疑似控制指令或包装内容，已拒绝进入回复链'), output.code);

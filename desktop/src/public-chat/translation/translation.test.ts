@@ -7,12 +7,21 @@ import { detectPublicChatLanguage } from './language-detection.ts';
 import { assessPublicChatTranslationOutput } from './output-assessment.ts';
 import { accessOf, createPublicChatTranslationConnectionResolver } from './translation-connection.ts';
 
-test('a language is told by script, then by Vietnamese letters, then by words', () => {
+test('a language is told by script, then by what only Vietnamese writes, then by words', () => {
   const cases = {
     買いたい: 'ja high',
     你好: 'zh high',
     สวัสดี: 'th high',
-    'XIN CHÀO': 'vi high',
+    'ĐẸP QUÁ': 'vi high',
+    'năm đôi': 'vi high',
+    ['cỡ nào'.normalize('NFD')]: 'vi high',
+    'giá bao nhiêu': 'vi high',
+    '¿Cuánto cuesta?': 'es medium',
+    'qual é o preço': 'pt medium',
+    'où acheter': 'fr high',
+    'Cât costă?': ' unknown',
+    'može discount? dođite': ' unknown',
+    'xin chào': ' unknown',
     'how much': 'en high',
     price: 'en medium',
     berapa: ' unknown',

@@ -13,6 +13,7 @@ export type IgnoreReason =
   | 'paused'
   | 'ambiguous-category'
   | 'no-match'
+  | 'language-unconfirmed'
   | SendRefusal;
 
 interface AboutComment {
@@ -70,7 +71,7 @@ export interface PublicChatEventDetails {
   'auto-skipped': Categorized & {
     readonly id: string;
     readonly nickname: string;
-    readonly reason: 'language-unconfirmed' | TranslationRefusal;
+    readonly reason: 'paused' | 'not-connected' | 'not-translated' | TranslationRefusal;
     readonly error: string;
   };
   'startup-error': { readonly error: string };

@@ -22,6 +22,7 @@ export interface PublicChatTranslationUsage {
 
 export const PUBLIC_CHAT_COUNTERS = [
   'receivedCount',
+  'droppedCount',
   'translatedCount',
   'translationFailedCount',
   'matchedCount',
@@ -49,6 +50,8 @@ export interface PublicChatStatus extends Readonly<Record<PublicChatCounter, num
   readonly lastMessageAt: string;
   readonly lastSentAt: string;
   readonly lastError: string;
+  /** What keeps the chat from working until the seller mends it, such as a missing or refused key; or empty. */
+  readonly problem: string;
   readonly storedMessageCount: number;
   readonly preparedPreviewCount: number;
   readonly translationUsage: PublicChatTranslationUsage;

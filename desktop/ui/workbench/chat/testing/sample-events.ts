@@ -69,7 +69,7 @@ export const asked = (id: string, text: string, chinese: string, more?: Partial<
 ];
 
 export const skipped = (id: string) =>
-  chatEvent('auto-skipped', { ...UNCATEGORIZED, id, nickname: 'Lan', reason: 'language-unconfirmed', error: '' });
+  chatEvent('auto-skipped', { ...UNCATEGORIZED, id, nickname: 'Lan', reason: 'not-translated', error: '' });
 
 export const DELIVERED = { delivered: true, messageId: 'posted', confirmedVia: 'echo' } as const;
 

@@ -1,0 +1,38 @@
+// Remembers which of the chat's keys was refused last, also between two streams, so that the seller hears of it in time.
+import { errorMessage } from '../../shared/errors.ts';
+import { isKeyRefusal } from '../json-exchange.ts';
+
+type Key = 'relay' | 'login' | 'translation';
+
+export class KeyVerdicts {
+  readonly #refusals = new Map<Key, string>();
+
+  noteWorks(key: Key): void {
+    this.#refusals.delete(key);
+  }
+
+  noteRefused(key: Key, text: string): void {
+    this.#refusals.set(key, text);
+  }
+
+  /** Passes the work's outcome on. A failure for another reason proves nothing. */
+  async judge<Result>(key: Key, work: Promise<Result>, usedKey = (_result: Result) => true): Promise<Result> {
+    try {
+      const result = await work;
+      if (usedKey(result)) this.noteWorks(key);
+      return result;
+    } catch (error) {
+      if (isKeyRefusal(error)) this.noteRefused(key, errorMessage(error));
+      throw error;
+    }
+  }
+
+  /** The seller's text for a key that was refused, or empty. */
+  problem(): string {
+    return this.#refusals.values().next().value ?? '';
+  }
+
+  forget(): void {
+    this.#refusals.clear();
+  }
+}

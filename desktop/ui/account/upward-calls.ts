@@ -23,7 +23,8 @@ export interface WorkbenchForAccount {
 }
 
 export interface PanelsForAccount {
-  renderQuickReplies(): void;
+  /** Also draws the prepared answers, which come from the settings. */
+  renderReplyComposer(): void;
   /** While an entry of the term memory is being edited, its language select is left alone. */
   isEditingMemoryEntry(): boolean;
   /** For every change of the account, the language or the provider. The panel reads its list again only if need be. */

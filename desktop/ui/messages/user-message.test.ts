@@ -65,7 +65,7 @@ const cases: [string, unknown, string][] = [
   ['a network word', 'read econnreset', BY_CODE.MEMBERSHIP_UNREACHABLE],
   [
     'a preflight whose chat is not ready',
-    '会员、本机设备与语音配置已检查；公屏未就绪：请先加密保存千问 API Key。',
+    '会员、本机设备与语音配置已检查；公屏未就绪：https://relay 504。',
     '公屏暂不可用，语音同传不受影响。请在公屏设置里点“开播前检查公屏”查看原因。',
   ],
   ['a network word inside another', 'networking', FALLBACK],

@@ -25,9 +25,16 @@ export const WORKBENCH_REFUSALS = [
   '导入文件超过 2 MB，已拒绝读取',
   '当前接口有未保存的修改，请先保存接口，或取消设置后重新进入。',
   '公屏尚未获得单独同意。',
+  '公屏预检已取消或会员账号已变化，请重新检查',
+  '直播翻译运行中不能执行公屏开播前检查',
+  '尚未登录，请点击“登录会员”后再开始翻译。',
   '已取消保存：自定义接口尚未授权',
   '该固定答案与当前弹幕类别不一致，已拒绝带入，避免答非所问。',
 ];
+
+/** The chat's checks, whose causes are sentences of our own. One with any other sign falls under the rules below. */
+export const CHAT_VERDICT =
+  /^(?:会员、本机设备与语音配置已检查；)?公屏(?:未就绪|检查未通过)：[\p{Script=Han}\w ，。；：、]{1,200}$/u;
 
 /** Refusals that quote a figure or another text, and the listed text that is shown in their place. */
 export const WORKBENCH_REFUSAL_RULES = [

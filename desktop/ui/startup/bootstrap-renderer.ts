@@ -73,13 +73,12 @@ function applyRemainingPanels({ account, panels }: MainWindow, reply: BootstrapR
   panels.applyBusinessDashboard(reply.businessAssistant);
   panels.applyLiveAcceptance(reply.liveAcceptance);
   panels.renderChatFeed();
-  panels.renderQuickReplies();
   panels.renderReplyComposer();
 }
 
 function chooseFirstView({ elements, account, workbench }: MainWindow, reply: BootstrapReply): void {
   const settings = account.collectSettings();
-  const { section, view, readiness, detail } = initialReadiness({
+  const { section, view, readiness, area, detail } = initialReadiness({
     settings,
     membershipAllowsStart: account.membershipAllowsStart(),
     serviceReady: account.isTranslationServiceReady(settings),
@@ -88,7 +87,8 @@ function chooseFirstView({ elements, account, workbench }: MainWindow, reply: Bo
   elements.deliverySettings.open = view === 'setup';
   workbench.showSettingsSection(section);
   workbench.showWorkspace(view);
-  workbench.setReadiness(readiness, detail);
+  const chatProblem = area === 'public-chat' ? reply.publicChatConfiguration.errors[0] : undefined;
+  workbench.setReadiness(readiness, chatProblem ?? detail, area);
 }
 
 function showVersionAndNotices({ elements, state, panels }: MainWindow, reply: BootstrapReply): void {

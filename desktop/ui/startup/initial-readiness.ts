@@ -17,11 +17,13 @@ function isServiceConfigured({ settings, serviceReady }: InitialFacts): boolean 
 
 export function initialReadiness(facts: InitialFacts) {
   const { membershipAllowsStart } = facts;
-  const ready = membershipAllowsStart && isServiceConfigured(facts) && facts.chatReady;
+  const couldTranslate = membershipAllowsStart && isServiceConfigured(facts);
+  const ready = couldTranslate && facts.chatReady;
   return {
     section: membershipAllowsStart ? 'audio' : 'membership',
     view: ready ? 'anchor' : 'setup',
     readiness: ready ? 'configured' : 'needs-setup',
+    area: couldTranslate ? 'public-chat' : 'configuration',
     detail: membershipAllowsStart ? '' : '请先登录有效会员账号；会员到期、暂停或冻结时不能开始翻译。',
   } as const;
 }

@@ -32,7 +32,6 @@ export interface Panels extends PanelsForAccount, PanelsForSession, PanelsForWor
   applyLiveAcceptance(snapshot: BootstrapReply['liveAcceptance']): void;
   applyPublicChatEvent(event: BridgeEvents['onPublicChatEvent']): void;
   renderChatFeed(): void;
-  renderReplyComposer(): void;
   /** Never rejects: it writes its outcome into the report's notice. */
   submitSupportReportFromWorkbench(): Promise<void>;
   /** The kept items, the newest first. */

@@ -6,7 +6,7 @@ import type { PanelsForSession } from '../session/upward-calls.ts';
 import type { UiElements } from '../state/elements/ui-elements.ts';
 import type { MessageLine } from '../state/message-line.ts';
 import type { RendererState } from '../state/renderer-state.ts';
-import type { ChatRecord } from './list-functions.ts';
+import type { ChatRecord } from './chat/chat-grouping.ts';
 
 export interface SessionForWorkbench {
   /** Shows its own failure. */
@@ -23,6 +23,8 @@ export interface PanelsForWorkbench extends Pick<PanelsForSession, 'lockMemoryPa
   renderMarketCompliance(): void;
   lockPublicChatConfig(): void;
   showPublicChatPreflightResult(result: PublicChatPreflightResult): void;
+  /** Saves the chat's keys if any were typed. */
+  saveTypedChatKeys(): Promise<void>;
   /** Every item of this session, the oldest first. */
   sessionChatItems(): readonly ChatRecord[];
 }

@@ -35,20 +35,22 @@ export function createConnectionHandlers(services: MembershipServices) {
     return result;
   }
 
-  /** Cancels the chat's preflight, because its result is for the old connections. */
-  async function changeConnections(change: () => unknown) {
+  /** Cancels the chat's preflight, because its result is for the old keys. Another may have begun during the change. */
+  async function changeForChat<Result>(change: () => Result): Promise<Awaited<Result>> {
     publicChat.cancelPreflight();
-    await change();
+    const result = await change();
+    publicChat.cancelPreflight();
+    return result;
+  }
+
+  async function changeConnections(change: () => unknown) {
+    await changeForChat(change);
     return services.apiConnectionSnapshot();
   }
 
   async function changeCredentials(provider: unknown, change: () => Promise<CredentialStatus>) {
     if (provider === 'context-text') throw new Error('请使用本场记忆的独立配置入口');
-    const concernsChat = provider === 'vodivezi' || provider === 'qwen';
-    if (concernsChat) publicChat.cancelPreflight();
-    const status = await change();
-    if (concernsChat) publicChat.cancelPreflight();
-    return status;
+    return provider === 'vodivezi' || provider === 'qwen' ? changeForChat(change) : change();
   }
 
   async function saveConnection(request: RequestOf<'saveApiConnection'>): Promise<void> {

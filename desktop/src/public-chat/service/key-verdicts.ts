@@ -1,5 +1,6 @@
 // Remembers which of the chat's keys was refused last, also between two streams, so that the seller hears of it in time.
 import { errorMessage } from '../../shared/errors.ts';
+import type { ChatProblem } from '../../shared/public-chat/public-chat-status.ts';
 import { isKeyRefusal } from '../json-exchange.ts';
 
 type Key = 'relay' | 'login' | 'translation';
@@ -27,9 +28,12 @@ export class KeyVerdicts {
     }
   }
 
-  /** The seller's text for a key that was refused, or empty. */
-  problem(): string {
-    return this.#refusals.values().next().value ?? '';
+  /** Null unless a key was refused. */
+  problem(): ChatProblem | null {
+    const [refusal] = this.#refusals;
+    if (!refusal) return null;
+    const [key, text] = refusal;
+    return { text, place: key === 'translation' ? 'translation-service' : 'chat-settings' };
   }
 
   forget(): void {

@@ -1,4 +1,5 @@
 // The check before a stream: configuration, the relay's plan and quota, and two real translations. It enters no room and posts nothing.
+import { errorMessage } from '../../shared/errors.ts';
 import type { PublicChatConfiguration } from '../../shared/public-chat/public-chat-settings.ts';
 import type { PublicChatPreflightChecks, TestTranslationCheck } from '../../shared/public-chat/public-chat-status.ts';
 import { validatePublicChatConfiguration } from '../public-chat-settings.ts';
@@ -47,12 +48,15 @@ async function testTranslation(
   request: PublicChatTranslationRequest,
 ): Promise<TestTranslationCheck> {
   assertCurrent();
-  // The translator has logged why it failed; the seller gets one text for every cause.
-  const result = await ports.translator.translate({ ...request, signal }).catch(() => null);
+  let failure = '内部翻译未通过，请检查千问连接、模型权限、额度和目标语言';
+  const result = await ports.translator.translate({ ...request, signal }).catch((error: unknown) => {
+    failure = errorMessage(error);
+    return null;
+  });
   assertCurrent();
   return result?.providerCall && assessPublicChatTranslationOutput(result.text).ok
     ? { status: 'pass', message: '已收到有效翻译结果', actualProviderCall: true, latencyMs: result.latencyMs }
-    : failedCheck('内部翻译未通过，请检查千问连接、模型权限、额度和目标语言');
+    : failedCheck(failure);
 }
 
 async function checkTranslation(preflight: Preflight): Promise<PublicChatPreflightChecks['translation']> {
@@ -67,9 +71,10 @@ async function checkTranslation(preflight: Preflight): Promise<PublicChatPreflig
     sourceLanguage: 'zh',
     targetLanguage: target === 'fil' ? 'tl' : target,
   });
-  return incoming.status === 'pass' && outgoing.status === 'pass'
-    ? { status: 'pass', message: '外语转中文及中文回复转目标语已完成；译文质量仍需人工确认', incoming, outgoing }
-    : { ...failedCheck('内部双向翻译检查未完成'), incoming, outgoing };
+  const failed = [incoming, outgoing].find(({ status }) => status !== 'pass');
+  return failed
+    ? { ...failedCheck(`内部双向翻译检查未完成，${failed.message}`), incoming, outgoing }
+    : { status: 'pass', message: '外语转中文及中文回复转目标语已完成；译文质量仍需人工确认', incoming, outgoing };
 }
 
 async function runChecks(preflight: Preflight): Promise<PublicChatPreflightChecks> {

@@ -9,7 +9,11 @@ import type {
   PublicChatReplyPreview,
 } from '../../shared/public-chat/public-chat-replies.ts';
 import type { PublicChatConfiguration, PublicChatSettings } from '../../shared/public-chat/public-chat-settings.ts';
-import type { PublicChatPreflightResult, PublicChatStatus } from '../../shared/public-chat/public-chat-status.ts';
+import type {
+  ChatProblem,
+  PublicChatPreflightResult,
+  PublicChatStatus,
+} from '../../shared/public-chat/public-chat-status.ts';
 import type { Unchecked } from '../../shared/unchecked.ts';
 import { createPublicChatTranslationGuard } from '../rules/translation-guard.ts';
 import { ChatFigures, failureText } from './chat-figures.ts';
@@ -19,6 +23,16 @@ import { KeyVerdicts } from './key-verdicts.ts';
 import { preparePreview, sendPreview } from './manual-reply.ts';
 import { readConfiguration, runPreflight } from './preflight.ts';
 import type { Emit } from './room-scope.ts';
+
+function setupProblemOf({
+  errors,
+  channelConfigured,
+  credentialsConfigured,
+}: PublicChatConfiguration): ChatProblem | null {
+  const [text] = errors;
+  if (!text) return null;
+  return { text, place: channelConfigured && credentialsConfigured ? 'translation-service' : 'chat-settings' };
+}
 
 const NO_ROOM = { storedMessageCount: 0, preparedPreviewCount: 0 };
 
@@ -44,7 +58,7 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
   let preflightLife: AbortController | undefined;
   /** The latest reading of the configuration decides which problem is shown. */
   const readings = new Generation();
-  let setupProblem = '';
+  let setupProblem: ChatProblem | null = null;
   let tally = freshTally(getSettings());
   let run: ChatRun | null = null;
 
@@ -76,7 +90,7 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
   async function configuration(assertCurrent?: () => void): Promise<PublicChatConfiguration> {
     const reading = readings.advance();
     const found = await readConfiguration(ports, assertCurrent);
-    if (reading.isCurrent()) setupProblem = found.errors[0] ?? '';
+    if (reading.isCurrent()) setupProblem = setupProblemOf(found);
     return found;
   }
 

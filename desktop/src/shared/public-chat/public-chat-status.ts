@@ -35,6 +35,13 @@ export const PUBLIC_CHAT_COUNTERS = [
 ] as const;
 export type PublicChatCounter = (typeof PUBLIC_CHAT_COUNTERS)[number];
 
+/** Keeps the chat from working until the seller mends it: a missing account or key, or a key that was refused. */
+export interface ChatProblem {
+  readonly text: string;
+  /** Where it is mended. */
+  readonly place: 'chat-settings' | 'translation-service';
+}
+
 /** The counters and times of a finished run stay until the next start. A time is ISO text, or empty. */
 export interface PublicChatStatus extends Readonly<Record<PublicChatCounter, number>> {
   readonly enabled: boolean;
@@ -50,8 +57,7 @@ export interface PublicChatStatus extends Readonly<Record<PublicChatCounter, num
   readonly lastMessageAt: string;
   readonly lastSentAt: string;
   readonly lastError: string;
-  /** What keeps the chat from working until the seller mends it, such as a missing or refused key; or empty. */
-  readonly problem: string;
+  readonly problem: ChatProblem | null;
   readonly storedMessageCount: number;
   readonly preparedPreviewCount: number;
   readonly translationUsage: PublicChatTranslationUsage;

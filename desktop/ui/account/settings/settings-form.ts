@@ -46,7 +46,7 @@ export function createSettingsForm(
     languages.fillLanguageSelect(settings.targetLanguage);
     editor.followSettings(settings.providerConfigs);
     redraw();
-    panels.renderQuickReplies();
+    panels.renderReplyComposer();
     panels.refreshMaterials();
   }
 

@@ -39,7 +39,7 @@ export async function startSettingsPanels({ bridge: host }: { readonly bridge: H
       showSubtitleOverlay: later,
     },
     panels: {
-      renderQuickReplies: nothing,
+      renderReplyComposer: nothing,
       isEditingMemoryEntry: () => false,
       refreshMaterials: nothing,
       resetSupportReport: nothing,

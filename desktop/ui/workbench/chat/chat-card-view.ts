@@ -1,6 +1,6 @@
 // The texts of one question's card. An empty text is a line that the card does not have.
-import { chatDisplayState, type ChatDisplayState } from '../list-functions.ts';
 import type { ChatGroup } from './chat-feed.ts';
+import { chatDisplayState, type ChatDisplayState } from './chat-grouping.ts';
 import type { PublicChatFeedItem } from './feed-item.ts';
 
 const STATE_NAMES: Readonly<Record<ChatDisplayState, string>> = {

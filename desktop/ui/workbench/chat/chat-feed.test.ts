@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PublicChatEvent } from '../../../src/shared/public-chat/public-chat-events.ts';
-import { groupChatItems } from '../list-functions.ts';
 import { ChatFeed, spokenSentenceKey } from './chat-feed.ts';
+import { groupChatItems } from './chat-grouping.ts';
 import { asked, comment, replied, skipped, translated, untranslated } from './testing/sample-events.ts';
 
 const STATES = ['waiting', 'spoken', 'auto-replied', 'no-reply'] as const;

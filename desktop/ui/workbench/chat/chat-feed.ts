@@ -8,7 +8,7 @@ import {
   trimKeepingSelected,
   type ChatDisplayState,
   type ChatRecord,
-} from '../list-functions.ts';
+} from './chat-grouping.ts';
 import {
   commentItem,
   recordOf,

@@ -2,7 +2,6 @@
 import { isOneOf } from '../../../src/shared/values.ts';
 import { on } from '../../dom/listeners.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
-import type { ChatDisplayState } from '../list-functions.ts';
 import { createDetailView } from '../lists/detail-view.ts';
 import { postponerOf } from '../lists/hidden-list.ts';
 import { createReadersPlace } from '../lists/readers-place.ts';
@@ -10,6 +9,7 @@ import type { PanelPorts } from '../panel-ports.ts';
 import { chatCardView } from './chat-card-view.ts';
 import { createChatCards, type Choosing } from './chat-cards.ts';
 import type { ChatFeed } from './chat-feed.ts';
+import type { ChatDisplayState } from './chat-grouping.ts';
 
 const VIEWS = ['waiting', 'spoken', 'auto-replied'] as const;
 type ChatView = (typeof VIEWS)[number];

@@ -46,15 +46,25 @@ export function createChatSettings(ports: ChatSettingsPorts & { applyPublicChatS
   const showPublicChatPreflightResult = (result: PublicChatPreflightResult) =>
     showOnBothLines(preflightResultLine(result));
 
-  function saveVodIveziCredentials(): Promise<void> {
-    return actions.runAction({ controls: save, failureText: '公屏凭证保存失败' }, async () => {
-      if (!(await account.complianceCenter.ensureVodIvezi())) return undefined;
-      const typed = { apiKey: apiKey.value, sessionCookie: sessionCookie.value };
-      account.applyCredentialStatuses({ vodivezi: await host.saveCredentials('vodivezi', typed) });
-      for (const field of [apiKey, sessionCookie]) setValue(field, '');
-      return '公屏接口密钥和 TikTok 登录会话已由当前 Windows 账户加密保存。';
-    });
+  /** Returns false when the seller declines the consent. */
+  async function saveCredentials(): Promise<boolean> {
+    if (!(await account.complianceCenter.ensureVodIvezi())) return false;
+    const typed = { apiKey: apiKey.value, sessionCookie: sessionCookie.value };
+    account.applyCredentialStatuses({ vodivezi: await host.saveCredentials('vodivezi', typed) });
+    for (const field of [apiKey, sessionCookie]) setValue(field, '');
+    return true;
   }
+
+  /** For every way to save that takes the whole form along. */
+  async function saveTypedChatKeys(): Promise<void> {
+    const typed = apiKey.value.trim() || sessionCookie.value.trim();
+    if (typed && !(await saveCredentials())) throw new Error('公屏尚未获得单独同意。');
+  }
+
+  const saveFromButton = () =>
+    actions.runAction({ controls: save, failureText: '公屏凭证保存失败' }, async () =>
+      (await saveCredentials()) ? '公屏接口密钥和 TikTok 登录会话已由当前 Windows 账户加密保存。' : undefined,
+    );
 
   function removeVodIveziCredentials(): Promise<void> {
     return actions.runAction({ controls: remove, failureText: '无法删除公屏连接凭证' }, async () => {
@@ -72,6 +82,7 @@ export function createChatSettings(ports: ChatSettingsPorts & { applyPublicChatS
       for (const restore of restoreLines) restore();
       return;
     }
+    await saveTypedChatKeys();
     await account.saveSettingsFromForm(false);
     const result = await host.probePublicChat();
     ports.applyPublicChatStatus(result.status);
@@ -91,9 +102,10 @@ export function createChatSettings(ports: ChatSettingsPorts & { applyPublicChatS
 
   return {
     lockFields,
+    saveTypedChatKeys,
     showPublicChatPreflightResult,
     listeners: [
-      on(save, 'click', saveVodIveziCredentials),
+      on(save, 'click', saveFromButton),
       on(remove, 'click', removeVodIveziCredentials),
       on(probe, 'click', probePublicChatFromPanel),
     ],

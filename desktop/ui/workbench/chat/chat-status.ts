@@ -10,8 +10,8 @@ import { chatStatusLine, type StatusLine } from './status-view.ts';
 export type ChatStatusPorts = Pick<PanelPorts, 'actions'> &
   PanelPort<'elements', 'publicChatLiveStatus' | 'publicChatPause'> &
   PanelPort<'host', 'setPublicChatPaused'> &
-  PanelPort<'state', 'stores' | 'settings'> &
-  PanelPort<'workbench', 'showLivePanel'>;
+  PanelPort<'state', 'stores' | 'settings' | 'live'> &
+  PanelPort<'workbench', 'showLivePanel' | 'readinessProblem' | 'invalidatePreflight'>;
 
 interface ChatCalls {
   lockPublicChatConfig(): void;
@@ -24,16 +24,25 @@ export function writeStatusLine(line: HTMLElement, { text, state }: StatusLine):
 
 export function createChatStatus(ports: ChatStatusPorts & ChatCalls) {
   const { host, elements, actions, workbench } = ports;
-  const { stores, settings } = ports.state;
+  const { stores, settings, live } = ports.state;
 
   function isChatRunning(): boolean {
     const chat = stores.currentPublicChatStatus;
     return chat !== null && chat.enabled && chat.running;
   }
 
+  /** The host reads the chat's setup anew after every change, so what the card has said of the chat is out of date. */
+  function rateReadiness(before: PublicChatStatus | null, { problem }: PublicChatStatus): void {
+    const changed = before !== null && before.problem?.text !== problem?.text;
+    const outdated = changed || workbench.readinessProblem() === 'public-chat';
+    if (outdated && !live.runningOrStarting) workbench.invalidatePreflight({ keepDirectStatuses: true });
+  }
+
   function applyPublicChatStatus(chat: PublicChatStatus): void {
+    const before = stores.currentPublicChatStatus;
     const wasRunning = isChatRunning();
     stores.keepPublicChatStatus(chat);
+    rateReadiness(before, chat);
     const running = isChatRunning();
     writePageMark('public-chat-running', running ? 'true' : null);
     if (!running) workbench.showLivePanel('translation');

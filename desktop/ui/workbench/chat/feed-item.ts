@@ -5,7 +5,7 @@ import type {
   ReplyDetail,
   TranslationDetail,
 } from '../../../src/shared/public-chat/public-chat-events.ts';
-import type { ChatRecord } from '../list-functions.ts';
+import type { ChatRecord } from './chat-grouping.ts';
 
 export interface PublicChatFeedItem extends ChatRecord {
   /** "reply" is a reply or a notice of the system that has no comment in the feed. */

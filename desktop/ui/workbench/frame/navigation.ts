@@ -17,7 +17,7 @@ import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'state', 'account' | 'settings'> &
-  Port<'messages', 'showWorkbenchMessage'> &
+  Port<'messages', 'showWorkbenchMessage' | 'showFailure'> &
   Port<
     'account',
     | 'applySettings'
@@ -29,7 +29,8 @@ type Ports = Pick<WorkbenchPorts, 'elements'> &
     | 'fillConnectionEditor'
     | 'runServiceAction'
     | 'openServiceSetup'
-  > & { closeReadinessDetail(): void };
+  > &
+  Port<'panels', 'saveTypedChatKeys'> & { closeReadinessDetail(): void };
 
 export type Navigation = ReturnType<typeof createNavigation>;
 
@@ -52,7 +53,7 @@ function markPressed(buttons: readonly HTMLElement[], dataKey: string, target: s
   for (const button of buttons) setAttributes(button, { 'aria-pressed': button.dataset[dataKey] === target });
 }
 
-export function createNavigation({ elements, state, messages, account, closeReadinessDetail }: Ports) {
+export function createNavigation({ elements, state, messages, account, panels, closeReadinessDetail }: Ports) {
   let setupSettingsSnapshot: Settings | null = null;
   let returnWorkspace: WorkspaceView = 'anchor';
 
@@ -144,6 +145,11 @@ export function createNavigation({ elements, state, messages, account, closeRead
   }
 
   async function saveAndReturn(): Promise<void> {
+    try {
+      await panels.saveTypedChatKeys();
+    } catch (error) {
+      return messages.showFailure(error);
+    }
     try {
       await account.saveSettingsFromForm();
     } catch {

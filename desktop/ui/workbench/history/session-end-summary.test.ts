@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatRecord } from '../list-functions.ts';
+import type { ChatRecord } from '../chat/chat-grouping.ts';
 import { sessionEndTexts, summariseSession } from './session-end-summary.ts';
 
 function comment(id: string, state: ChatRecord['state'], translatedText: string, detailReason = '') {

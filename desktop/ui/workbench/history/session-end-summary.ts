@@ -1,6 +1,6 @@
 // What the summary tells of a session that the seller has stopped.
 import type { SessionEndSummary } from '../../session/upward-calls.ts';
-import { groupChatItems, type ChatDisplayState, type ChatRecord } from '../list-functions.ts';
+import { groupChatItems, type ChatDisplayState, type ChatRecord } from '../chat/chat-grouping.ts';
 import type { Sentence } from './sentence-rows.ts';
 
 export interface EndedSessionFacts {

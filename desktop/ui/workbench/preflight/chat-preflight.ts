@@ -1,20 +1,17 @@
-// The public chat's part of the preflight. It never fails: translation runs without the chat.
-import { errorMessage } from '../../../src/shared/errors.ts';
+// The public chat's part of a check. It never fails: translation starts and runs without the chat.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { PublicChatPreflightResult } from '../../../src/shared/public-chat/public-chat-status.ts';
 import { setText } from '../../dom/update.ts';
+import { userMessage } from '../../messages/user-message.ts';
 import type { Port } from '../workbench-ports.ts';
 
-export type ChatPreflightPorts = Port<
-  'host',
-  'getPublicChatConfiguration' | 'getPublicChatStatus' | 'probePublicChat'
-> &
+export type ChatPreflightPorts = Port<'host', 'probePublicChat'> &
   Port<'elements', 'publicChatLiveStatus'> &
-  Port<'panels', 'applyPublicChatStatus' | 'showPublicChatPreflightResult'>;
+  Port<'panels', 'showPublicChatPreflightResult'>;
 
 export interface ChatVerdict {
   /** "unproven": no check failed, but one that the session needs could not pass before the stream. */
-  readonly outcome: 'off' | 'ready' | 'unproven' | 'failed';
+  readonly outcome: 'off' | 'unchecked' | 'ready' | 'unproven' | 'failed';
   /** The first thing that stands in the way, if it is known. */
   readonly problem?: string;
 }
@@ -33,24 +30,18 @@ export function judgeChatProbe(
   return { outcome: 'unproven', problem: replyUnproven ? replyPermission.message : undefined };
 }
 
+/** A silent relay or translator holds it up for half a minute, so nothing but the card may wait for it. */
 export async function runPublicChatPreflight(
   { publicChat }: Settings,
   { host, elements, panels }: ChatPreflightPorts,
 ): Promise<ChatVerdict> {
-  function unavailable(problem: string): ChatVerdict {
-    setText(elements.publicChatLiveStatus, `公屏暂不可用：${problem}；语音同传和平台直播不受影响`);
-    return publicChat.enabled ? { outcome: 'failed', problem } : { outcome: 'off' };
-  }
-
   try {
-    const [configuration, status] = await Promise.all([host.getPublicChatConfiguration(), host.getPublicChatStatus()]);
-    panels.applyPublicChatStatus(status);
-    if (!publicChat.enabled) return { outcome: 'off' };
-    if (!configuration.ready) return unavailable(configuration.errors[0] ?? '配置不完整');
     const result = await host.probePublicChat();
     panels.showPublicChatPreflightResult(result);
     return judgeChatProbe(result, publicChat.autoReplyEnabled);
   } catch (error) {
-    return unavailable(errorMessage(error) || '无法读取公屏配置');
+    const problem = userMessage(error);
+    setText(elements.publicChatLiveStatus, `公屏暂不可用：${problem}；语音同传和平台直播不受影响`);
+    return { outcome: 'failed', problem };
   }
 }

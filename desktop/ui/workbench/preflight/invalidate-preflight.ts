@@ -3,7 +3,7 @@ import type { WorkbenchForAccount } from '../../account/upward-calls.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
-  Port<'state', 'live' | 'probe' | 'service' | 'settings'> &
+  Port<'state', 'live' | 'probe' | 'service' | 'settings' | 'stores'> &
   Port<'account', 'collectSettings' | 'isTranslationServiceReady'> &
   Port<'messages', 'withdrawFailure'> &
   Pick<WorkbenchForAccount, 'setReadiness' | 'renderSetupGuide'>;
@@ -11,25 +11,26 @@ type Ports = Pick<WorkbenchPorts, 'elements'> &
 export function createInvalidatePreflight(ports: Ports): WorkbenchForAccount['invalidatePreflight'] {
   const { elements, state, account } = ports;
 
-  function isFormComplete(): boolean {
-    const keys = state.service.currentCredentialStatuses;
-    const serviceComplete =
-      elements.connectionMode.value === 'proxy'
-        ? elements.proxy.value.trim() !== ''
-        : account.isTranslationServiceReady(account.collectSettings());
-    const chatComplete = keys?.vodivezi?.configured && keys.qwen?.configured && elements.publicChatChannel.value.trim();
-    return serviceComplete && (!elements.publicChatEnabled.checked || Boolean(chatComplete));
+  const isServiceComplete = () =>
+    elements.connectionMode.value === 'proxy'
+      ? elements.proxy.value.trim() !== ''
+      : account.isTranslationServiceReady(account.collectSettings());
+
+  function rateCard(): void {
+    const problem = state.stores.currentPublicChatStatus?.problem;
+    const complete = isServiceComplete();
+    if (complete && problem) return ports.setReadiness('needs-setup', problem.text, 'public-chat');
+    ports.setReadiness(
+      complete ? 'configured' : 'needs-setup',
+      '配置或接口条件已经改变，旧的检查结论已清除；请重新执行开播前检查。',
+    );
   }
 
   return function invalidatePreflight(options) {
     if (!state.live.liveRunning) ports.messages.withdrawFailure();
     state.probe.forget(options);
     const known = state.settings.currentSettings && state.service.currentCredentialStatuses;
-    if (known && !state.probe.preflightRunning && !state.live.liveRunning)
-      ports.setReadiness(
-        isFormComplete() ? 'configured' : 'needs-setup',
-        '配置或接口条件已经改变，旧的检查结论已清除；请重新执行开播前检查。',
-      );
+    if (known && !state.probe.preflightRunning && !state.live.liveRunning) rateCard();
     ports.renderSetupGuide();
   };
 }

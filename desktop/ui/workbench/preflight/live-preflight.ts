@@ -1,12 +1,13 @@
 // The check before every session: its steps in order, each with the area that the card names when it fails.
 import { errorMessage } from '../../../src/shared/errors.ts';
+import { Generation } from '../../../src/shared/generation.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
 import type { ProblemArea } from '../../state/view-states.ts';
 import type { ReadinessCard } from '../readiness/readiness-card.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
-import { runPublicChatPreflight, type ChatPreflightPorts } from './chat-preflight.ts';
+import { runPublicChatPreflight, type ChatPreflightPorts, type ChatVerdict } from './chat-preflight.ts';
 import * as steps from './preflight-steps.ts';
 import { passedPreflightTexts, serviceStatus, type PassedPreflight } from './preflight-texts.ts';
 import { fingerprintOf, probeAgeMs } from './probe-memory.ts';
@@ -15,18 +16,21 @@ type Ports = steps.StepPorts &
   ChatPreflightPorts &
   Pick<WorkbenchPorts, 'elements'> &
   Port<'host', 'getMembershipStatus'> &
+  Port<'state', 'live'> &
   Port<'account', 'saveSettingsFromForm' | 'renderMembershipRecovery'> &
   Pick<ReadinessCard, 'setReadiness' | 'renderStartControls'>;
 
 export function createLivePreflight(ports: Ports) {
   const { host, elements, state, messages, account, setReadiness } = ports;
   let area: ProblemArea = 'membership';
+  /** Advanced by each check, so that the chat's late verdict never overwrites a newer one. */
+  const checks = new Generation();
 
   const preflightFingerprint = (settings: Settings) => fingerprintOf(settings, account.resolvedApiConnections());
   const reusableProbeAgeMs = (settings: Settings) =>
     probeAgeMs(state.probe, preflightFingerprint(settings), Date.now());
 
-  async function runSteps(): Promise<PassedPreflight> {
+  async function runSteps(): Promise<Omit<PassedPreflight, 'chat'>> {
     area = 'membership';
     await steps.checkMembership(ports);
     area = 'configuration';
@@ -43,9 +47,7 @@ export function createLivePreflight(ports: Ports) {
     const [summary, detail] = serviceStatus(settings, reusableProbeAgeMs(settings));
     setText(elements.proxySummary, summary);
     setText(elements.proxyDetail, detail);
-    area = 'public-chat';
-    const chat = await runPublicChatPreflight(settings, ports);
-    return { settings, outputLabel: devices.outputLabel, mixWarning, chat };
+    return { settings, outputLabel: devices.outputLabel, mixWarning };
   }
 
   function showPassed(passed: PassedPreflight, showMessages: boolean): void {
@@ -53,7 +55,7 @@ export function createLivePreflight(ports: Ports) {
     setText(elements.bindingSummary, binding[0]);
     setText(elements.bindingDetail, binding[1]);
     setText(elements.startBoundary, boundary);
-    setReadiness(readiness, detail, area);
+    setReadiness(readiness, detail, 'public-chat');
     if (showMessages) messages.showWorkbenchMessage(message, tone);
   }
 
@@ -66,15 +68,18 @@ export function createLivePreflight(ports: Ports) {
     if (showMessages) messages.showWorkbenchMessage(text, 'error');
   }
 
-  async function runLivePreflight(showMessages = true): Promise<Settings> {
+  async function check(showMessages: boolean): Promise<PassedPreflight> {
     if (state.probe.preflightRunning) throw new Error('开播检查正在进行，请稍候');
+    checks.advance();
     state.probe.setPreflightRunning(true);
     try {
       setReadiness('checking');
-      setText(elements.startBoundary, '正在检查会员状态、麦克风、播放设备、接口配置和公屏代答配置…');
-      const passed = await runSteps();
-      showPassed(passed, showMessages);
-      return passed.settings;
+      setText(elements.startBoundary, '正在检查会员状态、麦克风、播放设备和接口配置…');
+      const done = await runSteps();
+      const chat: ChatVerdict = { outcome: done.settings.publicChat.enabled ? 'unchecked' : 'off' };
+      const passed = { ...done, chat };
+      showPassed(passed, showMessages && chat.outcome === 'off');
+      return passed;
     } catch (error) {
       await showFailed(error, showMessages);
       throw error;
@@ -85,18 +90,26 @@ export function createLivePreflight(ports: Ports) {
     }
   }
 
+  /** The chat is checked last and apart: the seller may start meanwhile. */
   async function checkFromButton(): Promise<void> {
     elements.headerMoreMenu.open = false;
+    let passed: PassedPreflight;
     try {
-      await runLivePreflight();
-      elements.deliverySettings.open = false;
+      passed = await check(true);
     } catch {
-      // The preflight has shown its failure.
+      // The check has shown its failure.
+      return;
     }
+    elements.deliverySettings.open = false;
+    if (passed.chat.outcome === 'off') return;
+    const mark = checks.mark();
+    const chat = await runPublicChatPreflight(passed.settings, ports);
+    if (mark.isCurrent() && !state.live.runningOrStarting) showPassed({ ...passed, chat }, true);
   }
 
   return {
-    runLivePreflight,
+    /** For a start, which never waits for the chat. */
+    runLivePreflight: async (showMessages = true): Promise<Settings> => (await check(showMessages)).settings,
     checkFromButton,
     preflightFingerprint,
     reusableProbeAgeMs,

@@ -17,7 +17,13 @@ export interface PassedPreflight {
   readonly chat: ChatVerdict;
 }
 
-const READINESS_BY_CHAT = { off: 'ready', ready: 'ready', unproven: 'configured', failed: 'error' } as const;
+const READINESS_BY_CHAT = {
+  off: 'ready',
+  unchecked: 'ready',
+  ready: 'ready',
+  unproven: 'configured',
+  failed: 'error',
+} as const;
 
 export function membershipRefusal(snapshot: MembershipSnapshot | null): string {
   if (!snapshot?.configured) return '会员服务不可用，请在会员页查看状态或联系服务人员。';
@@ -45,6 +51,12 @@ function audioBinding({ settings, outputLabel }: PassedPreflight): StatusTexts {
   return ['本场不输出译音', 'TikTok/OBS 观众端仍需现场确认'];
 }
 
+function chatSentenceOf({ outcome, problem }: ChatVerdict): string {
+  if (outcome === 'unchecked') return '公屏另行检查和连接，不影响开始翻译。';
+  if (outcome === 'ready') return '公屏文字翻译与服务授权预检通过；直播间收取与送达尚未验证。';
+  return `公屏未就绪：${problem?.replace(/。$/, '') || '公屏检查尚未完成'}。`;
+}
+
 function outcomeTexts({ settings, mixWarning, chat }: PassedPreflight) {
   const provider = settings.outputMode === 'original' ? '无（仅原声）' : providerDisplayName(settings.provider);
   const voice = `语音服务当前手动选择${provider}；接口测试可跳过，故障时不会自动切换；`;
@@ -55,10 +67,7 @@ function outcomeTexts({ settings, mixWarning, chat }: PassedPreflight) {
       detail: '会员、本机设备与接口配置已通过；接口测试不是开始前置条件，真实接口连接和 TikTok 观众端待开始后确认。',
       message: `${voice}本场未启用公屏。 开播前必要检查已通过。麦克风与配置可用；真实接口和直播平台声音仍需开始后确认。${warning}`,
     };
-  const chatSentence =
-    chat.outcome === 'ready'
-      ? '公屏文字翻译与服务授权预检通过；直播间收取与送达尚未验证。'
-      : `公屏未就绪：${chat.problem || '公屏检查尚未完成'}。`;
+  const chatSentence = chatSentenceOf(chat);
   const detail = `会员、本机设备与语音配置已检查；${chatSentence}`;
   return { boundary: `${voice}公屏另用 Qwen-MT 与 VodIvezi。 ${detail}`, detail, message: chatSentence + warning };
 }

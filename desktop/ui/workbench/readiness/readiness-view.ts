@@ -50,6 +50,9 @@ function membershipAction(snapshot: MembershipSnapshot | null): string {
   return snapshot.serverReachable === false ? '重新连接' : '查看会员状态';
 }
 
+/** A sale needs no chat, so the card must not call it blocked. */
+const ONLY_THE_CHAT = { kicker: '公屏未就绪', title: '可以开始翻译，公屏还不能用' };
+
 function needsSetup({ area, membership, membershipAllowsStart }: ReadinessFacts): StateView {
   const view = {
     kicker: '配置未完成',
@@ -57,13 +60,23 @@ function needsSetup({ area, membership, membershipAllowsStart }: ReadinessFacts)
     audioLine: ['pending', '等待配置'],
     nextView: 'setup',
   } as const;
+  if (membershipAllowsStart && area === 'public-chat')
+    return {
+      ...view,
+      ...ONLY_THE_CHAT,
+      detail: '公屏配置还不完整。',
+      configurationLine: ['passed', '翻译配置已保存'],
+      audioLine: ['pending', '等待检查'],
+      action: '去完成公屏配置',
+      area,
+    };
   if (membershipAllowsStart)
     return {
       ...view,
-      detail: '接口凭证或公屏配置还不完整；完成后再进行设备与接口检查。',
+      detail: '接口凭证还不完整；完成后再进行设备与接口检查。',
       configurationLine: ['pending', '配置待完成'],
       action: '去完成配置',
-      area: area === 'public-chat' ? area : 'configuration',
+      area: 'configuration',
     };
   return {
     ...view,
@@ -91,6 +104,7 @@ function failed({ area, membership }: ReadinessFacts): StateView {
     action: actions[area],
     nextView: 'setup',
     area,
+    ...(area === 'public-chat' && ONLY_THE_CHAT),
   };
 }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { groupChatItems, trimKeepingSelected, type ChatItem } from './list-functions.ts';
+import { groupChatItems, trimKeepingSelected, type ChatItem } from './chat-grouping.ts';
 
 test('trimming drops the oldest items but keeps the selected one', () => {
   const list = ['e', 'd', 'c', 'b', 'a'].map((id) => ({ id }));

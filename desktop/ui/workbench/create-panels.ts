@@ -43,15 +43,56 @@ export function createPanels(given: Omit<PanelPorts, 'actions'>): Panels {
   const ports = { ...given, actions: createPanelActions(given.messages) };
 
   const tools = createOperatorTools(ports);
-  const { renderReplySafetyCheck, resetReplyCheck } = createReplyCheck(ports);
-  const chat = createChatPanel({ ...ports, renderReplySafetyCheck });
+  const replyCheck = createReplyCheck(ports);
+  const chat = createChatPanel({ ...ports, renderReplySafetyCheck: replyCheck.renderReplySafetyCheck });
   const materials = createWindowMaterials(ports);
-  const memory = createMemoryPanel({ ...ports, ...materials });
+  const memory = createMemoryPanel({ ...ports, updateMaterialsContext: materials.updateMaterialsContext });
   const usage = createMemoryUsage(ports);
-  const dashboard = createDashboard({ ...ports, ...chat, resetReplyCheck });
-  const products = createProductCard({ ...ports, ...dashboard });
+  const dashboard = createDashboard({
+    ...ports,
+    selectedChatMessage: chat.selectedChatMessage,
+    fillReplyComposer: chat.fillReplyComposer,
+    resetReplyCheck: replyCheck.resetReplyCheck,
+  });
+  const products = createProductCard({ ...ports, loadBusinessDashboard: dashboard.loadBusinessDashboard });
   const rules = createMarketRules(ports);
 
-  const listeners = [tools, chat, memory, usage, dashboard, products, rules].flatMap((part) => part.listeners);
-  return { ...tools, ...chat, ...materials, ...memory, ...usage, ...dashboard, ...products, ...rules, listeners };
+  return {
+    applyPublicChatStatus: chat.applyPublicChatStatus,
+    applyPublicChatEvent: chat.applyPublicChatEvent,
+    publicChatItems: chat.publicChatItems,
+    sessionChatItems: chat.sessionChatItems,
+    renderChatFeed: chat.renderChatFeed,
+    clearChatFeed: chat.clearChatFeed,
+    markSelectedQuestionAnswered: chat.markSelectedQuestionAnswered,
+    renderReplyComposer: chat.renderReplyComposer,
+    lockPublicChatConfig: chat.lockPublicChatConfig,
+    saveTypedChatKeys: chat.saveTypedChatKeys,
+    showPublicChatPreflightResult: chat.showPublicChatPreflightResult,
+
+    startMaterialsPanel: materials.startMaterialsPanel,
+    refreshMaterials: materials.refreshMaterials,
+    updateMaterialsContext: materials.updateMaterialsContext,
+
+    applyMemorySnapshot: memory.applyMemorySnapshot,
+    isEditingMemoryEntry: memory.isEditingMemoryEntry,
+    lockMemoryPanel: memory.lockMemoryPanel,
+    loadMemoryUsage: usage.loadMemoryUsage,
+    scheduleMemoryUsageRefresh: usage.scheduleMemoryUsageRefresh,
+
+    applyBusinessDashboard: dashboard.applyBusinessDashboard,
+    loadBusinessDashboard: dashboard.loadBusinessDashboard,
+    applyBusinessAssistantEvent: dashboard.applyBusinessAssistantEvent,
+    applyProductKnowledge: products.applyProductKnowledge,
+    renderProductKnowledge: products.renderProductKnowledge,
+    applyMarketCompliance: rules.applyMarketCompliance,
+    renderMarketCompliance: rules.renderMarketCompliance,
+
+    applyLiveAcceptance: tools.applyLiveAcceptance,
+    showOperationsNotice: memory.showOperationsNotice,
+    resetSupportReport: tools.resetSupportReport,
+    submitSupportReportFromWorkbench: tools.submitSupportReportFromWorkbench,
+
+    listeners: [tools, chat, memory, usage, dashboard, products, rules].flatMap((part) => part.listeners),
+  };
 }

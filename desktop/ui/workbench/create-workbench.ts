@@ -35,13 +35,17 @@ export interface Workbench extends Omit<WorkbenchForAccount, keyof WorkbenchForS
 export function createWorkbench(ports: WorkbenchPorts): Workbench {
   const { account, panels } = ports;
   const card = createReadinessCard(ports);
-  const navigation = createNavigation({ ...ports, ...card });
-  const preflight = createLivePreflight({ ...ports, ...card });
-  const guide = createSetupGuide({ ...ports, ...navigation, ...preflight });
-  const correction = createLiveCorrection({ ...ports, ...navigation });
+  const { setReadiness, renderStartControls } = card;
+  const navigation = createNavigation({ ...ports, closeReadinessDetail: card.closeReadinessDetail });
+  const { showWorkspace, showSettingsSection } = navigation;
+  const preflight = createLivePreflight({ ...ports, setReadiness, renderStartControls });
+  const { preflightFingerprint, checkFromButton } = preflight;
+  const guide = createSetupGuide({ ...ports, showSettingsSection, preflightFingerprint });
+  const { renderSetupGuide } = guide;
+  const correction = createLiveCorrection({ ...ports, showWorkspace });
   const overlay = createOverlayCommands(ports);
   const history = createHistoryList(ports);
-  const sessionEnd = createSessionEndPanel({ ...ports, ...history, ...navigation });
+  const sessionEnd = createSessionEndPanel({ ...ports, sentences: history.sentences, showWorkspace });
   const stop = createStopRequest({ ...ports, renderStopRequested });
   const runtimeStateRenderers = [
     () => panels.renderProductKnowledge(),
@@ -53,7 +57,7 @@ export function createWorkbench(ports: WorkbenchPorts): Workbench {
     () => account.lockConnectionControls(),
     stop.closeObsoleteStopQuestion,
   ];
-  const runtime = createRuntimeDisplay({ ...ports, ...guide, card, runtimeStateRenderers });
+  const runtime = createRuntimeDisplay({ ...ports, renderSetupGuide, card, runtimeStateRenderers });
 
   function renderStopRequested(): void {
     runtime.renderLiveTuningStatus();
@@ -79,25 +83,49 @@ export function createWorkbench(ports: WorkbenchPorts): Workbench {
 
   const parts = [card, navigation, preflight, guide, correction, overlay, history, sessionEnd, stop, runtime];
   return {
-    ...card,
-    ...navigation,
-    ...preflight,
-    ...guide,
+    setReadiness,
+    renderStartControls,
+    renderReadinessMembership: card.renderReadinessMembership,
+    readinessProblem: card.readinessProblem,
+    clearProblemArea: card.clearProblemArea,
+    renderSetupGuide,
+
+    showWorkspace,
+    showSettingsSection,
+    showLivePanel: navigation.showLivePanel,
+    openMembershipSettings: navigation.openMembershipSettings,
+    noteSettingsSaved: navigation.noteSettingsSaved,
+
+    runLivePreflight: preflight.runLivePreflight,
+    preflightFingerprint,
+    reusableProbeAgeMs: preflight.reusableProbeAgeMs,
+    invalidatePreflight: createInvalidatePreflight({ ...ports, setReadiness, renderSetupGuide }),
+
     ...correction.calls,
-    ...overlay,
-    ...history,
-    ...sessionEnd,
-    ...stop,
-    ...runtime,
-    ...createSessionDisplay(ports.elements),
-    invalidatePreflight: createInvalidatePreflight({ ...ports, ...card, ...guide }),
-    showStarting,
+    showSubtitleOverlay: overlay.showSubtitleOverlay,
+    hideSubtitleOverlay: overlay.hideSubtitleOverlay,
+    renderClickThrough: overlay.renderClickThrough,
+
+    recordTranslationHistory: history.recordTranslationHistory,
+    clearTranslationHistory: history.clearTranslationHistory,
+    newestSentences: history.newestSentences,
+    buildSessionEndSummary: sessionEnd.buildSessionEndSummary,
+    showSessionEnd: sessionEnd.showSessionEnd,
     clearSessionViews,
     forgetLastSession,
+
+    requestStop: stop.requestStop,
+    setRuntimeState: runtime.setRuntimeState,
+    showStarting,
+    showStopping: runtime.showStopping,
+    renderLiveTuningStatus: runtime.renderLiveTuningStatus,
+    renderPauseButton: runtime.renderPauseButton,
+    ...createSessionDisplay(ports.elements),
+
     listeners: [
       ...moreMenuListeners(ports),
       ...parts.flatMap((part) => part.listeners),
-      ...readinessActionListeners({ ...ports, ...preflight, card, navigation }),
+      ...readinessActionListeners({ ...ports, checkFromButton, card, navigation }),
     ],
   };
 }

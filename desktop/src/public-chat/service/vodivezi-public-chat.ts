@@ -74,7 +74,7 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
       actualProviderConnection: room !== undefined,
       ...tally.figures.read(),
       ...(room?.counts() ?? NO_ROOM),
-      problem: setupProblem || keys.problem(),
+      problem: enabled ? (setupProblem ?? keys.problem()) : null,
       translationUsage: tally.translationGuard.snapshot(),
     };
   }

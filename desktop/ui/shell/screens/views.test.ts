@@ -37,6 +37,10 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
     { publicBetaEnabled: false, publicChat: { available: false } },
     { billingNote: '', chatLink: '' },
   ],
+  [
+    { publicChat: { available: false, problem: '请先加密保存公屏连接凭证' } },
+    { chatLink: '公屏翻译 · 还不能用：请先加密保存公屏连接凭证' },
+  ],
 ]);
 
 viewCases('paid home', changed(IDLE, { publicBetaEnabled: false }), (snapshot) => homeView(snapshot, true), [

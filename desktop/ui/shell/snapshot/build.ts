@@ -2,6 +2,7 @@
 import { steadyNow } from '../../../src/shared/timers.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
+import { chatNotice } from '../../workbench/chat/chat-notice.ts';
 import { readShellPreparation } from '../control/preparation.ts';
 import type { ShellPorts } from '../shell-ports.ts';
 import type { UpdateNoticeState } from '../widgets/update-notice-state.ts';
@@ -132,12 +133,17 @@ function readService({ state, account }: SnapshotSources): ShellService {
   });
 }
 
-function readPublicChat({ account, service, settings, stores, lastSession }: RendererState): ShellPublicChat {
-  if (account.signedInAccountId === null) return { available: false, enabled: false, handle: '', connected: false };
+const NO_CHAT = { available: false, enabled: false, handle: '', connected: false, problem: '', notice: null };
+
+function readPublicChat({ account, live, service, settings, stores, lastSession }: RendererState): ShellPublicChat {
+  if (account.signedInAccountId === null) return NO_CHAT;
+  const status = stores.currentPublicChatStatus;
   return {
     available: service.currentCredentialStatuses?.vodivezi?.configured === true,
     enabled: settings.loaded.publicChat.enabled,
     handle: settings.loaded.publicChat.channel,
-    connected: lastSession.belongsToAccount && stores.currentPublicChatStatus?.connectionState === 'connected',
+    connected: lastSession.belongsToAccount && status?.connectionState === 'connected',
+    problem: status?.problem?.text ?? '',
+    notice: status && live.liveRunning ? chatNotice(status) : null,
   };
 }

@@ -8,6 +8,7 @@ import type { AlertId } from '../../messages/alerts.ts';
 import type { HostedStopStatus } from '../../state/records/last-session-record.ts';
 import type { RecapCounters } from '../../state/records/live-record.ts';
 import type { StandingFault } from '../../state/records/running-session.ts';
+import type { ChatNotice } from '../../workbench/chat/chat-notice.ts';
 
 export type ShellPhase = 'idle' | 'starting' | 'live' | 'stopping' | 'summary' | 'error';
 
@@ -94,6 +95,10 @@ export interface ShellPublicChat {
   readonly enabled: boolean;
   readonly handle: string;
   readonly connected: boolean;
+  /** What must be mended before the chat works; or empty. */
+  readonly problem: string;
+  /** Of the running session. */
+  readonly notice: ChatNotice | null;
 }
 
 export interface ShellSnapshot {

@@ -123,7 +123,7 @@ export const IDLE: ShellSnapshot = {
   microphoneListening: true,
   subtitle: { visible: true, fontSize: 34, position: 'bottom', displayMode: 'target-only', clickThrough: true },
   liveCommercePhrases: true,
-  publicChat: { available: true, enabled: true, handle: '@greenpine', connected: false },
+  publicChat: { available: true, enabled: true, handle: '@greenpine', connected: false, problem: '', notice: null },
   onboarding: { step: 3, completed: true },
   virtualAudio: { installed: true },
   notice: '',

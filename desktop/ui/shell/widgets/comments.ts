@@ -5,19 +5,21 @@ import { createKeyedList, type Row } from '../../dom/keyed-list.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import type { ChatNotice } from '../../workbench/chat/chat-notice.ts';
 import type { ShellComment } from '../snapshot/shell-snapshot.ts';
-import { shellEmptyState } from './blocks.ts';
+import { shellBanner, shellEmptyState } from './blocks.ts';
 
 const FOLLOW_WITHIN_PX = 40;
 
 export interface CommentsPanel {
   readonly element: HTMLElement;
-  update(comments: readonly ShellComment[]): void;
+  update(comments: readonly ShellComment[], notice: ChatNotice | null): void;
 }
 
 export function createCommentsPanel(): CommentsPanel {
   const list = shellElement('div', 'tf-comment-list');
   setAttributes(list, { role: 'log', 'aria-label': SHELL_TEXT.publicChat, 'aria-live': 'off', tabindex: 0 });
+  const banner = shellBanner('', 'info');
   const latest = shellButton(SHELL_TEXT.latest, returnToLatest);
   const rows = createKeyedList(list, {
     keyOf: ({ id }: ShellComment) => id,
@@ -52,7 +54,14 @@ export function createCommentsPanel(): CommentsPanel {
     scrollTo(list.scrollHeight);
   }
 
-  function update(comments: readonly ShellComment[]): void {
+  function showNotice({ tone, text }: ChatNotice): void {
+    for (const other of ['info', 'warning'] as const) banner.classList.toggle(`tf-banner--${other}`, other === tone);
+    setText(banner.querySelector('p')!, text);
+  }
+
+  function update(comments: readonly ShellComment[], notice: ChatNotice | null): void {
+    if (notice) showNotice(notice);
+    setHidden(banner, !notice);
     const text = JSON.stringify(comments);
     if (text === drawn) return;
     drawn = text;
@@ -73,7 +82,8 @@ export function createCommentsPanel(): CommentsPanel {
   list.addEventListener('scroll', noteScroll);
   new ResizeObserver(() => following && scrollTo(list.scrollHeight)).observe(list);
   const heading = shellElement('h2', '', shellIcon('chat'), SHELL_TEXT.publicChat);
-  return { element: shellElement('aside', 'tf-comments', heading, list, latest), update };
+  const header = shellElement('header', '', heading, banner);
+  return { element: shellElement('aside', 'tf-comments', header, list, latest), update };
 }
 
 function createRow({ id }: ShellComment): Row<ShellComment> {

@@ -84,13 +84,32 @@ for (const [name, difference, enabled] of composers)
     assert.equal(controls.flatMap(([control, usable]) => (usable ? control : [])).join(' '), enabled);
   });
 
+const WAY_BACK = '处理好后，结束翻译并重新开始，公屏就会恢复；语音翻译不受影响。';
+const WITHOUT_BUDGET = '评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
+const problem = { text: '密钥被拒绝', place: 'translation-service' } as const;
+const usage = (difference: Partial<StatusFacts['translationUsage']>) => ({
+  translationUsage: { ...CONNECTED.translationUsage, ...difference },
+});
 const statuses: [difference: Partial<StatusFacts>, text: string, state: string | null][] = [
   [{}, '已接入公屏 · 等待留言', 'connected'],
   [{ receivedCount: 1 }, '公屏已收到留言 · 自动回复已开启', 'connected'],
   [{ paused: true, failedCount: 1 }, '已连接 · 自动回复暂停 · 本场发送失败 1 次', 'error'],
   [{ connectionState: 'stopped', enabled: false }, '未启用', null],
-  [{ connectionState: 'error' }, '公屏连接失败', 'error'],
-  [{ connectionState: 'error', lastError: '密钥无效', failedCount: 2 }, '密钥无效 · 本场发送失败 2 次', 'error'],
+  [{ connectionState: 'reconnecting', problem }, '连接中断 · 正在有限重连', null],
+  [{ connectionState: 'error' }, `公屏连接失败。${WAY_BACK}`, 'error'],
+  [{ connectionState: 'error', lastError: '密钥无效。' }, `密钥无效。${WAY_BACK}`, 'error'],
+  [{ connectionState: 'error', lastError: 'CONSENT_REQUIRED' }, `请先阅读并完成该功能的单独同意。${WAY_BACK}`, 'error'],
+  [{ receivedCount: 1, problem }, `密钥被拒绝。${WAY_BACK}`, 'error'],
+  [usage({ sessionRequestCount: 899 }), '已接入公屏 · 等待留言', 'connected'],
+  [usage({ sessionRequestCount: 900 }), `本场公屏翻译额度快用完了。用完后，${WITHOUT_BUDGET}`, 'error'],
+  [usage({ budgetUnitsUsed: 180_000 }), `本场公屏翻译额度快用完了。用完后，${WITHOUT_BUDGET}`, 'error'],
+  [usage({ sessionRequestCount: 1000 }), `本场公屏翻译额度已用完：${WITHOUT_BUDGET}`, 'error'],
+  [
+    usage({ degradationReasonCounts: { 'session-budget-limit': 1 } }),
+    `本场公屏翻译额度已用完：${WITHOUT_BUDGET}`,
+    'error',
+  ],
+  [usage({ degradationReasonCounts: { 'incoming-minute-limit': 9 } }), '已接入公屏 · 等待留言', 'connected'],
 ];
 for (const [difference, text, state] of statuses)
   test(`the status line with ${JSON.stringify(difference)}`, () =>

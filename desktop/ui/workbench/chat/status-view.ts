@@ -4,16 +4,14 @@ import type {
   PublicChatPreflightResult,
   PublicChatStatus,
 } from '../../../src/shared/public-chat/public-chat-status.ts';
+import { chatNotice, type NoticeFacts } from './chat-notice.ts';
 
 export interface StatusLine {
   readonly text: string;
   readonly state: string | null;
 }
 
-export type StatusFacts = Pick<
-  PublicChatStatus,
-  'enabled' | 'paused' | 'connectionState' | 'receivedCount' | 'failedCount' | 'lastError'
->;
+export type StatusFacts = NoticeFacts & Pick<PublicChatStatus, 'enabled' | 'paused' | 'receivedCount' | 'failedCount'>;
 
 function connectedText({ paused, receivedCount }: StatusFacts): string {
   if (paused) return '已连接 · 自动回复暂停';
@@ -22,16 +20,18 @@ function connectedText({ paused, receivedCount }: StatusFacts): string {
 
 export function chatStatusLine(facts: StatusFacts): StatusLine {
   const { connectionState, failedCount } = facts;
-  const text = {
+  const notice = chatNotice(facts);
+  const state = notice?.tone === 'warning' ? 'error' : connectionState === 'connected' ? connectionState : null;
+  const usual = {
     stopped: facts.enabled ? '等待开播' : '未启用',
     connecting: '正在确认公屏房间',
     connected: connectedText(facts),
     reconnecting: '连接中断 · 正在有限重连',
     waiting: '等待开播 · 将自动接入',
-    error: facts.lastError || '公屏连接失败',
+    error: '',
   }[connectionState];
-  if (failedCount > 0) return { text: `${text} · 本场发送失败 ${failedCount} 次`, state: 'error' };
-  return { text, state: connectionState === 'error' || connectionState === 'connected' ? connectionState : null };
+  const text = state === 'error' ? notice!.text : usual;
+  return failedCount > 0 ? { text: `${text} · 本场发送失败 ${failedCount} 次`, state: 'error' } : { text, state };
 }
 
 export function preflightResultLine({ ok, checks }: Pick<PublicChatPreflightResult, 'ok' | 'checks'>): StatusLine {

@@ -4,7 +4,7 @@ import { whileBusy } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
-import { setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
+import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { SERVER_UNREACHABLE } from '../../snapshot/checks.ts';
@@ -60,6 +60,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
     readiness.draw(view, snapshot);
     setText(billingNote, view.billingNote);
     setTextOrHide(chatLink, view.chatLink);
+    setAttributes(chatLink, { 'data-state': snapshot.publicChat.problem ? 'alert' : null });
   }
 
   const warnings = shellElement('div', 'tf-home-warnings', speakerWarning.element, blocker.element);

@@ -1,6 +1,6 @@
 // The texts and marks of the home screen.
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import { checkOf, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import type { MarkState } from '../../widgets/blocks.ts';
 import { startBlocker } from './start-sequence.ts';
 
@@ -30,8 +30,14 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
     routing: routingReadiness(snapshot),
     subtitles: subtitleReadiness(snapshot),
     billingNote: billingNote(snapshot, showsMoney),
-    chatLink: publicChat.available ? `${SHELL_TEXT.publicChat} · ${onOrOff(publicChat.enabled)}` : '',
+    chatLink: chatLink(publicChat),
   };
+}
+
+/** A chat that is on but cannot work is told also to a seller whose relay key is missing. */
+function chatLink({ available, enabled, problem }: ShellPublicChat): string {
+  if (problem) return `${SHELL_TEXT.publicChat} · 还不能用：${problem}`;
+  return available ? `${SHELL_TEXT.publicChat} · ${onOrOff(enabled)}` : '';
 }
 
 function microphoneReadiness(snapshot: ShellSnapshot): Readiness {

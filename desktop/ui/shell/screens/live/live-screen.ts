@@ -47,7 +47,7 @@ export function renderLiveView(context: ShellViewContext): Screen {
 
   function update(snapshot: ShellSnapshot): void {
     // First, because it measures its list: whatever was written before would be laid out in this task, beside the audio.
-    comments?.update(snapshot.comments);
+    comments?.update(snapshot.comments, snapshot.publicChat.notice);
     const now = performance.now();
     recovery = nextRecovery(recovery, snapshot, now);
     const view = liveView(snapshot, recovery, now);

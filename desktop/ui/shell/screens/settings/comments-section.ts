@@ -8,6 +8,9 @@ import { shellBanner } from '../../widgets/blocks.ts';
 import { note, rowCard, section } from '../../widgets/setting-rows.ts';
 import { createSettingSwitch, type SwitchedSetting } from '../../widgets/setting-switch.ts';
 
+/** This screen has a field only for the account. */
+const WITH_HELP = '密钥和登录凭证请联系客服协助填写；暂时不用，可以先关闭公屏翻译。';
+
 export function renderCommentsSection(context: ShellViewContext): Screen {
   const { facade, getSnapshot, run } = context;
   const { locked, publicChat } = getSnapshot();
@@ -26,6 +29,7 @@ export function renderCommentsSection(context: ShellViewContext): Screen {
     SHELL_TEXT.publicChat,
     note(SHELL_TEXT.chatHint),
     !publicChat.available && shellBanner(SHELL_TEXT.chatUnavailable, 'info'),
+    publicChat.problem && shellBanner(`${publicChat.problem}。${publicChat.handle && WITH_HELP}`),
     rowCard(
       createSettingSwitch(context, SHELL_TEXT.publicChat, setting, disabled).element,
       shellField(SHELL_TEXT.chatHandle, withFocusKey(handle, 'chat-handle')),

@@ -18,6 +18,14 @@ export const CONNECTED = {
   paused: false,
   connectionState: 'connected',
   lastError: '',
+  problem: null,
+  translationUsage: {
+    sessionRequestCount: 1,
+    sessionRequestLimit: 1000,
+    budgetUnitsUsed: 100,
+    budgetUnitsLimit: 200_000,
+    degradationReasonCounts: {},
+  },
 } as PublicChatStatus;
 
 const VIEWER = {

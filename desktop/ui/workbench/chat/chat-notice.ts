@@ -1,0 +1,49 @@
+// What the seller must know of the chat during a sale: what is wrong, what still works, and the way out.
+import type {
+  PublicChatStatus,
+  PublicChatTranslationUsage,
+} from '../../../src/shared/public-chat/public-chat-status.ts';
+import { messageOfCode } from '../../messages/code-messages.ts';
+
+export interface ChatNotice {
+  /** "info" is for what passes by itself. */
+  readonly tone: 'warning' | 'info';
+  readonly text: string;
+}
+
+export type NoticeFacts = Pick<PublicChatStatus, 'connectionState' | 'lastError' | 'problem' | 'translationUsage'>;
+
+const NEAR_THE_LIMIT = 0.9;
+const AFTER_A_RESTART = '处理好后，结束翻译并重新开始，公屏就会恢复；语音翻译不受影响。';
+const AT_THE_LIMIT = '评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
+
+const warning = (text: string): ChatNotice => ({ tone: 'warning', text });
+
+function budgetNotice(usage: PublicChatTranslationUsage): ChatNotice | null {
+  const { degradationReasonCounts: refusals } = usage;
+  const used = Math.max(
+    usage.sessionRequestCount / usage.sessionRequestLimit,
+    usage.budgetUnitsUsed / usage.budgetUnitsLimit,
+  );
+  if (used >= 1 || refusals['session-request-limit'] || refusals['session-budget-limit'])
+    return warning(`本场公屏翻译额度已用完：${AT_THE_LIMIT}`);
+  return used >= NEAR_THE_LIMIT ? warning(`本场公屏翻译额度快用完了。用完后，${AT_THE_LIMIT}`) : null;
+}
+
+/** Null while all is well. */
+export function chatNotice({ connectionState, lastError, problem, translationUsage }: NoticeFacts): ChatNotice | null {
+  switch (connectionState) {
+    case 'error':
+      return warning(
+        `${(messageOfCode(lastError) ?? lastError) || '公屏连接失败'}。${AFTER_A_RESTART}`.replace('。。', '。'),
+      );
+    case 'reconnecting':
+      return { tone: 'info', text: '公屏连接中断，正在自动重连；语音翻译不受影响。' };
+    case 'waiting':
+      return { tone: 'info', text: lastError };
+    case 'connected':
+      return problem ? warning(`${problem.text}。${AFTER_A_RESTART}`) : budgetNotice(translationUsage);
+    default:
+      return null;
+  }
+}

@@ -1,13 +1,16 @@
 // A seller at the shell of the real application, for the walks in which something goes wrong.
 import { join } from 'node:path';
+import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import type { Settings } from '../../desktop/src/shared/host/settings.ts';
+import { startMembershipService } from '../../stand-ins/membership/server.ts';
 import type { StandInsOptions } from '../../stand-ins/network/start-stand-ins.ts';
 import type { LaunchOptions } from '../harness/application.ts';
 import { startReadySeller, type ReadySeller, type Road } from '../harness/ready-seller.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 import { SALE } from '../live/sale.ts';
 
+type MembershipService = Awaited<ReturnType<typeof startMembershipService>>;
 type Launched = Awaited<ReturnType<typeof launchAccepted>>;
 
 export interface EveningOptions {
@@ -21,6 +24,17 @@ export interface EveningOptions {
 export async function picture(page: Page, name: string): Promise<void> {
   const folder = process.env.TINGFAN_PICTURES;
   if (folder) await page.screenshot({ path: join(folder, `${name}.png`), animations: 'disabled' });
+}
+
+/** Closes the port. Returns the function that opens it again, with all that the service knew. */
+export async function takeServiceDown(t: TestContext, service: MembershipService) {
+  await service.close();
+  return async (): Promise<MembershipService> => {
+    const again = await startMembershipService({ port: Number(new URL(service.url).port), print() {} });
+    Object.assign(again.state, service.state);
+    t.after(again.close);
+    return again;
+  };
 }
 
 /** Only what is on the screen counts: the hidden workbench says much that the seller never sees. */

@@ -1,26 +1,14 @@
 // The outside fails: the membership service is down, or a provider refuses the seller's key.
 import assert from 'node:assert/strict';
-import { test, type TestContext } from 'node:test';
-import { startMembershipService } from '../../stand-ins/membership/server.ts';
-import type { ReadySeller } from '../harness/ready-seller.ts';
+import { test } from 'node:test';
 import { SALE } from '../live/sale.ts';
-import { beginEvening } from './evening.ts';
-
-/** Closes the port. Returns the function that opens it again, with all that the service knew. */
-async function takeServiceDown(t: TestContext, { standIns: { membership } }: ReadySeller) {
-  await membership.close();
-  return async () => {
-    const again = await startMembershipService({ port: Number(new URL(membership.url).port), print() {} });
-    Object.assign(again.state, membership.state);
-    t.after(again.close);
-  };
-}
+import { beginEvening, takeServiceDown } from './evening.ts';
 
 for (const road of ['platform', 'qwen'] as const) {
   test(`the membership service is down at the start (${road})`, async (t) => {
     const { seller, launchAgain } = await beginEvening(t, road);
     await seller.quit();
-    const bringBack = await takeServiceDown(t, seller);
+    const bringBack = await takeServiceDown(t, seller.standIns.membership);
     const { shell, main } = await launchAgain();
     await shell.sees('连接暂时不可用，请重新检测', `service-down-at-start-${road}`);
     await bringBack();
@@ -34,7 +22,7 @@ for (const road of ['platform', 'qwen'] as const) {
   test(`the membership service is down in mid-sale (${road})`, async (t) => {
     const { seller, shell } = await beginEvening(t, road);
     await shell.start();
-    const bringBack = await takeServiceDown(t, seller);
+    const bringBack = await takeServiceDown(t, seller.standIns.membership);
     await shell.sees('暂时连不上会员服务，翻译仍在继续', undefined, 90_000);
     await shell.sell(0);
     await shell.sees('暂时连不上会员服务，翻译仍在继续', `service-down-in-sale-${road}`);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { PRIVACY_VERSION } from '../../src/shared/host/agreements.ts';
 import { SIGNED_OUT } from '../state/testing/sample-membership.ts';
 import { windowTests } from './testing/window-tests.ts';
 
@@ -84,6 +85,32 @@ test('a second preflight is refused, and a membership reply for the former accou
   refresh.resolve(member);
   await has('#start-boundary', '开播前检查未通过');
   assert.equal(await parts.evaluate(({ state }) => state.account.signedInAccountId), null);
+});
+
+test('neither a check nor a start waits for the chat, and a language changes nothing for one that is ready', async (t) => {
+  const { page, host, real, has, press } = await openWindow(t);
+  await real.ask('setSeparateConsent', {
+    consent_type: 'vodivezi_channel',
+    granted: true,
+    text_version: PRIVACY_VERSION,
+  });
+  const { settings, publicChatStatus } = await real.ask('getBootstrap');
+  const publicChat = { ...settings.publicChat, enabled: true, channel: 'shop.one' };
+  await host.push('onSettingsChanged', { ...settings, publicChat });
+  const status = { ...publicChatStatus, enabled: true };
+  await host.push('onPublicChatEvent', { kind: 'status', at: '', detail: {}, status });
+  await page.selectOption('#language-select', 'ja', { force: true });
+  await has('#readiness-summary.configured', '可以开始');
+
+  const probe = host.hold('probePublicChat');
+  await press('preflight-button');
+  await host.untilCalled('probePublicChat');
+  await has('#readiness-summary.ready', '不影响开始翻译');
+  await press('start-button');
+  await has('#header-runtime.running');
+  probe.reject(new Error('公屏预检已取消或会员账号已变化，请重新检查'));
+  await press('stop-button');
+  assert.equal(host.calls('probePublicChat').length, 1);
 });
 
 test('start, cancel, start, pause and two stops: the controls follow, and a check works afterwards', async (t) => {

@@ -1,4 +1,4 @@
-// What a crowded room costs the host, whose event loop also relays the live sound.
+// What a crowded room and a hostile relay cost the host, whose event loop also relays the live sound.
 import { test } from 'node:test';
 import { parseVodIveziChatEvent } from '../../desktop/src/public-chat/relay/relay-frames.ts';
 import { createPublicChatReplyPolicy } from '../../desktop/src/public-chat/rules/reply-policy.ts';
@@ -9,8 +9,7 @@ import { percentile, report } from './figures.ts';
 import { timeFrames } from './providers/gateway-frames.ts';
 import { longestStallMs } from './stalls.ts';
 
-const COMMENTS_A_SECOND = 500;
-const [floodSeconds = 60] = process.argv.slice(2).map(Number);
+const [floodSeconds = 30] = process.argv.slice(2).map(Number);
 
 function reportPace(what: string, work: (frame: string) => unknown): void {
   const frames = Array.from({ length: 100_000 }, (_, index) => floodFrame(index));
@@ -53,19 +52,19 @@ await test('a flood in a live session', async (t) => {
   }
 
   await measure('a quiet room', 0);
-  const startedAt = performance.now();
-  const elapsedSeconds = () => (performance.now() - startedAt) / 1000;
   let said = 0;
-  const talking = setInterval(() => {
-    while (said < elapsedSeconds() * COMMENTS_A_SECOND) relay.send(floodFrame(said++));
-    // A real window does not keep what it was sent.
-    platform.window('main')!.sent.length = 0;
-  }, 1);
-  await measure(`${COMMENTS_A_SECOND} comments a second`, floodSeconds);
-  clearInterval(talking);
-  report(
-    'comments that the host took',
-    (await ask('getPublicChatStatus')).receivedCount / elapsedSeconds(),
-    'a second',
-  );
+  for (const commentsASecond of [50, 6000]) {
+    const [startedAt, saidBefore] = [performance.now(), said];
+    const due = () => saidBefore + (commentsASecond * (performance.now() - startedAt)) / 1000;
+    const talking = setInterval(() => {
+      while (said < due()) relay.send(floodFrame(said++));
+      // A real window does not keep what it was sent.
+      platform.window('main')!.sent.length = 0;
+    }, 1);
+    await measure(`${commentsASecond} comments a second`, floodSeconds);
+    clearInterval(talking);
+  }
+  const { receivedCount, droppedCount } = await ask('getPublicChatStatus');
+  report('comments that the host took', receivedCount, '');
+  report('comments that it dropped unread or unshown', droppedCount, '');
 });

@@ -1,4 +1,4 @@
-// `npm run long -- million-comments`: a million comments over TLS, in half an hour of the room's time. The heap must stay flat.
+// `npm run long -- million-comments`: a million comments over TLS, as many a second as the host takes. The heap must stay flat.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -6,7 +6,7 @@ import { memoryInUse } from '../../desktop/src/base/testing/memory-in-use.ts';
 import { chatRig } from '../../desktop/src/public-chat/testing/chat-rig.ts';
 import { floodFrame } from '../public-chat/flood.ts';
 
-const COMMENTS_A_SECOND = 500;
+const COMMENTS_A_SECOND = 50;
 
 await test('a million comments leave the heap flat', async (t) => {
   const { service, relay, model, clock, connect, forgetNotes } = await chatRig(t);

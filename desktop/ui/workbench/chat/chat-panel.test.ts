@@ -3,6 +3,7 @@ import { test, type TestContext } from 'node:test';
 import { PRIVACY_VERSION } from '../../../src/shared/host/agreements.ts';
 import type { PublicChatEvent } from '../../../src/shared/public-chat/public-chat-events.ts';
 import { windowTests } from '../../startup/testing/window-tests.ts';
+import { SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import { assertAccessible } from '../../testing/accessibility.ts';
 import {
   asked,
@@ -222,4 +223,53 @@ test('the settings save, check and remove the credentials, and a status does not
     workbench.showStarting();
   });
   assert.equal(await page.locator('#public-chat-config-panel :enabled').count(), 0);
+});
+
+test('“保存设置” also saves typed chat keys, and the card names what is still missing until it is there', async (t) => {
+  const { page, host, real, has, press, showWorkbench, savePictures } = await openWindow(t);
+  const pressButton = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  async function hearOfSetup(): Promise<void> {
+    await real.ask('getPublicChatConfiguration');
+    const status = await real.ask('getPublicChatStatus');
+    await host.push('onPublicChatEvent', { ...chatEvent('status', {}), status });
+  }
+  await real.ask('setSeparateConsent', {
+    consent_type: 'vodivezi_channel',
+    granted: true,
+    text_version: PRIVACY_VERSION,
+  });
+  await showWorkbench();
+  await pressButton('设置');
+  await pressButton('公屏');
+  await page.check('#public-chat-enabled');
+  await page.fill('#public-chat-channel', 'shop.one');
+  await page.getByText('连接公屏').click();
+  await page.fill('#public-chat-api-key', 'relay-key');
+  await pressButton('保存设置');
+  await has('#settings-message.error', '请填写一行有效的 TikTok 登录 Cookie');
+  await page.fill('#public-chat-session-cookie', 'sessionid=1; tt-target-idc=sg');
+  await pressButton('保存设置');
+  await has('body[data-workspace-view=anchor]');
+  assert.equal((await real.ask('getCredentialStatuses')).vodivezi.configured, true);
+
+  await hearOfSetup();
+  await has('#readiness-summary.needs-setup', '请先加密保存千问 API Key');
+  assert.match(await page.innerText('#readiness-title'), /^可以开始翻译/);
+  await savePictures('chat-card-without-key');
+  await press('readiness-action');
+  await has('body[data-workspace-view=setup][data-settings-section=service]');
+  await real.ask('saveCredentials', 'qwen', { apiKey: 'qwen-key' });
+  await hearOfSetup();
+  await has('#readiness-summary.configured', '可以开始');
+});
+
+test('a check that fails says why, also to a seller who is signed out', async (t) => {
+  const { page, host, has, press, showWorkbench, savePictures } = await openWindow(t);
+  await showWorkbench();
+  await host.push('onMembershipEvent', { kind: 'logged-out', state: SIGNED_OUT, at: '', detail: {} });
+  await press('preflight-button');
+  await has('#readiness-summary.error', '尚未登录，请点击“登录会员”后再开始翻译。');
+  await savePictures('check-signed-out');
+  await press('readiness-action');
+  assert.equal(await page.getAttribute('body', 'data-settings-section'), 'membership');
 });

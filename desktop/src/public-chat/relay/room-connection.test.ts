@@ -44,6 +44,18 @@ test('a membership service that cannot be reached is a lost line, at the start a
   assert.equal(service.snapshot().lastError, '请先阅读并完成该功能的单独同意');
 });
 
+test('a membership service that never answers costs one try', async (t) => {
+  let answer = Promise.withResolvers<void>().promise;
+  const { service, clock, reach } = await chatRig(t, {}, { requireConsent: () => answer });
+  void service.start();
+  await until(() => clock.pendingTimers > 0);
+  clock.tick(10_000);
+  await reach('reconnecting');
+  answer = Promise.resolve();
+  clock.tick(1000);
+  await reach('connected');
+});
+
 test('a flood is dropped and counted, and the room stays; the next second is heard again', async (t) => {
   const { service, relay, clock, connect } = await chatRig(t);
   await connect();

@@ -57,7 +57,7 @@ export async function sendAutomaticReply(
 
   try {
     if (isHeldBack()) return;
-    await checkConsent(ports);
+    await checkConsent(ports, signal);
     const translation = await translateReply(scope, decision.replyText, language.code);
     replyText = plainLine(translation.text, 500);
     if (isTooLongToPost(replyText)) throw new Error('固定答案翻译后超过 150 个字符，已停止自动发送');

@@ -2,6 +2,7 @@
 import { WebSocket } from 'ws';
 import { backgroundTimers } from '../../base/background-timers.ts';
 import type { Log } from '../../base/log.ts';
+import { withDeadline } from '../../shared/async.ts';
 import { markValue } from '../../shared/generation.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
 import type { PublicChatSettings } from '../../shared/public-chat/public-chat-settings.ts';
@@ -10,6 +11,8 @@ import type { JsonRequest } from '../json-exchange.ts';
 import type { WebSocketClass } from '../relay/socket-class.ts';
 import type { PublicChatTranslator } from '../translation/public-chat-translation.ts';
 import type { ReplyReviewer } from './reply-review.ts';
+
+const CONSENT_TIMEOUT_MS = 10_000;
 
 type ReadStatus = () => Promise<{ readonly configured: boolean }>;
 
@@ -52,10 +55,18 @@ export const withDefaults = (options: PublicChatOptions): ChatPorts => ({
   ...options,
 });
 
-/** The two codes are messages on purpose: the main window has the texts for them. */
-export async function checkConsent({ getScope, requireConsent }: ChatPorts): Promise<void> {
+const noAnswer = () => Object.assign(new Error('暂时无法连接会员服务，请检查网络后重试'), { retryable: true });
+
+/**
+ * The two codes are messages on purpose: the main window has the texts for them. After an outage, a request can hang on a
+ * dead connection for minutes, hence the deadline.
+ */
+export async function checkConsent(
+  { getScope, requireConsent, timers }: ChatPorts,
+  signal?: AbortSignal,
+): Promise<void> {
   if (!getScope()) throw new Error('CONSENT_REQUIRED');
   const account = markValue(getScope);
-  await requireConsent();
+  await withDeadline(requireConsent, { timeoutMs: CONSENT_TIMEOUT_MS, timers, signal, timeoutError: noAnswer });
   if (!account.isCurrent()) throw new Error('MEMBERSHIP_REQUEST_STALE');
 }

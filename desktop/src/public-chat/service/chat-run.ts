@@ -33,7 +33,7 @@ export function createChatRun(context: RunContext, settings: PublicChatSettings)
     ...ports,
     getChannel: () => ports.getSettings().channel,
     async authorize() {
-      await checkConsent(ports);
+      await checkConsent(ports, life.signal);
       return validateVodIveziCredentials(await ports.getCredentials());
     },
     goTo(state, error, retryInMs) {

@@ -61,8 +61,8 @@ export function renderKey(snapshot: ShellSnapshot, place: Place): string {
 function screenParts(snapshot: ShellSnapshot, route: ShellRoute): unknown {
   // A rebuild of the sign-in form would lose the typed password.
   if (!snapshot.authenticated) return 'sign-in';
-  const { available, enabled, connected } = snapshot.publicChat;
+  const { available, enabled, connected, problem } = snapshot.publicChat;
   if (route === 'home' && isSessionActive(snapshot.phase)) return [snapshot.phase, enabled];
   const tracked = TRACKED_FIELDS.map((field) => snapshot[field]);
-  return [tracked, available, enabled, connected, route === 'home' && snapshot.balance];
+  return [tracked, available, enabled, connected, problem, route === 'home' && snapshot.balance];
 }

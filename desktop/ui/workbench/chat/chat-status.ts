@@ -31,6 +31,9 @@ export function createChatStatus(ports: ChatStatusPorts & ChatCalls) {
     return chat !== null && chat.enabled && chat.running;
   }
 
+  /** A chat that could not start shows its card all the same, for the card says why. */
+  const isCardNeeded = () => isChatRunning() || stores.currentPublicChatStatus?.connectionState === 'error';
+
   /** The host reads the chat's setup anew after every change, so what the card has said of the chat is out of date. */
   function rateReadiness(before: PublicChatStatus | null, { problem }: PublicChatStatus): void {
     const changed = before !== null && before.problem?.text !== problem?.text;
@@ -40,13 +43,14 @@ export function createChatStatus(ports: ChatStatusPorts & ChatCalls) {
 
   function applyPublicChatStatus(chat: PublicChatStatus): void {
     const before = stores.currentPublicChatStatus;
-    const wasRunning = isChatRunning();
+    const [wasRunning, wasShown] = [isChatRunning(), isCardNeeded()];
     stores.keepPublicChatStatus(chat);
     rateReadiness(before, chat);
     const running = isChatRunning();
-    writePageMark('public-chat-running', running ? 'true' : null);
-    if (!running) workbench.showLivePanel('translation');
-    else if (!wasRunning) workbench.showLivePanel('public-chat');
+    const shown = isCardNeeded();
+    writePageMark('public-chat-running', shown ? 'true' : null);
+    if (!shown) workbench.showLivePanel('translation');
+    else if (!wasShown) workbench.showLivePanel('public-chat');
     // The cards can be chosen only while the chat runs.
     if (running !== wasRunning) ports.renderChatFeed();
     writeStatusLine(elements.publicChatLiveStatus, chatStatusLine(chat));

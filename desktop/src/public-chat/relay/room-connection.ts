@@ -148,6 +148,7 @@ export class RoomConnection {
     const frame = readRelayFrame(bytes);
     switch (frame.kind) {
       case 'room':
+        if (line.roomId && !line.floodGuard.admitsEvent()) return this.#drop(line);
         return this.#confirmRoom(line, frame.roomId, frame.channel);
       case 'end':
         this.#ports.logger('public_chat.stream_ended', { event: frame.event });
@@ -155,7 +156,7 @@ export class RoomConnection {
         return this.#waitForLive();
       case 'chat':
         if (!line.roomId) return this.#reject(line, 'room-unconfirmed');
-        return line.floodGuard.admitsComment() ? this.#ports.onComment(frame.comment) : this.#drop(line);
+        return line.floodGuard.admitsEvent() ? this.#ports.onComment(frame.comment) : this.#drop(line);
       case 'rejection':
         return this.#reject(line, frame.reason);
     }

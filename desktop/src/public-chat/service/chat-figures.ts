@@ -14,6 +14,8 @@ export class ChatFigures {
   readonly #counters = recordOf(PUBLIC_CHAT_COUNTERS, () => 0);
   readonly #times = { lastConnectedAt: '', lastMessageAt: '', lastSentAt: '' };
   #connectionState: ChatConnectionState = 'stopped';
+  /** Why it is in this state. No later failure of a translation or a reply may take its place. */
+  #stateReason = '';
   #lastError = '';
 
   /** Returns the new count. */
@@ -32,10 +34,12 @@ export class ChatFigures {
 
   goTo(state: ChatConnectionState, error = ''): void {
     this.#connectionState = state;
-    this.#lastError = error;
+    this.#stateReason = error;
+    this.#lastError = '';
   }
 
   read() {
-    return { connectionState: this.#connectionState, ...this.#counters, ...this.#times, lastError: this.#lastError };
+    const lastError = this.#stateReason || this.#lastError;
+    return { connectionState: this.#connectionState, ...this.#counters, ...this.#times, lastError };
   }
 }

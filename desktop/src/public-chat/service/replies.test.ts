@@ -87,6 +87,19 @@ test('a question that gets no reply goes back to the seller, and the next one ne
   assert.equal(relay.posted.length, 1);
 });
 
+test('what fails after the chat has given up does not hide why', async (t) => {
+  const { service, relay, model, clock, details, reach, connect } = await chatRig(t);
+  await connect();
+  model.faults.push('silence');
+  relay.say('hello');
+  await until(() => model.faults.length === 0);
+  relay.closeAll(4401);
+  await reach('error');
+  clock.tick(10_000);
+  assert.match((await until(() => details('translation')[0])).translationState, /failed/);
+  assert.match(service.snapshot().lastError, /^公屏连接鉴权失败/);
+});
+
 test('a pause holds back a reply that is still being prepared, but one on the wire is told and counted', async (t) => {
   const consent = { given: Promise.resolve() };
   const { service, relay, details, connect, hear } = await chatRig(t, {}, { requireConsent: () => consent.given });

@@ -29,6 +29,10 @@ const smallest: Record<string, ShellSnapshot> = {
     output: { label: LONG_DEVICE, systemDefaultVirtual: true },
     subtitle: { visible: false },
   }),
+  'home-without-chat': changed(IDLE, {
+    service: { source: 'byok' },
+    publicChat: { problem: '请先加密保存千问 API Key，公屏双向翻译才能工作' },
+  }),
   'home-starting': changed(STARTING, { outputMode: 'subtitles' }),
   'live-slow': changed(LIVE, { audienceQueuedMs: 7000, session: { elapsedSeconds: 4072 } }),
   'live-scripts': changed(LIVE, {
@@ -47,6 +51,16 @@ const smallest: Record<string, ShellSnapshot> = {
       { id: 'long', author: 'n'.repeat(80), source: 'w'.repeat(500), translation: '好'.repeat(500) },
       ...LIVE.comments.slice(-1),
     ],
+  }),
+  'live-without-chat': changed(LIVE, {
+    publicChat: {
+      connected: false,
+      notice: {
+        tone: 'warning',
+        text: '公屏连接鉴权失败，请更新接口密钥或登录凭证。处理好后（可请客服协助），结束翻译并重新开始，公屏就会恢复。',
+      },
+    },
+    comments: [],
   }),
   'live-draining': changed(LIVE, {
     phase: 'stopping',

@@ -136,6 +136,11 @@ test('the pause button follows the host, and a refusal leaves it as it was', asy
   assert.deepEqual(host.calls('setPublicChatPaused'), [[true], [false], [true]]);
   await host.push('onPublicChatEvent', { ...chatEvent('status', {}), status: { ...CONNECTED, running: false } });
   await has('#public-chat-pause:disabled');
+  assert.equal(await page.isVisible('#public-chat-live-status'), false);
+
+  const failed = { ...CONNECTED, running: false, connectionState: 'error', lastError: '没有密钥' } as const;
+  await host.push('onPublicChatEvent', { ...chatEvent('startup-error', { error: '没有密钥' }), status: failed });
+  await page.getByText(/^没有密钥。.*结束翻译并重新开始/).waitFor();
 });
 
 test('new comments leave the card being read in place, and are counted only in the waiting view', async (t) => {

@@ -87,8 +87,9 @@ function chooseFirstView({ elements, account, workbench }: MainWindow, reply: Bo
   elements.deliverySettings.open = view === 'setup';
   workbench.showSettingsSection(section);
   workbench.showWorkspace(view);
-  const chatProblem = area === 'public-chat' ? reply.publicChatConfiguration.errors[0] : undefined;
-  workbench.setReadiness(readiness, chatProblem ?? detail, area);
+  const { problem } = reply.publicChatStatus;
+  if (area === 'public-chat' && problem) workbench.setReadiness(readiness, problem.text, problem.area);
+  else workbench.setReadiness(readiness, detail, area);
 }
 
 function showVersionAndNotices({ elements, state, panels }: MainWindow, reply: BootstrapReply): void {

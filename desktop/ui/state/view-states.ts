@@ -20,4 +20,4 @@ export type SettingsSection = (typeof SETTINGS_SECTIONS)[number];
 export type LivePanel = (typeof LIVE_PANELS)[number];
 export type ReadinessState = (typeof READINESS_STATES)[number];
 
-export type ProblemArea = 'runtime' | 'membership' | 'configuration' | 'public-chat' | 'audio';
+export type ProblemArea = 'runtime' | 'membership' | 'configuration' | 'public-chat' | 'chat-translation' | 'audio';

@@ -33,7 +33,7 @@ export class KeyVerdicts {
     const [refusal] = this.#refusals;
     if (!refusal) return null;
     const [key, text] = refusal;
-    return { text, place: key === 'translation' ? 'translation-service' : 'chat-settings' };
+    return { text, area: key === 'translation' ? 'chat-translation' : 'public-chat' };
   }
 
   forget(): void {

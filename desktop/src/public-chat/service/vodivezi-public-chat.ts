@@ -31,7 +31,7 @@ function setupProblemOf({
 }: PublicChatConfiguration): ChatProblem | null {
   const [text] = errors;
   if (!text) return null;
-  return { text, place: channelConfigured && credentialsConfigured ? 'translation-service' : 'chat-settings' };
+  return { text, area: channelConfigured && credentialsConfigured ? 'chat-translation' : 'public-chat' };
 }
 
 const NO_ROOM = { storedMessageCount: 0, preparedPreviewCount: 0 };

@@ -38,8 +38,8 @@ export type PublicChatCounter = (typeof PUBLIC_CHAT_COUNTERS)[number];
 /** Keeps the chat from working until the seller mends it: a missing account or key, or a key that was refused. */
 export interface ChatProblem {
   readonly text: string;
-  /** Where it is mended. */
-  readonly place: 'chat-settings' | 'translation-service';
+  /** Where it is mended: in the chat's own settings, or with the key that translates for it. */
+  readonly area: 'public-chat' | 'chat-translation';
 }
 
 /** The counters and times of a finished run stay until the next start. A time is ISO text, or empty. */

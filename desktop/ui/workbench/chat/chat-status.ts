@@ -5,6 +5,7 @@ import { on } from '../../dom/listeners.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
 import { writePageMark } from '../../state/page-marks.ts';
 import type { PanelPort, PanelPorts } from '../panel-ports.ts';
+import { concernsOnlyChat } from '../readiness/readiness-view.ts';
 import { chatStatusLine, type StatusLine } from './status-view.ts';
 
 export type ChatStatusPorts = Pick<PanelPorts, 'actions'> &
@@ -37,7 +38,7 @@ export function createChatStatus(ports: ChatStatusPorts & ChatCalls) {
   /** The host reads the chat's setup anew after every change, so what the card has said of the chat is out of date. */
   function rateReadiness(before: PublicChatStatus | null, { problem }: PublicChatStatus): void {
     const changed = before !== null && before.problem?.text !== problem?.text;
-    const outdated = changed || workbench.readinessProblem() === 'public-chat';
+    const outdated = changed || concernsOnlyChat(workbench.readinessProblem());
     if (outdated && !live.runningOrStarting) workbench.invalidatePreflight({ keepDirectStatuses: true });
   }
 

@@ -1,6 +1,6 @@
 // The public chat's part of a check. It never fails: translation starts and runs without the chat.
 import type { Settings } from '../../../src/shared/host/settings.ts';
-import type { PublicChatPreflightResult } from '../../../src/shared/public-chat/public-chat-status.ts';
+import type { ChatProblem, PublicChatPreflightResult } from '../../../src/shared/public-chat/public-chat-status.ts';
 import { setText } from '../../dom/update.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import type { Port } from '../workbench-ports.ts';
@@ -14,6 +14,8 @@ export interface ChatVerdict {
   readonly outcome: 'off' | 'unchecked' | 'ready' | 'unproven' | 'failed';
   /** The first thing that stands in the way, if it is known. */
   readonly problem?: string;
+  /** Where that is mended. Without one, in the chat's settings. */
+  readonly area?: ChatProblem['area'];
 }
 
 export function judgeChatProbe(
@@ -26,6 +28,7 @@ export function judgeChatProbe(
   const failed = [configuration, translation, transport, replyPermission, delivery].find(
     ({ status }) => status === 'failed',
   );
+  if (failed === translation) return { outcome: 'failed', problem: failed.message, area: 'chat-translation' };
   if (failed) return { outcome: 'failed', problem: failed.message };
   return { outcome: 'unproven', problem: replyUnproven ? replyPermission.message : undefined };
 }
@@ -38,7 +41,8 @@ export async function runPublicChatPreflight(
   try {
     const result = await host.probePublicChat();
     panels.showPublicChatPreflightResult(result);
-    return judgeChatProbe(result, publicChat.autoReplyEnabled);
+    const verdict = judgeChatProbe(result, publicChat.autoReplyEnabled);
+    return { area: result.status.problem?.area, ...verdict };
   } catch (error) {
     const problem = userMessage(error);
     setText(elements.publicChatLiveStatus, `公屏暂不可用：${problem}；语音同传和平台直播不受影响`);

@@ -19,7 +19,7 @@ export function createInvalidatePreflight(ports: Ports): WorkbenchForAccount['in
   function rateCard(): void {
     const problem = state.stores.currentPublicChatStatus?.problem;
     const complete = isServiceComplete();
-    if (complete && problem) return ports.setReadiness('needs-setup', problem.text, 'public-chat');
+    if (complete && problem) return ports.setReadiness('needs-setup', problem.text, problem.area);
     ports.setReadiness(
       complete ? 'configured' : 'needs-setup',
       '配置或接口条件已经改变，旧的检查结论已清除；请重新执行开播前检查。',

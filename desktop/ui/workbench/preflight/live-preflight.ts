@@ -55,7 +55,7 @@ export function createLivePreflight(ports: Ports) {
     setText(elements.bindingSummary, binding[0]);
     setText(elements.bindingDetail, binding[1]);
     setText(elements.startBoundary, boundary);
-    setReadiness(readiness, detail, 'public-chat');
+    setReadiness(readiness, detail, passed.chat.area ?? 'public-chat');
     if (showMessages) messages.showWorkbenchMessage(message, tone);
   }
 

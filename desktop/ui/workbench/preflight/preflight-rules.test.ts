@@ -103,6 +103,13 @@ const chats: [Partial<typeof checks>, autoReply: boolean, ChatVerdict, readiness
   [{}, false, { outcome: 'ready' }, 'ready', 'normal'],
   [{}, true, { outcome: 'unproven', problem: '发言权限未知' }, 'configured', 'normal'],
   [{ transport: check('failed', '授权失败') }, true, { outcome: 'failed', problem: '授权失败' }, 'error', 'error'],
+  [
+    { translation: check('failed', '密钥无效') },
+    false,
+    { outcome: 'failed', problem: '密钥无效', area: 'chat-translation' },
+    'error',
+    'error',
+  ],
 ];
 for (const [difference, autoReply, verdict, readiness, tone] of chats)
   test(`a chat that is ${verdict.outcome} leaves the card "${readiness}"`, () => {

@@ -5,7 +5,7 @@ import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 import type { ReadinessCard } from './readiness-card.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
-  Port<'state', 'account' | 'stores'> &
+  Port<'state', 'account'> &
   Port<'account', 'membershipAllowsStart' | 'reconnectMembershipService' | 'runServiceAction' | 'openServiceSetup'> & {
     readonly card: Pick<ReadinessCard, 'problemArea' | 'nextView'>;
     readonly navigation: Pick<Navigation, 'showWorkspace' | 'showSettingsSection' | 'openMembershipSettings'>;
@@ -18,9 +18,7 @@ export function readinessActionListeners(ports: Ports): Listener[] {
   async function openSetup(): Promise<void> {
     const area = card.problemArea();
     if (area === 'membership' || !account.membershipAllowsStart()) return navigation.openMembershipSettings();
-    const chatProblem = state.stores.currentPublicChatStatus?.problem;
-    if (area === 'public-chat' && chatProblem?.place === 'translation-service')
-      return account.runServiceAction(() => account.openServiceSetup('qwen'));
+    if (area === 'chat-translation') return account.runServiceAction(() => account.openServiceSetup('qwen'));
     if (area === 'configuration' || area === 'runtime')
       return account.runServiceAction(() => account.openServiceSetup());
     navigation.showSettingsSection(area);

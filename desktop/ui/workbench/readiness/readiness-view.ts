@@ -53,6 +53,8 @@ function membershipAction(snapshot: MembershipSnapshot | null): string {
 /** A sale needs no chat, so the card must not call it blocked. */
 const ONLY_THE_CHAT = { kicker: '公屏未就绪', title: '可以开始翻译，公屏还不能用' };
 
+export const concernsOnlyChat = (area: ProblemArea | null) => area === 'public-chat' || area === 'chat-translation';
+
 function needsSetup({ area, membership, membershipAllowsStart }: ReadinessFacts): StateView {
   const view = {
     kicker: '配置未完成',
@@ -60,7 +62,7 @@ function needsSetup({ area, membership, membershipAllowsStart }: ReadinessFacts)
     audioLine: ['pending', '等待配置'],
     nextView: 'setup',
   } as const;
-  if (membershipAllowsStart && area === 'public-chat')
+  if (membershipAllowsStart && concernsOnlyChat(area))
     return {
       ...view,
       ...ONLY_THE_CHAT,
@@ -91,6 +93,7 @@ function failed({ area, membership }: ReadinessFacts): StateView {
   const actions: Record<ProblemArea, string> = {
     membership: membershipAction(membership),
     'public-chat': '检查公屏配置',
+    'chat-translation': '检查公屏翻译密钥',
     audio: '检查声音设备',
     configuration: '检查接口配置',
     runtime: '检查接口配置',
@@ -104,7 +107,7 @@ function failed({ area, membership }: ReadinessFacts): StateView {
     action: actions[area],
     nextView: 'setup',
     area,
-    ...(area === 'public-chat' && ONLY_THE_CHAT),
+    ...(concernsOnlyChat(area) && ONLY_THE_CHAT),
   };
 }
 

@@ -90,7 +90,7 @@ test('a busy room, a network that goes away twice, a pause, a budget that runs o
 
   await shell.stop();
   await shell.press('返回直播台');
-  await shell.sees(/公屏翻译 · 还不能用：公屏连接鉴权失败/, 'chat-home-key-refused');
+  await shell.sees(/公屏翻译 · 需要处理：公屏连接鉴权失败/, 'chat-home-key-refused');
   await seller.ask('saveCredentials', 'vodivezi', relayCredentials);
   await shell.sees('公屏翻译 · 已开启');
   assert.deepEqual(seller.pageErrors, []);
@@ -98,8 +98,8 @@ test('a busy room, a network that goes away twice, a pause, a budget that runs o
 
 test('on the platform route without a Qwen key, home and the live screen tell it, and the sale runs', async (t) => {
   const { shell, relay } = await beginWithChat(t, 'platform');
-  await shell.sees(/公屏翻译 · 还不能用：.*千问 API Key/, 'chat-home-without-key');
-  await shell.press(/还不能用/);
+  await shell.sees(/公屏翻译 · 需要处理：.*千问 API Key/, 'chat-home-without-key');
+  await shell.press(/需要处理/);
   await shell.sees('请联系客服协助填写', 'chat-settings-without-key');
   await shell.press('汀帆同传');
   relay.httpFaults.push('silence');

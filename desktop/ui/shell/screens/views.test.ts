@@ -39,7 +39,7 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
   ],
   [
     { publicChat: { available: false, problem: '请先加密保存公屏连接凭证' } },
-    { chatLink: '公屏翻译 · 还不能用：请先加密保存公屏连接凭证' },
+    { chatLink: '公屏翻译 · 需要处理：请先加密保存公屏连接凭证' },
   ],
 ]);
 

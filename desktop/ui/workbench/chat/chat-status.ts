@@ -12,6 +12,7 @@ export type ChatStatusPorts = Pick<PanelPorts, 'actions'> &
   PanelPort<'elements', 'publicChatLiveStatus' | 'publicChatPause'> &
   PanelPort<'host', 'setPublicChatPaused'> &
   PanelPort<'state', 'stores' | 'settings' | 'live'> &
+  PanelPort<'account', 'membershipAllowsStart'> &
   PanelPort<'workbench', 'showLivePanel' | 'readinessProblem' | 'invalidatePreflight'>;
 
 interface ChatCalls {
@@ -24,7 +25,7 @@ export function writeStatusLine(line: HTMLElement, { text, state }: StatusLine):
 }
 
 export function createChatStatus(ports: ChatStatusPorts & ChatCalls) {
-  const { host, elements, actions, workbench } = ports;
+  const { host, elements, actions, account, workbench } = ports;
   const { stores, settings, live } = ports.state;
 
   function isChatRunning(): boolean {
@@ -39,7 +40,8 @@ export function createChatStatus(ports: ChatStatusPorts & ChatCalls) {
   function rateReadiness(before: PublicChatStatus | null, { problem }: PublicChatStatus): void {
     const changed = before !== null && before.problem?.text !== problem?.text;
     const outdated = changed || concernsOnlyChat(workbench.readinessProblem());
-    if (outdated && !live.runningOrStarting) workbench.invalidatePreflight({ keepDirectStatuses: true });
+    if (outdated && !live.runningOrStarting && account.membershipAllowsStart())
+      workbench.invalidatePreflight({ keepDirectStatuses: true });
   }
 
   function applyPublicChatStatus(chat: PublicChatStatus): void {

@@ -4,7 +4,7 @@ import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'state', 'live' | 'probe' | 'service' | 'settings' | 'stores'> &
-  Port<'account', 'collectSettings' | 'isTranslationServiceReady'> &
+  Port<'account', 'collectSettings' | 'isTranslationServiceReady' | 'membershipAllowsStart'> &
   Port<'messages', 'withdrawFailure'> &
   Pick<WorkbenchForAccount, 'setReadiness' | 'renderSetupGuide'>;
 
@@ -17,7 +17,7 @@ export function createInvalidatePreflight(ports: Ports): WorkbenchForAccount['in
       : account.isTranslationServiceReady(account.collectSettings());
 
   function rateCard(): void {
-    const problem = state.stores.currentPublicChatStatus?.problem;
+    const problem = account.membershipAllowsStart() && state.stores.currentPublicChatStatus?.problem;
     const complete = isServiceComplete();
     if (complete && problem) return ports.setReadiness('needs-setup', problem.text, problem.area);
     ports.setReadiness(

@@ -51,7 +51,7 @@ function membershipAction(snapshot: MembershipSnapshot | null): string {
 }
 
 /** A sale needs no chat, so the card must not call it blocked. */
-const ONLY_THE_CHAT = { kicker: '公屏未就绪', title: '可以开始翻译，公屏还不能用' };
+const ONLY_THE_CHAT = { kicker: '公屏未就绪', title: '可以开始翻译，公屏需要处理' };
 
 export const concernsOnlyChat = (area: ProblemArea | null) => area === 'public-chat' || area === 'chat-translation';
 

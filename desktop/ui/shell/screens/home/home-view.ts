@@ -34,9 +34,9 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
   };
 }
 
-/** A chat that is on but cannot work is told also to a seller whose relay key is missing. */
+/** A problem is told also to a seller who has no key for the relay. */
 function chatLink({ available, enabled, problem }: ShellPublicChat): string {
-  if (problem) return `${SHELL_TEXT.publicChat} · 还不能用：${problem}`;
+  if (problem) return `${SHELL_TEXT.publicChat} · 需要处理：${problem}`;
   return available ? `${SHELL_TEXT.publicChat} · ${onOrOff(enabled)}` : '';
 }
 

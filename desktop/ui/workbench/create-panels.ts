@@ -46,7 +46,7 @@ export function createPanels(given: Omit<PanelPorts, 'actions'>): Panels {
   const replyCheck = createReplyCheck(ports);
   const chat = createChatPanel({ ...ports, renderReplySafetyCheck: replyCheck.renderReplySafetyCheck });
   const materials = createWindowMaterials(ports);
-  const memory = createMemoryPanel({ ...ports, updateMaterialsContext: materials.updateMaterialsContext });
+  const memory = createMemoryPanel(ports);
   const usage = createMemoryUsage(ports);
   const dashboard = createDashboard({
     ...ports,
@@ -72,7 +72,6 @@ export function createPanels(given: Omit<PanelPorts, 'actions'>): Panels {
 
     startMaterialsPanel: materials.startMaterialsPanel,
     refreshMaterials: materials.refreshMaterials,
-    updateMaterialsContext: materials.updateMaterialsContext,
 
     applyMemorySnapshot: memory.applyMemorySnapshot,
     isEditingMemoryEntry: memory.isEditingMemoryEntry,

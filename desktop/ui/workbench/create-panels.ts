@@ -46,7 +46,7 @@ export function createPanels(given: Omit<PanelPorts, 'actions'>): Panels {
   const replyCheck = createReplyCheck(ports);
   const chat = createChatPanel({ ...ports, renderReplySafetyCheck: replyCheck.renderReplySafetyCheck });
   const materials = createWindowMaterials(ports);
-  const memory = createMemoryPanel(ports);
+  const memory = createMemoryPanel({ ...ports, refreshMaterials: materials.refreshMaterials });
   const usage = createMemoryUsage(ports);
   const dashboard = createDashboard({
     ...ports,

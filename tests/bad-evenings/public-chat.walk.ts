@@ -37,23 +37,32 @@ test('a busy room, a network that goes away twice, a pause, a budget that runs o
   const shown = await watchTexts(seller.main, '.tf-comment-list');
 
   let count = 0;
+  let viewersWrite = true;
   const room = setInterval(() => {
-    if (relay.openConnections() === 0) return;
+    if (!viewersWrite) return;
     const text = `${SALE_COMMENTS[count % SALE_COMMENTS.length]![0]} ${count++}`;
     said.add(text);
     relay.say(text, `viewer${count}`);
   }, COMMENT_EVERY_MS);
   t.after(() => clearInterval(room));
+  /** What is on the wire when a line breaks never reaches anybody, so it must not count as lost. */
+  async function pauseViewers(): Promise<void> {
+    viewersWrite = false;
+    const last = [...said].at(-1)!;
+    await until(async () => (await shown()).join().includes(last));
+  }
   await shell.sell(0);
   await shell.picture('chat-busy-room');
 
   for (const answer of [1, 2]) {
     const bringBack = await takeServiceDown(t, membership);
+    await pauseViewers();
     relay.dropAll();
     await shell.sees('公屏连接中断，正在自动重连', `chat-line-lost-${answer}`);
     await shell.sell(answer);
     membership = await bringBack();
     await until(async () => (await status()).actualProviderConnection);
+    viewersWrite = true;
     await shell.noLongerSees('公屏连接中断');
   }
 
@@ -76,9 +85,9 @@ test('a busy room, a network that goes away twice, a pause, a budget that runs o
   await shell.sell(3);
   await shell.sees('本场公屏翻译额度已用完', 'chat-budget-spent', 120_000);
 
+  await pauseViewers();
   relay.closeAll(4401);
   await shell.sees(/公屏连接鉴权失败.*结束翻译并重新开始/, 'chat-key-refused');
-  clearInterval(room);
   await shell.sell(4);
   const seen = (await shown()).join();
   assert.deepEqual(

@@ -269,12 +269,13 @@ test('“保存设置” also saves typed chat keys, and the card names what is 
 });
 
 test('a check that fails says why, also to a seller who is signed out', async (t) => {
-  const { page, host, has, press, showWorkbench, savePictures } = await openWindow(t);
+  const { host, has, press, showWorkbench, savePictures } = await openWindow(t);
   await showWorkbench();
+  host.answer({ getMembershipStatus: () => SIGNED_OUT, refreshMembership: () => SIGNED_OUT });
   await host.push('onMembershipEvent', { kind: 'logged-out', state: SIGNED_OUT, at: '', detail: {} });
   await press('preflight-button');
   await has('#readiness-summary.error', '尚未登录，请点击“登录会员”后再开始翻译。');
   await savePictures('check-signed-out');
   await press('readiness-action');
-  assert.equal(await page.getAttribute('body', 'data-settings-section'), 'membership');
+  await has('body[data-settings-section=membership]');
 });

@@ -90,6 +90,15 @@ describe('reading', { concurrency: 3 }, () => {
     );
   });
 
+  test('a barcode in a cell without a format keeps its digits', async (t) => {
+    const numbers = ['6901234567892', '0.5', '12'].map(
+      (value, column) => `<c r="${'ABC'[column]}1"><v>${value}</v></c>`,
+    );
+    const sheet = made.workbookWithSheet(`<sheetData><row r="1">${numbers.join('')}</row></sheetData>`);
+    const { evidence } = await read(t, 'a.xlsx', sheet);
+    assert.deepEqual(evidence[0]!.table?.cells, ['6901234567892', '0.5', '12']);
+  });
+
   test('a workbook of Excel 95 is read in its own code page', async (t) =>
     assert.deepEqual((await read(t, 'a.xls', made.workbookInGbk())).evidence[0]!.table?.cells, ['保温杯']));
 

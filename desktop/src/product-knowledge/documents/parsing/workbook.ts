@@ -1,5 +1,5 @@
 // Reads a workbook as one block for each row, with every cell named by its column and its header.
-import { read, set_cptable, utils, type Range, type WorkSheet } from '@e965/xlsx';
+import { read, set_cptable, utils, type CellObject, type Range, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { LIMITS } from '../limits.ts';
@@ -12,6 +12,15 @@ set_cptable(codePages);
 const MAX_SHEETS = 30;
 
 const fromTo = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index);
+const SCIENTIFIC = /^-?\d(\.\d+)?E\+\d+$/;
+
+/** As the sheet shows it, but a long whole number, such as a barcode, keeps all of its digits. */
+function textOfCell(cell: CellObject | undefined): string {
+  if (!cell) return '';
+  const shown = utils.format_cell(cell);
+  return Number.isInteger(cell.v) && SCIENTIFIC.test(shown) ? String(cell.v) : shown;
+}
+
 const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim());
 
 /** Some programs declare too small a range, so it is widened to hold every cell that is there. */
@@ -30,7 +39,7 @@ function usedRange(sheet: WorkSheet): Range {
 function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, content: DocumentContent): void {
   const columns = fromTo(start.c, end.c).map((column) => utils.encode_col(column));
   const rows = fromTo(start.r + 1, end.r + 1)
-    .map((row) => ({ row, cells: columns.map((column) => utils.format_cell(sheet[`${column}${row}`])) }))
+    .map((row) => ({ row, cells: columns.map((column) => textOfCell(sheet[`${column}${row}`])) }))
     .filter(({ cells }) => isFilled(cells));
   const headers = rows[0]?.cells ?? [];
   const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));

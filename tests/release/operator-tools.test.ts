@@ -61,7 +61,11 @@ test('an operator records a real recording, exports the checklist, and has a fil
 });
 
 test('"passed" needs the statement, a real file and the account, and only a stored update is logged', async (t) => {
-  const { ask, quit, log, userData } = await startedHost(t);
+  const { ask, quit, log, userData, platform } = await startedHost(t);
+  async function choose(path: string): Promise<void> {
+    platform.dialogs.chosenFile = path;
+    await ask('chooseLiveAcceptanceEvidence');
+  }
   const update = (difference: object) =>
     ask('updateLiveAcceptanceCheckpoint', {
       checkpointId: 'tiktok_true_push',
@@ -73,6 +77,11 @@ test('"passed" needs the statement, a real file and the account, and only a stor
       ...difference,
     });
   await assert.rejects(update({ attestedRealObservation: 'true', evidencePath: '' }), /记录通过前必须确认/);
+  const remote = String.raw`\\server\share\route.wav`;
+  await choose(remote);
+  for (const evidencePath of [RECORDING, remote]) await assert.rejects(update({ evidencePath }), /必须选择当前电脑上/);
+  await choose(import.meta.filename);
+  await choose(RECORDING);
   await assert.rejects(update({ evidencePath: import.meta.filename, tiktokAccountAvailable: false }), /只接受 MP4/);
   await assert.rejects(update({ tiktokAccountAvailable: 1 }), /TikTok 账号尚未明确可用/);
   await assert.rejects(ask('updateLiveAcceptanceCheckpoint', null), /未知验收检查点：$/);

@@ -20,10 +20,15 @@ const accountOf = (request: RequestOf<'getLiveAcceptance'>) => ({
   tiktokAccountAvailable: request?.tiktokAccountAvailable === true,
 });
 
-async function checkedEvidence(request: RequestOf<'updateLiveAcceptanceCheckpoint'>) {
+const NETWORK_PATH = /^[\\/]{2}/;
+
+async function checkedEvidence(request: RequestOf<'updateLiveAcceptanceCheckpoint'>, chosen: ReadonlySet<string>) {
   if (request?.attestedRealObservation !== true)
     throw new Error('记录通过前必须确认该证据来自本次真实观察，不是模拟、预测或旧版本材料');
-  const file = await validateLiveEvidenceFileAsync(textOf(request.evidencePath));
+  const path = textOf(request.evidencePath);
+  // Even to look at a network path, Windows signs in at that server, so no page may name one.
+  if (!chosen.has(path) || NETWORK_PATH.test(path)) throw new Error('通过项必须选择当前电脑上真实存在的证据文件');
+  const file = await validateLiveEvidenceFileAsync(path);
   return {
     evidenceClass: file.evidenceClass,
     evidencePath: file.evidencePath,
@@ -37,6 +42,8 @@ async function checkedEvidence(request: RequestOf<'updateLiveAcceptanceCheckpoin
 }
 
 export function createAcceptanceHandlers({ store, dialogs, log }: AcceptanceHandlerPorts) {
+  const chosen = new Set<string>();
+
   return {
     getLiveAcceptance: (request) => store.summarize(accountOf(request)),
 
@@ -48,6 +55,7 @@ export function createAcceptanceHandlers({ store, dialogs, log }: AcceptanceHand
           { name: '所有文件', extensions: ['*'] },
         ],
       });
+      if (filePath) chosen.add(filePath);
       return { canceled: !filePath, filePath: filePath ?? '' };
     },
 
@@ -55,7 +63,7 @@ export function createAcceptanceHandlers({ store, dialogs, log }: AcceptanceHand
       const checkpointId = textOf(request?.checkpointId);
       const status = textOf(request?.status);
       const realEvidenceRequired = status === 'passed';
-      const evidence = realEvidenceRequired ? await checkedEvidence(request) : {};
+      const evidence = realEvidenceRequired ? await checkedEvidence(request, chosen) : {};
       store.updateCheckpoint(checkpointId, { status, ...evidence }, accountOf(request));
       log('acceptance.checkpoint_updated', { checkpointId, status, realEvidenceRequired });
       return store.summarize(accountOf(request));

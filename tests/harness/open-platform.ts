@@ -19,6 +19,7 @@ export async function openPlatform(environment: NodeJS.ProcessEnv): Promise<Open
     product: { name: 'tingfan-test', version: '1.0.0', appPath: repositoryRoot },
     environment,
     onDebugger: (endpoint) => endpoints.push(endpoint),
+    restart() {},
     exit: exit.resolve,
   });
   await platform.lifecycle.ready();

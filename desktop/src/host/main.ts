@@ -40,6 +40,7 @@ function shutDownBeforeQuitting(host: HostState, modes: TestModes): void {
 function followLifecycle(host: HostState, { mainWindowHidden }: TestModes): void {
   const { platform, services, log } = host;
   const { lifecycle } = platform;
+  let reopening = false;
 
   function frontWindow() {
     if (!host.businessInitialized) return host.startupPrivacyWindow;
@@ -49,7 +50,10 @@ function followLifecycle(host: HostState, { mainWindowHidden }: TestModes): void
 
   lifecycle.on('secondLaunch', () => {
     log('app.second-instance-blocked', { outcome: 'passed' });
-    frontWindow()?.present();
+    if (!host.quitting) return frontWindow()?.present();
+    // That launch has ended already, and a quit can take seconds: the seller would wait for a window that never opens.
+    if (!reopening) lifecycle.relaunch();
+    reopening = true;
   });
   lifecycle.on('activated', () => {
     const window = frontWindow();

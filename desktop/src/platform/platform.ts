@@ -37,6 +37,8 @@ export interface Lifecycle {
   setIdentity(id: string): void;
   /** Raises `quitRequested`; unless that is held, the process ends with `process.exitCode`. */
   quit(): void;
+  /** The application starts again once this process has ended. */
+  relaunch(): void;
   on<Name extends keyof LifecycleEvents>(name: Name, listener: LifecycleEvents[Name]): void;
 }
 

@@ -28,6 +28,8 @@ export interface ChromiumPlatformOptions {
    */
   readonly environment: NodeJS.ProcessEnv;
   onDebugger(endpoint: string): void;
+  /** Starts a new process like this one. */
+  restart(): void;
   /** Ends the process. */
   exit(): void;
 }
@@ -79,6 +81,7 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
   let starting: Promise<WindowSystem> | undefined;
   let started: WindowSystem | undefined;
   let closing: Promise<void> | undefined;
+  let relaunching = false;
 
   const ready = () =>
     (starting ??= startWindowSystem({ browser, userData, router, rules }).then((system) => (started = system)));
@@ -95,6 +98,11 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
     lock?.release();
   }
   const close = () => (closing ??= releaseAll());
+
+  function end(): void {
+    if (relaunching) options.restart();
+    options.exit();
+  }
 
   function createWindow(windowOptions: WindowOptions): PageWindow {
     const window = windowSystem().create(windowOptions);
@@ -133,8 +141,9 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
       // The task bar groups the windows under the browser, which cannot be changed.
       setIdentity() {},
       quit() {
-        if (!closing && !heldBack((hold) => events.emit('quitRequested', hold))) void close().finally(options.exit);
+        if (!closing && !heldBack((hold) => events.emit('quitRequested', hold))) void close().finally(end);
       },
+      relaunch: () => void (relaunching = true),
       on: events.on,
     },
     profiles: { setRules: (profile, pageRules) => void rules.set(profile, pageRules) },

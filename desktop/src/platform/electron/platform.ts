@@ -21,12 +21,16 @@ import { isRequestAllowed } from './request-filter.ts';
 
 const CLIPBOARD_WRITE = 'clipboard-sanitized-write';
 
-/** Switches off the two defaults of Electron that can end a live session. */
+/** Switches off the defaults of Electron that can end a live session or hide a fault. */
 function removeDefaults(): void {
   // The default menu's shortcuts work even while it is hidden: Ctrl+R would reload the main page.
   Menu.setApplicationMenu(null);
   // Without a listener Electron opens an error box, which blocks the event loop. The host writes the log record.
   process.on('uncaughtException', (error) => console.error(error));
+  // Of a rejection that nobody handles Electron only warns. Thrown, it reaches the host's log like an exception.
+  process.on('unhandledRejection', (reason) => {
+    throw reason;
+  });
 }
 
 /** At a logoff or a restart Windows tells only the windows, and Electron raises no "before-quit". */
@@ -78,6 +82,11 @@ function createLifecycle(): Desktop.Lifecycle {
     },
     setIdentity: (id) => app.setAppUserModelId(id),
     quit: () => app.quit(),
+    relaunch() {
+      // The portable program runs from a temporary copy, which goes away with this process.
+      const portable = process.env.PORTABLE_EXECUTABLE_FILE;
+      app.relaunch(portable ? { execPath: portable } : {});
+    },
     on: events.on,
   };
 }

@@ -195,6 +195,7 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
   let userData = options.userData;
   let lastBlocker = 0;
   let leaving = false;
+  let launches = 0;
 
   const platform = {
     lifecycle: {
@@ -216,6 +217,9 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
       quit() {
         leaving ||= !heldBack((hold) => events.emit('quitRequested', hold));
         if (leaving) exit.resolve();
+      },
+      relaunch() {
+        launches++;
       },
       on: events.on,
     },
@@ -248,6 +252,8 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
     /** A test raises what only a real desktop would: `events.emit('secondLaunch')`. */
     events,
     rules,
+    /** How often the host has asked to be started again after its end. */
+    relaunches: () => launches,
     /** Settles when a real process would have ended. */
     exited: exit.promise,
     /** The open window of that role. */

@@ -67,7 +67,7 @@ const packageOwners: Readonly<Record<string, readonly string[]>> = {
   // The one package in a page: it has no dependencies, and only computes.
   uqr: [`${ui}account/payment/order/payment-code.ts`],
   // The instance lock stores nothing: it only borrows SQLite's file locks.
-  'node:sqlite': [`${base}sqlite.ts`, `${platform}chromium/instance-lock.ts`],
+  'node:sqlite': [`${base}sqlite.ts`, `${base}sqlite-rescue.ts`, `${platform}chromium/instance-lock.ts`],
 };
 
 /** Each of these turns text into markup. */

@@ -80,7 +80,8 @@ for (const [kind, damage] of Object.entries(DAMAGES)) {
     test(`${file} is ${kind}`, async () => {
       damageOnly([file], damage);
       const damaged = readFileSync(join(userData, file));
-      const told = TOLD[file];
+      // The half that is left of the memory still holds every term.
+      const told = file === 'memory-v1.sqlite' && kind === 'cut off' ? undefined : TOLD[file];
       await withApplication(async ({ shell, main, ask }) => {
         // A sign-in file of another shape counts as none.
         if (file === 'membership-session.vault.json' && kind === 'of the wrong shape')
@@ -91,7 +92,7 @@ for (const [kind, damage] of Object.entries(DAMAGES)) {
         await shell.button('开始翻译').and(main.locator(':enabled')).waitFor();
         await main.locator('.tf-notice .tf-banner').waitFor({ state: 'detached' });
         assert.equal((await ask('listTranslationHistory')).length, 2);
-        assert.equal((await ask('getMemory')).entries.length, file === 'memory-v1.sqlite' ? 0 : 1);
+        assert.equal((await ask('getMemory')).entries.length, told && file === 'memory-v1.sqlite' ? 0 : 1);
       });
       const [kept] = globSync(`${file}.corrupt-*Z`, { cwd: userData });
       if (SET_ASIDE.includes(file)) assert.ok(readFileSync(join(userData, kept!)).equals(damaged));

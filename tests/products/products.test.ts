@@ -97,12 +97,14 @@ test('the reply to a switch does not bring back a product that was cleared while
   assert.equal(switched.context.currentProduct, null);
 });
 
-test('a damaged product fails the start-up record, not the host that reads it beforehand', async (t) => {
+test('a damaged product fails neither the start-up record nor the host that reads it beforehand', async (t) => {
   const { ask, host, clock, userData } = await startedHost(t);
   host.services.productKnowledgeStore!.upsert(cup);
   execIn(join(userData, 'product-knowledge-v1.sqlite'), "UPDATE product_knowledge_entries SET snapshot_json = '{'");
   clock.tick(1000);
-  await assert.rejects(ask('getBootstrap'), /商品知识库内容损坏/);
+  const { productKnowledge, operationalWarnings } = await ask('getBootstrap');
+  assert.deepEqual(productKnowledge.entries, []);
+  assert.partialDeepStrictEqual(operationalWarnings, [{ code: 'product-unreadable' }]);
 });
 
 test('a process killed while it commits leaves each batch whole or absent', async (t) => {

@@ -54,11 +54,10 @@ test('the window starts', async (t) => {
   });
 });
 
-test('with a vault that cannot be opened the window says that it cannot start', async (t) => {
+test('a folder in the place of the vault is told of, and the window starts', async (t) => {
   mkdirSync(join(desktop.userData, 'credentials.vault.json'));
   const { main, quit } = await launchAccepted(desktop);
   t.after(quit);
-  const sentence = await main.getByRole('alert').textContent();
-  assert.equal(sentence, '暂时无法准备汀帆同传，请关闭后重新打开；仍无法继续时，请联系客服。');
-  assert.equal(await main.locator('body').innerText(), sentence);
+  await main.locator('#shell-root').getByText('有本机数据文件不见了').waitFor();
+  await main.getByText('欢迎使用汀帆同传').waitFor();
 });

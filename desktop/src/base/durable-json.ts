@@ -3,8 +3,9 @@ import fs from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import { errorCode } from '../shared/errors.ts';
 import { NO_RECOVERY, type JsonRecovery } from '../shared/host/json-recovery.ts';
-import { DATA_FILE_LOCKED_MESSAGE } from '../shared/host/storage-messages.ts';
-import { isFileHeld } from './rename-with-retry.ts';
+import { DATA_FILE_LOCKED_MESSAGE, DATA_FILE_NEWER_MESSAGE } from '../shared/host/storage-messages.ts';
+import { isCount } from '../shared/values.ts';
+import { whileHeld } from './held-files.ts';
 import { temporaryPathFor } from './replace-file.ts';
 
 type Check = (content: unknown) => boolean;
@@ -17,22 +18,7 @@ export interface WriteJsonOptions {
   readonly requireValidPrevious?: boolean;
 }
 
-/** Keep these short: the waits block the thread that relays live audio. */
-const LOCKED_FILE_DELAYS_MS = [5, 15, 30];
-
-export function retryWhileLocked<Result>(attempt: () => Result): Result {
-  for (const delayMs of LOCKED_FILE_DELAYS_MS) {
-    try {
-      return attempt();
-    } catch (error) {
-      if (!isFileHeld(error)) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs);
-    }
-  }
-  return attempt();
-}
-
-const readText = (path: string) => retryWhileLocked(() => fs.readFileSync(path, 'utf8'));
+const readText = (path: string) => whileHeld(path, () => fs.readFileSync(path, 'utf8'));
 
 function parseAndValidateJson(text: string, validate?: Check): unknown {
   const content: unknown = JSON.parse(text);
@@ -64,7 +50,7 @@ export function writeFileDurably(path: string, text: string, options: DurableWri
   try {
     fs.writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
     beforeRename?.();
-    retryWhileLocked(() => fs.renameSync(temporary, path));
+    whileHeld(path, () => fs.renameSync(temporary, path));
   } catch (error) {
     try {
       fs.rmSync(temporary, { force: true });
@@ -98,11 +84,35 @@ export function writeJsonAtomic(filePath: string, value: unknown, options: Write
   return path;
 }
 
-type Reading = { readonly state: 'good'; readonly value: unknown } | { readonly state: 'missing' | 'held' | 'damaged' };
+/** What a store says of a file's content. "newer": a later version of the application wrote it. */
+export type ContentState = 'good' | 'newer' | 'damaged';
+type Judge = (content: unknown) => ContentState;
 
-function inspect(path: string, validate?: Check): Reading {
+export const isNewerVersion = (version: unknown, latest: number) => isCount(version) && version > latest;
+
+/** `read` throws for damaged content. */
+export function versionedContentState(version: unknown, latest: number, read: () => unknown): ContentState {
+  if (isNewerVersion(version, latest)) return 'newer';
   try {
-    return { state: 'good', value: parseAndValidateJson(readText(path), validate) };
+    read();
+    return 'good';
+  } catch {
+    return 'damaged';
+  }
+}
+
+/** "held": it exists, but cannot be read now. */
+export type FileState = ContentState | 'missing' | 'held';
+
+type Reading =
+  | { readonly state: 'good'; readonly value: unknown }
+  | { readonly state: Exclude<FileState, 'good'>; readonly value?: undefined };
+
+function inspect(path: string, judge: Judge = () => 'good'): Reading {
+  try {
+    const value: unknown = JSON.parse(readText(path));
+    const state = judge(value);
+    return state === 'good' ? { state, value } : { state };
   } catch (error) {
     // Only file system errors have a code, and they do not mean that the content is damaged.
     const code = errorCode(error);
@@ -111,8 +121,7 @@ function inspect(path: string, validate?: Check): Reading {
   }
 }
 
-/** A check that throws counts as failed. A file that is missing, or held by another program, is not damaged. */
-export const isJsonDamaged = (path: string, validate: Check) => inspect(path, validate).state === 'damaged';
+export const fileState = (path: string, judge: Judge): FileState => inspect(path, judge).state;
 
 function tryRestoreFile(path: string, value: unknown): boolean {
   try {
@@ -124,25 +133,40 @@ function tryRestoreFile(path: string, value: unknown): boolean {
   }
 }
 
+interface ReadJsonOptions {
+  /** Without it any JSON value passes. */
+  readonly validate?: Check;
+  /** Such a file is left as it is. */
+  readonly isNewer?: Check;
+}
+
 /**
  * Reads the file, else its backup, else returns the fallback, and repairs the file if needed. A file locked by another
- * program may be valid, so nothing is written while either file is locked. Without `validate` any JSON value passes.
+ * program may be valid, so nothing is written while either file is locked.
  */
 export function readJsonWithBackup<Value>(
   filePath: string,
   fallback: Value,
-  { validate }: { readonly validate?: Check } = {},
+  { validate = () => true, isNewer = () => false }: ReadJsonOptions = {},
 ): { value: Value; recovery: JsonRecovery } {
   const path = resolve(filePath);
+  const judge = (content: unknown) => (isNewer(content) ? 'newer' : validate(content) ? 'good' : 'damaged');
   const result = (value: unknown, recovery: JsonRecovery) => ({
     value: value as Value,
     recovery: Object.freeze(recovery),
   });
 
-  const primary = inspect(path, validate);
+  const primary = inspect(path, judge);
   if (primary.state === 'good') return result(primary.value, NO_RECOVERY);
 
-  const backup = inspect(`${path}.bak`, validate);
+  const backup = inspect(`${path}.bak`, judge);
+  if (primary.state === 'newer')
+    return result(backup.value ?? fallback, {
+      kind: 'newer',
+      performed: false,
+      source: 'default',
+      warning: DATA_FILE_NEWER_MESSAGE,
+    });
   if (backup.state === 'good')
     return result(backup.value, {
       kind: 'backup-restored',
@@ -155,10 +179,9 @@ export function readJsonWithBackup<Value>(
   if (primary.state === 'missing' && !held)
     return result(fallback, { kind: 'missing', performed: false, source: 'default', warning: '' });
 
-  if (!held) writeJsonAtomic(path, fallback);
   return result(fallback, {
     kind: 'defaulted-after-corruption',
-    performed: !held,
+    performed: !held && tryRestoreFile(path, fallback),
     source: 'default',
     warning: '设置主文件和备份均无法读取，已恢复安全默认值',
   });
@@ -171,6 +194,7 @@ export function repairPending({ kind, performed }: JsonRecovery): boolean {
 
 /** Throws if a write would be based on a backup or fallback value instead of the file's real content. */
 export function requireRepaired(recovery: JsonRecovery): void {
+  if (recovery.kind === 'newer') throw new Error(DATA_FILE_NEWER_MESSAGE);
   if (repairPending(recovery)) throw new Error(DATA_FILE_LOCKED_MESSAGE);
 }
 

@@ -1,8 +1,13 @@
 // Replacing a private file without blocking the host: afterwards it holds the old content or the new one, never a part.
 import { randomBytes } from 'node:crypto';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { renameWithTransientRetry, type RenameOptions } from './rename-with-retry.ts';
+import { whileHeldAsync } from './held-files.ts';
+
+export interface ReplaceOptions {
+  readonly wait?: (delayMs: number) => Promise<void>;
+  readonly renameFile?: (source: string, destination: string) => Promise<void>;
+}
 
 /** A name beside `path` that no other write, of this process or another, uses. */
 export function temporaryPathFor(path: string): string {
@@ -12,13 +17,13 @@ export function temporaryPathFor(path: string): string {
 export async function replaceFile(
   path: string,
   content: string | Uint8Array | Iterable<string>,
-  options?: RenameOptions,
+  { wait, renameFile = rename }: ReplaceOptions = {},
 ): Promise<void> {
   const temporary = temporaryPathFor(path);
   await mkdir(dirname(path), { recursive: true });
   try {
     await writeFile(temporary, content, { flag: 'wx', mode: 0o600, flush: true });
-    await renameWithTransientRetry(temporary, path, options);
+    await whileHeldAsync(path, () => renameFile(temporary, path), wait);
   } catch (error) {
     // Report the write error, not this one. A leftover temporary file is harmless.
     await rm(temporary, { force: true }).catch(() => {});

@@ -2,8 +2,8 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { errorMessage } from '../shared/errors.ts';
 import { asRecord } from '../shared/values.ts';
+import { whileHeld } from './held-files.ts';
 
 /** SQLite takes neither `undefined` nor a boolean: pass null, and 0 or 1. */
 export type SqlValue = string | number | bigint | Uint8Array | null;
@@ -165,19 +165,39 @@ export function migrate(database: Database, { versionPlace, migrations, unknownV
   }
 }
 
+const SQLITE_ERROR = 1;
 const SQLITE_BUSY = 5;
+const SQLITE_IOERR = 10;
 const SQLITE_CORRUPT = 11;
+const SQLITE_CANTOPEN = 14;
 const SQLITE_NOTADB = 26;
 
 /** The low byte of an extended result code is its family. */
 const resultCode = (error: unknown) => Number(asRecord(error).errcode) & 0xff;
 
-/** The file is noise, cut off or lacks a table. This shows at the first statement that reads it, not at the open. */
+/**
+ * The file is noise, cut off, or not as our own statements expect it: a table is missing, for example. This shows at the
+ * first statement that reads it, not at the open.
+ */
 export function isDatabaseDamaged(error: unknown): boolean {
-  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(resultCode(error)) || /no such table/i.test(errorMessage(error));
+  return [SQLITE_ERROR, SQLITE_CORRUPT, SQLITE_NOTADB].includes(resultCode(error));
 }
 
 /** Another connection holds the lock; the file is sound. */
 export function isDatabaseLocked(error: unknown): boolean {
   return resultCode(error) === SQLITE_BUSY;
+}
+
+/** Waits while another program reads, copies or scans the file. `open` closes what it has opened when it fails. */
+export function openWhileHeld<Opened>(path: string, open: () => Opened): Opened {
+  return whileHeld(path, open, (error) => [SQLITE_BUSY, SQLITE_IOERR, SQLITE_CANTOPEN].includes(resultCode(error)));
+}
+
+/** For damage that SQLite itself cannot see. */
+export const databaseDamage = (what: string) => Object.assign(new Error(what), { errcode: SQLITE_CORRUPT });
+
+/** Throws for damage anywhere in the file. Unchecked, a bad page would show only when it is read, or fail every save. */
+export function assertSound(database: Database): void {
+  const problem = database.statement<{ integrity_check: string }>('PRAGMA integrity_check(1)').get()?.integrity_check;
+  if (problem !== 'ok') throw databaseDamage(`The database is damaged: ${problem}`);
 }

@@ -1,6 +1,7 @@
 // The state that exists from the start of the host, and through which early services reach those created later.
 import { join } from 'node:path';
 import { backgroundTimers } from '../base/background-timers.ts';
+import { waitBrieflyWhile } from '../base/held-files.ts';
 import type { Log } from '../base/log.ts';
 import type { Network } from '../base/network.ts';
 import type { PageWindow, Platform } from '../platform/platform.ts';
@@ -30,6 +31,7 @@ export interface HostOptions {
 export function createHostState(platform: Platform, options: HostOptions) {
   const { process = globalThis.process, timers = backgroundTimers } = options;
   const runtime = createRuntimeState(Date.now, steadyNow);
+  waitBrieflyWhile(() => runtime.snapshot() !== null);
   const services: Partial<HostServices> = {};
 
   const mainWindow = (): PageWindow | null => services.mainWindow?.window() ?? null;

@@ -8,8 +8,18 @@ const readMarker = (folder: string) => asRecord(readJson(markerIn(folder), null)
 
 export function markRunStarted(folder: string, version: string): { previousRunUnclean: boolean } {
   const previousRunUnclean = readMarker(folder).clean === false;
-  writeJsonAtomic(markerIn(folder), { clean: false, pid: process.pid, startedAt: new Date().toISOString(), version });
+  try {
+    writeJsonAtomic(markerIn(folder), { clean: false, pid: process.pid, startedAt: new Date().toISOString(), version });
+  } catch {
+    // The next start then takes this run for a clean one, even if it is killed. That is no reason to stop a sale.
+  }
   return { previousRunUnclean };
+}
+
+/** The seller's files that the last run left behind; unknown after a crash. */
+export function filesOfLastRun(folder: string): string[] {
+  const { files } = readMarker(folder);
+  return Array.isArray(files) ? files.map(textOf) : [];
 }
 
 /** Empty when the marker cannot be read. */

@@ -4,6 +4,7 @@ import { waitAtMost } from '../shared/async.ts';
 import { errorMessage } from '../shared/errors.ts';
 import type { HostState } from './host-state.ts';
 import { markRunEnded } from './run-state.ts';
+import { presentFiles } from './stored-files.ts';
 
 const GATEWAY_CLOSE_LIMIT_MS = 3000;
 const REASON = 'app_quit';
@@ -39,7 +40,10 @@ const steps: Record<string, (host: HostState, modes: TestModes) => unknown> = {
   productKnowledge: ({ services }) => services.productKnowledgeStore?.close(),
   businessAssistant: ({ services }) => services.businessAssistant?.reset(),
   runState: ({ platform, appDataPath }, modes) =>
-    markRunEnded(appDataPath(), platform.lifecycle.version, modes.runStateFields()),
+    markRunEnded(appDataPath(), platform.lifecycle.version, {
+      ...modes.runStateFields(),
+      files: presentFiles(appDataPath()),
+    }),
   sessionMetrics: ({ services }) => services.sessionMetrics?.close(),
   logger: ({ services }) => services.logger?.close(),
 };

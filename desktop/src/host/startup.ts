@@ -4,10 +4,10 @@ import { systemNetwork, type Network } from '../base/network.ts';
 import type { TestModes } from '../qa/modes/test-modes.ts';
 import { createSessionControl } from '../session-control/session-control.ts';
 import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
-import { setDamagedFilesAside } from './damaged-files.ts';
 import type { HostState } from './host-state.ts';
 import { applicationIdentity, productMode } from './product.ts';
 import { registerIpc } from './requests/register.ts';
+import { filesOfLastRun } from './run-state.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
 import { readProductsWhileWindowOpens } from './service-wiring/products.ts';
 import { initializeDirectRuntime } from './service-wiring/providers.ts';
@@ -19,6 +19,7 @@ import { testRunPorts } from './service-wiring/test-runs.ts';
 import { createWindowControls, openWindows } from './service-wiring/windows.ts';
 import type { HostServices } from './services.ts';
 import { handleStartupFailure } from './startup-failure.ts';
+import { prepareFiles, reportDamage, setDamagedFilesAside } from './stored-files.ts';
 import { waitForLoad } from './windows/secure-window.ts';
 
 function askForAgreement(host: HostState) {
@@ -31,7 +32,12 @@ function askForAgreement(host: HostState) {
 }
 
 /** Returns null if a quit was requested meanwhile: the shutdown has begun, so no more services may be created. */
-async function createServices(host: HostState, modes: TestModes, network: Network): Promise<HostServices | null> {
+async function createServices(
+  host: HostState,
+  modes: TestModes,
+  network: Network,
+  dataIsMissing: boolean,
+): Promise<HostServices | null> {
   function add<Created extends Partial<HostServices>>(created: Created): Created {
     Object.assign(host.services, created);
     return created;
@@ -40,6 +46,7 @@ async function createServices(host: HostState, modes: TestModes, network: Networ
   const logging = add(initializeLogging(host));
   // Probes and events go on speaking of a real provider; this record keeps such a run from passing for one.
   if (network !== systemNetwork) host.log('app.provider_dial_replaced');
+  if (dataIsMissing) reportDamage(host, 'files-missing');
   setDamagedFilesAside(host);
   const state = add(loadPersistentState(host));
   const stores = add(initializeStores(host, state, network));
@@ -86,6 +93,7 @@ export async function handleAppReady(host: HostState, modes: TestModes, network 
   if (host.quitting) return;
   if (!lifecycle.packaged) modes.refuseUnpackaged();
   lifecycle.setIdentity(applicationIdentity);
+  const dataIsMissing = prepareFiles(host.appDataPath(), filesOfLastRun(host.appDataPath()));
   const agreement = await askForAgreement(host);
   if (!agreement.accepted || host.quitting) {
     agreement.close();
@@ -93,7 +101,7 @@ export async function handleAppReady(host: HostState, modes: TestModes, network 
   }
   host.businessInitialized = true;
 
-  const services = await createServices(host, modes, network);
+  const services = await createServices(host, modes, network, dataIsMissing);
   if (!services) return;
   registerIpc(host, services, modes);
   openWindows(host, services, !modes.mainWindowHidden);

@@ -24,12 +24,15 @@ test('a sign-in is announced, stored encrypted and restored under the same insta
 });
 
 test('the install id outlasts a moment in which its file is held, and is made anew only after damage', async (t) => {
-  const { restart, folder } = await signedOutMember(t);
+  const { restart, folder, state } = await signedOutMember(t);
   const file = join(folder, 'membership-install.json');
   const stored = readFileSync(file, 'utf8');
-  // Long enough for every try of the read, and over before a write could follow.
-  holdFile(t, file, { attempts: 4 });
-  await assert.rejects(restart(), /暂时无法读写/);
+  const release = holdFile(t, file);
+  const client = await restart();
+  await assert.rejects(client.login(DEMO_LOGIN), { code: 'MEMBERSHIP_UNREACHABLE' });
+  release();
+  await client.login(DEMO_LOGIN);
+  assert.match(stored, new RegExp(state.logins[0]!.installId));
   assert.equal(readFileSync(file, 'utf8'), stored);
 
   writeFileSync(file, '{"version": 1, "inst');

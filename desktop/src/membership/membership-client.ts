@@ -79,7 +79,10 @@ export function createMembershipClient(options: MembershipClientOptions) {
     markAccount,
     headers: () => ({ 'x-install-id': installId, 'x-app-version': options.appVersion, 'x-os-name': options.osName }),
     token: () => signIn?.token,
-    beforeRequest: async () => options.beforeMembershipRequest?.(),
+    async beforeRequest() {
+      requireInstallId();
+      await options.beforeMembershipRequest?.();
+    },
     onReachable: noteReachable,
     onSignInRefused: (code) => void loseSignIn('session-lost', code),
   });
@@ -99,6 +102,10 @@ export function createMembershipClient(options: MembershipClientOptions) {
     accountKey: () => (signIn ? accountKey(`${signIn.accountId} ${baseUrl}`) : ''),
     assertAgreements: compliance.assertAgreements,
   });
+
+  function requireInstallId(): void {
+    installId ||= loadInstallId(options.installFilePath);
+  }
 
   function snapshot(): MembershipSnapshot {
     const graceUntil = leases.graceUntil();
@@ -166,7 +173,11 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   /** After an `UnreadableSignInError` the client is signed out and ready for use. */
   async function initialize(): Promise<MembershipSnapshot> {
-    installId = loadInstallId(options.installFilePath);
+    try {
+      requireInstallId();
+    } catch {
+      // Another program holds the file. Until it is free, each request tries again, and the service counts as unreachable.
+    }
     timers.setRepeatingTimer(refreshWhenIdle, IDLE_REFRESH_MS);
     signIn = await sessionFile.load();
     timers.setTimer(refreshWhenIdle, 0);

@@ -1,10 +1,15 @@
 // What happened to this computer or its files. The shell shows each until the seller has confirmed it.
 import { DAMAGE_MESSAGES } from '../../src/shared/host/storage-messages.ts';
 
+/** The host refuses a voice until the seller has confirmed one of these. */
+export const MEMORY_ALERTS: readonly string[] = ['memory-rebuilt', 'memory-unavailable'];
+
 /** The most urgent first. */
 export const ALERT_MESSAGES = {
   'memory-rebuilt':
     '专用词库损坏，已重建，原文件已另存保留；原有专用词可能缺失。请核对商品名、价格和承诺话术，确认后才能播放译音。',
+  'memory-unavailable':
+    '专用词库暂时打不开，文件保持原样；专用词可能缺失，本次新加的词不会保存。请清理磁盘、关闭占用它的程序或更新软件，再重新打开。',
   'disk-full': '磁盘快满或无法写入，翻译记录和设置可能保存不了；正在进行的翻译不会中断。请尽快清理磁盘。',
   'settings-restored': '设置文件损坏，已从上一版备份恢复。请在开播前核对翻译服务、麦克风和译音输出。',
   'settings-reset': '设置文件和备份都已损坏，已恢复默认设置。请在开播前重新选择翻译服务、麦克风和译音输出。',

@@ -1,5 +1,9 @@
 // Further texts that were written for the seller. An error shows its own text only if that text is listed here.
-import { DATA_FILE_LOCKED_MESSAGE, SETTINGS_RELOADED_MESSAGE } from '../../src/shared/host/storage-messages.ts';
+import {
+  DATA_FILE_LOCKED_MESSAGE,
+  DATA_FILE_NEWER_MESSAGE,
+  SETTINGS_RELOADED_MESSAGE,
+} from '../../src/shared/host/storage-messages.ts';
 import { ERROR_MESSAGES } from '../../src/shared/membership/membership-errors.ts';
 import { MEMBERSHIP_NOTICES } from '../../src/shared/membership/membership-notices.ts';
 import { DOCUMENT_REFUSALS } from '../../src/shared/product-knowledge/document-refusals.ts';
@@ -11,6 +15,7 @@ import { WORKBENCH_REFUSALS } from './workbench-refusals.ts';
 
 export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   DATA_FILE_LOCKED_MESSAGE,
+  DATA_FILE_NEWER_MESSAGE,
   SETTINGS_RELOADED_MESSAGE,
   ...Object.values(MEMBERSHIP_NOTICES),
   ...WORKBENCH_REFUSALS,

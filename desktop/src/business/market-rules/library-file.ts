@@ -2,6 +2,7 @@
 import fs from 'node:fs';
 import { resolve } from 'node:path';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
+import { whileHeld } from '../../base/held-files.ts';
 import type { MarketRuleStoreRecovery } from '../../shared/business/market-rules.ts';
 import { stableStringify } from '../../shared/canonical-json.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
@@ -60,12 +61,12 @@ export function readRuleState(filePath: string, { now, previous }: ReadOptions =
     deepFreeze({ state: emptyState(currentInstant(now)), recovery: { kind, warnings } });
 
   const path = absolutePath(filePath);
-  const stats = statOf(path);
-  if (!stats) return empty('missing');
-  if (!stats.isFile()) throw new Error('规则库路径不是普通文件');
-  if (stats.size > MAX_FILE_BYTES) return empty('oversized', '规则库文件超过安全大小上限，未加载');
   try {
-    const bytes = fs.readFileSync(path);
+    const stats = statOf(path);
+    if (!stats) return empty('missing');
+    if (!stats.isFile()) throw new Error('规则库路径不是普通文件');
+    if (stats.size > MAX_FILE_BYTES) return empty('oversized', '规则库文件超过安全大小上限，未加载');
+    const bytes = whileHeld(path, () => fs.readFileSync(path));
     return previous && bytesOfRead.get(previous)?.equals(bytes) ? previous : parseLibrary(bytes);
   } catch (error) {
     return empty('corrupt', `规则库格式无效，未加载：${errorMessage(error)}`);

@@ -3,13 +3,17 @@ import { readJsonWithBackup, repairPending, requireRepaired, writeJsonAtomic } f
 import type { Log } from '../../base/log.ts';
 import {
   createProviderEndpointConsentStore,
+  isNewerConsentSnapshot,
   isValidProviderEndpointConsentSnapshot as isValid,
   NO_CONSENTS,
 } from '../../providers/access/provider-endpoint-consent.ts';
 
 export function initializeProviderEndpointConsentStore(filePath: string, log: Log) {
   function load() {
-    const { value, recovery } = readJsonWithBackup(filePath, NO_CONSENTS, { validate: isValid });
+    const { value, recovery } = readJsonWithBackup(filePath, NO_CONSENTS, {
+      validate: isValid,
+      isNewer: isNewerConsentSnapshot,
+    });
     if (recovery.performed)
       log('security.provider_endpoint_consent_recovered', {
         recoveryKind: recovery.kind,

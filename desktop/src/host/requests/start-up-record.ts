@@ -37,7 +37,6 @@ export async function getBootstrap(
     previousRunUnclean: services.previousRunUnclean,
     logPath: services.logger.file,
     loggingHealth: services.logger.health(),
-    operationalWarnings: services.operationalWarnings.list(),
     packaged: platform.lifecycle.packaged,
     providerCatalog: publicProviderCatalog(),
     membership: services.membershipClient.snapshot(),
@@ -55,5 +54,7 @@ export async function getBootstrap(
     liveAcceptance: services.liveAcceptanceStore.summarize({ tiktokAccountAvailable: false }),
     capabilityBoundary,
     ...modes.startUpFields,
+    // Last, because reading the stores can add to them.
+    operationalWarnings: services.operationalWarnings.list(),
   };
 }

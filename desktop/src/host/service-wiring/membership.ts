@@ -8,10 +8,10 @@ import { ensureLocalMembershipService } from '../../membership/service/local-ser
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import type { MembershipEvent, MembershipSnapshot } from '../../shared/membership/membership-types.ts';
 import { asRecord } from '../../shared/values.ts';
-import { reportDamage } from '../damaged-files.ts';
 import type { HostState } from '../host-state.ts';
 import { osName } from '../product.ts';
 import type { Membership } from '../services.ts';
+import { reportDamage } from '../stored-files.ts';
 
 export function membershipAddress({ platform, process }: HostState): string {
   const builtIn = platform.lifecycle.packaged ? buildConfig.membershipUrl : buildConfig.developmentMembershipUrl;

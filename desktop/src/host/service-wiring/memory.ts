@@ -14,6 +14,7 @@ import type { LocalRecognition } from '../../product-knowledge/import/import-roa
 import { normalizeCredentials } from '../../providers/access/credentials.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices, Memory, PersistentState } from '../services.ts';
+import { MEMORY_FILE } from '../stored-files.ts';
 import { createFileDialogs } from '../windows/file-dialogs.ts';
 import { credentialChecks } from './providers.ts';
 
@@ -23,7 +24,7 @@ const isRuntimeBusy = ({ services }: HostState) => services.sessionControl?.isRu
 
 function initializeMemoryStore(host: HostState, liveContext: LiveContextOptions): MemoryStore {
   return createMemoryStore({
-    filePath: host.appDataPath('memory-v1.sqlite'),
+    filePath: host.appDataPath(MEMORY_FILE),
     onEvent: host.log,
     liveContext: { ...liveContext, timers: host.timers },
   });

@@ -1,15 +1,16 @@
 // Joins the product store and its import to the log, the dialogs, the live context and the main window.
-import { setAside } from '../../base/set-aside.ts';
-import { isDatabaseDamaged } from '../../base/sqlite.ts';
 import { createProductImportHandlers } from '../../product-knowledge/import/handlers.ts';
 import { createImportRoad, type LocalRecognition } from '../../product-knowledge/import/import-road.ts';
 import { createLocalRecognition } from '../../product-knowledge/import/local-recognition.ts';
 import { createProductMaintenanceHandlers } from '../../product-knowledge/maintenance/handlers.ts';
 import { createProductPublisher } from '../../product-knowledge/maintenance/publishing.ts';
 import { createProductKnowledgeStore } from '../../product-knowledge/store/product-knowledge.ts';
-import { reportDamage } from '../damaged-files.ts';
+import { PRODUCT_SCHEMA_UNKNOWN } from '../../product-knowledge/store/tables/database.ts';
+import { errorCode, errorMessage } from '../../shared/errors.ts';
+import type { DamageCode } from '../../shared/host/storage-messages.ts';
 import type { HostState } from '../host-state.ts';
 import type { Products } from '../services.ts';
+import { PRODUCTS_FILE, reportDamage } from '../stored-files.ts';
 import { createFileDialogs } from '../windows/file-dialogs.ts';
 
 /** By then the platform has asked for the main window, which the reading would otherwise delay. */
@@ -31,19 +32,30 @@ export function initializeLocalRecognition(host: HostState): LocalRecognition {
   });
 }
 
-/** A sale needs no products, so a damaged database makes way for an empty one. Any other failure moves no file. */
+const DAMAGE_EVENTS: Readonly<Record<string, DamageCode>> = {
+  'product_knowledge.database_rebuilt': 'products-damaged',
+  'product_knowledge.row_unreadable': 'product-unreadable',
+};
+
+/** A sale needs no products. While their database cannot be opened, an empty one in memory takes its place. */
 function openProductStore(host: HostState) {
-  const databasePath = host.appDataPath('product-knowledge-v1.sqlite');
-  const open = () =>
-    createProductKnowledgeStore({ databasePath, onEvent: ({ eventName, ...detail }) => host.log(eventName, detail) });
-  try {
-    return open();
-  } catch (error) {
-    if (!isDatabaseDamaged(error)) throw error;
+  function open(databasePath: string) {
+    return createProductKnowledgeStore({
+      databasePath,
+      onEvent({ eventName, ...detail }) {
+        host.log(eventName, detail);
+        const damage = DAMAGE_EVENTS[eventName];
+        if (damage) reportDamage(host, damage);
+      },
+    });
   }
-  setAside(databasePath);
-  reportDamage(host, 'products-damaged');
-  return open();
+  try {
+    return open(host.appDataPath(PRODUCTS_FILE));
+  } catch (error) {
+    host.log('product_knowledge.database_unavailable', { message: errorMessage(error) });
+    reportDamage(host, errorCode(error) === PRODUCT_SCHEMA_UNKNOWN ? 'files-newer' : 'files-locked');
+    return open(':memory:');
+  }
 }
 
 export function initializeProductKnowledgeStore(host: HostState, recognition: LocalRecognition): Products {

@@ -12,12 +12,14 @@ import { createCredentialVault } from '../../providers/access/credential-vault.t
 import { createProviderGateway } from '../../providers/gateway/provider-gateway.ts';
 import { createQwenRelay } from '../../providers/gateway/relays/qwen-relay.ts';
 import { validateVodIveziCredentials } from '../../public-chat/relay/vodivezi-credentials.ts';
+import type { JsonRecovery } from '../../shared/host/json-recovery.ts';
+import type { DamageCode } from '../../shared/host/storage-messages.ts';
 import type { HostedEvent } from '../../shared/membership/membership-platform-types.ts';
 import type { ApiConnectionSnapshot } from '../../shared/providers/provider-types.ts';
-import { reportDamage, VAULT_FILE } from '../damaged-files.ts';
 import type { HostState } from '../host-state.ts';
 import { createProviderGatewayRuntimeOptions } from '../logging/provider-gateway-metrics-bridge.ts';
 import type { Logging, Membership, PersistentState, ProviderRuntime, Stores } from '../services.ts';
+import { reportDamage, VAULT_FILE } from '../stored-files.ts';
 import { membershipAddress } from './membership.ts';
 
 type EarlierServices = Logging & PersistentState & Stores & Membership;
@@ -66,6 +68,11 @@ function createPlatformRoute(
 
 export const credentialChecks = { validateVodIveziCredentials, normalizeLiveContextTextConfig };
 
+const CONNECTION_WARNINGS: Partial<Record<JsonRecovery['kind'], DamageCode>> = {
+  'backup-restored': 'api-connections-restored',
+  newer: 'files-newer',
+};
+
 function createAccountStores(host: HostState) {
   const { accountScope: getScope, appDataPath } = host;
   const codec = host.platform.protectedStrings;
@@ -80,6 +87,7 @@ function createAccountStores(host: HostState) {
     credentialVault: createCredentialVault({
       filePath: appDataPath(VAULT_FILE),
       onUnreadableKey: () => reportDamage(host, 'keys-unreadable'),
+      onHeldFile: () => reportDamage(host, 'files-locked'),
       codec,
       getScope,
       ...credentialChecks,
@@ -87,8 +95,7 @@ function createAccountStores(host: HostState) {
     apiConnectionStore: createApiConnectionStore({
       filePath: appDataPath('api-connections.json'),
       getScope,
-      onRepaired: ({ kind }) =>
-        reportDamage(host, kind === 'backup-restored' ? 'api-connections-restored' : 'api-connections-damaged'),
+      onRecovered: ({ kind }) => reportDamage(host, CONNECTION_WARNINGS[kind] ?? 'api-connections-damaged'),
     }),
   };
 }

@@ -1,4 +1,5 @@
 // Opens the data that does not depend on the signed-in account: the log, the settings and the local stores.
+import { repairPending } from '../../base/durable-json.ts';
 import type { Network } from '../../base/network.ts';
 import { createBusinessAssistant } from '../../business/assistant/business-assistant.ts';
 import { createLiveAcceptanceStore } from '../../qa/acceptance/live-acceptance.ts';
@@ -10,7 +11,6 @@ import {
   SOURCE_WITNESS_RUN_ID_ENV,
   sourceWitnessLifecycleDetail,
 } from '../../session-control/metrics/source-witness.ts';
-import { PROFILES_FILE } from '../damaged-files.ts';
 import { createEndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
 import type { HostState } from '../host-state.ts';
 import { createLogger } from '../logging/host-logger.ts';
@@ -18,11 +18,14 @@ import { createOperationalWarnings } from '../logging/operational-warnings.ts';
 import { markRunStarted } from '../run-state.ts';
 import type { Logging, PersistentState, Stores } from '../services.ts';
 import { createPresenterProfileStore } from '../settings/presenter-profile-store.ts';
-import { createSettingsService } from '../settings/settings-service.ts';
+import { createSettingsService, type SettingsService } from '../settings/settings-service.ts';
+import { PROFILES_FILE, reportDamage } from '../stored-files.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
 import { initializeMarketComplianceStore } from './business.ts';
 import { initializeMemory } from './memory.ts';
 import { initializeLocalRecognition, initializeProductKnowledgeStore } from './products.ts';
+
+const LOCKED_SETTINGS_INTERVAL_MS = 2000;
 
 /** Throws, and so ends the start-up, when a source-witness run names a metrics file that may not be used. */
 export function initializeLogging({ platform, process, timers, push, appDataPath, liveSessionId }: HostState): Logging {
@@ -55,6 +58,15 @@ export function initializeLogging({ platform, process, timers, push, appDataPath
   return { operationalWarnings, sourceWitnessRuntimeTag, sessionMetrics, logger };
 }
 
+/** Not during a session, which runs on the settings that it started with. */
+function rereadLockedSettings(host: HostState, settings: SettingsService): void {
+  if (!repairPending(settings.recovery())) return;
+  reportDamage(host, 'settings-locked');
+  const timer = host.timers.setRepeatingTimer(() => {
+    if (host.liveSessionId() === null && settings.catchUp()) host.timers.clearTimer(timer);
+  }, LOCKED_SETTINGS_INTERVAL_MS);
+}
+
 export function loadPersistentState(host: HostState): PersistentState {
   const { platform, services, log, push, appDataPath } = host;
   const { version } = platform.lifecycle;
@@ -75,6 +87,7 @@ export function loadPersistentState(host: HostState): PersistentState {
       push('onSettingsChanged', record);
     },
   });
+  rereadLockedSettings(host, settings);
   const { previousRunUnclean } = markRunStarted(appDataPath(), version);
   const updateChecker = createUpdateChecker({
     currentVersion: version,

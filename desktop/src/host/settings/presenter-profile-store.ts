@@ -1,7 +1,7 @@
 // Named copies of the settings, kept in one file on this machine. They never hold a credential.
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { readJson, writeJsonAtomic } from '../../base/durable-json.ts';
+import { readJson, versionedContentState, writeJsonAtomic } from '../../base/durable-json.ts';
 import type {
   PresenterProfile,
   PresenterProfileRemoved,
@@ -79,7 +79,7 @@ function normalizeProfile(profile: unknown): PresenterProfile {
   return { id, name: checkedName(profile.name), createdAt, updatedAt, settings: sanitizeSettings(profile.settings) };
 }
 
-/** There is no backup, so a file that cannot be understood fails every operation and is never written over. */
+/** There is no backup, so a file that cannot be understood fails every change and is never written over. */
 function load(path: string): ProfileFile {
   if (!existsSync(path)) return fileOf(0, []);
   const content = readJson(path, undefined);
@@ -87,8 +87,22 @@ function load(path: string): ProfileFile {
   return profileFileOf(content);
 }
 
+/** The main window starts without the profiles too. */
+function loadToShow(path: string): ProfileFile {
+  try {
+    return load(path);
+  } catch {
+    return fileOf(0, []);
+  }
+}
+
+export const profileFileState = (content: unknown) =>
+  versionedContentState(asRecord(content).schemaVersion, PRESENTER_PROFILE_SCHEMA_VERSION, () =>
+    profileFileOf(content),
+  );
+
 /** Throws for any other content. */
-export function profileFileOf(content: unknown): ProfileFile {
+function profileFileOf(content: unknown): ProfileFile {
   const { schemaVersion, revision, profiles: stored } = asRecord(content);
   if (Number(textOf(schemaVersion)) !== PRESENTER_PROFILE_SCHEMA_VERSION || !Array.isArray(stored))
     throw new Error('主播配置方案文件版本不受支持');
@@ -163,7 +177,7 @@ export function createPresenterProfileStore({
   }
 
   return Object.freeze({
-    snapshot: () => snapshotOf(load(path)),
+    snapshot: () => snapshotOf(loadToShow(path)),
     get: (profileId: unknown) => find(load(path), textOf(profileId).trim()),
     save,
     remove,

@@ -12,6 +12,7 @@ import type { Log } from '../../base/log.ts';
 import { containsForbiddenSecretFields, isSecretFreeRecord } from '../../base/secret-fields.ts';
 import { migrateQwen38Configs } from '../../providers/qwen/qwen38-migration.ts';
 import { validatePublicChatConfiguration } from '../../public-chat/public-chat-settings.ts';
+import { errorMessage } from '../../shared/errors.ts';
 import type { ProxyKind, Settings } from '../../shared/host/settings.ts';
 import { SETTINGS_RELOADED_MESSAGE } from '../../shared/host/storage-messages.ts';
 import { asRecord } from '../../shared/values.ts';
@@ -65,7 +66,7 @@ function savedDetail(settings: Settings, proxyKind: ProxyKind) {
   };
 }
 
-/** Migrates the folder and loads the record at once; a failure of either stops the start. `markRunStarted` follows. */
+/** Migrates the folder and loads the record at once. */
 export function createSettingsService({
   folder,
   consents,
@@ -88,8 +89,13 @@ export function createSettingsService({
     return { ...loaded, proxyBaseUrl: proxy.ok ? proxy.value : '' };
   }
 
-  const migration = migrateQwen38Configs(folder);
-  if (!migration.alreadyApplied) log('qwen.model-upgraded', migration);
+  try {
+    const migration = migrateQwen38Configs(folder);
+    if (!migration.alreadyApplied) log('qwen.model-upgraded', migration);
+  } catch (error) {
+    // The next start tries again. Until then the older model stays in use.
+    log('qwen.model-upgrade-failed', { message: errorMessage(error) });
+  }
   let stored = read();
   let settings = fromStored(stored.value);
 
@@ -166,5 +172,14 @@ export function createSettingsService({
     readBack: () => settle(readJson(filePath, {})),
     saveSettings,
     setLastCheckedAt,
+    /** For a file that was locked at the start. Returns whether its own content is in force now. */
+    catchUp(): boolean {
+      try {
+        reloadIfWasLocked();
+        return true;
+      } catch {
+        return false;
+      }
+    },
   });
 }

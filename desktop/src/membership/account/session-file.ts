@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
+import { whileHeldAsync } from '../../base/held-files.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { SerialQueue } from '../../shared/async.ts';
@@ -65,7 +66,7 @@ export function createSessionFile(filePath: string, codec: ProtectedStringCodec,
 
   async function decrypted(): Promise<unknown> {
     try {
-      return await unseal(codec, await readFile(filePath, 'utf8'));
+      return await unseal(codec, await whileHeldAsync(filePath, () => readFile(filePath, 'utf8')));
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return null;
       throw new UnreadableSignInError(error);

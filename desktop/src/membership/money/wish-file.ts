@@ -1,5 +1,6 @@
 // What members have asked for that may still be answered again: each wish with its request id, by account, encrypted.
 import { readFile } from 'node:fs/promises';
+import { whileHeldAsync } from '../../base/held-files.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { codedError, errorCode } from '../../shared/errors.ts';
@@ -28,7 +29,7 @@ export function createWishFile(filePath: string, codec: ProtectedStringCodec) {
   async function readAll(): Promise<PlainRecord> {
     if (!(await codec.available())) storageUnavailable();
     try {
-      const fileText = await readFile(filePath, 'utf8');
+      const fileText = await whileHeldAsync(filePath, () => readFile(filePath, 'utf8'));
       // A damaged file must not block the shop for good, and an order that nobody saw is never paid.
       return asRecord(await unseal(codec, fileText).catch(() => null));
     } catch (error) {

@@ -7,13 +7,9 @@ import type { SessionContextRequest, MemoryUsageRequest } from '../../shared/mem
 import type { Unchecked } from '../../shared/unchecked.ts';
 import type { IngestRequest } from '../live-context/buffer/records.ts';
 import { createLiveContextMemory, type LiveContextOptions } from '../live-context/live-context-memory.ts';
-import { createCandidateTable } from './database/candidate-table.ts';
-import { createEntryTable } from './database/entry-table.ts';
 import { openDatabase } from './database/open-database.ts';
 import { removeRecoveryMarker } from './database/recovery.ts';
 import { MEMORY_SCHEMA_VERSION } from './database/schema.ts';
-import { createSettingsTable } from './database/settings-table.ts';
-import { createUsageTable } from './database/usage-table.ts';
 import { createRecallIndex } from './live/recall-index.ts';
 import { createRecall, withFallback } from './live/recall.ts';
 import { getSessionContext } from './live/session-phrases.ts';
@@ -43,14 +39,9 @@ function openParts(path: string, options: MemoryStoreOptions) {
     if (time === null) throw new Error('当前时间格式不正确');
     return time;
   }
-  const { database, ftsIndexAvailable, recovery } = openDatabase(path, now, log);
+  const { recovery, ...connection } = openDatabase(path, now, log);
   const parts: StoreParts = {
-    database,
-    ftsIndexAvailable,
-    settings: createSettingsTable(database),
-    entries: createEntryTable(database),
-    candidates: createCandidateTable(database),
-    usage: createUsageTable(database),
+    ...connection,
     now,
     newId: (prefix) => `${prefix}_${compactUuid(randomUUID?.())}`,
     log,
@@ -58,7 +49,6 @@ function openParts(path: string, options: MemoryStoreOptions) {
   return { parts, recovery };
 }
 
-/** Fails when the database can be neither opened nor rebuilt. */
 export function createMemoryStore(options: MemoryStoreOptions = {}) {
   const { liveContext, onEvent } = options;
   const path = resolve(options.filePath ?? 'memory-v1.sqlite');

@@ -20,6 +20,12 @@ export interface StoreParts {
   readonly log: Log;
 }
 
+/** Takes the deleted texts out of the full-text index and the write-ahead log too. */
+export function purge({ database, ftsIndexAvailable }: StoreParts): void {
+  if (ftsIndexAvailable) database.exec("INSERT INTO memory_items_fts (memory_items_fts) VALUES ('rebuild')");
+  database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+}
+
 /** Makes one change of the stored memory: all of it or nothing, at one time, and with one step of the revision. */
 export function change<Result>({ database, settings, now }: StoreParts, work: (at: string) => Result): Result {
   const at = now();

@@ -3,6 +3,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { whileHeld } from '../../base/held-files.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
 import { temporaryPathFor } from '../../base/replace-file.ts';
 
@@ -19,7 +20,7 @@ function keyAt(file: string): Buffer {
     writeFileSync(temporary, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600, flush: true });
     renameSync(temporary, file);
   }
-  const key = readFileSync(file);
+  const key = whileHeld(file, () => readFileSync(file));
   if (key.length !== KEY_BYTES) throw new Error(`${file} is damaged`);
   return key;
 }

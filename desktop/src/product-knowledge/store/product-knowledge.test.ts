@@ -97,8 +97,12 @@ test('a file from before the import batches is completed', (t) => {
   assert.deepEqual(store.listImportBatches(), []);
 });
 
+test('a file of a newer version is refused', (t) => {
+  const file = tamperedFile(t, "UPDATE product_knowledge_meta SET value = '2' WHERE key = 'schema_version'");
+  assert.throws(() => openStore(t, file), { message: '商品知识库版本 2 暂不支持，不能自动覆盖' });
+});
+
 const damages = [
-  ["meta SET value = '2' WHERE key = 'schema_version'", '商品知识库版本 2 暂不支持，不能自动覆盖'],
   ["entries SET snapshot_json = '{'", '商品知识库内容损坏，已拒绝使用'],
   ["entries SET status = 'draft'", '商品知识库索引与内容不一致，已拒绝使用'],
   [
@@ -107,7 +111,13 @@ const damages = [
   ],
 ];
 for (const [update, message] of damages)
-  test(`refuses a file with ${update}`, (t) => {
+  test(`after ${update}, the product is refused, and the list goes on without it`, (t) => {
     const file = tamperedFile(t, `UPDATE product_knowledge_${update}`);
-    assert.throws(() => openStore(t, file).store.listEntries(), { message });
+    const { store } = openStore(t, file);
+    assert.throws(() => store.getEntry(cup.id), { message });
+    store.upsert(pan);
+    assert.deepEqual(
+      store.listEntries().map(({ id }) => id),
+      [pan.id],
+    );
   });

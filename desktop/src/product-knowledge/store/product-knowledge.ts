@@ -16,7 +16,7 @@ import { openProductDatabase, PRODUCT_KNOWLEDGE_SCHEMA_VERSION, readRevision } f
 /** Every operation is synchronous, and everything that it returns is the caller's own copy. */
 export function createProductKnowledgeStore(options: ProductStoreOptions = {}) {
   const settings = readStoreOptions(options);
-  const database = openProductDatabase(settings.databasePath);
+  const { database, rebuilt } = openProductDatabase(settings.databasePath);
   const parts = createStoreParts(database, settings);
   const { entries, catalog, batches, currentProduct } = parts;
   const entryOperations = createEntryOperations(parts);
@@ -75,6 +75,7 @@ export function createProductKnowledgeStore(options: ProductStoreOptions = {}) {
     },
   });
 
+  if (rebuilt) parts.emit('product_knowledge.database_rebuilt', {});
   parts.emit('product_knowledge.database_ready', {
     schemaVersion: PRODUCT_KNOWLEDGE_SCHEMA_VERSION,
     revision: store.revision,

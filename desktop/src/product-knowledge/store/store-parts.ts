@@ -11,8 +11,6 @@ import { createEntryTable } from './tables/entry-table.ts';
 
 export function createStoreParts(database: Database, options: Required<ProductStoreOptions>) {
   const { now, idFactory, onEvent, recentWindowMs, recentLimit } = options;
-  const entries = createEntryTable(database);
-
   function emit(eventName: string, fields: PlainRecord): void {
     try {
       onEvent({ eventName, ...fields });
@@ -20,6 +18,9 @@ export function createStoreParts(database: Database, options: Required<ProductSt
       // The change is committed by now, so a failing listener must not make it look refused.
     }
   }
+
+  const onUnreadable = (id: string) => emit('product_knowledge.row_unreadable', { id });
+  const entries = createEntryTable(database, onUnreadable);
 
   function timestamp(): string {
     const time = now();
@@ -31,7 +32,7 @@ export function createStoreParts(database: Database, options: Required<ProductSt
     database,
     entries,
     catalog: createCatalog(database, entries),
-    batches: createBatchTable(database),
+    batches: createBatchTable(database, onUnreadable),
     currentProduct: createCurrentProduct({ getEntry: entries.byId, emit, now, recentWindowMs, recentLimit }),
     emit,
     timestamp,

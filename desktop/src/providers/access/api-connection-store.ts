@@ -1,7 +1,7 @@
 // The named API connections of each account, and which of them is used for what. Their keys are stored in the vault.
 import { resolve } from 'node:path';
 import { accountKey } from '../../base/account-key.ts';
-import { readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
+import { isNewerVersion, readJsonWithBackup, requireRepaired, writeJsonAtomic } from '../../base/durable-json.ts';
 import { isSecretFreeRecord } from '../../base/secret-fields.ts';
 import type { JsonRecovery } from '../../shared/host/json-recovery.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
@@ -22,8 +22,8 @@ export interface ApiConnectionStoreOptions {
   readonly filePath: string;
   /** The signed-in account; while it is empty every operation is refused. */
   readonly getScope: () => string;
-  /** The file was damaged, and its backup or an empty list has taken its place. */
-  readonly onRepaired?: (recovery: JsonRecovery) => void;
+  /** The file was damaged or is a newer one. Its backup or an empty list has taken its place. */
+  readonly onRecovered?: (recovery: JsonRecovery) => void;
   readonly now?: () => number;
   readonly randomUUID?: () => string;
 }
@@ -121,8 +121,11 @@ export function createApiConnectionStore(options: ApiConnectionStoreOptions) {
   function read() {
     const account = accountKey(getScope());
     if (!account) throw new Error('请先登录会员账号，再管理本机 API 连接');
-    const { value: file, recovery } = readJsonWithBackup(filePath, EMPTY_FILE, { validate: isValidFile });
-    if (recovery.performed) options.onRepaired?.(recovery);
+    const { value: file, recovery } = readJsonWithBackup(filePath, EMPTY_FILE, {
+      validate: isValidFile,
+      isNewer: (content) => isNewerVersion(asRecord(content).version, EMPTY_FILE.version),
+    });
+    if (recovery.performed || recovery.kind === 'newer') options.onRecovered?.(recovery);
     const { connections, selection } = asRecord(file.scopes[account]);
     const stored: ApiConnection[] = Array.isArray(connections) ? connections : [];
     return { account, file, recovery, entry: entryOf(stored.filter(isPlainRecord), asRecord(selection)) };

@@ -143,7 +143,7 @@ test("another Windows user's key is told of, counts as not saved, and can be rep
 });
 
 test('simultaneous saves all arrive, also behind one that fails', async (t) => {
-  let refusals = 5;
+  let refusals = 11;
   const { vault, folder } = setUp(t, {
     renameWait: async () => {},
     rename: (source, destination) =>

@@ -5,7 +5,7 @@ import { resolve } from 'node:path';
 import { accountKey } from '../../base/account-key.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
 import { SerialQueue } from '../../shared/async.ts';
-import { codedError } from '../../shared/errors.ts';
+import { codedError, errorCode } from '../../shared/errors.ts';
 import { markValue } from '../../shared/generation.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type {
@@ -24,7 +24,14 @@ import {
   type CredentialChecks,
   type StoredCredentials,
 } from './credentials.ts';
-import { readEnvelope, scopedRecords, withRecord, writeEnvelope, type CredentialVaultEnvelope } from './vault-file.ts';
+import {
+  EMPTY_ENVELOPE,
+  readEnvelope,
+  scopedRecords,
+  withRecord,
+  writeEnvelope,
+  type CredentialVaultEnvelope,
+} from './vault-file.ts';
 
 export interface CredentialVaultOptions extends CredentialChecks {
   readonly filePath: string;
@@ -33,6 +40,8 @@ export interface CredentialVaultOptions extends CredentialChecks {
   readonly getScope: () => string;
   /** Told of each key that cannot be decrypted, as after a reset of the Windows password. It counts as not saved. */
   readonly onUnreadableKey?: () => void;
+  /** Told when another program holds the file. All keys then count as not saved, and none can be saved. */
+  readonly onHeldFile?: () => void;
   readonly now?: () => number;
   readonly rename?: (source: string, destination: string) => Promise<void>;
   readonly renameWait?: (delayMs: number) => Promise<void>;
@@ -112,8 +121,18 @@ export function createCredentialVault(options: CredentialVaultOptions) {
     }
   }
 
+  /** The main window starts without the keys too. A write reads for itself, and is then refused. */
+  async function envelopeToShow(): Promise<CredentialVaultEnvelope> {
+    try {
+      return await readEnvelope(filePath);
+    } catch (error) {
+      if (errorCode(asRecord(error).cause)) options.onHeldFile?.();
+      return EMPTY_ENVELOPE;
+    }
+  }
+
   async function read(slot: Slot): Promise<StoredCredentials | null> {
-    const stored = await readableRecord(slot, await readEnvelope(filePath));
+    const stored = await readableRecord(slot, await envelopeToShow());
     slot.contextScopeCheck();
     return stored;
   }
@@ -156,7 +175,7 @@ export function createCredentialVault(options: CredentialVaultOptions) {
 
   async function statuses(): Promise<CredentialStatuses> {
     const contextSlot = providerSlot('context-text');
-    const envelope = await readEnvelope(filePath);
+    const envelope = await envelopeToShow();
     const statusOf = async (slot: Slot) =>
       credentialStatus(slot.provider, await readableRecord(slot, envelope), options);
     const all = {

@@ -1,4 +1,5 @@
 // The custom endpoints to which a member has allowed keys and speech to go. Only fingerprints are kept, no addresses.
+import { isNewerVersion } from '../../base/durable-json.ts';
 import { canonicalHostname } from '../../shared/providers/provider-endpoints.ts';
 import {
   ENDPOINT_PURPOSES,
@@ -53,6 +54,9 @@ export function isValidProviderEndpointConsentSnapshot(content: unknown): conten
   const { schemaVersion, consents } = asRecord(content);
   return schemaVersion === CONSENT_SCHEMA_VERSION && Array.isArray(consents) && consents.every(isValidConsent);
 }
+
+export const isNewerConsentSnapshot = (content: unknown) =>
+  isNewerVersion(asRecord(content).schemaVersion, CONSENT_SCHEMA_VERSION);
 
 function checkPlace({ provider, purpose, contextFingerprint }: ConsentPlace): void {
   if (!PROVIDERS.includes(provider)) throw new Error('供应商不受支持');

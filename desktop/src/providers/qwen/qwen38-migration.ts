@@ -2,6 +2,7 @@
 import { existsSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
+import { whileHeld } from '../../base/held-files.ts';
 import { temporaryPathFor } from '../../base/replace-file.ts';
 import { isSecretFreeRecord } from '../../base/secret-fields.ts';
 import { QWEN_REALTIME_PATH } from '../../shared/providers/provider-configs.ts';
@@ -75,7 +76,7 @@ interface ConfigFile {
 
 function readConfig(path: string, { name, configsOf }: FileKind): ConfigFile {
   if (!existsSync(path)) return { path, upgraded: 0 };
-  const original = readFileSync(path);
+  const original = whileHeld(path, () => readFileSync(path));
   const content = parseJson(original.toString());
   if (content === undefined) return { path, original, upgraded: 0 };
   if (!isSecretFreeRecord(content)) throw stopped(`${name} 格式无效，原文件已保留`);
@@ -129,7 +130,8 @@ export function migrateQwen38Configs(directory: string): {
 } {
   const marker = join(directory, MARKER);
   if (existsSync(marker)) {
-    if (!saysApplied(readFileSync(marker, 'utf8'))) throw new Error('千问模型升级记录无效，请保留数据并联系支持');
+    if (!saysApplied(whileHeld(marker, () => readFileSync(marker, 'utf8'))))
+      throw new Error('千问模型升级记录无效，请保留数据并联系支持');
     return { completed: true, alreadyApplied: true, upgraded: 0 };
   }
 

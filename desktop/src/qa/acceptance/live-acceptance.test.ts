@@ -179,8 +179,9 @@ test('a write that does not read back is reported', (t) => {
   assert.throws(() => store.updateCheckpoint(LOCAL, passed), /读回校验失败/);
 });
 
-test('a folder in place of the file is refused', (t) => {
+test('a folder in place of the file is shown as damage, and never written to', (t) => {
   const store = storeWith(t);
   fs.mkdirSync(store.filePath);
-  assert.throws(() => store.summarize(), /不是普通文件/);
+  assert.equal(store.summarize().recovery.kind, 'corrupt');
+  assert.throws(() => store.updateCheckpoint('public_chat_send', failed), /不是普通文件/);
 });

@@ -2,7 +2,8 @@
 import { randomUUID as systemUUID } from 'node:crypto';
 import fs from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { retryWhileLocked, writeFileDurably } from '../../base/durable-json.ts';
+import { writeFileDurably } from '../../base/durable-json.ts';
+import { whileHeld } from '../../base/held-files.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type {
   LiveAcceptanceRecovery,
@@ -35,14 +36,6 @@ function checkedPath(filePath: string): string {
   return resolve(filePath);
 }
 
-function lookUp(path: string): fs.Stats | undefined {
-  try {
-    return fs.statSync(path, { throwIfNoEntry: false });
-  } catch (error) {
-    throw unreadable(error);
-  }
-}
-
 /** Before an update, a file that cannot be read must not count as corrupt: the update would replace all its checkpoints. */
 function load(path: string, now: string, purpose: 'show' | 'update'): LoadedAcceptance {
   const defaults = (kind: LiveAcceptanceRecovery['kind'], ...warnings: string[]): LoadedAcceptance => ({
@@ -50,14 +43,14 @@ function load(path: string, now: string, purpose: 'show' | 'update'): LoadedAcce
     recovery: { kind, performed: warnings.length > 0, warnings },
   });
 
-  const entry = lookUp(path);
-  if (!entry) return defaults('missing');
-  if (!entry.isFile()) throw new Error('验收状态路径不是普通文件');
-  if (entry.size > MAX_LIVE_ACCEPTANCE_FILE_BYTES)
-    return defaults('oversized', `验收状态文件超过 ${MAX_LIVE_ACCEPTANCE_FILE_BYTES} 字节，已安全恢复默认状态`);
   let document: unknown;
   try {
-    document = JSON.parse(retryWhileLocked(() => fs.readFileSync(path, 'utf8')));
+    const entry = fs.statSync(path, { throwIfNoEntry: false });
+    if (!entry) return defaults('missing');
+    if (!entry.isFile()) throw new Error('验收状态路径不是普通文件');
+    if (entry.size > MAX_LIVE_ACCEPTANCE_FILE_BYTES)
+      return defaults('oversized', `验收状态文件超过 ${MAX_LIVE_ACCEPTANCE_FILE_BYTES} 字节，已安全恢复默认状态`);
+    document = JSON.parse(whileHeld(path, () => fs.readFileSync(path, 'utf8')));
   } catch (error) {
     if (purpose === 'update' && !(error instanceof SyntaxError)) throw unreadable(error);
     return defaults('corrupt', `验收状态文件已损坏，已安全恢复默认状态：${reasonOf(error)}`);

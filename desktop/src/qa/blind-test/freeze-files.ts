@@ -3,7 +3,8 @@ import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { sha256Digest } from '../../base/digest.ts';
-import { fsyncDirectoryBestEffort, retryWhileLocked } from '../../base/durable-json.ts';
+import { fsyncDirectoryBestEffort } from '../../base/durable-json.ts';
+import { whileHeld } from '../../base/held-files.ts';
 import { deepFreeze } from '../../shared/values.ts';
 import type { BlindTestFreezeEvidence } from './blind-test-freeze.ts';
 import { inspectBlindTestFreezeEvidence } from './freeze-evidence.ts';
@@ -60,7 +61,7 @@ export function writeBlindTestFreezeEvidence(request: FreezePlace & { readonly e
     fs.writeFileSync(join(temporary, EVIDENCE_FILE), text, NEW_PRIVATE_FILE);
     fs.writeFileSync(join(temporary, DIGEST_FILE), digestLine(sha256), NEW_PRIVATE_FILE);
     fsyncDirectoryBestEffort(temporary);
-    retryWhileLocked(() => fs.renameSync(temporary, outputDirectory));
+    whileHeld(outputDirectory, () => fs.renameSync(temporary, outputDirectory));
     fsyncDirectoryBestEffort(request.safeRoot);
   } finally {
     removeBestEffort(lock);
@@ -77,7 +78,7 @@ export function verifyBlindTestFreezeEvidence(place: FreezePlace) {
   function read(name: string): string {
     const path = join(outputDirectory, name);
     if (!fs.lstatSync(path).isFile()) throw new Error(`冻结文件 ${name} 必须是普通文件`);
-    return retryWhileLocked(() => fs.readFileSync(path, 'utf8'));
+    return whileHeld(path, () => fs.readFileSync(path, 'utf8'));
   }
 
   const text = read(EVIDENCE_FILE);

@@ -13,9 +13,9 @@ import { seedProfile } from './testing/seeded-profile.ts';
 
 type Profile = Awaited<ReturnType<typeof seedProfile>>;
 
-async function audit(t: TestContext, { args, outputPath }: Profile, ...moreArgs: string[]) {
+async function audit(t: TestContext, { args, outputPath }: Profile, moreArgs: string[] = [], env = {}) {
   const userData = join(temporaryFolder(t), 'ordinary');
-  const { start, platform, process } = prepareHost(t, { userData, argv: [...args, ...moreArgs] });
+  const { start, platform, process } = prepareHost(t, { userData, argv: [...args, ...moreArgs], env });
   await start();
   await platform.exited;
   const evidence = readJson(outputPath, null) as MigrationAuditEvidence & { error?: string };
@@ -25,7 +25,7 @@ async function audit(t: TestContext, { args, outputPath }: Profile, ...moreArgs:
 test('a seeded folder passes, twice with the same state, and the ordinary folder is not used', async (t) => {
   const profile = await seedProfile(temporaryFolder(t));
   const smokePath = join(profile.rootPath, 'smoke.json');
-  const { evidence, process, ordinaryUserData } = await audit(t, profile, `--smoke-test=${smokePath}`);
+  const { evidence, process, ordinaryUserData } = await audit(t, profile, [`--smoke-test=${smokePath}`]);
   assert.equal(evidence.outcome, 'passed', JSON.stringify(evidence));
   assert.equal(process.exitCode, 0);
   assert.equal(evidence.userDataPath, profile.userDataPath);
@@ -40,7 +40,7 @@ test('a seeded folder passes, twice with the same state, and the ordinary folder
 });
 
 const NO_VAULT = /^迁移审计凭据仓必须是非空普通文件$/;
-const faults: [string, (profile: Profile) => void, RegExp][] = [
+const faults: [string, (profile: Profile) => void, RegExp, env?: object][] = [
   ['a missing vault', ({ vaultPath }) => rmSync(vaultPath), NO_VAULT],
   [
     'a link in place of the vault',
@@ -51,13 +51,13 @@ const faults: [string, (profile: Profile) => void, RegExp][] = [
     NO_VAULT,
   ],
   ['an empty vault', ({ vaultPath }) => writeFileSync(vaultPath, ''), NO_VAULT],
-  ['a start-up that fails', ({ userDataPath }) => mkdirSync(join(userDataPath, 'run-state.json')), /run-state/],
+  ['a start-up that fails', () => {}, /必须使用 HTTPS/, { MORVIK_MEMBERSHIP_URL: 'http://members.test' }],
 ];
-for (const [name, plant, error] of faults)
+for (const [name, plant, error, env] of faults)
   test(`${name} gives the failure form`, async (t) => {
     const profile = await seedProfile(temporaryFolder(t));
     plant(profile);
-    const { evidence, process } = await audit(t, profile);
+    const { evidence, process } = await audit(t, profile, [], env);
     assert.match(evidence.error!, error);
     assert.equal(evidence.outcome, 'failed');
     assert.equal(evidence.evidenceBoundary.provesCandidateReadPersistedState, false);
@@ -74,7 +74,7 @@ test('together with an isolated folder the host does not start, and writes no ev
   const profile = await seedProfile(temporaryFolder(t));
   const isolated = join(profile.rootPath, 'test-results/candidate-soak-1/profile');
   mkdirSync(isolated, { recursive: true });
-  const { evidence, process } = await audit(t, profile, ENABLE_FLAG, `${PATH_PREFIX}${isolated}`);
+  const { evidence, process } = await audit(t, profile, [ENABLE_FLAG, `${PATH_PREFIX}${isolated}`]);
   assert.deepEqual(process.printed, ['受控 packaged smoke userData 与迁移审计 userData 不能同时启用\n']);
   assert.equal(process.exitCode, 1);
   assert.equal(evidence, null);

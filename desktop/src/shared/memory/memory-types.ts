@@ -68,7 +68,7 @@ export interface MemoryVersionRecord {
 
 /** After a damaged database was replaced, the translated voice stays off until the seller has acknowledged it. */
 export interface MemoryRecoveryStatus {
-  readonly kind: 'none' | 'corrupt-rebuilt' | 'recovery-marker-invalid';
+  readonly kind: 'none' | 'corrupt-rebuilt' | 'recovery-marker-invalid' | 'unavailable';
   readonly performed: boolean;
   readonly requiresAcknowledgement: boolean;
   readonly acknowledged: boolean;

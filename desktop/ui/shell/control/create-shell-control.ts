@@ -1,4 +1,5 @@
 // Joins the groups of the control into one frozen record.
+import { MEMORY_ALERTS } from '../../messages/alerts.ts';
 import { accountControl } from './account.ts';
 import type { ControlPorts } from './control-ports.ts';
 import { deviceControl } from './devices.ts';
@@ -35,7 +36,7 @@ export function createShellControl(ports: Ports): ShellControl {
       saveShellPreparation(LAST_PREPARATION_STEP, true);
     },
     async confirmAlert(id) {
-      if (id !== 'memory-rebuilt') ports.state.alerts.confirm(id);
+      if (!MEMORY_ALERTS.includes(id)) ports.state.alerts.confirm(id);
       else ports.panels.applyMemorySnapshot(await ports.host.acknowledgeMemoryRecovery({ confirmed: true }));
       ports.notifyShell();
     },

@@ -1,7 +1,7 @@
 // The banners of the frame: the last failed action or else the snapshot's notice, and below it an alert to confirm.
 import { shellButton } from '../../dom/controls.ts';
 import { shellElement } from '../../dom/shell-element.ts';
-import { ALERT_MESSAGES, type AlertId } from '../../messages/alerts.ts';
+import { ALERT_MESSAGES, MEMORY_ALERTS, type AlertId } from '../../messages/alerts.ts';
 import { isPaymentSuccess } from '../../messages/known-messages.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
@@ -31,7 +31,7 @@ export function createNoticeArea(openHelp: () => void, confirmAlert: (id: AlertI
   const drawAlert = bannerSlot((banner) => element.append(banner));
 
   function alertBanner(id: AlertId): HTMLElement {
-    const label = id === 'memory-rebuilt' ? '我已知晓，允许译音' : '知道了';
+    const label = MEMORY_ALERTS.includes(id) ? '我已知晓，允许译音' : '知道了';
     return shellBanner(
       ALERT_MESSAGES[id],
       'warning',

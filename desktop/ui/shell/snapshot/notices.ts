@@ -46,5 +46,6 @@ export function readNotice(state: RendererState, reader: WorkbenchReader): strin
 /** The host remembers a rebuilt memory from one run to the next, and refuses a voice until it is confirmed. */
 export function readAlert({ alerts, stores }: RendererState): AlertId | null {
   const recovery = stores.currentMemory?.recovery;
-  return recovery?.requiresAcknowledgement && !recovery.acknowledged ? 'memory-rebuilt' : (alerts.mostUrgent ?? null);
+  if (!recovery?.requiresAcknowledgement || recovery.acknowledged) return alerts.mostUrgent ?? null;
+  return recovery.kind === 'unavailable' ? 'memory-unavailable' : 'memory-rebuilt';
 }

@@ -63,6 +63,10 @@ export function createEntryTable(database: Database) {
   const insertVersion = database.statement(
     'INSERT INTO memory_versions (memory_id, version_number, change_kind, snapshot_json, created_at) VALUES (?, ?, ?, ?, ?)',
   );
+  const newestOfLost = database.statement<{ snapshot_json: string }>(`
+    SELECT snapshot_json FROM memory_versions AS version
+    WHERE NOT EXISTS (SELECT 1 FROM memory_items WHERE id = memory_id) AND version_number =
+      (SELECT max(version_number) FROM memory_versions WHERE memory_id = version.memory_id)`);
   const deleteVersions = database.statement('DELETE FROM memory_versions WHERE memory_id = ?');
   const deleteEntry = database.statement('DELETE FROM memory_items WHERE id = ?');
 
@@ -89,6 +93,15 @@ export function createEntryTable(database: Database) {
     versionsOf: (id: string) => versions.all(id),
     withoutVersionRow: () => unversioned.all().map(entryOf),
     writeVersion,
+    /** After damage: the newest version of an entry holds all of it, so its own row can be written again. */
+    restoreFromVersions(): void {
+      for (const { snapshot_json } of newestOfLost.all())
+        try {
+          save.run(rowOf(JSON.parse(snapshot_json)));
+        } catch {
+          // This version is damaged too.
+        }
+    },
     remove(id: string): void {
       deleteVersions.run(id);
       deleteEntry.run(id);

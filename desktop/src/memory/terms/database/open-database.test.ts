@@ -7,19 +7,22 @@ import { databasePath, execIn, fileOf, manyTerms, openedStore, rowsIn, term } fr
 
 const ASIDE = 'memory-v1.sqlite.corrupt-20250301T081530123Z';
 
-const damages: Record<string, (path: string) => void> = {
-  'is noise': (path) => fs.writeFileSync(path, randomBytes(20_000)),
-  'is cut off': (path) => fs.truncateSync(path, 10_000),
-  'lacks its settings': (path) => execIn(path, 'DROP TABLE memory_settings'),
-  'lacks its usage table': (path) => execIn(path, 'DROP TABLE memory_usage_events'),
-  'has one bad page among its candidates'(path) {
-    const lastPage = "SELECT max(pgoffset) AS offset FROM dbstat WHERE name = 'memory_candidates'";
-    const offset = Number(rowsIn(path, lastPage)[0]!.offset);
-    fs.writeFileSync(path, fs.readFileSync(path).fill(0xa5, offset, offset + 4096));
-  },
+const LAST_PAGE = "SELECT max(pgoffset) AS offset FROM dbstat WHERE name = 'memory_candidates'";
+
+const damages: Record<string, [damage: (path: string) => void, terms: number]> = {
+  'is noise': [(path) => fs.writeFileSync(path, randomBytes(20_000)), 0],
+  'is cut off': [(path) => fs.truncateSync(path, 10_000), 0],
+  'lacks its settings': [(path) => execIn(path, 'DROP TABLE memory_settings'), 50],
+  'has one bad page among its candidates': [
+    (path) => {
+      const offset = Number(rowsIn(path, LAST_PAGE)[0]!.offset);
+      fs.writeFileSync(path, fs.readFileSync(path).fill(0xa5, offset, offset + 4096));
+    },
+    50,
+  ],
 };
-for (const [what, damage] of Object.entries(damages))
-  test(`a database that ${what} is set aside, and every start warns until the seller acknowledges it`, (t) => {
+for (const [what, [damage, terms]] of Object.entries(damages))
+  test(`a database that ${what} is set aside but for ${terms} terms, and every start warns until the seller acknowledges it`, (t) => {
     const { store: old, filePath } = openedStore(t);
     old.importData(fileOf(manyTerms(50), { candidates: manyTerms(50, { status: 'pending' }) }));
     old.close();
@@ -27,7 +30,9 @@ for (const [what, damage] of Object.entries(damages))
 
     const { store: rebuilt } = openedStore(t, { filePath });
     const recovery = { kind: 'corrupt-rebuilt', acknowledged: false, recoveredFilename: ASIDE };
-    assert.partialDeepStrictEqual(rebuilt.getSnapshot(), { revision: 0, summary: { total: 0 }, recovery });
+    const { summary, recovery: status } = rebuilt.getSnapshot();
+    assert.equal(summary.total, terms);
+    assert.partialDeepStrictEqual(status, recovery);
     assert.ok(fs.readdirSync(dirname(filePath)).includes(ASIDE));
     rebuilt.close();
 
@@ -42,6 +47,16 @@ for (const [what, damage] of Object.entries(damages))
     assert.equal(openedStore(t, { filePath }).store.getRecoveryStatus().kind, 'none');
   });
 
+test('a database that has lost only its records of use is rebuilt without a warning', (t) => {
+  const { store: old, filePath } = openedStore(t);
+  old.importData(fileOf(manyTerms(50)));
+  const { entries, revision } = old.getSnapshot();
+  old.close();
+  execIn(filePath, 'DROP TABLE memory_usage_events');
+  const { store } = openedStore(t, { filePath });
+  assert.partialDeepStrictEqual(store.getSnapshot(), { entries, revision, recovery: { kind: 'none' } });
+});
+
 test('a marker that can be neither read nor removed keeps the voice off', (t) => {
   const filePath = databasePath(t);
   fs.mkdirSync(`${filePath}.recovery.json`);
@@ -50,11 +65,14 @@ test('a marker that can be neither read nor removed keeps the voice off', (t) =>
   assert.partialDeepStrictEqual(store.getRecoveryStatus(), { kind: 'recovery-marker-invalid', acknowledged: false });
 });
 
-test('a newer database fails the start and stays where it is', (t) => {
+test('a newer database stays where it is, and an empty memory keeps the voice off', (t) => {
   const filePath = databasePath(t);
   execIn(filePath, 'PRAGMA user_version = 3');
-  const message = '记忆库版本 3 高于当前程序支持的 2，已拒绝降级写入';
-  assert.throws(() => openedStore(t, { filePath }), { code: 'MEMORY_SCHEMA_NEWER', message });
+  const { store, events } = openedStore(t, { filePath });
+  assert.partialDeepStrictEqual(store.getRecoveryStatus(), { kind: 'unavailable', acknowledged: false });
+  const reason = '记忆库版本 3 高于当前程序支持的 2，已拒绝降级写入';
+  assert.partialDeepStrictEqual(events, [{ type: 'memory.database_unavailable', detail: { reason } }]);
+  store.upsert(term('杯', 'cup'));
   assert.deepEqual(fs.readdirSync(dirname(filePath)), ['memory-v1.sqlite']);
 });
 
@@ -79,10 +97,10 @@ test('a version-1 database is copied, migrated and indexed', (t) => {
   assert.deepEqual(rowsIn(filePath, 'SELECT target_text FROM memory_items_fts'), [{ target_text: 'tumbler' }]);
 });
 
-test('a version-1 row that breaks a rule fails the start and leaves the database at version 1', (t) => {
+test('a version-1 row that breaks a rule leaves the database at version 1, and the memory empty', (t) => {
   const filePath = databasePath(t);
   execIn(filePath, version1('slogan'));
-  assert.throws(() => openedStore(t, { filePath }), /CHECK constraint/);
+  assert.equal(openedStore(t, { filePath }).store.getRecoveryStatus().kind, 'unavailable');
   assert.deepEqual(rowsIn(filePath, 'SELECT id FROM memory_entries'), [{ id: ID }]);
 });
 

@@ -1,28 +1,47 @@
-// Opens the memory database and brings it to the current layout. A damaged one is set aside for an empty one.
+// Opens the memory database and brings it to the current layout. A damaged one is set aside for a new one, which gets
+// whatever can still be read.
 import fs from 'node:fs';
 import { basename } from 'node:path';
 import type { Log } from '../../../base/log.ts';
 import { temporaryPathFor } from '../../../base/replace-file.ts';
+import { copyWithoutTouching, rebuildDatabase } from '../../../base/sqlite-rescue.ts';
 import {
+  assertSound,
   hasTable,
   inUserVersion,
   isDatabaseDamaged,
   migrate,
   openSqlite,
+  openWhileHeld,
   type Database,
 } from '../../../base/sqlite.ts';
 import { errorMessage } from '../../../shared/errors.ts';
 import type { MemoryRecoveryStatus } from '../../../shared/memory/memory-types.ts';
-import { createEntryTable } from './entry-table.ts';
-import { readRecoveryMarker, setDamagedDatabaseAside } from './recovery.ts';
+import type { StoreParts } from '../store-parts.ts';
+import { createCandidateTable } from './candidate-table.ts';
+import { createEntryTable, type EntryTable } from './entry-table.ts';
+import { readRecoveryMarker, removeRecoveryMarker, setDamagedDatabaseAside, UNAVAILABLE } from './recovery.ts';
 import { FULL_TEXT_TABLE, FULL_TEXT_TRIGGERS, MEMORY_SCHEMA_VERSION, memorySchema, TABLE_NAMES } from './schema.ts';
+import { createSettingsTable } from './settings-table.ts';
+import { createUsageTable } from './usage-table.ts';
 
-const PRAGMAS = ['journal_mode = WAL', 'synchronous = FULL', 'foreign_keys = ON', 'busy_timeout = 2000'];
+const PRAGMAS = [
+  'journal_mode = WAL',
+  'synchronous = FULL',
+  'foreign_keys = ON',
+  'busy_timeout = 2000',
+  // Otherwise a deleted term stays in the file until its place is used again.
+  'secure_delete = ON',
+];
 
-interface Connection {
-  readonly database: Database;
-  readonly ftsIndexAvailable: boolean;
-}
+type Connection = Pick<StoreParts, 'database' | 'ftsIndexAvailable' | 'settings' | 'entries' | 'candidates' | 'usage'>;
+
+const tablesOf = (database: Database) => ({
+  settings: createSettingsTable(database),
+  entries: createEntryTable(database),
+  candidates: createCandidateTable(database),
+  usage: createUsageTable(database),
+});
 
 /** The copy gets its name only when it is whole, because an existing copy is never replaced. */
 function createMigrationBackup(database: Database, path: string, log: Log): void {
@@ -43,8 +62,7 @@ function createMigrationBackup(database: Database, path: string, log: Log): void
   });
 }
 
-function backfillVersions(database: Database): void {
-  const entries = createEntryTable(database);
+function backfillVersions(database: Database, entries: EntryTable): void {
   const lacking = entries.withoutVersionRow();
   if (lacking.length === 0) return;
   database.transaction(() => lacking.forEach((entry) => entries.writeVersion(entry, 'migrated-v1')));
@@ -67,30 +85,63 @@ function connect(path: string, log: Log): Connection {
   try {
     createMigrationBackup(database, path, log);
     migrate(database, memorySchema);
-    // Damage shows only when a table is read.
-    for (const table of TABLE_NAMES) database.exec(`SELECT * FROM ${table} LIMIT 1`);
-    // The main window's start reads these two whole, and would fail for ever on one bad page.
-    database.exec('SELECT * FROM memory_items; SELECT * FROM memory_candidates');
-    backfillVersions(database);
-    return { database, ftsIndexAvailable: enableOptionalFts(database, log) };
+    assertSound(database);
+    // A missing table or column shows when the statements are compiled.
+    const tables = tablesOf(database);
+    tables.settings.read();
+    backfillVersions(database, tables.entries);
+    return { database, ...tables, ftsIndexAvailable: enableOptionalFts(database, log) };
   } catch (error) {
     database.close();
     throw error;
   }
 }
 
-/** Any failure but damage, such as a lock, a full disk or a newer version, is raised and moves no file. */
+/** What is lost of the other tables changes no translation, and the entries are restored from their versions. */
+function mayLackTerms(incomplete: readonly string[]): boolean {
+  const lost = (table: string) => incomplete.includes(table);
+  return lost('memory_settings') || lost('memory_candidates') || (lost('memory_items') && lost('memory_versions'));
+}
+
+function rebuild(path: string, detectedAt: string, log: Log): Connection & { recovery: MemoryRecoveryStatus } {
+  const earlier = readRecoveryMarker(path);
+  let recovery = earlier;
+  const incomplete = rebuildDatabase(path, {
+    tables: TABLE_NAMES,
+    connect: (freshPath) => connect(freshPath, log).database,
+    complete: (database) => database.transaction(createEntryTable(database).restoreFromVersions),
+    setAside: () => void (recovery = setDamagedDatabaseAside(path, detectedAt)),
+  });
+  const { recoveredFilename } = recovery;
+  log('memory.database_recovered', { reason: 'corrupt_database', recoveredFilename, incomplete });
+  const connection = connect(path, log);
+  if (mayLackTerms(incomplete) || earlier.requiresAcknowledgement) return { ...connection, recovery };
+  removeRecoveryMarker(path);
+  return { ...connection, recovery: earlier };
+}
+
+/** The terms are there for this run, as far as they can be read, but no change is kept. */
+function connectWithoutFile(path: string, log: Log): Connection & { recovery: MemoryRecoveryStatus } {
+  const connection = connect(':memory:', log);
+  copyWithoutTouching(path, connection.database, TABLE_NAMES);
+  return { ...connection, recovery: UNAVAILABLE };
+}
+
+/** Any failure but damage, such as a lock, a full disk or a newer version, moves no file. */
 export function openDatabase(
   path: string,
   now: () => string,
   log: Log,
 ): Connection & { recovery: MemoryRecoveryStatus } {
   try {
-    return { ...connect(path, log), recovery: readRecoveryMarker(path) };
+    try {
+      return { ...openWhileHeld(path, () => connect(path, log)), recovery: readRecoveryMarker(path) };
+    } catch (error) {
+      if (!isDatabaseDamaged(error)) throw error;
+      return rebuild(path, now(), log);
+    }
   } catch (error) {
-    if (!isDatabaseDamaged(error) || !fs.existsSync(path)) throw error;
+    log('memory.database_unavailable', { reason: errorMessage(error).slice(0, 240) });
+    return connectWithoutFile(path, log);
   }
-  const recovery = setDamagedDatabaseAside(path, now());
-  log('memory.database_recovered', { reason: 'corrupt_database', recoveredFilename: recovery.recoveredFilename });
-  return { ...connect(path, log), recovery };
 }

@@ -21,6 +21,13 @@ function unacknowledged(kind: MemoryRecoveryStatus['kind'], recoveredFilename: s
   return { kind, performed: true, requiresAcknowledgement: true, acknowledged: false, recoveredFilename, warning };
 }
 
+/** On a full disk, for example, or with a newer database: the file stays as it is, and this run's memory has none. */
+export const UNAVAILABLE = unacknowledged(
+  'unavailable',
+  '',
+  '记忆库暂时无法打开，文件保持原样；原有术语可能缺失，本次新加的不会保存。确认前禁止启动译音',
+);
+
 export function setDamagedDatabaseAside(path: string, detectedAt: string): MemoryRecoveryStatus {
   const aside = damagedPathFor(path, detectedAt);
   const warning = '记忆库损坏，软件已隔离损坏文件并重建空库；确认前禁止启动译音';

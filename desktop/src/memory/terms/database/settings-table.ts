@@ -1,5 +1,5 @@
 // The one row that holds the memory's global switch and its revision, which rises with every change.
-import type { Database } from '../../../base/sqlite.ts';
+import { databaseDamage, type Database } from '../../../base/sqlite.ts';
 
 export function createSettingsTable(database: Database) {
   const select = database.statement<{ enabled: number; revision: number; updated_at: string }>(
@@ -12,7 +12,7 @@ export function createSettingsTable(database: Database) {
   return {
     read() {
       const row = select.get();
-      if (!row) throw new Error('The memory database has no settings row');
+      if (!row) throw databaseDamage('The memory database has no settings row');
       return { enabled: row.enabled === 1, revision: row.revision, updatedAt: row.updated_at };
     },
     raiseRevision: (at: string) => void raise.run(at),

@@ -3,7 +3,7 @@ import type { MemoryVersionRecord, StoredMemoryEntry } from '../../../shared/mem
 import { asRecord, parseJson, textOf } from '../../../shared/values.ts';
 import { MAX_MEMORY_ENTRIES } from '../limits.ts';
 import { isMemoryId, normalizeScope, scopeSpecificity } from '../request-rules.ts';
-import { change, type StoreParts } from '../store-parts.ts';
+import { change, purge, type StoreParts } from '../store-parts.ts';
 import { publicEntry } from './snapshot.ts';
 import { normalizedEntry, type NormalizedEntry } from './term-requests.ts';
 
@@ -90,11 +90,13 @@ export function createEntryOperations(parts: StoreParts) {
         candidates.forgetEntry(id);
         entries.remove(id);
       });
+      purge(parts);
       log('memory.entry_removed', { id, purge: true });
     },
 
     clear(): void {
       change(parts, () => [usage, candidates, entries].forEach((table) => table.clear()));
+      purge(parts);
       log('memory.cleared', { purge: true });
     },
 

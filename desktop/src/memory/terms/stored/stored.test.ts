@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { execIn, fileOf, manyTerms, openedStore, rowsIn, term } from '../testing/opened-store.ts';
 
@@ -20,6 +21,22 @@ test('a request that breaks a rule is refused in its own words and changes nothi
   ] as const)
     assert.throws(() => store.upsert(term('碗', 'bowl', difference)), { message });
   assert.deepEqual(store.getSnapshot(), snapshot);
+});
+
+test('a deleted term leaves none of its words in the files', (t) => {
+  const { store, filePath } = openedStore(t);
+  const { entry } = store.upsert(term('麦饭石炒锅', 'maifan skillet'));
+  store.upsert(term('云朵保温杯', 'cloud thermos'));
+  store.createCandidate(term('云朵保温杯套装', 'thermos bundle'));
+  const found = () =>
+    ['', '-wal'].flatMap((suffix) => {
+      const bytes = readFileSync(filePath + suffix);
+      return ['麦饭石', 'maifan', 'skillet', '云朵', 'thermos', 'bundle'].filter((word) => bytes.includes(word));
+    });
+  store.remove(entry.id);
+  assert.deepEqual(new Set(found()), new Set(['云朵', 'thermos', 'bundle']));
+  store.clear();
+  assert.deepEqual(found(), []);
 });
 
 test('the same term and scope replaces its entry, also in a full memory', (t) => {

@@ -9,6 +9,7 @@ import { normalizeEntrySource } from '../../entry/sub-records.ts';
 import { positiveInteger } from '../../entry/value-rules.ts';
 import type { ChangeDescription } from './audit-table.ts';
 import { keptUntilChange } from './database.ts';
+import { readableRows, type OnUnreadableRow } from './readable-rows.ts';
 
 const MAX_LISTED_BATCHES = 200;
 
@@ -67,7 +68,7 @@ const batchRecord = (row: BatchRow): ProductImportBatch => ({
   rolledBackAt: row.rolled_back_at,
 });
 
-export function createBatchTable(database: Database) {
+export function createBatchTable(database: Database, onUnreadable: OnUnreadableRow) {
   // Kept, because SQLite reaches the later columns of a row only through its change list, which may be megabytes.
   const newestRows = keptUntilChange(database, () =>
     database
@@ -83,7 +84,7 @@ export function createBatchTable(database: Database) {
   return {
     listImportBatches(options?: unknown): ProductImportBatch[] {
       const limit = positiveInteger(asRecord(options).limit, '商品导入批次数量', MAX_LISTED_BATCHES, 20);
-      return newestRows().slice(0, limit).map(batchRecord);
+      return readableRows(newestRows().slice(0, limit), batchRecord, (row) => onUnreadable(row.batch_id));
     },
 
     row: (batchId: string) =>

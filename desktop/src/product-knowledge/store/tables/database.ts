@@ -1,7 +1,30 @@
-// The product database: its five tables, and the revision that counts every change.
-import { inTable, migrate, openSqlite, type Database } from '../../../base/sqlite.ts';
+// The product database: its five tables, and the revision that counts every change. A damaged one is set aside for a new
+// one, which gets whatever can still be read.
+import { setAside } from '../../../base/set-aside.ts';
+import { rebuildDatabase } from '../../../base/sqlite-rescue.ts';
+import {
+  assertSound,
+  databaseDamage,
+  inTable,
+  isDatabaseDamaged,
+  migrate,
+  openSqlite,
+  openWhileHeld,
+  type Database,
+} from '../../../base/sqlite.ts';
+import { codedError } from '../../../shared/errors.ts';
+import { createEntryTable } from './entry-table.ts';
 
 export const PRODUCT_KNOWLEDGE_SCHEMA_VERSION = 1;
+export const PRODUCT_SCHEMA_UNKNOWN = 'PRODUCT_SCHEMA_UNKNOWN';
+
+const TABLE_NAMES = [
+  'product_knowledge_meta',
+  'product_knowledge_entries',
+  'product_knowledge_versions',
+  'product_knowledge_audit',
+  'product_knowledge_import_batches',
+];
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS product_knowledge_meta (
@@ -62,27 +85,72 @@ const TABLES = `
   );
   INSERT OR IGNORE INTO product_knowledge_meta (key, value) VALUES ('revision', '0');`;
 
+const columnsOf = (database: Database, table: string) =>
+  database
+    .statement<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`)
+    .all()
+    .map(({ name }) => name);
+
+function isComplete(database: Database): boolean {
+  const model = openSqlite(':memory:');
+  model.exec(TABLES);
+  const complete = TABLE_NAMES.every((table) => {
+    const present = columnsOf(database, table);
+    return columnsOf(model, table).every((column) => present.includes(column));
+  });
+  model.close();
+  return complete;
+}
+
 function addWhatIsMissing(database: Database): void {
   database.exec(TABLES);
-  if (!database.statement("SELECT 1 FROM pragma_table_info('product_knowledge_audit') WHERE name = 'batch_id'").get())
+  if (!columnsOf(database, 'product_knowledge_audit').includes('batch_id'))
     database.exec('ALTER TABLE product_knowledge_audit ADD COLUMN batch_id TEXT');
 }
 
-export function openProductDatabase(path: string): Database {
+function connect(path: string): Database {
   const database = openSqlite(path, ['foreign_keys = ON']);
   try {
     migrate(database, {
       versionPlace: inTable('product_knowledge_meta'),
       migrations: [{ from: 0, to: PRODUCT_KNOWLEDGE_SCHEMA_VERSION, apply: addWhatIsMissing }],
-      unknownVersion: (stored) => new Error(`商品知识库版本 ${stored} 暂不支持，不能自动覆盖`),
+      unknownVersion: (stored) => codedError(PRODUCT_SCHEMA_UNKNOWN, `商品知识库版本 ${stored} 暂不支持，不能自动覆盖`),
     });
-    // Import batches were added within version 1, so such a file may lack their table and their audit column.
-    addWhatIsMissing(database);
+    // Import batches were added within version 1, so such a file may lack their table and their audit column. Otherwise
+    // nothing is written, which another program's reading would prevent.
+    if (!isComplete(database)) addWhatIsMissing(database);
+    if (!isComplete(database)) throw databaseDamage('The product database lacks a column');
+    assertSound(database);
     return database;
   } catch (error) {
     database.close();
     throw error;
   }
+}
+
+function rebuild(path: string): void {
+  rebuildDatabase(path, {
+    tables: TABLE_NAMES,
+    connect(freshPath) {
+      const database = connect(freshPath);
+      // A version may come over without its product, which is then restored from it.
+      database.exec('PRAGMA foreign_keys = OFF');
+      return database;
+    },
+    complete: (database) => database.transaction(createEntryTable(database).restoreFromVersions),
+    setAside: () => setAside(path),
+  });
+}
+
+/** Any failure but damage is raised, and moves no file. */
+export function openProductDatabase(path: string): { database: Database; rebuilt: boolean } {
+  try {
+    return { database: openWhileHeld(path, () => connect(path)), rebuilt: false };
+  } catch (error) {
+    if (!isDatabaseDamaged(error)) throw error;
+  }
+  rebuild(path);
+  return { database: connect(path), rebuilt: true };
 }
 
 export function readRevision(database: Database): number {

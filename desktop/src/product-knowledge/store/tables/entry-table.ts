@@ -1,10 +1,12 @@
-// The rows of the products and of their versions. A row that cannot be trusted is refused, never repaired or skipped.
+// The rows of the products and of their versions. A row that cannot be trusted is refused. The list of all products leaves
+// it out, and tells of it.
 import type { Database } from '../../../base/sqlite.ts';
 import type { ProductKnowledgeEntry } from '../../../shared/product-knowledge/product-entry.ts';
 import type { ProductVersionRecord } from '../../../shared/product-knowledge/product-maintenance.ts';
 import { PRODUCT_ID } from '../../entry/identifiers.ts';
 import { assertNoSecretMaterial } from '../../entry/secret-material.ts';
 import { normalizeKey } from '../../entry/value-rules.ts';
+import { readableRows, type OnUnreadableRow } from './readable-rows.ts';
 
 interface EntryRow {
   readonly id: string;
@@ -44,9 +46,13 @@ function parseVersionRow(row: VersionRow, refusal: string): ProductVersionRecord
 }
 
 const ENTRIES = 'SELECT * FROM product_knowledge_entries';
+const PRODUCT_IS_LOST = 'product_id NOT IN (SELECT id FROM product_knowledge_entries)';
+const NEWEST_OF_LOST = `SELECT snapshot_json FROM product_knowledge_versions AS version
+  WHERE ${PRODUCT_IS_LOST} AND version_number =
+    (SELECT max(version_number) FROM product_knowledge_versions WHERE product_id = version.product_id)`;
 const VERSIONS = 'SELECT * FROM product_knowledge_versions WHERE product_id = ?';
 
-export function createEntryTable(database: Database) {
+export function createEntryTable(database: Database, onUnreadable: OnUnreadableRow = () => {}) {
   function byId(id: unknown): ProductKnowledgeEntry | null {
     if (typeof id !== 'string' || !PRODUCT_ID.test(id.trim())) return null;
     const row = database.statement<EntryRow>(`${ENTRIES} WHERE id = ?`).get(id.trim());
@@ -58,10 +64,8 @@ export function createEntryTable(database: Database) {
     return row ? parseEntryRow(row) : null;
   }
 
-  /** Writes the entry as the current version, and adds it to the history. Belongs inside a transaction. */
-  function writeEntrySnapshot(entry: ProductKnowledgeEntry, changeKind: string): void {
+  function writeCurrent(entry: ProductKnowledgeEntry, snapshot: string): void {
     const { id, sku, status, version, createdAt, updatedAt } = entry;
-    const snapshot = JSON.stringify(entry);
     database
       .statement(
         `INSERT INTO product_knowledge_entries (id, sku_key, status, current_version, snapshot_json, created_at, updated_at)
@@ -71,12 +75,23 @@ export function createEntryTable(database: Database) {
            updated_at = excluded.updated_at`,
       )
       .run(id, normalizeKey(sku), status, version, snapshot, createdAt, updatedAt);
+  }
+
+  /** Writes the entry as the current version, and adds it to the history. Belongs inside a transaction. */
+  function writeEntrySnapshot(entry: ProductKnowledgeEntry, changeKind: string): void {
+    const snapshot = JSON.stringify(entry);
+    writeCurrent(entry, snapshot);
     database
       .statement(
         `INSERT INTO product_knowledge_versions (product_id, version_number, change_kind, snapshot_json, created_at)
          VALUES (?, ?, ?, ?, ?)`,
       )
-      .run(id, version, changeKind, snapshot, updatedAt);
+      .run(entry.id, entry.version, changeKind, snapshot, entry.updatedAt);
+  }
+
+  /** The product's versions go with it; its audit records stay. */
+  function remove(id: string): void {
+    database.statement('DELETE FROM product_knowledge_entries WHERE id = ?').run(id);
   }
 
   return {
@@ -84,7 +99,23 @@ export function createEntryTable(database: Database) {
     bySku,
     writeEntrySnapshot,
 
-    all: () => database.statement<EntryRow>(`${ENTRIES} ORDER BY updated_at DESC, id`).all().map(parseEntryRow),
+    /** After damage: the newest version of a product holds all of it, so its own row can be written again. */
+    restoreFromVersions(): void {
+      const rows = database.statement<EntryRow>(ENTRIES).all();
+      readableRows(rows, parseEntryRow, ({ id }) => remove(id));
+      for (const { snapshot_json } of database.statement<VersionRow>(NEWEST_OF_LOST).all())
+        try {
+          writeCurrent(JSON.parse(snapshot_json), snapshot_json);
+        } catch {
+          // This version is damaged too.
+        }
+      database.exec(`DELETE FROM product_knowledge_versions WHERE ${PRODUCT_IS_LOST}`);
+    },
+
+    all() {
+      const rows = database.statement<EntryRow>(`${ENTRIES} ORDER BY updated_at DESC, id`).all();
+      return readableRows(rows, parseEntryRow, ({ id }) => onUnreadable(id));
+    },
 
     has: (id: string) =>
       database.statement('SELECT 1 FROM product_knowledge_entries WHERE id = ?').get(id) !== undefined,
@@ -111,10 +142,7 @@ export function createEntryTable(database: Database) {
       database.statement('UPDATE product_knowledge_entries SET sku_key = ? WHERE id = ?').run(temporaryKey, id);
     },
 
-    /** The product's versions go with it; its audit records stay. */
-    remove(id: string): void {
-      database.statement('DELETE FROM product_knowledge_entries WHERE id = ?').run(id);
-    },
+    remove,
   };
 }
 

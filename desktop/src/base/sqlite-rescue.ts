@@ -1,0 +1,132 @@
+// Saves the rows of a damaged database that can still be read.
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
+import { pathToFileURL } from 'node:url';
+import { recordOf } from '../shared/values.ts';
+import { temporaryPathFor } from './replace-file.ts';
+import type { Database, SqlValue } from './sqlite.ts';
+
+type StoredRow = Readonly<Record<string, SqlValue>>;
+
+/** With one bad page, the rows before it come from the front of the table, and those behind it from the back. */
+function readableRows(damaged: DatabaseSync, table: string): { rows: StoredRow[]; whole: boolean } {
+  const rows: StoredRow[] = [];
+  function readFrom(order: string): boolean {
+    try {
+      const statement = damaged.prepare(`SELECT * FROM ${table} NOT INDEXED ORDER BY rowid ${order}`);
+      // A damaged number may be too large for the other kind.
+      statement.setReadBigInts(true);
+      for (const row of statement.iterate()) rows.push(row as StoredRow);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+  const whole = readFrom('ASC');
+  if (!whole) readFrom('DESC');
+  return { rows, whole };
+}
+
+/** Returns whether the whole table came over. */
+function copyTable(damaged: DatabaseSync, database: Database, table: string): boolean {
+  const { rows, whole } = readableRows(damaged, table);
+  const info = database.statement<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`);
+  const columns = info.all().map(({ name }) => name);
+  const insert = database.statement(
+    `INSERT OR REPLACE INTO ${table} (${columns.join(', ')}) VALUES (:${columns.join(', :')})`,
+  );
+  const refused = rows.filter((row) => {
+    try {
+      insert.run(recordOf(columns, (name) => row[name] ?? null));
+      return false;
+    } catch {
+      // Damaged values break a rule of the table.
+      return true;
+    }
+  });
+  return whole && refused.length === 0;
+}
+
+function copyTables(damaged: DatabaseSync, database: Database, tables: readonly string[]): string[] {
+  try {
+    return database.transaction(() => tables.filter((table) => !copyTable(damaged, database, table)));
+  } finally {
+    damaged.close();
+  }
+}
+
+/** For a sound file that cannot be opened as usual, on a full disk for example: this needs neither a lock nor a write. */
+export function copyWithoutTouching(path: string, database: Database, tables: readonly string[]): void {
+  try {
+    copyTables(new DatabaseSync(`${pathToFileURL(path).href}?immutable=1`, { readOnly: true }), database, tables);
+  } catch {
+    // Then there is nothing to be had.
+  }
+}
+
+const PAGE_COUNT_OFFSET = 28;
+
+/**
+ * A few pages name the tables and the places where they begin; without them nothing can be read. They are alike in all
+ * databases that the same statements have created, so those of the new, still empty one can stand in for them.
+ */
+function withPagesOfSchema(damagedPath: string, databasePath: string, database: Database): Buffer {
+  database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  const size = database.statement<{ page_size: number }>('PRAGMA page_size').get()!.page_size;
+  const pages = database.statement<{ pageno: number }>("SELECT pageno FROM dbstat WHERE name = 'sqlite_schema'").all();
+  const fresh = readFileSync(databasePath);
+  const rest = readFileSync(damagedPath);
+  const bytes = Buffer.alloc(Math.max(rest.length, fresh.length));
+  rest.copy(bytes);
+  for (const { pageno } of pages) fresh.copy(bytes, (pageno - 1) * size, (pageno - 1) * size, pageno * size);
+  bytes.writeUInt32BE(Math.ceil(bytes.length / size), PAGE_COUNT_OFFSET);
+  return bytes;
+}
+
+function copyReadableRows(path: string, freshPath: string, fresh: Database, tables: readonly string[]): string[] {
+  const repaired = withPagesOfSchema(path, freshPath, fresh);
+  const incomplete = copyTables(new DatabaseSync(path), fresh, tables);
+  if (incomplete.length === 0) return [];
+  const temporary = temporaryPathFor(path);
+  try {
+    writeFileSync(temporary, repaired, { mode: 0o600 });
+    return copyTables(new DatabaseSync(temporary), fresh, incomplete);
+  } finally {
+    removeDatabase(temporary);
+  }
+}
+
+function removeDatabase(path: string): void {
+  for (const suffix of ['', '-wal', '-shm', '-journal']) rmSync(path + suffix, { force: true });
+}
+
+export interface Rebuilding {
+  readonly tables: readonly string[];
+  /** Creates an empty database with these tables. */
+  connect(path: string): Database;
+  /** Restores what else the copied rows tell. */
+  complete(database: Database): void;
+  /** Moves the damaged file away. */
+  setAside(): void;
+}
+
+/**
+ * Puts a new database with all readable rows in the place of a damaged one, which stays there until the new one is whole.
+ * Returns the tables that have lost rows. The caller then opens the new file.
+ */
+export function rebuildDatabase(path: string, { tables, connect, complete, setAside }: Rebuilding): string[] {
+  const freshPath = temporaryPathFor(path);
+  let fresh: Database | undefined;
+  try {
+    fresh = connect(freshPath);
+    const incomplete = copyReadableRows(path, freshPath, fresh, tables);
+    complete(fresh);
+    fresh.close();
+    setAside();
+    renameSync(freshPath, path);
+    return incomplete;
+  } finally {
+    fresh?.close();
+    removeDatabase(freshPath);
+  }
+}

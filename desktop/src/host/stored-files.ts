@@ -1,0 +1,107 @@
+// What a start finds wrong with the files in the user's folder, and what the seller is told of it.
+import { chmodSync, existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileState, type ContentState } from '../base/durable-json.ts';
+import { whileHeld } from '../base/held-files.ts';
+import { setAside } from '../base/set-aside.ts';
+import { vaultFileState } from '../providers/access/vault-file.ts';
+import { DAMAGE_MESSAGES, type DamageCode } from '../shared/host/storage-messages.ts';
+import type { HostState } from './host-state.ts';
+import { profileFileState } from './settings/presenter-profile-store.ts';
+
+export const VAULT_FILE = 'credentials.vault.json';
+export const PROFILES_FILE = 'presenter-profiles-v1.json';
+export const MEMORY_FILE = 'memory-v1.sqlite';
+export const PRODUCTS_FILE = 'product-knowledge-v1.sqlite';
+
+/** What the seller would miss. The other files only hold what the host can write anew. */
+const SELLERS_FILES = [
+  'startup-privacy-consent.json',
+  'settings.json',
+  'membership-install.json',
+  'membership-session.vault.json',
+  'protected-strings.key',
+  'api-connections.json',
+  'provider-endpoint-consents.json',
+  'market-compliance-rules-v1.json',
+  VAULT_FILE,
+  PROFILES_FILE,
+  MEMORY_FILE,
+  PRODUCTS_FILE,
+];
+const OTHER_FILES = [
+  'settings.json.bak',
+  'api-connections.json.bak',
+  'provider-endpoint-consents.json.bak',
+  'run-state.json',
+  'qwen38-model-migration.json',
+  'live-acceptance-v1.json',
+  'membership-topup-intents.vault.json',
+  'session-metrics-latest.json',
+];
+
+/** On Windows, the attribute "read-only" takes it away. */
+const OWNER_MAY_WRITE = 0o200;
+
+/** These have no backup, and their stores refuse a damaged one. Left in place, it would be refused for good. */
+const JUDGED: readonly [name: string, judge: (content: unknown) => ContentState, damage: DamageCode][] = [
+  [VAULT_FILE, vaultFileState, 'keys-unreadable'],
+  [PROFILES_FILE, profileFileState, 'profiles-damaged'],
+];
+
+/** Tells the main window, unless that has been done: a key that cannot be read is met at every look at it. */
+export function reportDamage({ services, log }: HostState, code: DamageCode): void {
+  const warnings = services.operationalWarnings;
+  if (warnings?.list().some((warning) => warning.code === code)) return;
+  log('storage.damage_found', { code });
+  warnings?.publishOperationalWarning({ code, message: DAMAGE_MESSAGES[code] });
+}
+
+/** Noted at the end of a run, for `prepareFiles` at the next start. */
+export const presentFiles = (folder: string) => SELLERS_FILES.filter((name) => existsSync(join(folder, name)));
+
+/** A folder in the place of a file would fail every read, and a write-protected file every save. */
+function makeUsable(path: string): 'usable' | 'lost' {
+  try {
+    const stats = statSync(path, { throwIfNoEntry: false });
+    if (stats?.isDirectory()) {
+      setAside(path);
+      return 'lost';
+    }
+    if (stats && !(stats.mode & OWNER_MAY_WRITE)) chmodSync(path, stats.mode | OWNER_MAY_WRITE);
+  } catch {
+    // Whoever reads or writes the file meets the same failure, and tells of it.
+  }
+  return 'usable';
+}
+
+/**
+ * To be called before anything is read. Returns whether some of the seller's data is gone. A virus scanner or a backup may
+ * take a file away for a moment: whoever read it then would start without the data, and write over the returning file.
+ */
+export function prepareFiles(folder: string, filesOfLastRun: readonly string[]): boolean {
+  const lost = [...SELLERS_FILES, ...OTHER_FILES].filter((name) => makeUsable(join(folder, name)) === 'lost');
+  const expected = filesOfLastRun.filter((name) => !lost.includes(name));
+  function requireAll(): void {
+    if (!expected.every((name) => existsSync(join(folder, name)))) throw new Error('A file of the last run is missing');
+  }
+  try {
+    whileHeld(folder, requireAll, () => true);
+    return lost.some((name) => SELLERS_FILES.includes(name));
+  } catch {
+    return true;
+  }
+}
+
+export function setDamagedFilesAside(host: HostState): void {
+  for (const [name, judge, damage] of JUDGED) {
+    const path = host.appDataPath(name);
+    const state = fileState(path, judge);
+    if (state === 'damaged') {
+      setAside(path);
+      reportDamage(host, damage);
+    }
+    if (state === 'newer') reportDamage(host, 'files-newer');
+    if (state === 'held') reportDamage(host, 'files-locked');
+  }
+}

@@ -3,6 +3,7 @@ import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
 import { recordOf } from '../shared/values.ts';
+import { whileHeld } from './held-files.ts';
 import { temporaryPathFor } from './replace-file.ts';
 import type { Database, SqlValue } from './sqlite.ts';
 
@@ -85,7 +86,7 @@ function withPagesOfSchema(damagedPath: string, databasePath: string, database: 
 
 function copyReadableRows(path: string, freshPath: string, fresh: Database, tables: readonly string[]): string[] {
   const repaired = withPagesOfSchema(path, freshPath, fresh);
-  const incomplete = copyTables(new DatabaseSync(path), fresh, tables);
+  const incomplete = copyTables(new DatabaseSync(path, { readOnly: true }), fresh, tables);
   if (incomplete.length === 0) return [];
   const temporary = temporaryPathFor(path);
   try {
@@ -123,7 +124,7 @@ export function rebuildDatabase(path: string, { tables, connect, complete, setAs
     complete(fresh);
     fresh.close();
     setAside();
-    renameSync(freshPath, path);
+    whileHeld(path, () => renameSync(freshPath, path));
     return incomplete;
   } finally {
     fresh?.close();

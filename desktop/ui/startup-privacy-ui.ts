@@ -6,6 +6,7 @@ import {
   type StartupPrivacyBridge,
 } from '../src/shared/host/agreements.ts';
 import { elementById } from './dom/element-by-id.ts';
+import { ignoreHeldKeys } from './dom/held-keys.ts';
 
 declare const startupPrivacy: StartupPrivacyBridge;
 
@@ -64,4 +65,5 @@ onClick('refuse', () => showSection('refusal', elementById('review')));
 onClick('review', () => showSection('welcome', documentButton('user')));
 onClick('quit', startupPrivacy.decline);
 onClick('accept', accept);
+ignoreHeldKeys(document);
 void loadDocuments();

@@ -2,11 +2,13 @@
 import type { HostedEvent, DirectWalletStatus } from '../../src/shared/membership/membership-platform-types.ts';
 import type {
   LegalResourceAction,
+  LoginRequest,
   MembershipEvent,
   MembershipSnapshot,
 } from '../../src/shared/membership/membership-types.ts';
 import type { Listener } from '../dom/listeners.ts';
 import type { AccountForSession } from '../session/upward-calls.ts';
+import type { StartObstacle } from './membership/membership-view.ts';
 import type { SettingsPanelPorts, SettingsPanels } from './settings-panel-types.ts';
 
 export type AccountPorts = Omit<SettingsPanelPorts, 'ensureVodIvezi' | 'renderPaymentHeader' | 'refreshStartReadiness'>;
@@ -15,6 +17,7 @@ export interface MembershipGates {
   isPublicBetaService(): boolean;
   isPaidService(): boolean;
   membershipAllowsStart(): boolean;
+  startObstacle(): StartObstacle | null;
 }
 
 export interface MembershipHub {
@@ -25,13 +28,20 @@ export interface MembershipHub {
   handleHostedEvent(event: HostedEvent): void;
 }
 
-/** None of these rejects: each shows its own failure. */
+/** What a dialog that ended without a sign-in leaves to the form in which the seller signs in next. */
+export interface SignInHint {
+  readonly identifier: string;
+  readonly text: string;
+  readonly tone: 'success' | 'warning';
+}
+
+/** The first three reject with the sentence for the seller. The dialogs resolve when they have closed. */
 export interface AccountActions {
-  loginMembershipFromForm(): Promise<void>;
-  logoutMembershipFromWorkbench(): Promise<void>;
+  signIn(request: LoginRequest): Promise<void>;
+  signOut(): Promise<void>;
   reconnectMembershipService(): Promise<void>;
-  openRegistrationDialog(): Promise<void>;
-  openPasswordResetDialog(): void;
+  openRegistrationDialog(): Promise<SignInHint | null>;
+  openPasswordResetDialog(): Promise<SignInHint | null>;
 }
 
 export interface PrivacySettingsView {
@@ -45,7 +55,7 @@ type VoiceCloneChoice = Pick<AccountForSession, 'voiceCloneRequested' | 'clearVo
 export interface ComplianceCenter extends VoiceCloneChoice {
   /** Forgets the former account, if another one or none is signed in now. */
   reset(): void;
-  /** Never rejects. Without `force`, an account whose answer is known is not checked again. */
+  /** Without `force`, an account whose answer is known is not checked again, and a failure is not passed on. */
   refreshAgreements(force?: boolean): Promise<void>;
   /** Whether the public chat has its separate consent. Asks for it when it is missing. */
   ensureVodIvezi(): Promise<boolean>;

@@ -5,19 +5,24 @@ import { on } from '../dom/listeners.ts';
 /** `forget` empties the dialog. `closeButtons` may also hold those of other dialogs. */
 export function createMarkupDialog(element: HTMLDialogElement, closeButtons: readonly Element[], forget: () => void) {
   const openings = new Generation();
+  let closed = Promise.withResolvers<void>();
 
   function close(): void {
     openings.advance();
     element.close();
     forget();
+    closed.resolve();
   }
 
   return {
     close,
     mark: () => openings.mark(),
-    open(): void {
+    /** Resolves when this opening has closed. */
+    open(): Promise<void> {
       close();
+      closed = Promise.withResolvers();
       element.showModal();
+      return closed.promise;
     },
     listeners: [
       ...closeButtons.filter((button) => element.contains(button)).map((button) => on(button, 'click', close)),

@@ -8,6 +8,7 @@ import type {
   ApiConnectionView,
   CredentialStatuses,
   ProviderId,
+  ProviderLanguage,
 } from '../../src/shared/providers/provider-types.ts';
 import type { Listener } from '../dom/listeners.ts';
 import type { AccountForSession } from '../session/upward-calls.ts';
@@ -72,12 +73,13 @@ export interface SettingsCalls {
   /** For a record that changed elsewhere: unsaved edits stay. */
   followSettings(settings: Settings): void;
   collectSettings(): Settings;
-  /** A failure is shown, and then passed on. */
   saveSettingsFromForm(showMessages?: boolean): Promise<Settings>;
   fillMemoryLanguageSelect(code: string): void;
   languageLabelWithCode(code: string): string;
-  /** Never rejects. */
-  runVoicePreview(voiceId?: string): Promise<void>;
+  /** The target languages that the present voice can speak. */
+  spokenLanguages(): readonly ProviderLanguage[];
+  /** Also tells its outcome in a line of its own. Resolves with why it failed, or with the empty text. */
+  runVoicePreview(voiceId?: string): Promise<string>;
   stopVoicePreview(text?: string): void;
 
   applyContextMemoryConfiguration(record: ReplyOf<'getContextMemoryConfiguration'>): void;

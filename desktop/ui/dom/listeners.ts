@@ -22,13 +22,13 @@ export function on<Type extends keyof PageEvents>(
   return { target, type, action, failureText };
 }
 
-/** Enter in a field, but not the Enter with which the input method confirms pinyin, and not a held key. */
+/** Enter in a field, but not the Enter with which the input method confirms pinyin. */
 export function onEnter(field: HTMLElement, action: () => unknown, failureText?: string): Listener {
   const onKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.isComposing || event.shiftKey) return undefined;
     // Otherwise a form around the field would be submitted as well.
     event.preventDefault();
-    return event.repeat ? undefined : action();
+    return action();
   };
   return on(field, 'keydown', onKey, failureText);
 }

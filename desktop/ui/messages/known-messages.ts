@@ -12,9 +12,6 @@ export const SESSION_NOTICES = {
   toppedUp: '充值成功，本场继续。',
 } as const;
 
-/** The notices after a payment are the only good news that the shell's banner shows. */
-export const isPaymentSuccess = (notice: string) => /^(?:充值成功|充值已到账|已收到付款)，/.test(notice);
-
 export const WALLET_REMINDERS = {
   tenMinutes: '余额约还能播 10 分钟，请及时充值；直播中充值立即生效。',
   fiveMinutes: '余额约还能播 5 分钟，请及时充值；直播中充值立即生效。',

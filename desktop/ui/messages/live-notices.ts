@@ -26,6 +26,9 @@ export const LIVE_NOTICES = {
   resumeFailed: '继续翻译失败，可稍后重试。',
   resumedWhileReconnecting: '已恢复收音，翻译接口正在限定次数内重连；只处理恢复后的新口播。',
   platformCannotPause: '平台接口暂不支持暂停恢复。如需重连，请停止直播翻译，完成结算后重开。',
+  correctionWithoutSession: '请先开始千问真实同传，再提交本场纠错。',
+  correctionOnPlatform: '平台接口请先停止并完成结算，更新词典后重新开播；本场不会复用已消费的连接票据。',
+  correctionIncomplete: '请填写需要纠正的中文和以后希望采用的译法。',
   correctionUnsupported: '当前翻译服务不支持直播中自动切换译法会话',
   correctionNotReady: '真实翻译会话尚未准备好',
   correctionUnderWay: '另一个会话交接正在进行，请稍候',
@@ -47,7 +50,7 @@ export const LIVE_NOTICES = {
 /** Notices with figures in them. */
 export const LIVE_NOTICE_PATTERNS = [
   /^译音积压，已跳过 \d{1,4} 句（本场共 \d{1,5} 句），观众没听到这几句。$/,
-  /^译音积压 \d{1,7} ms，正在按句加速追赶；不会丢句或永久转为仅字幕。$/,
+  /^译音落后约 \d{1,4} 秒，稍停一下再说，观众就能跟上。$/,
   /^检测到收音数据中断，最长间隔 \d{1,7} ms；请检查设备负载或弱网环境。$/,
 ];
 

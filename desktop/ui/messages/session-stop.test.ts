@@ -7,7 +7,8 @@ const cases = [
   ['window_closed', ''],
   ['membership_WALLET_INSUFFICIENT', SESSION_STOP_MESSAGES.balanceExhausted],
   ['membership_offline_grace_ended', SESSION_STOP_MESSAGES.membershipCheckInterrupted],
-  ['membership_SESSION_REVOKED', SESSION_STOP_MESSAGES.loginExpired],
+  ['membership_SESSION_REPLACED', SESSION_STOP_MESSAGES.signedInElsewhere],
+  ['membership_SESSION_EXPIRED', SESSION_STOP_MESSAGES.loginExpired],
   ['membership_inactive', SESSION_STOP_MESSAGES.membershipEnded],
   ['hosted_session_stopped', SESSION_STOP_MESSAGES.serviceInterrupted],
 ] as const;

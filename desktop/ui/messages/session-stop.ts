@@ -5,6 +5,7 @@ export const SESSION_STOP_MESSAGES = {
   membershipEnded: '同传已停止：会员会话已结束',
   membershipCheckInterrupted: '同传已停止：会员校验中断，请检查网络后重试',
   loginExpired: '同传已停止：登录已失效，请重新登录',
+  signedInElsewhere: '同传已停止：账号已在另一台设备登录，请重新登录',
   serviceInterrupted: '同传已停止：翻译服务中断，请重试',
 } as const;
 
@@ -13,11 +14,17 @@ export function isWalletStopReason(reason: string): boolean {
   return reason === 'membership_WALLET_INSUFFICIENT' || reason === 'hosted_wallet_insufficient';
 }
 
+/** The service has refused the sign-in, and with it everything that the session still waited for. */
+export function isSignInLostReason(reason: string): boolean {
+  return /^membership_(?:SESSION|ACCOUNT)_/.test(reason);
+}
+
 /** Empty when the seller ended the session. */
 export function sessionStopMessage(reason: string): string {
   if (reason === 'user' || reason === 'window_closed') return '';
   if (isWalletStopReason(reason)) return SESSION_STOP_MESSAGES.balanceExhausted;
   if (reason === 'membership_offline_grace_ended') return SESSION_STOP_MESSAGES.membershipCheckInterrupted;
+  if (/^membership_SESSION_(?:REPLACED|REVOKED)$/.test(reason)) return SESSION_STOP_MESSAGES.signedInElsewhere;
   if (!reason.startsWith('membership_')) return SESSION_STOP_MESSAGES.serviceInterrupted;
   return /session|auth/i.test(reason) ? SESSION_STOP_MESSAGES.loginExpired : SESSION_STOP_MESSAGES.membershipEnded;
 }

@@ -43,8 +43,8 @@ export interface CorrectionPanel extends Pick<SessionDisplay, 'suggestCorrection
   renderLiveCorrectionAvailability(stateText?: string): void;
   /** Both texts are trimmed. */
   readLiveCorrection(): { readonly sourceText: string; readonly targetText: string };
-  /** Keeps the button disabled until `work` has ended. While a correction is under way, `work` is not called. */
-  whileCorrecting(work: () => Promise<void>): Promise<void>;
+  /** Keeps the button disabled until `work` has ended. Undefined while an earlier correction is under way. */
+  whileCorrecting<Result>(work: () => Promise<Result>): Promise<Result | undefined>;
   clearCorrectionTarget(): void;
   markCorrectionRisk(highRisk: boolean): void;
 }

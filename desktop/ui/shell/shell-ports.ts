@@ -21,8 +21,8 @@ export interface ListedChatItem {
 export interface PanelsForShell extends Pick<PanelsForSession, 'applyMemorySnapshot'> {
   /** The newest first. */
   publicChatItems(): readonly ListedChatItem[];
-  /** Never rejects: it writes its outcome into `support-report-status`. */
-  submitSupportReportFromWorkbench(): Promise<void>;
+  /** "busy": an earlier report is still being sent. */
+  submitSupportReportFromWorkbench(): Promise<'received' | 'failed' | 'busy'>;
 }
 
 export interface ShellPorts {

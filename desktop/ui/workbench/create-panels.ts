@@ -33,7 +33,7 @@ export interface Panels extends PanelsForAccount, PanelsForSession, PanelsForWor
   applyPublicChatEvent(event: BridgeEvents['onPublicChatEvent']): void;
   renderChatFeed(): void;
   /** Never rejects: it writes its outcome into the report's notice. */
-  submitSupportReportFromWorkbench(): Promise<void>;
+  submitSupportReportFromWorkbench(): Promise<'received' | 'failed' | 'busy'>;
   /** The kept items, the newest first. */
   publicChatItems(): readonly PublicChatFeedItem[];
   readonly listeners: readonly Listener[];

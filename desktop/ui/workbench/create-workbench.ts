@@ -25,6 +25,7 @@ export interface Workbench extends Omit<WorkbenchForAccount, keyof WorkbenchForS
   showLivePanel(panel: LivePanel): void;
   openMembershipSettings(): void;
   hideSubtitleOverlay(): Promise<void>;
+  subtitleOverlayShown(): boolean;
   renderClickThrough(): void;
   noteSettingsSaved(settings: Settings): void;
   /** The two history rows that were added last, the older one first. */

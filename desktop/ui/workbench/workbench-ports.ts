@@ -2,6 +2,7 @@
 import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
 import type { PublicChatPreflightResult } from '../../src/shared/public-chat/public-chat-status.ts';
 import type { AccountPanels } from '../account/account-panel-types.ts';
+import type { CorrectionOutcome } from '../session/control/live-corrections.ts';
 import type { PanelsForSession } from '../session/upward-calls.ts';
 import type { UiElements } from '../state/elements/ui-elements.ts';
 import type { MessageLine } from '../state/message-line.ts';
@@ -14,7 +15,7 @@ export interface SessionForWorkbench {
   /** Only for `requestStop`, which runs it inside the stop gate. */
   stopLiveTranslation(reason: string): Promise<void>;
   toggleTranslationPause(): Promise<void>;
-  submitLiveCorrection(): Promise<void>;
+  submitLiveCorrection(): Promise<CorrectionOutcome>;
 }
 
 /** The business panels. Each draw also works before the panel has a snapshot, as after a failed start-up. */

@@ -13,12 +13,11 @@ import { openNoticeDialog, type NoticeDialog } from './notice-dialog.ts';
 
 export interface AgreementPorts {
   readonly host: DocumentOpener & Pick<HostBridge, 'getAccountAgreements' | 'acceptAccountAgreements'>;
-  report(error: unknown): void;
   agreementState(state: AgreementStatus): void;
 }
 
 /** `signal` ends with the account's sign-in. Returns `refreshAgreements`. */
-export function createAgreementCheck({ host, report, agreementState }: AgreementPorts, signal: AbortSignal) {
+export function createAgreementCheck({ host, agreementState }: AgreementPorts, signal: AbortSignal) {
   const checks = new SingleFlight<AgreementState | null>();
   const dialogs = new LatestLifetime(signal);
   let status: AgreementStatus = 'pending';
@@ -59,25 +58,26 @@ export function createAgreementCheck({ host, report, agreementState }: Agreement
       });
   }
 
-  /** Returns null when the check failed or its account has gone. */
+  /** Returns null when its account has gone. */
   async function check(): Promise<AgreementState | null> {
-    try {
-      setStatus('pending');
-      const state = await host.getAccountAgreements();
+    const state = await host.getAccountAgreements().catch((error: unknown) => {
       if (signal.aborted) return null;
-      setStatus(state.required ? 'required' : 'accepted');
-      if (state.required) askToAccept(state);
-      return state;
-    } catch (error) {
-      if (!signal.aborted) report(error);
-      return null;
-    }
+      throw error;
+    });
+    if (!state || signal.aborted) return null;
+    setStatus(state.required ? 'required' : 'accepted');
+    if (state.required) askToAccept(state);
+    return state;
   }
 
   return async function refreshAgreements(force: boolean): Promise<void> {
-    // A check disables the start button, and snapshots arrive every few minutes.
+    // Snapshots arrive every few minutes.
     if (!force && status !== 'pending') return;
-    const state = await checks.run(check);
+    const state = await checks.run(check).catch((error: unknown) => {
+      // Nobody waits for an answer, and the status goes on saying that there is none.
+      if (!force) return null;
+      throw error;
+    });
     if (force && state && !state.required)
       list(openNoticeDialog('协议与同意状态', { signal: dialogs.renew() }), '你已同意以下协议的当前版本。', state);
   };

@@ -30,19 +30,22 @@ function consentService(...granted: ConsentType[]): Answers {
 
 test('the agreements are checked at start-up, again after a failure, and then once for each account', async (t) => {
   const answers = { getAccountAgreements: refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE) };
-  const { host, window, announce, shows, untilAgreements, settled } = await openMemberPage(t, answers);
-  await shows('#member-message.error', '暂时无法连接服务');
+  const { host, window, announce, untilAgreements, settled } = await openMemberPage(t, answers);
+  await host.untilCalled('getAccountAgreements');
+  await settled();
+  const asked = window.evaluate(({ account }) => account.complianceCenter.refreshAgreements(true));
+  await assert.rejects(asked, /暂时无法连接会员服务/);
   host.answer({ getAccountAgreements: () => agreements(false) });
   await announce('heartbeat', signedIn());
   await untilAgreements('accepted');
   await announce('heartbeat', signedIn());
   await settled();
-  assert.equal(host.calls('getAccountAgreements').length, 2);
+  assert.equal(host.calls('getAccountAgreements').length, 3);
   assert.equal(await window.evaluate(({ account }) => account.membershipAllowsStart()), true);
 
   const late = host.hold('getAccountAgreements');
   await announce('logged-in', signedIn('second'));
-  await host.untilCalled('getAccountAgreements', 3);
+  await host.untilCalled('getAccountAgreements', 4);
   host.hold('getAccountAgreements');
   await announce('logged-in', signedIn('third'));
   late.resolve(agreements(false));
@@ -154,7 +157,7 @@ test('the voice clone is chosen for one session of one account, after its consen
   const { page, ui, savePictures } = await openMemberPage(t, consentService());
   const rig = await ui.evaluateHandle(async ({ createComplianceCenter, bridge }) => {
     const facts = { account: 'first', model: { id: 'model', label: '阿里云百炼' } };
-    const silent = { report() {}, agreementState() {}, chatWithdrawn() {} };
+    const silent = { agreementState() {}, chatWithdrawn() {} };
     const readers = { account: () => facts.account, voiceCloneModel: () => facts.model };
     const center = createComplianceCenter({ host: bridge, ...silent, ...readers });
     center.reset();

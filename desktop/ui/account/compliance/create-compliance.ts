@@ -18,7 +18,7 @@ interface CompliancePorts extends Pick<AccountPorts, 'host' | 'elements' | 'stat
 }
 
 export function createCompliance({ host, elements, state, messages, service, agreementsChanged }: CompliancePorts) {
-  const report = (error: unknown, fallback?: string) => messages.showMemberMessage(errorText(error, fallback), 'error');
+  const report = (error: unknown) => messages.showMemberMessage(errorText(error), 'error');
 
   function voiceCloneModel(): VoiceCloneModel | null {
     const route = service.selectedHostedRoute();
@@ -33,7 +33,6 @@ export function createCompliance({ host, elements, state, messages, service, agr
     host,
     account: () => state.account.signedInAccountId,
     voiceCloneModel,
-    report: (error) => report(error, '合规状态暂时无法读取，请稍后重试。'),
     agreementState(status) {
       state.account.setAgreementState(status);
       agreementsChanged();

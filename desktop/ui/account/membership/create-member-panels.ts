@@ -7,6 +7,7 @@ import { createPaymentSection } from '../payment/payment-section.ts';
 import { createSelfService } from '../self-service/create-self-service.ts';
 import type { SettingsPanels } from '../settings-panel-types.ts';
 import { createMembershipHub } from './membership-hub.ts';
+import { createMembershipRecheck } from './membership-recheck.ts';
 import { createMembershipStatus } from './membership-status.ts';
 import { createPasswordResetDialog } from './password-reset-dialog.ts';
 import { createRegistrationDialog } from './registration-dialog.ts';
@@ -14,7 +15,7 @@ import { createSignIn } from './sign-in.ts';
 import { createVerificationCodeSender } from './verification-code-sender.ts';
 
 export function createMemberPanels(ports: AccountPorts, service: SettingsPanels): MemberPanels {
-  const { host, state, panels, shell } = ports;
+  const { host, state, messages, panels, shell } = ports;
   const { account } = state;
   const sender = createVerificationCodeSender({ send: (request) => host.requestMembershipVerification(request) });
   const { renderMembershipStatus, ...status } = createMembershipStatus({ ...ports, service });
@@ -31,6 +32,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     reconnected: loadMissingCatalog,
     sessionEnded: () => money.sessionEnded(),
   });
+  const recheckLater = createMembershipRecheck({ ...ports, ...hub });
   const money = createMoneyScreens({
     ...ports,
     ...hub,
@@ -40,13 +42,14 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
   const selfService = createSelfService({ ...ports, ...hub, sender });
   const signIn = createSignIn({ ...ports, ...hub, ...status, service, reloadAccountPanels, askForOpenAgreements });
   const registration = createRegistrationDialog({ ...ports, ...signIn, sender });
-  const passwordReset = createPasswordResetDialog({ ...ports, sender });
+  const passwordReset = createPasswordResetDialog({ ...ports, ...signIn, sender });
 
   function renderMembership(): void {
     payment.render();
     money.followMembership();
     renderMembershipStatus();
     service.lockConnectionControls();
+    recheckLater();
   }
 
   function agreementsChanged(): void {
@@ -80,7 +83,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
   }
 
   function askForOpenAgreements(): void {
-    if (account.agreementState === 'required') void complianceCenter.refreshAgreements(true);
+    if (account.agreementState === 'required') complianceCenter.refreshAgreements(true).catch(messages.showFailure);
   }
 
   return {

@@ -47,8 +47,11 @@ export function createMembershipHub(ports: HubPorts) {
     }
     applyMembershipState(snapshot);
     if (kind === 'translation-ended') ports.sessionEnded();
-    if (kind === 'session-lost')
-      messages.showMemberMessage(errorText(detail.reasonCode, USER_MESSAGES_BY_CODE.SESSION_INVALID), 'error');
+    if (kind === 'session-lost') {
+      const notice = errorText(detail.reasonCode, USER_MESSAGES_BY_CODE.SESSION_INVALID);
+      state.account.noteSignInLost(notice);
+      messages.showMemberMessage(notice, 'error');
+    }
     if (kind !== 'wallet-insufficient') panels.refreshMaterials();
   }
 

@@ -22,7 +22,8 @@ test('a sign-in keeps what its reply brings, although its event has changed the 
 
   const login = host.hold('loginMembership');
   await signIn(page);
-  await window.evaluate(({ account }) => account.loginMembershipFromForm());
+  const second = window.evaluate(({ account }) => account.signIn({ identifier: 'other', password: 'secret123' }));
+  await assert.rejects(second, /登录未完成/);
   await announce('logged-in', signedIn());
   login.resolve(accountChange(signedIn()));
   await host.untilCalled('getMembershipPlans');
@@ -155,11 +156,43 @@ test('a registration needs a code for its own phone and the current agreements, 
   assert.equal(host.calls('registerMembership').length, 1);
 });
 
-test('without the agreements nobody can register', async (t) => {
-  const { page, shows } = await openMemberPage(t, { getMembershipRegistrationPolicy: refuse('?') }, SIGNED_OUT);
+test('agreements that could not be read are read again with the code, which is not sent without them', async (t) => {
+  const policy = { getMembershipRegistrationPolicy: refuse('?') };
+  const { page, host, shows } = await openMemberPage(t, policy, SIGNED_OUT);
+  const version = page.locator('#registration-user-agreement-version');
   await page.click('#member-register-button');
-  await shows('#membership-registration-message', '注册协议暂时无法读取。');
-  assert.equal(await page.isEnabled('#membership-registration-submit'), false);
+  await shows('#membership-registration-message', '注册协议暂时无法读取，请检查网络后重试。');
+  await page.fill('#membership-registration-phone', PHONE);
+  await page.check('#registration-agreements-accepted');
+  await page.click('#membership-registration-code-button');
+  await host.untilCalled('getMembershipRegistrationPolicy', 2);
+  await shows('#membership-registration-message', '注册协议暂时无法读取');
+  assert.deepEqual(host.calls('requestMembershipVerification'), []);
+
+  host.answer({ getMembershipRegistrationPolicy: () => ({ documents: agreements(true).agreements }) });
+  await page.click('#membership-registration-code-button');
+  await shows('#membership-registration-message', '验证码已发送');
+  assert.equal(await version.textContent(), '版本 v1');
+  assert.equal(await page.isChecked('#registration-agreements-accepted'), false, 'nothing could be agreed to before');
+});
+
+test('a registration whose sign-in fails says both, and leaves its number to the sign-in form', async (t) => {
+  const answers = {
+    registerMembership: () => ({}) as never,
+    loginMembership: refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE),
+  };
+  const { page, shows } = await openMemberPage(t, answers, SIGNED_OUT);
+  await page.click('#member-register-button');
+  await page.fill('#membership-registration-phone', PHONE);
+  await page.click('#membership-registration-code-button');
+  await shows('#membership-registration-message', '验证码已发送');
+  await page.fill('#membership-registration-code', '246810');
+  await page.fill('#membership-registration-password', 'secret123');
+  await page.check('#registration-agreements-accepted');
+  await page.click('#membership-registration-submit');
+  await shows('#member-message.warning', '注册成功，但还没有登录。暂时无法连接会员服务');
+  assert.equal(await page.inputValue('#member-identifier'), PHONE);
+  assert.equal(await page.isVisible('#membership-registration-dialog'), false);
 });
 
 test('a closed dialog forgets its password, and a code that arrives late', async (t) => {

@@ -5,7 +5,7 @@ import { selectedOutputMode } from '../../state/form-readers.ts';
 import type { AccountPorts } from '../account-panel-types.ts';
 import type { SettingsPanels } from '../settings-panel-types.ts';
 import { allowsStart, serviceMode, type StartFacts } from './membership-rules.ts';
-import { membershipView, startReadiness } from './membership-view.ts';
+import { membershipView, startObstacle, startReadiness } from './membership-view.ts';
 
 interface StatusPorts extends Pick<AccountPorts, 'elements' | 'state' | 'workbench'> {
   readonly service: Pick<SettingsPanels, 'isPlatformSource' | 'collectSettings' | 'isTranslationServiceReady'>;
@@ -61,6 +61,7 @@ export function createMembershipStatus({ elements, state, workbench, service }: 
     isPublicBetaService: () => serviceMode(account.membershipState) === 'PUBLIC_BETA',
     isPaidService: () => serviceMode(account.membershipState) === 'PAID',
     membershipAllowsStart: () => allowsStart(startFacts()),
+    startObstacle: () => startObstacle(startFacts()),
     renderMembershipRecovery,
     refreshStartReadiness,
 

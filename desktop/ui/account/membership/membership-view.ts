@@ -10,9 +10,15 @@ const UNREACHABLE = {
   signedOut: '暂时无法连接会员服务，账号密码尚未验证。请在登录页重试；仍失败时可导出问题报告联系客服。',
 };
 
-const AGREEMENT_OBSTACLES = {
-  pending: '协议状态尚未确认；确认后才能开始翻译。',
-  required: '请先阅读并同意最新协议；同意后才能开始翻译。',
+/** Why no session may start, and what leads on: another check, the agreements, or the account screen. */
+export interface StartObstacle {
+  readonly text: string;
+  readonly remedy: 'recheck' | 'agreements' | 'account';
+}
+
+const AGREEMENT_OBSTACLES: Readonly<Record<'pending' | 'required', StartObstacle>> = {
+  pending: { text: '协议状态尚未确认；确认后才能开始翻译。', remedy: 'recheck' },
+  required: { text: '请先阅读并同意最新协议；同意后才能开始翻译。', remedy: 'agreements' },
 };
 
 export function membershipView({ configured, authenticated, membership }: MembershipSnapshot) {
@@ -41,16 +47,21 @@ export function startReadiness(facts: ReadinessFacts): Card | null {
   if (snapshot.serverReachable === false)
     return ['error', snapshot.authenticated ? UNREACHABLE.signedIn : UNREACHABLE.signedOut, 'membership'];
   if (shownProblem && !snapshot.serverReachable) return null;
-  if (!allowsStart(facts)) return ['needs-setup', obstacleText(facts)];
+  const obstacle = startObstacle(facts);
+  if (obstacle) return ['needs-setup', obstacle.text];
   if (facts.serviceReady) return ['configured', '会员有效，接口测试为可选项；开始后才建立真实接口会话。'];
   return ['needs-setup', `会员有效；请继续填写${providerDisplayName(facts.provider)}当前接口配置。`];
 }
 
-function obstacleText(facts: ReadinessFacts): string {
+/** Null when the account allows a start. */
+export function startObstacle(facts: StartFacts): StartObstacle | null {
+  if (allowsStart(facts)) return null;
   const { snapshot, agreementState } = facts;
-  if (!snapshot.authenticated) return '请先登录有效会员账号；登录后才能开始翻译。';
+  if (!snapshot?.authenticated) return { text: '请先登录有效会员账号；登录后才能开始翻译。', remedy: 'account' };
+  if (!snapshot.membership) return { text: '会员状态尚未确认；确认后才能开始翻译。', remedy: 'recheck' };
   // A member whom only the agreements hold back must not be told to renew.
   if (agreementState !== 'accepted' && allowsStart({ ...facts, agreementState: 'accepted' }))
     return AGREEMENT_OBSTACLES[agreementState];
-  return `${membershipStatusLabel(snapshot.membership?.status)}；续费或恢复后才能开始翻译。`;
+  const status = membershipStatusLabel(snapshot.membership.status);
+  return { text: `${status}；续费或恢复后才能开始翻译。`, remedy: 'account' };
 }

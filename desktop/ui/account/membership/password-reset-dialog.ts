@@ -2,17 +2,18 @@
 import { on } from '../../dom/listeners.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
 import { writeMessage } from '../../state/message-line.ts';
-import type { AccountPorts } from '../account-panel-types.ts';
+import type { AccountPorts, SignInHint } from '../account-panel-types.ts';
 import { createMarkupDialog } from '../markup-dialog.ts';
 import { runPanelAction } from '../panel-action.ts';
 import { createCodeField } from './code-field.ts';
 import type { VerificationCodeSender } from './verification-code-sender.ts';
 
-interface PasswordResetPorts extends Pick<AccountPorts, 'host' | 'elements' | 'messages'> {
+interface PasswordResetPorts extends Pick<AccountPorts, 'host' | 'elements'> {
   readonly sender: VerificationCodeSender;
+  showSignInHint(hint: SignInHint | null): void;
 }
 
-export function createPasswordResetDialog({ host, elements, messages, sender }: PasswordResetPorts) {
+export function createPasswordResetDialog({ host, elements, sender, showSignInHint }: PasswordResetPorts) {
   const { membershipPasswordResetMessage: line, membershipPasswordResetDialog: element } = elements;
   const code = createCodeField({
     sender,
@@ -31,9 +32,14 @@ export function createPasswordResetDialog({ host, elements, messages, sender }: 
     writeMessage(line, '');
   });
 
-  function openPasswordResetDialog(): void {
-    dialog.open();
+  let hint: SignInHint | null = null;
+
+  async function openPasswordResetDialog(): Promise<SignInHint | null> {
+    const closed = dialog.open();
+    hint = null;
     elements.membershipPasswordResetTarget.focus();
+    await closed;
+    return hint;
   }
 
   async function resetPassword(): Promise<void> {
@@ -44,10 +50,8 @@ export function createPasswordResetDialog({ host, elements, messages, sender }: 
     const controls = elements.membershipPasswordResetSubmit;
     await runPanelAction({ mark: dialog.mark(), line, controls, failureText: '密码重置失败。' }, async (fresh) => {
       await fresh(host.resetMembershipPassword({ ...proof, newPassword }));
+      hint = { identifier: proof.target, text: '密码已重置，请用新密码登录。', tone: 'success' };
       dialog.close();
-      elements.memberIdentifier.value = proof.target;
-      elements.memberPassword.value = '';
-      messages.showMemberMessage('密码已重置，请用新密码登录。', 'success');
     });
   }
 
@@ -56,7 +60,7 @@ export function createPasswordResetDialog({ host, elements, messages, sender }: 
     close: dialog.close,
     listeners: [
       ...dialog.listeners,
-      on(elements.memberForgotPassword, 'click', openPasswordResetDialog),
+      on(elements.memberForgotPassword, 'click', () => openPasswordResetDialog().then(showSignInHint)),
       on(elements.membershipPasswordResetCodeButton, 'click', () => code.requestCode(dialog.mark())),
       on(elements.membershipPasswordResetForm, 'submit', resetPassword),
     ],

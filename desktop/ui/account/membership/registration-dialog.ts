@@ -1,13 +1,13 @@
 // The dialog in which a seller registers with a phone number, and is then signed in.
+import { errorMessage } from '../../../src/shared/errors.ts';
 import { DOCUMENT_KINDS } from '../../../src/shared/host/agreements.ts';
-import type { AgreementDocument } from '../../../src/shared/membership/membership-types.ts';
-import { setDisabled } from '../../dom/busy.ts';
+import type { AgreementDocument, LoginRequest } from '../../../src/shared/membership/membership-types.ts';
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
 import { agreementVersionLabel } from '../../messages/agreement-version.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
 import { writeMessage } from '../../state/message-line.ts';
-import type { AccountPorts } from '../account-panel-types.ts';
+import type { AccountPorts, SignInHint } from '../account-panel-types.ts';
 import { acceptances, isVersionMismatch, openAgreement } from '../compliance/agreement-documents.ts';
 import { createMarkupDialog } from '../markup-dialog.ts';
 import { runPanelAction } from '../panel-action.ts';
@@ -16,10 +16,12 @@ import type { VerificationCodeSender } from './verification-code-sender.ts';
 
 interface RegistrationPorts extends Pick<AccountPorts, 'host' | 'elements'> {
   readonly sender: VerificationCodeSender;
-  loginMembershipFromForm(): Promise<void>;
+  signIn(request: LoginRequest): Promise<void>;
+  showSignInHint(hint: SignInHint | null): void;
 }
 
-export function createRegistrationDialog({ host, elements, sender, loginMembershipFromForm }: RegistrationPorts) {
+export function createRegistrationDialog(ports: RegistrationPorts) {
+  const { host, elements, sender } = ports;
   const { membershipRegistrationMessage: line, membershipRegistrationSubmit: submitButton } = elements;
   const rows = {
     user: { version: elements.registrationUserAgreementVersion, open: elements.registrationUserAgreementOpen },
@@ -49,6 +51,7 @@ export function createRegistrationDialog({ host, elements, sender, loginMembersh
     },
   );
   let documents: readonly AgreementDocument[] = [];
+  let hint: SignInHint | null = null;
 
   /** The host lets through only a policy with a version and a text for each of the three agreements. */
   function showDocuments(current: readonly AgreementDocument[]): void {
@@ -57,15 +60,36 @@ export function createRegistrationDialog({ host, elements, sender, loginMembersh
       const row = documents.find((document) => document.kind === kind);
       setText(rows[kind].version, row ? agreementVersionLabel(row.version) : '');
     }
-    setDisabled(submitButton, documents.length === 0);
+    // A tick that was set before they could be read agrees to nothing.
+    elements.registrationAgreementsAccepted.checked = false;
   }
 
-  function openRegistrationDialog(): Promise<void> {
-    dialog.open();
+  /** Returns whether there is something to agree to. */
+  async function readMissingDocuments(): Promise<boolean> {
+    const action = { mark: dialog.mark(), line, failureText: '' };
+    if (documents.length === 0)
+      await runPanelAction(action, async (fresh) => {
+        const policy = await fresh(host.getMembershipRegistrationPolicy()).catch((cause: unknown) => {
+          throw new Error('注册协议暂时无法读取，请检查网络后重试。', { cause });
+        });
+        showDocuments(policy.documents);
+      });
+    return documents.length > 0;
+  }
+
+  async function openRegistrationDialog(): Promise<SignInHint | null> {
+    const closed = dialog.open();
+    hint = null;
     elements.membershipRegistrationPhone.focus();
-    return runPanelAction({ mark: dialog.mark(), line, failureText: '注册协议暂时无法读取。' }, async (fresh) =>
-      showDocuments((await fresh(host.getMembershipRegistrationPolicy())).documents),
-    );
+    void readMissingDocuments();
+    await closed;
+    return hint;
+  }
+
+  /** Without the agreements nobody can register, and the code would be sent for nothing. */
+  async function requestCode(): Promise<void> {
+    const mark = dialog.mark();
+    if (await readMissingDocuments()) await code.requestCode(mark);
   }
 
   async function register(): Promise<void> {
@@ -82,16 +106,15 @@ export function createRegistrationDialog({ host, elements, sender, loginMembersh
       try {
         await fresh(host.registerMembership(request));
       } catch (error) {
-        if (isVersionMismatch(error)) {
-          showDocuments((await fresh(host.getMembershipRegistrationPolicy())).documents);
-          elements.registrationAgreementsAccepted.checked = false;
-        }
+        if (isVersionMismatch(error)) showDocuments((await fresh(host.getMembershipRegistrationPolicy())).documents);
         throw error;
       }
+      try {
+        await ports.signIn({ identifier: phone, password });
+      } catch (error) {
+        hint = { identifier: phone, text: `注册成功，但还没有登录。${errorMessage(error)}`, tone: 'warning' };
+      }
       dialog.close();
-      elements.memberIdentifier.value = phone;
-      elements.memberPassword.value = password;
-      await loginMembershipFromForm();
     });
   }
 
@@ -100,8 +123,8 @@ export function createRegistrationDialog({ host, elements, sender, loginMembersh
     close: dialog.close,
     listeners: [
       ...dialog.listeners,
-      on(elements.memberRegister, 'click', openRegistrationDialog),
-      on(elements.membershipRegistrationCodeButton, 'click', () => code.requestCode(dialog.mark())),
+      on(elements.memberRegister, 'click', () => openRegistrationDialog().then(ports.showSignInHint)),
+      on(elements.membershipRegistrationCodeButton, 'click', requestCode),
       on(elements.membershipRegistrationForm, 'submit', register),
       ...DOCUMENT_KINDS.map((kind) =>
         on(rows[kind].open, 'click', () =>

@@ -1,12 +1,13 @@
-// Signing in and out, and asking the membership service again.
+// Signing in and out, and asking the membership service again. Whoever asks gets the failure, and shows it.
 import type { AccountChange } from '../../../src/shared/bridge/bridge-membership-calls.ts';
+import { errorMessage } from '../../../src/shared/errors.ts';
 import { markValue } from '../../../src/shared/generation.ts';
-import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
+import type { LoginRequest, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { whileBusy } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { SUPPORT_REPORT_HINT } from '../../messages/known-messages.ts';
 import { errorText, isMembershipUnreachable } from '../../messages/user-message.ts';
-import type { AccountPorts } from '../account-panel-types.ts';
+import type { AccountPorts, SignInHint } from '../account-panel-types.ts';
 import type { SettingsPanels } from '../settings-panel-types.ts';
 
 const UNREACHABLE = '暂时无法连接会员服务，账号密码尚未验证。请点击“登录”重试；仍失败时导出问题报告联系客服。';
@@ -23,7 +24,7 @@ interface SignInPorts extends Omit<AccountPorts, 'panels' | 'shell'> {
 
 export function createSignIn(ports: SignInPorts) {
   const { host, elements, state, messages, workbench, service } = ports;
-  const { account } = state;
+  const { account, live } = state;
 
   async function whileConnecting(work: () => Promise<void>): Promise<void> {
     account.setConnecting(true);
@@ -45,40 +46,31 @@ export function createSignIn(ports: SignInPorts) {
     state.probe.keepDirectStatuses(change.directStatuses);
     service.applyApiConnections(change.apiConnections);
     workbench.invalidatePreflight({ keepDirectStatuses: true });
-    elements.memberPassword.value = '';
   }
 
-  async function showLoginFailure(error: unknown): Promise<void> {
-    // Without a status the old one stays; the sign-in's own failure is the one to tell.
-    const snapshot = await host.getMembershipStatus().catch(() => null);
-    if (snapshot) ports.applyMembershipState(snapshot);
-    const unreachable = isMembershipUnreachable(error);
-    if (!unreachable) elements.memberPassword.value = '';
-    messages.showMemberMessage(unreachable ? UNREACHABLE : errorText(error, '登录未完成，请重试。'), 'error');
-  }
-
-  async function loginMembershipFromForm(): Promise<void> {
-    if (account.membershipConnecting) return;
-    const identifier = elements.memberIdentifier.value.trim();
-    const password = elements.memberPassword.value;
-    // Not as an error: the lookup does not know this text and would replace it.
-    if (!identifier || !password) return messages.showMemberMessage('请输入邮箱或账号和密码。');
+  async function signIn(request: LoginRequest): Promise<void> {
+    if (account.membershipConnecting) throw new Error('登录未完成，请重试。');
+    // Nobody signed in can stop it any more, and while it ends the host refuses every sign-in.
+    if (live.locked && account.signedInAccountId === null) await workbench.requestStop();
     await whileConnecting(async () => {
       try {
-        applyAccountChange(await host.loginMembership({ identifier, password }));
+        applyAccountChange(await host.loginMembership(request));
         ports.reloadAccountPanels();
-      } catch (error) {
-        await showLoginFailure(error);
+      } catch (cause) {
+        // Without a status the old one stays; the sign-in's own failure is the one to tell.
+        const snapshot = await host.getMembershipStatus().catch(() => null);
+        if (snapshot) ports.applyMembershipState(snapshot);
+        const text = isMembershipUnreachable(cause) ? UNREACHABLE : errorText(cause, '登录未完成，请重试。');
+        throw new Error(text, { cause });
       }
     });
   }
 
-  async function logoutMembershipFromWorkbench(): Promise<void> {
+  async function signOut(): Promise<void> {
     try {
       applyAccountChange(await host.logoutMembership());
-      messages.showMemberMessage('已退出登录。');
-    } catch (error) {
-      messages.showWorkbenchMessage(errorText(error, '退出未完成，请重试。'), 'error');
+    } catch (cause) {
+      throw new Error(errorText(cause, '退出未完成，请重试。'), { cause });
     }
   }
 
@@ -91,21 +83,52 @@ export function createSignIn(ports: SignInPorts) {
         if (!sameAccount.isCurrent()) return;
         ports.applyMembershipState(snapshot);
         ports.askForOpenAgreements();
-      } catch (error) {
-        if (sameAccount.isCurrent()) messages.showMemberMessage(errorText(error) + SUPPORT_REPORT_HINT, 'error');
+      } catch (cause) {
+        if (sameAccount.isCurrent()) throw new Error(errorText(cause) + SUPPORT_REPORT_HINT, { cause });
       }
     });
   }
 
+  async function signInFromForm(): Promise<void> {
+    const { memberIdentifier, memberPassword } = elements;
+    const request = { identifier: memberIdentifier.value.trim(), password: memberPassword.value };
+    // Not as an error: the lookup does not know this text and would replace it.
+    if (!request.identifier || !request.password) return messages.showMemberMessage('请输入邮箱或账号和密码。');
+    try {
+      await signIn(request);
+      memberPassword.value = '';
+    } catch (error) {
+      if (!isMembershipUnreachable(error)) memberPassword.value = '';
+      throw error;
+    }
+  }
+
+  async function signOutFromPanel(): Promise<void> {
+    await signOut();
+    messages.showMemberMessage('已退出登录。');
+  }
+
+  function showSignInHint(hint: SignInHint | null): void {
+    if (!hint) return;
+    elements.memberIdentifier.value = hint.identifier;
+    elements.memberPassword.value = '';
+    messages.showMemberMessage(hint.text, hint.tone);
+  }
+
+  const shown = (action: () => Promise<void>) => () =>
+    action().catch((error: unknown) => messages.showMemberMessage(errorMessage(error), 'error'));
+
   return {
-    loginMembershipFromForm,
-    logoutMembershipFromWorkbench,
+    signIn,
+    signOut,
     reconnectMembershipService,
+    /** Into the workbench's own form. */
+    showSignInHint,
     listeners: [
-      on(elements.membershipLoginForm, 'submit', loginMembershipFromForm),
-      on(elements.memberLogout, 'click', () => whileBusy(elements.memberLogout, logoutMembershipFromWorkbench)),
-      on(elements.memberRefresh, 'click', reconnectMembershipService),
-      on(elements.memberReconnect, 'click', reconnectMembershipService),
+      on(elements.membershipLoginForm, 'submit', shown(signInFromForm)),
+      on(elements.memberLogout, 'click', () => whileBusy(elements.memberLogout, shown(signOutFromPanel))),
+      on(elements.memberRefresh, 'click', shown(reconnectMembershipService)),
+      on(elements.memberReconnect, 'click', shown(reconnectMembershipService)),
       on(elements.memberSupportReport, 'click', () => elements.supportReport.click()),
     ],
   };

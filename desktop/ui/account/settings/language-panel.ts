@@ -45,6 +45,7 @@ export function createLanguagePanel(
   }
 
   return {
+    spokenLanguages: () => languagesOf(readers.translationProvider()).filter(isSpoken),
     /** Offers the languages of the provider that would translate. */
     fillLanguageSelect(language = elements.language.value): void {
       const options = languagesOf(readers.translationProvider()).map((one) => languageOption(one, isSpoken(one)));

@@ -1,4 +1,4 @@
-// The texts of the language selects. The shell reads them as data: it cuts each at "（" and drops those with "仅字幕".
+// The texts of the language selects.
 import type { ProviderLanguage, PublicProviderCatalog } from '../../../src/shared/providers/provider-types.ts';
 import type { SelectOption } from '../../dom/update.ts';
 

@@ -80,19 +80,14 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
   }
 
   async function saveSettingsFromForm(showMessages = true): Promise<Settings> {
-    try {
-      const before = workbench.preflightFingerprint(state.settings.loaded);
-      const applyStored = form.beginSave();
-      const stored = await store(showMessages);
-      applyStored(stored);
-      if (workbench.preflightFingerprint(stored) !== before) workbench.invalidatePreflight();
-      if (showMessages) messages.showWorkbenchMessage(SAVED_TEXTS[stored.apiSource], 'success');
-      workbench.renderSetupGuide();
-      return stored;
-    } catch (error) {
-      messages.showFailure(error);
-      throw error;
-    }
+    const before = workbench.preflightFingerprint(state.settings.loaded);
+    const applyStored = form.beginSave();
+    const stored = await store(showMessages);
+    applyStored(stored);
+    if (workbench.preflightFingerprint(stored) !== before) workbench.invalidatePreflight();
+    if (showMessages) messages.showWorkbenchMessage(SAVED_TEXTS[stored.apiSource], 'success');
+    workbench.renderSetupGuide();
+    return stored;
   }
 
   return { saveSettingsFromForm };

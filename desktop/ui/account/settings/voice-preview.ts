@@ -98,12 +98,16 @@ export function createVoicePreview(
     }
   }
 
-  function finish({ settings, signal, ...proved }: Attempt, provider: ProviderId, failure?: { error: unknown }): void {
-    if (signal.aborted) return;
+  function finish(
+    { settings, signal, ...proved }: Attempt,
+    provider: ProviderId,
+    failure?: { error: unknown },
+  ): string {
+    if (signal.aborted) return '';
     previews.end();
+    const failureText = failure ? errorText(failure.error, FAILURE_TEXT) : '';
     // Not the tone "error": its second lookup would replace the fallback by the generic text.
-    if (failure) show(errorText(failure.error, FAILURE_TEXT), 'warning');
-    else show('试听完成。', 'success');
+    show(failureText || '试听完成。', failureText ? 'warning' : 'success');
     const detail = {
       provider,
       targetLanguage: settings.targetLanguage,
@@ -114,11 +118,15 @@ export function createVoicePreview(
     };
     // The log is no concern of the seller's: a lost record changes nothing about the preview.
     host.recordEvent('settings.voice_preview_completed', detail).catch(() => {});
+    return failureText;
   }
 
-  async function runVoicePreview(voiceId?: string): Promise<void> {
-    if (state.live.stoppable || !state.startup.bootstrapReply) return;
-    if (synthesis?.aborted === false) return stopVoicePreview('试听已停止。');
+  async function runVoicePreview(voiceId?: string): Promise<string> {
+    if (state.live.stoppable || !state.startup.bootstrapReply) return '';
+    if (synthesis?.aborted === false) {
+      stopVoicePreview('试听已停止。');
+      return '';
+    }
     const settings = collectSettings();
     const attempt = { settings, signal: previews.renew(), actualProviderCall: false, playbackScheduled: false };
     const separate = readers.separateVoiceProvider();
@@ -130,7 +138,7 @@ export function createVoicePreview(
       () => undefined,
       (error: unknown) => ({ error }),
     );
-    finish(attempt, separate ?? 'qwen', failure);
+    return finish(attempt, separate ?? 'qwen', failure);
   }
 
   return { runVoicePreview, stopVoicePreview };

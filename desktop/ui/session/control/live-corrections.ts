@@ -3,6 +3,7 @@ import type { ReplyOf } from '../../../src/shared/bridge/bridge-sides.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { SessionCorrection, SessionCorrectionResult } from '../../../src/shared/memory/session-memory-types.ts';
 import { normalizeCorrectionKey } from '../../../src/shared/text.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';
 import type { ControlContext } from './control-ports.ts';
 
@@ -11,6 +12,16 @@ export interface ReviewCounts {
   readonly highRiskSkipped: number;
   readonly failed: number;
 }
+
+/** Whoever asked for the correction shows the message. It is empty when a stop came first, which has the last word. */
+export interface CorrectionOutcome {
+  readonly applied: boolean;
+  readonly message: string;
+}
+
+const refused = (message: string): CorrectionOutcome => ({ applied: false, message });
+
+type Texts = ReturnType<ControlContext['workbench']['readLiveCorrection']>;
 
 export type LiveCorrections = ReturnType<typeof createLiveCorrections>;
 
@@ -36,8 +47,9 @@ function candidateOf({ sourceText, targetText, targetLanguage, scope }: SessionC
 }
 
 export function createLiveCorrections(ctx: ControlContext) {
-  const { host, workbench, panels, messages } = ctx;
+  const { host, workbench, panels } = ctx;
   const { live } = ctx.state;
+  const showState = workbench.renderLiveCorrectionAvailability;
   const sessionCorrections = new Map<string, SessionCorrection>();
 
   function keep({ phrases, correction, correctionCount }: SessionCorrectionResult): void {
@@ -48,41 +60,37 @@ export function createLiveCorrections(ctx: ControlContext) {
     workbench.clearCorrectionTarget();
     const detail = { highRisk, riskReasonCount: riskReasons.length, correctionCount };
     ctx.events().record('memory.live_correction_confirmed', detail);
-    messages.showWorkbenchMessage(confirmation(correction), 'success');
   }
 
-  /** Returns the panel's state text, or undefined for its usual one. */
-  async function correct(session: LiveTranslationSession, texts: { sourceText: string; targetText: string }) {
+  async function correct(session: LiveTranslationSession, texts: Texts): Promise<CorrectionOutcome> {
     const sessionId = live.runtimeSessionId;
+    showState('正在后台建立带新译法的新会话…');
     try {
       const reply = await host.addSessionCorrection({ sessionId, ...texts });
       await session.applySessionCorrection(reply.phrases);
       keep(reply);
-      return reply.correction.highRisk ? '新会话已就绪 · 高风险内容仅本场保留' : '新会话已就绪 · 停播后进入待确认';
+      const { highRisk } = reply.correction;
+      showState(highRisk ? '新会话已就绪 · 高风险内容仅本场保留' : '新会话已就绪 · 停播后进入待确认');
+      return { applied: true, message: confirmation(reply.correction) };
     } catch (error) {
-      // After a stop there is no old connection that goes on, and the message line belongs to the stop.
-      if (live.liveStopRequested || live.runtimeSessionId !== sessionId) return undefined;
-      messages.showWorkbenchMessage(errorMessage(error) || '本场纠错切换失败，旧会话仍在继续', 'error');
-      return '切换失败 · 旧会话继续，可重试';
+      // After a stop there is no old connection that goes on.
+      const stopped = live.liveStopRequested || live.runtimeSessionId !== sessionId;
+      showState(stopped ? undefined : '切换失败 · 旧会话继续，可重试');
+      return refused(stopped ? '' : errorMessage(error) || '本场纠错切换失败，旧会话仍在继续');
     }
   }
 
-  /** The target field is empty afterwards only if the correction took effect. */
-  async function submitLiveCorrection(): Promise<void> {
+  async function submitLiveCorrection(): Promise<CorrectionOutcome> {
     const session = ctx.currentSession();
-    if (!live.liveRunning || !session) return messages.showWorkbenchMessage('请先开始千问真实同传，再提交本场纠错。');
+    if (!live.liveRunning || !session) return refused(LIVE_NOTICES.correctionWithoutSession);
     if (live.activeSessionSettings?.apiSource === 'platform') {
-      workbench.renderLiveCorrectionAvailability();
-      const refusal = '平台接口请先停止并完成结算，更新词典后重新开播；本场不会复用已消费的连接票据。';
-      return messages.showWorkbenchMessage(refusal);
+      showState();
+      return refused(LIVE_NOTICES.correctionOnPlatform);
     }
     const texts = workbench.readLiveCorrection();
-    if (!texts.sourceText || !texts.targetText)
-      return messages.showWorkbenchMessage('请填写需要纠正的中文和以后希望采用的译法。');
-    await workbench.whileCorrecting(async () => {
-      workbench.renderLiveCorrectionAvailability('正在后台建立带新译法的新会话…');
-      workbench.renderLiveCorrectionAvailability(await correct(session, texts));
-    });
+    if (!texts.sourceText || !texts.targetText) return refused(LIVE_NOTICES.correctionIncomplete);
+    const outcome = await workbench.whileCorrecting(() => correct(session, texts));
+    return outcome ?? refused(LIVE_NOTICES.correctionUnderWay);
   }
 
   async function saveLiveCorrectionsForReview(): Promise<ReviewCounts> {

@@ -95,7 +95,7 @@ test('a resume that fails stays paused, and can be tried again', async () => {
   await rig.stop();
 });
 
-const moments: Record<string, (rig: ControlRig) => Promise<{ pending?: Promise<void> }>> = {
+const moments: Record<string, (rig: ControlRig) => Promise<{ pending?: Promise<unknown> }>> = {
   'a pause': async (rig) => ({ pending: rig.control.toggleTranslationPause() }),
   'the time after a pause': (rig) => toggle(rig).then(() => ({})),
   'a resume': (rig) => toggle(rig).then(() => ({ pending: rig.control.toggleTranslationPause() })),

@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { PlatformQuote } from '../../../src/shared/membership/membership-platform-types.ts';
+import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
 import { paymentsUiEnabled } from '../../state/payment-flags.ts';
 import type { LiveMemoryContext } from '../../state/records/live-record.ts';
 import { START_CANCELLED } from '../session-context.ts';
@@ -109,8 +110,8 @@ function goLive(ctx: ControlContext, settings: Settings, memory: LiveMemoryConte
   if (stores.currentProductKnowledge) panels.applyProductKnowledge(stores.currentProductKnowledge);
   if (stores.currentMarketCompliance) panels.applyMarketCompliance(stores.currentMarketCompliance);
   const translates = settings.outputMode !== 'original';
-  workbench.showLine('source', '正在听…');
-  workbench.showLine('translation', translates ? '开始说话后显示译文' : '仅原声模式不调用翻译接口。');
+  workbench.showLine('source', CAPTION_PLACEHOLDERS.source);
+  workbench.showLine('translation', translates ? CAPTION_PLACEHOLDERS.translation : '仅原声模式不调用翻译接口。');
   workbench.showMetric('metricSession', '连接中');
   workbench.showMetric('metricFirstText', '—');
   workbench.showMetric('metricEvents', '0');

@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import type { SubtitleFallbackCue } from '../../audio/split-tts/player-options.ts';
+import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { Parts } from '../session-parts.ts';
 import { CaptionMetrics } from './captions/caption-metrics.ts';
@@ -124,7 +125,7 @@ export class SubtitleOutput {
     const { ctx, gate, health } = this.#parts;
     const { settings } = ctx;
     const source = settings.subtitleDisplayMode === 'target-and-source' ? knownSource : '';
-    const preview = active ? translation : '开始说话后显示译文';
+    const preview = active ? translation : CAPTION_PLACEHOLDERS.translation;
     ctx.window.showLine('preview', source ? `${preview} · 原文：${source}` : preview);
     const reply = ctx.host.updateOverlay({
       active,

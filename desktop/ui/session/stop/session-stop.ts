@@ -1,4 +1,5 @@
 // Ends a session: the input is sealed at once, what was said is finished or dropped, and everything is released.
+import { isSignInLostReason } from '../../messages/session-stop.ts';
 import type { MicrophoneTailSnapshot } from '../input/capture-branch.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
@@ -6,7 +7,7 @@ import { drainTranslationOnStop, type DrainedParts } from './drain-translation.t
 import { FinishDrain } from './finish-drain.ts';
 import { stopReport, type ReportedParts } from './stop-report.ts';
 
-/** Nothing more may be translated, but what has been paid for is still played. */
+/** Nothing more may be translated, but what has been paid for is still played. So it is after a lost sign-in. */
 const WALLET_REASONS = ['membership_WALLET_INSUFFICIENT', 'hosted_wallet_insufficient'];
 const SOCKET_CLOSE_WAIT_MS = 1200;
 
@@ -23,7 +24,7 @@ interface SealedInput {
 }
 
 function modeOf(reason: string, discard: boolean): StopMode {
-  if (WALLET_REASONS.includes(reason)) return 'wallet';
+  if (WALLET_REASONS.includes(reason) || isSignInLostReason(reason)) return 'wallet';
   return discard || reason.startsWith('rehearsal_') ? 'discard' : 'drain';
 }
 

@@ -8,6 +8,7 @@ import { createRendererState } from '../../state/renderer-state.ts';
 import { signedIn } from '../../state/testing/sample-membership.ts';
 import type { ControlPorts } from '../control/control-ports.ts';
 import { createSessionControl } from '../control/create-session-control.ts';
+import type { CorrectionOutcome } from '../control/live-corrections.ts';
 import { SessionRig } from './session-rig.ts';
 
 type Call = (...values: never[]) => unknown;
@@ -87,7 +88,7 @@ export class ControlRig extends SessionRig {
     await this.assertAtRest();
   }
 
-  correct(sourceText: string, targetText: string): Promise<void> {
+  correct(sourceText: string, targetText: string): Promise<CorrectionOutcome> {
     Object.assign(this.correctionForm, { sourceText, targetText });
     return this.until(this.control.submitLiveCorrection());
   }
@@ -160,7 +161,7 @@ export class ControlRig extends SessionRig {
         clearTranslationHistory: () => this.rows.clear(),
         readLiveCorrection: () => ({ ...this.correctionForm }),
         clearCorrectionTarget: () => (this.correctionForm.targetText = ''),
-        whileCorrecting: (work: () => Promise<void>) => work(),
+        whileCorrecting: <Result>(work: () => Promise<Result>) => work(),
       }),
       panels: this.#part({}),
       shell: this.#part({}),

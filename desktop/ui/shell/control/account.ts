@@ -1,35 +1,19 @@
 // Signing in and out, the account's dialogs, the legal texts and the problem report.
-import { setValue } from '../../dom/update.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
-import { userMessage } from '../../messages/user-message.ts';
 import { monthlyPurchaseEnabled, paymentsUiEnabled } from '../../state/payment-flags.ts';
 import { openAccountArea } from '../legacy/account-dialog.ts';
 import type { ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
-/** The panels' actions never reject: they write a message line. So the outcome is read from the state afterwards. */
 export function accountControl(ports: ControlPorts) {
-  const { elements, state, account, panels, reader } = ports;
+  const { state, account, panels } = ports;
   const { complianceCenter, complianceResources: resources } = account;
-  const signedIn = () => state.account.signedInAccountId !== null;
 
   return {
-    async login(identifier, password) {
-      setValue(elements.memberIdentifier, identifier);
-      setValue(elements.memberPassword, password);
-      try {
-        await account.loginMembershipFromForm();
-      } finally {
-        setValue(elements.memberPassword, '');
-      }
-      if (!signedIn()) throw new Error(userMessage(reader.memberMessage() || '登录未完成，请重试。'));
-    },
+    login: (identifier, password) => account.signIn({ identifier, password }),
     openRegistration: () => account.openRegistrationDialog(),
-    openPasswordReset: async () => account.openPasswordResetDialog(),
-    async logout() {
-      await account.logoutMembershipFromWorkbench();
-      if (signedIn()) throw new Error(userMessage(reader.message().text || '退出未完成，请重试。'));
-    },
+    openPasswordReset: () => account.openPasswordResetDialog(),
+    logout: () => account.signOut(),
 
     async openTopup() {
       if (!paymentsUiEnabled()) return;
@@ -51,9 +35,9 @@ export function accountControl(ports: ControlPorts) {
     openCancellationStatus: () => resources.cancellation(),
 
     async sendReport() {
-      if (reader.reportUnderWay()) throw new Error('问题报告正在提交，请稍后再试。');
-      await state.account.askForAccount(() => panels.submitSupportReportFromWorkbench());
-      if (!reader.reportReceived()) throw new Error(USER_MESSAGES_BY_CODE.SUPPORT_REPORT_NOT_CONFIRMED);
+      const outcome = await state.account.askForAccount(() => panels.submitSupportReportFromWorkbench());
+      if (outcome === 'busy') throw new Error('问题报告正在提交，请稍后再试。');
+      if (outcome === 'failed') throw new Error(USER_MESSAGES_BY_CODE.SUPPORT_REPORT_NOT_CONFIRMED);
       return '问题报告已提交，可在“联系客服”中查看处理进度。';
     },
   } satisfies Partial<ShellControl>;

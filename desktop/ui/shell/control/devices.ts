@@ -3,6 +3,11 @@ import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
 export function deviceControl({ host, state, account, reader }: ControlPorts) {
+  async function recheckService(): Promise<void> {
+    await account.reconnectMembershipService();
+    if (account.isPlatformSource()) await account.refreshHostedCatalog();
+  }
+
   return {
     async setOutput(outputDeviceId) {
       requireChoice(reader.outputs(), outputDeviceId, '输出设备已变化，请重新检测。');
@@ -15,10 +20,12 @@ export function deviceControl({ host, state, account, reader }: ControlPorts) {
       await account.refreshAudioDevices(true);
     },
     async recheckDevices() {
-      await account.selectPhysicalMicrophone();
-      if (state.account.signedInAccountId === null) return;
-      await account.reconnectMembershipService();
-      if (account.isPlatformSource()) await account.refreshHostedCatalog();
+      try {
+        await account.selectPhysicalMicrophone();
+      } finally {
+        // Also without a microphone: it is the way back when the service was away.
+        if (state.account.signedInAccountId !== null) await recheckService();
+      }
     },
     runRouteTest: async () => account.audioRoutingWizard.open(),
     confirmRoute: async () => account.audioRoutingWizard.confirm(),

@@ -1,12 +1,11 @@
 // Starting, holding, correcting and stopping a session.
 import { setValue } from '../../dom/update.ts';
-import { userMessage } from '../../messages/user-message.ts';
 import { SERVICE_NOT_SAVED } from '../snapshot/checks.ts';
 import type { ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
 export function sessionControl(ports: ControlPorts) {
-  const { host, elements, state, session, account, workbench, reader, getSnapshot, notifyShell } = ports;
+  const { host, elements, state, session, account, workbench, getSnapshot, notifyShell } = ports;
   const { lastSession } = state;
 
   /** The host's answer also repeats a platform stop that the service has not confirmed yet. */
@@ -44,9 +43,8 @@ export function sessionControl(ports: ControlPorts) {
       if (!persist) throw new Error('本场纠正沿用停播后待确认流程，请在待确认中决定是否保留。');
       setValue(elements.liveCorrectionSource, source);
       setValue(elements.liveCorrectionTarget, target);
-      await session.submitLiveCorrection();
-      if (reader.correctionLeftOver())
-        throw new Error(userMessage(reader.message().text || '本场纠正未完成，请重试。'));
+      const { applied, message } = await session.submitLiveCorrection();
+      if (!applied) throw new Error(message || '本场纠正未完成，请重试。');
     },
   } satisfies Partial<ShellControl>;
 }

@@ -204,12 +204,12 @@ test('the set-up is remembered within its four steps, and a confirmed route stan
 
 test('during a session only the click-through may change, and a correction reports what became of it', async (t) => {
   const { host, parts, call, snapshot } = await openWindow(t, { prepareHost: useOwnKeys });
-  await parts.evaluate(({ state, session, elements, messages }) => {
+  await parts.evaluate(({ state, session, elements }) => {
     state.live.beginStart();
     state.live.goLive({} as never, { epochMs: Date.now(), monotonicMs: 1 });
     session.submitLiveCorrection = async () => {
-      if (elements.liveCorrectionTarget.value === 'cotton') elements.liveCorrectionTarget.value = '';
-      else messages.showWorkbenchMessage('请先登录账号。', 'error');
+      const applied = elements.liveCorrectionTarget.value === 'cotton';
+      return { applied, message: applied ? '' : '请先登录账号。' };
     };
   });
   await assert.rejects(call('setSubtitleStyle', { fontSize: 40 }), /其他样式请停止后修改/);
@@ -240,15 +240,12 @@ test('a stop that was settled elsewhere frees the summary, and another session�
 });
 
 test('a problem report counts as sent only when the service has received it', async (t) => {
-  const { parts, call } = await openWindow(t);
-  const scriptOutcome = (text: string) =>
-    parts.evaluate(({ panels, elements }, outcome) => {
-      panels.submitSupportReportFromWorkbench = async () => void (elements.supportReportStatus.textContent = outcome);
-    }, text);
-  await scriptOutcome('提交失败');
+  const { host, call } = await openWindow(t);
+  host.answer({ submitSupportReport: diskFull });
   await assert.rejects(call('sendReport'), /问题报告尚未确认送达/);
-  await scriptOutcome('云端已接收问题报告');
-  assert.match(await call('sendReport'), /问题报告已提交/);
-  await parts.evaluate(({ elements }) => void (elements.submitSupportReportButton.disabled = true));
+  const sending = host.hold('submitSupportReport');
+  const sent = call('sendReport');
   await assert.rejects(call('sendReport'), /问题报告正在提交/);
+  sending.resolve({ ticketNo: 'T-1' } as never);
+  assert.match(await sent, /问题报告已提交/);
 });

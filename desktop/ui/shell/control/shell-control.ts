@@ -3,6 +3,7 @@ import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { UpdateStatus } from '../../../src/shared/host/updates.ts';
 import type { CandidateDecision } from '../../../src/shared/memory/memory-types.ts';
+import type { SignInHint } from '../../account/account-panel-types.ts';
 import type { AlertId } from '../../messages/alerts.ts';
 import type { ShellSnapshot, SubtitleStyle } from '../snapshot/shell-snapshot.ts';
 
@@ -90,8 +91,9 @@ export interface ShellControl {
   setPublicChat(enabled: boolean, channel?: string): Promise<void>;
 
   login(identifier: string, password: string): Promise<void>;
-  openRegistration(): Promise<unknown>;
-  openPasswordReset(): Promise<void>;
+  /** Both resolve when their dialog has closed, with what it leaves to the sign-in form. */
+  openRegistration(): Promise<SignInHint | null>;
+  openPasswordReset(): Promise<SignInHint | null>;
   logout(): Promise<void>;
   openTopup(): Promise<void>;
   openMoreAccount(): Promise<void>;

@@ -35,10 +35,8 @@ export function voiceControl({ elements, state, account, reader, getSnapshot }: 
     },
     async previewVoice(id) {
       if (!reader.voicePreviewAllowed()) throw new Error('当前声音暂不支持单独试听。');
-      await account.runVoicePreview(id);
-      // The preview never rejects, and its own status line is hidden under the shell.
-      const { text, tone } = reader.voicePreviewMessage();
-      if (tone === 'warning') throw new Error(text);
+      const failure = await account.runVoicePreview(id);
+      if (failure) throw new Error(failure);
     },
     setLiveCommercePhrases: (liveCommercePhrases) => account.saveSettingsPatch({ liveCommercePhrases }),
     async setPublicChat(enabled, channel) {

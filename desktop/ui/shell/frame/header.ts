@@ -9,6 +9,7 @@ import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import { inSetup } from './screen-choice.ts';
 import type { ShellRoute, ShellViewContext } from './screen.ts';
 
 export interface Header {
@@ -36,7 +37,9 @@ export function createHeader({ facade, go, run }: ShellViewContext, openHelp: ()
       const money = paymentFeaturesVisible() ? [wallet, topup] : [];
       setChildren(actions, [...money, ...(snapshot.authenticated ? [records] : []), help, settings, account]);
       setText(balance, formatBeans(snapshot.balance.micro));
-      setDisabled(records, snapshot.locked);
+      setDisabled(records, snapshot.locked || inSetup(snapshot, 'history'));
+      setDisabled(settings, inSetup(snapshot, 'settings'));
+      for (const button of [help, account]) setDisabled(button, inSetup(snapshot, 'account'));
       setAttributes(settings, { 'aria-pressed': route === 'settings' });
       setAttributes(account, { 'aria-pressed': route === 'account' });
     },

@@ -1,15 +1,14 @@
-// The banners of the frame: the last failed action or else the snapshot's notice, and below it an alert to confirm.
+// The banners of the frame: the last failed action or else the snapshot's news, and below it an alert to confirm.
 import { shellButton } from '../../dom/controls.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { ALERT_MESSAGES, MEMORY_ALERTS, type AlertId } from '../../messages/alerts.ts';
-import { isPaymentSuccess } from '../../messages/known-messages.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { shellBanner } from '../widgets/blocks.ts';
 
 export interface NoticeArea {
   readonly element: HTMLElement;
-  draw(errorText: string, snapshot: Pick<ShellSnapshot, 'notice' | 'alert'>): void;
+  draw(errorText: string, snapshot: Pick<ShellSnapshot, 'authenticated' | 'notice' | 'success' | 'alert'>): void;
 }
 
 /** A banner that is built again is also read aloud again, so it stays for as long as its content does. */
@@ -41,12 +40,14 @@ export function createNoticeArea(openHelp: () => void, confirmAlert: (id: AlertI
 
   return {
     element,
-    draw(errorText, { notice, alert }) {
+    draw(errorText, { authenticated, notice, success, alert }) {
       if (errorText)
         drawNotice(`error:${errorText}`, () =>
-          shellBanner(errorText, 'error', shellButton(SHELL_TEXT.help, openHelp, 'text')),
+          // The help is part of the account screen.
+          shellBanner(errorText, 'error', authenticated && shellButton(SHELL_TEXT.help, openHelp, 'text')),
         );
-      else drawNotice(notice, () => shellBanner(notice, isPaymentSuccess(notice) ? 'success' : 'warning'));
+      else if (notice) drawNotice(notice, () => shellBanner(notice, 'warning'));
+      else drawNotice(success, () => shellBanner(success, 'success'));
       drawAlert(alert ?? '', () => alertBanner(alert!));
     },
   };

@@ -35,7 +35,8 @@ const TRACKED_FIELDS = [
   'account',
 ] as const;
 
-function inSetup({ authenticated, onboarding, phase }: ShellSnapshot, route: ShellRoute): boolean {
+/** The set-up takes the place of this route. */
+export function inSetup({ authenticated, onboarding, phase }: ShellSnapshot, route: ShellRoute): boolean {
   return !authenticated || (!onboarding.completed && !isSessionActive(phase) && route !== 'account');
 }
 

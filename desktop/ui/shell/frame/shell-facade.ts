@@ -95,9 +95,10 @@ const MEMBERS: Readonly<Record<keyof ShellControl, Member>> = {
   continueWithSubtitles: { kind: 'guarded' },
   enableVoiceOutput: { kind: 'guarded' },
   setPublicChat: { kind: 'guarded' },
-  login: { kind: 'guarded' },
-  openRegistration: { kind: 'guarded' },
-  openPasswordReset: { kind: 'guarded' },
+  // Only a signed-out seller gets to these three. If a session is still ending then, the sign-in sees to it.
+  login: { kind: 'wrapped' },
+  openRegistration: { kind: 'direct' },
+  openPasswordReset: { kind: 'direct' },
   logout: { kind: 'guarded' },
   openTopup: { kind: 'wrapped' },
   openMoreAccount: { kind: 'wrapped' },

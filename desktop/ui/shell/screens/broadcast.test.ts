@@ -4,8 +4,7 @@ import { test } from 'node:test';
 import { until } from '../../../src/base/testing/until.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
-import { SERVER_UNREACHABLE } from '../snapshot/checks.ts';
-import { changed, IDLE, LIVE, STARTING, SUMMARY } from '../testing/sample-snapshots.ts';
+import { changed, IDLE, LIVE, STARTING, SUMMARY, UNREADY } from '../testing/sample-snapshots.ts';
 import { changesDuring, shellTests } from '../testing/shell-tests.ts';
 
 const openShell = shellTests(import.meta);
@@ -170,20 +169,10 @@ test('during a session the seller reads a prepared answer and corrects the last 
 });
 
 test('an alert waits below the notice for its button, and an unreachable service can be checked again', async (t) => {
-  const unreachable = {
-    id: 'network',
-    label: '',
-    detail: SERVER_UNREACHABLE,
-    status: 'attention',
-    blocking: true,
-  } as const;
-  const checks = [...IDLE.checks.filter(({ id }) => id !== 'network'), unreachable];
-  const { page, button, takeCalls } = await openShell(t, {
-    ...IDLE,
-    checks,
-    notice: '请先登录账号。',
-    alert: 'unclean-run',
-  });
+  const { page, button, takeCalls } = await openShell(
+    t,
+    changed(IDLE, { checks: UNREADY.offline, notice: '请先登录账号。', alert: 'unclean-run' }),
+  );
   assert.match(await page.innerText('.tf-notice'), /^请先登录账号。\s+上一次程序没有正常结束/);
   await button('知道了').click();
   await button('重新检测').click();

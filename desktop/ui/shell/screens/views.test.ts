@@ -19,14 +19,10 @@ function viewCases<View extends object>(
 }
 
 viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
-  [{}, { blocker: '', speakerWarning: '', billingNote: '公测期间免费使用', chatLink: '公屏翻译 · 已开启' }],
+  [{}, { speakerWarning: '', billingNote: '公测期间免费使用', chatLink: '公屏翻译 · 已开启' }],
   [{ outputMode: 'subtitles' }, { speaks: false, description: '' }],
-  [{ checks: { ...UNREADY.noMicrophone, ...UNREADY.offline } }, { blocker: '连接暂时不可用，请重新检测' }],
-  [
-    { checks: UNREADY.unheard },
-    { blocker: '', microphone: { state: 'neutral', detail: UNREADY.unheard.microphone.detail } },
-  ],
-  [{ checks: UNREADY.overlayClosed }, { blocker: '', subtitles: { state: 'neutral', detail: '字幕窗已关闭' } }],
+  [{ checks: UNREADY.unheard }, { microphone: { state: 'neutral', detail: UNREADY.unheard.microphone.detail } }],
+  [{ checks: UNREADY.overlayClosed }, { subtitles: { state: 'neutral', detail: '字幕窗已关闭' } }],
   [{ checks: UNREADY.unrouted }, { routing: { state: 'alert', detail: '本机播放' } }],
   [
     { checks: { audio: { status: 'attention', detail: '' } }, output: { isVirtual: true } },

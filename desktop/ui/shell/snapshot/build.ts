@@ -1,6 +1,7 @@
 // Builds the snapshot from the window's state and the hidden workbench. Nothing is kept from one call to the next.
 import { steadyNow } from '../../../src/shared/timers.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
+import { paymentsUiEnabled } from '../../state/payment-flags.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
 import { chatNotice } from '../../workbench/chat/chat-notice.ts';
 import { readShellPreparation } from '../control/preparation.ts';
@@ -63,7 +64,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     comments: ownSession ? describeComments(panels.publicChatItems()) : [],
     service: readService(sources),
     language: settings.targetLanguage,
-    languages: shellLanguageChoices(reader.languages()),
+    languages: shellLanguageChoices(account.spokenLanguages()),
     outputMode: settings.outputMode,
     output,
     connection: live.currentSession?.translationRecoveryState ?? NOT_RECONNECTING,
@@ -79,7 +80,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     microphoneLevel: reader.microphoneLevel(),
     microphoneListening: account.levelMeterRuns(),
     subtitle: {
-      visible: reader.overlayVisible(),
+      visible: workbench.subtitleOverlayShown(),
       fontSize: settings.subtitleFontSize,
       position: settings.subtitlePosition,
       displayMode: settings.subtitleDisplayMode,
@@ -90,6 +91,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     onboarding: readShellPreparation(account.audioRoutingWizard),
     virtualAudio: { installed: outputs.some(({ label }) => isVirtualDeviceLabel(label)) },
     notice: readNotice(state, reader),
+    success: paymentsUiEnabled() ? reader.paymentSuccess() : '',
     alert: readAlert(state),
   };
 }
@@ -108,17 +110,18 @@ function readAccount({ account }: RendererState): ShellAccount {
   };
 }
 
-function readChecks({ state, account, reader }: SnapshotSources, outputIsVirtual: boolean): ShellCheck[] {
+function readChecks({ state, account, workbench, reader }: SnapshotSources, outputIsVirtual: boolean): ShellCheck[] {
   return describeChecks({
     microphoneCount: account.microphoneCount(),
     microphone: reader.chosenMicrophone(),
     microphoneHeard: account.heardMicrophoneId() === state.settings.loaded.microphoneId,
     routeConfirmed: account.audioRoutingWizard.completed(),
     outputIsVirtual,
-    overlayVisible: reader.overlayVisible(),
-    membershipAllowsStart: account.membershipAllowsStart(),
+    overlayVisible: workbench.subtitleOverlayShown(),
+    accountObstacle: account.startObstacle(),
     // The reset at a change of account empties it, so it can only name the account that is signed in.
     serviceUnsaved: state.service.unsavedServiceAccountId !== null,
+    keyMissing: state.settings.loaded.apiSource === 'byok' && !account.isTranslationServiceReady(state.settings.loaded),
     serverUnreachable: state.account.membershipState?.serverReachable === false,
   });
 }

@@ -1,9 +1,10 @@
 // What the live screen shows to read: the last sentences, and the viewers' comments.
+import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
 import type { Sentence } from '../../workbench/history/sentence-rows.ts';
 import type { ListedChatItem } from '../shell-ports.ts';
 import type { ShellCaption, ShellComment } from './shell-snapshot.ts';
 
-const PLACEHOLDERS = ['正在听…', '开始说话后显示译文'];
+const PLACEHOLDERS: readonly string[] = Object.values(CAPTION_PLACEHOLDERS);
 const MAX_COMMENTS = 50;
 
 type Line = Omit<ShellCaption, 'id'>;

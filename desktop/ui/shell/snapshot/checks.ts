@@ -1,9 +1,10 @@
 // The five things that the home screen checks before a start.
 import { isPhysicalMicrophoneLabel } from '../../account/devices/device-choice.ts';
+import type { StartObstacle } from '../../account/membership/membership-view.ts';
 import type { ShellCheck } from './shell-snapshot.ts';
 
 export const SERVICE_NOT_SAVED = '服务设置尚未保存，请重新选择翻译服务。';
-export const SERVER_UNREACHABLE = '连接暂时不可用，请重新检测';
+const SERVER_UNREACHABLE = '连接暂时不可用，请重新检测';
 
 export interface CheckFacts {
   readonly microphoneCount: number;
@@ -13,15 +14,22 @@ export interface CheckFacts {
   readonly routeConfirmed: boolean;
   readonly outputIsVirtual: boolean;
   readonly overlayVisible: boolean;
-  readonly membershipAllowsStart: boolean;
+  readonly accountObstacle: StartObstacle | null;
   readonly serviceUnsaved: boolean;
+  /** The seller's own key is missing. */
+  readonly keyMissing: boolean;
   readonly serverUnreachable: boolean;
 }
 
-type Verdict = Pick<ShellCheck, 'detail' | 'status' | 'blocking'>;
+type Verdict = Pick<ShellCheck, 'detail' | 'status' | 'blocking' | 'remedy'>;
 
 const ready = (detail: string): Verdict => ({ detail, status: 'ready', blocking: false });
-const blocked = (detail: string): Verdict => ({ detail, status: 'attention', blocking: true });
+const blocked = (detail: string, remedy?: ShellCheck['remedy']): Verdict => ({
+  detail,
+  status: 'attention',
+  blocking: true,
+  ...(remedy && { remedy }),
+});
 
 function microphoneVerdict({ microphoneCount, microphone: { id, label }, microphoneHeard }: CheckFacts): Verdict {
   if (microphoneCount === 0 || !id || !isPhysicalMicrophoneLabel(label)) return blocked('请选择实体麦克风并重新检测');
@@ -35,15 +43,18 @@ function audioVerdict({ routeConfirmed, outputIsVirtual }: CheckFacts): Verdict 
   return { detail, status: 'attention', blocking: false };
 }
 
-function accountVerdict({ membershipAllowsStart, serverUnreachable }: CheckFacts): Verdict {
-  if (membershipAllowsStart) return ready('账号可用');
+function accountVerdict({ accountObstacle, serverUnreachable }: CheckFacts): Verdict {
+  if (!accountObstacle) return ready('账号可用');
   // Without the service nothing is known of the account, and a seller who signed out could not sign in again.
-  return blocked(serverUnreachable ? SERVER_UNREACHABLE : '请登录或查看账号状态');
+  if (serverUnreachable) return blocked(SERVER_UNREACHABLE, 'recheck');
+  return blocked(accountObstacle.text, accountObstacle.remedy);
 }
 
-function networkVerdict({ serviceUnsaved, serverUnreachable }: CheckFacts): Verdict {
-  if (serviceUnsaved) return blocked(SERVICE_NOT_SAVED);
-  if (serverUnreachable) return blocked(SERVER_UNREACHABLE);
+function networkVerdict({ serviceUnsaved, serverUnreachable, keyMissing }: CheckFacts): Verdict {
+  if (serviceUnsaved) return blocked(SERVICE_NOT_SAVED, 'service');
+  if (serverUnreachable) return blocked(SERVER_UNREACHABLE, 'recheck');
+  // A start may be tried, because it knows better: it reads the keys anew.
+  if (keyMissing) return { ...blocked('翻译服务尚未设置，请检查服务设置。', 'service'), blocking: false };
   return { detail: '开始时检查连接', status: 'pending', blocking: false };
 }
 

@@ -2,7 +2,6 @@
 import type { AlertId } from '../../messages/alerts.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessageOrEmpty } from '../../messages/user-message.ts';
-import { paymentsUiEnabled } from '../../state/payment-flags.ts';
 import type { StandingFault } from '../../state/records/running-session.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
 import type { WorkbenchReader } from './workbench-reader.ts';
@@ -34,12 +33,13 @@ export function readNotice(state: RendererState, reader: WorkbenchReader): strin
   const fault = standingFault(state);
   const offline = state.live.liveRunning && state.account.membershipState?.serverReachable === false;
   return (
+    // The stop that follows it would wipe it off the line.
+    state.account.signInLostNotice ||
     (fault && LIVE_NOTICES[fault]) ||
     (offline && LIVE_NOTICES.membershipOffline) ||
     state.lastSession.historySaveNotice ||
     lineNotice(reader.message()) ||
-    missingOutput(state, reader) ||
-    (paymentsUiEnabled() ? reader.paymentSuccess() : '')
+    missingOutput(state, reader)
   );
 }
 

@@ -27,6 +27,8 @@ export interface ShellCheck {
   readonly detail: string;
   readonly status: 'ready' | 'pending' | 'attention';
   readonly blocking: boolean;
+  /** What leads on from here: another check, or the place where the seller sees to it. */
+  readonly remedy?: 'recheck' | 'agreements' | 'account' | 'service';
 }
 
 export interface ShellBalance {
@@ -149,7 +151,10 @@ export interface ShellSnapshot {
   readonly publicChat: ShellPublicChat;
   readonly onboarding: { readonly step: number; readonly completed: boolean };
   readonly virtualAudio: { readonly installed: boolean };
+  /** A warning. */
   readonly notice: string;
+  /** Of a top-up. Shown while there is no warning. */
+  readonly success: string;
   /** The most urgent one that the seller has not confirmed. */
   readonly alert: AlertId | null;
 }

@@ -4,7 +4,6 @@ import type { ApiConnectionView, ProviderId } from '../../../src/shared/provider
 import { describeBalance } from './balance.ts';
 import { describeCaptions, describeComments } from './captions.ts';
 import { describeChecks, type CheckFacts } from './checks.ts';
-import { shellLanguageChoices } from './languages.ts';
 import { describeOutput } from './output.ts';
 import { describeServiceChoices, type ServiceChoiceFacts } from './service-choices.ts';
 
@@ -15,7 +14,8 @@ const ALL_WELL: CheckFacts = {
   routeConfirmed: true,
   outputIsVirtual: false,
   overlayVisible: true,
-  membershipAllowsStart: true,
+  accountObstacle: null,
+  keyMissing: false,
   serviceUnsaved: false,
   serverUnreachable: false,
 };
@@ -29,15 +29,21 @@ const checkCases: [Partial<CheckFacts>, string][] = [
   [{ routeConfirmed: false }, 'audio attention allows: 本机播放：直播软件采集汀帆的声音后，观众才听得到'],
   [{ routeConfirmed: false, outputIsVirtual: true }, 'audio attention allows: 按两步说明接入声音'],
   [{ overlayVisible: false }, 'overlay attention blocks: 字幕窗已关闭'],
-  [{ membershipAllowsStart: false }, 'account attention blocks: 请登录或查看账号状态'],
-  [{ serverUnreachable: true }, 'network attention blocks: 连接暂时不可用，请重新检测'],
+  [
+    { accountObstacle: { text: '请先阅读并同意最新协议', remedy: 'agreements' } },
+    'account attention blocks: 请先阅读并同意最新协议 (agreements)',
+  ],
+  [{ serverUnreachable: true }, 'network attention blocks: 连接暂时不可用，请重新检测 (recheck)'],
   [
     { serverUnreachable: true, serviceUnsaved: true },
-    'network attention blocks: 服务设置尚未保存，请重新选择翻译服务。',
+    'network attention blocks: 服务设置尚未保存，请重新选择翻译服务。 (service)',
   ],
+  [{ keyMissing: true }, 'network attention allows: 翻译服务尚未设置，请检查服务设置。 (service)'],
 ];
 const verdicts = (facts: CheckFacts) =>
-  describeChecks(facts).map((one) => `${one.id} ${one.status} ${one.blocking ? 'blocks' : 'allows'}: ${one.detail}`);
+  describeChecks(facts).map(({ id, status, blocking, detail, remedy }) =>
+    [id, status, blocking ? 'blocks:' : 'allows:', detail, ...(remedy ? [`(${remedy})`] : [])].join(' '),
+  );
 
 test('nothing blocks a seller who is ready', () => assert.doesNotMatch(verdicts(ALL_WELL).join(), /blocks|attention/));
 
@@ -96,18 +102,6 @@ test('the comments are the newest fifty of the chat, the oldest first', () => {
   const comments = describeComments(newestFirst);
   assert.equal(comments[0]?.id, '50');
   assert.deepEqual(comments.at(-1), { id: '1', author: 'Ann', source: 'How much?', translation: '多少钱？' });
-});
-
-test('only spoken languages are offered, as directions', () => {
-  const options = [
-    { id: 'en', label: '英语（EN）' },
-    { id: 'th', label: '泰语（TH · 仅字幕）' },
-    { id: 'zh', label: '中文（ZH）', disabled: true },
-  ];
-  assert.deepEqual(shellLanguageChoices(options), [
-    { id: 'en', label: '中文 → 英语' },
-    { id: 'zh', label: '英语 → 中文', disabled: true },
-  ]);
 });
 
 const OUTPUTS = [

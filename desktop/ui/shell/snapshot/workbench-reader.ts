@@ -11,7 +11,6 @@ export type WorkbenchReader = ReturnType<typeof createWorkbenchReader>;
 export function createWorkbenchReader(elements: UiElements) {
   return {
     apiSource: () => elements.apiSource.value,
-    languages: () => readSelectOptions(elements.language),
 
     microphones: () => readSelectOptions(elements.microphone),
     chosenMicrophone: () => ({
@@ -28,19 +27,12 @@ export function createWorkbenchReader(elements: UiElements) {
       options: readSelectOptions(elements.voicePreset).filter(({ id }) => id),
     }),
     voicePreviewAllowed: () => !elements.voicePreview.disabled,
-    voicePreviewMessage: () => readMessage(elements.voicePreviewStatus),
 
     runtimeFailed: () => readPageMark('runtime-state') === 'error',
-    overlayVisible: () => elements.overlayState.textContent === '显示中',
     currentLine: () => ({ source: elements.source.textContent, translation: elements.translation.textContent }),
     correctionEnabled: () => !elements.liveCorrectionButton.disabled,
-    /** The session empties the field once a correction has gone through. */
-    correctionLeftOver: () => elements.liveCorrectionTarget.value !== '',
 
     message: () => readMessage(elements.message),
-    memberMessage: () => elements.memberMessage.textContent,
     paymentSuccess: () => elements.paymentSuccess.textContent,
-    reportUnderWay: () => elements.submitSupportReportButton.disabled,
-    reportReceived: () => elements.supportReportStatus.textContent.startsWith('云端已接收'),
   };
 }

@@ -127,6 +127,7 @@ export const IDLE: ShellSnapshot = {
   onboarding: { step: 3, completed: true },
   virtualAudio: { installed: true },
   notice: '',
+  success: '',
   alert: null,
   fault: null,
 };
@@ -193,5 +194,7 @@ export const UNREADY = {
   },
   unrouted: { audio: { detail: '本机播放：直播软件采集汀帆的声音后，观众才听得到', status: 'attention' } },
   overlayClosed: { overlay: { detail: '字幕窗已关闭', status: 'attention', blocking: true } },
-  offline: { network: { detail: '连接暂时不可用，请重新检测', status: 'attention', blocking: true } },
+  offline: {
+    network: { detail: '连接暂时不可用，请重新检测', status: 'attention', blocking: true, remedy: 'recheck' },
+  },
 } as const satisfies Record<string, SnapshotChange['checks']>;

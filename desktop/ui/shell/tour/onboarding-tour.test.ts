@@ -63,7 +63,7 @@ test('Escape belongs to an open dialog first, and a session closes the tour', as
   await page.locator('#onboarding-button').evaluate((button) => button.setAttribute('aria-describedby', 'app-name'));
   await page.click('#onboarding-button');
   assert.equal(await page.getAttribute(':focus', 'id'), 'onboarding-title');
-  await parts.evaluate(({ account }) => account.openPasswordResetDialog());
+  await parts.evaluate(({ account }) => void account.openPasswordResetDialog());
   await page.keyboard.press('Escape');
   assert.equal(await isOpen(), true);
   await page.keyboard.press('Escape');

@@ -15,6 +15,8 @@ export interface PageContext {
 export class AccountRecord {
   membershipState: MembershipSnapshot | null = null;
   agreementState: AgreementStatus = 'pending';
+  /** Why the service has signed the seller out. Empty once somebody is signed in. */
+  signInLostNotice = '';
   /** A sign-in or a reconnect is under way. */
   membershipConnecting = false;
   membershipProfile: MemberProfile | null = null;
@@ -65,6 +67,11 @@ export class AccountRecord {
   /** Resets nothing, which is right for the start-up's snapshot. Later ones go through `keepMembership` of the state. */
   keepSnapshot(snapshot: MembershipSnapshot): void {
     this.membershipState = snapshot;
+    if (snapshot.authenticated) this.signInLostNotice = '';
+  }
+
+  noteSignInLost(notice: string): void {
+    this.signInLostNotice = notice;
   }
 
   /** Null while it is unknown. After a payment that is any status but an active one, until it has been read again. */

@@ -10,10 +10,13 @@ import type { Navigation } from './navigation.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'state', 'live' | 'probe'> &
+  Port<'messages', 'showWorkbenchMessage'> &
   Port<'session', 'submitLiveCorrection'> &
   Pick<Navigation, 'showWorkspace'>;
 
-export function createLiveCorrection({ elements, state: { live, probe }, session, showWorkspace }: Ports) {
+export function createLiveCorrection(ports: Ports) {
+  const { elements, messages, session, showWorkspace } = ports;
+  const { live, probe } = ports.state;
   const { liveCorrectionPanel: panel, liveCorrectionSource: source, liveCorrectionTarget: target } = elements;
 
   function renderLiveCorrectionAvailability(givenText?: string): void {
@@ -39,6 +42,11 @@ export function createLiveCorrection({ elements, state: { live, probe }, session
     source.focus({ preventScroll: true });
   }
 
+  async function submit(): Promise<void> {
+    const { applied, message } = await session.submitLiveCorrection();
+    if (message) messages.showWorkbenchMessage(message, applied ? 'success' : 'error');
+  }
+
   const calls: CorrectionPanel = {
     renderLiveCorrectionAvailability,
     suggestCorrectionSource(text) {
@@ -54,7 +62,7 @@ export function createLiveCorrection({ elements, state: { live, probe }, session
     calls,
     listeners: [
       on(elements.quickCorrection, 'click', focusLiveCorrection),
-      on(elements.liveCorrectionButton, 'click', () => session.submitLiveCorrection()),
+      on(elements.liveCorrectionButton, 'click', submit),
     ],
   };
 }

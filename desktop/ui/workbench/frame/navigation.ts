@@ -17,7 +17,7 @@ import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'state', 'account' | 'settings'> &
-  Port<'messages', 'showWorkbenchMessage' | 'showFailure'> &
+  Port<'messages', 'showWorkbenchMessage'> &
   Port<
     'account',
     | 'applySettings'
@@ -145,17 +145,8 @@ export function createNavigation({ elements, state, messages, account, panels, c
   }
 
   async function saveAndReturn(): Promise<void> {
-    try {
-      await panels.saveTypedChatKeys();
-    } catch (error) {
-      return messages.showFailure(error);
-    }
-    try {
-      await account.saveSettingsFromForm();
-    } catch {
-      // The save has shown its failure, and the form stays for another try.
-      return;
-    }
+    await panels.saveTypedChatKeys();
+    await account.saveSettingsFromForm();
     setupSettingsSnapshot = null;
     showWorkspace(returnWorkspace);
   }

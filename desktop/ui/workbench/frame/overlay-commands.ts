@@ -8,15 +8,22 @@ type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'state', 'live' | 'settings'>;
 
 export function createOverlayCommands({ host, elements, state }: Ports) {
+  let shown = false;
+
+  function noteShown(now: boolean): void {
+    shown = now;
+    setText(elements.overlayState, shown ? '显示中' : '未显示');
+  }
+
   async function showSubtitleOverlay(): Promise<void> {
     await host.showOverlay();
-    setText(elements.overlayState, '显示中');
+    noteShown(true);
   }
 
   async function hideSubtitleOverlay(): Promise<void> {
     await host.hideOverlay();
     state.live.currentSession?.cancelExpectedSubtitleRender();
-    setText(elements.overlayState, '未显示');
+    noteShown(false);
   }
 
   function renderClickThrough(): void {
@@ -35,6 +42,7 @@ export function createOverlayCommands({ host, elements, state }: Ports) {
   return {
     showSubtitleOverlay,
     hideSubtitleOverlay,
+    subtitleOverlayShown: () => shown,
     renderClickThrough,
     listeners: [
       ...[elements.showOverlay, elements.quickShowOverlay].map((button) => on(button, 'click', showSubtitleOverlay)),

@@ -15,7 +15,6 @@ type ReportState = 'none' | 'signed-out' | 'sending' | 'received' | 'error';
 export function createSupportReport({ host, elements, state, messages, actions }: SupportReportPorts) {
   const { submitSupportReportButton: submit, supportReportExportFallback: fallback } = elements;
 
-  /** The shell reads the button and the text, to learn whether a report is under way and whether it has arrived. */
   function show(report: ReportState, text: string): void {
     setHidden(setAttributes(elements.supportReportNotice, { 'data-state': report }), report === 'none');
     setText(elements.supportReportStatus, text);
@@ -24,18 +23,23 @@ export function createSupportReport({ host, elements, state, messages, actions }
     setHidden(fallback, report !== 'error' && report !== 'signed-out');
   }
 
-  async function submitSupportReportFromWorkbench(): Promise<void> {
-    if (submit.disabled) return;
+  async function submitSupportReportFromWorkbench(): Promise<'received' | 'failed' | 'busy'> {
+    if (submit.disabled) return 'busy';
     const context = state.account.capturePageContext();
     const isCurrent = () => state.account.isPageContextCurrent(context);
-    if (!isCurrent()) return show('signed-out', '请先登录会员账号再提交，也可以导出报告到本机。');
+    if (!isCurrent()) {
+      show('signed-out', '请先登录会员账号再提交，也可以导出报告到本机。');
+      return 'failed';
+    }
     show('sending', '正在提交脱敏问题报告…');
     try {
       const { ticketNo } = await host.submitSupportReport();
       if (isCurrent()) show('received', `云端已接收，报告编号：${ticketNo}。可在“我的会员”的售后工单中查看处理进度。`);
+      return 'received';
     } catch (error) {
       const cause = userMessage(error, '提交未完成').replace(/。$/, '');
       if (isCurrent()) show('error', `${cause}。尚未确认云端接收，可重试同一份报告或导出到本机。`);
+      return 'failed';
     }
   }
 

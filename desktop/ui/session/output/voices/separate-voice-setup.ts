@@ -120,10 +120,8 @@ export function reportingCallbacks(parts: Parts<'echo' | 'health' | 'latencies' 
       });
     },
     onSevereBacklogRejected({ reason: _reason, ...backlog }) {
-      window.showWorkbenchMessage(
-        `译音积压 ${backlog.queuedAudioMs} ms，正在按句加速追赶；不会丢句或永久转为仅字幕。`,
-        'error',
-      );
+      const seconds = Math.round(Math.max(backlog.queuedAudioMs, backlog.oldestPendingAgeMs) / 1000);
+      window.showWorkbenchMessage(`译音落后约 ${seconds} 秒，稍停一下再说，观众就能跟上。`, 'error');
       events.recordVoice(voice, '.queue.severe_backlog_rejected_before_synthesis', backlog);
     },
     onError(message) {

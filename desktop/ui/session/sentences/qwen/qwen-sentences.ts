@@ -1,5 +1,6 @@
 // The road of a Qwen sentence. Its translation is shown and spoken at once; its source joins it when Qwen has linked the two.
 import { BoundedMap } from '../../../../src/shared/bounded.ts';
+import { CAPTION_PLACEHOLDERS } from '../../../messages/caption-placeholders.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { qwenClauseUnit, qwenCueKey } from '../../output/output-clause.ts';
 import {
@@ -129,7 +130,10 @@ export class QwenSentences {
       this.#displayedSourceUnitId = providerUnitId;
       window.showLine('translation', TRANSLATING);
     }
-    window.showLine('source', mergeOverlappingText(event.stableText, event.provisionalText) || '正在听…');
+    window.showLine(
+      'source',
+      mergeOverlappingText(event.stableText, event.provisionalText) || CAPTION_PLACEHOLDERS.source,
+    );
     if (!text) return;
     window.remindSpeechRisk(text);
     if (providerUnitId)

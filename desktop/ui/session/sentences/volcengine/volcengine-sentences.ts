@@ -1,6 +1,7 @@
 // The road of a Volcengine sentence: its translation final claims the source with the same times, and is then spoken or shown.
 import { isOnlyPunctuation } from '../../../audio/speech-core/phrase-rules.ts';
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
+import { CAPTION_PLACEHOLDERS } from '../../../messages/caption-placeholders.ts';
 import {
   isAudioEvent,
   textOfEvent,
@@ -86,7 +87,7 @@ export class VolcengineSentences {
     const { changed } = accumulator.apply(event);
     const text = textOfEvent(event);
     // One sentence only: the live screen shows this line in its largest type, above that sentence's translation.
-    ctx.window.showLine('source', accumulator.openSource || text || '正在听…');
+    ctx.window.showLine('source', accumulator.openSource || text || CAPTION_PLACEHOLDERS.source);
     if (event.kind !== 'source_final' || !text) return;
 
     ctx.window.remindSpeechRisk(text);

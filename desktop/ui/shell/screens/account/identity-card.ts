@@ -13,6 +13,7 @@ import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { openConfirmDialog } from '../../widgets/action-dialogs.ts';
 import { MEMBERSHIP_STATUS_LABELS, shellMembershipStatusLabel } from '../../widgets/formatters.ts';
+import { createProblemLine } from '../../widgets/problem-line.ts';
 import { balanceHint, expiryText } from './account-view.ts';
 
 export function renderIdentityCard(context: ShellViewContext): Screen {
@@ -39,6 +40,7 @@ export function renderIdentityCard(context: ShellViewContext): Screen {
       actionButton(context, '历史会员与解约管理', 'auto-renew', facade.manageAutoRenew, 'text'),
     publicBetaEnabled && shellTextElement('p', '公测期间免费使用', 'tf-muted'),
   );
+  const problem = createProblemLine(context, 'account');
   const element = shellElement(
     'section',
     'tf-card tf-identity',
@@ -52,6 +54,7 @@ export function renderIdentityCard(context: ShellViewContext): Screen {
       shellTextElement('small', moreNote, 'tf-muted'),
     ),
     logout,
+    problem.element,
   );
 
   function update(snapshot: ShellSnapshot): void {
@@ -65,6 +68,7 @@ export function renderIdentityCard(context: ShellViewContext): Screen {
     setText(balance, formatBeans(snapshot.balance.micro));
     setText(hint, balanceHint(snapshot));
     setDisabled(logout, snapshot.locked);
+    problem.update(snapshot);
   }
 
   return { element, update };

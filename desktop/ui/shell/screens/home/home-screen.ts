@@ -7,10 +7,10 @@ import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
-import { SERVER_UNREACHABLE } from '../../snapshot/checks.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
 import { createPrimaryAction, stopSession } from '../../widgets/primary-action.ts';
+import { createProblemLine } from '../../widgets/problem-line.ts';
 import { createSelector, LANGUAGE_SETTING, OUTPUT_SETTING, VOICE_SETTING } from '../../widgets/selector.ts';
 import { createSettingSwitch, SUBTITLE_WINDOW_SETTING } from '../../widgets/setting-switch.ts';
 import { createUpdateNotice } from '../../widgets/update-notice.ts';
@@ -23,12 +23,8 @@ export function renderHomeView(context: ShellViewContext): Screen {
   const updateNotice = createUpdateNotice(context);
   const primary = createPrimaryAction((action) => (action === 'stop' ? stopSession(context) : void start()));
   const description = shellElement('p', 'tf-home-description');
-  const speakerWarning = warningLine();
-  const recheck = withFocusKey(
-    shellButton(SHELL_TEXT.recheck, () => void run('devices', () => facade.recheckDevices()), 'text'),
-    'home-recheck',
-  );
-  const blocker = warningLine(recheck);
+  const speakerWarning = shellBanner('');
+  const problem = createProblemLine(context);
   const language = createSelector(context, LANGUAGE_SETTING, 'language-selector', SHELL_TEXT.language);
   const voice = createSelector(context, VOICE_SETTING, 'voice-selector', '声音');
   const output = createSelector(context, OUTPUT_SETTING, 'output-selector', '译音输出');
@@ -51,9 +47,9 @@ export function renderHomeView(context: ShellViewContext): Screen {
     updateNotice.update();
     primary.update(snapshot, isStartBlocked(snapshot));
     setTextOrHide(description, view.description);
-    speakerWarning.show(view.speakerWarning);
-    blocker.show(view.blocker);
-    setHidden(recheck, view.blocker !== SERVER_UNREACHABLE);
+    setText(speakerWarning.querySelector('p')!, view.speakerWarning);
+    setHidden(speakerWarning, !view.speakerWarning);
+    problem.update(snapshot);
     for (const selector of [language, voice, output]) selector.update(snapshot);
     for (const { element } of [voice, output]) setHidden(element, !view.speaks);
     subtitleSwitch.update(snapshot, snapshot.locked);
@@ -63,7 +59,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
     setAttributes(chatLink, { 'data-state': snapshot.publicChat.problem ? 'alert' : null });
   }
 
-  const warnings = shellElement('div', 'tf-home-warnings', speakerWarning.element, blocker.element);
+  const warnings = shellElement('div', 'tf-home-warnings', speakerWarning, problem.element);
   const sky = shellElement('div', 'tf-sky', shellTextElement('h1', '同传翻译'), primary.element, description, warnings);
   const choices = [language, voice, output, subtitleSwitch].map(({ element }) => element);
   const sea = shellElement(
@@ -76,15 +72,4 @@ export function renderHomeView(context: ShellViewContext): Screen {
   // The frame gives the focus back before its first update, and a hidden or disabled control cannot take it.
   update(getSnapshot());
   return { element: shellElement('div', 'tf-home tf-horizon', updateNotice.element, sky, sea), update };
-}
-
-function warningLine(action?: HTMLElement): { element: HTMLElement; show(text: string): void } {
-  const element = shellBanner('', 'warning', action);
-  return {
-    element,
-    show(text) {
-      setText(element.querySelector('p')!, text);
-      setHidden(element, !text);
-    },
-  };
 }

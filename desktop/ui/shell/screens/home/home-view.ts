@@ -2,7 +2,6 @@
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import type { MarkState } from '../../widgets/blocks.ts';
-import { startBlocker } from './start-sequence.ts';
 
 const TO_LIVE_SOFTWARE = '译音送到直播软件；你这边听不到译音，属正常';
 const ON_THIS_COMPUTER =
@@ -25,7 +24,6 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
     speaks,
     description: speaks ? description : '',
     speakerWarning: output.systemDefaultVirtual ? SHELL_TEXT.defaultSpeakerVirtual : '',
-    blocker: startBlocker(snapshot)?.detail ?? '',
     microphone: microphoneReadiness(snapshot),
     routing: routingReadiness(snapshot),
     subtitles: subtitleReadiness(snapshot),

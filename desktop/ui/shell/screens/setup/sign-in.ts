@@ -1,10 +1,11 @@
 // The sign-in form. The password leaves its field as soon as it is sent.
+import type { SignInHint } from '../../../account/account-panel-types.ts';
 import { setDisabled, whileBusy } from '../../../dom/busy.ts';
 import { shellButton, shellField, shellInput } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { attachListeners, on } from '../../../dom/listeners.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
-import { setAttributes, setText, setValue } from '../../../dom/update.ts';
+import { setAttributes, setClass, setText, setTextOrHide, setValue } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { actionButton } from '../../widgets/action-button.ts';
@@ -20,9 +21,16 @@ export function renderSignIn(context: ShellViewContext): Screen {
   const identifier = createIdentifierField();
   const password = setAttributes(shellInput('', '', 'password'), { required: '', autocomplete: 'current-password' });
   const login = Object.assign(shellButton(SHELL_TEXT.login, null, 'primary'), { type: 'submit' });
+  const outcome = setAttributes(shellElement('p'), { role: 'status', hidden: '' });
   const links = [
-    actionButton(context, SHELL_TEXT.register, 'register', facade.openRegistration, 'text'),
-    actionButton(context, SHELL_TEXT.forgotPassword, 'password-reset', facade.openPasswordReset, 'text'),
+    actionButton(context, SHELL_TEXT.register, 'register', () => facade.openRegistration().then(follow), 'text'),
+    actionButton(
+      context,
+      SHELL_TEXT.forgotPassword,
+      'password-reset',
+      () => facade.openPasswordReset().then(follow),
+      'text',
+    ),
   ];
   const identifierCheck = checkedField(identifier.field, identifier.input, () => identifier.input.placeholder);
   const passwordCheck = checkedField(shellField(SHELL_TEXT.password, password), password, () => '请输入密码');
@@ -31,6 +39,7 @@ export function renderSignIn(context: ShellViewContext): Screen {
     'form',
     'tf-sign-in-form',
     stepHeading(SHELL_TEXT.loginTitle, SHELL_TEXT.loginNote),
+    outcome,
     identifier.modes.element,
     identifierCheck.element,
     passwordCheck.element,
@@ -44,6 +53,16 @@ export function renderSignIn(context: ShellViewContext): Screen {
     actionButton(context, '关于汀帆同传', 'about', facade.openAbout, 'text'),
   );
 
+  /** Goes on where a registration or a password reset has ended. */
+  function follow(hint: SignInHint | null): void {
+    if (!hint || lifetime.signal.aborted) return;
+    setTextOrHide(outcome, hint.text);
+    setClass(outcome, `tf-message ${hint.tone}`);
+    setValue(identifier.input, hint.identifier);
+    identifier.recognize();
+    password.focus();
+  }
+
   async function submit(): Promise<void> {
     setValue(identifier.input, identifier.input.value.trim());
     if (identifierCheck.passes() && passwordCheck.passes()) await run('login', () => whileBusy(controls, signIn));
@@ -52,6 +71,7 @@ export function renderSignIn(context: ShellViewContext): Screen {
   async function signIn(): Promise<void> {
     const secret = password.value;
     password.value = '';
+    setTextOrHide(outcome, '');
     setAttributes(form, { 'aria-busy': true });
     try {
       await facade.login(identifier.input.value, secret);

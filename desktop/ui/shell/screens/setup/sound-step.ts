@@ -9,11 +9,13 @@ import { standsInTheWay, type ShellCheck } from '../../snapshot/shell-snapshot.t
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellCheckCard } from '../../widgets/blocks.ts';
 import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
+import { createProblemLine } from '../../widgets/problem-line.ts';
 import { nextButton, previousButton, stepHeading } from './step-parts.ts';
 
 export function renderSoundStep(context: ShellViewContext): Screen {
   const { facade, run } = context;
   const { account, checks, virtualAudio } = context.getSnapshot();
+  const problem = createProblemLine(context);
   const blocked = checks.some(standsInTheWay);
   const meter = microphoneLevelMeter();
   const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
@@ -45,6 +47,7 @@ export function renderSoundStep(context: ShellViewContext): Screen {
     'tf-setup-step',
     stepHeading(SHELL_TEXT.setupPrepare, SHELL_TEXT.setupPrepareNote),
     card,
+    problem.element,
     shellElement(
       'div',
       'tf-setup-row',
@@ -53,6 +56,7 @@ export function renderSoundStep(context: ShellViewContext): Screen {
       blocked && shellTextElement('small', SHELL_TEXT.preparationBlocked, 'tf-muted tf-setup-blocked'),
     ),
   );
+  problem.update(context.getSnapshot());
   return { element, update: ({ microphoneLevel }) => showLevel(meter, microphoneLevel) };
 }
 

@@ -1,0 +1,36 @@
+// Asks the membership service again by itself while a start waits for its answer.
+import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
+import { LatestLifetime, runAfter } from '../../dom/lifetime.ts';
+import type { AccountPorts } from '../account-panel-types.ts';
+
+export const RECHECK_AFTER_MS = 10_000;
+
+interface RecheckPorts extends Pick<AccountPorts, 'host' | 'state'> {
+  /** It also reads the agreements, if they are not known yet. */
+  applyMembershipState(snapshot: MembershipSnapshot): void;
+}
+
+/** Call the result after every change of the membership or the agreements. */
+export function createMembershipRecheck({ host, state, applyMembershipState }: RecheckPorts): () => void {
+  const { account, live } = state;
+  const waits = new LatestLifetime();
+
+  async function recheck(): Promise<void> {
+    const context = account.capturePageContext();
+    // A session's heartbeats ask often enough, and the seller's own check must not be overtaken.
+    const busy = live.locked || account.membershipConnecting;
+    const snapshot = busy ? null : await host.refreshMembership().catch(() => null);
+    if (snapshot && account.isPageContextCurrent(context)) applyMembershipState(snapshot);
+    else recheckLater();
+  }
+
+  function recheckLater(): void {
+    const signal = waits.renew();
+    const { membershipState, agreementState } = account;
+    if (!membershipState?.authenticated) return;
+    if (membershipState.serverReachable === false || agreementState === 'pending')
+      runAfter(RECHECK_AFTER_MS, () => void recheck(), { signal });
+  }
+
+  return recheckLater;
+}

@@ -1,0 +1,51 @@
+// What keeps the seller from starting, with the button that leads on. Home, the set-up and the account screen share it.
+import { setDisabled } from '../../dom/busy.ts';
+import { shellButton } from '../../dom/controls.ts';
+import { withFocusKey } from '../../dom/focus-key.ts';
+import { setHidden, setText } from '../../dom/update.ts';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import type { ShellViewContext } from '../frame/screen.ts';
+import type { ShellCheck, ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import { shellBanner } from './blocks.ts';
+
+type Remedy = NonNullable<ShellCheck['remedy']>;
+
+const LABELS: Readonly<Record<Remedy, string>> = {
+  recheck: SHELL_TEXT.recheck,
+  agreements: '查看协议',
+  account: '查看账号',
+  service: '去设置',
+};
+
+/** The microphone and the subtitle window do not count: the start sequence sees to them. */
+export function openProblem({ checks }: Pick<ShellSnapshot, 'checks'>): ShellCheck | undefined {
+  return checks.find(({ remedy }) => remedy);
+}
+
+/** A remedy that leads to `here` gets no button. */
+export function createProblemLine(context: ShellViewContext, here?: Remedy) {
+  const { facade, getSnapshot, go, run } = context;
+  const remedies: Readonly<Record<Remedy, () => unknown>> = {
+    recheck: () => run('devices', facade.recheckDevices),
+    agreements: () => run('agreements', facade.reviewAgreements),
+    account: () => go('account'),
+    service: () => go('settings', 'translation'),
+  };
+  const follow = () => void remedies[openProblem(getSnapshot())?.remedy ?? 'recheck']();
+  const action = withFocusKey(shellButton(null, follow, 'text'), 'problem-remedy');
+  const element = shellBanner('', 'warning', action);
+  const text = element.querySelector('p')!;
+
+  return {
+    element,
+    update(snapshot: ShellSnapshot): void {
+      const problem = openProblem(snapshot);
+      setHidden(element, !problem);
+      if (!problem?.remedy) return;
+      setText(text, problem.detail);
+      setText(action, LABELS[problem.remedy]);
+      setHidden(action, problem.remedy === here);
+      setDisabled(action, snapshot.locked);
+    },
+  };
+}

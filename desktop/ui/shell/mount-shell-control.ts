@@ -4,6 +4,7 @@ import { runEvery, whenEnded } from '../dom/lifetime.ts';
 import { attachListeners, on } from '../dom/listeners.ts';
 import type { ShellForSession } from '../session/upward-calls.ts';
 import { createShellControl } from './control/create-shell-control.ts';
+import { profileWasLost } from './control/profile-mark.ts';
 import type { ShellControl } from './control/shell-control.ts';
 import { followUpdateStatus } from './control/updates.ts';
 import { mountShell } from './frame/mount-shell.ts';
@@ -64,6 +65,7 @@ export function createShell(ports: ShellPorts): Shell {
       on(window, 'pagehide', () => pageLife.abort()),
     ];
     attachListeners(listeners, ports.messages.showFailure, signal);
+    if (profileWasLost(ports.state.account.signedInAccountId !== null)) ports.state.alerts.raise('profile-lost');
     mountShell(root, shellFacade);
   }
 

@@ -24,18 +24,22 @@ for (const [what, reason, happen] of drainEnds)
     assert.deepEqual(rig.column('session.renderer_stopped', 'reason'), ['user']);
   });
 
-test('an empty wallet sends no finish, and the sentence being heard plays to its end', async () => {
-  const rig = await new SessionRig(QWEN).start();
-  await rig.speak();
-  await rig.wait(400);
-  await rig.stop('hosted_wallet_insufficient');
-  assert.deepEqual(
-    rig.provider.socket.sent.map(({ type }) => type),
-    ['session.update'],
-  );
-  assert.ok(rig.graphs[0]!.sources.every(({ stopped }) => !stopped));
-  assert.deepEqual(rig.spoken, [1]);
-});
+for (const [what, reason] of [
+  ['an empty wallet', 'hosted_wallet_insufficient'],
+  ['a lost sign-in', 'membership_SESSION_REPLACED'],
+])
+  test(`${what} sends no finish, and the sentence being heard plays to its end`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    await rig.speak();
+    await rig.wait(400);
+    await rig.stop(reason);
+    assert.deepEqual(
+      rig.provider.socket.sent.map(({ type }) => type),
+      ['session.update'],
+    );
+    assert.ok(rig.graphs[0]!.sources.every(({ stopped }) => !stopped));
+    assert.deepEqual(rig.spoken, [1]);
+  });
 
 test('an empty wallet lets the separate voice end its sentence, unless the seller then stops', async () => {
   for (const sellerStops of [false, true]) {

@@ -1,6 +1,6 @@
 // The seller's frequent questions and their answers, kept on this computer for each account.
-import { asRecord } from '../../../src/shared/values.ts';
-import { readLocalJson, readLocalText, writeLocalText } from '../../dom/local-storage.ts';
+import { asRecord, parseJson } from '../../../src/shared/values.ts';
+import { readLocalText, writeLocalText } from '../../dom/local-storage.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
 import type { FaqEntry, ShellControl } from './shell-control.ts';
 
@@ -35,11 +35,24 @@ export function validateFaqEntries(entries: readonly FaqEntry[]): FaqEntry[] {
   return valid;
 }
 
-export function faqControl({ account }: Pick<RendererState, 'account'>) {
+export function faqControl({ account, alerts }: Pick<RendererState, 'account' | 'alerts'>) {
   const shellFaqStorageKey = () => KEY_PREFIX + account.requireSignedIn();
+
+  /** What cannot be read is kept beside the list, and told once: the next save would overwrite it. */
+  function readFaq(key: string): FaqEntry[] {
+    const { text } = readLocalText(key);
+    const stored = parseJson(text ?? '[]');
+    const entries = sanitizeFaqEntries(stored);
+    if (!Array.isArray(stored) || stored.length > entries.length) {
+      alerts.raise('faq-damaged');
+      if (writeLocalText(`${key}.damaged`, text!)) writeLocalText(key, JSON.stringify(entries));
+    }
+    return entries;
+  }
+
   return {
     async listFaq() {
-      return account.signedInAccountId === null ? [] : sanitizeFaqEntries(readLocalJson(shellFaqStorageKey()));
+      return account.signedInAccountId === null ? [] : readFaq(shellFaqStorageKey());
     },
     async saveFaq(entries) {
       if (!readLocalText(KEY_PREFIX).readable) throw new Error(CANNOT_SAVE);

@@ -4,6 +4,7 @@ import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { signedInHost } from '../../../src/host/testing/signed-in-host.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
+import { PROFILE_MARK } from '../../shell/control/profile-mark.ts';
 import { pageTests } from '../../testing/page-tests.ts';
 import { realAnswers } from '../../testing/real-answers.ts';
 import type { Answers } from '../../testing/scripted-host.ts';
@@ -30,6 +31,8 @@ export function windowTests(testFile: ImportMeta) {
     await real.ask('saveSettings', { ...(await real.ask('getBootstrap')).settings, ...changes });
     await prepareHost?.(real);
     const opened = await openPage(t, { answers: { ...realAnswers(real), ...scripted } });
+    // The host is signed in, so this is not the seller's first window.
+    await opened.page.evaluate((mark) => localStorage.setItem(mark, ''), PROFILE_MARK);
     await preparePage?.(opened.page);
     const parts = await opened.ui.evaluateHandle((ui) => ui.startWindow(ui));
     const has = (selector: string, hasText?: string) =>

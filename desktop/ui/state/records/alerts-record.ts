@@ -30,6 +30,10 @@ export class AlertsRecord {
     else if (isOneOf(code, ALERT_IDS)) this.#raised.add(code);
   }
 
+  raise(id: AlertId): void {
+    this.#raised.add(id);
+  }
+
   confirm(id: AlertId): void {
     this.#confirmed.add(id);
   }

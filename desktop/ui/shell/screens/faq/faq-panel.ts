@@ -8,15 +8,14 @@ import { FAQ_LIMITS } from '../../control/faq-store.ts';
 import type { FaqEntry } from '../../control/shell-control.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { openConfirmDialog, openFormDialog } from '../../widgets/action-dialogs.ts';
+import { createChangeAnnouncer } from '../../widgets/change-announcer.ts';
 import { createEntryList, entryRow } from '../../widgets/entry-list.ts';
 import { note } from '../../widgets/setting-rows.ts';
 
 const FAQ_PANEL_ENTRY_LIMIT = FAQ_LIMITS.entries;
 const NEW_ENTRY = -1;
 
-// A dialog may outlive its panel. If the next panel missed that save, its own save would write the old list back.
-const changes = new EventTarget();
-const announceChange = () => void changes.dispatchEvent(new Event('change'));
+const changes = createChangeAnnouncer();
 
 export function renderFaqPanel(context: ShellViewContext): Screen {
   const { facade, report, attempt } = context;
@@ -42,18 +41,18 @@ export function renderFaqPanel(context: ShellViewContext): Screen {
   async function addEntry(): Promise<void> {
     // A save replaces the whole list, so it must never start from a list that was not read.
     if (!entries) await load();
-    if (entries && !lifetime.signal.aborted) openFaqDialog(context, entries, NEW_ENTRY, announceChange);
+    if (entries && !lifetime.signal.aborted) openFaqDialog(context, entries, NEW_ENTRY, changes.announce);
   }
 
   function createRow({ question, answer, index }: FaqEntry & { readonly index: number }) {
-    const edit = () => openFaqDialog(context, entries!, index, announceChange);
+    const edit = () => openFaqDialog(context, entries!, index, changes.announce);
     const askToDelete = () =>
       openConfirmDialog({
         title: SHELL_TEXT.faqDelete,
         text: question,
         confirmLabel: SHELL_TEXT.delete,
         action: () => attempt(() => facade.saveFaq(entries!.toSpliced(index, 1))),
-        onDone: announceChange,
+        onDone: changes.announce,
         onError: report,
       });
     const lines = [shellTextElement('strong', question), shellTextElement('p', answer, 'tf-muted')];
@@ -61,8 +60,7 @@ export function renderFaqPanel(context: ShellViewContext): Screen {
     return { element: entryRow(question, lines, buttons), update() {} };
   }
 
-  changes.addEventListener('change', () => void load(), { signal: lifetime.signal });
-  void load();
+  changes.follow(load, lifetime.signal);
   const element = shellElement(
     'section',
     'tf-settings-section',

@@ -9,6 +9,7 @@ import { setAttributes, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { PendingTerm, SavedTerm, TermDraft } from '../../control/shell-control.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
+import { createChangeAnnouncer } from '../../widgets/change-announcer.ts';
 import { createEntryList } from '../../widgets/entry-list.ts';
 import { matchesSearch } from '../../widgets/picker.ts';
 import { note, rowCard } from '../../widgets/setting-rows.ts';
@@ -22,9 +23,7 @@ const PHRASES_SETTING: SwitchedSetting = {
   save: (facade, on) => facade.setLiveCommercePhrases(on),
 };
 
-// A dialog may outlive the panel that opened it, so a change is announced to whichever panel is shown by then.
-const changes = new EventTarget();
-const announceChange = () => void changes.dispatchEvent(new Event('change'));
+const changes = createChangeAnnouncer();
 
 export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): Screen {
   const { facade, report, attempt } = context;
@@ -34,7 +33,7 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
   const search = setAttributes(shellInput(SHELL_TEXT.termSearch), { 'aria-label': SHELL_TEXT.termSearch });
   const add = shellButton(
     SHELL_TEXT.addTerm,
-    () => openTermDialog(context, undefined, false, announceChange),
+    () => openTermDialog(context, undefined, false, changes.announce),
     'primary',
     readOnly,
   );
@@ -47,7 +46,7 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
       pending.draw();
       try {
         await attempt(() => facade.resolvePendingTerm(term.id, ...decision));
-        announceChange();
+        changes.announce();
         return true;
       } catch (error) {
         if (!lifetime.signal.aborted) report(error);
@@ -63,7 +62,7 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
   );
   const use = Object.assign(note(''), { hidden: true });
   const saved = searchedList<SavedTerm>(search, SHELL_TEXT.termsEmpty, (term) =>
-    savedTermRow(context, term, readOnly, announceChange),
+    savedTermRow(context, term, readOnly, changes.announce),
   );
 
   async function load(): Promise<void> {
@@ -75,8 +74,7 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
     pending.receive(pendingResult, report);
   }
 
-  changes.addEventListener('change', () => void load(), { signal: lifetime.signal });
-  void load();
+  changes.follow(load, lifetime.signal);
   const element = shellElement(
     'section',
     'tf-settings-section',

@@ -1,0 +1,173 @@
+// Each state that keeps a seller from selling: what the screens say of it, and the button that leads out of it.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { DEMO_LOGIN } from '../../src/membership/testing/member.ts';
+import { RECHECK_AFTER_MS } from '../account/membership/membership-recheck.ts';
+import { signedIn, SIGNED_OUT } from '../state/testing/sample-membership.ts';
+import { POLL_INTERVAL_MS } from './mount-shell-control.ts';
+import { mountedShellTests } from './testing/mounted-shell.ts';
+
+const openWindow = mountedShellTests();
+type Window = Awaited<ReturnType<typeof openWindow>>;
+
+const away = () => Promise.reject(new Error('暂时无法连接会员服务，请重试；仍失败时可导出问题报告联系客服'));
+
+interface State {
+  /** Puts the window into this state. */
+  enter(window: Window): Promise<unknown>;
+  readonly says: string;
+  /** The button that leads on, pressed by keyboard. */
+  readonly wayOut: string;
+  leave(window: Window): Promise<unknown>;
+}
+
+const states: Record<string, State> = {
+  'open agreements': {
+    async enter({ host, real, page, changeAccount }) {
+      const { agreements } = await real.ask('getAccountAgreements');
+      const open = agreements.map((agreement) => ({ ...agreement, accepted: false }));
+      host.answer({
+        getAccountAgreements: () => ({ required: true, agreements: open }),
+        acceptAccountAgreements: () => ({ required: false, agreements }),
+      });
+      await changeAccount(signedIn('with-open-agreements'));
+      await page.getByRole('button', { name: '暂不同意' }).click();
+    },
+    says: '请先阅读并同意最新协议；同意后才能开始翻译。',
+    wayOut: '查看协议',
+    leave: ({ page }) => page.getByRole('button', { name: '同意', exact: true }).press('Enter'),
+  },
+  'a service that is away': {
+    async enter({ host, changeAccount }) {
+      host.answer({ refreshMembership: away });
+      await changeAccount({ ...signedIn('with-open-agreements'), serverReachable: false });
+    },
+    says: '连接暂时不可用，请重新检测',
+    wayOut: '重新检测',
+    async leave({ host, page }) {
+      await page.locator('.tf-notice', { hasText: '暂时无法连接服务' }).waitFor();
+      host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
+      await page.clock.runFor(RECHECK_AFTER_MS);
+    },
+  },
+  'agreements that could not be read': {
+    async enter({ host, changeAccount }) {
+      host.answer({ getAccountAgreements: away, refreshMembership: away });
+      await changeAccount(signedIn('unknown-agreements'));
+    },
+    says: '协议状态尚未确认；确认后才能开始翻译。',
+    wayOut: '重新检测',
+    async leave({ host, page }) {
+      host.answer({
+        getAccountAgreements: () => ({ required: false, agreements: [] }),
+        refreshMembership: () => signedIn('unknown-agreements'),
+      });
+      await page.clock.runFor(RECHECK_AFTER_MS);
+    },
+  },
+};
+
+test('home and account name what is in the way, and its button leads out', async (t) => {
+  const window = await openWindow(t, { preparePage: (page) => page.clock.install() });
+  const { page, call, savePictures } = window;
+  const button = (name: string) => page.locator('#shell-root').getByRole('button', { name, exact: true });
+  await call('setOnboarding', 3, true);
+  for (const [name, { enter, says, wayOut, leave }] of Object.entries(states)) {
+    await enter(window);
+    await page.clock.runFor(POLL_INTERVAL_MS);
+    const line = page.locator('main .tf-banner', { hasText: says });
+    await line.waitFor();
+    assert.equal(await button('开始翻译').isDisabled(), true, name);
+    await savePictures(`state-home-${name}`);
+    await button('我的').click();
+    await line.waitFor();
+    await savePictures(`state-account-${name}`);
+    await button('返回').click();
+    await line.getByRole('button', { name: wayOut }).press('Enter');
+    await leave(window);
+    await page.clock.runFor(POLL_INTERVAL_MS);
+    await line.waitFor({ state: 'hidden' });
+    assert.equal(await button('开始翻译').isEnabled(), true, name);
+  }
+});
+
+const shellOf = ({ page }: Window) => page.locator('#shell-root');
+const press = (window: Window, name: string | RegExp) =>
+  shellOf(window).getByRole('button', { name }).first().press('Enter');
+
+/** A session that can be stopped, and whose last sentence is never finished unless it is hurried. */
+function goLive({ parts }: Window, standingFault: string | null) {
+  return parts.evaluate(({ state: { live }, script }, fault) => {
+    const drain = Promise.withResolvers<void>();
+    script.drained = drain.promise;
+    live.beginStart();
+    live.goLive({} as never, { epochMs: Date.now(), monotonicMs: 1 });
+    live.endStart();
+    const session = {
+      standingFault: fault,
+      draining: true,
+      finishStopImmediately: drain.resolve,
+      interruptWalletAudioDrain() {},
+    };
+    live.attachSession(session as never);
+  }, standingFault);
+}
+
+test('a seller who is signed out in mid-sale reads why, and signs in again while the session is still ending', async (t) => {
+  const window = await openWindow(t);
+  const { page, host, savePictures } = window;
+  await goLive(window, null);
+  for (const kind of ['session-lost', 'finish-current-sentence-and-stop'] as const)
+    await host.push('onMembershipEvent', {
+      kind,
+      state: SIGNED_OUT,
+      at: '',
+      detail: { reasonCode: 'SESSION_REPLACED' },
+    });
+  const reason = shellOf(window).getByText('账号已在另一台设备登录，本机已退出。');
+  await reason.waitFor();
+  for (const name of ['帮助', '设置', '我的'])
+    assert.equal(await shellOf(window).getByRole('button', { name }).isDisabled(), true, name);
+  await savePictures('state-signed-in-elsewhere');
+
+  const form = page.locator('.tf-sign-in-form');
+  await form.locator('[autocomplete=username]').fill(DEMO_LOGIN.identifier);
+  await form.locator('[type=password]').fill(DEMO_LOGIN.password);
+  await form.locator('[type=password]').press('Enter');
+  await form.waitFor({ state: 'detached' });
+  assert.equal(await reason.count(), 0);
+});
+
+test('an outage, a missing key and a missing microphone are named, each with its way out', async (t) => {
+  const window = await openWindow(t);
+  const { page, call, savePictures } = window;
+  const shell = shellOf(window);
+  await call('setOnboarding', 3, true);
+  await goLive(window, 'neverConnected');
+  await shell.getByText('连不上翻译服务，现在没有翻译。').waitFor();
+  await savePictures('state-outage');
+  await press(window, '结束翻译');
+  await press(window, '正在完成剩余翻译');
+  await shell.getByText('开始翻译').waitFor();
+
+  await call('setServiceSource', 'byok');
+  await shell.getByText('翻译服务尚未设置，请检查服务设置。').waitFor();
+  await savePictures('state-no-key');
+  await press(window, '去设置');
+  await press(window, /自备接口/);
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /平台服务/ })
+    .press('Enter');
+  await press(window, '返回');
+  await shell.getByText('翻译服务尚未设置').waitFor({ state: 'hidden' });
+
+  await page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const list = mediaDevices.enumerateDevices.bind(mediaDevices);
+    mediaDevices.enumerateDevices = async () => (await list()).filter(({ kind }) => kind !== 'audioinput');
+  });
+  await press(window, '开始翻译');
+  await shell.getByText('没找到实体麦克风，请插好麦克风后重新检测。').waitFor();
+  await savePictures('state-no-microphone');
+});

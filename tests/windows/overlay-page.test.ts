@@ -83,12 +83,21 @@ test('a translation in a script with its own glyphs or line rules names its lang
   }
 });
 
-for (const fontSize of [18, 34, 72])
-  test(`the longest subtitle at ${fontSize} px keeps its box and the mark inside the window`, async () => {
-    await say({ translation: 'W'.repeat(1000), source: '长'.repeat(500), fontSize });
-    const { x, y, width, height } = (await captionBox())!;
-    assert.ok(x >= 0 && y >= 0 && x + width <= 1040 && y + height <= 270);
-  });
+test('the longest subtitle keeps its box and the mark inside the window, also in the smallest one', async () => {
+  const window = overlay.window()!;
+  const usual = window.bounds();
+  for (const size of [usual, { width: 640, height: 180 }]) {
+    window.setBounds({ ...usual, width: size.width, height: size.height });
+    await page.waitForFunction((wanted) => innerHeight === wanted, size.height);
+    for (const fontSize of [18, 34, 52, 72]) {
+      await say({ translation: 'W'.repeat(1000), source: '长'.repeat(500), fontSize });
+      const { x, y, width, height } = (await captionBox())!;
+      const inside = x >= 0 && y >= 0 && x + width <= size.width && y + height <= size.height;
+      assert.ok(inside, `at ${fontSize} px in ${size.height} px: ${y} to ${y + height}`);
+    }
+  }
+  window.setBounds(usual);
+});
 
 test('an unchanged box is reported again after hiding and after resizing, when the host has forgotten it', async () => {
   const window = overlay.window()!;

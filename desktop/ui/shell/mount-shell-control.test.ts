@@ -154,6 +154,11 @@ test('a failure leaves the banner when its cause is mended', async (t) => {
   }
 });
 
+test('a seller whose browser profile was lost hears what has to be filled in again', async (t) => {
+  const { snapshot } = await openWindow(t, { preparePage: (page) => page.evaluate(() => localStorage.clear()) });
+  assert.equal((await snapshot()).alert, 'profile-lost');
+});
+
 test('alerts come one at a time, the most urgent first, and a confirmed one stays away', async (t) => {
   const { host, call, snapshot } = await openWindow(t);
   const warn = (code: string) => host.push('onOperationalWarning', { code, message: '', droppedRecords: 0, at: '' });

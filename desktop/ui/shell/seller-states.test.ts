@@ -92,8 +92,13 @@ test('home and account name what is in the way, and its button leads out', async
 });
 
 const shellOf = ({ page }: Window) => page.locator('#shell-root');
-const press = (window: Window, name: string | RegExp) =>
-  shellOf(window).getByRole('button', { name }).first().press('Enter');
+
+/** By a finger that rests on the key: its repeats must not press whatever has the focus by then. */
+async function press({ page }: Window, name: string | RegExp): Promise<void> {
+  await page.locator('#shell-root').getByRole('button', { name }).first().focus();
+  for (let repeat = 0; repeat < 4; repeat++) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+}
 
 /** A session that can be stopped, and whose last sentence is never finished unless it is hurried. */
 function goLive({ parts }: Window, standingFault: string | null) {
@@ -147,6 +152,7 @@ test('an outage, a missing key and a missing microphone are named, each with its
   await shell.getByText('连不上翻译服务，现在没有翻译。').waitFor();
   await savePictures('state-outage');
   await press(window, '结束翻译');
+  await savePictures('state-outage-ending');
   await press(window, '正在完成剩余翻译');
   await shell.getByText('开始翻译').waitFor();
 

@@ -185,6 +185,25 @@ test('the questions belong to their account, and a full storage is no success', 
   assert.deepEqual(await call('listFaq'), entries);
 });
 
+test('damaged questions are told once, kept aside, and those that can be read stay', async (t) => {
+  const { page, call, snapshot } = await openWindow(t);
+  const entries = ['一', '二'].map((question) => ({ question, answer: '两天内。' }));
+  await call('saveFaq', entries);
+  assert.equal((await snapshot()).alert, null);
+  const stored = () =>
+    page.evaluate(() => Object.entries(localStorage).filter(([key]) => key.startsWith('tingfan.shell.faq.')));
+  const [[key, text] = ['', '']] = await stored();
+  for (const [damaged, kept] of [
+    [text.replace('"一"', '7'), entries.slice(1)],
+    [text.slice(0, -9), []],
+  ] as const) {
+    await page.evaluate(([name, value]) => localStorage.setItem(name!, value!), [key, damaged]);
+    assert.deepEqual(await call('listFaq'), kept);
+    assert.equal((await snapshot()).alert, 'faq-damaged');
+    assert.ok((await stored()).some(([, aside]) => aside === damaged));
+  }
+});
+
 test('the set-up is remembered within its four steps, and a confirmed route stands in for it', async (t) => {
   const { call, snapshot } = await openWindow(t);
   const onboarding = async () => (await snapshot()).onboarding;

@@ -100,7 +100,7 @@ test('in the smallest window no notice covers a title, and a long translation le
     source: '很长的一句话。'.repeat(5),
     translation: 'A very long sentence. '.repeat(20),
   };
-  await show(changed(LIVE, { notice: '两行的提示。'.repeat(10), captions: [caption] }));
+  await show(changed(LIVE, { notice: '两行的提示。'.repeat(10), alert: 'memory-rebuilt', captions: [caption] }));
   const banner = await boxOf('.tf-notice');
   assert.ok(banner.y + banner.height <= (await boxOf('h1')).y);
   assert.ok((await boxOf('.tf-caption-source')).y >= (await boxOf('.tf-captions')).y);

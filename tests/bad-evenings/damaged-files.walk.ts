@@ -126,11 +126,10 @@ for (const [kind, damage] of Object.entries(DAMAGES)) {
     });
   });
 
-  test(`every file of the browser’s profile is ${kind}: at worst the sound is set up again`, async () => {
+  test(`every file of the browser’s profile is ${kind}: what lived in it is named`, async () => {
     damageOnly(inBrowser, damage);
-    await withApplication(async ({ main, ask }) => {
-      await main.locator('#shell-root main').waitFor();
-      await picture(main, 'damaged-browser-profile');
+    await withApplication(async ({ shell, ask }) => {
+      await shell.sees('窗口的本机数据损坏，已重新开始', 'damaged-browser-profile');
       assert.equal((await ask('listTranslationHistory')).length, 2);
     });
   });

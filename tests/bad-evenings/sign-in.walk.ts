@@ -27,7 +27,6 @@ for (const road of ['platform', 'qwen'] as const)
     await signIn.locator('[autocomplete=username]').fill(DEMO_LOGIN.identifier);
     await signIn.locator('[type=password]').fill(DEMO_LOGIN.password);
     await signIn.locator('[type=password]').press('Enter');
+    await shell.button('开始翻译').and(main.locator(':enabled')).waitFor();
     await shell.noLongerSees(REASON);
-    await shell.start();
-    await shell.sell(1);
   });

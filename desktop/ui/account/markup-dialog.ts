@@ -17,13 +17,13 @@ export function createMarkupDialog(element: HTMLDialogElement, closeButtons: rea
   return {
     close,
     mark: () => openings.mark(),
-    /** Resolves when this opening has closed. */
-    open(): Promise<void> {
+    open(): void {
       close();
       closed = Promise.withResolvers();
       element.showModal();
-      return closed.promise;
     },
+    /** Resolves when the present opening has closed. */
+    untilClosed: () => closed.promise,
     listeners: [
       ...closeButtons.filter((button) => element.contains(button)).map((button) => on(button, 'click', close)),
       // For Escape. The event comes a task late, when the dialog may be open again.

@@ -35,10 +35,10 @@ export function createPasswordResetDialog({ host, elements, sender, showSignInHi
   let hint: SignInHint | null = null;
 
   async function openPasswordResetDialog(): Promise<SignInHint | null> {
-    const closed = dialog.open();
+    dialog.open();
     hint = null;
     elements.membershipPasswordResetTarget.focus();
-    await closed;
+    await dialog.untilClosed();
     return hint;
   }
 

@@ -78,11 +78,11 @@ export function createRegistrationDialog(ports: RegistrationPorts) {
   }
 
   async function openRegistrationDialog(): Promise<SignInHint | null> {
-    const closed = dialog.open();
+    dialog.open();
     hint = null;
     elements.membershipRegistrationPhone.focus();
     void readMissingDocuments();
-    await closed;
+    await dialog.untilClosed();
     return hint;
   }
 

@@ -88,6 +88,7 @@ test('a separate voice goes into its connection, and is shown only once it is sa
   assert.equal((await snapshot()).voice, 'own_voice');
   host.answer({ saveApiConnection: (request) => real.ask('saveApiConnection', request) });
   await call('setVoice', standard);
+  assert.equal((await snapshot()).notice, '', 'the failure was told to the caller alone');
   assert.partialDeepStrictEqual((await real.ask('getApiConnections')).connections, [
     { config: { ttsVoice: standard } },
   ]);

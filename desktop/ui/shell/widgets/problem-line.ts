@@ -22,8 +22,8 @@ export function openProblem({ checks }: Pick<ShellSnapshot, 'checks'>): ShellChe
   return checks.find(({ remedy }) => remedy);
 }
 
-/** A remedy that leads to `here` gets no button. */
-export function createProblemLine(context: ShellViewContext, here?: Remedy) {
+/** `idle` is the remedy that leads nowhere from the screen at hand, and gets no button. */
+export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
   const { facade, getSnapshot, go, run } = context;
   const remedies: Readonly<Record<Remedy, () => unknown>> = {
     recheck: () => run('devices', facade.recheckDevices),
@@ -44,7 +44,7 @@ export function createProblemLine(context: ShellViewContext, here?: Remedy) {
       if (!problem?.remedy) return;
       setText(text, problem.detail);
       setText(action, LABELS[problem.remedy]);
-      setHidden(action, problem.remedy === here);
+      setHidden(action, problem.remedy === idle);
       setDisabled(action, snapshot.locked);
     },
   };

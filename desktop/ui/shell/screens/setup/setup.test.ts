@@ -98,6 +98,33 @@ test('a wrong number is not sent; a refused sign-in is told, and leaves no passw
   assert.equal(await page.locator('[type=password]:focus').count(), 1);
 });
 
+test('the sign-in goes on where a registration or a password reset has ended', async (t) => {
+  const { page, answers, button, inspect } = await openShell(t, SIGNED_OUT, { size: SMALLEST_WINDOW });
+  const identifier = page.locator('[autocomplete=username]');
+  const outcome = page.locator('form').getByRole('status');
+  answers.openPasswordReset = () => ({
+    identifier: 'mei@shop.cn',
+    text: '密码已重置，请用新密码登录。',
+    tone: 'success',
+  });
+  await button('忘记密码').press('Enter');
+  await outcome.getByText('密码已重置').waitFor();
+  assert.equal(await identifier.inputValue(), 'mei@shop.cn');
+  assert.equal(await page.locator('[type=password]:focus').count(), 1);
+  await inspect('setup-after-reset');
+
+  answers.openRegistration = () => null;
+  await button('注册账号').press('Enter');
+  assert.equal(await outcome.innerText(), '密码已重置，请用新密码登录。');
+  const text =
+    '注册成功，但还没有登录。暂时无法连接会员服务，账号密码尚未验证。请点击“登录”重试；仍失败时导出问题报告联系客服。';
+  answers.openRegistration = () => ({ identifier: '13800000001', text, tone: 'warning' });
+  await button('注册账号').press('Enter');
+  await outcome.getByText('注册成功').waitFor();
+  assert.equal(await identifier.inputValue(), '13800000001');
+  await inspect('setup-after-registration');
+});
+
 test('preparing goes on after a failed call, but not for another account', async (t) => {
   const { answers, button, change, takeCalls, bannerText } = await openShell(t, atStep(2));
   answers.recheckDevices = () => Promise.reject(new Error('refused'));
@@ -120,7 +147,7 @@ for (const [suffix, size] of [
 ] as const)
   test(`every step fits and passes axe-core${suffix}`, async (t) => {
     const { page, show, inspect } = await openShell(t, SIGNED_OUT, { size });
-    const sound = size ? changed(atStep(2), { checks: UNREADY.overlayClosed }) : atStep(2);
+    const sound = size ? changed(atStep(2), { checks: { ...UNREADY.overlayClosed, ...UNREADY.offline } }) : atStep(2);
     for (const [step, snapshot] of [SIGNED_OUT, atStep(1), sound, atStep(7)].entries()) {
       await show(snapshot);
       assert.deepEqual(await changesDuring(page, () => show(snapshot)), []);

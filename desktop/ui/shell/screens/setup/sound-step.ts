@@ -9,13 +9,14 @@ import { standsInTheWay, type ShellCheck } from '../../snapshot/shell-snapshot.t
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellCheckCard } from '../../widgets/blocks.ts';
 import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
-import { createProblemLine } from '../../widgets/problem-line.ts';
+import { createProblemLine, openProblem } from '../../widgets/problem-line.ts';
 import { nextButton, previousButton, stepHeading } from './step-parts.ts';
 
 export function renderSoundStep(context: ShellViewContext): Screen {
   const { facade, run } = context;
-  const { account, checks, virtualAudio } = context.getSnapshot();
-  const problem = createProblemLine(context);
+  const snapshot = context.getSnapshot();
+  const { account, checks, virtualAudio } = snapshot;
+  const problem = createProblemLine(context, 'service');
   const blocked = checks.some(standsInTheWay);
   const meter = microphoneLevelMeter();
   const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
@@ -47,16 +48,19 @@ export function renderSoundStep(context: ShellViewContext): Screen {
     'tf-setup-step',
     stepHeading(SHELL_TEXT.setupPrepare, SHELL_TEXT.setupPrepareNote),
     card,
-    problem.element,
     shellElement(
       'div',
       'tf-setup-row',
       previousButton(context, 1),
       nextButton(context, 3, blocked),
-      blocked && shellTextElement('small', SHELL_TEXT.preparationBlocked, 'tf-muted tf-setup-blocked'),
+      blocked &&
+        (openProblem(snapshot)
+          ? problem.element
+          : shellTextElement('small', SHELL_TEXT.preparationBlocked, 'tf-muted tf-setup-blocked')),
     ),
   );
-  problem.update(context.getSnapshot());
+  problem.update(snapshot);
+  problem.element.classList.add('tf-setup-blocked');
   return { element, update: ({ microphoneLevel }) => showLevel(meter, microphoneLevel) };
 }
 

@@ -88,6 +88,7 @@ test('home and account name what is in the way, and its button leads out', async
     await page.clock.runFor(POLL_INTERVAL_MS);
     await line.waitFor({ state: 'hidden' });
     assert.equal(await button('开始翻译').isEnabled(), true, name);
+    assert.equal(await page.locator('.tf-notice').innerText(), '', `${name}: an old failure still stands`);
   }
 });
 

@@ -6,7 +6,7 @@ import { setAttributes } from '../../dom/update.ts';
 import type { AlertId } from '../../messages/alerts.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { userMessage } from '../../messages/user-message.ts';
-import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import { openProblem, type ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { createAppearanceStore } from './appearance.ts';
 import { createHeader } from './header.ts';
 import { MainRegion } from './main-region.ts';
@@ -51,6 +51,8 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     // In mid-sale the seller may press nothing for an hour, and an old failure would hide every warning until then.
     const newWarning = next.notice !== '' && next.notice !== snapshot.notice && next.notice !== errorText;
     if (newWarning && next.phase === 'live') errorText = '';
+    // It told why the seller's own try to mend this has failed.
+    if (openProblem(snapshot) && !openProblem(next)) errorText = '';
     snapshot = next;
     if (next.phase === 'starting') place = { ...place, finishedSummaryId: '' };
     render();

@@ -170,3 +170,8 @@ export function checkOf({ checks }: Pick<ShellSnapshot, 'checks'>, id: ShellChec
 export function standsInTheWay(check: ShellCheck | undefined): boolean {
   return check !== undefined && check.blocking && check.status !== 'ready';
 }
+
+/** What the seller must see to before a start. The start sequence itself sees to the microphone and the subtitle window. */
+export function openProblem({ checks }: Pick<ShellSnapshot, 'checks'>): ShellCheck | undefined {
+  return checks.find(({ remedy }) => remedy);
+}

@@ -5,7 +5,7 @@ import { withFocusKey } from '../../dom/focus-key.ts';
 import { setHidden, setText } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import type { ShellViewContext } from '../frame/screen.ts';
-import type { ShellCheck, ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import { openProblem, type ShellCheck, type ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { shellBanner } from './blocks.ts';
 
 type Remedy = NonNullable<ShellCheck['remedy']>;
@@ -16,11 +16,6 @@ const LABELS: Readonly<Record<Remedy, string>> = {
   account: '查看账号',
   service: '去设置',
 };
-
-/** The microphone and the subtitle window do not count: the start sequence sees to them. */
-export function openProblem({ checks }: Pick<ShellSnapshot, 'checks'>): ShellCheck | undefined {
-  return checks.find(({ remedy }) => remedy);
-}
 
 /** `idle` is the remedy that leads nowhere from the screen at hand, and gets no button. */
 export function createProblemLine(context: ShellViewContext, idle?: Remedy) {

@@ -5,11 +5,11 @@ import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
-import { standsInTheWay, type ShellCheck } from '../../snapshot/shell-snapshot.ts';
+import { openProblem, standsInTheWay, type ShellCheck } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellCheckCard } from '../../widgets/blocks.ts';
 import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
-import { createProblemLine, openProblem } from '../../widgets/problem-line.ts';
+import { createProblemLine } from '../../widgets/problem-line.ts';
 import { nextButton, previousButton, stepHeading } from './step-parts.ts';
 
 export function renderSoundStep(context: ShellViewContext): Screen {

@@ -1,7 +1,5 @@
 // Tells a list that its records have changed.
 
-export type ChangeAnnouncer = ReturnType<typeof createChangeAnnouncer>;
-
 /**
  * Make one for each kind of record, outside the panel: a dialog may outlive the panel that opened it, and the panel that
  * is shown by then must not miss the change.

@@ -105,6 +105,7 @@ export function createWorkbench(ports: WorkbenchPorts): Workbench {
     ...correction.calls,
     showSubtitleOverlay: overlay.showSubtitleOverlay,
     hideSubtitleOverlay: overlay.hideSubtitleOverlay,
+    subtitleOverlayShown: overlay.subtitleOverlayShown,
     renderClickThrough: overlay.renderClickThrough,
 
     recordTranslationHistory: history.recordTranslationHistory,

@@ -27,6 +27,19 @@ for (const [road, settings] of Object.entries(ROADS))
     assert.ok(rig.provider.translationSockets.length <= 5, 'it went on reconnecting');
   });
 
+for (const closesOnRefusal of [false, true])
+  test(`in fluent speech, one sentence that the provider answers with ${closesOnRefusal ? 'a close' : 'an error'} costs no other`, async () => {
+    const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
+    Object.assign(rig.provider, { closesOnRefusal }).refused.add(3);
+    for (let sentence = 1; sentence <= 8; sentence++) {
+      await rig.speak();
+      await rig.wait(400);
+    }
+    await rig.wait(20_000);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 4, 5, 6, 7, 8));
+  });
+
 test('sentences that wait for the separate voice outlive the connection that translated them', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   const finals = [1, 2, 3, 4].map((n) => ({ type: 'translation.done', text: translationOf(n) }));

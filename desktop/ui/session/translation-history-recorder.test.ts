@@ -33,6 +33,21 @@ test('pieces join with their spaces into one entry, until a final closes it', as
   ]);
 });
 
+test('a final that is repeated while the next sentence is open changes neither', async () => {
+  const { writes, recorder } = recording();
+  const first = { ...final, stableText: 'On sale', startTimeMs: 0, endTimeMs: 900 };
+  recorder.accept({ ...partial, provisionalText: 'On' }, 1);
+  recorder.accept(first, 1);
+  recorder.accept({ ...partial, provisionalText: 'Ne' }, 1);
+  recorder.accept(first, 1);
+  recorder.accept({ ...final, stableText: 'Next', startTimeMs: 900, endTimeMs: 1800 }, 1);
+  await recorder.close();
+  assert.deepEqual(
+    writes.flat().map(({ text }) => text),
+    ['On sale', 'Next'],
+  );
+});
+
 test('300 entries go out in three writes', async () => {
   const { writes, recorder } = recording();
   for (let unit = 0; unit < 300; unit++) recorder.accept({ ...final, providerUnitId: `u${unit}`, stableText: 'a' }, 1);

@@ -1,4 +1,5 @@
 // Folds the provider's partial and final texts into the entries of the saved transcript, and writes them in batches.
+import { BoundedMap } from '../../src/shared/bounded.ts';
 import type { TranslationHistoryEntry } from '../../src/shared/memory/translation-history.ts';
 import { systemTimers, type Timer, type Timers } from '../../src/shared/timers.ts';
 import { isFinalText, textSideOf, type NormalizedProviderEvent } from './provider-events/provider-event.ts';
@@ -35,6 +36,8 @@ export class TranslationHistoryRecorder {
   #writesInFlight = 0;
   /** For either kind of text, its unfinished entry that has no provider unit. */
   readonly #openIds = new Map<string, string>();
+  /** The entry of each sentence with times, since the provider may repeat its final while the next is open. */
+  readonly #timedIds = new BoundedMap<string, string>(REMEMBERED_ENTRIES);
   /** Open entries whose text will be replaced, not continued. */
   readonly #restartedIds = new Set<string>();
   #sequence = 0;
@@ -64,8 +67,8 @@ export class TranslationHistoryRecorder {
     this.#entries.set(id, { id, kind, text, final, atMs: known?.atMs ?? Math.max(0, Math.round(now() - startedAt)) });
     this.#pendingIds.add(id);
     if (!event.providerUnitId) {
-      if (final) this.#openIds.delete(kind);
-      else this.#openIds.set(kind, id);
+      if (!final) this.#openIds.set(kind, id);
+      else if (this.#openIds.get(kind) === id) this.#openIds.delete(kind);
     }
     this.#timer ??= timers.setTimer(() => void this.flush(), FLUSH_DELAY_MS);
   }
@@ -94,9 +97,11 @@ export class TranslationHistoryRecorder {
   #idOf({ providerUnitId, startTimeMs, endTimeMs }: NormalizedProviderEvent, kind: string, lane: string): string {
     if (providerUnitId) return `${lane}:unit:${providerUnitId}`;
     const openId = this.#openIds.get(kind);
-    if (openId) return openId;
-    if (startTimeMs !== undefined && endTimeMs !== undefined) return `${lane}:time:${startTimeMs}:${endTimeMs}`;
-    return `${lane}:local:${++this.#sequence}`;
+    if (startTimeMs === undefined || endTimeMs === undefined) return openId ?? `${lane}:local:${++this.#sequence}`;
+    const timedId = `${lane}:time:${startTimeMs}:${endTimeMs}`;
+    const id = this.#timedIds.get(timedId) ?? openId ?? timedId;
+    this.#timedIds.set(timedId, id);
+    return id;
   }
 
   async #writeAll(ids: readonly string[]): Promise<void> {

@@ -4,6 +4,8 @@ import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
 const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
 export const INGRESS_BUFFER_CAPACITY_BYTES = 120_000 * BYTES_PER_MS;
 const HANDOFF_OVERLAP_CHUNKS = 10;
+const SENTENCE_TAIL_CHUNKS = 3;
+const PAUSE_CHUNKS = 3;
 
 /** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
 export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silence';
@@ -89,6 +91,21 @@ export class IngressAudioBuffer {
     return this.#speechIn(this.#unconfirmed.entries)[0];
   }
 
+  /** Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. */
+  get firstPauseMs(): number {
+    const { entries } = this.#unconfirmed;
+    const isSound = ({ audioClass }: Entry) => audioClass === 'speech' || audioClass === 'unjudged';
+    const start = entries.findIndex(isSound);
+    const pause = entries.findIndex((_, at) => at > start && !entries.slice(at, at + PAUSE_CHUNKS).some(isSound));
+    return start < 0 ? Infinity : (entries[pause]?.sentAtMs ?? Infinity);
+  }
+
+  /** The chunk to be sent next is the first of a sentence. */
+  get nextBeginsSpeech(): boolean {
+    const [sent, next] = [this.#unconfirmed.entries.at(-1), this.#pending.first];
+    return sent?.audioClass === 'suppressed_silence' && next !== undefined && next.audioClass !== sent.audioClass;
+  }
+
   enqueue(pcm: Int16Array, audioClass: AudioClass): void {
     this.#pending.push({ pcm: pcm.slice(), audioClass, capturedAtMs: this.#capturedMs, replay: false, sentAtMs: 0 });
     this.#capturedMs += pcm.byteLength / BYTES_PER_MS;
@@ -111,7 +128,8 @@ export class IngressAudioBuffer {
    */
   acknowledge(generation: number, untilMs = Infinity): boolean {
     if (generation === 0 || generation !== this.#generation) return false;
-    for (let { first } = this.#unconfirmed; first && first.sentAtMs < untilMs; { first } = this.#unconfirmed) {
+    const endMs = this.#endOfSpeechNear(untilMs);
+    for (let { first } = this.#unconfirmed; first && first.sentAtMs < endMs; { first } = this.#unconfirmed) {
       this.#afterSentence = first.audioClass !== 'suppressed_silence';
       this.#unconfirmed.shift();
     }
@@ -169,6 +187,15 @@ export class IngressAudioBuffer {
 
   get #all(): Entry[] {
     return [...this.#unconfirmed.entries, ...this.#pending.entries];
+  }
+
+  /** The provider's times are rough: the last sound of a sentence, sent again alone, would become one of its own. */
+  #endOfSpeechNear(untilMs: number): number {
+    const { entries } = this.#unconfirmed;
+    const next = entries.findIndex(({ sentAtMs }) => sentAtMs >= untilMs);
+    if (entries[next - 1]?.audioClass !== 'speech') return untilMs;
+    const tail = entries.slice(next, next + SENTENCE_TAIL_CHUNKS + 1);
+    return tail.find(({ audioClass }) => audioClass !== 'speech')?.sentAtMs ?? untilMs;
   }
 
   /** What follows a confirmed sentence without a pause is only its end. */

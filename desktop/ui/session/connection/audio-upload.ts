@@ -2,7 +2,7 @@
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
-import type { AudioClass, IngressBufferSnapshot } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass, IngressBufferSnapshot, SentAudio } from '../../audio/upload/ingress-buffer.ts';
 import {
   RealtimePcmIngress,
   SOCKET_BACKLOG_LIMIT_BYTES,
@@ -15,6 +15,7 @@ import {
   UPSTREAM_STALL_RECENT_VOICE_MS,
   UPSTREAM_STALL_TIMEOUT_MS,
 } from '../../audio/upload/reconnect-tools.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { Parts } from '../session-parts.ts';
 
 const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
@@ -22,9 +23,14 @@ const CHUNK_BYTES = 100 * BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
 const PROVIDER_REACTION_MS = 3000;
-/** How often the provider may refuse the same speech before it is given up. */
-const NAMED_REFUSALS = 2;
-const UNNAMED_REFUSALS = 4;
+/**
+ * What the end of a connection says against the speech that was being translated: an error that names the sentence, any
+ * other error of the provider, and a close, for which the line is the likelier cause.
+ */
+export const BLAME = { sentenceRefused: 5, providerError: 3, closed: 1 };
+/** Speech with that much blame is given up. */
+const FULL_BLAME = 10;
+const SUSPECT_ANSWER_MS = 5000;
 /** Two connections do not hear a sentence begin at quite the same moment. */
 const SAME_SPEECH_MS = 500;
 /** By then the provider has noticed whatever speech there was in the audio. */
@@ -49,16 +55,18 @@ export class AudioUpload {
   #unjudgedSentAtMs = -Infinity;
   /** How much had been sent on this connection at each of the last checks, oldest first. */
   #sentMarks: number[] = [];
-  #refusal = { atMs: -Infinity, times: 0 };
+  #suspect = { atMs: -Infinity, blame: 0 };
+  #lastSentAtMs = -Infinity;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
     this.#ingress = new RealtimePcmIngress(
       (bytes) => parts.link.socket?.send({ type: 'input_audio_buffer.append', audio: bytesToBase64(bytes) }),
-      () => parts.link.usable && this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES,
+      () => parts.link.usable && this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES && !this.#testsSuspect,
       (pcm, replay, audioClass) => {
         const durationMs = pcm.byteLength / BYTES_PER_MS;
+        this.#lastSentAtMs = parts.ctx.now();
         this.#stall.sent(pcm, parts.ctx.now(), replay, audioClass === 'speech');
         parts.stopper.drain?.audioSent(durationMs);
         // Buffered and replayed speech counts too: no handoff is safe before the provider has translated it.
@@ -79,7 +87,7 @@ export class AudioUpload {
 
   /** Something was said that may not have been translated yet. */
   get owesSpeech(): boolean {
-    return this.#ingress.audioBuffer.holdsSpeech;
+    return this.#ingress.audioBuffer.holdsSpeech || this.#parts.link.lifecycle.speech.translationDue;
   }
 
   /** Speech of a lost connection is being translated again. */
@@ -137,20 +145,20 @@ export class AudioUpload {
 
   /**
    * Without a limit, one sentence that the provider cannot process would be sent again for ever, and hold back all others.
-   * An error that names no sentence may have another cause, so it takes more of them. Returns true when speech was given up.
+   * Returns true when speech was given up.
    */
-  giveUpRefusedSpeech(unitId?: string): boolean {
+  blameSpeech(blame: number, unitId?: string): boolean {
     const { ctx, link } = this.#parts;
     const { speech } = link.lifecycle;
     const { audioBuffer } = this.#ingress;
     if (unitId) speech.recognise(unitId, ctx.requestedSilenceMs);
     const refused = unitId ? audioBuffer.at(speech.startOf(unitId)) : audioBuffer.oldestSpeech;
     if (!refused) return false;
-    const isRepeated = Math.abs(refused.capturedAtMs - this.#refusal.atMs) < SAME_SPEECH_MS;
-    this.#refusal = { atMs: refused.capturedAtMs, times: isRepeated ? this.#refusal.times + 1 : 1 };
-    if (this.#refusal.times < (unitId ? NAMED_REFUSALS : UNNAMED_REFUSALS)) return false;
+    this.#suspect = { atMs: refused.capturedAtMs, blame: blame + (this.#isSuspect(refused) ? this.#suspect.blame : 0) };
+    if (this.#suspect.blame < FULL_BLAME) return false;
     if (unitId) speech.settle(unitId);
-    this.confirm(unitId ? speech.settledMs : speech.burstEndMs(refused.sentAtMs));
+    this.confirm(unitId ? speech.settledMs : audioBuffer.firstPauseMs);
+    ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
     return true;
   }
 
@@ -188,6 +196,18 @@ export class AudioUpload {
 
   get #socketBacklog(): number {
     return this.#parts.link.socket?.socket.bufferedAmount ?? 0;
+  }
+
+  #isSuspect({ capturedAtMs }: SentAudio): boolean {
+    return Math.abs(capturedAtMs - this.#suspect.atMs) < SAME_SPEECH_MS;
+  }
+
+  /** Speech that was refused repeatedly goes out alone, or it would take the blame for the next sentence. */
+  get #testsSuspect(): boolean {
+    if (this.#suspect.blame <= BLAME.providerError) return false;
+    const { oldestSpeech, nextBeginsSpeech } = this.#ingress.audioBuffer;
+    const isWaiting = this.#parts.ctx.now() - this.#lastSentAtMs < SUSPECT_ANSWER_MS;
+    return isWaiting && nextBeginsSpeech && oldestSpeech !== undefined && this.#isSuspect(oldestSpeech);
   }
 
   get #state(): IngressState {

@@ -118,11 +118,11 @@ export class ConnectionRecovery {
 
   /** After a stop's finish the provider may be through with everything, and only its answer is missing. */
   #mayOweTranslation(): boolean {
-    const { link, router, stopper, upload } = this.#parts;
+    const { router, stopper, upload } = this.#parts;
     const { drain } = stopper;
     if (!drain?.finishSent) return true;
     if (!drain.receiving) return false;
-    const owes = upload.owesSpeech || link.lifecycle.speech.translationDue || !router.stream.nothingLeft;
+    const owes = upload.owesSpeech || !router.stream.nothingLeft;
     if (owes) drain.finishLost();
     else drain.translated('socket_closed');
     return owes;

@@ -4,6 +4,7 @@ import type { SocketClose } from '../../audio/text-socket.ts';
 import { realtimeTranslationUrl } from '../routes/session-addresses.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
+import { BLAME } from './audio-upload.ts';
 import { ConnectionHandshake, type HandshakeEndReason } from './connection-handshake.ts';
 import type { ReadyConnection } from './provider-link.ts';
 import { finishAndCloseReplacedSocket } from './retire-socket.ts';
@@ -97,7 +98,7 @@ export class ProviderConnector {
   }
 
   #listen(own: TranslationSocket, handshake: ConnectionHandshake): void {
-    const { gate, link, recovery } = this.#parts;
+    const { gate, link, recovery, upload } = this.#parts;
     const isActive = () => link.socket === own && link.accepts(own.generation);
     own.socket.addEventListener('open', () => handshake.sendSessionUpdate());
     own.socket.addEventListener('message', ({ data }) => {
@@ -111,6 +112,7 @@ export class ProviderConnector {
     own.socket.addEventListener('close', (close) => {
       const record = link.socket === own ? this.#recordClose(own, close) : null;
       if (handshake.end('socket_closed_before_ready') || !isActive()) return;
+      upload.blameSpeech(BLAME.closed);
       if (record?.shouldStop) recovery.giveUp('rapid_close', record.rapidCloseCount);
       else recovery.sealAndRecover();
     });

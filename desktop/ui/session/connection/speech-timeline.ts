@@ -84,11 +84,6 @@ export class SpeechTimeline {
     return this.#units.get(unitId)?.startMs ?? -1;
   }
 
-  /** The end of the speech that goes on at that place. */
-  burstEndMs(atMs: number): number {
-    return this.#bursts.find(({ endMs }) => endMs > atMs)?.endMs ?? this.#transmittedMs;
-  }
-
   begin(unitId: string, startMs: number): void {
     if (startMs >= 0 && !this.#units.has(unitId))
       this.#units.set(unitId, { startMs, translated: false, settled: false });

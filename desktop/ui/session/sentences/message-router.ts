@@ -1,6 +1,6 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
 import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { BLAME } from '../connection/audio-upload.ts';
 import { qwenCueKey } from '../output/output-clause.ts';
 import { decodeFrame } from '../provider-events/frame-fields.ts';
 import { errorEventFields, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
@@ -153,15 +153,13 @@ export class MessageRouter {
   #reportError(event: NormalizedProviderEvent): void {
     const { ctx, upload } = this.#parts;
     const { events, window } = ctx;
-    const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误' } = event;
+    const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误', providerUnitId } = event;
     const fields = errorEventFields(event);
     events.record('provider.error', { rawType, ...fields, providerTraceId });
-    if (upload.giveUpRefusedSpeech(event.providerUnitId)) {
-      window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
-      // An error that names a sentence leaves the connection as it was.
-      if (event.providerUnitId) return;
-    }
     const code = fields.providerErrorCode === UNKNOWN_ERROR_CODE ? null : fields.providerErrorCode;
+    // An error that names a sentence leaves the connection as it was. One without a code is the gateway's, for a lost line.
+    if (providerUnitId && upload.blameSpeech(BLAME.sentenceRefused, providerUnitId)) return;
+    if (!providerUnitId) upload.blameSpeech(code ? BLAME.providerError : BLAME.closed);
     window.reportRecoverableFault(code ? `${errorMessage}（代码 ${code}）` : errorMessage, {
       kind: 'provider',
       providerErrorCode: code,

@@ -25,6 +25,7 @@ export class DropEvening {
     const { provider } = this.rig;
     provider.lagMs = this.random(8) * 150;
     provider.frameGapMs = 1 + this.random(120);
+    provider.endErrorMs = 100 * (this.random(4) - 1);
   }
 
   async run(): Promise<void> {

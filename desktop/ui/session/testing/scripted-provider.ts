@@ -165,9 +165,9 @@ class TranslationSocket extends FarSocket {
   }
 
   #endUtterance(): void {
-    const utterance = this.#utterance;
-    this.#utterance = null;
     const { provider } = this;
+    const utterance = this.#utterance && { ...this.#utterance, end: this.#utterance.end + provider.endErrorMs };
+    this.#utterance = null;
     if (!utterance || provider.silent) return;
     if (provider.refused.has(utterance.sentence)) return this.#refuse(utterance);
     const take = provider.translationSockets.indexOf(this);
@@ -199,9 +199,11 @@ class TranslationSocket extends FarSocket {
   }
 
   #refuse({ sentence }: Utterance): void {
+    const { lagMs, closesOnRefusal } = this.provider;
+    if (closesOnRefusal) return this.later(lagMs, () => this.hangUp(1011));
     const type = this.#isQwen ? 'conversation.item.input_audio_transcription.failed' : 'error';
     const error = { code: 'internal_error', message: 'The audio could not be processed' };
-    this.later(this.provider.lagMs, () => this.receive({ type, item_id: `source-${sentence}`, error }));
+    this.later(lagMs, () => this.receive({ type, item_id: `source-${sentence}`, error }));
   }
 }
 
@@ -213,8 +215,12 @@ export class ScriptedProvider {
   readonly down = { translation: false, voice: false };
   /** Sentences that it can never make out. */
   readonly refused = new Set<number>();
+  /** Without an error before that. */
+  closesOnRefusal = false;
   /** The silence that ends a sentence. */
   pauseMs = 300;
+  /** How far off the end of a sentence is that it reports. */
+  endErrorMs = 0;
   /** How long the translation of each sentence takes. */
   lagMs = 0;
   /** The time between two frames of an answer; 0 sends them all at once. */

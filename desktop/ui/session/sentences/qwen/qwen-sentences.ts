@@ -112,10 +112,16 @@ export class QwenSentences {
     if (kind === 'speech_stopped' && unitId && endTimeMs !== undefined)
       link.lifecycle.markProviderSpeechStopped(unitId, endTimeMs);
     if (kind === 'source_translation_link') this.#acceptLink(event);
-    if (isAudioEvent(event) && ctx.usesProviderVoice) this.#native.acceptAudio(event);
+    if (isAudioEvent(event) && ctx.usesProviderVoice) this.#acceptAudio(event);
     if (textSideOf(event) === 'source') this.#acceptSource(event);
     if (kind === 'translation_partial') this.#acceptPartial(event);
     if (kind === 'translation_final') this.#acceptFinal(event);
+  }
+
+  #acceptAudio(event: NormalizedProviderEvent): void {
+    // A voice may begin before its text.
+    if (event.providerUnitId) this.#noteBegun(event.providerUnitId);
+    this.#native.acceptAudio(event);
   }
 
   #acceptSource(event: NormalizedProviderEvent): void {

@@ -1,6 +1,7 @@
 // Whatever the line does, each sentence reaches the audience once.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { encodeBase64Pcm16 } from '../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { runDropEvening } from './testing/drop-evening.ts';
 import { sourceOf, translationOf } from './testing/numbered-sentences.ts';
@@ -67,6 +68,18 @@ test('a voice that is cut off by a lost connection is heard again whole, in the 
   const heard = rig.graphs[0]!.sources.filter(({ stopped }) => stopped);
   assert.ok(heard.length > 0, 'the first voice went on');
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
+});
+
+test('a voice that began before its text ends with its connection', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const delta = encodeBase64Pcm16(new Int16Array(48_000));
+  rig.provider.socket.receive({ type: 'response.audio.delta', item_id: 'translation-1', delta });
+  rig.provider.socket.hangUp();
+  assert.deepEqual(
+    rig.graphs[0]!.sources.map(({ stopped }) => stopped),
+    [true],
+  );
+  await rig.stop();
 });
 
 test('a connection that is lost after the finish of a stop gets a successor, which finishes the last sentence', async () => {

@@ -76,14 +76,18 @@ export class IngressAudioBuffer {
   /** The last chunk that was let go of belonged to a sentence. */
   #afterSentence = false;
 
+  get isEmpty(): boolean {
+    return this.#all.length === 0;
+  }
+
   /** Something may have been said in the audio that it holds. */
   get holdsSpeech(): boolean {
     return this.#speechIn(this.#all).length > 0;
   }
 
-  /** Speech of a connection that is gone is being translated again. */
-  get repeatsSpeech(): boolean {
-    return this.#speechIn(this.#all).some(({ replay }) => replay);
+  /** Audio of a connection that is gone is being translated again. */
+  get repeats(): boolean {
+    return this.#all.some(({ replay }) => replay);
   }
 
   /** The oldest speech that was sent on this connection and not confirmed. */

@@ -2,7 +2,7 @@
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
-import type { AudioClass, IngressBufferSnapshot, SentAudio } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass, IngressBufferSnapshot } from '../../audio/upload/ingress-buffer.ts';
 import {
   RealtimePcmIngress,
   SOCKET_BACKLOG_LIMIT_BYTES,
@@ -17,22 +17,14 @@ import {
 } from '../../audio/upload/reconnect-tools.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { Parts } from '../session-parts.ts';
+import { SuspectSpeech } from './suspect-speech.ts';
 
 const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
 const CHUNK_BYTES = 100 * BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
 const PROVIDER_REACTION_MS = 3000;
-/**
- * What the end of a connection says against the speech that was being translated: an error that names the sentence, any
- * other error of the provider, and a close, for which the line is the likelier cause.
- */
-export const BLAME = { sentenceRefused: 5, providerError: 3, closed: 1 };
-/** Speech with that much blame is given up. */
-const FULL_BLAME = 10;
 const SUSPECT_ANSWER_MS = 5000;
-/** Two connections do not hear a sentence begin at quite the same moment. */
-const SAME_SPEECH_MS = 500;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
@@ -50,12 +42,14 @@ export class AudioUpload {
   readonly #parts: Neighbours;
   readonly #ingress: RealtimePcmIngress;
   readonly #stall = new ResponseStallDetector();
+  readonly #suspect = new SuspectSpeech();
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
   #unjudgedSentAtMs = -Infinity;
   /** How much had been sent on this connection at each of the last checks, oldest first. */
   #sentMarks: number[] = [];
-  #suspect = { atMs: -Infinity, blame: 0 };
+  /** The provider translates a voice that our detector does not hear. */
+  #missesSpeech = false;
   #lastSentAtMs = -Infinity;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
 
@@ -87,12 +81,13 @@ export class AudioUpload {
 
   /** Something was said that may not have been translated yet. */
   get owesSpeech(): boolean {
-    return this.#ingress.audioBuffer.holdsSpeech || this.#parts.link.lifecycle.speech.translationDue;
+    const { holdsSpeech, isEmpty } = this.#ingress.audioBuffer;
+    return holdsSpeech || this.#parts.link.lifecycle.speech.translationDue || (this.#missesSpeech && !isEmpty);
   }
 
-  /** Speech of a lost connection is being translated again. */
-  get repeatsSpeech(): boolean {
-    return this.#ingress.audioBuffer.repeatsSpeech;
+  /** Audio of a lost connection is being translated again. */
+  get repeats(): boolean {
+    return this.#ingress.audioBuffer.repeats;
   }
 
   /** Audio waits in the buffer, or may hold speech that we could not detect and the provider has not reported yet. */
@@ -140,22 +135,19 @@ export class AudioUpload {
 
   /** What was said on the present connection until then has reached the audience, and need not be sent again. */
   confirm(untilMs: number): void {
-    this.#ingress.audioBuffer.acknowledge(this.#parts.link.generation, untilMs);
+    const { generation, lifecycle } = this.#parts.link;
+    this.#missesSpeech = !lifecycle.speech.detected;
+    this.#ingress.audioBuffer.acknowledge(generation, untilMs);
   }
 
-  /**
-   * Without a limit, one sentence that the provider cannot process would be sent again for ever, and hold back all others.
-   * Returns true when speech was given up.
-   */
+  /** For the end of a connection, or an error that names a sentence. Returns true when that speech was given up. */
   blameSpeech(blame: number, unitId?: string): boolean {
     const { ctx, link } = this.#parts;
     const { speech } = link.lifecycle;
     const { audioBuffer } = this.#ingress;
     if (unitId) speech.recognise(unitId, ctx.requestedSilenceMs);
     const refused = unitId ? audioBuffer.at(speech.startOf(unitId)) : audioBuffer.oldestSpeech;
-    if (!refused) return false;
-    this.#suspect = { atMs: refused.capturedAtMs, blame: blame + (this.#isSuspect(refused) ? this.#suspect.blame : 0) };
-    if (this.#suspect.blame < FULL_BLAME) return false;
+    if (!refused || !this.#suspect.accuse(refused, blame)) return false;
     if (unitId) speech.settle(unitId);
     this.confirm(unitId ? speech.settledMs : audioBuffer.firstPauseMs);
     ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
@@ -198,16 +190,11 @@ export class AudioUpload {
     return this.#parts.link.socket?.socket.bufferedAmount ?? 0;
   }
 
-  #isSuspect({ capturedAtMs }: SentAudio): boolean {
-    return Math.abs(capturedAtMs - this.#suspect.atMs) < SAME_SPEECH_MS;
-  }
-
-  /** Speech that was refused repeatedly goes out alone, or it would take the blame for the next sentence. */
+  /** A suspect goes out alone, or it would take the blame for the sentence after it. */
   get #testsSuspect(): boolean {
-    if (this.#suspect.blame <= BLAME.providerError) return false;
-    const { oldestSpeech, nextBeginsSpeech } = this.#ingress.audioBuffer;
+    const { audioBuffer } = this.#ingress;
     const isWaiting = this.#parts.ctx.now() - this.#lastSentAtMs < SUSPECT_ANSWER_MS;
-    return isWaiting && nextBeginsSpeech && oldestSpeech !== undefined && this.#isSuspect(oldestSpeech);
+    return isWaiting && audioBuffer.nextBeginsSpeech && this.#suspect.isProbably(audioBuffer.oldestSpeech);
   }
 
   get #state(): IngressState {

@@ -4,10 +4,10 @@ import type { SocketClose } from '../../audio/text-socket.ts';
 import { realtimeTranslationUrl } from '../routes/session-addresses.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
-import { BLAME } from './audio-upload.ts';
 import { ConnectionHandshake, type HandshakeEndReason } from './connection-handshake.ts';
 import type { ReadyConnection } from './provider-link.ts';
 import { finishAndCloseReplacedSocket } from './retire-socket.ts';
+import { BLAME } from './suspect-speech.ts';
 import { TranslationSocket } from './translation-socket.ts';
 
 const REPLACEMENT_CLOSE_WAIT_MS = 2500;

@@ -33,6 +33,11 @@ export class SpeechTimeline {
     return this.#transmittedMs;
   }
 
+  /** Our detector has heard speech. */
+  get detected(): boolean {
+    return this.#bursts.length > 0;
+  }
+
   /** The provider has noticed speech and not translated it yet. Our own detector may have missed it. */
   get translationDue(): boolean {
     return [...this.#units.values()].at(-1)?.translated === false;

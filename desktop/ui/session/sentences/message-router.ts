@@ -1,6 +1,6 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
 import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
-import { BLAME } from '../connection/audio-upload.ts';
+import { BLAME } from '../connection/suspect-speech.ts';
 import { qwenCueKey } from '../output/output-clause.ts';
 import { decodeFrame } from '../provider-events/frame-fields.ts';
 import { errorEventFields, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
@@ -48,7 +48,7 @@ export class MessageRouter {
     );
     this.#sessionWide = {
       nextUnitId: () => `sentence-${++unitSequence}`,
-      repeats: new RepeatedSentences(() => parts.upload.repeatsSpeech),
+      repeats: new RepeatedSentences(() => parts.upload.repeats),
       firstClause: new FirstClauseDiagnostic(parts),
     };
     this.#stream = new TranslationStream(parts, this.#sessionWide);

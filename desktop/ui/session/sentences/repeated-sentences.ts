@@ -10,7 +10,7 @@ export interface SentenceId {
 const REMEMBERED_SENTENCES = 256;
 
 export class RepeatedSentences {
-  /** Whether speech is being translated again. Without that, an unfinished sentence is never coming back. */
+  /** Whether audio is being translated again. Without that, an unfinished sentence is never coming back. */
   readonly #isRepeating: () => boolean;
   readonly #firstIds = new BoundedMap<string, SentenceId>(REMEMBERED_SENTENCES);
   #unfinished: SentenceId[] = [];

@@ -101,6 +101,14 @@ test('a stop during an outage with nothing left to translate ends at once', asyn
   assert.partialDeepStrictEqual(rig.recorded('provider.stop_drain_finished'), [{ reason: 'empty', waitedMs: 0 }]);
 });
 
+test('a stop during an outage still has a voice translated that only the provider hears', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.socket.receive({ type: 'translation.done', text: 'On sale' });
+  rig.provider.socket.hangUp();
+  await rig.stop();
+  assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
+});
+
 test('the finish waits while the socket is congested', async () => {
   const rig = await new SessionRig(QWEN).start();
   const { socket } = rig.provider;

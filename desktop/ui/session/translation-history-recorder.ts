@@ -3,6 +3,7 @@ import { BoundedMap } from '../../src/shared/bounded.ts';
 import type { TranslationHistoryEntry } from '../../src/shared/memory/translation-history.ts';
 import { systemTimers, type Timer, type Timers } from '../../src/shared/timers.ts';
 import { isFinalText, textSideOf, type NormalizedProviderEvent } from './provider-events/provider-event.ts';
+import { mergeOverlappingText } from './provider-events/provider-text.ts';
 
 const FLUSH_DELAY_MS = 500;
 const ENTRIES_PER_WRITE = 128;
@@ -23,7 +24,8 @@ type WriteEntries = (entries: readonly TranslationHistoryEntry[]) => Promise<unk
 function textAfter(event: NormalizedProviderEvent, known: string | undefined): string {
   const { stableText = '', provisionalText = '' } = event;
   if (isFinalText(event)) return (stableText + provisionalText).trim() || (known ?? '');
-  return (event.provisionalMode === 'append' ? (known ?? stableText) : stableText) + provisionalText;
+  if (event.provisionalMode === 'append') return (known ?? stableText) + provisionalText;
+  return mergeOverlappingText(stableText, provisionalText);
 }
 
 export class TranslationHistoryRecorder {

@@ -81,7 +81,7 @@ export class SpeechTimeline {
    * pause that ends a sentence. All audio so far counts where our detector heard nothing at all.
    */
   lastSentenceEndMs(silenceMs: number): number {
-    if (this.#bursts.length === 0) return this.#transmittedMs;
+    if (!this.detected) return this.#transmittedMs;
     return this.#bursts.findLast(({ endMs }) => endMs <= this.#transmittedMs - silenceMs)?.endMs ?? 0;
   }
 

@@ -41,6 +41,20 @@ for (const closesOnRefusal of [false, true])
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 4, 5, 6, 7, 8));
   });
 
+test('two refused sentences cost none that is translated more slowly than they are refused', async () => {
+  const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
+  Object.assign(rig.provider, { frameGapMs: 100, lagMs: 700 }).refused.add(2).add(3);
+  await rig.speak();
+  rig.provider.socket.hangUp();
+  for (let sentence = 2; sentence <= 4; sentence++) {
+    await rig.wait(400);
+    await rig.speak();
+  }
+  await rig.wait(10_000);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 4));
+});
+
 test('sentences that wait for the separate voice outlive the connection that translated them', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   const finals = [1, 2, 3, 4].map((n) => ({ type: 'translation.done', text: translationOf(n) }));

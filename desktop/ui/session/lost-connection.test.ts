@@ -55,6 +55,21 @@ test('two refused sentences cost none that is translated more slowly than they a
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 4));
 });
 
+test('a session that is resumed during a long outage goes on trying, and loses nothing', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  await rig.until(rig.session.pause());
+  rig.provider.down.translation = true;
+  await rig.start();
+  await rig.speak();
+  await rig.wait(40_000);
+  assert.equal(rig.session.standingFault, null);
+  rig.provider.down.translation = false;
+  await rig.wait(30_000);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
 test('sentences that wait for the separate voice outlive the connection that translated them', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   const finals = [1, 2, 3, 4].map((n) => ({ type: 'translation.done', text: translationOf(n) }));

@@ -18,6 +18,8 @@ export interface SessionPlan {
   readonly memoryContext: SessionMemory;
   /** The host's id of the live session. It stays the same across a pause. */
   readonly memorySessionId: string;
+  /** The translation worked before a pause, so only the line can keep it from working again. */
+  readonly connectedBefore?: boolean;
   readonly apiConnectionPlan: { readonly translation: PlannedConnection; readonly voice: PlannedConnection };
   readonly translationTuning?: TranslationTuning | null;
   readonly aiOpeningText?: string | null;

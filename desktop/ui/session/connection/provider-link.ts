@@ -50,7 +50,7 @@ export class ProviderLink {
   }
 
   get everReady(): boolean {
-    return this.lifecycle.hasEverBeenReady;
+    return this.lifecycle.hasEverBeenReady || this.#parts.ctx.connectedBefore === true;
   }
 
   /** The terms of the last ready connection, so that a reconnect or a rollover keeps the live corrections. */

@@ -74,8 +74,9 @@ export function openSession(ctx: ControlContext, openingPlayedSessions: Set<stri
   const { activeSessionSettings: settings, sessionMemoryContext: memoryContext } = live;
   if (!settings || !memoryContext) throw new Error('A session object needs a live session');
   const { runtimeSessionId: memorySessionId, apiConnectionPlan, translationTuning, aiOpeningText } = live;
+  const { connectedBefore } = live;
   const session: LiveTranslationSession = new LiveTranslationSession(
-    { settings, memoryContext, memorySessionId, apiConnectionPlan, translationTuning, aiOpeningText },
+    { settings, memoryContext, memorySessionId, apiConnectionPlan, translationTuning, aiOpeningText, connectedBefore },
     { host, media, timers, now, window: sessionWindow(ctx, openingPlayedSessions, () => session) },
   );
   live.attachSession(session);

@@ -9,9 +9,10 @@ export type DrainedParts = Parts<
 >;
 
 export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishDrain): Promise<StopDrainResult> {
-  const { gate, recovery, upload } = parts;
+  const { gate, recovery, separateVoice, upload } = parts;
   if (recovery.active && !upload.owesSpeech) drain.translated('empty');
   if (drain.receiving) recovery.retryNow();
+  separateVoice.retryNow();
   while (drain.receiving) {
     if (!drain.finishSent) tryToSendFinish(parts, drain);
     await drain.delay(POLL_INTERVAL_MS);

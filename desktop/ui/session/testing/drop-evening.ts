@@ -32,7 +32,7 @@ export class DropEvening {
     const { rig, random } = this;
     await this.#start();
     // So old a connection is replaced in the next pause.
-    if (random(6) === 0) rig.clock.tick(237_000);
+    if (random(6) === 0) await rig.passTime(237_000);
     const sentences = 3 + random(5);
     const drops = Array.from({ length: 1 + random(3) }, () => random(sentences));
     for (let sentence = 0; sentence < sentences; sentence++) {

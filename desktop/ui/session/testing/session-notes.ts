@@ -73,7 +73,8 @@ export abstract class SessionNotes {
 
   /** Makes the next session object, as a start or a resume does, and starts it without waiting. */
   begin() {
-    this.#session = new LiveTranslationSession(this.plan, this.ports);
+    const connectedBefore = this.#session?.hasTranslationBeenReady;
+    this.#session = new LiveTranslationSession({ ...this.plan, connectedBefore }, this.ports);
     return this.#session.start();
   }
 

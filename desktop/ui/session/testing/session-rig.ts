@@ -107,6 +107,14 @@ export class SessionRig extends SessionNotes {
     for (let left = durationMs; left > 0; left -= 100) await this.capture(ROOM[this.#roomChunks++ % ROOM.length]!);
   }
 
+  /** A quicker `wait`, for minutes. The microphone delivers just enough not to count as dead. */
+  async passTime(durationMs: number): Promise<void> {
+    for (let left = durationMs; left > 0; left -= 1000) {
+      this.clock.tick(900);
+      await this.wait(100);
+    }
+  }
+
   /** Says the next sentence, or more of the last one, and returns its number. */
   async speak(durationMs = 600, { goesOn = false } = {}): Promise<number> {
     const sentence = goesOn ? this.provider.latestSentence : ++this.provider.latestSentence;

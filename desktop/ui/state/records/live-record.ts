@@ -51,6 +51,8 @@ export class LiveRecord {
   outputDeviceLost = false;
   /** Null while translation is paused: a resume makes a new object. */
   currentSession: RunningSession | null = null;
+  /** Before the last pause, the translation had worked. */
+  connectedBefore = false;
   activeSessionSettings: Settings | null = null;
   apiConnectionPlan = NO_CONNECTIONS;
   runtimeSessionId = '';
@@ -141,6 +143,7 @@ export class LiveRecord {
 
   /** After a pause or a failed resume. A newer session object stays. */
   detachSession(session: RunningSession): void {
+    this.connectedBefore ||= session.hasTranslationBeenReady;
     if (this.currentSession === session) this.currentSession = null;
   }
 
@@ -224,6 +227,7 @@ export class LiveRecord {
     this.translationPaused = false;
     this.inputHeld = false;
     this.currentSession = null;
+    this.connectedBefore = false;
     this.activeSessionSettings = null;
     this.apiConnectionPlan = NO_CONNECTIONS;
     this.hostedSession = null;

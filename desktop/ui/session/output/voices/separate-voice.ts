@@ -20,7 +20,9 @@ const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCoun
 /** How many failures in a row its sentences wait out, while the translation's line is up. */
 const MOST_FAILURES = 2;
 
-type Neighbours = Parts<'echo' | 'gate' | 'health' | 'latencies' | 'output' | 'readiness' | 'recovery' | 'subtitles'>;
+type Neighbours = Parts<
+  'echo' | 'gate' | 'health' | 'latencies' | 'output' | 'readiness' | 'recovery' | 'stopper' | 'subtitles'
+>;
 
 /** In as few batches as possible, because the voice's queue holds only so many. */
 function sentencesOf(cues: readonly SubtitleFallbackCue[]) {
@@ -148,6 +150,10 @@ export class SeparateVoice {
     this.#recoveryWait.expedite(0);
   }
 
+  retryNow(): void {
+    this.#recoveryWait.expedite(0);
+  }
+
   stop(): void {
     this.#recoveryWait.cancel();
     this.#endReturn();
@@ -254,11 +260,12 @@ export class SeparateVoice {
   }
 
   #scheduleRecovery(): void {
-    const { ctx, gate } = this.#parts;
+    const { ctx, gate, stopper } = this.#parts;
     if (gate.stopping || this.#recovering) return;
     this.#recovering = true;
     const attempt = ++this.#recoveryAttempt;
-    const delayMs = delayForAttempt(SPLIT_TTS_RECOVERY_DELAYS_MS, attempt);
+    // A stop waits only some seconds for it.
+    const delayMs = delayForAttempt(SPLIT_TTS_RECOVERY_DELAYS_MS, stopper.begun ? 1 : attempt);
     void this.#recover(attempt, delayMs);
     ctx.events.recordVoice(ctx.voiceProvider, '.tts.background_recovery_scheduled', { attempt, delayMs });
   }

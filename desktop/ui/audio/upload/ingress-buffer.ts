@@ -5,6 +5,8 @@ const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
 export const INGRESS_BUFFER_CAPACITY_BYTES = 120_000 * BYTES_PER_MS;
 const HANDOFF_OVERLAP_CHUNKS = 10;
 const SENTENCE_TAIL_CHUNKS = 3;
+/** Less than the shortest pause that ends a sentence. */
+const UNJUDGED_TAIL_CHUNKS = 2;
 const PAUSE_CHUNKS = 3;
 
 /** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
@@ -197,7 +199,9 @@ export class IngressAudioBuffer {
   #endOfSpeechNear(untilMs: number): number {
     const { entries } = this.#unconfirmed;
     const next = entries.findIndex(({ sentAtMs }) => sentAtMs >= untilMs);
-    if (entries[next - 1]?.audioClass !== 'speech') return untilMs;
+    const lastClass = entries[next - 1]?.audioClass;
+    if (lastClass === 'unjudged') return entries[next + UNJUDGED_TAIL_CHUNKS]?.sentAtMs ?? untilMs;
+    if (lastClass !== 'speech') return untilMs;
     const tail = entries.slice(next, next + SENTENCE_TAIL_CHUNKS + 1);
     return tail.find(({ audioClass }) => audioClass !== 'speech')?.sentAtMs ?? untilMs;
   }

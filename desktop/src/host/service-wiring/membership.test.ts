@@ -25,7 +25,9 @@ test('signing out hides the connections, voids what was under way, and tells the
 
   assert.deepEqual((await ask('logoutMembership')).apiConnections.connections, []);
   assert.deepEqual([platformSessions!.hostedStartGeneration(), cancelPreflight.mock.callCount()], [generation + 1, 1]);
-  assert.partialDeepStrictEqual(platform.window('main')!.sent.at(-1), { payload: { kind: 'logged-out' } });
+  // The chat reads its setup anew, and tells of that when it is done.
+  const told = platform.window('main')!.sent.filter(({ kind }) => kind !== 'onPublicChatEvent');
+  assert.partialDeepStrictEqual(told.at(-1), { payload: { kind: 'logged-out' } });
   assert.partialDeepStrictEqual(pushed('onContextMemoryStatus'), [{ state: 'idle' }, { state: 'disabled' }]);
 
   assert.equal((await ask('loginMembership', DEMO_LOGIN)).apiConnections.connections.length, 1);

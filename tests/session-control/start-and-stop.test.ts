@@ -1,6 +1,7 @@
 // A session from start to stop on both roads, and every reason for which a start is refused.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { REPORT_PATIENCE_MS } from '../../desktop/src/membership/platform-route/client.ts';
 import type { SessionControlPorts } from '../../desktop/src/session-control/ports.ts';
 import type { RuntimeStartMetadata } from '../../desktop/src/shared/session-control/start-and-stop.ts';
 import { asRecord, recordOf } from '../../desktop/src/shared/values.ts';
@@ -119,6 +120,7 @@ for (const [again, fault] of [
     next[END_ROUTE.platform] = { code: 'INTERNAL', status: 500 };
     assert.equal((await run.ask('stopRuntime'))?.hostedStopState, 'RECONCILING');
     if (fault) next[END_ROUTE.platform] = fault;
+    run.clock.tick(REPORT_PATIENCE_MS);
     await run.start();
     assert.equal(run.openTasks().length, 1);
   });

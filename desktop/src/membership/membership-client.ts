@@ -222,6 +222,6 @@ export function createMembershipClient(options: MembershipClientOptions) {
     ...createOrders(ask, wishes),
     ...createPaymentTickets(ask),
     ...createWallet(ask, wishes),
-    ...createPlatformClient({ ask, leases, openRequests }),
+    ...createPlatformClient({ ask, leases, openRequests, timers }),
   });
 }

@@ -3,6 +3,7 @@ import { errorMessage } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { HostedCatalog, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
 import { identifier } from '../../shared/readers.ts';
+import type { Timers } from '../../shared/timers.ts';
 import type { OpenRequest } from '../account/session-file.ts';
 import type { Leases } from '../lease.ts';
 import { isClosed, type OpenRequests } from '../open-requests.ts';
@@ -22,13 +23,19 @@ interface PlatformClientOptions {
   readonly ask: Ask;
   readonly leases: Leases;
   readonly openRequests: OpenRequests;
+  readonly timers: Timers;
 }
+
+/** The window asks again right after a failed stop, which must not cost a report that the service can take a moment later. */
+export const REPORT_PATIENCE_MS = 10_000;
 
 const pathOf = (sessionId: string) => `platform-sessions/${read(identifier, sessionId)}`;
 
-export function createPlatformClient({ ask, leases, openRequests }: PlatformClientOptions) {
+export function createPlatformClient({ ask, leases, openRequests, timers }: PlatformClientOptions) {
   /** The session on whose final report the service has failed. */
   let failedReport = '';
+  /** The same, once that is some time ago. */
+  let overdueReport = '';
 
   const report = (action: 'heartbeat' | 'stop', usageReport: UsageReport) => {
     const { session_id, ...body } = usageReport;
@@ -46,14 +53,15 @@ export function createPlatformClient({ ask, leases, openRequests }: PlatformClie
   }
 
   /**
-   * Whether the report is not worth sending again. A service that fails on it a second time may do so for good, which
-   * would bar every start.
+   * Whether the report is not worth sending again. A service that still fails on it some time later may do so for good,
+   * which would bar every start.
    */
   function isHopeless(error: unknown, sessionId: string): boolean {
     if (!(error instanceof MembershipClientError) || error.status === 0) return false;
-    const failedBefore = failedReport === sessionId;
+    if (isRefusal(error) || overdueReport === sessionId) return true;
+    if (failedReport !== sessionId) timers.setTimer(() => void (overdueReport = sessionId), REPORT_PATIENCE_MS);
     failedReport = sessionId;
-    return failedBefore || isRefusal(error);
+    return false;
   }
 
   /**

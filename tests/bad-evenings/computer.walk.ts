@@ -47,15 +47,17 @@ test('the disk is full: in mid-sale, at a save, at a start, and nothing is lost'
   await shell.sees('磁盘空间不足，这次操作没有完成', 'disk-full-at-save');
   await seller.quit();
 
-  // Here the error box is a page of the browser, which hardly starts on a full disk. On Windows it is the system's own.
+  // The test's browser hardly starts on a full disk, so its own files move to another one.
   const [profile, elsewhere] = [join(disk.userData, 'pages'), join(seller.desktop.folder, 'pages')];
   execFileSync('mv', [profile, elsewhere]);
   symlinkSync(elsewhere, profile);
   disk.fill();
-  const refused = await seller.desktop.launch({ ...launch, standIns: seller.standIns });
-  await picture(await refused.dialog(), 'disk-full-at-start');
-  assert.match(await refused.pressDialogButton('确定'), /磁盘空间不足/);
-  assert.equal(await refused.exited, 1);
+  const full = await seller.desktop.launch({ ...launch, standIns: seller.standIns });
+  const main = await full.page('main');
+  await main.getByText('磁盘快满或无法写入').first().waitFor();
+  await main.getByRole('button', { name: '开始翻译' }).waitFor();
+  await picture(main, 'disk-full-at-start');
+  await full.quit();
 
   disk.free();
   const next = (await launchAgain()).shell;

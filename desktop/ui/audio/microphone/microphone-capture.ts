@@ -24,6 +24,7 @@ declare const MediaStreamTrackProcessor: new (options: { track: MediaStreamTrack
 /** Of about 10 ms each. */
 const MAX_WAITING_BLOCKS = 3000;
 const FIRST_BLOCK_LIMIT_MS = 8000;
+
 export async function captureMicrophone(stream: MediaStream, highPassHz: number): Promise<MicrophoneCapture> {
   const [track] = stream.getAudioTracks();
   const processor = new MediaStreamTrackProcessor({ track: track!, maxBufferSize: MAX_WAITING_BLOCKS });

@@ -64,6 +64,7 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NO_RECOVER
     { title: '正在结束翻译', strip: null, holdLabel: '' },
   ],
   [{ outputMode: 'subtitles' }, { voice: '', output: '', holdLabel: '暂停翻译' }],
+  [{ fault: 'outputLost' }, { title: '同传翻译中', output: '' }],
   [
     { outputMode: 'original', voice: 'gone' },
     { holdLabel: '', voice: '待检查' },

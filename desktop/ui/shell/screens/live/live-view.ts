@@ -58,7 +58,8 @@ export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
     audienceText: lag ? AUDIENCE_TEXTS[lag.level](lag.seconds) : '',
     holdLabel: phase === 'live' && outputMode !== 'original' ? holdLabel : '',
     voice: speaks ? choiceLabel(snapshot.voices, snapshot.voice) : '',
-    output: speaks ? `译音输出：${snapshot.output.label}` : '',
+    // While the chosen device is missing, the list of devices would name the system's default here.
+    output: speaks && snapshot.fault !== 'outputLost' ? `译音输出：${snapshot.output.label}` : '',
   };
 }
 

@@ -20,14 +20,24 @@ const features = [
 const ui = 'desktop/ui/';
 const bridges = `${ui}bridges/`;
 /** From the lowest to the highest: each may import those before it. */
-const pageFolders = ['dom', 'messages', 'state', 'audio', 'session', 'account', 'workbench', 'shell'].map(
-  (folder) => `${ui}${folder}/`,
-);
+const pageFolders = [
+  'dom',
+  'messages',
+  'state',
+  'audio',
+  'session',
+  'account',
+  'workbench',
+  'session/control',
+  'shell',
+].map((folder) => `${ui}${folder}/`);
 
 interface Layer {
   readonly folder: string;
   /** Besides its own folder. */
   readonly mayImport: readonly string[];
+  /** Also where they lie in a folder that may be imported. */
+  readonly above?: readonly string[];
   readonly runsInPages?: true;
 }
 
@@ -43,11 +53,15 @@ const layers: readonly Layer[] = [
   { folder: 'desktop/src/host/', mayImport: [shared, base, platformTypes, ...features] },
   { folder: 'desktop/src/', mayImport: ['package.json'] },
   { folder: 'stand-ins/', mayImport: ['desktop/src/', 'tests/fixtures/'] },
-  ...pageFolders.map((folder, rank): Layer => ({
-    folder,
-    mayImport: [shared, ...pageFolders.slice(0, rank)],
-    runsInPages: true,
-  })),
+  // From the highest down, so that `session/control/` comes before `session/`.
+  ...pageFolders
+    .map((folder, rank): Layer => ({
+      folder,
+      mayImport: [shared, ...pageFolders.slice(0, rank)],
+      above: pageFolders.slice(rank + 1),
+      runsInPages: true,
+    }))
+    .toReversed(),
   { folder: `${ui}caption/`, mayImport: [shared, `${ui}dom/`], runsInPages: true },
   { folder: `${ui}release/`, mayImport: [shared, `${ui}audio/`], runsInPages: true },
   { folder: bridges, mayImport: [shared], runsInPages: true },
@@ -101,8 +115,11 @@ export function importRefusal(file: string, source: string): string | null {
   }
   const target = fromRoot(resolve(repositoryRoot, dirname(file), source));
   if (isTestCode(target)) return 'The application imports no test code.';
+  const contains = (prefix: string) => target.startsWith(prefix);
+  const higher = layer.above?.find(contains);
+  if (higher) return `${higher} lies above ${layer.folder}.`;
   const allowed = [layer.folder, ...layer.mayImport];
-  return allowed.some((prefix) => target.startsWith(prefix)) ? null : `Allowed here: ${allowed.join(', ')}.`;
+  return allowed.some(contains) ? null : `Allowed here: ${allowed.join(', ')}.`;
 }
 
 /** Why `file` may not use `name` (of a variable or a property, or as a text), or null when it may. */

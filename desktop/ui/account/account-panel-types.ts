@@ -7,7 +7,6 @@ import type {
   MembershipSnapshot,
 } from '../../src/shared/membership/membership-types.ts';
 import type { Listener } from '../dom/listeners.ts';
-import type { AccountForSession } from '../session/upward-calls.ts';
 import type { StartObstacle } from './membership/membership-view.ts';
 import type { SettingsPanelPorts, SettingsPanels } from './settings-panel-types.ts';
 
@@ -50,7 +49,10 @@ export interface PrivacySettingsView {
   dispose(): void;
 }
 
-type VoiceCloneChoice = Pick<AccountForSession, 'voiceCloneRequested' | 'clearVoiceCloneSelection'>;
+interface VoiceCloneChoice {
+  voiceCloneRequested(): boolean;
+  clearVoiceCloneSelection(): void;
+}
 
 export interface ComplianceCenter extends VoiceCloneChoice {
   /** Forgets the former account, if another one or none is signed in now. */

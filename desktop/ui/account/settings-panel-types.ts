@@ -3,6 +3,7 @@ import type { BridgeEvents } from '../../src/shared/bridge/bridge-events.ts';
 import type { HostBridge, ReplyOf } from '../../src/shared/bridge/bridge-sides.ts';
 import type { PresenterProfileSnapshot, Settings } from '../../src/shared/host/settings.ts';
 import type { PriceItem } from '../../src/shared/membership/bean-pricing.ts';
+import type { HostedCatalog, RoutePrice } from '../../src/shared/membership/membership-platform-types.ts';
 import type {
   ApiConnectionSnapshot,
   ApiConnectionView,
@@ -11,10 +12,10 @@ import type {
   ProviderLanguage,
 } from '../../src/shared/providers/provider-types.ts';
 import type { Listener } from '../dom/listeners.ts';
-import type { AccountForSession } from '../session/upward-calls.ts';
 import type { UiElements } from '../state/elements/ui-elements.ts';
 import type { MessageLine } from '../state/message-line.ts';
 import type { PageContext } from '../state/records/account-record.ts';
+import type { ConnectionPlan } from '../state/records/live-record.ts';
 import type { RendererState } from '../state/renderer-state.ts';
 import type { PanelsForAccount, ShellForAccount, WorkbenchForAccount } from './upward-calls.ts';
 
@@ -33,10 +34,11 @@ export interface SettingsPanelPorts {
   refreshStartReadiness(): void;
 }
 
-export interface ServiceReaders extends Pick<
-  AccountForSession,
-  'resolvedApiConnections' | 'selectedHostedRoute' | 'isProviderVoiceRoute'
-> {
+export interface ServiceReaders {
+  resolvedApiConnections(): ConnectionPlan;
+  selectedHostedRoute(): HostedCatalog['routes'][number] | null;
+  /** The language defaults to the one chosen in the form. */
+  isProviderVoiceRoute(route: RoutePrice | null, language?: string): boolean;
   isPlatformSource(): boolean;
   findApiConnection(id: string | null): ApiConnectionView | null;
   currentPriceItems(): readonly PriceItem[] | null;

@@ -2,7 +2,7 @@
 import type { ShellForAccount } from '../account/upward-calls.ts';
 import { runEvery, whenEnded } from '../dom/lifetime.ts';
 import { attachListeners, on } from '../dom/listeners.ts';
-import type { ShellForSession } from '../session/upward-calls.ts';
+import type { ShellForStart } from '../session/control/control-ports.ts';
 import { createShellControl } from './control/create-shell-control.ts';
 import { profileWasLost } from './control/profile-mark.ts';
 import type { ShellControl } from './control/shell-control.ts';
@@ -18,7 +18,7 @@ import { UpdateNoticeState } from './widgets/update-notice-state.ts';
 
 export const POLL_INTERVAL_MS = 200;
 
-export interface Shell extends ShellForAccount, ShellForSession {
+export interface Shell extends ShellForAccount, ShellForStart {
   /** Of use only once the start-up has applied the settings. */
   readonly shellControl: ShellControl;
   /** Replaces the loading line. */

@@ -1,29 +1,12 @@
 // What the shell's control, snapshot, legacy surface and tour are handed. The screens get none of it.
 import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
 import type { AccountPanels } from '../account/account-panel-types.ts';
-import type { PanelsForSession } from '../session/upward-calls.ts';
 import type { UiElements } from '../state/elements/ui-elements.ts';
 import type { MessageLine } from '../state/message-line.ts';
 import type { RendererState } from '../state/renderer-state.ts';
+import type { Panels } from '../workbench/create-panels.ts';
 import type { Workbench } from '../workbench/create-workbench.ts';
 import type { SessionForWorkbench } from '../workbench/workbench-ports.ts';
-
-export interface ListedChatItem {
-  readonly id: string;
-  /** Only the kind "chat" is a viewer's comment. */
-  readonly kind: string;
-  readonly nickname: string;
-  readonly originalText: string;
-  readonly translatedText: string;
-  readonly translationError: string;
-}
-
-export interface PanelsForShell extends Pick<PanelsForSession, 'applyMemorySnapshot'> {
-  /** The newest first. */
-  publicChatItems(): readonly ListedChatItem[];
-  /** "busy": an earlier report is still being sent. */
-  submitSupportReportFromWorkbench(): Promise<'received' | 'failed' | 'busy'>;
-}
 
 export interface ShellPorts {
   readonly host: HostBridge;
@@ -33,5 +16,5 @@ export interface ShellPorts {
   readonly session: SessionForWorkbench;
   readonly account: AccountPanels;
   readonly workbench: Workbench;
-  readonly panels: PanelsForShell;
+  readonly panels: Pick<Panels, 'applyMemorySnapshot' | 'publicChatItems' | 'submitSupportReportFromWorkbench'>;
 }

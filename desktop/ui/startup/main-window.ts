@@ -19,21 +19,28 @@ export type MainWindow = ReturnType<typeof createMainWindow>;
 export function createMainWindow(host: HostBridge) {
   const elements = createUiElements();
   const ground = { host, elements, state: createRendererState(), messages: createMessageLine(elements) };
-  // For the calls against the direction of the folders. Each folder's `upward-calls.ts` lists those that it may make.
+  // For the calls against the direction of the folders. The folder that makes them also declares them.
   const above = { workbench: later(() => workbench), panels: later(() => panels), shell: later(() => shell) };
 
+  const account: AccountPanels = createAccountPanels({ ...ground, ...above });
+  const workbench: Workbench = createWorkbench({
+    ...ground,
+    session: later(() => session),
+    account,
+    panels: above.panels,
+  });
+  const panels: Panels = createPanels({ ...ground, account, workbench });
   const session = createSessionControl({
     ...ground,
-    ...above,
-    account: later(() => account),
+    account,
+    workbench,
+    panels,
+    shell: above.shell,
     media: browserMedia,
     timers: systemTimers,
     now: () => performance.now(),
     epochNow: steadyNow,
   });
-  const account: AccountPanels = createAccountPanels({ ...ground, ...above });
-  const workbench: Workbench = createWorkbench({ ...ground, session, account, panels: above.panels });
-  const panels: Panels = createPanels({ ...ground, account, workbench });
   const shell: Shell = createShell({ ...ground, session, account, workbench, panels });
   const release = createReleaseModes(host);
 

@@ -1,9 +1,4 @@
 // Puts the workbench together: its frame, the readiness card, the preflight and the session's history.
-import type { Settings } from '../../src/shared/host/settings.ts';
-import type { WorkbenchForAccount } from '../account/upward-calls.ts';
-import type { Listener } from '../dom/listeners.ts';
-import type { WorkbenchForSession } from '../session/upward-calls.ts';
-import type { LivePanel } from '../state/view-states.ts';
 import { createLiveCorrection } from './frame/live-correction.ts';
 import { moreMenuListeners } from './frame/more-menu.ts';
 import { createNavigation } from './frame/navigation.ts';
@@ -12,7 +7,6 @@ import { createRuntimeDisplay } from './frame/runtime-display.ts';
 import { createSessionDisplay } from './frame/session-display.ts';
 import { createStopRequest } from './frame/stop-request.ts';
 import { createHistoryList } from './history/history-list.ts';
-import type { Sentence } from './history/sentence-rows.ts';
 import { createSessionEndPanel } from './history/session-end-panel.ts';
 import { createInvalidatePreflight } from './preflight/invalidate-preflight.ts';
 import { createLivePreflight } from './preflight/live-preflight.ts';
@@ -21,19 +15,9 @@ import { createReadinessCard } from './readiness/readiness-card.ts';
 import { createSetupGuide } from './readiness/setup-guide.ts';
 import type { WorkbenchPorts } from './workbench-ports.ts';
 
-export interface Workbench extends Omit<WorkbenchForAccount, keyof WorkbenchForSession>, WorkbenchForSession {
-  showLivePanel(panel: LivePanel): void;
-  openMembershipSettings(): void;
-  hideSubtitleOverlay(): Promise<void>;
-  subtitleOverlayShown(): boolean;
-  renderClickThrough(): void;
-  noteSettingsSaved(settings: Settings): void;
-  /** The two history rows that were added last, the older one first. */
-  newestSentences(): readonly Sentence[];
-  readonly listeners: readonly Listener[];
-}
+export type Workbench = ReturnType<typeof createWorkbench>;
 
-export function createWorkbench(ports: WorkbenchPorts): Workbench {
+export function createWorkbench(ports: WorkbenchPorts) {
   const { account, panels } = ports;
   const card = createReadinessCard(ports);
   const { setReadiness, renderStartControls } = card;

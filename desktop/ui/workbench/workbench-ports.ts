@@ -1,14 +1,19 @@
 // What the workbench is handed. Each of its parts narrows these to what it uses.
-import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
+import type { HostBridge, ReplyOf } from '../../src/shared/bridge/bridge-sides.ts';
 import type { PublicChatPreflightResult } from '../../src/shared/public-chat/public-chat-status.ts';
 import type { AccountPanels } from '../account/account-panel-types.ts';
-import type { CorrectionOutcome } from '../session/control/live-corrections.ts';
-import type { PanelsForSession } from '../session/upward-calls.ts';
 import type { UiElements } from '../state/elements/ui-elements.ts';
 import type { MessageLine } from '../state/message-line.ts';
 import type { RendererState } from '../state/renderer-state.ts';
 import type { ChatRecord } from './chat/chat-grouping.ts';
 
+/** Whoever asked for the correction shows the message. It is empty when a stop came first, which has the last word. */
+export interface CorrectionOutcome {
+  readonly applied: boolean;
+  readonly message: string;
+}
+
+/** The live controls lie above the workbench. */
 export interface SessionForWorkbench {
   /** Shows its own failure. */
   startLiveTranslation(): Promise<void>;
@@ -19,7 +24,9 @@ export interface SessionForWorkbench {
 }
 
 /** The business panels. Each draw also works before the panel has a snapshot, as after a failed start-up. */
-export interface PanelsForWorkbench extends Pick<PanelsForSession, 'lockMemoryPanel' | 'applyPublicChatStatus'> {
+export interface PanelsForWorkbench {
+  lockMemoryPanel(): void;
+  applyPublicChatStatus(chatStatus: ReplyOf<'getPublicChatStatus'>): void;
   renderProductKnowledge(): void;
   renderMarketCompliance(): void;
   lockPublicChatConfig(): void;

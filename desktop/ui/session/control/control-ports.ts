@@ -1,12 +1,14 @@
 // What session control is handed, and the little that its parts share.
 import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
+import type { AccountPanels } from '../../account/account-panel-types.ts';
 import type { UiElements } from '../../state/elements/ui-elements.ts';
 import type { MessageLine } from '../../state/message-line.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
+import type { Panels } from '../../workbench/create-panels.ts';
+import type { Workbench } from '../../workbench/create-workbench.ts';
 import type { SessionEvents } from '../events/session-events.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';
-import type { SessionHost, SessionPorts } from '../session-ports.ts';
-import type { AccountForSession, PanelsForSession, ShellForSession, WorkbenchForSession } from '../upward-calls.ts';
+import type { SessionDisplay, SessionHost, SessionPorts } from '../session-ports.ts';
 
 export type ControlHost = SessionHost &
   Pick<
@@ -23,15 +25,72 @@ export type ControlHost = SessionHost &
     | 'speechRiskReminder'
   >;
 
+type AccountForControl = Pick<
+  AccountPanels,
+  | 'resolvedApiConnections'
+  | 'selectedHostedRoute'
+  | 'isProviderVoiceRoute'
+  | 'voiceCloneRequested'
+  | 'clearVoiceCloneSelection'
+  | 'resetLiveWallet'
+  | 'stopMicrophoneLevelMeter'
+  | 'renderMembershipRecovery'
+>;
+
+type WorkbenchForControl = Pick<
+  Workbench,
+  | Exclude<keyof SessionDisplay, 'showWorkbenchMessage'>
+  | 'runLivePreflight'
+  | 'reusableProbeAgeMs'
+  | 'showWorkspace'
+  | 'showStarting'
+  | 'showStopping'
+  | 'clearSessionViews'
+  | 'clearProblemArea'
+  | 'setReadiness'
+  | 'renderLiveTuningStatus'
+  | 'renderPauseButton'
+  | 'recordTranslationHistory'
+  | 'clearTranslationHistory'
+  | 'buildSessionEndSummary'
+  | 'showSessionEnd'
+  | 'showSessionDetail'
+  | 'showServiceStatus'
+  | 'renderLiveCorrectionAvailability'
+  | 'readLiveCorrection'
+  | 'whileCorrecting'
+  | 'clearCorrectionTarget'
+  | 'markCorrectionRisk'
+>;
+
+type PanelsForControl = Pick<
+  Panels,
+  | 'lockMemoryPanel'
+  | 'applyMemorySnapshot'
+  | 'scheduleMemoryUsageRefresh'
+  | 'applyProductKnowledge'
+  | 'applyMarketCompliance'
+  | 'applyPublicChatStatus'
+  | 'markSelectedQuestionAnswered'
+  | 'clearChatFeed'
+  | 'refreshMaterials'
+>;
+
+/** The shell lies above the live controls. */
+export interface ShellForStart {
+  /** Closes an open tour as dismissed. */
+  closeOnboardingTour(): void;
+}
+
 export interface ControlPorts extends Pick<SessionPorts, 'media' | 'timers' | 'now'> {
   readonly host: ControlHost;
   readonly elements: Pick<UiElements, 'microphone' | 'output' | 'hostedVoice'>;
   readonly state: RendererState;
   readonly messages: Pick<MessageLine, 'showWorkbenchMessage'>;
-  readonly account: AccountForSession;
-  readonly workbench: WorkbenchForSession;
-  readonly panels: PanelsForSession;
-  readonly shell: ShellForSession;
+  readonly account: AccountForControl;
+  readonly workbench: WorkbenchForControl;
+  readonly panels: PanelsForControl;
+  readonly shell: ShellForStart;
   /** The wall clock, in milliseconds. */
   readonly epochNow: () => number;
 }

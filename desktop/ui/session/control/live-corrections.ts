@@ -4,6 +4,7 @@ import { errorMessage } from '../../../src/shared/errors.ts';
 import type { SessionCorrection, SessionCorrectionResult } from '../../../src/shared/memory/session-memory-types.ts';
 import { normalizeCorrectionKey } from '../../../src/shared/text.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import type { CorrectionOutcome } from '../../workbench/workbench-ports.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';
 import type { ControlContext } from './control-ports.ts';
 
@@ -11,12 +12,6 @@ export interface ReviewCounts {
   readonly saved: number;
   readonly highRiskSkipped: number;
   readonly failed: number;
-}
-
-/** Whoever asked for the correction shows the message. It is empty when a stop came first, which has the last word. */
-export interface CorrectionOutcome {
-  readonly applied: boolean;
-  readonly message: string;
 }
 
 const refused = (message: string): CorrectionOutcome => ({ applied: false, message });

@@ -6,9 +6,9 @@ import type { HostedCatalog } from '../../../src/shared/membership/membership-pl
 import type { SessionCorrectionRequest } from '../../../src/shared/memory/session-memory-types.ts';
 import { createRendererState } from '../../state/renderer-state.ts';
 import { signedIn } from '../../state/testing/sample-membership.ts';
+import type { CorrectionOutcome } from '../../workbench/workbench-ports.ts';
 import type { ControlPorts } from '../control/control-ports.ts';
 import { createSessionControl } from '../control/create-session-control.ts';
-import type { CorrectionOutcome } from '../control/live-corrections.ts';
 import { SessionRig } from './session-rig.ts';
 
 type Call = (...values: never[]) => unknown;

@@ -1,11 +1,20 @@
 // What the live screen shows to read: the last sentences, and the viewers' comments.
 import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
 import type { Sentence } from '../../workbench/history/sentence-rows.ts';
-import type { ListedChatItem } from '../shell-ports.ts';
 import type { ShellCaption, ShellComment } from './shell-snapshot.ts';
 
 const PLACEHOLDERS: readonly string[] = Object.values(CAPTION_PLACEHOLDERS);
 const MAX_COMMENTS = 50;
+
+interface ListedChatItem {
+  readonly id: string;
+  /** Only the kind "chat" is a viewer's comment. */
+  readonly kind: string;
+  readonly nickname: string;
+  readonly originalText: string;
+  readonly translatedText: string;
+  readonly translationError: string;
+}
 
 type Line = Omit<ShellCaption, 'id'>;
 

@@ -2,7 +2,6 @@
 import { setDisabled, whileBusy } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { setAttributes, setText, setValue } from '../../dom/update.ts';
-import type { CorrectionPanel } from '../../session/upward-calls.ts';
 import { selectedOutputMode } from '../../state/form-readers.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 import { correctionView } from './correction-view.ts';
@@ -47,15 +46,16 @@ export function createLiveCorrection(ports: Ports) {
     if (message) messages.showWorkbenchMessage(message, applied ? 'success' : 'error');
   }
 
-  const calls: CorrectionPanel = {
+  const calls = {
     renderLiveCorrectionAvailability,
-    suggestCorrectionSource(text) {
+    suggestCorrectionSource(text: string): void {
       if (document.activeElement !== source) setValue(source, text);
     },
     readLiveCorrection: () => ({ sourceText: source.value.trim(), targetText: target.value.trim() }),
-    whileCorrecting: (work) => whileBusy(elements.liveCorrectionButton, work),
+    /** Undefined while an earlier correction is under way. */
+    whileCorrecting: <Result>(work: () => Promise<Result>) => whileBusy(elements.liveCorrectionButton, work),
     clearCorrectionTarget: () => setValue(target, ''),
-    markCorrectionRisk: (highRisk) => void setAttributes(panel, { 'data-high-risk': highRisk || null }),
+    markCorrectionRisk: (highRisk: boolean) => void setAttributes(panel, { 'data-high-risk': highRisk || null }),
   };
 
   return {

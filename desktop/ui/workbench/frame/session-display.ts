@@ -1,8 +1,18 @@
 // Where a session's texts go: the status strip, the captions, the metrics and the level bar.
 import { setText } from '../../dom/update.ts';
-import type { SessionTexts } from '../../session/upward-calls.ts';
+import type { SessionDisplay } from '../../session/session-ports.ts';
 import type { UiElements } from '../../state/elements/ui-elements.ts';
 import { writeMessage } from '../../state/message-line.ts';
+
+interface SessionTexts extends Omit<
+  SessionDisplay,
+  'showWorkbenchMessage' | 'setRuntimeState' | 'suggestCorrectionSource'
+> {
+  /** Leaves the session's summary as it is. */
+  showSessionDetail(detail: string): void;
+  /** The two lines of the service settings that a session writes. */
+  showServiceStatus(line: 'hostedStatus' | 'providerPolicyStatus', text: string): void;
+}
 
 export function createSessionDisplay(elements: UiElements): SessionTexts {
   return {

@@ -3,12 +3,11 @@ import { steadyNow } from '../../../src/shared/timers.ts';
 import { on } from '../../dom/listeners.ts';
 import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText } from '../../dom/update.ts';
-import type { SessionEndSummary } from '../../session/upward-calls.ts';
 import type { WorkspaceView } from '../../state/view-states.ts';
 import { createDetailView } from '../lists/detail-view.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 import { emptyListNote, type Sentence } from './sentence-rows.ts';
-import { sessionEndTexts, summariseSession } from './session-end-summary.ts';
+import { sessionEndTexts, summariseSession, type SessionEndSummary } from './session-end-summary.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'state', 'live' | 'lastSession'> &
@@ -51,6 +50,7 @@ export function createSessionEndPanel({ elements, state, session, panels, senten
     });
   }
 
+  /** Keeps and draws the summary, and shows the view "ended". */
   function showSessionEnd(summary: SessionEndSummary): void {
     // The account may have changed while the stop was under way.
     if (!state.lastSession.belongsToAccount) return;

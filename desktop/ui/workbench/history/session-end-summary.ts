@@ -1,7 +1,15 @@
 // What the summary tells of a session that the seller has stopped.
-import type { SessionEndSummary } from '../../session/upward-calls.ts';
 import { groupChatItems, type ChatDisplayState, type ChatRecord } from '../chat/chat-grouping.ts';
 import type { Sentence } from './sentence-rows.ts';
+
+export interface SessionEndSummary {
+  readonly durationMinutes: number;
+  readonly translationCount: number;
+  readonly automaticReplyCount: number;
+  readonly spokenReplyCount: number;
+  readonly waitingReplyCount: number;
+  readonly records: readonly { readonly title: string; readonly detail: string; readonly state: string }[];
+}
 
 export interface EndedSessionFacts {
   /** 0 when it is unknown. */

@@ -108,7 +108,7 @@ export function createLivePreflight(ports: Ports) {
   }
 
   return {
-    /** For a start, which never waits for the chat. */
+    /** For a start, which never waits for the chat. Fails with the text of the first failed step. */
     runLivePreflight: async (showMessages = true): Promise<Settings> => (await check(showMessages)).settings,
     checkFromButton,
     preflightFingerprint,

@@ -23,6 +23,7 @@ export function createSupportReport({ host, elements, state, messages, actions }
     setHidden(fallback, report !== 'error' && report !== 'signed-out');
   }
 
+  /** Never rejects: it writes its outcome into the report's notice. "busy": an earlier report is still being sent. */
   async function submitSupportReportFromWorkbench(): Promise<'received' | 'failed' | 'busy'> {
     if (submit.disabled) return 'busy';
     const context = state.account.capturePageContext();

@@ -5,7 +5,7 @@ import type { AccountPanels } from '../account/account-panel-types.ts';
 import { createAccountPanels } from '../account/create-account-panels.ts';
 import { createReleaseModes } from '../release/release-modes.ts';
 import { browserMedia } from '../session/browser-media.ts';
-import { createSessionControl } from '../session/control/create-session-control.ts';
+import { createLiveControls } from '../session/control/create-live-controls.ts';
 import { createShell, type Shell } from '../shell/mount-shell-control.ts';
 import { createUiElements } from '../state/elements/ui-elements.ts';
 import { createMessageLine } from '../state/message-line.ts';
@@ -30,7 +30,7 @@ export function createMainWindow(host: HostBridge) {
     panels: above.panels,
   });
   const panels: Panels = createPanels({ ...ground, account, workbench });
-  const session = createSessionControl({
+  const session = createLiveControls({
     ...ground,
     account,
     workbench,

@@ -1,4 +1,4 @@
-// What session control is handed, and the little that its parts share.
+// What the live controls are handed, and the little that its parts share.
 import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
 import type { AccountPanels } from '../../account/account-panel-types.ts';
 import type { UiElements } from '../../state/elements/ui-elements.ts';
@@ -82,7 +82,7 @@ export interface ShellForStart {
   closeOnboardingTour(): void;
 }
 
-export interface ControlPorts extends Pick<SessionPorts, 'media' | 'timers' | 'now'> {
+export interface LiveControlPorts extends Pick<SessionPorts, 'media' | 'timers' | 'now'> {
   readonly host: ControlHost;
   readonly elements: Pick<UiElements, 'microphone' | 'output' | 'hostedVoice'>;
   readonly state: RendererState;
@@ -95,7 +95,7 @@ export interface ControlPorts extends Pick<SessionPorts, 'media' | 'timers' | 'n
   readonly epochNow: () => number;
 }
 
-export interface ControlContext extends ControlPorts {
+export interface ControlContext extends LiveControlPorts {
   /** For events that name no provider, or that of the running session. */
   events(): SessionEvents;
   /** Makes a session object from what the live record holds, and keeps it there as the current one. */

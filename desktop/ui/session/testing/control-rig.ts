@@ -1,4 +1,4 @@
-// Session control in Node, around real session objects. Any call that it waits for can be held back or made to fail.
+// The live controls in Node, around real session objects. Any call that it waits for can be held back or made to fail.
 import assert from 'node:assert/strict';
 import type { BootstrapReply } from '../../../src/shared/bridge/bootstrap.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
@@ -7,8 +7,8 @@ import type { SessionCorrectionRequest } from '../../../src/shared/memory/sessio
 import { createRendererState } from '../../state/renderer-state.ts';
 import { signedIn } from '../../state/testing/sample-membership.ts';
 import type { CorrectionOutcome } from '../../workbench/workbench-ports.ts';
-import type { ControlPorts } from '../control/control-ports.ts';
-import { createSessionControl } from '../control/create-session-control.ts';
+import type { LiveControlPorts } from '../control/control-ports.ts';
+import { createLiveControls, type LiveControls } from '../control/create-live-controls.ts';
 import { SessionRig } from './session-rig.ts';
 
 type Call = (...values: never[]) => unknown;
@@ -38,7 +38,7 @@ export class ControlRig extends SessionRig {
     voiceClone: false,
   };
   readonly correctionForm = { sourceText: '', targetText: '' };
-  readonly control: ReturnType<typeof createSessionControl>;
+  readonly control: LiveControls;
   /** The id of the session that the host has open. */
   hostSession: string | null = null;
   readonly #interceptions = new Map<string, () => Promise<void>>();
@@ -51,7 +51,7 @@ export class ControlRig extends SessionRig {
     state.keepMembership(signedIn());
     state.startup.keepBootstrapReply({ ...facts.bootstrapReply, directStatuses } as unknown as BootstrapReply);
     state.service.keepHostedCatalog({ service_policy: { mode: 'PUBLIC_BETA' } } as HostedCatalog);
-    this.control = createSessionControl(this.#controlPorts());
+    this.control = createLiveControls(this.#controlPorts());
   }
 
   /** The first argument of each call of that name. */
@@ -140,7 +140,7 @@ export class ControlRig extends SessionRig {
     };
   }
 
-  #controlPorts(): ControlPorts {
+  #controlPorts(): LiveControlPorts {
     const { host, window, media, timers, now } = this.ports;
     const select = { value: 'provider-default', selectedOptions: [] } as unknown as HTMLSelectElement;
     return {

@@ -6,7 +6,7 @@ import type { PlatformConnectionView, PlatformQuote } from '../../../shared/memb
 import type { ConfirmedQuote, PlatformGrant, PlatformTerms, SessionControlPorts } from '../../ports.ts';
 import type { StartRequest } from './start-request.ts';
 
-export const START_CANCELLED = '平台启动已取消';
+export const PLATFORM_START_CANCELLED = '平台启动已取消';
 
 function quoteFits(
   { id, expires_at, configuration }: PlatformQuote,
@@ -61,7 +61,7 @@ export async function openPlatformSession(
 
   async function bindOrGiveBack(grant: PlatformGrant): Promise<PlatformConnectionView> {
     try {
-      if (cancelled() || !sameAccount()) throw new Error(START_CANCELLED);
+      if (cancelled() || !sameAccount()) throw new Error(PLATFORM_START_CANCELLED);
       if (!isDeepStrictEqual(bindingTerms(grant.terms), bindingTerms(confirmed.quote)))
         throw new Error('直连服务配置已变化，请重新开始');
       return grant.bind();
@@ -81,7 +81,7 @@ export async function openPlatformSession(
     return await bindOrGiveBack(await route.requestSession(confirmed));
   } catch (error) {
     // After a stop the client has given the grant back by itself, but its message speaks of a changed account.
-    throw errorCode(error) === 'MEMBERSHIP_REQUEST_STALE' && cancelled() ? new Error(START_CANCELLED) : error;
+    throw errorCode(error) === 'MEMBERSHIP_REQUEST_STALE' && cancelled() ? new Error(PLATFORM_START_CANCELLED) : error;
   } finally {
     route.clearConfirmedQuote();
   }

@@ -11,7 +11,7 @@ import type { Takeover } from '../takeover.ts';
 import { checkAccount, clearTheWay } from './admission.ts';
 import { externalCallPlanOf } from './call-plan.ts';
 import { acquireEntitlement, type Entitlement } from './entitlement.ts';
-import { START_CANCELLED } from './platform-start.ts';
+import { PLATFORM_START_CANCELLED } from './platform-start.ts';
 import { planStart, type AdmittedStart, type StartPlan } from './start-plan.ts';
 import type { StartRequest } from './start-request.ts';
 
@@ -36,7 +36,7 @@ export function createSessionStarter(ports: SessionControlPorts, { takeover, pow
   let abandonedStarts: Promise<unknown> = Promise.resolve();
 
   function giveUpIfUnwanted(page: Mark): void {
-    if (desktop.isQuitting() || !page.isCurrent()) throw new Error(START_CANCELLED);
+    if (desktop.isQuitting() || !page.isCurrent()) throw new Error(PLATFORM_START_CANCELLED);
   }
 
   function openRecord({ request, boundary }: StartPlan, { translationTuning }: Entitlement): RuntimeSessionRecord {

@@ -16,7 +16,7 @@ import { createSettingSwitch, SUBTITLE_WINDOW_SETTING } from '../../widgets/sett
 import { createUpdateNotice } from '../../widgets/update-notice.ts';
 import { homeView } from './home-view.ts';
 import { createReadinessRow } from './readiness-row.ts';
-import { isStartBlocked, runStartSequence } from './start-sequence.ts';
+import { isStartBlocked, prepareAndStart } from './start-sequence.ts';
 
 export function renderHomeView(context: ShellViewContext): Screen {
   const { facade, getSnapshot, go, run } = context;
@@ -38,7 +38,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
 
   async function start(): Promise<void> {
     const accountId = getSnapshot().account.id;
-    await whileBusy(primary.button, () => run('start', () => runStartSequence(facade, accountId)));
+    await whileBusy(primary.button, () => run('start', () => prepareAndStart(facade, accountId)));
     update(getSnapshot());
   }
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { changed, IDLE, UNREADY, type SnapshotChange } from '../../testing/sample-snapshots.ts';
-import { runStartSequence } from './start-sequence.ts';
+import { prepareAndStart } from './start-sequence.ts';
 
 const closed = { checks: UNREADY.overlayClosed };
 const unheard = { checks: UNREADY.unheard };
@@ -35,6 +35,6 @@ for (const [story, snapshots, expected] of cases)
       openTopup: note('openTopup'),
       start: note('start'),
     };
-    await runStartSequence(facade, IDLE.account.id).catch(({ code }) => calls.push(code));
+    await prepareAndStart(facade, IDLE.account.id).catch(({ code }) => calls.push(code));
     assert.deepEqual(calls, expected);
   });

@@ -29,7 +29,7 @@ function hasNoBalance({ publicBetaEnabled, service, balance }: ShellSnapshot): b
 }
 
 /** Ends without a word when the account changes or the start becomes blocked: the screen then shows why. */
-export async function runStartSequence(facade: StartFacade, accountId: string | null): Promise<void> {
+export async function prepareAndStart(facade: StartFacade, accountId: string | null): Promise<void> {
   function validSnapshot(): ShellSnapshot | null {
     const snapshot = facade.getSnapshot();
     return accountId && snapshot.account.id === accountId && !isStartBlocked(snapshot) ? snapshot : null;

@@ -1,14 +1,16 @@
-// Puts session control together: start, stop, pause and correction around `LiveTranslationSession`.
+// Puts the main window's live controls together: start, stop, pause and correction around `LiveTranslationSession`.
 import { SessionEvents } from '../events/session-events.ts';
 import { LiveTranslationSession } from '../live-translation-session.ts';
-import type { ControlContext, ControlPorts } from './control-ports.ts';
+import type { ControlContext, LiveControlPorts } from './control-ports.ts';
 import { createLiveCorrections } from './live-corrections.ts';
 import { openSession } from './open-session.ts';
 import { createSessionStart } from './session-start.ts';
 import { stopLiveTranslation } from './stop-live.ts';
 import { toggleTranslationPause } from './translation-pause.ts';
 
-export function createSessionControl(ports: ControlPorts) {
+export type LiveControls = ReturnType<typeof createLiveControls>;
+
+export function createLiveControls(ports: LiveControlPorts) {
   const { live } = ports.state;
   const openingPlayedSessions = new Set<string>();
   const ctx: ControlContext = {

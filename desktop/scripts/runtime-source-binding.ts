@@ -19,7 +19,7 @@ function filesIn(root: string, folder: string): SourceInventoryEntry[] {
   return globSync(`${folder}/**`, { cwd: root, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => relative(root, join(parentPath, name)).replaceAll('\\', '/'))
-    .filter((path) => !/\.test\.ts$|\/testing\//.test(path))
+    .filter((path) => !/\.(test\.ts|md)$|\/testing\//.test(path))
     .sort()
     .map((path) => inventoryEntry(root, path));
 }

@@ -39,7 +39,7 @@ export function createLiveContextMemory(options: LiveContextOptions = {}) {
   /** Set by a counting fault and never cleared: without counts no limit can be kept. */
   let blocked = false;
   let liveSessionId: string | null = null;
-  let catalog: rules.Catalog = new Map();
+  let catalog: rules.ApprovedCatalog = new Map();
   let contents = new SessionContents(limits, count);
   /** Held until the batch's call has settled, also after a timeout or a cancel, so that calls never overlap. */
   let slot: LiveContextBatch | null = null;
@@ -197,7 +197,7 @@ export function createLiveContextMemory(options: LiveContextOptions = {}) {
       return { enabled: isEnabled(), configured };
     },
     syncProducts(entries: readonly rules.CatalogEntry[]) {
-      catalog = rules.readCatalog(closed ? [] : entries, limits.maxProducts);
+      catalog = rules.readApprovedCatalog(closed ? [] : entries, limits.maxProducts);
       if (slot?.sources.some((source) => !rules.isApproved(source, catalog))) cancelBatch();
       return { productCount: catalog.size, invalidatedCount: contents.dropUnapproved(catalog) };
     },

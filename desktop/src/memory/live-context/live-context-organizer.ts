@@ -4,7 +4,7 @@ import { isOneOf, parseJson } from '../../shared/values.ts';
 import { MAX_SUBJECT_CHARS, readClaim } from './buffer/facts.ts';
 import { DEFAULT_LIMITS, isWholeUpTo } from './buffer/limits.ts';
 import { checkedCount } from './buffer/list-counter.ts';
-import { CATEGORIES, SOURCE_KINDS, type FactCategory, type LiveContextSource } from './buffer/records.ts';
+import { FACT_CATEGORIES, SOURCE_KINDS, type FactCategory, type LiveContextSource } from './buffer/records.ts';
 import { hasExactly, isCleanText, isIdentifier } from './buffer/source-rules.ts';
 import {
   asAbortError,
@@ -28,7 +28,7 @@ const SYSTEM_PROMPT = [
   '每条事实都必须有同一条来源文本明确说出的主体；当前商品编号或含糊的代词不能确定对象，不确定的事实不要输出。',
   '绝不提取价格、包邮、促销、库存、发货与履约、售后承诺、支付、联系方式、个人信息、健康功效或其他任何敏感承诺。',
   'sourceId 和 productId 照抄来源；subject 和 quote 都必须是该来源 text 中逐字连续的片段，保留限定条件和否定，不得换一种说法转述。',
-  `category 只能是 ${CATEGORIES.join('、')} 之一；certainty 只能是 explicit。`,
+  `category 只能是 ${FACT_CATEGORIES.join('、')} 之一；certainty 只能是 explicit。`,
   '只输出完整的 JSON，格式为 {"facts":[{"sourceId":"来源编号","productId":"来源的商品编号","subject":"原文中的主体","category":"material","quote":"原文中的连续片段","certainty":"explicit"}]}。',
   '没有符合条件的事实时输出 {"facts":[]}；不要解释，不要 Markdown，不要其他字段。',
 ].join('\n');

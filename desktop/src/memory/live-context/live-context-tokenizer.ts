@@ -19,7 +19,7 @@ const RECORD_CUT = /(?=\\?")(?<=\{\s*\\?"[A-Za-z]+)/;
 const REMEMBERED_PIECES = 1024;
 
 /** The tokenizer remembers the count of each such piece, so a long text can be counted in several short steps. */
-export const piecesOf = (text: string) => text.split(RECORD_CUT);
+export const countedPieces = (text: string) => text.split(RECORD_CUT);
 
 const ASSETS = {
   'tokenizer.json': { bytes: 11_422_654, sha256: 'aeb13307a71acd8fe81861d94ad54ab689df773318809eed3cbe794b4492dae4' },
@@ -77,7 +77,7 @@ function build(appPath: string): LiveContextTokenizer {
   function countTokens(text: string): number {
     checkedText(text);
     try {
-      return piecesOf(text).reduce((sum, piece) => sum + countPiece(piece), 0);
+      return countedPieces(text).reduce((sum, piece) => sum + countPiece(piece), 0);
     } catch {
       throw tokenizerError('COUNT_FAILED');
     } finally {

@@ -8,7 +8,7 @@ import { createRecordList } from '../lists/record-list.ts';
 import type { PanelPort } from '../panel-ports.ts';
 import { createFormActions, createRowActions, createStoreActions, type MemoryActionPorts } from './memory-actions.ts';
 import { createMemoryForm, type MemoryFormPorts } from './memory-form.ts';
-import { candidateRow, entryRow, memorySummaryText } from './memory-rows.ts';
+import { candidateRowView, entryRowView, memorySummaryText } from './memory-rows.ts';
 import { createStorageNotices } from './storage-notices.ts';
 
 type Ports = MemoryActionPorts &
@@ -56,14 +56,14 @@ export function createMemoryPanel(ports: Ports) {
 
   const entries = createRecordList(elements.memoryList, {
     keyOf: ({ id }: MemoryEntry) => id,
-    view: (entry) => entryRow(entry, languageLabel),
+    view: (entry) => entryRowView(entry, languageLabel),
     actions: { edit: form.editMemoryEntry, restore: rowActions.restoreEntry, remove: rowActions.removeEntry },
     createBox: () => createEntryBox(rowActions.setEntryEnabled),
     placeholder: elements.memoryEmpty,
   });
   const candidates = createRecordList(elements.memoryCandidateList, {
     keyOf: ({ id }: MemoryCandidate) => id,
-    view: (candidate) => candidateRow(candidate, languageLabel),
+    view: (candidate) => candidateRowView(candidate, languageLabel),
     actions: { approve: rowActions.approveCandidate, reject: rowActions.rejectCandidate },
   });
   const lockedWhileLive = [

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MemoryCandidate, MemoryEntry } from '../../../src/shared/memory/memory-types.ts';
 import { toDateTimeLocalValue } from './date-time-value.ts';
-import { candidateRow, entryRow, usageRow } from './memory-rows.ts';
+import { candidateRowView, entryRowView, usageRowView } from './memory-rows.ts';
 
 process.env.TZ = 'Europe/Berlin';
 
@@ -24,7 +24,7 @@ const entries: [Partial<MemoryEntry>, line: string, state: string, buttons: stri
 ];
 for (const [difference, line, state, buttons] of entries)
   test(`an entry with ${JSON.stringify(difference)}`, () => {
-    const row = entryRow({ ...entry, ...difference }, upperCase);
+    const row = entryRowView({ ...entry, ...difference }, upperCase);
     assert.deepEqual(row.lines, [{ text: `商品名 · EN · ${line}`, warning: state.includes('expired') }]);
     assert.equal(row.state, state);
     assert.equal(row.buttons?.map(({ label }) => label).join(), buttons);
@@ -32,14 +32,16 @@ for (const [difference, line, state, buttons] of entries)
 
 test('a candidate tells its risk and its evidence, when it has them', () => {
   const linesOf = (highRisk: boolean, evidenceExcerpt: string) =>
-    candidateRow({ ...term, highRisk, evidenceExcerpt } as MemoryCandidate, upperCase).lines.map(({ text }) => text);
+    candidateRowView({ ...term, highRisk, evidenceExcerpt } as MemoryCandidate, upperCase).lines.map(
+      ({ text }) => text,
+    );
   assert.deepEqual(linesOf(false, ''), ['商品名 · EN · 全部直播']);
   assert.deepEqual(linesOf(true, '主播纠正'), ['商品名 · EN · 全部直播 · 高风险，需二次确认', '依据：主播纠正']);
 });
 
 test('the hit of a deleted entry has no arrow', () =>
   assert.deepEqual(
-    usageRow({ sourceText: '已删除的记忆', targetText: '', reason: '命中', latencyMs: 0.5, adopted: false }),
+    usageRowView({ sourceText: '已删除的记忆', targetText: '', reason: '命中', latencyMs: 0.5, adopted: false }),
     {
       title: '已删除的记忆',
       lines: [{ text: '命中 · 本机检索 0.50 ms' }, { text: '译文中未出现目标译法，需要复核', warning: true }],

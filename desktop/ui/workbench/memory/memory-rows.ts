@@ -52,7 +52,7 @@ function termFacts({ category, targetLanguage, scope }: MemoryTerm, languageLabe
   return joinParts([memoryCategoryLabels[category], languageLabel(targetLanguage), memoryScopeLabel(scope)]);
 }
 
-export function entryRow(entry: MemoryEntry, languageLabel: LanguageLabel): RowView<EntryAction> {
+export function entryRowView(entry: MemoryEntry, languageLabel: LanguageLabel): RowView<EntryAction> {
   const { priority, version, validityState } = entry;
   const outOfDate = validityState !== 'current';
   const text = `${termFacts(entry, languageLabel)} · 优先级 ${priority} · 版本 ${version} · ${VALIDITY_LABELS[validityState]}`;
@@ -68,7 +68,7 @@ export function entryRow(entry: MemoryEntry, languageLabel: LanguageLabel): RowV
   };
 }
 
-export function candidateRow(candidate: MemoryCandidate, languageLabel: LanguageLabel): RowView<CandidateAction> {
+export function candidateRowView(candidate: MemoryCandidate, languageLabel: LanguageLabel): RowView<CandidateAction> {
   const { highRisk, evidenceExcerpt } = candidate;
   return {
     title: pairText(candidate),
@@ -83,7 +83,7 @@ export function candidateRow(candidate: MemoryCandidate, languageLabel: Language
   };
 }
 
-export function usageRow(
+export function usageRowView(
   record: Pick<MemoryUsageRecord, 'sourceText' | 'targetText' | 'reason' | 'latencyMs' | 'adopted'>,
 ): RowView {
   return {

@@ -5,7 +5,7 @@ import { on } from '../../dom/listeners.ts';
 import { createRecordList } from '../lists/record-list.ts';
 import type { PanelPort } from '../panel-ports.ts';
 import { createPendingLoad } from '../pending-load.ts';
-import { usageRow } from './memory-rows.ts';
+import { usageRowView } from './memory-rows.ts';
 
 type Ports = PanelPort<'host', 'getMemoryUsage'> &
   PanelPort<'elements', 'memoryUsageList' | 'memoryUsageRefresh'> &
@@ -19,7 +19,7 @@ const NO_SESSION = '开播后可在这里查看哪些专用词被命中，以及
 
 export function createMemoryUsage({ host, elements, state: { live }, messages }: Ports) {
   const keyOf = ({ id }: MemoryUsageRecord) => String(id);
-  const list = createRecordList(elements.memoryUsageList, { keyOf, view: usageRow });
+  const list = createRecordList(elements.memoryUsageList, { keyOf, view: usageRowView });
 
   async function loadMemoryUsage(): Promise<void> {
     const sessionId = live.runtimeSessionId || live.lastRuntimeSessionId;

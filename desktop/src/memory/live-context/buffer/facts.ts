@@ -2,7 +2,7 @@
 import { isOneOf } from '../../../shared/values.ts';
 import { isExcludedContent } from './excluded-content.ts';
 import type { LiveContextLimits } from './limits.ts';
-import { CATEGORIES, type LiveContextFact, type LiveContextSource } from './records.ts';
+import { FACT_CATEGORIES, type LiveContextFact, type LiveContextSource } from './records.ts';
 import { hasExactly, isText } from './source-rules.ts';
 
 const FACT_KEYS = ['sourceId', 'productId', 'subject', 'category', 'quote', 'certainty'];
@@ -17,7 +17,7 @@ export function readClaim(element: unknown, sources: readonly LiveContextSource[
   const { sourceId, productId, subject, category, quote, certainty } = element;
   const source = sources.find((candidate) => candidate.sourceId === sourceId);
   if (!source || productId !== source.productId) return undefined;
-  if (certainty !== 'explicit' || !isOneOf(category, CATEGORIES)) return undefined;
+  if (certainty !== 'explicit' || !isOneOf(category, FACT_CATEGORIES)) return undefined;
   const isQuoted = (value: unknown): value is string => typeof value === 'string' && source.text.includes(value);
   return isQuoted(subject) && isQuoted(quote) ? { source, subject, category, quote } : undefined;
 }

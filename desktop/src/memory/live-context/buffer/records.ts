@@ -2,9 +2,9 @@
 import type { LiveContextOutcome } from '../../../shared/memory/session-memory-types.ts';
 
 export const SOURCE_KINDS = ['speech-final', 'product'] as const;
-export const CATEGORIES = ['name', 'model', 'color', 'size', 'material', 'feature', 'usage', 'packaging'] as const;
+export const FACT_CATEGORIES = ['name', 'model', 'color', 'size', 'material', 'feature', 'usage', 'packaging'] as const;
 
-export type FactCategory = (typeof CATEGORIES)[number];
+export type FactCategory = (typeof FACT_CATEGORIES)[number];
 
 export interface SourceIdentity {
   readonly sourceId: string;

@@ -8,7 +8,7 @@ import type { LiveContextLimits } from './limits.ts';
 import type { CountList } from './list-counter.ts';
 import type * as Records from './records.ts';
 import type { LiveContextFact, LiveContextSource } from './records.ts';
-import { isApproved, type Catalog } from './source-rules.ts';
+import { isApproved, type ApprovedCatalog } from './source-rules.ts';
 
 export const MAX_SEEN_SOURCES = 2048;
 
@@ -161,7 +161,7 @@ export class SessionContents {
   }
 
   /** Returns how many sources and facts were dropped. */
-  dropUnapproved(catalog: Catalog): number {
+  dropUnapproved(catalog: ApprovedCatalog): number {
     const before = this.#buffered.length + this.#facts.length;
     this.#buffered = this.#buffered.filter(({ source }) => isApproved(source, catalog));
     this.#facts = this.#facts.filter(({ fact }) => isApproved(fact, catalog));

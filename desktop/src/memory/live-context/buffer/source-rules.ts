@@ -11,7 +11,7 @@ import {
 } from './records.ts';
 
 /** From the id of each approved product to its approved version. */
-export type Catalog = ReadonlyMap<string, string>;
+export type ApprovedCatalog = ReadonlyMap<string, string>;
 
 export interface CatalogEntry {
   readonly id: string;
@@ -39,7 +39,7 @@ export const hasExactly = (value: unknown, keys: readonly string[]): value is Pl
   isPlainRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
 
 /** A list with any flaw gives the empty catalog: it must not go on vouching for old versions. */
-export function readCatalog(entries: unknown, maxProducts: number): Catalog {
+export function readApprovedCatalog(entries: unknown, maxProducts: number): ApprovedCatalog {
   if (!Array.isArray(entries) || entries.length > maxProducts) return new Map();
   const named = new Set<string>();
   const approved = new Map<string, string>();
@@ -55,13 +55,13 @@ export function readCatalog(entries: unknown, maxProducts: number): Catalog {
 }
 
 /** Speech belongs to no product and needs no approval. */
-export const isApproved = ({ productId, productVersion }: SourceIdentity, catalog: Catalog) =>
+export const isApproved = ({ productId, productVersion }: SourceIdentity, catalog: ApprovedCatalog) =>
   productId === '' || catalog.get(productId) === productVersion;
 
 /** Returns the source in its wire form, or the reason why it is refused. */
 export function readSource(
   request: IngestRequest,
-  catalog: Catalog,
+  catalog: ApprovedCatalog,
   maxSourceChars: number,
 ): LiveContextSource | IngestRefusal {
   const { sourceId, kind, text, productId = '' } = request;

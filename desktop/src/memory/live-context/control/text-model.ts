@@ -6,7 +6,7 @@ import { MAX_PROMPT_TOKENS } from '../chat.ts';
 import { createLiveContextOrganizer, messagesFor, type OrganizerRequest } from '../live-context-organizer.ts';
 import { createLiveContextTextClient, type TextClientOptions } from '../live-context-text-client.ts';
 import { normalizeLiveContextTextConfig } from '../live-context-text-config.ts';
-import { createLiveContextTokenizer, piecesOf, type LiveContextTokenizer } from '../live-context-tokenizer.ts';
+import { createLiveContextTokenizer, countedPieces, type LiveContextTokenizer } from '../live-context-tokenizer.ts';
 
 /** Refuses every other model, because the shipped tokenizer would count it wrongly. */
 export function checkedContextConfig({ endpoint, model }: { readonly endpoint?: unknown; readonly model?: unknown }) {
@@ -44,7 +44,7 @@ export function createTextModel({ appPath, liveSessionId }: TextModelPorts) {
    * After this it finds every piece counted already.
    */
   async function countAhead(text: string): Promise<void> {
-    for (const piece of piecesOf(text)) {
+    for (const piece of countedPieces(text)) {
       countTokens(piece);
       await nextTurn();
     }

@@ -8,7 +8,7 @@ import { phrasesOf } from './term-pairs.ts';
 
 const CATEGORY_BONUS: Record<MemoryCategory, number> = { correction: 60, product: 30, name: 30, place: 30, term: 0 };
 
-export interface Sentence {
+export interface RecallSentence {
   /** The sentence and its translation so far, both in key form. */
   readonly query: string;
   readonly translation: string;
@@ -55,7 +55,7 @@ function rank(eligible: readonly IndexedEntry[], query: string): Scored[] {
 }
 
 /** The best entry for each term, best first. One that does not fit is skipped, so that a shorter one may follow. */
-export function recallEntries(eligible: readonly IndexedEntry[], sentence: Sentence): MemoryRecallEntry[] {
+export function recallEntries(eligible: readonly IndexedEntry[], sentence: RecallSentence): MemoryRecallEntry[] {
   const selected = new Map<string, MemoryRecallEntry>();
   let bytes = phraseMapBytes({});
   for (const { entry, sourceKey, score, reasons } of rank(eligible, sentence.query)) {

@@ -22,7 +22,7 @@ interface OmittedStep {
 
 export type Step = RunnableStep | OmittedStep;
 
-export interface Verdict {
+export interface StepVerdict {
   readonly name: string;
   readonly result: 'passed' | 'FAILED' | 'not run';
   readonly remarks: readonly string[];
@@ -33,7 +33,7 @@ export const isWindowsProgram = (executable: string) => /\.exe$/i.test(executabl
 export const runtimeOf = (executable: string) =>
   isWindowsProgram(executable) ? 'Electron' : 'Node single executable with Chromium';
 
-export async function runStep(step: Step, candidate: Candidate): Promise<Verdict> {
+export async function runStep(step: Step, candidate: Candidate): Promise<StepVerdict> {
   const { name } = step;
   if ('notRun' in step) return { name, result: 'not run', remarks: [step.notRun] };
   const context = createStepContext(candidate);
@@ -60,7 +60,7 @@ async function artifactSnapshot(executable: string) {
 }
 
 /** Gives each verdict as soon as it is known. A failed step does not stop the later ones. */
-export async function* runSteps(steps: readonly Step[], candidate: Candidate): AsyncGenerator<Verdict> {
+export async function* runSteps(steps: readonly Step[], candidate: Candidate): AsyncGenerator<StepVerdict> {
   const before = await artifactSnapshot(candidate.executable);
   for (const step of steps) yield await runStep(step, candidate);
   const unchanged = securityArtifactSnapshotsEqual(before, await artifactSnapshot(candidate.executable));
@@ -76,7 +76,7 @@ export async function* runSteps(steps: readonly Step[], candidate: Candidate): A
 
 const RESULT_WIDTH = 9;
 
-export function verdictText({ name, result, remarks }: Verdict): string {
+export function verdictText({ name, result, remarks }: StepVerdict): string {
   const lines = [name, ...remarks.flatMap((remark) => remark.split('\n')).map((line) => `  ${line}`)];
   return `${result.padEnd(RESULT_WIDTH)}${lines.join(`\n${' '.repeat(RESULT_WIDTH)}`)}`;
 }

@@ -1,9 +1,13 @@
 // Compares the numbers of a source and its translation. It fails only what it can prove, and in doubt asks for a review.
-import type { CodedMessage, NumericReasonCode, Verdict } from '../../shared/business/translation-analysis.ts';
+import type {
+  CodedMessage,
+  NumericReasonCode,
+  ConsistencyVerdict,
+} from '../../shared/business/translation-analysis.ts';
 import { targetLanguageOf } from '../assistant/text-rules.ts';
 import { extractNumericEvidence, hasAdjacentTargetUnitMorphology, type NumericEvidence } from './numeric-evidence.ts';
 
-export type NumericConsistencyResult = Verdict<CodedMessage<NumericReasonCode>, NumericEvidence>;
+export type NumericConsistencyResult = ConsistencyVerdict<CodedMessage<NumericReasonCode>, NumericEvidence>;
 
 type Comparisons = readonly (readonly [list: keyof NumericEvidence, code: NumericReasonCode, message: string])[];
 

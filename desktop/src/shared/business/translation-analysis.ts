@@ -51,7 +51,7 @@ export type NumericReasonCode =
   | 'target-unit-language-unsupported'
   | 'no-verifiable-number';
 
-export interface Verdict<Reason, Evidence> {
+export interface ConsistencyVerdict<Reason, Evidence> {
   readonly status: CheckStatus;
   /** Empty when passed. */
   readonly reasons: readonly Reason[];
@@ -71,7 +71,10 @@ export interface NumericEvidenceSummary {
   readonly unsupportedSignalCount: number;
 }
 
-export interface NumericConsistencySummary extends Verdict<CodedMessage<NumericReasonCode>, NumericEvidenceSummary> {
+export interface NumericConsistencySummary extends ConsistencyVerdict<
+  CodedMessage<NumericReasonCode>,
+  NumericEvidenceSummary
+> {
   readonly evidenceRedacted: true;
 }
 
@@ -101,7 +104,7 @@ export interface NegationEvidence {
   readonly concepts: readonly NegationConcept[];
 }
 
-export type NegationConsistencyResult = Verdict<NegationReason, NegationEvidence>;
+export type NegationConsistencyResult = ConsistencyVerdict<NegationReason, NegationEvidence>;
 
 export type GateReasonCode =
   | 'numeric-consistency-failed'

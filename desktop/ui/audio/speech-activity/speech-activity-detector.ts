@@ -3,11 +3,11 @@ import { Calibration } from './calibration.ts';
 import { resolveDetectorOptions, type SpeechDetectorOptions } from './detector-options.ts';
 import { classifyNoiseFrame, type NoiseFrame, type NoiseKind } from './noise-frames.ts';
 import type { SpectralFeatures } from './spectral-features.ts';
-import { SpeechJudge, type Verdict } from './speech-judge.ts';
+import { SpeechJudge, type SpeechVerdict } from './speech-judge.ts';
 
 export interface SpeechDecision
   extends Omit<SpectralFeatures, 'residualDb'>, Readonly<ReturnType<Calibration['progress']>> {
-  readonly reason: Verdict['reason'] | 'calibrating' | 'calibrated';
+  readonly reason: SpeechVerdict['reason'] | 'calibrating' | 'calibrated';
   readonly rmsDb: number;
   readonly noiseFloorDb: number;
   readonly enterThresholdDb: number;
@@ -24,7 +24,7 @@ export interface SpeechDecision
   readonly confirmedSpeechAt: number | null;
 }
 
-type Outcome = Omit<Verdict, 'reason'> & Pick<SpeechDecision, 'reason' | 'noiseKind'>;
+type Outcome = Omit<SpeechVerdict, 'reason'> & Pick<SpeechDecision, 'reason' | 'noiseKind'>;
 
 export class SpeechActivityDetector {
   readonly #options: SpeechDetectorOptions;

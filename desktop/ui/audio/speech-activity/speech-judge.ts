@@ -12,7 +12,7 @@ import {
   type NoiseKind,
 } from './noise-frames.ts';
 
-export interface Verdict {
+export interface SpeechVerdict {
   readonly reason:
     | 'speech'
     | 'hangover'
@@ -40,7 +40,7 @@ interface Speech {
   hangoverRemaining: number;
 }
 
-const AMBIENT_NOISE: Verdict = { reason: 'ambient_noise' };
+const AMBIENT_NOISE: SpeechVerdict = { reason: 'ambient_noise' };
 const VOICED_EVIDENCE_MS = 800;
 const VOICED_EVIDENCE_FRAMES = 6;
 
@@ -67,7 +67,7 @@ export class SpeechJudge {
     return this.#speech?.startedAt ?? null;
   }
 
-  judge(heard: NoiseFrame, nowMs: number): Verdict & { readonly noiseKind: NoiseKind } {
+  judge(heard: NoiseFrame, nowMs: number): SpeechVerdict & { readonly noiseKind: NoiseKind } {
     this.ambience.admitQuiet(heard);
     const voicedBoundary =
       this.#observeVoicing(heard, nowMs) && this.candidateChunks >= this.#options.confirmationChunks - 1;
@@ -76,7 +76,7 @@ export class SpeechJudge {
     const overAmbient = isSpeechOverAmbient(this.ambience.template, frame, this.ambience.noiseFloorDb);
     const noisy = frame.kind !== 'none' && !overAmbient;
 
-    let verdict: Verdict;
+    let verdict: SpeechVerdict;
     if (this.#speech)
       verdict = noisy ? this.#noiseDuringSpeech(this.#speech, frame) : this.#continueSpeech(this.#speech, frame);
     else
@@ -95,7 +95,7 @@ export class SpeechJudge {
     return latest.length === confirmationChunks && movesLikeVoice(latest);
   }
 
-  #continueSpeech(speech: Speech, frame: NoiseFrame): Verdict {
+  #continueSpeech(speech: Speech, frame: NoiseFrame): SpeechVerdict {
     this.ambience.clearEvidence();
     if (frame.rmsDb >= this.ambience.exitThresholdDb) {
       speech.hangoverRemaining = this.#options.hangoverChunks;
@@ -107,7 +107,7 @@ export class SpeechJudge {
     return { reason: 'silence' };
   }
 
-  #noiseDuringSpeech(speech: Speech, frame: NoiseFrame): Verdict {
+  #noiseDuringSpeech(speech: Speech, frame: NoiseFrame): SpeechVerdict {
     const { ambience } = this;
     const steady = ambience.observeNoise(frame) >= chunksToConfirm(frame, this.#options.noiseConfirmationChunks);
     const ambient = steady || matchesTemplate(ambience.template, frame);
@@ -118,7 +118,11 @@ export class SpeechJudge {
   }
 
   /** Outside speech, a chunk that is no noise: it opens, feeds or ends a candidate. */
-  #judgeSound(frame: NoiseFrame, nowMs: number, evidence: { voicedBoundary: boolean; overAmbient: boolean }): Verdict {
+  #judgeSound(
+    frame: NoiseFrame,
+    nowMs: number,
+    evidence: { voicedBoundary: boolean; overAmbient: boolean },
+  ): SpeechVerdict {
     const { ambience } = this;
     ambience.clearEvidence();
     const belowEntry = frame.rmsDb < ambience.enterThresholdDb;
@@ -137,7 +141,7 @@ export class SpeechJudge {
     return { reason: 'speech_confirmed' };
   }
 
-  #judgeQuiet(frame: NoiseFrame): Verdict {
+  #judgeQuiet(frame: NoiseFrame): SpeechVerdict {
     if (this.#candidate) return this.#rejectCandidate('transient_rejected');
     this.#clearCandidate();
     this.ambience.moveFloorToward(frame.rmsDb);
@@ -145,13 +149,13 @@ export class SpeechJudge {
   }
 
   /** Outside speech, a chunk of noise. */
-  #judgeNoise(frame: NoiseFrame, nowMs: number): Verdict {
+  #judgeNoise(frame: NoiseFrame, nowMs: number): SpeechVerdict {
     const { template, provisional, enterThresholdDb } = this.ambience;
     if (matchesTemplate(template, frame) || matchesTemplate(provisional, frame)) return this.#familiarNoise(frame);
     return frame.rmsDb >= enterThresholdDb ? this.#loudNoise(frame, nowMs) : this.#faintNoise(frame);
   }
 
-  #familiarNoise(frame: NoiseFrame): Verdict {
+  #familiarNoise(frame: NoiseFrame): SpeechVerdict {
     const { ambience } = this;
     const steady = ambience.observeNoise(frame) >= this.#options.noiseConfirmationChunks;
     if (this.#candidate) return this.#keepOrRejectCandidate(this.#candidate, frame, this.#options.confirmationChunks);
@@ -161,7 +165,7 @@ export class SpeechJudge {
   }
 
   /** The chunk counts toward a candidate, since many words begin with a hiss, but it cannot confirm speech. */
-  #loudNoise(frame: NoiseFrame, nowMs: number): Verdict {
+  #loudNoise(frame: NoiseFrame, nowMs: number): SpeechVerdict {
     const { ambience } = this;
     if (!this.#candidate) ambience.clearEvidence();
     const { chunks } = this.#feedCandidate(nowMs, false);
@@ -171,7 +175,7 @@ export class SpeechJudge {
     return this.#rejectCandidate('ambient_noise');
   }
 
-  #faintNoise(frame: NoiseFrame): Verdict {
+  #faintNoise(frame: NoiseFrame): SpeechVerdict {
     const { ambience } = this;
     ambience.observeNoise(frame);
     if (this.#candidate)
@@ -186,7 +190,7 @@ export class SpeechJudge {
   }
 
   /** Noise inside a candidate leaves it open until it has had all the chunks that speech would have needed. */
-  #keepOrRejectCandidate(candidate: Candidate, frame: NoiseFrame, limit: number): Verdict {
+  #keepOrRejectCandidate(candidate: Candidate, frame: NoiseFrame, limit: number): SpeechVerdict {
     this.ambience.provisional = frame;
     if (candidate.chunks + ++candidate.ambiguousChunks < limit) return AMBIENT_NOISE;
     this.ambience.clearEvidence();
@@ -199,7 +203,7 @@ export class SpeechJudge {
     return this.#candidate;
   }
 
-  #rejectCandidate(reason: Verdict['reason']): Verdict {
+  #rejectCandidate(reason: SpeechVerdict['reason']): SpeechVerdict {
     const rejectedCandidateChunks = this.candidateChunks;
     this.#clearCandidate();
     return { reason, candidateRejected: true, rejectedCandidateChunks };

@@ -8,7 +8,7 @@ import type { SpeechItem } from '../speech-core/speech-item.ts';
 import { fallbackCue, type CueLedger } from './cue-ledger.ts';
 import type { SplitTtsCallbacks, SpokenCue, SubtitleFallbackCue } from './player-options.ts';
 
-export interface Sentence {
+export interface CuedSentence {
   readonly cues: readonly SpokenCue[];
   readonly structuralKey?: string;
 }
@@ -27,7 +27,7 @@ interface AdmissionOptions {
 export class Admission {
   readonly #options: AdmissionOptions;
   readonly #sourceTexts = new BoundedMap<string, string>(128);
-  #deferred: Sentence[] = [];
+  #deferred: CuedSentence[] = [];
   readonly #waiters: { resume(): void; refuse(): void }[] = [];
   #accepting = true;
 
@@ -43,7 +43,7 @@ export class Admission {
     return this.#deferred.flatMap(({ cues, structuralKey }) => cues.map((cue) => fallbackCue(cue, structuralKey)));
   }
 
-  offer(offered: Sentence): AdmissionResult {
+  offer(offered: CuedSentence): AdmissionResult {
     const { maxPendingItems, maxCuesPerBatch, pendingBatches, notify } = this.#options;
     const sentence = this.#normalized(offered);
     const { cues } = sentence;
@@ -57,7 +57,7 @@ export class Admission {
   }
 
   /** Settles in a later `admitNext`, when the sentence can be queued or deferred. */
-  async offerWhenPossible(sentence: Sentence, stillValid: () => boolean): Promise<AdmissionResult> {
+  async offerWhenPossible(sentence: CuedSentence, stillValid: () => boolean): Promise<AdmissionResult> {
     if (!this.#accepting || sentence.cues.length === 0 || !stillValid()) return null;
     return new Promise((resolve) => {
       this.#waiters.push({
@@ -83,7 +83,7 @@ export class Admission {
   }
 
   /** Returns the number of discarded sentences. */
-  discardDeferred(isUnwanted: (sentence: Sentence) => boolean = () => true): number {
+  discardDeferred(isUnwanted: (sentence: CuedSentence) => boolean = () => true): number {
     const before = this.#deferred.length;
     this.#deferred = this.#deferred.filter((sentence) => !isUnwanted(sentence));
     return before - this.#deferred.length;
@@ -107,7 +107,7 @@ export class Admission {
     return this.#deferred.length < this.#options.maxPendingItems;
   }
 
-  #normalized({ cues, structuralKey }: Sentence): Sentence {
+  #normalized({ cues, structuralKey }: CuedSentence): CuedSentence {
     const knownSource = this.#sourceTexts.get(structuralKey ?? '') ?? '';
     const normalize = ({ text, sourceText = '' }: SpokenCue) => ({
       text: collapseWhitespace(text),
@@ -116,7 +116,7 @@ export class Admission {
     return { cues: cues.map(normalize), structuralKey };
   }
 
-  #admit({ cues, structuralKey }: Sentence): AdmissionResult {
+  #admit({ cues, structuralKey }: CuedSentence): AdmissionResult {
     try {
       return this.#options.ledger.add(cues, structuralKey);
     } catch (error) {

@@ -69,7 +69,7 @@ export interface Stores extends Memory, Products {
   readonly businessAssistant: BusinessAssistant;
 }
 
-export interface Membership {
+export interface MembershipRuntime {
   readonly membershipClient: MembershipClient;
 }
 
@@ -105,7 +105,7 @@ export interface WindowControls {
 export type HostServices = Logging &
   PersistentState &
   Stores &
-  Membership &
+  MembershipRuntime &
   ProviderRuntime &
   PublicChat &
   BlindTest &

@@ -28,7 +28,7 @@ import type { BlindTestRuntimeContext } from '../shared/qa/blind-test.ts';
 import type { MetricsScope, SessionMetricsSnapshot } from '../shared/session-control/metrics/metrics-snapshot.ts';
 import type { RuntimeStartResult } from '../shared/session-control/start-and-stop.ts';
 import type { Timers } from '../shared/timers.ts';
-import type { RuntimeState, RuntimeStopCoordinator } from './lifecycle/runtime-state.ts';
+import type { RuntimeSession, RuntimeStopCoordinator } from './lifecycle/runtime-state.ts';
 
 export interface MemoryRecovery {
   readonly requiresAcknowledgement: boolean;
@@ -231,7 +231,7 @@ export interface Installation {
 }
 
 export interface SessionControlPorts {
-  readonly runtime: RuntimeState;
+  readonly runtime: RuntimeSession;
   readonly runtimeStopCoordinator: RuntimeStopCoordinator;
   readonly settings: SettingsPort;
   readonly membership: MembershipPort;

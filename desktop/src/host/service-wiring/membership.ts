@@ -10,7 +10,7 @@ import type { MembershipEvent, MembershipSnapshot } from '../../shared/membershi
 import { asRecord } from '../../shared/values.ts';
 import type { HostState } from '../host-state.ts';
 import { osName } from '../product.ts';
-import type { Membership } from '../services.ts';
+import type { MembershipRuntime } from '../services.ts';
 import { reportDamage } from '../stored-files.ts';
 
 export function membershipAddress({ platform, process }: HostState): string {
@@ -68,7 +68,7 @@ function reactToMembership({ services, log, push }: HostState, event: Membership
 }
 
 /** Also restores the stored sign-in; when that cannot be read, the member is signed out. */
-export async function initializeMembershipClient(host: HostState): Promise<Membership> {
+export async function initializeMembershipClient(host: HostState): Promise<MembershipRuntime> {
   const { platform, services, appDataPath } = host;
   const membershipClient = createMembershipClient({
     baseUrl: membershipAddress(host),

@@ -18,11 +18,11 @@ import type { HostedEvent } from '../../shared/membership/membership-platform-ty
 import type { ApiConnectionSnapshot } from '../../shared/providers/provider-types.ts';
 import type { HostState } from '../host-state.ts';
 import { createProviderGatewayRuntimeOptions } from '../logging/provider-gateway-metrics-bridge.ts';
-import type { Logging, Membership, PersistentState, ProviderRuntime, Stores } from '../services.ts';
+import type { Logging, MembershipRuntime, PersistentState, ProviderRuntime, Stores } from '../services.ts';
 import { reportDamage, VAULT_FILE } from '../stored-files.ts';
 import { membershipAddress } from './membership.ts';
 
-type EarlierServices = Logging & PersistentState & Stores & Membership;
+type EarlierServices = Logging & PersistentState & Stores & MembershipRuntime;
 
 /** The code may come from the service, so it is logged only if it has the format of a code. */
 export function logHostedEvent(log: Log, { code, state }: Record<'code' | 'state', string>): void {
@@ -132,7 +132,9 @@ const NO_CONNECTIONS = {
 } as const;
 
 /** The member's saved connections, each with the state of its key and its readiness; none while signed out. */
-export async function apiConnectionSnapshot(services: Membership & ProviderRuntime): Promise<ApiConnectionSnapshot> {
+export async function apiConnectionSnapshot(
+  services: MembershipRuntime & ProviderRuntime,
+): Promise<ApiConnectionSnapshot> {
   const { membershipClient, apiConnectionStore: store, credentialVault, providerGateway } = services;
   const saved = membershipClient.snapshot().authenticated ? store.snapshot() : NO_CONNECTIONS;
   const views = saved.connections.map(async (connection) => {

@@ -8,7 +8,7 @@ import { createPublicChatTranslationConnectionResolver } from '../../public-chat
 import { errorMessage } from '../../shared/errors.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
 import type { HostState } from '../host-state.ts';
-import type { Membership, PersistentState, ProviderRuntime, PublicChat, Stores } from '../services.ts';
+import type { MembershipRuntime, PersistentState, ProviderRuntime, PublicChat, Stores } from '../services.ts';
 import { businessAnalysis } from './business.ts';
 
 export function reactToPublicChat(
@@ -32,7 +32,7 @@ export function reactToPublicChat(
 
 export function initializePublicChat(
   host: HostState,
-  services: PersistentState & Stores & Membership & ProviderRuntime,
+  services: PersistentState & Stores & MembershipRuntime & ProviderRuntime,
   { dial, fetch }: Network,
 ): PublicChat {
   const { accountScope: getScope, log: logger, timers } = host;

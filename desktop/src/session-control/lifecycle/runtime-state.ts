@@ -60,7 +60,7 @@ export function createRuntimeState(now: () => number = Date.now, steadyNow = now
   });
 }
 
-export type RuntimeState = ReturnType<typeof createRuntimeState>;
+export type RuntimeSession = ReturnType<typeof createRuntimeState>;
 
 export function createSingleFlightStopCoordinator<Outcome>() {
   const flight = new SingleFlight<Outcome>();

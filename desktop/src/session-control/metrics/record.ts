@@ -11,7 +11,7 @@ import {
 import type {
   BlindTestSegmentFreeze,
   ExternalCallPlan,
-  FirstLatencies,
+  FirstLatencyMetrics,
   FirstOutputObservation,
   LatencyMeasurement,
   ObservationSlot,
@@ -41,7 +41,7 @@ export interface SessionMetricsRecord extends SessionMetadata {
   readonly ignored: Tally<typeof IGNORED_EVENT_FIELDS>;
 
   /** Each entry of these two is set once. */
-  readonly firstLatencies: Partial<Record<keyof FirstLatencies, LatencyMeasurement>>;
+  readonly firstLatencies: Partial<Record<keyof FirstLatencyMetrics, LatencyMeasurement>>;
   readonly firstOutputObservations: Partial<Record<ObservationSlot, FirstOutputObservation | null>>;
   translationProgress: TranslationProgressTimeline;
 

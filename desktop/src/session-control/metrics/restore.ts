@@ -10,7 +10,7 @@ import {
 } from '../../shared/session-control/metrics/fields.ts';
 import {
   SESSION_METRICS_SCHEMA_VERSION,
-  type FirstLatencies,
+  type FirstLatencyMetrics,
   type LatencyMeasurement,
   type SessionMetricsSnapshot,
 } from '../../shared/session-control/metrics/metrics-snapshot.ts';
@@ -72,7 +72,7 @@ function safeLatencyMeasurement(value: unknown, options: LatencyOptions): Latenc
   };
 }
 
-function restoreLatencies(stored: PlainRecord, version: number): FirstLatencies {
+function restoreLatencies(stored: PlainRecord, version: number): FirstLatencyMetrics {
   const allowLegacyStarts = version < OFFICIAL_LATENCY_SCHEMA_VERSION;
   return {
     firstText: safeLatencyMeasurement(stored.firstText, { allowLegacyStarts }),

@@ -31,7 +31,7 @@ interface RequestedStart extends AdmittedStart {
 export function createSessionStarter(ports: SessionControlPorts, { takeover, powerBlock, stop }: StarterParts) {
   const { runtime, desktop, log } = ports;
   /** The starts that have been admitted and have not ended. */
-  const contextRuntimeStarts = new Set<Promise<unknown>>();
+  const admittedStarts = new Set<Promise<unknown>>();
   const pages = new Generation();
   let abandonedStarts: Promise<unknown> = Promise.resolve();
 
@@ -103,27 +103,27 @@ export function createSessionStarter(ports: SessionControlPorts, { takeover, pow
 
   async function start(request: StartRequest, sender: RequestSender): Promise<RuntimeStartResult> {
     const page = pages.mark();
-    const leftoverId = contextRuntimeStarts.size === 0 ? runtime.snapshot()?.id : undefined;
+    const leftoverId = admittedStarts.size === 0 ? runtime.snapshot()?.id : undefined;
     const consents = await checkAccount(ports, request);
     giveUpIfUnwanted(page);
     clearTheWay(ports);
     const running = runAdmitted({ ...consents, request, sender, page, leftoverId }).finally(() =>
-      contextRuntimeStarts.delete(running),
+      admittedStarts.delete(running),
     );
-    contextRuntimeStarts.add(running);
+    admittedStarts.add(running);
     return running;
   }
 
   /** For starts whose page is gone: none of them opens a session any more. Resolves when all have ended. */
   async function abandonStarts(): Promise<void> {
     pages.advance();
-    abandonedStarts = Promise.allSettled(contextRuntimeStarts);
+    abandonedStarts = Promise.allSettled(admittedStarts);
     await abandonedStarts;
   }
 
   return Object.freeze({
     start,
     abandonStarts,
-    underWay: (): readonly Promise<unknown>[] => [...contextRuntimeStarts],
+    underWay: (): readonly Promise<unknown>[] => [...admittedStarts],
   });
 }

@@ -1,7 +1,7 @@
 // Events about the output: progress points, the first text and voice, and their latencies.
 import type { ProviderId } from '../../../shared/providers/provider-types.ts';
 import type {
-  FirstLatencies,
+  FirstLatencyMetrics,
   LatencyMeasurement,
   ObservationSlot,
 } from '../../../shared/session-control/metrics/metrics-snapshot.ts';
@@ -43,7 +43,7 @@ function observe(
 
 function keepFirstLatency(
   { firstLatencies }: SessionMetricsRecord,
-  name: keyof FirstLatencies,
+  name: keyof FirstLatencyMetrics,
   detail: PlainRecord,
   description: Omit<LatencyMeasurement, 'latencyMs'>,
 ): void {

@@ -29,7 +29,7 @@ export interface LatencyMeasurement {
   readonly observedAt: string | null;
 }
 
-export interface FirstLatencies {
+export interface FirstLatencyMetrics {
   readonly firstText: LatencyMeasurement | null;
   readonly firstVoice: LatencyMeasurement | null;
   readonly firstProviderAudioPacket: LatencyMeasurement | null;
@@ -144,7 +144,7 @@ export interface EvidenceBoundary {
 
 export type AudioMetrics = ValuesOf<typeof AUDIO_FIELDS>;
 
-export interface SessionMetricsSnapshot extends FirstLatencies, WitnessRecords {
+export interface SessionMetricsSnapshot extends FirstLatencyMetrics, WitnessRecords {
   readonly schemaVersion: typeof SESSION_METRICS_SCHEMA_VERSION;
   readonly sessionId: string;
   readonly provider: SessionProvider | null;

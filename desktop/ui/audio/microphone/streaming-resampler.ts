@@ -1,6 +1,6 @@
 // Brings a stream of float samples at any rate to PCM16 at 16 kHz, block by block and without a shift in time.
+import { dotProduct } from '../dot-products.ts';
 import { clampSample, floatToPcm16, MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
-import { dotProduct } from '../products.ts';
 import { designResamplingFilter } from './resampling-filter.ts';
 
 function addShare(sum: Float32Array, channel: Float32Array, share: number): void {

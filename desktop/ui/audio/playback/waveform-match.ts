@@ -1,5 +1,5 @@
 // Where two pieces of speech fit together best: the two searches of the time compression.
-import { dotProduct, slidingProducts } from '../products.ts';
+import { dotProduct, slidingDotProducts } from '../dot-products.ts';
 
 /** Only every second position is tried and only every fourth sample compared; speech loses nothing by it. */
 const POSITION_STEP = 2;
@@ -51,7 +51,7 @@ export class FrameMatcher {
     const candidates = this.#candidates;
     const products = this.#products;
     gather(candidates, input, first + parity * POSITION_STEP);
-    slidingProducts(reference, candidates, products);
+    slidingDotProducts(reference, candidates, products);
     const referenceEnergy = dotProduct(reference, reference, 0);
     // A sum of whole numbers, so sliding it along never drifts.
     let energy = dotProduct(candidates.subarray(0, reference.length), candidates, 0);

@@ -1,8 +1,8 @@
 // The evidence that tells a voice from noise: the shape of a chunk's spectrum, and how well it repeats at a pitch.
 import { clamp } from '../../../src/shared/values.ts';
+import { slidingDotProducts } from '../dot-products.ts';
 import { rmsDbfs, SILENCE_DB } from '../microphone/chunk-health.ts';
 import { MICROPHONE_SAMPLE_RATE, PCM16_FULL_SCALE } from '../pcm16.ts';
-import { slidingProducts } from '../products.ts';
 import { FFT_SIZE, powerSpectrum } from './fft.ts';
 
 export interface Periodicity {
@@ -70,7 +70,7 @@ function pitchCorrelations(chunk: Int16Array): Float64Array {
   for (let k = 0; k < length; k++) energyBefore[k + 1] = energyBefore[k]! + samples[k]! ** 2;
 
   const products = new Float64Array(LONGEST_LAG - SHORTEST_LAG + 1);
-  slidingProducts(samples.subarray(0, length - SHORTEST_LAG), samples.subarray(SHORTEST_LAG), products);
+  slidingDotProducts(samples.subarray(0, length - SHORTEST_LAG), samples.subarray(SHORTEST_LAG), products);
   return products.map((product, index) => {
     const lag = SHORTEST_LAG + index;
     const energies = energyBefore[length - lag]! * (energyBefore[length]! - energyBefore[lag]!);

@@ -19,7 +19,7 @@ export function dotProduct(kernel: Float64Array, signal: Float64Array, start: nu
 }
 
 /** Fills `products[shift]` with `dotProduct(kernel, signal, shift)`, reading each sample once for four shifts. */
-export function slidingProducts(kernel: Float64Array, signal: Float64Array, products: Float64Array): void {
+export function slidingDotProducts(kernel: Float64Array, signal: Float64Array, products: Float64Array): void {
   let shift = 0;
   for (; shift + 4 <= products.length; shift += 4) {
     let sum0 = 0;

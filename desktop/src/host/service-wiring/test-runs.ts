@@ -2,7 +2,7 @@
 import { businessAssistantDashboard } from '../../business/assistant/dashboard.ts';
 import { marketComplianceSnapshot } from '../../business/market-rules/snapshot.ts';
 import { productKnowledgeSnapshot } from '../../product-knowledge/maintenance/publishing.ts';
-import { isObservedQwenProviderEvent } from '../../providers/gateway/probes/provider-evidence.ts';
+import { isObservedQwenProviderEvent } from '../../providers/gateway/provider-evidence.ts';
 import type { TestRunPorts } from '../../qa/modes/test-modes.ts';
 import { orchestrateRuntimeStartBoundary } from '../../session-control/lifecycle/start/runtime-start-boundary.ts';
 import { readRecentLogRecords } from '../../session-control/reports/log-tail.ts';

@@ -1,5 +1,5 @@
 // Which event types prove that a real provider answered. A relay writes errors of its own, so no error proves anything.
-import { plainString } from '../../../shared/text.ts';
+import { plainString } from '../../shared/text.ts';
 
 interface Evidence {
   readonly types: readonly string[];

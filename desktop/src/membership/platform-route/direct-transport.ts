@@ -1,6 +1,7 @@
 // The platform route through the loopback gateway: the page gets a local address, the provider token stays in the host.
 import { randomBytes } from 'node:crypto';
 import type { WebSocketServer } from 'ws';
+import type { OfferedUpgrade } from '../../base/offered-upgrade.ts';
 import { SingleFlight } from '../../shared/async.ts';
 import { codedError } from '../../shared/errors.ts';
 import { markValue, type Mark } from '../../shared/generation.ts';
@@ -11,7 +12,7 @@ import { systemTimers } from '../../shared/timers.ts';
 import { failure } from '../service/errors.ts';
 import { createBoundSession, type BoundSession, type BoundSessionOptions } from './bound-session.ts';
 import { hostedTranslationOutputMode, ReportGivenUpError, type DirectSession } from './contract.ts';
-import { refuseUpgrade, type OfferedUpgrade } from './upgrade.ts';
+import { refuseUpgrade } from './refuse-upgrade.ts';
 
 type Replaceable = 'now' | 'timers';
 

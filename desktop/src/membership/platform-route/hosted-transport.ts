@@ -1,6 +1,7 @@
 // The route through the maker's own gateway. Nothing opens a session on it, so every socket that names one is refused.
+import type { OfferedUpgrade } from '../../base/offered-upgrade.ts';
 import { codedError } from '../../shared/errors.ts';
-import { refuseUpgrade, type OfferedUpgrade } from './upgrade.ts';
+import { refuseUpgrade } from './refuse-upgrade.ts';
 
 export type HostedTransport = ReturnType<typeof createHostedTransport>;
 

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocketServer } from 'ws';
 import type { Log } from '../../base/log.ts';
+import type { OfferedUpgrade } from '../../base/offered-upgrade.ts';
 import type { RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import { errorCode } from '../../shared/errors.ts';
 import { markValue } from '../../shared/generation.ts';
@@ -14,7 +15,6 @@ import { failure } from '../service/errors.ts';
 import type { DirectTransport } from './direct-transport.ts';
 import type { HostedTransport } from './hosted-transport.ts';
 import { priceOfRoute, priceTexts, quoteOf, type ConfirmedQuote, type QuoteSettings } from './quote.ts';
-import type { OfferedUpgrade } from './upgrade.ts';
 
 export interface PlatformSessionsOptions extends DialogOptions {
   readonly client: Pick<MembershipClient, 'accountScope' | 'getHostedCatalog' | 'settlePendingPlatformRequest'>;

@@ -1,15 +1,13 @@
 // What the host hands to the gateway.
-import type { IncomingMessage } from 'node:http';
-import type { Duplex } from 'node:stream';
 import type { WebSocketServer } from 'ws';
 import type { Log } from '../../base/log.ts';
 import type { Dial } from '../../base/network.ts';
+import type { OfferedUpgrade } from '../../base/offered-upgrade.ts';
 import type { Settings } from '../../shared/host/settings.ts';
 import type {
   ApiConnection,
   Credentials,
   EndpointConsentRequest,
-  EndpointPurpose,
   ProtocolKind,
   ProviderId,
 } from '../../shared/providers/provider-types.ts';
@@ -18,16 +16,6 @@ import type { ProbeSubstitutes } from './probes/probe-phase.ts';
 import type { CreateTtsClient } from './seed-tts.ts';
 
 export type GatewaySettings = Pick<Settings, 'apiSource' | 'targetLanguage' | 'providerConfigs'>;
-
-/** A page's upgrade request that has passed the token check. */
-export interface GatewayUpgrade {
-  readonly request: IncomingMessage;
-  readonly socket: Duplex;
-  readonly head: Buffer;
-  readonly url: URL;
-  readonly provider: ProviderId;
-  readonly component: EndpointPurpose;
-}
 
 /** Every getter is called again for each socket, status and probe. */
 export interface ProviderGatewayOptions extends Timing, ProbeSubstitutes {
@@ -43,6 +31,6 @@ export interface ProviderGatewayOptions extends Timing, ProbeSubstitutes {
   /** Opens every socket to a provider, for relays and probes alike. */
   readonly dial?: Dial;
   /** True when a platform transport has taken the socket; it then completes or refuses the upgrade itself. */
-  readonly hostedUpgrade?: (upgrade: GatewayUpgrade, server: WebSocketServer) => boolean;
+  readonly hostedUpgrade?: (upgrade: OfferedUpgrade, server: WebSocketServer) => boolean;
   readonly createVolcengineTtsClient?: CreateTtsClient;
 }

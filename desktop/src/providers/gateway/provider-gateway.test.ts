@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { test } from 'node:test';
+import type { OfferedUpgrade } from '../../base/offered-upgrade.ts';
 import { until } from '../../base/testing/until.ts';
 import { sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
 import type { ApiConnection, Credentials } from '../../shared/providers/provider-types.ts';
 import { sha256 } from '../../shared/sha256.ts';
 import { directStatus } from './context.ts';
-import type { GatewayUpgrade } from './options.ts';
 import { update } from './testing/page.ts';
 import { APP, closeSeenBy, KEY, startRig, type Rig } from './testing/rig.ts';
 
@@ -75,7 +75,7 @@ test('answers a plain request with 404', async (t) => {
 
 test('offers a socket to the platform only once it has shown the token', async (t) => {
   const offered: string[] = [];
-  function hostedUpgrade({ socket, provider, component }: GatewayUpgrade) {
+  function hostedUpgrade({ socket, provider, component }: OfferedUpgrade) {
     offered.push(`${provider} ${component}`);
     socket.end('taken');
     return true;

@@ -3,10 +3,10 @@ import type { Log } from '../../base/log.ts';
 import type { Dial } from '../../base/network.ts';
 import { buildVolcengineTtsUrl } from '../../shared/providers/provider-configs.ts';
 import type { Credentials, VolcengineConfig } from '../../shared/providers/provider-types.ts';
+import { TTS_SAMPLE_RATE } from '../../shared/providers/realtime-events.ts';
 import { volcengineTtsVoice } from '../catalog/provider-catalog.ts';
 import type { Timing } from '../provider-socket.ts';
 import { PersistentVolcengineTtsClient, type VolcengineTtsClientOptions } from '../volcengine/volcengine-tts-client.ts';
-import { TTS_SAMPLE_RATE } from '../volcengine/volcengine-tts-options.ts';
 
 export type TtsClient = Pick<PersistentVolcengineTtsClient, 'connect' | 'synthesize' | 'close' | 'abort'>;
 export type CreateTtsClient = (options: VolcengineTtsClientOptions) => TtsClient;

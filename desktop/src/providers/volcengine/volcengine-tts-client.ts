@@ -4,6 +4,7 @@ import type { Log } from '../../base/log.ts';
 import { systemNetwork, type Dial } from '../../base/network.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { Credentials } from '../../shared/providers/provider-types.ts';
+import { TTS_SAMPLE_RATE } from '../../shared/providers/realtime-events.ts';
 import { collapseWhitespace } from '../../shared/text.ts';
 import { systemTimers } from '../../shared/timers.ts';
 import { clamp } from '../../shared/values.ts';
@@ -16,7 +17,6 @@ import {
   DEFAULT_VOICE,
   MAX_CLAUSE_LENGTH,
   normalizeSpeedRatio,
-  TTS_SAMPLE_RATE,
   validateEndpoint,
 } from './volcengine-tts-options.ts';
 

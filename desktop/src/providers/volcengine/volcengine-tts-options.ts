@@ -11,7 +11,6 @@ export const {
   ttsVoice: DEFAULT_VOICE,
 } = DEFAULT_PROVIDER_CONFIGS.volcengine;
 
-export const TTS_SAMPLE_RATE = 24000;
 export const MAX_CLAUSE_LENGTH = 4000;
 
 export function boundedIdentifier(value: string | undefined, fallback: string): string {

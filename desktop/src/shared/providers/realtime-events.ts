@@ -53,12 +53,15 @@ export const TTS_LANGUAGE_TYPES = [
 ] as const;
 export type TtsLanguageType = (typeof TTS_LANGUAGE_TYPES)[number];
 
+/** Of every separate voice, whoever makes it. */
+export const TTS_SAMPLE_RATE = 24_000;
+
 export interface TtsSession {
   readonly voice: string;
   readonly mode: 'commit';
   readonly language_type: TtsLanguageType;
   readonly response_format: 'pcm';
-  readonly sample_rate: 24000;
+  readonly sample_rate: typeof TTS_SAMPLE_RATE;
   /** 0.5 to 2. */
   readonly speech_rate: number;
   readonly instructions?: string;

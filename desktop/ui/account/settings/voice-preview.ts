@@ -2,7 +2,7 @@
 import { unlessAborted } from '../../../src/shared/async.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
-import { TTS_SAMPLE_RATE } from '../../audio/realtime-tts/protocol.ts';
+import { TTS_SAMPLE_RATE } from '../../../src/shared/providers/realtime-events.ts';
 import { SplitTtsPlayer } from '../../audio/split-tts/split-tts-player.ts';
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { errorText, readStringField } from '../../messages/user-message.ts';

@@ -1,8 +1,8 @@
 // Plays the opening that a platform's server speaks before translation starts. It fails unless all of it is played.
+import { TTS_SAMPLE_RATE } from '../../../src/shared/providers/realtime-events.ts';
 import { systemTimers, type Timers } from '../../../src/shared/timers.ts';
 import { asRecord } from '../../../src/shared/values.ts';
 import { decodeBase64Pcm16 } from '../pcm16.ts';
-import { TTS_SAMPLE_RATE } from '../realtime-tts/protocol.ts';
 import { closeSocket, openWebSocket, type SocketFactory } from '../text-socket.ts';
 import type { AudioGraph, AudioStage } from './audio-graph.ts';
 import { schedulePcm, type ScheduledChunk } from './pcm-playback.ts';

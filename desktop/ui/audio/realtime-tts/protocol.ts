@@ -2,6 +2,7 @@
 import { newEventId } from '../../../src/shared/identifiers.ts';
 import {
   TTS_LANGUAGE_TYPES,
+  TTS_SAMPLE_RATE,
   type TtsClientEvent,
   type TtsLanguageType,
 } from '../../../src/shared/providers/realtime-events.ts';
@@ -9,7 +10,6 @@ import { collapseWhitespace } from '../../../src/shared/text.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { parseServerMessage } from './server-events.ts';
 
-export const TTS_SAMPLE_RATE = 24_000;
 const MAX_INSTRUCTION_LENGTH = 3200;
 
 export interface TtsVoiceConfig {

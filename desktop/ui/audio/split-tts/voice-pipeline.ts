@@ -1,8 +1,8 @@
 // Connects the stages that a cue passes: admission, ledger, synthesis over the voice socket, playback, output.
+import { TTS_SAMPLE_RATE } from '../../../src/shared/providers/realtime-events.ts';
 import { systemTimers } from '../../../src/shared/timers.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { guardCallbacks, type Notify } from '../playback/guarded-callbacks.ts';
-import { TTS_SAMPLE_RATE } from '../realtime-tts/protocol.ts';
 import { RealtimeTtsSession } from '../realtime-tts/realtime-tts.ts';
 import type { RealtimeTtsCallbacks } from '../realtime-tts/session-options.ts';
 import { openWebSocket } from '../text-socket.ts';

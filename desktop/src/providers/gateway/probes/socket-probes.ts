@@ -15,6 +15,7 @@ import type {
   QwenConfig,
   VolcengineConfig,
 } from '../../../shared/providers/provider-types.ts';
+import { TTS_SAMPLE_RATE } from '../../../shared/providers/realtime-events.ts';
 import { systemTimers } from '../../../shared/timers.ts';
 import { parseJson } from '../../../shared/values.ts';
 import { qwenTtsLanguageType } from '../../catalog/provider-catalog.ts';
@@ -138,7 +139,7 @@ export async function probeQwenTts(
     mode: 'commit',
     language_type,
     response_format: 'pcm',
-    sample_rate: 24000,
+    sample_rate: TTS_SAMPLE_RATE,
     speech_rate: 1.3,
   });
   return runExchange({ service: '千问独立发声', url: buildQwenTtsUrl(config), ...exchange }, options);

@@ -3,10 +3,10 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
-import type { VolcengineTtsEvent } from '../../../shared/providers/realtime-events.ts';
+import { TTS_SAMPLE_RATE, type VolcengineTtsEvent } from '../../../shared/providers/realtime-events.ts';
 import { collapseWhitespace } from '../../../shared/text.ts';
 import { asRecord, parseJson } from '../../../shared/values.ts';
-import { isSpeedRatio, MAX_CLAUSE_LENGTH, TTS_SAMPLE_RATE } from '../../volcengine/volcengine-tts-options.ts';
+import { isSpeedRatio, MAX_CLAUSE_LENGTH } from '../../volcengine/volcengine-tts-options.ts';
 import { safeError } from '../safe-error.ts';
 import { seedTtsFor, type SeedTtsOptions, type TtsClient } from '../seed-tts.ts';
 import { CLOSE, closeSocket, guarded, sendJson } from '../sockets.ts';

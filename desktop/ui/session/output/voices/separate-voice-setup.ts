@@ -1,5 +1,5 @@
 // How a session sets up the player of the separate voice, and what it makes of the player's reports.
-import { TTS_SAMPLE_RATE } from '../../../audio/realtime-tts/protocol.ts';
+import { TTS_SAMPLE_RATE } from '../../../../src/shared/providers/realtime-events.ts';
 import type { TimeStretchMetric } from '../../../audio/split-tts/catch-up.ts';
 import type { SplitTtsCallbacks, SplitTtsPlayerConfig } from '../../../audio/split-tts/player-options.ts';
 import { connectionVoiceId, presenterInstructions, ttsLanguageName } from '../../routes/voice-choice.ts';

@@ -7,6 +7,7 @@ import type { PushEvent } from '../shared/bridge/bridge-events.ts';
 import type { LoggingHealth } from '../shared/host/operations.ts';
 import type { ProxyValidation, Settings } from '../shared/host/settings.ts';
 import type {
+  ConfirmedQuote,
   PlatformConnectionView,
   PlatformOutputMode,
   PlatformQuote,
@@ -129,12 +130,6 @@ export interface MembershipPort {
   /** Never fails. */
   endTranslation(reason: string): Promise<{ readonly ended: boolean; readonly serverConfirmed: boolean }>;
   submitSupportReport(buildReport: () => unknown): Promise<Ticket>;
-}
-
-export interface ConfirmedQuote {
-  readonly account: string;
-  readonly quote: PlatformQuote;
-  readonly requestId: string;
 }
 
 /** The part of a granted session that must be what the seller confirmed. */

@@ -6,7 +6,7 @@ import type { OfferedUpgrade } from '../../base/offered-upgrade.ts';
 import type { RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import { errorCode } from '../../shared/errors.ts';
 import { markValue } from '../../shared/generation.ts';
-import type { PlatformQuote } from '../../shared/membership/membership-platform-types.ts';
+import type { ConfirmedQuote, PlatformQuote } from '../../shared/membership/membership-platform-types.ts';
 import type { MembershipEvent } from '../../shared/membership/membership-types.ts';
 import { steadyNow } from '../../shared/timers.ts';
 import { confirm, type DialogOptions } from '../dialogs.ts';
@@ -14,7 +14,7 @@ import type { MembershipClient } from '../membership-client.ts';
 import { failure } from '../service/errors.ts';
 import type { DirectTransport } from './direct-transport.ts';
 import type { HostedTransport } from './hosted-transport.ts';
-import { priceOfRoute, priceTexts, quoteOf, type ConfirmedQuote, type QuoteSettings } from './quote.ts';
+import { priceOfRoute, priceTexts, quoteOf, type QuoteSettings } from './quote.ts';
 
 export interface PlatformSessionsOptions extends DialogOptions {
   readonly client: Pick<MembershipClient, 'accountScope' | 'getHostedCatalog' | 'settlePendingPlatformRequest'>;

@@ -4,7 +4,12 @@ import { codedError } from '../../shared/errors.ts';
 import type { Settings } from '../../shared/host/settings.ts';
 import { perMinuteBeans } from '../../shared/membership/bean-pricing.ts';
 import { ROUTE_CHANGED_MESSAGE } from '../../shared/membership/membership-errors.ts';
-import type { HostedCatalog, PlatformQuote, RoutePrice } from '../../shared/membership/membership-platform-types.ts';
+import type {
+  ConfirmedQuote,
+  HostedCatalog,
+  PlatformQuote,
+  RoutePrice,
+} from '../../shared/membership/membership-platform-types.ts';
 import { failure } from '../service/errors.ts';
 import { isCompanyFunded, type DirectSessionRequest } from './contract.ts';
 
@@ -14,12 +19,6 @@ export type QuoteSettings = Pick<
   Settings,
   'apiSource' | 'outputMode' | 'sourceLanguage' | 'targetLanguage' | 'speechRate'
 >;
-
-export interface ConfirmedQuote {
-  readonly account: string;
-  readonly quote: PlatformQuote;
-  readonly requestId: string;
-}
 
 export function priceOfRoute({ direct_price: price }: HostedCatalog, routeId: unknown): RoutePrice {
   if (!price) throw failure('PRICE_UNAVAILABLE');

@@ -78,6 +78,13 @@ export interface PlatformQuote {
   readonly translationTuning: null;
 }
 
+/** What the host keeps of a quote to which the member has agreed. */
+export interface ConfirmedQuote {
+  readonly account: string;
+  readonly quote: PlatformQuote;
+  readonly requestId: string;
+}
+
 export interface PlatformConnectionView {
   readonly id: string;
   /** The same as `id`; the window reads both. */

@@ -1,4 +1,5 @@
 // Rates the microphone's input during a session and decides how the session reacts. It never stops the session.
+import type { InputQualityReason } from '../../../src/shared/session-control/metrics/vocabulary.ts';
 import type { SpeechDecision } from '../speech-activity/speech-activity-detector.ts';
 import { classifyInputChunk, percentileDb, rangeOf, SILENCE_DB, type ChunkHealth } from './chunk-health.ts';
 
@@ -87,7 +88,7 @@ function measureWindow(entries: readonly QualityEntry[], windowChunks: number) {
 
 type WindowMeasures = Readonly<ReturnType<typeof measureWindow>['measures']>;
 
-function findings(window: WindowMeasures, ready: boolean) {
+function findings(window: WindowMeasures, ready: boolean): Record<InputQualityReason, boolean> {
   const reaches = (chunks: number, limit: number) => chunks >= Math.min(limit, window.windowChunks);
   const dead = reaches(window.consecutiveExactZeroChunks, EXACT_ZERO_FAULT_CHUNKS);
   const mostlyZero =
@@ -106,8 +107,6 @@ function findings(window: WindowMeasures, ready: boolean) {
       window.ambientRmsMedianDb > DOMINANT_NOISE_MEDIAN_DB,
   };
 }
-
-export type InputQualityReason = keyof ReturnType<typeof findings>;
 
 export interface InputQualitySnapshot extends WindowMeasures {
   /** Enough chunks were heard to judge the room; faults of the device are judged from the first chunk on. */

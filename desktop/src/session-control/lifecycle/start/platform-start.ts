@@ -2,8 +2,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import { errorCode } from '../../../shared/errors.ts';
 import type { Settings } from '../../../shared/host/settings.ts';
-import type { PlatformConnectionView, PlatformQuote } from '../../../shared/membership/membership-platform-types.ts';
-import type { ConfirmedQuote, PlatformGrant, PlatformTerms, SessionControlPorts } from '../../ports.ts';
+import type {
+  ConfirmedQuote,
+  PlatformConnectionView,
+  PlatformQuote,
+} from '../../../shared/membership/membership-platform-types.ts';
+import type { PlatformGrant, PlatformTerms, SessionControlPorts } from '../../ports.ts';
 import type { StartRequest } from './start-request.ts';
 
 export const PLATFORM_START_CANCELLED = '平台启动已取消';

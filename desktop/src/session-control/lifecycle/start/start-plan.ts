@@ -1,8 +1,9 @@
 // What kind of session a request asks for, once every check that needs no lease has passed.
 import type { RequestSender } from '../../../shared/bridge/bridge-sides.ts';
 import type { OutputMode } from '../../../shared/host/settings.ts';
+import type { ConfirmedQuote } from '../../../shared/membership/membership-platform-types.ts';
 import { textOf } from '../../../shared/values.ts';
-import type { BlindTestPort, ConfirmedQuote, SessionControlPorts } from '../../ports.ts';
+import type { BlindTestPort, SessionControlPorts } from '../../ports.ts';
 import type { Takeover } from '../takeover.ts';
 import type { Consents } from './admission.ts';
 import { aiOpeningForSession } from './ai-opening.ts';

@@ -15,7 +15,7 @@ const MAX_OPEN_REQUESTS = 8;
 const retirement = reply({ sessionId: nullable(identifier), state: text(32) });
 
 /** The service has closed the session by itself. */
-export const isClosed = (error: unknown) => ['LEASE_NOT_FOUND', 'LEASE_INACTIVE'].includes(errorCode(error));
+export const isAlreadyClosed = (error: unknown) => ['LEASE_NOT_FOUND', 'LEASE_INACTIVE'].includes(errorCode(error));
 
 interface OpenRequestsOptions {
   readonly ask: Ask;
@@ -53,7 +53,7 @@ export function createOpenRequests({ ask, markAccount, stored, store }: OpenRequ
         : ask(`POST ${kind}-sessions/retire`, retirement, { body: { requestId } }).then((retired) =>
             retired.state === 'CLOSED' ? { ...request, sessionId: retired.sessionId ?? sessionId } : null,
           );
-    const ended = await answer.catch((error: unknown) => (isClosed(error) ? request : null));
+    const ended = await answer.catch((error: unknown) => (isAlreadyClosed(error) ? request : null));
     if (ended) await forget(request);
     return { request: ended ?? request, closed: ended !== null };
   }

@@ -6,7 +6,7 @@ import { identifier } from '../../shared/readers.ts';
 import type { Timers } from '../../shared/timers.ts';
 import type { OpenRequest } from '../account/session-file.ts';
 import type { Leases } from '../lease.ts';
-import { isClosed, type OpenRequests } from '../open-requests.ts';
+import { isAlreadyClosed, type OpenRequests } from '../open-requests.ts';
 import { read } from '../readers.ts';
 import { failure, isRefusal, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
@@ -78,7 +78,7 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
     async function closeWithoutReport(cause: unknown): Promise<null> {
       // The session stays held, and the same report goes again.
       if (!isHopeless(cause, session_id)) throw cause;
-      if (isClosed(cause) || (request && (await openRequests.end(request)).closed)) return null;
+      if (isAlreadyClosed(cause) || (request && (await openRequests.end(request)).closed)) return null;
       leases.releasePlatform(session_id);
       throw new ReportGivenUpError(errorMessage(cause), { cause });
     }
@@ -86,7 +86,7 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
     leases.markStopping(session_id);
     const acknowledgement = await report('stop', usageReport)
       .catch((error: unknown) => {
-        if (!renumbered || !isRefusal(error) || isClosed(error)) throw error;
+        if (!renumbered || !isRefusal(error) || isAlreadyClosed(error)) throw error;
         return report('stop', renumbered);
       })
       .catch(closeWithoutReport);

@@ -1,6 +1,6 @@
 // Puts together everything about the member: the hub, signing in, the account area, compliance and the payment section.
 import type { AccountPorts, MemberPanels } from '../account-panel-types.ts';
-import { createCompliance } from '../compliance/create-compliance.ts';
+import { createCompliancePanels } from '../compliance/create-compliance-panels.ts';
 import { createLiveWallet } from '../payment/live-wallet.ts';
 import { createMoneyScreens } from '../payment/money-screens.ts';
 import { createPaymentSection } from '../payment/payment-section.ts';
@@ -21,7 +21,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
   const { renderMembershipStatus, ...status } = createMembershipStatus({ ...ports, service });
   const payment = createPaymentSection(ports);
   const liveWallet = createLiveWallet(ports);
-  const compliance = createCompliance({ ...ports, service, agreementsChanged });
+  const compliance = createCompliancePanels({ ...ports, service, agreementsChanged });
   const { complianceCenter, complianceResources } = compliance;
   const hub = createMembershipHub({
     ...ports,

@@ -20,7 +20,7 @@ export function serviceMode(snapshot: MembershipSnapshot | null): ServiceMode | 
   return (snapshot?.authenticated && snapshot.membership?.servicePolicy.mode) || null;
 }
 
-export interface StartFacts {
+export interface MembershipFacts {
   readonly snapshot: MembershipSnapshot | null;
   readonly agreementState: AgreementStatus;
   readonly platformSource: boolean;
@@ -28,7 +28,7 @@ export interface StartFacts {
 }
 
 /** Without an active membership, only a translation on the platform route may start. */
-export function allowsStart({ snapshot, agreementState, platformSource, outputMode }: StartFacts): boolean {
+export function allowsStart({ snapshot, agreementState, platformSource, outputMode }: MembershipFacts): boolean {
   if (agreementState !== 'accepted' || !snapshot?.configured || !snapshot.authenticated) return false;
   const { membership, serverReachable } = snapshot;
   if (membership?.status === 'ACTIVE') return true;

@@ -4,7 +4,7 @@ import { setAttributes, setHidden, setText } from '../../dom/update.ts';
 import { selectedOutputMode } from '../../state/form-readers.ts';
 import type { AccountPorts } from '../account-panel-types.ts';
 import type { SettingsPanels } from '../settings-panel-types.ts';
-import { allowsStart, serviceMode, type StartFacts } from './membership-rules.ts';
+import { allowsStart, serviceMode, type MembershipFacts } from './membership-rules.ts';
 import { membershipView, startObstacle, startReadiness } from './membership-view.ts';
 
 interface StatusPorts extends Pick<AccountPorts, 'elements' | 'state' | 'workbench'> {
@@ -14,7 +14,7 @@ interface StatusPorts extends Pick<AccountPorts, 'elements' | 'state' | 'workben
 export function createMembershipStatus({ elements, state, workbench, service }: StatusPorts) {
   const { account } = state;
 
-  const startFacts = (): StartFacts => ({
+  const startFacts = (): MembershipFacts => ({
     snapshot: account.membershipState,
     agreementState: account.agreementState,
     platformSource: service.isPlatformSource(),

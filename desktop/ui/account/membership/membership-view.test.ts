@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Membership, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import { allowsStart } from './membership-rules.ts';
-import { membershipView, startReadiness, type ReadinessFacts } from './membership-view.ts';
+import { membershipView, startReadiness, type StartReadinessFacts } from './membership-view.ts';
 
 const member = (change: Partial<Membership>, rest: Partial<MembershipSnapshot> = {}): MembershipSnapshot => ({
   ...signedIn(),
@@ -11,7 +11,7 @@ const member = (change: Partial<Membership>, rest: Partial<MembershipSnapshot> =
   ...rest,
 });
 
-const ready: ReadinessFacts = {
+const ready: StartReadinessFacts = {
   snapshot: signedIn(),
   agreementState: 'accepted',
   platformSource: true,
@@ -22,7 +22,7 @@ const ready: ReadinessFacts = {
 };
 const expired = member({ status: 'EXPIRED' });
 
-const starts: [string, Partial<ReadinessFacts>, boolean][] = [
+const starts: [string, Partial<StartReadinessFacts>, boolean][] = [
   [
     'an active member with own keys, offline',
     { platformSource: false, snapshot: member({}, { serverReachable: false }) },
@@ -43,7 +43,7 @@ for (const [who, difference, allowed] of starts)
   test(`a start is ${allowed ? 'allowed' : 'refused'} for ${who}`, () =>
     assert.equal(allowsStart({ ...ready, ...difference }), allowed));
 
-const cards: [string, Partial<ReadinessFacts>, RegExp | null][] = [
+const cards: [string, Partial<StartReadinessFacts>, RegExp | null][] = [
   ['all is well', {}, /^configured,会员有效，接口测试为可选项/],
   ['a key is missing', { serviceReady: false }, /^needs-setup,会员有效；请继续填写千问当前接口配置。$/],
   ['nobody is signed in', { snapshot: SIGNED_OUT }, /^needs-setup,请先登录/],

@@ -3,7 +3,7 @@ import type { MembershipSnapshot } from '../../../src/shared/membership/membersh
 import { providerDisplayName } from '../../messages/provider-name.ts';
 import type { ProblemArea, ReadinessState } from '../../state/view-states.ts';
 import { dayText } from '../date-text.ts';
-import { allowsStart, membershipStatusLabel, type StartFacts } from './membership-rules.ts';
+import { allowsStart, membershipStatusLabel, type MembershipFacts } from './membership-rules.ts';
 
 const UNREACHABLE = {
   signedIn: '暂时无法连接会员服务，已保留登录状态。请点击“重新连接”；仍失败时可在“我的会员”导出问题报告联系客服。',
@@ -30,7 +30,7 @@ export function membershipView({ configured, authenticated, membership }: Member
   return { title: membershipStatusLabel(membership.status), detail, active };
 }
 
-export interface ReadinessFacts extends StartFacts {
+export interface StartReadinessFacts extends MembershipFacts {
   readonly snapshot: MembershipSnapshot;
   /** The area of the error that the card shows now. */
   readonly shownProblem: ProblemArea | null;
@@ -41,7 +41,7 @@ export interface ReadinessFacts extends StartFacts {
 type Card = readonly [state: ReadinessState, detail: string, area?: ProblemArea];
 
 /** Null leaves the card as it is. */
-export function startReadiness(facts: ReadinessFacts): Card | null {
+export function startReadiness(facts: StartReadinessFacts): Card | null {
   const { snapshot, shownProblem } = facts;
   if (shownProblem && shownProblem !== 'membership') return null;
   if (snapshot.serverReachable === false)
@@ -54,7 +54,7 @@ export function startReadiness(facts: ReadinessFacts): Card | null {
 }
 
 /** Null when the account allows a start. */
-export function startObstacle(facts: StartFacts): StartObstacle | null {
+export function startObstacle(facts: MembershipFacts): StartObstacle | null {
   if (allowsStart(facts)) return null;
   const { snapshot, agreementState } = facts;
   if (!snapshot?.authenticated) return { text: '请先登录有效会员账号；登录后才能开始翻译。', remedy: 'account' };

@@ -34,7 +34,7 @@ function recordRow(first: MoneyRecord): Row<MoneyRecord> {
   };
 }
 
-export function createRecordList(container: HTMLElement, emptyText: string): KeyedList<MoneyRecord> {
+export function createMoneyList(container: HTMLElement, emptyText: string): KeyedList<MoneyRecord> {
   container.classList.add('money-list');
   const placeholder = shellTextElement('p', emptyText, 'money-row tf-muted');
   return createKeyedList(container, { keyOf: ({ id }) => id, createRow: recordRow, placeholder });

@@ -4,7 +4,7 @@ import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { changed, IDLE, LIVE, SUMMARY, UNREADY, type SnapshotChange } from '../testing/sample-snapshots.ts';
 import { homeView } from './home/home-view.ts';
-import { liveView, liveWalletStatusText, nextRecovery, NO_RECOVERY } from './live/live-view.ts';
+import { liveView, liveWalletStatusText, nextRecovery, NEVER_INTERRUPTED } from './live/live-view.ts';
 import { summaryView } from './summary/summary-view.ts';
 
 function viewCases<View extends object>(
@@ -47,7 +47,7 @@ viewCases('paid home', changed(IDLE, { publicBetaEnabled: false }), (snapshot) =
   ],
 ]);
 
-viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NO_RECOVERY, snapshot, 0), 0), [
+viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTERRUPTED, snapshot, 0), 0), [
   [{ audienceQueuedMs: 1999 }, { title: '同传翻译中', clock: '42:18', strip: null, audienceText: '观众已跟上' }],
   [{ audienceQueuedMs: 5999 }, { audienceLevel: 'behind', audienceText: '观众慢 6 秒' }],
   [{ audienceQueuedMs: 6000 }, { audienceLevel: 'slow-down', audienceText: '观众慢 6 秒 · 说慢一点' }],
@@ -72,15 +72,15 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NO_RECOVER
 ]);
 
 test('a restored connection is told for five seconds, but not when the session stops', () => {
-  const lost = nextRecovery(NO_RECOVERY, changed(LIVE, { connection: { reconnecting: true } }), 0);
+  const lost = nextRecovery(NEVER_INTERRUPTED, changed(LIVE, { connection: { reconnecting: true } }), 0);
   const back = nextRecovery(nextRecovery(lost, LIVE, 1000), LIVE, 2000);
   assert.equal(liveView(LIVE, back, 5999).strip, 'restored');
   assert.equal(liveView(LIVE, back, 6000).strip, null);
-  assert.deepEqual(nextRecovery(lost, changed(LIVE, { phase: 'stopping' }), 1000), NO_RECOVERY);
+  assert.deepEqual(nextRecovery(lost, changed(LIVE, { phase: 'stopping' }), 1000), NEVER_INTERRUPTED);
 });
 
 test('attempts that were given up are not called a restored connection', () => {
-  const lost = nextRecovery(NO_RECOVERY, changed(LIVE, { connection: { reconnecting: true } }), 0);
+  const lost = nextRecovery(NEVER_INTERRUPTED, changed(LIVE, { connection: { reconnecting: true } }), 0);
   const givenUp = changed(LIVE, { fault: 'keyRefused' });
   const view = liveView(givenUp, nextRecovery(lost, givenUp, 1000), 1000);
   assert.partialDeepStrictEqual(view, { strip: null, title: '翻译已中断', audienceText: '' });

@@ -11,7 +11,7 @@ import {
 } from './chat-grouping.ts';
 import {
   commentItem,
-  recordOf,
+  chatRecordOf,
   replyItem,
   startupErrorItem,
   unlistedItem,
@@ -130,7 +130,7 @@ export class ChatFeed {
   /** A known item keeps its place, and does not come back once it has left the kept list. */
   #store(item: PublicChatFeedItem): void {
     const former = this.#byId.get(item.id);
-    this.#byId.set(item.id, recordOf(item));
+    this.#byId.set(item.id, chatRecordOf(item));
     if (former) this.#leaveQuestion(former);
     this.#joinQuestion(item);
     this.#kept = former ? this.#kept.map((kept) => (kept.id === item.id ? item : kept)) : [item, ...this.#kept];

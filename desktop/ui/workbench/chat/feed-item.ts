@@ -39,7 +39,7 @@ const SENT_IN_WRITING = '已发送文字回复';
 
 const replyErrorOf = (reply: ReplyDetail) => (reply.delivered ? '' : reply.error || '未收到送达确认');
 
-export function recordOf(item: PublicChatFeedItem): ChatRecord {
+export function chatRecordOf(item: PublicChatFeedItem): ChatRecord {
   const { id, state, originalText, translatedText, chineseReplyText, detailReason } = item;
   return { id, state, originalText, translatedText, chineseReplyText, detailReason };
 }

@@ -9,7 +9,7 @@ import { askOrFind } from '../../ask-or-find.ts';
 import { minuteText } from '../../date-text.ts';
 import { markAccount, runPanelAction } from '../../panel-action.ts';
 import { fenText } from '../amounts.ts';
-import { createRecordList, type MoneyRecord } from '../money-list.ts';
+import { createMoneyList, type MoneyRecord } from '../money-list.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { orderDetail, orderStatusTag } from '../order/order-view.ts';
 import { isRefundable, orderTitle, refundStatusTag } from './purchase-view.ts';
@@ -19,8 +19,8 @@ export function createOrderHistory(ports: MoneyPorts) {
   const { host, elements, state } = ports;
   const { membershipOrderHistorySummary: orderLine, membershipRefundSummary: refundLine } = elements;
   const { membershipOrderHistoryDetails: orderSection, membershipRefundDetails: refundSection } = elements;
-  const orderList = createRecordList(elements.membershipOrderHistoryList, '还没有会员订单。');
-  const refundList = createRecordList(elements.membershipRefundList, '还没有退款申请。');
+  const orderList = createMoneyList(elements.membershipOrderHistoryList, '还没有会员订单。');
+  const refundList = createMoneyList(elements.membershipRefundList, '还没有退款申请。');
   const loads = new Generation();
   let refundable: readonly Order[] = [];
   const dialog = createRefundDialog(ports, {

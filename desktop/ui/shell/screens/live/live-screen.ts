@@ -16,7 +16,7 @@ import { createSettingSwitch, SUBTITLE_WINDOW_SETTING } from '../../widgets/sett
 import { openCorrectionDialog } from '../terms/term-dialog.ts';
 import { openFaqBoard } from './faq-board.ts';
 import { createBillingBlock, createCaptionArea, createStatusLine } from './live-parts.ts';
-import { liveView, nextRecovery, NO_RECOVERY } from './live-view.ts';
+import { liveView, nextRecovery, NEVER_INTERRUPTED } from './live-view.ts';
 
 export function renderLiveView(context: ShellViewContext): Screen {
   const title = shellElement('h1');
@@ -43,7 +43,7 @@ export function renderLiveView(context: ShellViewContext): Screen {
     shellElement('div', 'tf-live-body', stage, comments?.element),
     footer.element,
   );
-  let recovery = NO_RECOVERY;
+  let recovery = NEVER_INTERRUPTED;
 
   function update(snapshot: ShellSnapshot): void {
     // First, because it measures its list: whatever was written before would be laid out in this task, beside the audio.

@@ -14,7 +14,7 @@ export interface Recovery {
   readonly restoredUntil: number;
 }
 
-export const NO_RECOVERY: Recovery = { reconnecting: false, restoredUntil: 0 };
+export const NEVER_INTERRUPTED: Recovery = { reconnecting: false, restoredUntil: 0 };
 
 const AUDIENCE_TEXTS: Readonly<Record<AudienceLag['level'], (seconds: number) => string>> = {
   'caught-up': () => SHELL_TEXT.audienceCaughtUp,

@@ -17,7 +17,14 @@ interface CompliancePorts extends Pick<AccountPorts, 'host' | 'elements' | 'stat
   agreementsChanged(): void;
 }
 
-export function createCompliance({ host, elements, state, messages, service, agreementsChanged }: CompliancePorts) {
+export function createCompliancePanels({
+  host,
+  elements,
+  state,
+  messages,
+  service,
+  agreementsChanged,
+}: CompliancePorts) {
   const report = (error: unknown) => messages.showMemberMessage(errorText(error), 'error');
 
   function voiceCloneModel(): VoiceCloneModel | null {

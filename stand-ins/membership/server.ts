@@ -10,7 +10,7 @@ import { legalRoutes } from './legal-routes.ts';
 import { moneyRoutes } from './money-routes.ts';
 import { refuse, Refusal, type Call, type Routes } from './routes.ts';
 import { sessionRoutes } from './session-routes.ts';
-import { freshState, type Fault, type MembershipState } from './state.ts';
+import { freshState, type RequestFault, type MembershipState } from './state.ts';
 import { ticketRoutes } from './ticket-routes.ts';
 import { walletRoutes } from './wallet-routes.ts';
 
@@ -60,7 +60,7 @@ function routeOf({ method, url }: IncomingMessage): { route: string; ids: string
 
 const json = (value: object) => new Blob([JSON.stringify(value)], { type: 'application/json' });
 
-function answerOf(route: string, call: Call, fault: Fault | undefined): Answer {
+function answerOf(route: string, call: Call, fault: RequestFault | undefined): Answer {
   try {
     if (fault && 'code' in fault) refuse(fault.code, fault.status, fault.retryAfterSeconds);
     const result = route === 'GET /ready' ? { ready: true } : (routes[route] ?? refuse('INVALID_REQUEST', 404))(call);

@@ -81,7 +81,7 @@ export interface Ticket {
   };
 }
 
-export type Fault =
+export type RequestFault =
   /** The request is refused and has no effect. */
   | { readonly code: string; readonly status?: number; readonly retryAfterSeconds?: number }
   /** The request never arrives: it has no effect, and its connection is dropped once the promise has settled. */
@@ -114,7 +114,7 @@ export interface StoredState {
 
 export interface MembershipState extends StoredState {
   /** The fault to inject into the next request, by route as the tables write it: "POST tickets/:id/close". */
-  readonly next: Record<string, Fault>;
+  readonly next: Record<string, RequestFault>;
   /** The route of each request, in the order of arrival. */
   readonly requests: string[];
 }

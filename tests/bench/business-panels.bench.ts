@@ -4,13 +4,13 @@ import { createProductKnowledgeStore } from '../../desktop/src/product-knowledge
 import { addApproved, numberedProduct, provenance } from '../../desktop/src/product-knowledge/testing/products.ts';
 import type { BootstrapReply } from '../../desktop/src/shared/bridge/bootstrap.ts';
 import { median, report } from './figures.ts';
-import { inStartedWindow, type Parts } from './started-window.ts';
+import { inStartedWindow, type WindowParts } from './started-window.ts';
 
 const COUNT = 500;
 
 /** Runs in the page. Every time includes the layout that the next frame would need. */
 function timePanels(
-  { panels, workbench, state, elements }: Parts,
+  { panels, workbench, state, elements }: WindowParts,
   stored: Pick<BootstrapReply, 'memory' | 'productKnowledge'>,
 ) {
   function time<Value>(values: readonly Value[], run: (value: Value) => void): number[] {

@@ -6,12 +6,12 @@ import { buildPageFiles } from '../../desktop/ui/testing/page-files.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 
-export type Parts = ReturnType<typeof inPage.startWindow>;
+export type WindowParts = ReturnType<typeof inPage.startWindow>;
 type Application = Awaited<ReturnType<typeof launchAccepted>>;
 
 /** The exports of `more`, which are relative to this folder, join the page's `testModules`. */
 export async function inStartedWindow(
-  measure: (parts: JSHandle<Parts>, application: Application) => Promise<void>,
+  measure: (parts: JSHandle<WindowParts>, application: Application) => Promise<void>,
   more: readonly string[] = [],
 ): Promise<void> {
   const modules = ['../../desktop/ui/startup/testing/window-in-page.ts', ...more];
@@ -28,7 +28,7 @@ export async function inStartedWindow(
     const markup = files.get('/index.html')!.split(/<\/?body[^>]*>/)[1]!;
     await main.evaluate((body) => void (document.body.innerHTML = body), markup);
     await main.evaluate(files.get('/modules.js')!);
-    const parts = await main.evaluateHandle<Parts>('testModules.startWindow(testModules)');
+    const parts = await main.evaluateHandle<WindowParts>('testModules.startWindow(testModules)');
     await main.waitForFunction(({ state }) => state.startup.shellMounted, parts);
     await measure(parts, application);
     await application.quit();

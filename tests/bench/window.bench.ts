@@ -5,15 +5,14 @@ import { build } from '../../desktop/scripts/build.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { STARTED_MARK } from '../../desktop/src/shared/host/started-mark.ts';
 import { sleep } from '../../desktop/src/shared/timers.ts';
-import type * as inPage from '../../desktop/ui/startup/testing/window-in-page.ts';
 import { buildPageFiles } from '../../desktop/ui/testing/page-files.ts';
 import type * as sampleEvents from '../../desktop/ui/workbench/chat/testing/sample-events.ts';
 import type { LaunchOptions } from '../harness/application.ts';
 import { startDesktop, type TestDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 import { median, report } from './figures.ts';
+import type { WindowParts } from './started-window.ts';
 
-type Parts = ReturnType<typeof inPage.startWindow>;
 declare const testModules: typeof sampleEvents;
 
 const ROWS = 10_000;
@@ -63,7 +62,10 @@ async function threadClock(main: Page): Promise<() => Promise<number>> {
 }
 
 /** Runs in the page. A list that is displayed lays itself out for every row, as it does when rows come seconds apart. */
-function addRows({ workbench, elements }: Parts, { count, displayed }: { count: number; displayed: boolean }): void {
+function addRows(
+  { workbench, elements }: WindowParts,
+  { count, displayed }: { count: number; displayed: boolean },
+): void {
   elements.legacyWorkbench.hidden = !displayed;
   for (let row = 0; row < count; row++)
     workbench.recordTranslationHistory(crypto.randomUUID(), '这款连衣裙是纯棉的', 'This dress is pure cotton.');
@@ -72,7 +74,10 @@ function addRows({ workbench, elements }: Parts, { count, displayed }: { count: 
 }
 
 /** Runs in the page. The seller has chosen the oldest card and reads it, at the foot of the list. */
-function addComments({ panels, elements }: Parts, { count, displayed }: { count: number; displayed: boolean }): void {
+function addComments(
+  { panels, elements }: WindowParts,
+  { count, displayed }: { count: number; displayed: boolean },
+): void {
   const { publicChatFeed: feed, legacyWorkbench } = elements;
   const card = feed.lastElementChild as HTMLElement;
   card.click();
@@ -94,7 +99,7 @@ function addComments({ panels, elements }: Parts, { count, displayed }: { count:
 async function reportLists(main: Page, script: string): Promise<void> {
   await main.route('**/index.js', (route) => route.fulfill({ body: script, contentType: 'text/javascript' }));
   await main.reload();
-  const parts = await main.evaluateHandle<Parts>('testModules.startWindow(testModules)');
+  const parts = await main.evaluateHandle<WindowParts>('testModules.startWindow(testModules)');
   await main.waitForSelector('#tf-main');
   await parts.evaluate(({ shell }) => shell.shellControl.enterSupportMode());
   const threadMs = await threadClock(main);

@@ -3,7 +3,7 @@ import type { TestContext } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { PRIVACY_VERSION } from '../../desktop/src/shared/host/agreements.ts';
 import { STAND_IN_KEY } from '../../stand-ins/network/routes.ts';
-import { sessionHost, type SessionHost } from '../session-control/session-host.ts';
+import { sessionHost, type ReadyHost } from '../session-control/session-host.ts';
 
 export const SECRETS = {
   relayKey: `${STAND_IN_KEY}-of-relay`,
@@ -19,7 +19,7 @@ export const relayCredentials = {
   sessionCookie: `sessionid=${SECRETS.login}; tt-target-idc=sg`,
 };
 
-export async function setUpChat(ask: SessionHost['ask'], block = {}): Promise<void> {
+export async function setUpChat(ask: ReadyHost['ask'], block = {}): Promise<void> {
   await ask('setSeparateConsent', chatConsent(true));
   await ask('saveCredentials', 'vodivezi', relayCredentials);
   await ask('saveCredentials', 'qwen', { apiKey: SECRETS.qwenKey });

@@ -4,11 +4,11 @@ import { test, type TestContext } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { REQUEST_TIMEOUT_MS } from '../../desktop/src/membership/service/http.ts';
 import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
-import type { Fault } from '../../stand-ins/membership/state.ts';
-import { END_ROUTE, GRANT_ROUTE, nextRun, ROADS, sessionHost, type Road, type SessionHost } from './session-host.ts';
+import type { RequestFault } from '../../stand-ins/membership/state.ts';
+import { END_ROUTE, GRANT_ROUTE, nextRun, ROADS, sessionHost, type Road, type ReadyHost } from './session-host.ts';
 
 /** Returns the host in which the seller starts again. */
-type Ending = (run: SessionHost, road: Road, t: TestContext) => Promise<SessionHost>;
+type Ending = (run: ReadyHost, road: Road, t: TestContext) => Promise<ReadyHost>;
 
 const HEARTBEAT = {
   byok: 'POST translation-sessions/:id/heartbeat',
@@ -21,7 +21,7 @@ function testEnd(t: TestContext): Promise<void> {
   return promise;
 }
 
-const faults = (t: TestContext): Record<string, Fault> => ({
+const faults = (t: TestContext): Record<string, RequestFault> => ({
   'a lost answer': { drop: true },
   'a garbled answer': { raw: '<html>' },
   'a busy service': { code: 'RESOURCE_BUSY', status: 503 },
@@ -32,7 +32,7 @@ const faults = (t: TestContext): Record<string, Fault> => ({
 });
 
 /** The request in front of a fault may need its time-out, which only the test's clock can bring. */
-async function settled<Result>(run: SessionHost, request: Promise<Result>): Promise<PromiseSettledResult<Result>> {
+async function settled<Result>(run: ReadyHost, request: Promise<Result>): Promise<PromiseSettledResult<Result>> {
   let ended = false;
   const outcome = Promise.allSettled([request]).finally(() => (ended = true));
   await until(async () => {
@@ -43,7 +43,7 @@ async function settled<Result>(run: SessionHost, request: Promise<Result>): Prom
 }
 
 /** The platform's reports keep their own time. */
-function beat({ clock, services }: SessionHost): void {
+function beat({ clock, services }: ReadyHost): void {
   clock.tick(15_000);
   void services.directTransport.heartbeatNow();
 }
@@ -51,7 +51,7 @@ function beat({ clock, services }: SessionHost): void {
 const CRASH = { reason: 'crashed', exitCode: 1 };
 
 /** Resolves when the seller has a new window. Nobody else would end what the old one has left. */
-async function crashMainPage({ platform, assertNothingLeft }: SessionHost): Promise<void> {
+async function crashMainPage({ platform, assertNothingLeft }: ReadyHost): Promise<void> {
   const crashed = platform.window('main')!;
   platform.dialogs.answer = () => 0;
   crashed.events.emit('pageGone', CRASH);
@@ -156,7 +156,7 @@ for (const road of ROADS) {
       run.assertNothingLeft();
     });
 
-  const moments: Record<string, [route: string, reach: (run: SessionHost) => unknown]> = {
+  const moments: Record<string, [route: string, reach: (run: ReadyHost) => unknown]> = {
     start: [GRANT_ROUTE[road], (run) => settled(run, run.start())],
     heartbeat: [HEARTBEAT[road], (run) => run.start().then(() => beat(run))],
     stop: [END_ROUTE[road], (run) => run.start()],

@@ -6,7 +6,7 @@ import { REQUEST_TIMEOUT_MS } from '../../desktop/src/membership/service/http.ts
 import type { SessionControlPorts } from '../../desktop/src/session-control/ports.ts';
 import { errorMessage } from '../../desktop/src/shared/errors.ts';
 import type { RuntimeStartMetadata } from '../../desktop/src/shared/session-control/start-and-stop.ts';
-import { END_ROUTE, GRANT_ROUTE, ROADS, sessionHost, type Road, type SessionHost } from './session-host.ts';
+import { END_ROUTE, GRANT_ROUTE, ROADS, sessionHost, type Road, type ReadyHost } from './session-host.ts';
 
 interface Wait {
   start(request: RuntimeStartMetadata): Promise<unknown>;
@@ -16,7 +16,7 @@ interface Wait {
 }
 
 /** Through the bridge, with the service's next answer on this route held back. */
-function atService({ ask, service }: SessionHost, route: string): Wait {
+function atService({ ask, service }: ReadyHost, route: string): Wait {
   const answer = Promise.withResolvers<void>();
   service.state.next[route] = { until: answer.promise };
   return {
@@ -31,7 +31,7 @@ type Pause = <Result>(result: Promise<Result>) => Promise<Result>;
 
 /** For a wait inside the host: the first call that goes through `pause` is held back. */
 function atPort(
-  run: SessionHost,
+  run: ReadyHost,
   change: (real: SessionControlPorts, pause: Pause) => Partial<SessionControlPorts>,
 ): Wait {
   const gate = Promise.withResolvers<void>();
@@ -40,7 +40,7 @@ function atPort(
   return { ...run.withPorts((real) => change(real, pause)), reached: () => calls > 0, release: gate.resolve };
 }
 
-const waits: Record<string, (run: SessionHost, road: Road) => Wait> = {
+const waits: Record<string, (run: ReadyHost, road: Road) => Wait> = {
   agreements: (run) => atService(run, 'GET account/agreements'),
   consents: (run) => atService(run, 'GET account/consents'),
   'earlier stop': (run) =>
@@ -74,7 +74,7 @@ for (const road of ROADS)
     if (road === 'platform' && name === 'provider status') continue;
     const recordIsOpen = name === 'metrics' || name === 'history';
 
-    async function heldStart(run: SessionHost) {
+    async function heldStart(run: ReadyHost) {
       const request = await run.request();
       const wait = holdAt(run, road);
       const outcome = outcomeOf(wait.start(request));

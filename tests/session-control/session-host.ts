@@ -77,9 +77,9 @@ function sessionsOf(t: TestContext, run: SignedInHost, road: Road) {
   };
 }
 
-export type SessionHost = ReturnType<typeof sessionsOf>;
+export type ReadyHost = ReturnType<typeof sessionsOf>;
 
-export async function sessionHost(t: TestContext, road: Road, options?: TestHostOptions): Promise<SessionHost> {
+export async function sessionHost(t: TestContext, road: Road, options?: TestHostOptions): Promise<ReadyHost> {
   const run = await signedInHost(t, options);
   const { providerConfigs, ...settings } = run.host.services.settings!.current();
   const qwen = { ...providerConfigs.qwen, workspaceId: 'any' };
@@ -89,7 +89,7 @@ export async function sessionHost(t: TestContext, road: Road, options?: TestHost
 }
 
 /** The next run of the application, over the files as they are now. The earlier host is left as a killed one leaves them. */
-export async function nextRun(t: TestContext, earlier: SessionHost, road: Road): Promise<SessionHost> {
+export async function nextRun(t: TestContext, earlier: ReadyHost, road: Road): Promise<ReadyHost> {
   const { service, standIns, env } = earlier;
   const userData = temporaryFolder(t);
   cpSync(earlier.userData, userData, { recursive: true });

@@ -12,7 +12,7 @@ import { atBusinessCard } from '../../desktop/ui/workbench/testing/business-card
 import { startReadySeller } from '../harness/ready-seller.ts';
 import { stepsIn } from '../harness/steps.ts';
 import { setUpChat } from '../public-chat/chat-host.ts';
-import type { SessionHost } from '../session-control/session-host.ts';
+import type { ReadyHost } from '../session-control/session-host.ts';
 
 const seller = await startReadySeller({ after }, {}, { args: ['--support'] });
 const { main, ask, shows, chooseFile, standIns } = seller;
@@ -28,7 +28,7 @@ function written(name: string, content: object): string {
 }
 
 step('a term that was saved in the shell is edited, restored, exported and imported in the workbench', async () => {
-  await setUpChat(ask as SessionHost['ask'], { autoReplyEnabled: false });
+  await setUpChat(ask as ReadyHost['ask'], { autoReplyEnabled: false });
   // Past the four steps of the first set-up, which would cover the settings.
   await main.evaluate(() => localStorage.setItem('tingfan.shell.preparation.v1', '{"step":3,"completed":true}'));
   await seller.prepare('qwen', { publicChat: (await ask('getBootstrap')).settings.publicChat });

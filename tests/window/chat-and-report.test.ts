@@ -5,13 +5,13 @@ import { until } from '../../desktop/src/base/testing/until.ts';
 import { savePictures } from '../../desktop/ui/testing/page-tests.ts';
 import { startReadySeller } from '../harness/ready-seller.ts';
 import { setUpChat } from '../public-chat/chat-host.ts';
-import type { SessionHost } from '../session-control/session-host.ts';
+import type { ReadyHost } from '../session-control/session-host.ts';
 
 const seller = await startReadySeller({ after }, {}, { args: ['--support'] });
 const { main, ask, shows, standIns } = seller;
 afterEach(() => assert.deepEqual(seller.pageErrors, []));
 
-await setUpChat(ask as SessionHost['ask'], { autoReplyEnabled: false });
+await setUpChat(ask as ReadyHost['ask'], { autoReplyEnabled: false });
 await seller.prepare('qwen', { publicChat: (await ask('getBootstrap')).settings.publicChat });
 
 const press = (name: string) => main.getByRole('button', { name, exact: true }).click();

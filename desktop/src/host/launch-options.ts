@@ -1,7 +1,7 @@
 // Parses the command-line options of this run, apart from those of the release tests.
 import { firstPath } from '../qa/modes/switches.ts';
 
-export interface LaunchOptions {
+interface LaunchOptions {
   readonly supportModeAllowed: boolean;
   /** The file in which a second launch records that another instance was running. */
   readonly secondInstanceProbePath: string | null;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
-import type { Fault } from '../../../stand-ins/membership/state.ts';
+import type { RequestFault } from '../../../stand-ins/membership/state.ts';
 import { until } from '../base/testing/until.ts';
 import { OFFLINE_GRACE_MS } from './lease.ts';
 import { IDLE_REFRESH_MS, type MembershipClientOptions } from './membership-client.ts';
@@ -98,7 +98,7 @@ test("one lost heartbeat ends no sale when the computer's clock is set meanwhile
   }
 });
 
-const serviceFaults: Fault[] = [
+const serviceFaults: RequestFault[] = [
   { drop: true },
   { raw: '<html>' },
   { code: 'SERVICE_UNAVAILABLE', status: 503 },

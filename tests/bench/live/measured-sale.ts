@@ -16,7 +16,7 @@ import { startReadySeller, type ReadySeller, type Road } from '../../harness/rea
 import { CONNECTION } from '../../memory/context-host.ts';
 import { setUpChat } from '../../public-chat/chat-host.ts';
 import { floodFrame } from '../../public-chat/flood.ts';
-import type { SessionHost } from '../../session-control/session-host.ts';
+import type { ReadyHost } from '../../session-control/session-host.ts';
 import { connectToPage } from './devtools.ts';
 import type { HostAnswers } from './host-probe.ts';
 
@@ -58,7 +58,7 @@ export async function prepareSale(
   const { ask, main, pressDialogButton } = seller;
   seller.audio.addRoomNoise();
   await fillStores(seller);
-  await setUpChat(ask as SessionHost['ask']);
+  await setUpChat(ask as ReadyHost['ask']);
   await Promise.all([ask('saveContextMemoryConnection', CONNECTION), pressDialogButton('加密保存')]);
   await Promise.all([ask('setContextMemoryEnabled', true), pressDialogButton('启用')]);
   const { publicChat, providerConfigs, contextMemoryEnabled, contextMemoryOwnerHash } = (await ask('getBootstrap'))

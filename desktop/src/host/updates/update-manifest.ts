@@ -10,8 +10,8 @@ import type { Timers } from '../../shared/timers.ts';
 import { asRecord, isCount } from '../../shared/values.ts';
 
 export const MANIFEST_URL = `${buildConfig.webOrigin}/downloads/windows/latest.json`;
-export const MAX_RESPONSE_BYTES = 64 * 1024;
-export const REQUEST_TIMEOUT_MS = 8000;
+const MAX_RESPONSE_BYTES = 64 * 1024;
+const REQUEST_TIMEOUT_MS = 8000;
 
 export const FAILURE_REASONS = [
   'timeout',

@@ -13,7 +13,7 @@ import {
   type VerificationChannel,
   type VerificationRequest,
 } from '../../shared/membership/membership-types.ts';
-import { VERIFICATION_CODE, VERIFICATION_TARGETS } from '../../shared/membership/verification-rules.ts';
+import { VERIFICATION_CODE_FORM, VERIFICATION_TARGETS } from '../../shared/membership/verification-rules.ts';
 import { flag, matching, oneOf, optional, record, text, trimmed, where } from '../../shared/readers.ts';
 import { read, reply } from '../readers.ts';
 import { isAnswerLost } from '../service/errors.ts';
@@ -25,7 +25,7 @@ const channel = oneOf(VERIFICATION_CHANNELS);
 const target = trimmed(text(254));
 // The service checks the password's strength, and has its own error for a weak one.
 export const password = text(256);
-const verified = { challengeId: text(128), verificationCode: trimmed(matching(VERIFICATION_CODE)) };
+const verified = { challengeId: text(128), verificationCode: trimmed(matching(VERIFICATION_CODE_FORM)) };
 
 const isReachable = (request: { target: string; channel: VerificationChannel }) =>
   VERIFICATION_TARGETS[request.channel].test(request.target);

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { expireOrder, payOrder } from '../../../../stand-ins/membership/shop.ts';
-import type { Fault } from '../../../../stand-ins/membership/state.ts';
+import type { RequestFault } from '../../../../stand-ins/membership/state.ts';
 import { PRIVACY_VERSION } from '../../shared/host/agreements.ts';
 import { MEMBERSHIP_NOTICES } from '../../shared/membership/membership-notices.ts';
 import { acceptanceOf, DEMO_LOGIN, OTHER_LOGIN, signedInMember } from '../testing/member.ts';
@@ -31,7 +31,7 @@ async function buyer(t: TestContext) {
 }
 
 const anotherOrder = { id: 'order-1234', status: 'PENDING', payment_provider: 'WECHAT', amount_micro: 10_000 };
-const undecided: Fault[] = [
+const undecided: RequestFault[] = [
   { drop: true },
   { raw: 'not JSON' },
   { raw: '<html>', status: 403 },

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Fault } from '../../../../stand-ins/membership/state.ts';
+import type { RequestFault } from '../../../../stand-ins/membership/state.ts';
 import { until } from '../../base/testing/until.ts';
 import { DEMO_LOGIN, OTHER_LOGIN, signedInMember, signedOutMember } from '../testing/member.ts';
 import { REQUEST_TIMEOUT_MS } from './http.ts';
@@ -11,7 +11,7 @@ const UNREACHABLE = { code: 'MEMBERSHIP_UNREACHABLE', message: /^暂时无法连
 const STALE = { code: 'MEMBERSHIP_REQUEST_STALE', message: '账号已切换，本次旧请求结果已忽略' };
 const sound = { status: 'NONE', ends_at: null, hosted_allowed: true, service_policy: { mode: 'PAID' } };
 
-const badAnswers: [string, Fault, object, reachable: boolean][] = [
+const badAnswers: [string, RequestFault, object, reachable: boolean][] = [
   ['a web page', { raw: '<html>hotel login</html>' }, INVALID, true],
   ['a field of the wrong kind', { raw: JSON.stringify({ ...sound, status: 'GOLD' }) }, INVALID, true],
   ['more than a mebibyte', { raw: JSON.stringify({ ...sound, more: 'x'.repeat(1 << 20) }) }, INVALID, true],

@@ -15,7 +15,7 @@ import { buildExportFile } from './export-file.ts';
 import { assertProductMaintenanceAction } from './product-maintenance-policy.ts';
 import { productKnowledgeSnapshot, type PublishProductKnowledge } from './publishing.ts';
 
-export interface MaintenancePorts {
+export interface MaintenanceHandlerPorts {
   readonly store: ProductKnowledgeStore;
   readonly publishProductKnowledge: PublishProductKnowledge;
   readonly runtimeActive: () => boolean;
@@ -31,7 +31,7 @@ const NOT_CONFIRMED = {
   'batch-rollback': '必须预览批次后明确确认，才能撤销整批商品导入',
 };
 
-export function createProductMaintenanceHandlers(ports: MaintenancePorts) {
+export function createProductMaintenanceHandlers(ports: MaintenanceHandlerPorts) {
   const { store, publishProductKnowledge, runtimeActive, dialogs, log, now = Date.now } = ports;
 
   function authorize(action: keyof typeof NOT_CONFIRMED, request: Unchecked<MaintenanceRequest>): MaintenanceActor {

@@ -7,7 +7,7 @@ import { parseControlledPackagedSmokeUserData } from '../modes/packaged-smoke-us
 import { isolatedFolder } from '../testing/mode-hosts.ts';
 import { prepareSoak, soakFixture } from '../testing/soak-fixture.ts';
 import {
-  ENABLE_FLAG,
+  CONTROLLED_SOAK_FLAG,
   parseControlledCandidateSoak,
   prepareCandidateSoakRendererRequest,
 } from './candidate-soak-runtime.ts';
@@ -33,7 +33,7 @@ test('takes the switches up to their limits', (t) => {
 
 test('refuses switches that are doubled, missing, out of range or outside the folder', (t) => {
   const { path, argv, parse, parseWith } = soakFolder(t);
-  assert.throws(() => parse([...argv, ENABLE_FLAG]), /仅允许在受控隔离/);
+  assert.throws(() => parse([...argv, CONTROLLED_SOAK_FLAG]), /仅允许在受控隔离/);
   assert.throws(() => parse([...argv, argv[1]!]), /--candidate-soak-duration-ms= 必须且只能出现一次/);
   assert.throws(() => parse(argv.slice(0, -1)), /--candidate-soak-run-id= 必须且只能出现一次/);
   symlinkSync(parse().fixturePath, join(path, 'link.json'));

@@ -15,7 +15,7 @@ import { isSameOrInside, isSamePath, type IsolatedUserData } from '../modes/pack
 import { countFlag, onlyValue, valuesOf } from '../modes/switches.ts';
 import type { CandidateSoakMainMemoryRecord } from './memory-sampler.ts';
 
-export const ENABLE_FLAG = '--run-controlled-candidate-soak';
+export const CONTROLLED_SOAK_FLAG = '--run-controlled-candidate-soak';
 export const RUN_ID_PATTERN = /^candidate-soak-[a-z0-9-]{8,100}$/;
 export const SOAK_EVIDENCE_CLASS = 'packaged-candidate-renderer-runtime-soak-v3';
 
@@ -44,7 +44,7 @@ export function parseControlledCandidateSoak(
   argv: readonly string[],
   controlledUserData: IsolatedUserData | null,
 ): CandidateSoakConfiguration | null {
-  const flags = countFlag(argv, ENABLE_FLAG);
+  const flags = countFlag(argv, CONTROLLED_SOAK_FLAG);
   if (flags === 0 && Object.values(PREFIXES).every((prefix) => valuesOf(argv, prefix).length === 0)) return null;
   if (flags !== 1 || !controlledUserData) throw new Error('候选包长稳仅允许在受控隔离 userData 中运行');
 

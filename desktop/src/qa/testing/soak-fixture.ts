@@ -2,7 +2,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CandidateSoakFixture } from '../../shared/qa/candidate-soak.ts';
-import { ENABLE_FLAG } from '../soak/candidate-soak-runtime.ts';
+import { CONTROLLED_SOAK_FLAG } from '../soak/candidate-soak-runtime.ts';
 
 /** Sentences come faster than they are played, so that the queue fills up and drops. */
 export const soakFixture: CandidateSoakFixture = {
@@ -28,7 +28,7 @@ export function prepareSoak(
   const fixturePath = join(profile, 'soak-fixture.json');
   writeFileSync(fixturePath, fixture);
   return [
-    ENABLE_FLAG,
+    CONTROLLED_SOAK_FLAG,
     `--candidate-soak-duration-ms=${durationMs}`,
     `--candidate-soak-fixture=${fixturePath}`,
     `--candidate-soak-evidence=${soakEvidenceIn(profile)}`,

@@ -1,7 +1,7 @@
 // The verification code of one form: its button, its field, and the challenge that the code answers.
 import type { Mark } from '../../../src/shared/generation.ts';
 import type { VerificationChannel, VerificationRequest } from '../../../src/shared/membership/membership-types.ts';
-import { VERIFICATION_CODE, VERIFICATION_TARGETS } from '../../../src/shared/membership/verification-rules.ts';
+import { VERIFICATION_CODE_FORM, VERIFICATION_TARGETS } from '../../../src/shared/membership/verification-rules.ts';
 import { setDisabled } from '../../dom/busy.ts';
 import { setText } from '../../dom/update.ts';
 import { writeMessage } from '../../state/message-line.ts';
@@ -68,7 +68,8 @@ export function createCodeField(options: CodeFieldOptions) {
       if (sent?.channel !== recipient.channel || sent.target !== recipient.target)
         return refuse(button, options.noChallengeText, 'error');
       const verificationCode = codeField.value.trim();
-      if (!VERIFICATION_CODE.test(verificationCode)) return refuse(codeField, '请输入收到的数字验证码。', 'warning');
+      if (!VERIFICATION_CODE_FORM.test(verificationCode))
+        return refuse(codeField, '请输入收到的数字验证码。', 'warning');
       return { ...sent, verificationCode };
     },
 

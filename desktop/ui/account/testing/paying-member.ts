@@ -1,7 +1,7 @@
 // The account panels with the payments switched on, answered by a real host and the membership stand-in's open shop.
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import type { Fault } from '../../../../stand-ins/membership/state.ts';
+import type { RequestFault } from '../../../../stand-ins/membership/state.ts';
 import { until } from '../../../src/base/testing/until.ts';
 import { signedInHost } from '../../../src/host/testing/signed-in-host.ts';
 import { REQUEST_TIMEOUT_MS } from '../../../src/membership/service/http.ts';
@@ -10,7 +10,7 @@ import { realAnswers } from '../../testing/real-answers.ts';
 import { memberPageTests } from './member-page-tests.ts';
 
 /** What can become of an answer. Only the last request has no effect. */
-export const FAULTS: Readonly<Record<'lost' | 'garbled' | 'late' | 'refused', () => Fault>> = {
+export const FAULTS: Readonly<Record<'lost' | 'garbled' | 'late' | 'refused', () => RequestFault>> = {
   lost: () => ({ drop: true }),
   garbled: () => ({ raw: '<html>' }),
   late: () => ({ until: new Promise(() => {}) }),

@@ -6,7 +6,7 @@ import {
   changed,
   IDLE,
   LIVE,
-  SIGNED_OUT,
+  SIGNED_OUT_SHELL,
   STARTING,
   SUMMARY,
   type SnapshotChange,
@@ -17,7 +17,7 @@ import { createShellFacade } from './shell-facade.ts';
 
 const unprepared = (base: ShellSnapshot) => changed(base, { onboarding: { completed: false } });
 const screens: [ShellSnapshot, Partial<Place>, string][] = [
-  [SIGNED_OUT, { route: 'account' }, 'setup'],
+  [SIGNED_OUT_SHELL, { route: 'account' }, 'setup'],
   [unprepared(IDLE), { route: 'settings' }, 'setup'],
   [unprepared(IDLE), { route: 'account' }, 'account'],
   [unprepared(LIVE), {}, 'live'],
@@ -31,7 +31,7 @@ for (const [snapshot, place, screen] of screens)
     assert.equal(chooseScreen(snapshot, { ...FIRST_PLACE, ...place }), screen));
 
 const rebuilds: [ShellSnapshot, ShellRoute, SnapshotChange, boolean][] = [
-  [SIGNED_OUT, 'home', { microphones: [] }, false],
+  [SIGNED_OUT_SHELL, 'home', { microphones: [] }, false],
   [LIVE, 'home', { captions: [], output: { id: 'cable' } }, false],
   [LIVE, 'home', { publicChat: { enabled: false } }, true],
   [LIVE, 'settings', { output: { id: 'cable' } }, true],

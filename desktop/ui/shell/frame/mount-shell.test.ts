@@ -4,7 +4,7 @@ import type * as controls from '../../dom/controls.ts';
 import type * as dialog from '../../dom/dialog.ts';
 import type * as focusKeys from '../../dom/focus-key.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
-import { changed, IDLE, LIVE, SIGNED_OUT } from '../testing/sample-snapshots.ts';
+import { changed, IDLE, LIVE, SIGNED_OUT_SHELL } from '../testing/sample-snapshots.ts';
 import { shellTests, type ControlAnswers } from '../testing/shell-tests.ts';
 import type { ShellViewContext } from './screen.ts';
 
@@ -107,7 +107,7 @@ test('another account closes the dialogs, returns home and hears nothing of a la
   assert.equal(await bannerText(), '');
   assert.equal(await page.locator('dialog').count(), 0);
   assert.equal(await button('设置').getAttribute('aria-pressed'), 'false');
-  await show(SIGNED_OUT);
+  await show(SIGNED_OUT_SHELL);
   assert.equal(await button('翻译记录').count(), 0);
   assert.equal(await button('充值').count(), 0);
   assert.equal(await page.getAttribute('body', 'data-payment-features'), 'hidden');

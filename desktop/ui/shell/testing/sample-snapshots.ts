@@ -132,7 +132,7 @@ export const IDLE: ShellSnapshot = {
   fault: null,
 };
 
-export const SIGNED_OUT = changed(IDLE, {
+export const SIGNED_OUT_SHELL = changed(IDLE, {
   authenticated: false,
   publicBetaEnabled: false,
   account: { id: null, label: '未登录', status: '', membershipPermanent: false },

@@ -10,7 +10,7 @@ import { runProbePhase, type PhaseResult } from './probe-phase.ts';
 import { probeVolcengineTts } from './seed-tts-probe.ts';
 import { probeQwen, probeQwenTts, probeVolcengine } from './socket-probes.ts';
 
-export interface ProbeRequest {
+interface ProviderProbeRequest {
   readonly provider: ProviderId;
   readonly targetLanguage: string;
   /** Whatever is neither "subtitles" nor "original" counts as "voice". */
@@ -95,7 +95,7 @@ const isReal = ({ ok, actualProviderCall }: PhaseResult) => ok && actualProvider
 
 export async function probeProvider(
   options: ProviderGatewayOptions,
-  { provider, targetLanguage, outputMode, connectionId }: ProbeRequest,
+  { provider, targetLanguage, outputMode, connectionId }: ProviderProbeRequest,
 ): Promise<ProviderProbeResult> {
   if (outputMode === 'original') {
     const reason = 'original_output_mode';

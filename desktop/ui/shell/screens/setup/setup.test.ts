@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { SMALLEST_WINDOW } from '../../../testing/page-tests.ts';
-import { changed, IDLE, SIGNED_OUT, UNREADY } from '../../testing/sample-snapshots.ts';
+import { changed, IDLE, SIGNED_OUT_SHELL, UNREADY } from '../../testing/sample-snapshots.ts';
 import { changesDuring, shellTests } from '../../testing/shell-tests.ts';
 import { recognizeMode } from './sign-in-modes.ts';
 
@@ -25,7 +25,7 @@ for (const [text, current, recognized] of [
   test(`"${text}" typed as ${current} is ${recognized}`, () => assert.equal(recognizeMode(text, current), recognized));
 
 test('four steps by keyboard; the sign-in that takes its own form away still moves on', async (t) => {
-  const { page, answers, button, show, change, takeCalls, focusKey } = await openShell(t, SIGNED_OUT);
+  const { page, answers, button, show, change, takeCalls, focusKey } = await openShell(t, SIGNED_OUT_SHELL);
   answers.login = () => show(atStep(0));
   answers.setOnboarding = (step, completed = false) => change({ onboarding: { step, completed } });
   answers.setLanguage = (language) => change({ language });
@@ -58,7 +58,7 @@ test('a language that has no button of its own is named beside "更多语言"', 
 });
 
 test('the identifier follows what is typed, and each mode remembers its own', async (t) => {
-  const { page, button } = await openShell(t, SIGNED_OUT);
+  const { page, button } = await openShell(t, SIGNED_OUT_SHELL);
   const identifier = page.locator('[autocomplete=username]');
   await identifier.fill('1380');
   await button('邮箱登录').click();
@@ -75,7 +75,7 @@ test('the identifier follows what is typed, and each mode remembers its own', as
 
 test('a wrong number is not sent; a refused sign-in is told, and leaves no password behind', async (t) => {
   const answer = Promise.withResolvers<void>();
-  const { page, button, change, takeCalls, bannerText } = await openShell(t, SIGNED_OUT, {
+  const { page, button, change, takeCalls, bannerText } = await openShell(t, SIGNED_OUT_SHELL, {
     answers: { login: () => answer.promise },
   });
   const [identifier, password] = [page.locator('[autocomplete=username]'), page.getByLabel('密码')];
@@ -99,7 +99,7 @@ test('a wrong number is not sent; a refused sign-in is told, and leaves no passw
 });
 
 test('the sign-in goes on where a registration or a password reset has ended', async (t) => {
-  const { page, answers, button, inspect } = await openShell(t, SIGNED_OUT, { size: SMALLEST_WINDOW });
+  const { page, answers, button, inspect } = await openShell(t, SIGNED_OUT_SHELL, { size: SMALLEST_WINDOW });
   const identifier = page.locator('[autocomplete=username]');
   const outcome = page.locator('form').getByRole('status');
   answers.openPasswordReset = () => ({
@@ -146,9 +146,9 @@ for (const [suffix, size] of [
   ['-small', SMALLEST_WINDOW],
 ] as const)
   test(`every step fits and passes axe-core${suffix}`, async (t) => {
-    const { page, show, inspect } = await openShell(t, SIGNED_OUT, { size });
+    const { page, show, inspect } = await openShell(t, SIGNED_OUT_SHELL, { size });
     const sound = size ? changed(atStep(2), { checks: { ...UNREADY.overlayClosed, ...UNREADY.offline } }) : atStep(2);
-    for (const [step, snapshot] of [SIGNED_OUT, atStep(1), sound, atStep(7)].entries()) {
+    for (const [step, snapshot] of [SIGNED_OUT_SHELL, atStep(1), sound, atStep(7)].entries()) {
       await show(snapshot);
       assert.deepEqual(await changesDuring(page, () => show(snapshot)), []);
       assert.equal(await page.locator('[aria-current=step] span').textContent(), String(step + 1));

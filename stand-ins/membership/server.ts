@@ -10,7 +10,7 @@ import { legalRoutes } from './legal-routes.ts';
 import { moneyRoutes } from './money-routes.ts';
 import { refuse, Refusal, type Call, type Routes } from './routes.ts';
 import { sessionRoutes } from './session-routes.ts';
-import { freshState, type RequestFault, type MembershipState } from './state.ts';
+import { freshState, type MembershipState, type RequestFault } from './state.ts';
 import { ticketRoutes } from './ticket-routes.ts';
 import { walletRoutes } from './wallet-routes.ts';
 

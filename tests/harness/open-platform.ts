@@ -16,7 +16,7 @@ export async function openPlatform(environment: NodeJS.ProcessEnv): Promise<Open
   const endpoints: string[] = [];
   const exit = Promise.withResolvers<void>();
   const { close, ...platform } = createChromiumPlatform({
-    product: { name: 'tingfan-test', version: '1.0.0', appPath: repositoryRoot },
+    application: { name: 'tingfan-test', version: '1.0.0', appPath: repositoryRoot },
     environment,
     onDebugger: (endpoint) => endpoints.push(endpoint),
     restart() {},

@@ -30,7 +30,7 @@ test('a session is frozen before its microphone opens, and none opens after a so
   await seller.prepare('qwen');
   await seller.start();
   await seller.stop();
-  appendFileSync(join(repository, 'desktop/src/host/product.ts'), '\n');
+  appendFileSync(join(repository, 'desktop/src/host/about-application.ts'), '\n');
   await seller.press('start-button');
   await seller.shows('#session-summary', '未建立');
   await seller.quit();

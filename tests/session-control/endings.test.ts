@@ -5,7 +5,7 @@ import { until } from '../../desktop/src/base/testing/until.ts';
 import { REQUEST_TIMEOUT_MS } from '../../desktop/src/membership/service/http.ts';
 import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
 import type { RequestFault } from '../../stand-ins/membership/state.ts';
-import { END_ROUTE, GRANT_ROUTE, nextRun, ROADS, sessionHost, type Road, type ReadyHost } from './session-host.ts';
+import { END_ROUTE, GRANT_ROUTE, nextRun, ROADS, sessionHost, type ReadyHost, type Road } from './session-host.ts';
 
 /** Returns the host in which the seller starts again. */
 type Ending = (run: ReadyHost, road: Road, t: TestContext) => Promise<ReadyHost>;

@@ -6,7 +6,7 @@ import { REQUEST_TIMEOUT_MS } from '../../desktop/src/membership/service/http.ts
 import type { SessionControlPorts } from '../../desktop/src/session-control/ports.ts';
 import { errorMessage } from '../../desktop/src/shared/errors.ts';
 import type { RuntimeStartMetadata } from '../../desktop/src/shared/session-control/start-and-stop.ts';
-import { END_ROUTE, GRANT_ROUTE, ROADS, sessionHost, type Road, type ReadyHost } from './session-host.ts';
+import { END_ROUTE, GRANT_ROUTE, ROADS, sessionHost, type ReadyHost, type Road } from './session-host.ts';
 
 interface Wait {
   start(request: RuntimeStartMetadata): Promise<unknown>;

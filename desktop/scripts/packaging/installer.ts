@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import manifest from '../../../package.json' with { type: 'json' };
 import { writeJsonAtomic } from '../../src/base/durable-json.ts';
-import { applicationIdentity } from '../../src/host/product.ts';
+import { applicationIdentity } from '../../src/host/about-application.ts';
 import { inRepository } from '../repository.ts';
 import { LOCAL_AI_SETUP_FOLDER, READER_FOLDER } from './document-reader.ts';
 import { buildWindowsFolder } from './windows-folder.ts';

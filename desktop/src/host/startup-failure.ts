@@ -5,8 +5,8 @@ import type { TestModes } from '../qa/modes/test-modes.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { DISK_FULL } from '../shared/host/storage-messages.ts';
 import { asRecord, textOf } from '../shared/values.ts';
+import { appName } from './about-application.ts';
 import type { HostState } from './host-state.ts';
-import { appName } from './product.ts';
 
 /** The name alone: the log takes every path out of a message. */
 function failedFile(error: unknown): string {

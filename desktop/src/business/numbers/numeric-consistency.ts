@@ -1,8 +1,8 @@
 // Compares the numbers of a source and its translation. It fails only what it can prove, and in doubt asks for a review.
 import type {
   CodedMessage,
-  NumericReasonCode,
   ConsistencyVerdict,
+  NumericReasonCode,
 } from '../../shared/business/translation-analysis.ts';
 import { targetLanguageOf } from '../assistant/text-rules.ts';
 import { extractNumericEvidence, hasAdjacentTargetUnitMorphology, type NumericEvidence } from './numeric-evidence.ts';

@@ -8,8 +8,8 @@ import { ensureLocalMembershipService } from '../../membership/service/local-ser
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import type { MembershipEvent, MembershipSnapshot } from '../../shared/membership/membership-types.ts';
 import { asRecord } from '../../shared/values.ts';
+import { osName } from '../about-application.ts';
 import type { HostState } from '../host-state.ts';
-import { osName } from '../product.ts';
 import type { MembershipRuntime } from '../services.ts';
 import { reportDamage } from '../stored-files.ts';
 

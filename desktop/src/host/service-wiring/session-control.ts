@@ -15,8 +15,8 @@ import type {
   SessionControlPorts,
 } from '../../session-control/ports.ts';
 import { steadyNow } from '../../shared/timers.ts';
+import { appName, capabilityBoundary, osName } from '../about-application.ts';
 import type { HostState } from '../host-state.ts';
-import { appName, capabilityBoundary, osName } from '../product.ts';
 import type { HostServices, SessionServices, WindowControls } from '../services.ts';
 import { validateProxyBaseUrl } from '../settings/proxy-address.ts';
 import { sanitizeSettings } from '../settings/settings-record.ts';

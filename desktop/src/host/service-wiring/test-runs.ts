@@ -6,8 +6,8 @@ import { isObservedQwenProviderEvent } from '../../providers/gateway/provider-ev
 import type { TestRunPorts } from '../../qa/modes/test-modes.ts';
 import { orchestrateRuntimeStartBoundary } from '../../session-control/lifecycle/start/runtime-start-boundary.ts';
 import { readRecentLogRecords } from '../../session-control/reports/log-tail.ts';
+import { appName, productMode } from '../about-application.ts';
 import type { HostState } from '../host-state.ts';
-import { appName, productMode } from '../product.ts';
 import { addToRunState, runStartedAt } from '../run-state.ts';
 import type { HostServices } from '../services.ts';
 import { validateProxyBaseUrl } from '../settings/proxy-address.ts';
@@ -22,7 +22,7 @@ export function testRunPorts(host: HostState, services: HostServices): TestRunPo
     lifecycle: platform.lifecycle,
     log,
     timers,
-    product: { appName, productMode },
+    application: { appName, productMode },
     runStartedAt: () => runStartedAt(appDataPath()),
     addToRunState: (fields) => addToRunState(appDataPath(), fields),
 

@@ -1,6 +1,6 @@
 // A window whose page has died can say nothing itself, so the host asks the seller whether to open it again.
 import type { Dialogs, PageWindow } from '../../platform/platform.ts';
-import { appName } from '../product.ts';
+import { appName } from '../about-application.ts';
 
 const QUESTIONS = {
   main: {

@@ -2,7 +2,7 @@
 import type { Display, PageWindow, Platform } from '../../platform/platform.ts';
 import { smallerSize, type Rectangle } from '../../shared/geometry.ts';
 import { clamp } from '../../shared/values.ts';
-import { appName } from '../product.ts';
+import { appName } from '../about-application.ts';
 import { DEFAULT_BOTTOM_MARGIN } from './overlay-window-placement.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';

@@ -11,7 +11,7 @@ import { createProtectedStrings } from './protected-strings.ts';
 import { createDialogs } from './windows/dialogs.ts';
 import { startWindowSystem, type WindowSystem } from './windows/window-system.ts';
 
-export interface Product {
+export interface ApplicationInfo {
   /** Names the ordinary user-data folder. */
   readonly name: string;
   readonly version: string;
@@ -21,7 +21,7 @@ export interface Product {
 }
 
 export interface ChromiumPlatformOptions {
-  readonly product: Product;
+  readonly application: ApplicationInfo;
   /**
    * `TINGFAN_BROWSER` names the browser and `TINGFAN_USER_DATA` the user-data folder. `TINGFAN_DEBUG_BROWSER=1` opens a
    * debugging port through which any local program can drive the pages: for tests only.
@@ -65,7 +65,7 @@ function createPower(keepAwake: (on: boolean) => void): Power {
 }
 
 export function createChromiumPlatform(options: ChromiumPlatformOptions): ChromiumPlatform {
-  const { product, environment, onDebugger } = options;
+  const { application, environment, onDebugger } = options;
   const switches = environment.TINGFAN_DEBUG_BROWSER === '1' ? ['--remote-debugging-port=0'] : [];
   const spawned = Promise.withResolvers<void>();
   const browser = { program: findBrowser(environment), environment, switches, onDebugger, onSpawned: spawned.resolve };
@@ -75,7 +75,7 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
   const router = createRequestRouter();
   const rules = new Map<string, PageRules>();
   const hostWindows = new Set<PageWindow>();
-  let userData = resolve(environment.TINGFAN_USER_DATA || join(applicationData, product.name));
+  let userData = resolve(environment.TINGFAN_USER_DATA || join(applicationData, application.name));
   let lock: InstanceLock | null = null;
   let notifying: Promise<void> | undefined;
   let starting: Promise<WindowSystem> | undefined;
@@ -117,11 +117,11 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
 
   return {
     lifecycle: {
-      packaged: product.packaged ?? false,
-      version: product.version,
+      packaged: application.packaged ?? false,
+      version: application.version,
       executable: process.execPath,
-      appPath: product.appPath,
-      resources: product.packaged ? product.appPath : null,
+      appPath: application.appPath,
+      resources: application.packaged ? application.appPath : null,
       home,
       documents: join(home, 'Documents'),
       applicationData,

@@ -37,7 +37,7 @@ export interface TermMemoryPort {
 }
 
 export interface StartupSmokePorts extends RunPorts, PagePorts {
-  readonly product: { readonly appName: string; readonly productMode: string };
+  readonly application: { readonly appName: string; readonly productMode: string };
   /** The built script whose value is what the main page shows. */
   readonly productUiScript: string;
   overlayWindow(): PageWindow | null;

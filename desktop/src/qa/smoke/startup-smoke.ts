@@ -40,7 +40,7 @@ async function examine({ evidencePath, holdMs }: StartupSmoke, ports: StartupSmo
   try {
     const readBack = settings.readBack();
     const productUi = await exercises.readProductUi(ports);
-    const unmet = unmetProductConditions(productUi, ports.product.appName);
+    const unmet = unmetProductConditions(productUi, ports.application.appName);
     if (unmet.length > 0) ports.log('smoke.product_ui_unmet', { fields: unmet });
     // These members are evaluated in this order.
     const checks = evaluateSmokeChecks({
@@ -67,11 +67,11 @@ async function examine({ evidencePath, holdMs }: StartupSmoke, ports: StartupSmo
 }
 
 async function runSmokeTest(request: StartupSmoke, ports: StartupSmokePorts): Promise<RunResult> {
-  const { lifecycle, product } = ports;
+  const { lifecycle, application } = ports;
   const evidence: PlainRecord = {
     ...EVIDENCE_HEAD,
-    productMode: product.productMode,
-    appName: product.appName,
+    productMode: application.productMode,
+    appName: application.appName,
     userDataPath: lifecycle.userData(),
     startedAt: new Date().toISOString(),
     executable: lifecycle.executable,

@@ -4,7 +4,7 @@ import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { changed, IDLE, LIVE, SUMMARY, UNREADY, type SnapshotChange } from '../testing/sample-snapshots.ts';
 import { homeView } from './home/home-view.ts';
-import { liveView, liveWalletStatusText, nextRecovery, NEVER_INTERRUPTED } from './live/live-view.ts';
+import { liveView, liveWalletStatusText, NEVER_INTERRUPTED, nextRecovery } from './live/live-view.ts';
 import { summaryView } from './summary/summary-view.ts';
 
 function viewCases<View extends object>(

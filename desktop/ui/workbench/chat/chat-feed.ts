@@ -10,8 +10,8 @@ import {
   type ChatRecord,
 } from './chat-grouping.ts';
 import {
-  commentItem,
   chatRecordOf,
+  commentItem,
   replyItem,
   startupErrorItem,
   unlistedItem,

@@ -6,7 +6,7 @@ import { MAX_PROMPT_TOKENS } from '../chat.ts';
 import { createLiveContextOrganizer, messagesFor, type OrganizerRequest } from '../live-context-organizer.ts';
 import { createLiveContextTextClient, type TextClientOptions } from '../live-context-text-client.ts';
 import { normalizeLiveContextTextConfig } from '../live-context-text-config.ts';
-import { createLiveContextTokenizer, countedPieces, type LiveContextTokenizer } from '../live-context-tokenizer.ts';
+import { countedPieces, createLiveContextTokenizer, type LiveContextTokenizer } from '../live-context-tokenizer.ts';
 
 /** Refuses every other model, because the shipped tokenizer would count it wrongly. */
 export function checkedContextConfig({ endpoint, model }: { readonly endpoint?: unknown; readonly model?: unknown }) {

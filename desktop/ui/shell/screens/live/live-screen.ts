@@ -16,7 +16,7 @@ import { createSettingSwitch, SUBTITLE_WINDOW_SETTING } from '../../widgets/sett
 import { openCorrectionDialog } from '../terms/term-dialog.ts';
 import { openFaqBoard } from './faq-board.ts';
 import { createBillingBlock, createCaptionArea, createStatusLine } from './live-parts.ts';
-import { liveView, nextRecovery, NEVER_INTERRUPTED } from './live-view.ts';
+import { liveView, NEVER_INTERRUPTED, nextRecovery } from './live-view.ts';
 
 export function renderLiveView(context: ShellViewContext): Screen {
   const title = shellElement('h1');

@@ -12,9 +12,9 @@ import {
   MAX_CONTENT_CHARS,
   MAX_OUTPUT_TOKENS,
   MAX_PROMPT_TOKENS,
-  type Chat,
   type Complete,
-} from './chat.ts';
+  type Prompt,
+} from './completion-request.ts';
 
 /** Stands for the provider's wrapping of the messages. */
 const MESSAGE_OVERHEAD_TOKENS = 64;
@@ -82,7 +82,7 @@ function checkedSources(sources: readonly LiveContextSource[]): LiveContextSourc
   }));
 }
 
-export const messagesFor = (sources: readonly LiveContextSource[]): Chat => [
+export const messagesFor = (sources: readonly LiveContextSource[]): Prompt => [
   { role: 'system', content: SYSTEM_PROMPT },
   { role: 'user', content: JSON.stringify({ sources }) },
 ];

@@ -6,7 +6,7 @@ import type { TextFault } from '../../../../stand-ins/text/replies.ts';
 import { until } from '../../base/testing/until.ts';
 import { CONTEXT_TEXT_MODEL, DEFAULT_CONTEXT_ENDPOINT } from '../../shared/memory/context-memory.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
-import type { CompletionRequest } from './chat.ts';
+import type { CompletionRequest } from './completion-request.ts';
 import { createLiveContextTextClient, DEADLINE_MS, type TextClientOptions } from './live-context-text-client.ts';
 
 const { text, network, close } = await startStandIns();

@@ -13,12 +13,12 @@ import { isWholeUpTo } from './buffer/limits.ts';
 import { isCleanText, isText } from './buffer/source-rules.ts';
 import {
   asAbortError,
-  isChat,
+  isPrompt,
   isRequestWith,
   MAX_CONTENT_CHARS,
   MAX_OUTPUT_TOKENS,
   type CompletionRequest,
-} from './chat.ts';
+} from './completion-request.ts';
 import { normalizeLiveContextTextConfig } from './live-context-text-config.ts';
 
 export const DEADLINE_MS = 15_000;
@@ -54,7 +54,7 @@ function isValidRequest(request: CompletionRequest): boolean {
   if (!isRequestWith(request, ['messages', 'maxOutputTokens', 'temperature'])) return false;
   const { messages, maxOutputTokens, temperature } = request;
   return (
-    isChat(messages) &&
+    isPrompt(messages) &&
     messages.every(({ content }) => isCleanText(content, MAX_REQUEST_BYTES)) &&
     // The services refuse a JSON reply format unless a message asks for it.
     messages.some(({ content }) => /json/i.test(content)) &&

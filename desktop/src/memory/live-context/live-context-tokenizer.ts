@@ -5,7 +5,7 @@ import { collectGarbage } from '../../base/collect-garbage.ts';
 import { sha256Digest } from '../../base/digest.ts';
 import { BoundedMap } from '../../shared/bounded.ts';
 import { codedError } from '../../shared/errors.ts';
-import { isChat, type Chat } from './chat.ts';
+import { isPrompt, type Prompt } from './completion-request.ts';
 import { loadTokenizerLibrary } from './tokenizer-library.cjs';
 
 export const TOKENIZER_FOLDER = 'desktop/src/assets/qwen-context-tokenizer';
@@ -30,7 +30,7 @@ const ASSETS = {
 export interface LiveContextTokenizer {
   readonly countTokens: (text: string) => number;
   /** Counts the prompt as the model sees it, with the markers of its chat template. */
-  readonly countMessagesTokens: (messages: Chat) => number;
+  readonly countMessagesTokens: (messages: Prompt) => number;
 }
 
 const tokenizerError = (suffix: string) => codedError(`LIVE_CONTEXT_TOKENIZER_${suffix}`);
@@ -86,8 +86,8 @@ function build(appPath: string): LiveContextTokenizer {
     }
   }
 
-  function countMessagesTokens(messages: Chat): number {
-    if (!isChat(messages)) throw tokenizerError('MESSAGES_INVALID');
+  function countMessagesTokens(messages: Prompt): number {
+    if (!isPrompt(messages)) throw tokenizerError('MESSAGES_INVALID');
     const turns = messages.map(({ role, content }) => `<|im_start|>${role}\n${checkedText(content)}<|im_end|>\n`);
     return countTokens(`${turns.join('')}<|im_start|>assistant\n`);
   }

@@ -10,7 +10,7 @@ import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 import { runPublicChatPreflight, type ChatPreflightPorts, type ChatVerdict } from './chat-preflight.ts';
 import * as steps from './preflight-steps.ts';
 import { passedPreflightTexts, serviceStatus, type PassedPreflight } from './preflight-texts.ts';
-import { fingerprintOf, probeAgeMs } from './probe-memory.ts';
+import { fingerprintOf, probeAgeMs } from './probe-reuse.ts';
 
 type Ports = steps.StepPorts &
   ChatPreflightPorts &

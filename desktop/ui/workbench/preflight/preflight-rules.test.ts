@@ -6,7 +6,7 @@ import type { PreflightCheck } from '../../../src/shared/public-chat/public-chat
 import { ProbeRecord } from '../../state/records/probe-record.ts';
 import { judgeChatProbe, type ChatVerdict } from './chat-preflight.ts';
 import { passedPreflightTexts, serviceStatus } from './preflight-texts.ts';
-import { fingerprintOf, probeAgeMs } from './probe-memory.ts';
+import { fingerprintOf, probeAgeMs } from './probe-reuse.ts';
 import { checkOwnKeys, checkPlatformService, type OwnKeyFacts, type PlatformFacts } from './service-check.ts';
 
 const saved = {

@@ -7,7 +7,7 @@ import { speakerFeedbackHint } from '../../session/devices/speaker-feedback-hint
 import { audioSinkSelectable } from '../../state/form-readers.ts';
 import type { Port } from '../workbench-ports.ts';
 import { membershipRefusal } from './preflight-texts.ts';
-import { fingerprintOf } from './probe-memory.ts';
+import { fingerprintOf } from './probe-reuse.ts';
 import { checkOwnKeys, checkPlatformService } from './service-check.ts';
 
 export type StepPorts = Port<'host', 'refreshMembership'> &

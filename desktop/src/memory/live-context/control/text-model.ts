@@ -2,7 +2,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { codedError } from '../../../shared/errors.ts';
 import { CONTEXT_TEXT_MODEL } from '../../../shared/memory/context-memory.ts';
-import { MAX_PROMPT_TOKENS } from '../chat.ts';
+import { MAX_PROMPT_TOKENS } from '../completion-request.ts';
 import { createLiveContextOrganizer, messagesFor, type OrganizerRequest } from '../live-context-organizer.ts';
 import { createLiveContextTextClient, type TextClientOptions } from '../live-context-text-client.ts';
 import { normalizeLiveContextTextConfig } from '../live-context-text-config.ts';

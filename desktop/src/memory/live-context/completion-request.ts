@@ -5,13 +5,13 @@ export const MAX_PROMPT_TOKENS = 6000;
 export const MAX_OUTPUT_TOKENS = 1500;
 export const MAX_CONTENT_CHARS = 32_768;
 
-export type Chat = readonly [
+export type Prompt = readonly [
   { readonly role: 'system'; readonly content: string },
   { readonly role: 'user'; readonly content: string },
 ];
 
 export interface CompletionRequest {
-  readonly messages: Chat;
+  readonly messages: Prompt;
   readonly maxOutputTokens: number;
   readonly temperature: 0;
   readonly signal?: AbortSignal;
@@ -21,7 +21,7 @@ export interface CompletionRequest {
 export type Complete = (request: CompletionRequest) => Promise<string>;
 
 /** Judges the form only; each user has its own rule for the contents. */
-export function isChat(messages: unknown): boolean {
+export function isPrompt(messages: unknown): boolean {
   if (!Array.isArray(messages) || Object.keys(messages).length !== 2) return false;
   return ['system', 'user'].every((role, index) => {
     const message: unknown = messages[index];

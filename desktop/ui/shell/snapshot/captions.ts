@@ -1,6 +1,6 @@
 // What the live screen shows to read: the last sentences, and the viewers' comments.
 import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
-import type { Sentence } from '../../workbench/history/sentence-rows.ts';
+import type { ListedSentence } from '../../workbench/history/sentence-rows.ts';
 import type { ShellCaption, ShellComment } from './shell-snapshot.ts';
 
 const PLACEHOLDERS: readonly string[] = Object.values(CAPTION_PLACEHOLDERS);
@@ -23,7 +23,7 @@ export function isPlaceholderCaption({ source, translation }: Line): boolean {
 }
 
 /** `finished` holds the last two sentences. The current line keeps showing one of them until the next begins. */
-export function describeCaptions(finished: readonly Sentence[], current: Line): ShellCaption[] {
+export function describeCaptions(finished: readonly ListedSentence[], current: Line): ShellCaption[] {
   const earlier = finished
     .filter(({ translation }) => translation !== current.translation)
     .map(({ key, source, translation }) => ({ id: key, source, translation }));

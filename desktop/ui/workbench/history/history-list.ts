@@ -5,14 +5,14 @@ import { createDetailView } from '../lists/detail-view.ts';
 import { postponerOf } from '../lists/hidden-list.ts';
 import { createReadersPlace, markPlace } from '../lists/readers-place.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
-import { createSentenceRows, emptyListNote, type Sentence, type SentenceRows } from './sentence-rows.ts';
+import { createSentenceRows, emptyListNote, type ListedSentence, type SentenceRows } from './sentence-rows.ts';
 
 /** A list this short costs nothing, so it is drawn even under the shell. A day's sale has thousands of rows. */
 const SHORT_LIST_ROWS = 50;
 
 export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'elements'> & Port<'state', 'live'>) {
   const { translationHistoryList: list, translationDetailList: detailList } = elements;
-  const translationHistoryItems = new Map<string, Sentence>();
+  const translationHistoryItems = new Map<string, ListedSentence>();
   let newestKeys: readonly string[] = [];
   const rows = createSentenceRows(list, elements.translationHistoryEmpty);
   const detailRows = createSentenceRows(detailList, emptyListNote('本场还没有完成的翻译'));
@@ -39,7 +39,7 @@ export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'ele
     setText(elements.translationDetailCount, text);
   }
 
-  function addSentence(sentence: Sentence): void {
+  function addSentence(sentence: ListedSentence): void {
     state.live.countRecap('sentences');
     newestKeys = [...newestKeys.slice(-1), sentence.key];
     if (!waits()) place.addRow(() => rows.draw(sentence));
@@ -89,9 +89,9 @@ export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'ele
     clearTranslationHistory,
     closeTranslationDetail,
     /** The oldest first. */
-    sentences: (): Sentence[] => [...translationHistoryItems.values()],
+    sentences: (): ListedSentence[] => [...translationHistoryItems.values()],
     /** The two that were added last, the older one first. */
-    newestSentences: (): Sentence[] => newestKeys.map((key) => translationHistoryItems.get(key)!),
+    newestSentences: (): ListedSentence[] => newestKeys.map((key) => translationHistoryItems.get(key)!),
     listeners: [
       on(elements.translationHistoryDetail, 'click', openTranslationDetail),
       on(elements.translationDetailBack, 'click', closeTranslationDetail),

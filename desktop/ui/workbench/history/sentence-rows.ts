@@ -5,7 +5,7 @@ import { setAttributes, setText } from '../../dom/update.ts';
 /** The browser visits every child of a box that changed. So the list has two: the newest block, and all full ones. */
 const ROWS_PER_BLOCK = 50;
 
-export interface Sentence {
+export interface ListedSentence {
   readonly key: string;
   /** As shown: a fixed text stands in for a missing one. */
   readonly source: string;
@@ -14,7 +14,7 @@ export interface Sentence {
 
 export interface SentenceRows {
   /** A known key updates its row; any other gets a row at the top. */
-  draw(sentence: Sentence): void;
+  draw(sentence: ListedSentence): void;
   clear(): void;
 }
 

@@ -6,14 +6,14 @@ import { setAttributes, setHidden, setText } from '../../dom/update.ts';
 import type { WorkspaceView } from '../../state/view-states.ts';
 import { createDetailView } from '../lists/detail-view.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
-import { emptyListNote, type Sentence } from './sentence-rows.ts';
+import { emptyListNote, type ListedSentence } from './sentence-rows.ts';
 import { sessionEndTexts, summariseSession, type SessionEndSummary } from './session-end-summary.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'state', 'live' | 'lastSession'> &
   Port<'session', 'startLiveTranslation'> &
   Port<'panels', 'sessionChatItems'> & {
-    sentences(): readonly Sentence[];
+    sentences(): readonly ListedSentence[];
     showWorkspace(view: WorkspaceView): void;
   };
 

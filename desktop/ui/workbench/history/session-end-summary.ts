@@ -1,6 +1,6 @@
 // What the summary tells of a session that the seller has stopped.
 import { groupChatItems, type ChatDisplayState, type ChatRecord } from '../chat/chat-grouping.ts';
-import type { Sentence } from './sentence-rows.ts';
+import type { ListedSentence } from './sentence-rows.ts';
 
 export interface SessionEndSummary {
   readonly durationMinutes: number;
@@ -16,7 +16,7 @@ export interface EndedSessionFacts {
   readonly startedAtEpochMs: number;
   readonly nowEpochMs: number;
   /** Both lists hold the oldest first. */
-  readonly sentences: readonly Sentence[];
+  readonly sentences: readonly ListedSentence[];
   readonly chatItems: readonly ChatRecord[];
 }
 

@@ -19,7 +19,7 @@ import { createCompliance } from './account/compliance.ts';
 import { createSessionFile, loadInstallId, type SignIn } from './account/session-file.ts';
 import { createLeases } from './lease.ts';
 import { createOrders } from './money/orders.ts';
-import { createPaymentTickets } from './money/payment-tickets.ts';
+import { createPaymentPageRequests } from './money/payment-page-requests.ts';
 import { createWallet } from './money/wallet.ts';
 import { createWishFile } from './money/wish-file.ts';
 import { createWishes } from './money/wishes.ts';
@@ -220,7 +220,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     ...createTickets(ask),
     ...createSupportReports({ ask, markAccount, isSignedIn: () => signIn !== null }),
     ...createOrders(ask, wishes),
-    ...createPaymentTickets(ask),
+    ...createPaymentPageRequests(ask),
     ...createWallet(ask, wishes),
     ...createPlatformClient({ ask, leases, openRequests, timers }),
   });

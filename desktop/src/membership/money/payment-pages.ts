@@ -3,11 +3,11 @@ import { buildConfig } from '../../base/build-config.ts';
 import { MEMBERSHIP_NOTICES } from '../../shared/membership/membership-notices.ts';
 import type { AutoRenewContract } from '../../shared/membership/membership-types.ts';
 import { failure } from '../service/errors.ts';
-import type { createPaymentTickets } from './payment-tickets.ts';
+import type { createPaymentPageRequests } from './payment-page-requests.ts';
 
 interface PageOptions {
   /** Its requests fail when the account changes meanwhile, so no page of a former account is opened. */
-  readonly client: ReturnType<typeof createPaymentTickets>;
+  readonly client: ReturnType<typeof createPaymentPageRequests>;
   openExternal(address: string): Promise<unknown>;
 }
 

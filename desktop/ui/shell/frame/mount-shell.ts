@@ -11,7 +11,7 @@ import { createAppearanceStore } from './appearance.ts';
 import { createHeader } from './header.ts';
 import { MainRegion } from './main-region.ts';
 import { createNoticeArea } from './notice-area.ts';
-import { accountKey, chooseScreen, FIRST_PLACE, renderKey } from './screen-choice.ts';
+import { chooseScreen, FIRST_PLACE, renderKey, shownAccountKey } from './screen-choice.ts';
 import { SCREENS } from './screen-table.ts';
 import type { ShellRoute, ShellViewContext } from './screen.ts';
 import type { ShellFacade } from './shell-facade.ts';
@@ -41,7 +41,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
   const main = new MainRegion();
 
   function receive(next: ShellSnapshot): void {
-    if (accountKey(next) !== accountKey(snapshot)) {
+    if (shownAccountKey(next) !== shownAccountKey(snapshot)) {
       place = FIRST_PLACE;
       errorText = '';
       closeAllDialogs();

@@ -49,13 +49,13 @@ export function chooseScreen(snapshot: ShellSnapshot, { route, finishedSummaryId
 }
 
 /** When this changes, nothing that was on the screen may stay. */
-export function accountKey({ authenticated, account, publicBetaEnabled, paidPolicy }: ShellSnapshot): string {
+export function shownAccountKey({ authenticated, account, publicBetaEnabled, paidPolicy }: ShellSnapshot): string {
   return JSON.stringify([authenticated, account.id, publicBetaEnabled, paidPolicy]);
 }
 
 export function renderKey(snapshot: ShellSnapshot, place: Place): string {
   const { route, section, finishedSummaryId } = place;
-  const frame = [accountKey(snapshot), route, section, finishedSummaryId, inSetup(snapshot, route)];
+  const frame = [shownAccountKey(snapshot), route, section, finishedSummaryId, inSetup(snapshot, route)];
   return JSON.stringify([frame, screenParts(snapshot, route)]);
 }
 

@@ -11,18 +11,18 @@ const ORDER_PATHS = { MEMBERSHIP: 'orders', MODEL: 'wallet/orders' } as const;
 const address = text(16_384);
 const pageRequest = record<PagePaymentRequest>({ kind: oneOf(['MEMBERSHIP', 'MODEL']), orderId: identifier });
 // Whether it has expired is for the service to judge: this computer's clock may be wrong.
-const ticket = reply({ orderId: identifier, url: address });
+const paymentPage = reply({ orderId: identifier, url: address });
 
 const creation = record({ action: oneOf(['create']), planCode: oneOf(PLAN_CODES) });
 const cancellation = record({ action: oneOf(['cancel']), contractId: text(96) });
 const signing = reply({ signingUrl: orElse(address, '') });
 
-export function createPaymentTickets(ask: Ask) {
+export function createPaymentPageRequests(ask: Ask) {
   return {
     async getPaymentPageAddress(input: unknown): Promise<string> {
       const { kind, orderId } = read(pageRequest, input);
-      const ownTicket = where(ticket, (given) => given.orderId === orderId);
-      return (await ask(`POST ${ORDER_PATHS[kind]}/${orderId}/page-payment`, ownTicket)).url;
+      const ownPage = where(paymentPage, (given) => given.orderId === orderId);
+      return (await ask(`POST ${ORDER_PATHS[kind]}/${orderId}/page-payment`, ownPage)).url;
     },
 
     /** `signingUrl` is null when nothing is to be signed, and empty when the service has left it out. */

@@ -4,8 +4,8 @@ import { productIdArgument } from '../entry/value-rules.ts';
 import { commitImport } from './batches/commit.ts';
 import { preflightImport } from './batches/import-plan.ts';
 import { rollbackImport } from './batches/rollback.ts';
-import { createEntryOperations } from './entry-operations.ts';
 import { exportSteps, runAtOnce, type ExportOptions, type ProductExportFile } from './export-steps.ts';
+import { createProductOperations } from './product-operations.ts';
 import { outwardContextOf, replyEntriesOf } from './references/outward-content.ts';
 import { createReferenceResolver } from './references/resolution.ts';
 import { readStoreOptions, type ProductStoreOptions } from './store-options.ts';
@@ -19,7 +19,7 @@ export function createProductKnowledgeStore(options: ProductStoreOptions = {}) {
   const { database, rebuilt } = openProductDatabase(settings.databasePath);
   const parts = createStoreParts(database, settings);
   const { entries, catalog, batches, currentProduct } = parts;
-  const entryOperations = createEntryOperations(parts);
+  const productOperations = createProductOperations(parts);
   const resolver = createReferenceResolver(parts);
   let closed = false;
 
@@ -48,11 +48,11 @@ export function createProductKnowledgeStore(options: ProductStoreOptions = {}) {
     },
     getEntry: whileOpen(entries.byId),
     listEntries: whileOpen(catalog.listEntries),
-    upsert: whileOpen(entryOperations.upsert),
-    approve: whileOpen(entryOperations.approve),
-    disable: whileOpen(entryOperations.disable),
-    getVersions: whileOpen(entryOperations.getVersions),
-    rollback: whileOpen(entryOperations.rollback),
+    upsert: whileOpen(productOperations.upsert),
+    approve: whileOpen(productOperations.approve),
+    disable: whileOpen(productOperations.disable),
+    getVersions: whileOpen(productOperations.getVersions),
+    rollback: whileOpen(productOperations.rollback),
     listAudit: whileOpen((page?: unknown) => listAudit(database, page)),
     listImportBatches: whileOpen(batches.listImportBatches),
     preflightImport: whileOpen((input: unknown) => preflightImport(parts, input)),

@@ -7,7 +7,7 @@ import { createCurrentProduct } from './references/current-product.ts';
 import type { ProductStoreOptions } from './store-options.ts';
 import { createBatchTable } from './tables/batch-table.ts';
 import { createCatalog } from './tables/catalog.ts';
-import { createEntryTable } from './tables/entry-table.ts';
+import { createProductTable } from './tables/product-table.ts';
 
 export function createStoreParts(database: Database, options: Required<ProductStoreOptions>) {
   const { now, idFactory, onEvent, recentWindowMs, recentLimit } = options;
@@ -20,7 +20,7 @@ export function createStoreParts(database: Database, options: Required<ProductSt
   }
 
   const onUnreadable = (id: string) => emit('product_knowledge.row_unreadable', { id });
-  const entries = createEntryTable(database, onUnreadable);
+  const entries = createProductTable(database, onUnreadable);
 
   function timestamp(): string {
     const time = now();
@@ -40,4 +40,4 @@ export function createStoreParts(database: Database, options: Required<ProductSt
   };
 }
 
-export type StoreParts = ReturnType<typeof createStoreParts>;
+export type ProductStoreParts = ReturnType<typeof createStoreParts>;

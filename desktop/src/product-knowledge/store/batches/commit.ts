@@ -7,7 +7,7 @@ import { newBatchId } from '../../entry/identifiers.ts';
 import { nextDraft } from '../../entry/product-input.ts';
 import { assertNoSecretMaterial, containsSecretMaterial } from '../../entry/secret-material.ts';
 import { normalizeKey } from '../../entry/value-rules.ts';
-import type { StoreParts } from '../store-parts.ts';
+import type { ProductStoreParts } from '../store-parts.ts';
 import { commitChange } from '../tables/audit-table.ts';
 import { snapshotHash } from '../tables/batch-table.ts';
 import { readRevision } from '../tables/database.ts';
@@ -31,7 +31,7 @@ function sharedSource(entries: readonly ProductKnowledgeEntry[]): ImportSource |
   return sources.size === 1 ? (entries[0]?.source ?? null) : null;
 }
 
-export function commitImport(parts: StoreParts, plan: unknown, options: unknown): ProductImportCommit {
+export function commitImport(parts: ProductStoreParts, plan: unknown, options: unknown): ProductImportCommit {
   const { database, entries, batches, currentProduct, emit } = parts;
   const planned = plannedEntries(plan, readRevision(database));
   const occurredAt = parts.timestamp();

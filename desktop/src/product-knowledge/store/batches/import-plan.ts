@@ -8,8 +8,8 @@ import { asRecord, parseJson } from '../../../shared/values.ts';
 import { nextDraft, productInputFields, readSku } from '../../entry/product-input.ts';
 import { containsSecretMaterial } from '../../entry/secret-material.ts';
 import { normalizeKey, optionalText, readNumber } from '../../entry/value-rules.ts';
-import { SKU_TAKEN } from '../entry-operations.ts';
-import type { StoreParts } from '../store-parts.ts';
+import { SKU_TAKEN } from '../product-operations.ts';
+import type { ProductStoreParts } from '../store-parts.ts';
 import { readRevision } from '../tables/database.ts';
 
 export const PRODUCT_IMPORT_SCHEMA_VERSION = 1;
@@ -80,7 +80,7 @@ function envelopeErrors(schemaVersion: unknown, inputs: unknown): ProductImportI
 }
 
 /** An input without an id updates the stored product that has its SKU. */
-function draftFor({ entries, generateId }: StoreParts, input: unknown, time: string): ProductKnowledgeEntry {
+function draftFor({ entries, generateId }: ProductStoreParts, input: unknown, time: string): ProductKnowledgeEntry {
   const fields = productInputFields(input);
   const requestedId = optionalText(fields.id, '商品编号', 80);
   const sameSku = entries.bySku(readSku(fields.sku));
@@ -88,7 +88,7 @@ function draftFor({ entries, generateId }: StoreParts, input: unknown, time: str
   return nextDraft(input, id, id === sameSku?.id ? sameSku : entries.byId(id), time);
 }
 
-function planEntries(parts: StoreParts, inputs: readonly unknown[]): Findings {
+function planEntries(parts: ProductStoreParts, inputs: readonly unknown[]): Findings {
   const findings: Findings = { entries: [], errors: [], warnings: [] };
   const ids = new Set<string>();
   const skuKeys = new Set<string>();
@@ -113,7 +113,7 @@ function planEntries(parts: StoreParts, inputs: readonly unknown[]): Findings {
   return findings;
 }
 
-function planOf({ database }: StoreParts, { entries, errors, warnings }: Findings): ProductImportPlan {
+function planOf({ database }: ProductStoreParts, { entries, errors, warnings }: Findings): ProductImportPlan {
   const baseRevision = readRevision(database);
   const ok = errors.length === 0;
   const fingerprint = ok ? planFingerprint(baseRevision, entries) : '';
@@ -121,7 +121,7 @@ function planOf({ database }: StoreParts, { entries, errors, warnings }: Finding
 }
 
 /** Takes a payload, a bare list of products, or the JSON text of either. Bad content is reported in the plan. */
-export function preflightImport(parts: StoreParts, input: unknown): ProductImportPlan {
+export function preflightImport(parts: ProductStoreParts, input: unknown): ProductImportPlan {
   const read = readPayload(input);
   if ('refusal' in read) return planOf(parts, { entries: [], errors: [read.refusal], warnings: [] });
 

@@ -7,12 +7,12 @@ import { BATCH_ID, PRODUCT_ID } from '../../entry/identifiers.ts';
 import { nextDraft } from '../../entry/product-input.ts';
 import { assertNoSecretMaterial } from '../../entry/secret-material.ts';
 import { inForm, requiredText, wholeNumber } from '../../entry/value-rules.ts';
-import { RESTORED_SKU_TAKEN } from '../entry-operations.ts';
-import type { StoreParts } from '../store-parts.ts';
+import { RESTORED_SKU_TAKEN } from '../product-operations.ts';
+import type { ProductStoreParts } from '../store-parts.ts';
 import { commitChange } from '../tables/audit-table.ts';
 import { parseBatchSource, snapshotHash } from '../tables/batch-table.ts';
 import { readRevision } from '../tables/database.ts';
-import type { EntryTable } from '../tables/entry-table.ts';
+import type { ProductTable } from '../tables/product-table.ts';
 
 export const REVISION_CONFLICT = '商品资料已被其他操作修改，请刷新后重试';
 
@@ -31,7 +31,7 @@ function parseChangeList(text: string, entryCount: number): unknown[] {
   return changes;
 }
 
-function undosFor(changes: readonly unknown[], entries: EntryTable): Undo[] {
+function undosFor(changes: readonly unknown[], entries: ProductTable): Undo[] {
   const undos = new Map<string, Undo>();
   for (const change of changes) {
     if (!isPlainRecord(change)) throw new Error('商品导入批次变更记录无效，已拒绝撤销');
@@ -53,7 +53,7 @@ function undosFor(changes: readonly unknown[], entries: EntryTable): Undo[] {
   return [...undos.values()];
 }
 
-export function rollbackImport(parts: StoreParts, id: unknown, options: unknown): ProductImportRollback {
+export function rollbackImport(parts: ProductStoreParts, id: unknown, options: unknown): ProductImportRollback {
   const { database, entries, batches, currentProduct, emit } = parts;
   const batchId = inForm(requiredText(id, '商品导入批次编号', 80), BATCH_ID, '商品导入批次编号无效');
   const expectedRevision = wholeNumber(asRecord(options).expectedRevision, 0, '撤销导入批次必须携带当前商品库版本');

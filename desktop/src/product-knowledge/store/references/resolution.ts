@@ -10,7 +10,7 @@ import type {
 import { asRecord, isPlainRecord, type PlainRecord } from '../../../shared/values.ts';
 import { assertNoSecretMaterial } from '../../entry/secret-material.ts';
 import { requiredText } from '../../entry/value-rules.ts';
-import type { StoreParts } from '../store-parts.ts';
+import type { ProductStoreParts } from '../store-parts.ts';
 import { outwardContextOf } from './outward-content.ts';
 import { productSummary } from './product-summary.ts';
 import { hasAmbiguousProductReference, hasDemonstrative } from './reference-words.ts';
@@ -25,7 +25,7 @@ function sampleTexts({ question, samples }: PlainRecord): unknown[] {
   return samples.map(asRecord).map(({ text }) => (typeof text === 'string' && text.trim() ? text : question));
 }
 
-export function createReferenceResolver({ entries, catalog, currentProduct }: StoreParts) {
+export function createReferenceResolver({ entries, catalog, currentProduct }: ProductStoreParts) {
   const resolvedReference = (reason: ResolvedReason, resolvedProduct: ProductSummary): ProductReferenceResolution => ({
     status: 'resolved',
     reason,

@@ -4,7 +4,7 @@ import { PRODUCT_STATUSES, type ProductKnowledgeEntry } from '../../../shared/pr
 import { asRecord, deepFreeze, isOneOf, textOf } from '../../../shared/values.ts';
 import { normalizeKey } from '../../entry/value-rules.ts';
 import { keptUntilChange } from './database.ts';
-import type { EntryTable } from './entry-table.ts';
+import type { ProductTable } from './product-table.ts';
 
 const copies = <Item extends object>(items: readonly Item[]) => items.map((item) => ({ ...item }));
 
@@ -23,7 +23,7 @@ const copyOf = (entry: ProductKnowledgeEntry): ProductKnowledgeEntry => ({
 const nameKeys = ({ sku, name, aliases }: ProductKnowledgeEntry) =>
   [sku, name, ...aliases].map(normalizeKey).filter(Boolean);
 
-export function createCatalog(database: Database, entries: EntryTable) {
+export function createCatalog(database: Database, entries: ProductTable) {
   const products = keptUntilChange(database, () =>
     entries.all().map((entry) => ({ entry: deepFreeze(entry), keys: nameKeys(entry) })),
   );

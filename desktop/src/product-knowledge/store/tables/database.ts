@@ -13,7 +13,7 @@ import {
   type Database,
 } from '../../../base/sqlite.ts';
 import { codedError } from '../../../shared/errors.ts';
-import { createEntryTable } from './entry-table.ts';
+import { createProductTable } from './product-table.ts';
 
 export const PRODUCT_KNOWLEDGE_SCHEMA_VERSION = 1;
 export const PRODUCT_SCHEMA_UNKNOWN = 'PRODUCT_SCHEMA_UNKNOWN';
@@ -137,7 +137,7 @@ function rebuild(path: string): void {
       database.exec('PRAGMA foreign_keys = OFF');
       return database;
     },
-    complete: (database) => database.transaction(createEntryTable(database).restoreFromVersions),
+    complete: (database) => database.transaction(createProductTable(database).restoreFromVersions),
     setAside: () => setAside(path),
   });
 }

@@ -12,7 +12,7 @@ import { PRODUCT_ID } from '../entry/identifiers.ts';
 import { nextDraft } from '../entry/product-input.ts';
 import { assertNoSecretMaterial } from '../entry/secret-material.ts';
 import { inForm, optionalText, productIdArgument, requiredText, wholeNumber } from '../entry/value-rules.ts';
-import type { StoreParts } from './store-parts.ts';
+import type { ProductStoreParts } from './store-parts.ts';
 import { commitChange } from './tables/audit-table.ts';
 import { readRevision } from './tables/database.ts';
 
@@ -20,7 +20,14 @@ const NOT_FOUND = '商品知识条目不存在';
 export const SKU_TAKEN = '商品 SKU 已被其他条目使用';
 export const RESTORED_SKU_TAKEN = '历史版本的 SKU 已被其他商品使用，无法直接恢复';
 
-export function createEntryOperations({ database, entries, currentProduct, emit, timestamp, generateId }: StoreParts) {
+export function createProductOperations({
+  database,
+  entries,
+  currentProduct,
+  emit,
+  timestamp,
+  generateId,
+}: ProductStoreParts) {
   function storedEntry(id: string): ProductKnowledgeEntry {
     const entry = entries.byId(id);
     if (!entry) throw new Error(NOT_FOUND);

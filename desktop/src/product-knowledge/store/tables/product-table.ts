@@ -52,7 +52,7 @@ const NEWEST_OF_LOST = `SELECT snapshot_json FROM product_knowledge_versions AS 
     (SELECT max(version_number) FROM product_knowledge_versions WHERE product_id = version.product_id)`;
 const VERSIONS = 'SELECT * FROM product_knowledge_versions WHERE product_id = ?';
 
-export function createEntryTable(database: Database, onUnreadable: OnUnreadableRow = () => {}) {
+export function createProductTable(database: Database, onUnreadable: OnUnreadableRow = () => {}) {
   function byId(id: unknown): ProductKnowledgeEntry | null {
     if (typeof id !== 'string' || !PRODUCT_ID.test(id.trim())) return null;
     const row = database.statement<EntryRow>(`${ENTRIES} WHERE id = ?`).get(id.trim());
@@ -146,4 +146,4 @@ export function createEntryTable(database: Database, onUnreadable: OnUnreadableR
   };
 }
 
-export type EntryTable = ReturnType<typeof createEntryTable>;
+export type ProductTable = ReturnType<typeof createProductTable>;

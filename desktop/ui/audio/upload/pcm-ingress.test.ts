@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
-import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { RealtimePcmIngress, type IngressState } from './pcm-ingress.ts';
-import { ExpeditableWait, ResponseStallDetector, withAttemptTimeout } from './reconnect-tools.ts';
+import { ResponseStallDetector } from './response-stall-detector.ts';
 
 const on = (generation: number): IngressState => ({
   inputPreflightAccepted: true,
@@ -94,42 +93,4 @@ test('a provider has stalled only while fresh speech has long gone unanswered', 
   assert.equal(send(200, 40_000, 51_900), false);
   assert.equal(send(200, 51_900, 52_000), true);
   assert.equal(stall.stalled(53_001), false);
-});
-
-test('a wait is cut short by the network, and a newer wait or a cancel ends it with false', async () => {
-  const clock = new ManualClock();
-  const waiting = new ExpeditableWait(clock);
-  const ends: string[] = [];
-  const wait = (ms: number) => void waiting.wait(ms).then((elapsed) => ends.push(`${elapsed} at ${clock.now()}`));
-  assert.equal(waiting.expedite(), false);
-  wait(8000);
-  wait(30_000);
-  await clock.advance(1000);
-  assert.equal(waiting.expedite(), true);
-  await clock.advance(1000);
-  wait(1000);
-  waiting.cancel();
-  await clock.advance(60_000);
-  assert.deepEqual(ends, ['false at 0', 'true at 1300', 'false at 2000']);
-});
-
-test('an attempt that hangs is aborted after twenty seconds; one cancelled at once never runs', async () => {
-  const clock = new ManualClock();
-  const hanging = new AbortController();
-  const timedOut = assert.rejects(
-    withAttemptTimeout(() => new Promise(() => {}), hanging, clock),
-    /translation-attempt-timeout/,
-  );
-  await clock.advance(19_999);
-  assert.equal(hanging.signal.aborted, false);
-  await clock.advance(1);
-  await timedOut;
-
-  const cancelled = new AbortController();
-  let ran = false;
-  const attempt = withAttemptTimeout(async () => (ran = true), cancelled, clock);
-  cancelled.abort('stop');
-  await assert.rejects(attempt, /session-start-cancelled/);
-  assert.equal(await withAttemptTimeout(async () => 'ready', new AbortController(), clock), 'ready');
-  assert.deepEqual([ran, clock.pendingTimers], [false, 0]);
 });

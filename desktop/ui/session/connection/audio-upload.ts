@@ -14,7 +14,7 @@ import {
   ResponseStallDetector,
   UPSTREAM_STALL_RECENT_VOICE_MS,
   UPSTREAM_STALL_TIMEOUT_MS,
-} from '../../audio/upload/reconnect-tools.ts';
+} from '../../audio/upload/response-stall-detector.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { Parts } from '../session-parts.ts';
 import { SuspectSpeech } from './suspect-speech.ts';

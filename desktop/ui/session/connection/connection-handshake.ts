@@ -4,7 +4,6 @@ import { newEventId } from '../../../src/shared/identifiers.ts';
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { parseJson } from '../../../src/shared/values.ts';
-import { TRANSLATION_ATTEMPT_TIMEOUT_MS } from '../../audio/upload/reconnect-tools.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import {
   normalizeHandshakeFailure,
@@ -20,6 +19,7 @@ import {
 } from '../provider-events/session-update.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
+import { TRANSLATION_ATTEMPT_TIMEOUT_MS } from './attempt-timeout.ts';
 import type { ReadyConnection } from './provider-link.ts';
 import type { TranslationSocket } from './translation-socket.ts';
 

@@ -1,14 +1,11 @@
 // Cuts a faulted connection off and makes a new one, while the broadcast goes on and the seller's speech waits.
 import { errorMessage } from '../../../src/shared/errors.ts';
-import {
-  ExpeditableWait,
-  TRANSLATION_ATTEMPT_TIMEOUT_MS,
-  withAttemptTimeout,
-} from '../../audio/upload/reconnect-tools.ts';
 import { elapsedMs } from '../events/rounding.ts';
+import { ExpeditableWait } from '../expeditable-wait.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
 import { delayForAttempt, PROVIDER_RECONNECT_DELAYS_MS } from '../session-policy.ts';
+import { TRANSLATION_ATTEMPT_TIMEOUT_MS, withAttemptTimeout } from './attempt-timeout.ts';
 import { ATTEMPT_TIMED_OUT } from './connection-handshake.ts';
 
 /** A provider that has never answered gets only these attempts: its key or address is probably wrong. */

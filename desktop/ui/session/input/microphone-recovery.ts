@@ -2,7 +2,7 @@
 // reason. The session goes on whether or not that works.
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
-import { ExpeditableWait } from '../../audio/upload/reconnect-tools.ts';
+import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { Parts } from '../session-parts.ts';
 
 const RETRY_DELAYS_MS = [0, 1000, 3000];

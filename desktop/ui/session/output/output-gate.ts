@@ -1,7 +1,7 @@
 // Keeps queued speech and subtitles in order, through every change of the connection, and drops what is queued at a stop.
 import { SerialQueue } from '../../../src/shared/async.ts';
 import type { Timers } from '../../../src/shared/timers.ts';
-import { ExpeditableWait } from '../../audio/upload/reconnect-tools.ts';
+import { ExpeditableWait } from '../expeditable-wait.ts';
 
 type Step = () => void | Promise<void>;
 

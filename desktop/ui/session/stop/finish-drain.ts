@@ -1,7 +1,7 @@
 // The state of a stop that finishes the last sentences: first the provider translates, then the voice plays, each within a limit.
 import type { Timer, Timers } from '../../../src/shared/timers.ts';
-import { ExpeditableWait } from '../../audio/upload/reconnect-tools.ts';
 import { elapsedMs } from '../events/rounding.ts';
+import { ExpeditableWait } from '../expeditable-wait.ts';
 
 const UPSTREAM_LIMIT_MS = 120_000;
 const PLAYBACK_LIMIT_MS = 15_000;

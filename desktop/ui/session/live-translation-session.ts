@@ -72,7 +72,7 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get draining(): boolean {
-    return this.#parts.stopper.drain?.active ?? false;
+    return this.#parts.ending.drain?.active ?? false;
   }
 
   get hasTranslationBeenReady(): boolean {

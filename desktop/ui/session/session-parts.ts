@@ -20,12 +20,14 @@ import { SeparateVoice } from './output/voices/separate-voice.ts';
 import { MessageRouter } from './sentences/message-router.ts';
 import type { SessionContext } from './session-context.ts';
 import { SessionReadiness } from './start/session-readiness.ts';
+import { SessionEnding } from './stop/session-ending.ts';
 import { SessionStop } from './stop/session-stop.ts';
 
 export type Parts<Name extends keyof SessionParts> = Pick<SessionParts, 'ctx' | Name>;
 
 export class SessionParts {
   readonly ctx: SessionContext;
+  readonly ending = new SessionEnding();
   readonly inputStop = new InputStopLifecycle();
   readonly microphone: MicrophoneInput;
   readonly microphoneRecovery: MicrophoneRecovery;

@@ -28,7 +28,7 @@ const SUSPECT_ANSWER_MS = 5000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
-type Neighbours = Parts<'health' | 'link' | 'microphone' | 'recovery' | 'stopper'>;
+type Neighbours = Parts<'health' | 'link' | 'microphone' | 'recovery' | 'ending'>;
 
 const chunkCounts = (counters: PcmIngressCounters) => ({
   capturedProviderPcmChunks: counters.captured,
@@ -62,7 +62,7 @@ export class AudioUpload {
         const durationMs = pcm.byteLength / BYTES_PER_MS;
         this.#lastSentAtMs = parts.ctx.now();
         this.#stall.sent(pcm, parts.ctx.now(), replay, audioClass === 'speech');
-        parts.stopper.drain?.audioSent(durationMs);
+        parts.ending.drain?.audioSent(durationMs);
         // Buffered and replayed speech counts too: no handoff is safe before the provider has translated it.
         parts.link.lifecycle.observeTransmittedAudio(audioClass, durationMs);
         if (audioClass === 'unjudged') this.#unjudgedSentAtMs = parts.ctx.now();

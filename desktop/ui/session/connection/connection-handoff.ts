@@ -12,7 +12,7 @@ const CORRECTION_QUIET_MS = 500;
 /** A provider that has been silent for this long is not going to send what it still owes. */
 const ANSWER_WAIT_MS = 15_000;
 
-type Neighbours = Parts<'connector' | 'link' | 'providerVoice' | 'router' | 'stopper' | 'upload'>;
+type Neighbours = Parts<'connector' | 'link' | 'providerVoice' | 'router' | 'ending' | 'upload'>;
 
 export interface CorrectionResult {
   readonly confirmed: true;
@@ -64,7 +64,7 @@ export class ConnectionHandoff {
   }
 
   get #canReplace(): boolean {
-    return this.#parts.link.usable && !this.#parts.stopper.begun;
+    return this.#parts.link.usable && !this.#parts.ending.begun;
   }
 
   /** A handoff drops what is not uploaded whole or not answered. What has arrived is still shown and played. */

@@ -19,11 +19,9 @@ import {
 } from '../provider-events/session-update.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
-import { TRANSLATION_ATTEMPT_TIMEOUT_MS } from './attempt-timeout.ts';
+import { ATTEMPT_TIMED_OUT, TRANSLATION_ATTEMPT_TIMEOUT_MS } from './attempt-timeout.ts';
 import type { ReadyConnection } from './provider-link.ts';
 import type { TranslationSocket } from './translation-socket.ts';
-
-export const ATTEMPT_TIMED_OUT = 'translation-attempt-timeout';
 
 /** Why a handshake ends, with the error's text; the second text, where there is one, is that of a replacement. */
 const ENDS = {

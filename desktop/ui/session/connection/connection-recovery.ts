@@ -5,8 +5,7 @@ import { ExpeditableWait } from '../expeditable-wait.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
 import { delayForAttempt, PROVIDER_RECONNECT_DELAYS_MS } from '../session-policy.ts';
-import { TRANSLATION_ATTEMPT_TIMEOUT_MS, withAttemptTimeout } from './attempt-timeout.ts';
-import { ATTEMPT_TIMED_OUT } from './connection-handshake.ts';
+import { ATTEMPT_TIMED_OUT, TRANSLATION_ATTEMPT_TIMEOUT_MS, withAttemptTimeout } from './attempt-timeout.ts';
 
 /** A provider that has never answered gets only these attempts: its key or address is probably wrong. */
 const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
@@ -14,7 +13,7 @@ const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
 export type SealKind = 'provider' | 'translation-safety';
 
 type Neighbours = Parts<
-  'connector' | 'gate' | 'link' | 'microphone' | 'readiness' | 'router' | 'separateVoice' | 'stopper' | 'upload'
+  'connector' | 'gate' | 'link' | 'microphone' | 'readiness' | 'router' | 'separateVoice' | 'ending' | 'upload'
 >;
 
 export class ConnectionRecovery {
@@ -115,8 +114,8 @@ export class ConnectionRecovery {
 
   /** After a stop's finish the provider may be through with everything, and only its answer is missing. */
   #mayOweTranslation(): boolean {
-    const { router, stopper, upload } = this.#parts;
-    const { drain } = stopper;
+    const { router, ending, upload } = this.#parts;
+    const { drain } = ending;
     if (!drain?.finishSent) return true;
     if (!drain.receiving) return false;
     const owes = upload.owesSpeech || !router.stream.nothingLeft;
@@ -151,8 +150,8 @@ export class ConnectionRecovery {
   }
 
   #nextDelayMs(attempt: number): number {
-    const { link, stopper } = this.#parts;
-    if (attempt === 1 && stopper.drain?.receiving) return 0;
+    const { link, ending } = this.#parts;
+    if (attempt === 1 && ending.drain?.receiving) return 0;
     if (!link.everReady) return delayForAttempt(FIRST_READY_DELAYS_MS, attempt);
     return delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, ++this.#attempt);
   }

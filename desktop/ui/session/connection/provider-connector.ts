@@ -12,7 +12,7 @@ import { TranslationSocket } from './translation-socket.ts';
 
 const REPLACEMENT_CLOSE_WAIT_MS = 2500;
 
-type Neighbours = Parts<'gate' | 'link' | 'readiness' | 'recovery' | 'router' | 'stopper' | 'upload'>;
+type Neighbours = Parts<'gate' | 'link' | 'readiness' | 'recovery' | 'router' | 'ending' | 'upload'>;
 
 export interface Replacement {
   readonly phrases: PhraseMap;
@@ -46,7 +46,7 @@ export class ProviderConnector {
 
   /** The present connection goes on until the new one is ready, and also when that fails. */
   async replace({ phrases, handoffReason }: Replacement, isStillSafe: () => boolean): Promise<void> {
-    const { ctx, link, stopper } = this.#parts;
+    const { ctx, link, ending } = this.#parts;
     const previous = link.socket;
     const socket = this.#open();
     const handshake = new ConnectionHandshake(this.#parts, socket, {
@@ -58,7 +58,7 @@ export class ProviderConnector {
       },
       commit: (connection, latencyMs) => {
         this.#takeOver(connection, latencyMs, handoffReason);
-        if (previous) void finishAndCloseReplacedSocket(ctx, previous, handoffReason, stopper.signal);
+        if (previous) void finishAndCloseReplacedSocket(ctx, previous, handoffReason, ending.signal);
       },
     });
     const termination = handshake.completion.catch(async () => {
@@ -119,10 +119,10 @@ export class ProviderConnector {
   }
 
   #deliver(text: string, generation: number): void {
-    const { router, stopper, upload } = this.#parts;
+    const { router, ending, upload } = this.#parts;
     upload.noteProviderAlive();
     const event = router.handleProviderMessage(text, generation);
-    if (event?.kind === 'session_finished') stopper.drain?.providerFinished(generation);
+    if (event?.kind === 'session_finished') ending.drain?.providerFinished(generation);
   }
 
   #recordClose({ generation }: TranslationSocket, { code, wasClean, reason }: SocketClose) {

@@ -8,7 +8,7 @@ import type { Parts } from '../session-parts.ts';
 import { audioIngressPolicy, speechDetectorPolicy } from '../session-policy.ts';
 import { CaptureBranch, NO_TAIL, releaseStream, type MicrophoneTailSnapshot } from './capture-branch.ts';
 
-type Neighbours = Parts<'chunks' | 'inputStop' | 'microphoneRecovery' | 'output' | 'stopper'>;
+type Neighbours = Parts<'chunks' | 'inputStop' | 'microphoneRecovery' | 'output' | 'ending'>;
 
 const TRACK_LOSSES = [
   ['ended', 'microphone.track_ended'],
@@ -60,8 +60,8 @@ export class MicrophoneInput {
 
   /** Closes the microphone that is open, inside this call, and opens the chosen one. A later call makes this one fail. */
   async start(): Promise<void> {
-    const { ctx, inputStop, output, stopper } = this.#parts;
-    stopper.assertStartAllowed();
+    const { ctx, inputStop, output, ending } = this.#parts;
+    ending.assertStartAllowed();
     const generation = (this.#generation = inputStop.open());
     this.#accepted = false;
     this.discard();

@@ -14,7 +14,7 @@ const STANDSTILL_CHECKS = 3;
 /** A noise gate that makes each pause silent looks like a dead microphone, and opening it again costs a moment of speech. */
 const MOST_REOPENED_IN_VAIN = 2;
 
-type Neighbours = Parts<'analysis' | 'microphone' | 'stopper'>;
+type Neighbours = Parts<'analysis' | 'microphone' | 'ending'>;
 
 export class MicrophoneRecovery {
   readonly #parts: Neighbours;
@@ -76,8 +76,8 @@ export class MicrophoneRecovery {
   }
 
   get #unwanted(): boolean {
-    const { ctx, stopper } = this.#parts;
-    return stopper.begun || !ctx.window.facts().liveRunning;
+    const { ctx, ending } = this.#parts;
+    return ending.begun || !ctx.window.facts().liveRunning;
   }
 
   #checkCapture(): void {
@@ -88,8 +88,8 @@ export class MicrophoneRecovery {
   }
 
   async #reopen(): Promise<void> {
-    const { ctx, analysis, microphone, stopper } = this.#parts;
-    const limit = { timeoutMs: ATTEMPT_LIMIT_MS, timers: ctx.timers, signal: stopper.signal };
+    const { ctx, analysis, microphone, ending } = this.#parts;
+    const limit = { timeoutMs: ATTEMPT_LIMIT_MS, timers: ctx.timers, signal: ending.signal };
     if (this.#unwanted) return;
     this.#faultPending = true;
     for (let attempt = 1; ; attempt++) {

@@ -15,7 +15,7 @@ import type { Parts } from '../session-parts.ts';
 import { inputQualityPolicy } from '../session-policy.ts';
 import { qualityFigures } from './input-reports.ts';
 
-type Neighbours = Parts<'microphone' | 'microphoneRecovery' | 'stopper'>;
+type Neighbours = Parts<'microphone' | 'microphoneRecovery' | 'ending'>;
 type QualityLevel = InputQualitySnapshot['level'];
 
 export class SignalWatch {
@@ -63,13 +63,13 @@ export class SignalWatch {
   }
 
   checkQuality(decision: SpeechDecision, health: ChunkHealth): void {
-    const { ctx, stopper } = this.#parts;
+    const { ctx, ending } = this.#parts;
     const quality = this.#quality.push(decision, health);
     this.#recoverFromSignalFault(quality);
     if (!quality.ready || quality.level === this.#lastLevel) return;
     const previousLevel = this.#lastLevel;
     this.#lastLevel = quality.level;
-    if (!stopper.begun) this.#showLevel(quality, previousLevel);
+    if (!ending.begun) this.#showLevel(quality, previousLevel);
     const { failClosedOnHardwareFaultRuntime, environmentalUnsafeRuntimeAction } = inputQualityPolicy;
     ctx.events.record('audio.input_quality_changed', {
       previousLevel,
@@ -87,9 +87,9 @@ export class SignalWatch {
   }
 
   #recoverFromSignalFault(quality: InputQualitySnapshot): void {
-    const { ctx, microphoneRecovery, stopper } = this.#parts;
+    const { ctx, microphoneRecovery, ending } = this.#parts;
     const { continuitySignal, reasonCode } = decideInputContinuity(quality);
-    if (continuitySignal !== 'background-retry' || stopper.begun || this.#faultReported) return;
+    if (continuitySignal !== 'background-retry' || ending.begun || this.#faultReported) return;
     this.#faultReported = true;
     if (!microphoneRecovery.mayMendSignal()) return;
     void microphoneRecovery.begin();

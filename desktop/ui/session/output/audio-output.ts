@@ -46,13 +46,13 @@ const closeGraph = (graph: AudioGraph) => graph.close().catch(() => {});
 const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.routeTranslationToOutput;
 
 export class AudioOutput {
-  readonly #parts: Parts<'stopper'>;
+  readonly #parts: Parts<'ending'>;
   readonly #closing = new AbortController();
   #stages: OutputStages | null = null;
   #deviceLost = false;
   #deviceRetry: Timer | null = null;
 
-  constructor(parts: Parts<'stopper'>) {
+  constructor(parts: Parts<'ending'>) {
     this.#parts = parts;
   }
 
@@ -66,7 +66,7 @@ export class AudioOutput {
   }
 
   async prepare(): Promise<void> {
-    const { ctx, stopper } = this.#parts;
+    const { ctx, ending } = this.#parts;
     const graph = ctx.media.createAudioGraph();
     try {
       const plan = this.#plan(graph);
@@ -76,7 +76,7 @@ export class AudioOutput {
       this.#report(graph, plan);
     } catch (error) {
       await closeGraph(graph);
-      stopper.assertStartAllowed();
+      ending.assertStartAllowed();
       throw error;
     }
   }

@@ -19,7 +19,7 @@ import { FirstClauseDiagnostic, recordQwenTextEvidence } from './qwen/qwen-diagn
 import { RepeatedSentences } from './repeated-sentences.ts';
 import { TranslationStream, type SessionWide, type StreamNeighbours } from './translation-stream.ts';
 
-type Neighbours = StreamNeighbours & Parts<'health' | 'stopper'>;
+type Neighbours = StreamNeighbours & Parts<'health' | 'ending'>;
 
 export class MessageRouter {
   readonly #parts: Neighbours;
@@ -94,7 +94,7 @@ export class MessageRouter {
 
   /** Returns the message's event, or null when its connection is not the active one. */
   handleProviderMessage(message: string, generation: number): NormalizedProviderEvent | null {
-    const { ctx, link, stopper } = this.#parts;
+    const { ctx, link, ending } = this.#parts;
     if (!link.accepts(generation)) {
       const generations = { connectionGeneration: generation, activeGeneration: link.generation };
       ctx.events.record('media.provider_output_stale_generation_discarded', {
@@ -107,7 +107,7 @@ export class MessageRouter {
     const frame = decodeFrame(message);
     const event = this.#parser.parse(frame);
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
-    if (event.kind === 'source_final') stopper.drain?.sourceFinal();
+    if (event.kind === 'source_final') ending.drain?.sourceFinal();
     this.#accept(event, asRecord(frame));
     return event;
   }

@@ -18,8 +18,8 @@ export function hasOpening(ctx: SessionContext): boolean {
 }
 
 /** For a platform session with the provider's own voice, whose opening comes on a socket of its own. */
-export async function playServerOpening(parts: Parts<'output' | 'stopper'>): Promise<void> {
-  const { ctx, output, stopper } = parts;
+export async function playServerOpening(parts: Parts<'output' | 'ending'>): Promise<void> {
+  const { ctx, output, ending } = parts;
   if (!ctx.qwenOwnVoice || !dueServerOpening(ctx)) return;
   const url = ctx.window.facts().hostedSession?.urls.tts;
   if (!url || !output.stages) throw new Error('开场语音提示尚未配置。');
@@ -29,26 +29,26 @@ export async function playServerOpening(parts: Parts<'output' | 'stopper'>): Pro
     url,
     context,
     destination,
-    signal: stopper.signal,
+    signal: ending.signal,
     socketFactory: media.openSocket,
     timers,
   });
-  await playing.finally(() => stopper.assertStartAllowed());
+  await playing.finally(() => ending.assertStartAllowed());
   await confirmServerOpening(parts);
 }
 
-async function confirmServerOpening({ ctx: { host, window }, stopper }: Parts<'stopper'>): Promise<void> {
-  stopper.assertStartAllowed();
+async function confirmServerOpening({ ctx: { host, window }, ending }: Parts<'ending'>): Promise<void> {
+  ending.assertStartAllowed();
   const sessionId = window.facts().hostedSession?.sessionId ?? '';
   const view = await host.confirmHostedOpeningPlayed(sessionId);
-  stopper.assertStartAllowed();
+  ending.assertStartAllowed();
   if (view.sessionId !== sessionId || !view.aiOpening?.completed) throw new Error('开场提示确认未完成。');
   window.noteHostedOpeningConfirmed(view);
 }
 
 /** Without an opening, a voice that cannot connect is no failure: subtitles go on while it recovers. */
-export async function prepareSeparateVoice(parts: Parts<'separateVoice' | 'stopper'>): Promise<void> {
-  const { ctx, separateVoice, stopper } = parts;
+export async function prepareSeparateVoice(parts: Parts<'separateVoice' | 'ending'>): Promise<void> {
+  const { ctx, separateVoice, ending } = parts;
   const connected = await separateVoice.connect();
   const { player } = separateVoice;
   if (dueServerOpening(ctx)) {
@@ -60,6 +60,6 @@ export async function prepareSeparateVoice(parts: Parts<'separateVoice' | 'stopp
   if (!connected || !player?.enqueue(ctx.aiOpeningText)) throw new Error(LIVE_NOTICES.openingNotSpoken);
   const idle = await player.waitForPlaybackIdle(OPENING_TIMEOUT_MS);
   // A voice that has failed is idle too, without having spoken.
-  if (!idle || separateVoice.unavailable || stopper.begun) throw new Error(NOT_PLAYED);
+  if (!idle || separateVoice.unavailable || ending.begun) throw new Error(NOT_PLAYED);
   ctx.window.noteOpeningPlayed(ctx.memorySessionId);
 }

@@ -2,7 +2,7 @@
 import { speakerFeedbackHint } from '../devices/speaker-feedback-hint.ts';
 import type { Parts } from '../session-parts.ts';
 
-type Neighbours = Parts<'link' | 'microphone' | 'separateVoice' | 'stopper'>;
+type Neighbours = Parts<'link' | 'microphone' | 'separateVoice' | 'ending'>;
 
 export class SessionReadiness {
   readonly #parts: Neighbours;
@@ -12,9 +12,9 @@ export class SessionReadiness {
   }
 
   render(): void {
-    const { ctx, link, microphone, separateVoice, stopper } = this.#parts;
+    const { ctx, link, microphone, separateVoice, ending } = this.#parts;
     const { window } = ctx;
-    if (stopper.begun || !window.facts().liveRunning) return;
+    if (ending.begun || !window.facts().liveRunning) return;
     const translationReady = !ctx.translates || link.usable;
     const voiceReady = !ctx.splitTtsEnabled || separateVoice.ready;
     if (microphone.accepted && translationReady && voiceReady) {

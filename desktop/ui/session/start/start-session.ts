@@ -11,8 +11,8 @@ import { runStartSequence } from './start-sequence.ts';
 export type StartOutcome = 'ready' | 'recovering';
 
 export async function startSession(parts: SessionParts): Promise<StartOutcome> {
-  const { ctx, stopper, health, output, providerVoice, readiness } = parts;
-  stopper.assertStartAllowed();
+  const { ctx, ending, health, output, providerVoice, readiness } = parts;
+  ending.assertStartAllowed();
   if (ctx.usesProviderVoice && !ctx.qwenOwnVoice)
     throw new Error('当前厂商缺少已通过真实检查的独立发声链路，无法保证声音与同句字幕严格对应，已阻止本软件翻译启动');
   parts.upload.start();
@@ -20,10 +20,10 @@ export async function startSession(parts: SessionParts): Promise<StartOutcome> {
   health.start();
 
   await recordAiConfigurationFingerprint(ctx);
-  stopper.assertStartAllowed();
+  ending.assertStartAllowed();
   if (ctx.splitTtsEnabled) warmUpCuePlanner();
   await output.prepare();
-  stopper.assertStartAllowed();
+  ending.assertStartAllowed();
   providerVoice.createPlayer();
   await playServerOpening(parts);
   const outcome = await openMicrophoneAndConnect(parts);
@@ -35,7 +35,7 @@ export async function startSession(parts: SessionParts): Promise<StartOutcome> {
 }
 
 async function openMicrophoneAndConnect(parts: SessionParts): Promise<StartOutcome> {
-  const { ctx, stopper, connector, microphone, readiness, recovery } = parts;
+  const { ctx, ending, connector, microphone, readiness, recovery } = parts;
   let voicePrepared: Promise<void> | undefined;
   const prepareVoice = () => (voicePrepared ??= prepareSeparateVoice(parts));
   async function connectProvider(): Promise<void> {
@@ -50,12 +50,12 @@ async function openMicrophoneAndConnect(parts: SessionParts): Promise<StartOutco
       connectProvider: ctx.translates ? connectProvider : undefined,
       connectIndependentTts: ctx.splitTtsEnabled ? prepareVoice : undefined,
       markReady: () => readiness.render(),
-      assertCanContinue: () => stopper.assertStartAllowed(),
+      assertCanContinue: () => ending.assertStartAllowed(),
     });
     return 'ready';
   } catch (error) {
     // A stop makes whatever it interrupts fail; that is a cancelled start, not a failed one.
-    stopper.assertStartAllowed();
+    ending.assertStartAllowed();
     if (!(error instanceof ProviderHandshakeFailure)) throw error;
     const { reason, providerErrorCode } = error;
     ctx.events.record('provider.initial_handshake_recovering', { reason, providerErrorCode });

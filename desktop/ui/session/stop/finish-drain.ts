@@ -13,7 +13,7 @@ export interface StopDrainResult {
   readonly flushedAudioMs: number;
 }
 
-interface DrainClock {
+export interface DrainClock {
   readonly now: () => number;
   readonly timers: Timers;
 }

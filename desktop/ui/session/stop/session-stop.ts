@@ -1,10 +1,8 @@
 // Ends a session: the input is sealed at once, what was said is finished or dropped, and everything is released.
 import { isSignInLostReason } from '../../messages/session-stop.ts';
 import type { MicrophoneTailSnapshot } from '../input/capture-branch.ts';
-import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
 import { drainTranslationOnStop, type DrainedParts } from './drain-translation.ts';
-import { FinishDrain } from './finish-drain.ts';
 import { stopReport, type ReportedParts } from './stop-report.ts';
 
 /** Nothing more may be translated, but what has been paid for is still played. So it is after a lost sign-in. */
@@ -14,7 +12,7 @@ const SOCKET_CLOSE_WAIT_MS = 1200;
 type StopMode = 'drain' | 'discard' | 'wallet';
 type Neighbours = DrainedParts &
   ReportedParts &
-  Parts<'chunks' | 'connector' | 'health' | 'inputStop' | 'microphoneRecovery' | 'output'>;
+  Parts<'chunks' | 'connector' | 'ending' | 'health' | 'inputStop' | 'microphoneRecovery' | 'output'>;
 
 interface SealedInput {
   readonly tail: MicrophoneTailSnapshot | Promise<MicrophoneTailSnapshot>;
@@ -30,29 +28,10 @@ function modeOf(reason: string, discard: boolean): StopMode {
 
 export class SessionStop {
   readonly #parts: Neighbours;
-  readonly #begun = new AbortController();
-  #drain: FinishDrain | null = null;
   #playingPaidAudio = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
-  }
-
-  /** True from the first call of `stop` on, also while the last sentences are still being translated. */
-  get begun(): boolean {
-    return this.signal.aborted;
-  }
-
-  get signal(): AbortSignal {
-    return this.#begun.signal;
-  }
-
-  get drain(): FinishDrain | null {
-    return this.#drain;
-  }
-
-  assertStartAllowed(): void {
-    if (this.begun) throw new Error(START_CANCELLED);
   }
 
   stop(reason: string, { discard = false } = {}): Promise<void> {
@@ -70,8 +49,9 @@ export class SessionStop {
   }
 
   finishStopImmediately(): void {
-    if (!this.#drain?.active) return;
-    this.#drain.immediately();
+    const { drain } = this.#parts.ending;
+    if (!drain?.active) return;
+    drain.immediately();
     this.#sealOutput();
     this.#stopVoices();
     this.#parts.link.socket?.close();
@@ -82,20 +62,21 @@ export class SessionStop {
   }
 
   #sealInput(mode: StopMode): SealedInput {
-    const { ctx, analysis, connector, health, link, microphone, microphoneRecovery, recovery, upload } = this.#parts;
+    const { ctx, analysis, connector, ending, health, link, microphone, microphoneRecovery, recovery, upload } =
+      this.#parts;
     const request = { connectionGeneration: link.generation, requestedAtMonotonicMs: Math.round(ctx.now()) };
     const stopRecorded = Promise.allSettled([
       link.generation > 0 && ctx.events.ask('session.renderer_stop_requested', request),
     ]);
-    this.#begun.abort();
+    ending.begin();
     this.#playingPaidAudio = mode === 'wallet';
     health.stop();
     if (mode === 'drain') {
-      this.#drain = new FinishDrain(ctx);
+      const drain = ending.beginDrain(ctx);
       ctx.events.record('provider.stop_drain_started', { reconnecting: recovery.reconnecting });
-      if (!link.everReady || recovery.paused) this.#drain.notConnected();
+      if (!link.everReady || recovery.paused) drain.notConnected();
     }
-    if (!this.#drain?.active) this.#sealOutput();
+    if (!ending.drain?.active) this.#sealOutput();
     recovery.stopWatchingNetwork();
     upload.stopTimers();
     microphoneRecovery.cancel();
@@ -119,13 +100,13 @@ export class SessionStop {
   }
 
   async #finish(reason: string, mode: StopMode, sealed: SealedInput, sealedInputGeneration: number): Promise<void> {
-    const { ctx, link, output, providerVoice, router, separateVoice, subtitles } = this.#parts;
+    const { ctx, ending, link, output, providerVoice, router, separateVoice, subtitles } = this.#parts;
     const voices = mode === 'wallet' ? [separateVoice.player, providerVoice.player] : [];
     const paidAudioPlayed = Promise.all(voices.flatMap((player) => player?.drainCurrentReceivedAudio() ?? []));
     const tail = await sealed.tail;
     const failedInputTailChunks = this.#sendTail(tail, sealedInputGeneration);
-    if (this.#drain) {
-      const result = await drainTranslationOnStop(this.#parts, this.#drain);
+    if (ending.drain) {
+      const result = await drainTranslationOnStop(this.#parts, ending.drain);
       this.#sealOutput();
       ctx.events.record('provider.stop_drain_finished', result);
     }

@@ -21,7 +21,7 @@ const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCoun
 const MOST_FAILURES = 2;
 
 type Neighbours = Parts<
-  'echo' | 'gate' | 'health' | 'latencies' | 'output' | 'readiness' | 'recovery' | 'stopper' | 'subtitles'
+  'echo' | 'gate' | 'health' | 'latencies' | 'output' | 'readiness' | 'recovery' | 'ending' | 'subtitles'
 >;
 
 /** In as few batches as possible, because the voice's queue holds only so many. */
@@ -260,12 +260,12 @@ export class SeparateVoice {
   }
 
   #scheduleRecovery(): void {
-    const { ctx, gate, stopper } = this.#parts;
+    const { ctx, gate, ending } = this.#parts;
     if (gate.stopping || this.#recovering) return;
     this.#recovering = true;
     const attempt = ++this.#recoveryAttempt;
     // A stop waits only some seconds for it.
-    const delayMs = delayForAttempt(SPLIT_TTS_RECOVERY_DELAYS_MS, stopper.begun ? 1 : attempt);
+    const delayMs = delayForAttempt(SPLIT_TTS_RECOVERY_DELAYS_MS, ending.begun ? 1 : attempt);
     void this.#recover(attempt, delayMs);
     ctx.events.recordVoice(ctx.voiceProvider, '.tts.background_recovery_scheduled', { attempt, delayMs });
   }

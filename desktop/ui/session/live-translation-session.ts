@@ -68,7 +68,7 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   cancelExpectedSubtitleRender(): void {
-    this.#parts.health.cancelExpectedSubtitleRender();
+    this.#parts.progress.cancelExpectedSubtitleRender();
   }
 
   get draining(): boolean {
@@ -85,7 +85,7 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get standingFault(): StandingFault | null {
-    const { recovery, microphoneRecovery, link, output } = this.#parts;
+    const { link, microphoneRecovery, output, recovery } = this.#parts;
     if (recovery.keyRefused) return 'keyRefused';
     if (recovery.paused && !link.everReady) return 'neverConnected';
     if (microphoneRecovery.lost) return 'microphoneLost';
@@ -95,7 +95,7 @@ export class LiveTranslationSession implements RunningSession {
 
   /** The pause after which Qwen ends a sentence, as it confirmed for the open connection. */
   get currentQwenSilenceDurationMs(): number | null {
-    const { link, gate } = this.#parts;
+    const { gate, link } = this.#parts;
     return link.usable && !gate.stopping ? link.qwenSilenceDurationMs : null;
   }
 

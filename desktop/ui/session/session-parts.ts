@@ -6,6 +6,7 @@ import { ProviderConnector } from './connection/provider-connector.ts';
 import { ProviderLink } from './connection/provider-link.ts';
 import { FirstLatencies } from './diagnostics/first-latencies.ts';
 import { TranslationHealth } from './diagnostics/translation-health.ts';
+import { TranslationProgress } from './diagnostics/translation-progress.ts';
 import { ChunkHandler } from './input/chunk-handler.ts';
 import { EchoGuard } from './input/echo-guard.ts';
 import { InputAnalysis } from './input/input-analysis.ts';
@@ -47,6 +48,7 @@ export class SessionParts {
   readonly separateVoice: SeparateVoice;
   readonly readiness: SessionReadiness;
   readonly latencies: FirstLatencies;
+  readonly progress: TranslationProgress;
   readonly health: TranslationHealth;
   readonly stopper: SessionStop;
 
@@ -69,6 +71,7 @@ export class SessionParts {
     this.separateVoice = new SeparateVoice(this);
     this.readiness = new SessionReadiness(this);
     this.latencies = new FirstLatencies(ctx);
+    this.progress = new TranslationProgress(this);
     this.health = new TranslationHealth(this);
     this.stopper = new SessionStop(this);
   }

@@ -28,7 +28,7 @@ const SUSPECT_ANSWER_MS = 5000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
-type Neighbours = Parts<'health' | 'link' | 'microphone' | 'recovery' | 'ending'>;
+type Neighbours = Parts<'ending' | 'link' | 'microphone' | 'progress' | 'recovery'>;
 
 const chunkCounts = (counters: PcmIngressCounters) => ({
   capturedProviderPcmChunks: counters.captured,
@@ -161,12 +161,12 @@ export class AudioUpload {
 
   /** Returns false when there is no connection to send on; the chunk then waits for one. */
   send(chunk: Int16Array, audioClass: AudioClass, zeroFill: boolean): boolean {
-    const { ctx, health, link } = this.#parts;
+    const { ctx, link, progress } = this.#parts;
     const result = this.#execute(chunk, zeroFill, audioClass);
     if (!result?.decision.allowTransport) return false;
     if (result.bytesSent > 0) {
-      health.observe('sent', result.frameCounters.sent);
-      if (audioClass === 'speech') health.observe('uploadedSpeech');
+      progress.observe('sent', result.frameCounters.sent);
+      if (audioClass === 'speech') progress.observe('uploadedSpeech');
       link.witness.observeBoundary(link.generation, chunkCounts(result.frameCounters));
     }
     link.lifecycle.observeAudio(audioClass, ctx.now());
@@ -175,11 +175,11 @@ export class AudioUpload {
   }
 
   flushBufferedPcm(): void {
-    const { health, recovery } = this.#parts;
+    const { progress, recovery } = this.#parts;
     try {
       // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
       const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });
-      health.observe('sent', bytes / CHUNK_BYTES);
+      progress.observe('sent', bytes / CHUNK_BYTES);
     } catch {
       recovery.sealAndRecover();
     }

@@ -12,7 +12,7 @@ const CORRECTION_QUIET_MS = 500;
 /** A provider that has been silent for this long is not going to send what it still owes. */
 const ANSWER_WAIT_MS = 15_000;
 
-type Neighbours = Parts<'connector' | 'link' | 'providerVoice' | 'router' | 'ending' | 'upload'>;
+type Neighbours = Parts<'connector' | 'ending' | 'link' | 'providerVoice' | 'router' | 'upload'>;
 
 export interface CorrectionResult {
   readonly confirmed: true;

@@ -13,7 +13,7 @@ const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
 export type SealKind = 'provider' | 'translation-safety';
 
 type Neighbours = Parts<
-  'connector' | 'gate' | 'link' | 'microphone' | 'readiness' | 'router' | 'separateVoice' | 'ending' | 'upload'
+  'connector' | 'ending' | 'gate' | 'link' | 'microphone' | 'readiness' | 'router' | 'separateVoice' | 'upload'
 >;
 
 export class ConnectionRecovery {
@@ -114,7 +114,7 @@ export class ConnectionRecovery {
 
   /** After a stop's finish the provider may be through with everything, and only its answer is missing. */
   #mayOweTranslation(): boolean {
-    const { router, ending, upload } = this.#parts;
+    const { ending, router, upload } = this.#parts;
     const { drain } = ending;
     if (!drain?.finishSent) return true;
     if (!drain.receiving) return false;
@@ -150,7 +150,7 @@ export class ConnectionRecovery {
   }
 
   #nextDelayMs(attempt: number): number {
-    const { link, ending } = this.#parts;
+    const { ending, link } = this.#parts;
     if (attempt === 1 && ending.drain?.receiving) return 0;
     if (!link.everReady) return delayForAttempt(FIRST_READY_DELAYS_MS, attempt);
     return delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, ++this.#attempt);

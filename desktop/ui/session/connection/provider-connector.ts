@@ -12,7 +12,7 @@ import { TranslationSocket } from './translation-socket.ts';
 
 const REPLACEMENT_CLOSE_WAIT_MS = 2500;
 
-type Neighbours = Parts<'gate' | 'link' | 'readiness' | 'recovery' | 'router' | 'ending' | 'upload'>;
+type Neighbours = Parts<'ending' | 'gate' | 'link' | 'readiness' | 'recovery' | 'router' | 'upload'>;
 
 export interface Replacement {
   readonly phrases: PhraseMap;
@@ -46,7 +46,7 @@ export class ProviderConnector {
 
   /** The present connection goes on until the new one is ready, and also when that fails. */
   async replace({ phrases, handoffReason }: Replacement, isStillSafe: () => boolean): Promise<void> {
-    const { ctx, link, ending } = this.#parts;
+    const { ctx, ending, link } = this.#parts;
     const previous = link.socket;
     const socket = this.#open();
     const handshake = new ConnectionHandshake(this.#parts, socket, {
@@ -119,7 +119,7 @@ export class ProviderConnector {
   }
 
   #deliver(text: string, generation: number): void {
-    const { router, ending, upload } = this.#parts;
+    const { ending, router, upload } = this.#parts;
     upload.noteProviderAlive();
     const event = router.handleProviderMessage(text, generation);
     if (event?.kind === 'session_finished') ending.drain?.providerFinished(generation);

@@ -11,7 +11,7 @@ import { isSpeaking } from './input-analysis.ts';
 const ECHO_REPORTED_AT_CHUNK = 3;
 const AUDIBLE_DB = -50;
 
-type Neighbours = Parts<'analysis' | 'connector' | 'echo' | 'handoff' | 'health' | 'link' | 'upload'>;
+type Neighbours = Parts<'analysis' | 'connector' | 'echo' | 'handoff' | 'link' | 'progress' | 'upload'>;
 
 /** While the detector learns the room, as after a lost microphone, it recognises no speech: any sound may be some. */
 const isUnjudgedSound = ({ calibrated, rmsDb }: SpeechDecision) => !calibrated && rmsDb > AUDIBLE_DB;
@@ -35,8 +35,8 @@ export class ChunkHandler {
 
   /** The chunks of a busy moment come late and all at once, so they are judged by the time at which they were captured. */
   handlePcmChunk(chunk: Int16Array, capturedAtMs = this.#parts.ctx.now()): void {
-    const { ctx, analysis, echo, handoff, health, upload } = this.#parts;
-    health.observe('captured');
+    const { ctx, analysis, echo, handoff, progress, upload } = this.#parts;
+    progress.observe('captured');
     const decision = analysis.judge(chunk, capturedAtMs);
     if (!ctx.translates) return;
 

@@ -10,7 +10,9 @@ import { SignalWatch } from './signal-watch.ts';
 
 const detectorPolicyVersion = speechDetectorPolicy.version;
 
-type Neighbours = Parts<'health' | 'latencies' | 'link' | 'microphone' | 'microphoneRecovery' | 'recovery' | 'ending'>;
+type Neighbours = Parts<
+  'ending' | 'latencies' | 'link' | 'microphone' | 'microphoneRecovery' | 'progress' | 'recovery'
+>;
 
 export const isSpeaking = ({ reason }: SpeechDecision) => reason === 'speech' || reason === 'speech_confirmed';
 
@@ -37,13 +39,13 @@ export class InputAnalysis {
   }
 
   judge(chunk: Int16Array, nowMs: number): SpeechDecision {
-    const { ctx, health, microphone, ending } = this.#parts;
+    const { ctx, ending, microphone, progress } = this.#parts;
     const { inputHeld, liveRunning } = ctx.window.facts();
     const chunkHealth = this.#signal.checkHealth(chunk);
     // The tail of a stop comes all at once.
     if (!ending.begun) this.#signal.checkContinuity(nowMs);
     const decision = this.#detector.decide(chunk, nowMs);
-    if (isSpeaking(decision) && !inputHeld) health.observe('confirmedSpeech');
+    if (isSpeaking(decision) && !inputHeld) progress.observe('confirmedSpeech');
     if (this.#reminder.observe(isSpeaking(decision), inputHeld || ending.begun || !liveRunning, nowMs)) {
       // A reminder that cannot be shown changes nothing for the translation.
       ctx.host.noSpeechReminder().catch(() => {});

@@ -8,7 +8,7 @@ import type { Parts } from '../session-parts.ts';
 import { audioIngressPolicy, speechDetectorPolicy } from '../session-policy.ts';
 import { CaptureBranch, NO_TAIL, releaseStream, type MicrophoneTailSnapshot } from './capture-branch.ts';
 
-type Neighbours = Parts<'chunks' | 'inputStop' | 'microphoneRecovery' | 'output' | 'ending'>;
+type Neighbours = Parts<'chunks' | 'ending' | 'inputStop' | 'microphoneRecovery' | 'output'>;
 
 const TRACK_LOSSES = [
   ['ended', 'microphone.track_ended'],
@@ -60,7 +60,7 @@ export class MicrophoneInput {
 
   /** Closes the microphone that is open, inside this call, and opens the chosen one. A later call makes this one fail. */
   async start(): Promise<void> {
-    const { ctx, inputStop, output, ending } = this.#parts;
+    const { ctx, ending, inputStop, output } = this.#parts;
     ending.assertStartAllowed();
     const generation = (this.#generation = inputStop.open());
     this.#accepted = false;
@@ -110,7 +110,7 @@ export class MicrophoneInput {
   }
 
   #listenTo(stream: InputStream, track: InputTrack, capture: MicrophoneCapture): void {
-    const { ctx, output, inputStop, microphoneRecovery } = this.#parts;
+    const { ctx, inputStop, microphoneRecovery, output } = this.#parts;
     if (!output.stages) throw new Error('声音输出尚未准备完成，已拒绝启动麦克风');
     const generation = this.#generation;
     track.contentHint = 'speech';
@@ -131,7 +131,7 @@ export class MicrophoneInput {
   }
 
   #passOn(pcmChunks: readonly Int16Array[], capturedAtMs: number, generation: number): void {
-    const { inputStop, chunks, microphoneRecovery } = this.#parts;
+    const { chunks, inputStop, microphoneRecovery } = this.#parts;
     if (inputStop.accepts(generation)) microphoneRecovery.noteCapture();
     else this.#late.lateInputCallbacksAfterStop++;
     for (const chunk of pcmChunks) {

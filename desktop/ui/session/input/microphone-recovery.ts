@@ -14,7 +14,7 @@ const STANDSTILL_CHECKS = 3;
 /** A noise gate that makes each pause silent looks like a dead microphone, and opening it again costs a moment of speech. */
 const MOST_REOPENED_IN_VAIN = 2;
 
-type Neighbours = Parts<'analysis' | 'microphone' | 'ending'>;
+type Neighbours = Parts<'analysis' | 'ending' | 'microphone'>;
 
 export class MicrophoneRecovery {
   readonly #parts: Neighbours;
@@ -88,7 +88,7 @@ export class MicrophoneRecovery {
   }
 
   async #reopen(): Promise<void> {
-    const { ctx, analysis, microphone, ending } = this.#parts;
+    const { ctx, analysis, ending, microphone } = this.#parts;
     const limit = { timeoutMs: ATTEMPT_LIMIT_MS, timers: ctx.timers, signal: ending.signal };
     if (this.#unwanted) return;
     this.#faultPending = true;

@@ -15,7 +15,7 @@ import type { Parts } from '../session-parts.ts';
 import { inputQualityPolicy } from '../session-policy.ts';
 import { qualityFigures } from './input-reports.ts';
 
-type Neighbours = Parts<'microphone' | 'microphoneRecovery' | 'ending'>;
+type Neighbours = Parts<'ending' | 'microphone' | 'microphoneRecovery'>;
 type QualityLevel = InputQualitySnapshot['level'];
 
 export class SignalWatch {
@@ -87,7 +87,7 @@ export class SignalWatch {
   }
 
   #recoverFromSignalFault(quality: InputQualitySnapshot): void {
-    const { ctx, microphoneRecovery, ending } = this.#parts;
+    const { ctx, ending, microphoneRecovery } = this.#parts;
     const { continuitySignal, reasonCode } = decideInputContinuity(quality);
     if (continuitySignal !== 'background-retry' || ending.begun || this.#faultReported) return;
     this.#faultReported = true;

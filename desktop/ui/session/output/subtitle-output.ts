@@ -10,7 +10,7 @@ import { CaptionPublisher, type Caption } from './captions/caption-publisher.ts'
 import { TranslationUnitTracker } from './captions/translation-unit-tracker.ts';
 import { outputActions, type OutputClause } from './output-clause.ts';
 
-type Neighbours = Parts<'gate' | 'health' | 'link' | 'router'>;
+type Neighbours = Parts<'gate' | 'link' | 'progress' | 'router'>;
 
 interface Subtitle {
   readonly translation: string;
@@ -40,7 +40,7 @@ export class SubtitleOutput {
 
   publishOverlay(subtitle: Subtitle): void {
     this.#approved = subtitle;
-    this.#parts.health.observe('subtitle');
+    this.#parts.progress.observe('subtitle');
     this.#send(subtitle, true);
   }
 
@@ -122,7 +122,7 @@ export class SubtitleOutput {
   }
 
   #send({ translation, source: knownSource, itemId }: Subtitle, active: boolean): void {
-    const { ctx, gate, health } = this.#parts;
+    const { ctx, gate, progress } = this.#parts;
     const { settings } = ctx;
     const source = settings.subtitleDisplayMode === 'target-and-source' ? knownSource : '';
     const preview = active ? translation : CAPTION_PLACEHOLDERS.translation;
@@ -136,8 +136,8 @@ export class SubtitleOutput {
       fontSize: settings.subtitleFontSize,
       position: settings.subtitlePosition,
       itemId,
-      diagnosticContext: health.overlayContext,
+      diagnosticContext: progress.overlayContext,
     });
-    health.watchOverlayUpdate(reply, active);
+    progress.watchOverlayUpdate(reply, active);
   }
 }

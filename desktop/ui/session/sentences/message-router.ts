@@ -19,7 +19,7 @@ import { FirstClauseDiagnostic, recordQwenTextEvidence } from './qwen/qwen-diagn
 import { RepeatedSentences } from './repeated-sentences.ts';
 import { TranslationStream, type SessionWide, type StreamNeighbours } from './translation-stream.ts';
 
-type Neighbours = StreamNeighbours & Parts<'health' | 'ending'>;
+type Neighbours = StreamNeighbours & Parts<'ending' | 'progress'>;
 
 export class MessageRouter {
   readonly #parts: Neighbours;
@@ -79,8 +79,8 @@ export class MessageRouter {
 
   /** For a handoff or a lost connection. What has been translated stays in the output; all else belongs to the next. */
   resetTranslationStream({ connectionLost }: { readonly connectionLost: boolean }): void {
-    const { health, providerVoice } = this.#parts;
-    health.resetPending();
+    const { progress, providerVoice } = this.#parts;
+    progress.resetPending();
     this.#parser.discardOpenUnits();
     this.#stream.end();
     if (connectionLost) {
@@ -94,7 +94,7 @@ export class MessageRouter {
 
   /** Returns the message's event, or null when its connection is not the active one. */
   handleProviderMessage(message: string, generation: number): NormalizedProviderEvent | null {
-    const { ctx, link, ending } = this.#parts;
+    const { ctx, ending, link } = this.#parts;
     if (!link.accepts(generation)) {
       const generations = { connectionGeneration: generation, activeGeneration: link.generation };
       ctx.events.record('media.provider_output_stale_generation_discarded', {
@@ -127,8 +127,8 @@ export class MessageRouter {
 
   #observeStage(event: NormalizedProviderEvent): void {
     const side = textSideOf(event);
-    if (side && textOfEvent(event).trim()) this.#parts.health.observe(side);
-    if (event.audioBase64) this.#parts.health.observe('providerAudio');
+    if (side && textOfEvent(event).trim()) this.#parts.progress.observe(side);
+    if (event.audioBase64) this.#parts.progress.observe('providerAudio');
   }
 
   #route(event: NormalizedProviderEvent, frame: PlainRecord): void {

@@ -18,8 +18,8 @@ export function hasOpening(ctx: SessionContext): boolean {
 }
 
 /** For a platform session with the provider's own voice, whose opening comes on a socket of its own. */
-export async function playServerOpening(parts: Parts<'output' | 'ending'>): Promise<void> {
-  const { ctx, output, ending } = parts;
+export async function playServerOpening(parts: Parts<'ending' | 'output'>): Promise<void> {
+  const { ctx, ending, output } = parts;
   if (!ctx.qwenOwnVoice || !dueServerOpening(ctx)) return;
   const url = ctx.window.facts().hostedSession?.urls.tts;
   if (!url || !output.stages) throw new Error('开场语音提示尚未配置。');
@@ -47,8 +47,8 @@ async function confirmServerOpening({ ctx: { host, window }, ending }: Parts<'en
 }
 
 /** Without an opening, a voice that cannot connect is no failure: subtitles go on while it recovers. */
-export async function prepareSeparateVoice(parts: Parts<'separateVoice' | 'ending'>): Promise<void> {
-  const { ctx, separateVoice, ending } = parts;
+export async function prepareSeparateVoice(parts: Parts<'ending' | 'separateVoice'>): Promise<void> {
+  const { ctx, ending, separateVoice } = parts;
   const connected = await separateVoice.connect();
   const { player } = separateVoice;
   if (dueServerOpening(ctx)) {

@@ -2,7 +2,7 @@
 import { speakerFeedbackHint } from '../devices/speaker-feedback-hint.ts';
 import type { Parts } from '../session-parts.ts';
 
-type Neighbours = Parts<'link' | 'microphone' | 'separateVoice' | 'ending'>;
+type Neighbours = Parts<'ending' | 'link' | 'microphone' | 'separateVoice'>;
 
 export class SessionReadiness {
   readonly #parts: Neighbours;
@@ -12,7 +12,7 @@ export class SessionReadiness {
   }
 
   render(): void {
-    const { ctx, link, microphone, separateVoice, ending } = this.#parts;
+    const { ctx, ending, link, microphone, separateVoice } = this.#parts;
     const { window } = ctx;
     if (ending.begun || !window.facts().liveRunning) return;
     const translationReady = !ctx.translates || link.usable;

@@ -11,13 +11,13 @@ import { runStartSequence } from './start-sequence.ts';
 export type StartOutcome = 'ready' | 'recovering';
 
 export async function startSession(parts: SessionParts): Promise<StartOutcome> {
-  const { ctx, ending, health, output, providerVoice, readiness } = parts;
+  const { ctx, ending, health, output, progress, providerVoice, readiness } = parts;
   ending.assertStartAllowed();
   if (ctx.usesProviderVoice && !ctx.qwenOwnVoice)
     throw new Error('当前厂商缺少已通过真实检查的独立发声链路，无法保证声音与同句字幕严格对应，已阻止本软件翻译启动');
   parts.upload.start();
   parts.recovery.watchNetwork();
-  health.start();
+  progress.start();
 
   await recordAiConfigurationFingerprint(ctx);
   ending.assertStartAllowed();
@@ -35,7 +35,7 @@ export async function startSession(parts: SessionParts): Promise<StartOutcome> {
 }
 
 async function openMicrophoneAndConnect(parts: SessionParts): Promise<StartOutcome> {
-  const { ctx, ending, connector, microphone, readiness, recovery } = parts;
+  const { ctx, connector, ending, microphone, readiness, recovery } = parts;
   let voicePrepared: Promise<void> | undefined;
   const prepareVoice = () => (voicePrepared ??= prepareSeparateVoice(parts));
   async function connectProvider(): Promise<void> {

@@ -12,7 +12,7 @@ const SOCKET_CLOSE_WAIT_MS = 1200;
 type StopMode = 'drain' | 'discard' | 'wallet';
 type Neighbours = DrainedParts &
   ReportedParts &
-  Parts<'chunks' | 'connector' | 'ending' | 'health' | 'inputStop' | 'microphoneRecovery' | 'output'>;
+  Parts<'chunks' | 'connector' | 'ending' | 'health' | 'inputStop' | 'microphoneRecovery' | 'output' | 'progress'>;
 
 interface SealedInput {
   readonly tail: MicrophoneTailSnapshot | Promise<MicrophoneTailSnapshot>;
@@ -62,15 +62,27 @@ export class SessionStop {
   }
 
   #sealInput(mode: StopMode): SealedInput {
-    const { ctx, analysis, connector, ending, health, link, microphone, microphoneRecovery, recovery, upload } =
-      this.#parts;
+    const {
+      ctx,
+      analysis,
+      connector,
+      ending,
+      health,
+      link,
+      microphone,
+      microphoneRecovery,
+      progress,
+      recovery,
+      upload,
+    } = this.#parts;
     const request = { connectionGeneration: link.generation, requestedAtMonotonicMs: Math.round(ctx.now()) };
     const stopRecorded = Promise.allSettled([
       link.generation > 0 && ctx.events.ask('session.renderer_stop_requested', request),
     ]);
     ending.begin();
     this.#playingPaidAudio = mode === 'wallet';
-    health.stop();
+    health.stopSampling();
+    progress.stop();
     if (mode === 'drain') {
       const drain = ending.beginDrain(ctx);
       ctx.events.record('provider.stop_drain_started', { reconnecting: recovery.reconnecting });

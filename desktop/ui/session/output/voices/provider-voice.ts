@@ -28,7 +28,7 @@ const DEGRADE_REASONS: readonly DropReason[] = [
   'subtitle-publish-failed',
 ];
 
-type Neighbours = Parts<'echo' | 'health' | 'latencies' | 'link' | 'output' | 'subtitles'>;
+type Neighbours = Parts<'echo' | 'latencies' | 'link' | 'output' | 'progress' | 'subtitles'>;
 
 function decodePacket(base64: string): Int16Array | null {
   try {
@@ -136,7 +136,7 @@ export class ProviderVoice {
   }
 
   #callbacks(): IntegratedPlayerCallbacks {
-    const { ctx, echo, health, latencies, subtitles } = this.#parts;
+    const { ctx, echo, latencies, progress, subtitles } = this.#parts;
     const { events, now } = ctx;
     const counts = this.#counts;
     const subtitleActivatedBeforeAudio = ctx.provider !== 'qwen';
@@ -154,7 +154,7 @@ export class ProviderVoice {
         });
       },
       onAudioScheduled: ({ itemId, generation, ...chunk }) => {
-        health.observeScheduled(chunk);
+        progress.observeScheduled(chunk);
         counts.integratedAudioChunksScheduled++;
         counts.integratedAudioDurationMsScheduled += chunk.scheduledDurationMs;
         const audioPlannedStartAtMs = now() + chunk.scheduledDelayMs;
@@ -169,7 +169,7 @@ export class ProviderVoice {
       },
       onFirstAudioScheduled: (first) => latencies.noteAudioScheduled(first),
       onNodeEnded: ({ scheduledDurationMs, ...sentence }) => {
-        health.observe('played');
+        progress.observe('played');
         counts.integratedAudioNodesEnded++;
         const unitReference = this.#referenceOf(sentence);
         events.record('provider.integrated_audio_node_ended', {

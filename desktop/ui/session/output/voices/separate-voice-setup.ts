@@ -75,8 +75,8 @@ function stretchFigures(metric: TimeStretchMetric) {
 }
 
 /** The callbacks that only show and report; none of them changes the voice's state. */
-export function reportingCallbacks(parts: Parts<'echo' | 'health' | 'latencies' | 'subtitles'>): SplitTtsCallbacks {
-  const { ctx, echo, health, latencies, subtitles } = parts;
+export function reportingCallbacks(parts: Parts<'echo' | 'latencies' | 'progress' | 'subtitles'>): SplitTtsCallbacks {
+  const { ctx, echo, latencies, progress, subtitles } = parts;
   const { events, window, voiceProvider: voice } = ctx;
   return {
     onSubtitle(text, item) {
@@ -88,9 +88,9 @@ export function reportingCallbacks(parts: Parts<'echo' | 'health' | 'latencies' 
     onFirstAudio: (latencyMs) => latencies.noteSeparateVoicePacket(latencyMs),
     onFirstWebAudioScheduled: (first) => latencies.noteAudioScheduled(first),
     onAudioChunk: (samples, sampleRate) => echo.rememberPlaybackForLoopback(samples, sampleRate),
-    onProviderAudioReceived: () => health.observe('providerAudio'),
-    onAudioScheduled: (chunk) => health.observeScheduled(chunk),
-    onNodeEnded: () => health.observe('played'),
+    onProviderAudioReceived: () => progress.observe('providerAudio'),
+    onAudioScheduled: (chunk) => progress.observeScheduled(chunk),
+    onNodeEnded: () => progress.observe('played'),
     onPlaybackUnderflow: ({ underflowMs }) => events.recordVoice(voice, '.queue.playback_underflow', { underflowMs }),
     onQueueOverflow: (queue) => events.recordVoice(voice, '.queue.capacity_backpressure', queue),
     onPlaybackBoundaryDecision: (decision) =>

@@ -21,7 +21,7 @@ const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCoun
 const MOST_FAILURES = 2;
 
 type Neighbours = Parts<
-  'echo' | 'gate' | 'health' | 'latencies' | 'output' | 'readiness' | 'recovery' | 'ending' | 'subtitles'
+  'echo' | 'ending' | 'gate' | 'latencies' | 'output' | 'progress' | 'readiness' | 'recovery' | 'subtitles'
 >;
 
 /** In as few batches as possible, because the voice's queue holds only so many. */
@@ -260,7 +260,7 @@ export class SeparateVoice {
   }
 
   #scheduleRecovery(): void {
-    const { ctx, gate, ending } = this.#parts;
+    const { ctx, ending, gate } = this.#parts;
     if (gate.stopping || this.#recovering) return;
     this.#recovering = true;
     const attempt = ++this.#recoveryAttempt;

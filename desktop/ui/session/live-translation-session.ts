@@ -80,13 +80,13 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get translationRecoveryState(): { readonly reconnecting: boolean; readonly attempt: number } {
-    const { reconnecting, attempt } = this.#parts.recovery;
-    return { reconnecting, attempt };
+    const { link, recovery } = this.#parts;
+    return { reconnecting: link.reconnecting, attempt: recovery.attempt };
   }
 
   get standingFault(): StandingFault | null {
     const { link, microphoneRecovery, output, recovery } = this.#parts;
-    if (recovery.keyRefused) return 'keyRefused';
+    if (link.keyRefused) return 'keyRefused';
     if (recovery.paused && !link.everReady) return 'neverConnected';
     if (microphoneRecovery.lost) return 'microphoneLost';
     if (microphoneRecovery.captureStopped) return 'captureStopped';

@@ -198,10 +198,10 @@ export class AudioUpload {
   }
 
   get #state(): IngressState {
-    const { link, microphone, recovery } = this.#parts;
+    const { link, microphone } = this.#parts;
     return {
       inputPreflightAccepted: microphone.accepted,
-      reconnecting: recovery.active,
+      reconnecting: link.lost,
       activeConnectionGeneration: link.generation,
     };
   }

@@ -53,7 +53,7 @@ export interface HandshakeOptions {
 }
 
 export class ConnectionHandshake {
-  readonly #parts: Parts<'gate' | 'recovery'>;
+  readonly #parts: Parts<'gate' | 'link'>;
   readonly #socket: TranslationSocket;
   readonly #options: HandshakeOptions;
   readonly #outcome = Promise.withResolvers<void>();
@@ -62,7 +62,7 @@ export class ConnectionHandshake {
   #state: 'pending' | 'ready' | 'aborted' = 'pending';
   #stage: Stage = 'gateway_connect';
 
-  constructor(parts: Parts<'gate' | 'recovery'>, socket: TranslationSocket, options: HandshakeOptions) {
+  constructor(parts: Parts<'gate' | 'link'>, socket: TranslationSocket, options: HandshakeOptions) {
     const { now, timers } = parts.ctx;
     this.#parts = parts;
     this.#socket = socket;
@@ -111,7 +111,7 @@ export class ConnectionHandshake {
     if (event.kind === 'session_ready') this.#confirm(frame);
     if (event.kind !== 'error') return;
     events.record('provider.translation_session_rejected', { phase, ...errorEventFields(event) });
-    if (phase === 'initial-handshake') this.#parts.recovery.noteRejection(isOwnKeyRefusal(settings, event));
+    if (phase === 'initial-handshake') this.#parts.link.noteRejection(isOwnKeyRefusal(settings, event));
     this.#abort('provider_rejected', new ProviderHandshakeFailure(phase, providerLabel, event.providerErrorCode));
   }
 

@@ -19,9 +19,7 @@ type Neighbours = Parts<
 export class ConnectionRecovery {
   readonly #parts: Neighbours;
   readonly #wait: ExpeditableWait;
-  #phase: 'connected' | 'sealed' | 'reconnecting' = 'connected';
   #paused = false;
-  #keyRefused = false;
   #attempt = 0;
   #runningAttempt: AbortController | null = null;
   #stopWatchingNetwork = () => {};
@@ -31,15 +29,6 @@ export class ConnectionRecovery {
     this.#wait = new ExpeditableWait(parts.ctx.timers);
   }
 
-  /** A connection was sealed, and no new one has taken its place yet. */
-  get active(): boolean {
-    return this.#phase !== 'connected';
-  }
-
-  get reconnecting(): boolean {
-    return this.#phase === 'reconnecting';
-  }
-
   get paused(): boolean {
     return this.#paused;
   }
@@ -47,15 +36,6 @@ export class ConnectionRecovery {
   /** The attempts since the last ready connection; 0 while there has never been one. */
   get attempt(): number {
     return this.#attempt;
-  }
-
-  /** The connection is down, and the provider's last answer was a refusal of the seller's key. */
-  get keyRefused(): boolean {
-    return this.active && this.#keyRefused;
-  }
-
-  noteRejection(keyRefused: boolean): void {
-    this.#keyRefused = keyRefused;
   }
 
   watchNetwork(): void {
@@ -93,8 +73,8 @@ export class ConnectionRecovery {
    */
   seal(kind: SealKind): boolean {
     const { ctx, connector, link, readiness, router, upload } = this.#parts;
-    if (this.active || !this.#wanted || !this.#mayOweTranslation()) return false;
-    this.#phase = 'sealed';
+    if (link.lost || !this.#wanted || !this.#mayOweTranslation()) return false;
+    link.enter('sealed');
     connector.abortPendingReplacementConnection('provider_generation_fault_sealed');
     router.resetTranslationStream({ connectionLost: true });
     upload.disconnect();
@@ -127,14 +107,14 @@ export class ConnectionRecovery {
   /** Once a connection has been ready, it tries until it succeeds or is paused. */
   async recover(): Promise<void> {
     const { ctx, link } = this.#parts;
-    if (!this.#mayRetry || this.reconnecting || (!this.active && !this.seal('provider'))) return;
-    this.#phase = 'reconnecting';
+    if (!this.#mayRetry || link.reconnecting || (!link.lost && !this.seal('provider'))) return;
+    link.enter('reconnecting');
     for (let attempt = 1; link.everReady || attempt <= FIRST_READY_DELAYS_MS.length; attempt++) {
       if (this.#mayRetry) await this.#waitBefore(attempt);
       if (!this.#mayRetry) break;
       if (await this.#tryToConnect(attempt)) return;
     }
-    this.#phase = 'sealed';
+    link.enter('sealed');
     if (!this.#mayRetry) return;
     ctx.events.record('provider.translation_reconnect_exhausted', { attempts: FIRST_READY_DELAYS_MS.length });
     this.giveUp('reconnect_exhausted', FIRST_READY_DELAYS_MS.length);
@@ -197,12 +177,11 @@ export class ConnectionRecovery {
   }
 
   #resume(attempts: number, elapsedMs: number): void {
-    const { ctx, readiness, separateVoice, upload } = this.#parts;
+    const { ctx, link, readiness, separateVoice, upload } = this.#parts;
     this.#recordBoundary('disconnect-recovery-ready');
-    this.#phase = 'connected';
+    link.enter('connected');
     separateVoice.noteLineRestored();
     this.#attempt = 0;
-    this.#keyRefused = false;
     ctx.window.countRecovery();
     readiness.render();
     ctx.window.showSessionStatus('真实会话已恢复', '连接已恢复，正在按顺序补发未确认音频和断线期间的暂存音频。');

@@ -6,7 +6,8 @@ import { ProviderConnectionGenerationFence } from './generation-fence.ts';
 import { TranslationConnectionLifecycle } from './translation-connection-lifecycle.ts';
 import type { TranslationSocket } from './translation-socket.ts';
 
-type Neighbours = Parts<'gate' | 'recovery'>;
+/** After a fault the connection is cut off, and then a new one is made. */
+type LinkPhase = 'connected' | 'sealed' | 'reconnecting';
 
 export interface ReadyConnection {
   readonly socket: TranslationSocket;
@@ -17,12 +18,14 @@ export interface ReadyConnection {
 export class ProviderLink {
   readonly lifecycle = new TranslationConnectionLifecycle();
   readonly witness: ProviderIngressWitness;
-  readonly #parts: Neighbours;
+  readonly #parts: Parts<'gate'>;
   readonly #fence = new ProviderConnectionGenerationFence();
   #socket: TranslationSocket | null = null;
   #lastReady: ReadyConnection | null = null;
+  #phase: LinkPhase = 'connected';
+  #keyRefused = false;
 
-  constructor(parts: Neighbours) {
+  constructor(parts: Parts<'gate'>) {
     const { events, provider } = parts.ctx;
     this.#parts = parts;
     this.witness = new ProviderIngressWitness(
@@ -46,7 +49,21 @@ export class ProviderLink {
   }
 
   get usable(): boolean {
-    return this.isOpen && this.generation > 0 && !this.#parts.recovery.active;
+    return this.isOpen && this.generation > 0 && !this.lost;
+  }
+
+  /** A fault has cut the connection off, and no new one has taken its place yet. */
+  get lost(): boolean {
+    return this.#phase !== 'connected';
+  }
+
+  get reconnecting(): boolean {
+    return this.#phase === 'reconnecting';
+  }
+
+  /** The connection is lost, and the provider's last answer was a refusal of the seller's key. */
+  get keyRefused(): boolean {
+    return this.lost && this.#keyRefused;
   }
 
   get everReady(): boolean {
@@ -60,6 +77,15 @@ export class ProviderLink {
 
   get qwenSilenceDurationMs(): number | null {
     return this.#lastReady?.qwenSilenceDurationMs ?? null;
+  }
+
+  enter(phase: LinkPhase): void {
+    this.#phase = phase;
+    if (!this.lost) this.#keyRefused = false;
+  }
+
+  noteRejection(keyRefused: boolean): void {
+    this.#keyRefused = keyRefused;
   }
 
   issueGeneration(): number {

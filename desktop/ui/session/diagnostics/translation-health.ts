@@ -10,9 +10,7 @@ const NOTICES = {
   recovery: '已观察到翻译进度恢复；播放和字幕仍以实际链路记录为准。',
 };
 
-type Neighbours = Parts<
-  'gate' | 'handoff' | 'link' | 'output' | 'progress' | 'providerVoice' | 'recovery' | 'separateVoice'
->;
+type Neighbours = Parts<'gate' | 'handoff' | 'link' | 'output' | 'progress' | 'providerVoice' | 'separateVoice'>;
 
 export class TranslationHealth {
   readonly #parts: Neighbours;
@@ -41,7 +39,7 @@ export class TranslationHealth {
   }
 
   #pipelineState(): PipelineState {
-    const { ctx, gate, handoff, link, output, providerVoice, recovery, separateVoice } = this.#parts;
+    const { ctx, gate, handoff, link, output, providerVoice, separateVoice } = this.#parts;
     const { translationPaused, inputHeld } = ctx.window.facts();
     const graph = output.stages?.graph;
     const integrated = providerVoice.player?.snapshot();
@@ -52,7 +50,7 @@ export class TranslationHealth {
       running: true,
       stopping: gate.stopping,
       paused: translationPaused || inputHeld,
-      reconnecting: recovery.active || handoff.inProgress,
+      reconnecting: link.lost || handoff.inProgress,
       splitTts: ctx.splitTtsEnabled,
       socketState: SOCKET_STATES[link.socket?.socket.readyState ?? -1] ?? 'absent',
       audioContextState: graph?.state ?? 'absent',

@@ -10,9 +10,7 @@ import { SignalWatch } from './signal-watch.ts';
 
 const detectorPolicyVersion = speechDetectorPolicy.version;
 
-type Neighbours = Parts<
-  'ending' | 'latencies' | 'link' | 'microphone' | 'microphoneRecovery' | 'progress' | 'recovery'
->;
+type Neighbours = Parts<'ending' | 'latencies' | 'link' | 'microphone' | 'microphoneRecovery' | 'progress'>;
 
 export const isSpeaking = ({ reason }: SpeechDecision) => reason === 'speech' || reason === 'speech_confirmed';
 
@@ -81,9 +79,9 @@ export class InputAnalysis {
   }
 
   #reportConfirmedSpeech(decision: SpeechDecision, nowMs: number): void {
-    const { ctx, latencies, link, microphone, recovery } = this.#parts;
+    const { ctx, latencies, link, microphone } = this.#parts;
     const { confirmedSpeechAt } = decision;
-    if (confirmedSpeechAt === null || !microphone.accepted || recovery.reconnecting || link.generation === 0) return;
+    if (confirmedSpeechAt === null || !microphone.accepted || link.reconnecting || link.generation === 0) return;
     const isFirst = !latencies.speechConfirmed;
     // The seller may have begun to speak while the first connection was still being made.
     if (decision.reason !== 'speech_confirmed' && !(isFirst && link.generation === 1)) return;

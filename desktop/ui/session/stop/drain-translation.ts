@@ -9,8 +9,8 @@ export type DrainedParts = Parts<
 >;
 
 export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishDrain): Promise<StopDrainResult> {
-  const { gate, recovery, separateVoice, upload } = parts;
-  if (recovery.active && !upload.owesSpeech) drain.translated('empty');
+  const { gate, link, recovery, separateVoice, upload } = parts;
+  if (link.lost && !upload.owesSpeech) drain.translated('empty');
   if (drain.receiving) recovery.retryNow();
   separateVoice.retryNow();
   while (drain.receiving) {

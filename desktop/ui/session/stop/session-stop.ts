@@ -85,7 +85,7 @@ export class SessionStop {
     progress.stop();
     if (mode === 'drain') {
       const drain = ending.beginDrain(ctx);
-      ctx.events.record('provider.stop_drain_started', { reconnecting: recovery.reconnecting });
+      ctx.events.record('provider.stop_drain_started', { reconnecting: link.reconnecting });
       if (!link.everReady || recovery.paused) drain.notConnected();
     }
     if (!ending.drain?.active) this.#sealOutput();

@@ -21,7 +21,7 @@ const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCoun
 const MOST_FAILURES = 2;
 
 type Neighbours = Parts<
-  'echo' | 'ending' | 'gate' | 'latencies' | 'output' | 'progress' | 'readiness' | 'recovery' | 'subtitles'
+  'echo' | 'ending' | 'gate' | 'latencies' | 'link' | 'output' | 'progress' | 'readiness' | 'subtitles'
 >;
 
 /** In as few batches as possible, because the voice's queue holds only so many. */
@@ -204,13 +204,13 @@ export class SeparateVoice {
 
   /** `interrupted` are the cues that it had begun to ask for. */
   #onLost(player: SplitTtsPlayer, interrupted: readonly SubtitleFallbackCue[] = []): void {
-    const { readiness, recovery } = this.#parts;
+    const { link, readiness } = this.#parts;
     this.#lostPlayer = player;
     this.#connected = false;
     readiness.render();
     const left = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
     this.#unsaid = [...interrupted, ...left, ...this.#unsaid];
-    if (!recovery.active) this.#failures++;
+    if (!link.lost) this.#failures++;
     if (this.#failures > MOST_FAILURES || this.#unavailable) this.#giveWayToSubtitles(player);
     else this.#awaitReturn();
     this.#scheduleRecovery();

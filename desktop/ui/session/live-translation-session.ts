@@ -85,11 +85,11 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get standingFault(): StandingFault | null {
-    const { link, microphoneRecovery, output, recovery } = this.#parts;
+    const { link, microphone, microphoneRecovery, output, recovery } = this.#parts;
     if (link.keyRefused) return 'keyRefused';
     if (recovery.paused && !link.everReady) return 'neverConnected';
     if (microphoneRecovery.lost) return 'microphoneLost';
-    if (microphoneRecovery.captureStopped) return 'captureStopped';
+    if (microphone.captureStopped) return 'captureStopped';
     return output.unheard ? 'outputLost' : null;
   }
 

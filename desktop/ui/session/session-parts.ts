@@ -29,7 +29,7 @@ export type Parts<Name extends keyof SessionParts> = Pick<SessionParts, 'ctx' | 
 export class SessionParts {
   readonly ctx: SessionContext;
   readonly ending = new SessionEnding();
-  readonly inputStop = new InputStopLifecycle();
+  readonly input = new InputStopLifecycle();
   readonly microphone: MicrophoneInput;
   readonly microphoneRecovery: MicrophoneRecovery;
   readonly analysis: InputAnalysis;
@@ -51,6 +51,7 @@ export class SessionParts {
   readonly progress: TranslationProgress;
   readonly health: TranslationHealth;
   readonly stopper: SessionStop;
+  readonly onMicrophoneFault = () => void this.microphoneRecovery.begin();
 
   constructor(ctx: SessionContext) {
     this.ctx = ctx;

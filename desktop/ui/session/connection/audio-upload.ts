@@ -28,7 +28,7 @@ const SUSPECT_ANSWER_MS = 5000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
-type Neighbours = Parts<'ending' | 'link' | 'microphone' | 'progress' | 'recovery'>;
+type Neighbours = Parts<'ending' | 'input' | 'link' | 'progress' | 'recovery'>;
 
 const chunkCounts = (counters: PcmIngressCounters) => ({
   capturedProviderPcmChunks: counters.captured,
@@ -198,9 +198,9 @@ export class AudioUpload {
   }
 
   get #state(): IngressState {
-    const { link, microphone } = this.#parts;
+    const { input, link } = this.#parts;
     return {
-      inputPreflightAccepted: microphone.accepted,
+      inputPreflightAccepted: input.isOpen,
       reconnecting: link.lost,
       activeConnectionGeneration: link.generation,
     };

@@ -13,7 +13,7 @@ const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
 export type SealKind = 'provider' | 'translation-safety';
 
 type Neighbours = Parts<
-  'connector' | 'ending' | 'gate' | 'link' | 'microphone' | 'readiness' | 'router' | 'separateVoice' | 'upload'
+  'connector' | 'ending' | 'gate' | 'input' | 'link' | 'readiness' | 'router' | 'separateVoice' | 'upload'
 >;
 
 export class ConnectionRecovery {
@@ -191,8 +191,8 @@ export class ConnectionRecovery {
   }
 
   #recordBoundary(reason: string): void {
-    const { ctx, link, microphone } = this.#parts;
-    const detail = { reason, inputPreflightAccepted: microphone.accepted, connectionGeneration: link.generation };
+    const { ctx, input, link } = this.#parts;
+    const detail = { reason, inputPreflightAccepted: input.isOpen, connectionGeneration: link.generation };
     ctx.events.record('media.provider_connection_boundary_reset', detail);
   }
 }

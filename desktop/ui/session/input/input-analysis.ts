@@ -4,13 +4,14 @@ import { SpeechActivityDetector, type SpeechDecision } from '../../audio/speech-
 import { elapsedMs } from '../events/rounding.ts';
 import type { Parts } from '../session-parts.ts';
 import { speechDetectorPolicy } from '../session-policy.ts';
-import { calibrationFigures, rejectionFigures, thresholdFigures } from './input-reports.ts';
+import { appliedProcessing, calibrationFigures, rejectionFigures, thresholdFigures } from './input-reports.ts';
 import { NoSpeechReminderThrottle } from './no-speech-reminder.ts';
+import { SignalFaults } from './signal-faults.ts';
 import { SignalWatch } from './signal-watch.ts';
 
 const detectorPolicyVersion = speechDetectorPolicy.version;
 
-type Neighbours = Parts<'ending' | 'latencies' | 'link' | 'microphone' | 'microphoneRecovery' | 'progress'>;
+type Neighbours = Parts<'ending' | 'input' | 'latencies' | 'link' | 'onMicrophoneFault' | 'progress'>;
 
 export const isSpeaking = ({ reason }: SpeechDecision) => reason === 'speech' || reason === 'speech_confirmed';
 
@@ -18,26 +19,40 @@ export class InputAnalysis {
   readonly #parts: Neighbours;
   readonly #detector = new SpeechActivityDetector(speechDetectorPolicy);
   readonly #reminder = new NoSpeechReminderThrottle();
+  readonly #faults = new SignalFaults();
+  #processing = appliedProcessing({});
+  #captureConstraintProfile = 'unknown';
   #signal: SignalWatch;
   #burstActive = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
-    this.#signal = new SignalWatch(parts);
+    this.#signal = this.#watchSignal();
   }
 
   get quality(): InputQualitySnapshot {
     return this.#signal.quality;
   }
 
+  /** The microphone was opened again, and its signal has not been good since. */
+  get faultPending(): boolean {
+    return this.#faults.pending;
+  }
+
   /** For a microphone that is opened again: it may be another device. */
   restart(): void {
+    this.#faults.noteReopening();
     this.#detector.reset();
-    this.#signal = new SignalWatch(this.#parts);
+    this.#signal = this.#watchSignal();
+  }
+
+  noteMicrophone(processing: ReturnType<typeof appliedProcessing>, captureConstraintProfile: string): void {
+    this.#processing = processing;
+    this.#captureConstraintProfile = captureConstraintProfile;
   }
 
   judge(chunk: Int16Array, nowMs: number): SpeechDecision {
-    const { ctx, ending, microphone, progress } = this.#parts;
+    const { ctx, ending, progress } = this.#parts;
     const { inputHeld, liveRunning } = ctx.window.facts();
     const chunkHealth = this.#signal.checkHealth(chunk);
     // The tail of a stop comes all at once.
@@ -50,11 +65,10 @@ export class InputAnalysis {
     }
     this.#signal.checkQuality(decision, chunkHealth);
     if (decision.justCalibrated) {
-      const { processing, captureConstraintProfile } = microphone;
       ctx.events.record('media.speech_detector_ready', {
         ...calibrationFigures(decision),
-        ...processing,
-        captureConstraintProfile,
+        ...this.#processing,
+        captureConstraintProfile: this.#captureConstraintProfile,
       });
       this.#signal.restartQuality();
     }
@@ -70,6 +84,10 @@ export class InputAnalysis {
     this.#parts.ctx.events.record('media.speech_burst_ended', { detectorPolicyVersion, reason });
   }
 
+  #watchSignal(): SignalWatch {
+    return new SignalWatch({ ...this.#parts, faults: this.#faults });
+  }
+
   #trackBurst({ reason, speechActive, confirmedSpeechAt }: SpeechDecision, nowMs: number): void {
     if (!speechActive) return this.endBurst(reason);
     if (reason !== 'speech_confirmed' || this.#burstActive) return;
@@ -79,9 +97,9 @@ export class InputAnalysis {
   }
 
   #reportConfirmedSpeech(decision: SpeechDecision, nowMs: number): void {
-    const { ctx, latencies, link, microphone } = this.#parts;
+    const { ctx, input, latencies, link } = this.#parts;
     const { confirmedSpeechAt } = decision;
-    if (confirmedSpeechAt === null || !microphone.accepted || link.reconnecting || link.generation === 0) return;
+    if (confirmedSpeechAt === null || !input.isOpen || link.reconnecting || link.generation === 0) return;
     const isFirst = !latencies.speechConfirmed;
     // The seller may have begun to speak while the first connection was still being made.
     if (decision.reason !== 'speech_confirmed' && !(isFirst && link.generation === 1)) return;
@@ -91,7 +109,7 @@ export class InputAnalysis {
       confirmationChunks: speechDetectorPolicy.confirmationChunks,
       backdatedByMs: elapsedMs(confirmedSpeechAt, nowMs),
       ...thresholdFigures(decision),
-      ...microphone.processing,
+      ...this.#processing,
     });
     if (isFirst) latencies.noteFirstSpeech(confirmedSpeechAt);
   }

@@ -4,6 +4,15 @@ import type { SpeechDecision } from '../../audio/speech-activity/speech-activity
 import { roundTo } from '../events/rounding.ts';
 import { speechDetectorPolicy as policy } from '../session-policy.ts';
 
+const reported = (setting: unknown) => (typeof setting === 'boolean' ? setting : null);
+
+/** What the device says it does to the signal; null where it does not say. */
+export const appliedProcessing = (settings: MediaTrackSettings) => ({
+  echoCancellationApplied: reported(settings.echoCancellation),
+  noiseSuppressionApplied: reported(settings.noiseSuppression),
+  autoGainControlApplied: reported(settings.autoGainControl),
+});
+
 export function qualityFigures(quality: InputQualitySnapshot) {
   return {
     reasons: quality.reasons,

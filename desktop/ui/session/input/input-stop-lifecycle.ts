@@ -3,6 +3,7 @@
 export class InputStopLifecycle {
   #generation = 0;
   #acceptingInput = false;
+  #isOpen = false;
   #stop: Promise<void> | null = null;
   #stopping = false;
 
@@ -11,11 +12,26 @@ export class InputStopLifecycle {
     return this.#stopping;
   }
 
+  /** Of the latest opening. */
+  get generation(): number {
+    return this.#generation;
+  }
+
+  /** The microphone is open, and its audio may be uploaded. This stays true for the tail after a stop. */
+  get isOpen(): boolean {
+    return this.#isOpen;
+  }
+
   open(): number {
     if (this.#stopping) throw new Error('上一场输入停止尚未完成');
+    this.#isOpen = false;
     this.#acceptingInput = true;
     this.#stop = null;
     return ++this.#generation;
+  }
+
+  noteOpened(): void {
+    this.#isOpen = true;
   }
 
   accepts(generation: number): boolean {

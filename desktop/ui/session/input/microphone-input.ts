@@ -7,51 +7,45 @@ import { START_CANCELLED } from '../session-context.ts';
 import type { Parts } from '../session-parts.ts';
 import { audioIngressPolicy, speechDetectorPolicy } from '../session-policy.ts';
 import { CaptureBranch, NO_TAIL, releaseStream, type MicrophoneTailSnapshot } from './capture-branch.ts';
+import { CaptureWatch } from './capture-watch.ts';
+import { appliedProcessing } from './input-reports.ts';
 
-type Neighbours = Parts<'chunks' | 'ending' | 'inputStop' | 'microphoneRecovery' | 'output'>;
+type Neighbours = Parts<'analysis' | 'chunks' | 'ending' | 'input' | 'onMicrophoneFault' | 'output'>;
 
 const TRACK_LOSSES = [
   ['ended', 'microphone.track_ended'],
   ['mute', 'microphone.track_muted'],
 ] as const;
 
-const reported = (setting: unknown) => (typeof setting === 'boolean' ? setting : null);
+interface Opening {
+  readonly stream: InputStream;
+  readonly track: InputTrack;
+  readonly capture: MicrophoneCapture;
+  readonly captureConstraintProfile: CaptureConstraintProfile;
+  readonly generation: number;
+}
 
-/** What the device says it does to the signal; null where it does not say. */
-const appliedProcessing = (settings: MediaTrackSettings) => ({
-  echoCancellationApplied: reported(settings.echoCancellation),
-  noiseSuppressionApplied: reported(settings.noiseSuppression),
-  autoGainControlApplied: reported(settings.autoGainControl),
-});
+type DeviceFigures = ReturnType<typeof appliedProcessing> & Pick<Opening, 'captureConstraintProfile'>;
 
 export class MicrophoneInput {
   readonly #parts: Neighbours;
   #branch: CaptureBranch | null = null;
-  #generation = 0;
-  #accepted = false;
-  #processing = appliedProcessing({});
-  #profile: CaptureConstraintProfile | 'unknown' = 'unknown';
+  readonly #watch: CaptureWatch;
   readonly #late = { lateInputCallbacksAfterStop: 0, lateInputChunksAfterStop: 0 };
 
   constructor(parts: Neighbours) {
+    const { ctx, ending, input } = parts;
     this.#parts = parts;
+    this.#watch = new CaptureWatch({
+      timers: ctx.timers,
+      expectsSound: () => input.isOpen && !ending.begun && ctx.window.facts().liveRunning,
+      onStandstill: () => this.#onStandstill(),
+    });
   }
 
-  /** The microphone is open and its audio may be uploaded. This stays true for the tail after a stop. */
-  get accepted(): boolean {
-    return this.#accepted;
-  }
-
-  get generation(): number {
-    return this.#generation;
-  }
-
-  get processing() {
-    return this.#processing;
-  }
-
-  get captureConstraintProfile(): string {
-    return this.#profile;
+  /** The microphone should be open, but nothing comes from it, not even silence. */
+  get captureStopped(): boolean {
+    return this.#watch.standsStill;
   }
 
   get lateInput() {
@@ -60,11 +54,10 @@ export class MicrophoneInput {
 
   /** Closes the microphone that is open, inside this call, and opens the chosen one. A later call makes this one fail. */
   async start(): Promise<void> {
-    const { ctx, ending, inputStop, output } = this.#parts;
+    const { ctx, ending, input, output } = this.#parts;
     ending.assertStartAllowed();
-    const generation = (this.#generation = inputStop.open());
-    this.#accepted = false;
-    this.discard();
+    const generation = input.open();
+    this.#closeBranch();
     const { stream, captureConstraintProfile } = await openFixedGainMicrophone(
       ctx.media,
       ctx.settings.microphoneId,
@@ -74,12 +67,11 @@ export class MicrophoneInput {
     let capture: MicrophoneCapture | undefined;
     try {
       this.#assertCurrent(generation);
-      this.#profile = captureConstraintProfile;
       const [track] = stream.getAudioTracks();
       if (!track) throw new Error('麦克风没有可用的音频轨道');
       capture = await ctx.media.captureMicrophone(stream, speechDetectorPolicy.inputHighPassHz);
       this.#assertCurrent(generation);
-      this.#listenTo(stream, track, capture);
+      this.#listenTo({ stream, track, capture, captureConstraintProfile, generation });
     } catch (error) {
       releaseStream(stream);
       capture?.close();
@@ -88,14 +80,15 @@ export class MicrophoneInput {
   }
 
   discard(): MicrophoneTailSnapshot {
-    this.#branch?.close();
-    this.#branch = null;
+    this.#watch.stop();
+    this.#closeBranch();
     return NO_TAIL;
   }
 
   async sealAndTakeTail(): Promise<MicrophoneTailSnapshot> {
     const { events, timers } = this.#parts.ctx;
     const branch = this.#branch;
+    this.#watch.stop();
     this.#branch = null;
     try {
       return (await branch?.takeTail(timers)) ?? NO_TAIL;
@@ -105,43 +98,55 @@ export class MicrophoneInput {
     }
   }
 
-  #assertCurrent(generation: number): void {
-    if (!this.#parts.inputStop.accepts(generation)) throw new Error(START_CANCELLED);
+  #closeBranch(): void {
+    this.#branch?.close();
+    this.#branch = null;
   }
 
-  #listenTo(stream: InputStream, track: InputTrack, capture: MicrophoneCapture): void {
-    const { ctx, inputStop, microphoneRecovery, output } = this.#parts;
+  #assertCurrent(generation: number): void {
+    if (!this.#parts.input.accepts(generation)) throw new Error(START_CANCELLED);
+  }
+
+  #listenTo({ stream, track, capture, captureConstraintProfile, generation }: Opening): void {
+    const { ctx, analysis, input, onMicrophoneFault, output } = this.#parts;
     if (!output.stages) throw new Error('声音输出尚未准备完成，已拒绝启动麦克风');
-    const generation = this.#generation;
     track.contentHint = 'speech';
-    this.#processing = appliedProcessing(track.getSettings());
+    const processing = appliedProcessing(track.getSettings());
+    analysis.noteMicrophone(processing, captureConstraintProfile);
     for (const [trackEvent, type] of TRACK_LOSSES) {
       const onLoss = () => {
-        if (!inputStop.accepts(generation)) return;
+        if (!input.accepts(generation)) return;
         ctx.events.record(type);
-        void microphoneRecovery.begin();
+        onMicrophoneFault();
       };
       track.addEventListener(trackEvent, onLoss, { once: true });
     }
     const onChunks = (chunks: Int16Array[], ageMs: number) => this.#passOn(chunks, ctx.now() - ageMs, generation);
     this.#branch = new CaptureBranch(stream, capture, output.stages, onChunks);
-    this.#accepted = true;
-    microphoneRecovery.watchCapture();
-    this.#reportStarted(track, this.#branch, output.stages);
+    input.noteOpened();
+    this.#watch.start();
+    this.#reportStarted(track, this.#branch, output.stages, { ...processing, captureConstraintProfile });
+  }
+
+  #onStandstill(): void {
+    const { ctx, analysis, onMicrophoneFault } = this.#parts;
+    if (!analysis.faultPending)
+      ctx.events.record('audio.input_background_retry_requested', { reasonCode: 'capture-standstill' });
+    onMicrophoneFault();
   }
 
   #passOn(pcmChunks: readonly Int16Array[], capturedAtMs: number, generation: number): void {
-    const { chunks, inputStop, microphoneRecovery } = this.#parts;
-    if (inputStop.accepts(generation)) microphoneRecovery.noteCapture();
+    const { chunks, input } = this.#parts;
+    if (input.accepts(generation)) this.#watch.noteSound();
     else this.#late.lateInputCallbacksAfterStop++;
     for (const chunk of pcmChunks) {
       // The chunk before may have begun a recovery or a stop.
-      if (inputStop.accepts(generation)) chunks.handlePcmChunk(chunk, capturedAtMs);
+      if (input.accepts(generation)) chunks.handlePcmChunk(chunk, capturedAtMs);
       else this.#late.lateInputChunksAfterStop++;
     }
   }
 
-  #reportStarted(track: InputTrack, { resampler }: CaptureBranch, { plan }: OutputStages): void {
+  #reportStarted(track: InputTrack, { resampler }: CaptureBranch, { plan }: OutputStages, device: DeviceFigures): void {
     const { events, settings, window, translates } = this.#parts.ctx;
     const { sampleRate = resampler.inputRate, channelCount = null } = track.getSettings();
     events.record('microphone.started', {
@@ -153,8 +158,7 @@ export class MicrophoneInput {
       resamplerStopbandHz: resampler.stopbandHz,
       resamplerFilterTaps: resampler.filterTaps,
       channelCount,
-      ...this.#processing,
-      captureConstraintProfile: this.#profile,
+      ...device,
       inputHighPassHz: speechDetectorPolicy.inputHighPassHz,
       routedToLiveMix: plan.routeSourceToOutput,
     });

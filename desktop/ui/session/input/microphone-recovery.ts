@@ -1,7 +1,6 @@
 // Opens the microphone again after it was unplugged, muted or went dead, or when no sound comes any more for whatever
 // reason. The session goes on whether or not that works.
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
-import type { Timer } from '../../../src/shared/timers.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { Parts } from '../session-parts.ts';
 
@@ -9,23 +8,14 @@ const RETRY_DELAYS_MS = [0, 1000, 3000];
 /** A seller needs longer than those attempts to plug a microphone in again. */
 const LATER_RETRY_DELAY_MS = 2000;
 const ATTEMPT_LIMIT_MS = 10_000;
-const CAPTURE_CHECK_MS = 1000;
-const STANDSTILL_CHECKS = 3;
-/** A noise gate that makes each pause silent looks like a dead microphone, and opening it again costs a moment of speech. */
-const MOST_REOPENED_IN_VAIN = 2;
 
-type Neighbours = Parts<'analysis' | 'ending' | 'microphone'>;
+type Neighbours = Parts<'analysis' | 'ending' | 'input' | 'microphone'>;
 
 export class MicrophoneRecovery {
   readonly #parts: Neighbours;
   readonly #flight = new SingleFlight<void>();
   readonly #wait: ExpeditableWait;
-  #faultPending = false;
   #lost = false;
-  #reopenedInVain = 0;
-  #captureChecks: Timer | null = null;
-  /** Checks are counted, and not time: what holds up the sound on its way, a busy page or a sleep, holds up these too. */
-  #checksWithoutSound = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -37,42 +27,13 @@ export class MicrophoneRecovery {
     return this.#lost;
   }
 
-  /** The microphone should be open, but nothing comes from it, not even silence. */
-  get captureStopped(): boolean {
-    return this.#checksWithoutSound >= STANDSTILL_CHECKS;
-  }
-
-  /** From now on until `cancel`, sound must keep coming. */
-  watchCapture(): void {
-    this.#captureChecks ??= this.#parts.ctx.timers.setRepeatingTimer(() => this.#checkCapture(), CAPTURE_CHECK_MS);
-  }
-
-  noteCapture(): void {
-    this.#checksWithoutSound = 0;
-  }
-
   /** The first attempt closes the microphone inside this call. */
   begin(): Promise<void> {
     return this.#flight.run(() => this.#reopen());
   }
 
-  /** Call this when the microphone's signal is dead. */
-  mayMendSignal(): boolean {
-    if (this.#faultPending) this.#reopenedInVain++;
-    return !this.#faultPending && this.#reopenedInVain < MOST_REOPENED_IN_VAIN;
-  }
-
-  /** Returns whether a fault was pending. */
-  noteSignalGood(): boolean {
-    const wasPending = this.#faultPending;
-    this.#faultPending = false;
-    return wasPending;
-  }
-
   cancel(): void {
-    this.#faultPending = false;
     this.#wait.cancel();
-    this.#parts.ctx.timers.clearTimer(this.#captureChecks);
   }
 
   get #unwanted(): boolean {
@@ -80,18 +41,10 @@ export class MicrophoneRecovery {
     return ending.begun || !ctx.window.facts().liveRunning;
   }
 
-  #checkCapture(): void {
-    if (this.#unwanted || this.#flight.running || ++this.#checksWithoutSound % STANDSTILL_CHECKS > 0) return;
-    if (!this.#faultPending)
-      this.#parts.ctx.events.record('audio.input_background_retry_requested', { reasonCode: 'capture-standstill' });
-    void this.begin();
-  }
-
   async #reopen(): Promise<void> {
     const { ctx, analysis, ending, microphone } = this.#parts;
     const limit = { timeoutMs: ATTEMPT_LIMIT_MS, timers: ctx.timers, signal: ending.signal };
     if (this.#unwanted) return;
-    this.#faultPending = true;
     for (let attempt = 1; ; attempt++) {
       const delayMs = RETRY_DELAYS_MS[attempt - 1] ?? LATER_RETRY_DELAY_MS;
       if (delayMs > 0) await this.#wait.wait(delayMs);
@@ -120,11 +73,11 @@ export class MicrophoneRecovery {
   }
 
   #reportReacquired(attempts: number): void {
-    const { ctx, microphone } = this.#parts;
+    const { ctx, input } = this.#parts;
     ctx.window.showMicrophoneStatus(
       '麦克风设备已重新取得',
       '正在后台确认输入信号；直播未停止，健康信号恢复后继续允许设备重取',
     );
-    ctx.events.record('audio.input_device_reacquired', { inputGeneration: microphone.generation, attempts });
+    ctx.events.record('audio.input_device_reacquired', { inputGeneration: input.generation, attempts });
   }
 }

@@ -14,8 +14,9 @@ import { roundTo } from '../events/rounding.ts';
 import type { Parts } from '../session-parts.ts';
 import { inputQualityPolicy } from '../session-policy.ts';
 import { qualityFigures } from './input-reports.ts';
+import type { SignalFaults } from './signal-faults.ts';
 
-type Neighbours = Parts<'ending' | 'microphone' | 'microphoneRecovery'>;
+type Neighbours = Parts<'ending' | 'input' | 'onMicrophoneFault'> & { readonly faults: SignalFaults };
 type QualityLevel = InputQualitySnapshot['level'];
 
 export class SignalWatch {
@@ -87,12 +88,12 @@ export class SignalWatch {
   }
 
   #recoverFromSignalFault(quality: InputQualitySnapshot): void {
-    const { ctx, ending, microphoneRecovery } = this.#parts;
+    const { ctx, ending, faults, onMicrophoneFault } = this.#parts;
     const { continuitySignal, reasonCode } = decideInputContinuity(quality);
     if (continuitySignal !== 'background-retry' || ending.begun || this.#faultReported) return;
     this.#faultReported = true;
-    if (!microphoneRecovery.mayMendSignal()) return;
-    void microphoneRecovery.begin();
+    if (!faults.mayReopen()) return;
+    onMicrophoneFault();
     this.#lastLevel = null;
     ctx.window.showMicrophoneStatus('收音异常，直播继续', '检测到持续信号故障；后台继续观察，恢复后自动继续识别');
     ctx.events.record('audio.input_background_retry_requested', { reasonCode });
@@ -117,12 +118,12 @@ export class SignalWatch {
   }
 
   #showRecovered(previous: QualityLevel | null): void {
-    const { ctx, microphone, microphoneRecovery } = this.#parts;
-    const hadFault = microphoneRecovery.noteSignalGood();
+    const { ctx, faults, input } = this.#parts;
+    const hadFault = faults.noteGoodSignal();
     this.#faultReported = false;
     if (!hadFault && previous === null) return;
     ctx.window.showMicrophoneStatus('正在采集', '输入质量已恢复稳定');
     ctx.window.showWorkbenchMessage('收音环境已恢复稳定。', 'normal');
-    if (hadFault) ctx.events.record('audio.input_signal_recovered', { inputGeneration: microphone.generation });
+    if (hadFault) ctx.events.record('audio.input_signal_recovered', { inputGeneration: input.generation });
   }
 }

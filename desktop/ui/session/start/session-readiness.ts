@@ -2,7 +2,7 @@
 import { speakerFeedbackHint } from '../devices/speaker-feedback-hint.ts';
 import type { Parts } from '../session-parts.ts';
 
-type Neighbours = Parts<'ending' | 'link' | 'microphone' | 'separateVoice'>;
+type Neighbours = Parts<'ending' | 'input' | 'link' | 'separateVoice'>;
 
 export class SessionReadiness {
   readonly #parts: Neighbours;
@@ -12,17 +12,17 @@ export class SessionReadiness {
   }
 
   render(): void {
-    const { ctx, ending, link, microphone, separateVoice } = this.#parts;
+    const { ctx, ending, input, link, separateVoice } = this.#parts;
     const { window } = ctx;
     if (ending.begun || !window.facts().liveRunning) return;
     const translationReady = !ctx.translates || link.usable;
     const voiceReady = !ctx.splitTtsEnabled || separateVoice.ready;
-    if (microphone.accepted && translationReady && voiceReady) {
+    if (input.isOpen && translationReady && voiceReady) {
       window.showMicrophoneStatus('可以开始讲话', this.#readyDetail());
       return window.setRuntimeState('running', ctx.translates ? '真实同传中' : '仅原声');
     }
     const awaited = translationReady ? '译音尚未就绪，请稍候' : '正在连接翻译服务，请稍候';
-    const summary = microphone.accepted ? awaited : '正在连接麦克风';
+    const summary = input.isOpen ? awaited : '正在连接麦克风';
     window.showMicrophoneStatus(summary, '等到显示“可以开始讲话”后再开始口播；准备耗时单独统计');
     window.setRuntimeState('running', translationReady ? '译音连接准备中' : '翻译连接准备中');
   }

@@ -12,7 +12,7 @@ const SOCKET_CLOSE_WAIT_MS = 1200;
 type StopMode = 'drain' | 'discard' | 'wallet';
 type Neighbours = DrainedParts &
   ReportedParts &
-  Parts<'chunks' | 'connector' | 'ending' | 'health' | 'inputStop' | 'microphoneRecovery' | 'output' | 'progress'>;
+  Parts<'chunks' | 'connector' | 'ending' | 'health' | 'input' | 'microphoneRecovery' | 'output' | 'progress'>;
 
 interface SealedInput {
   readonly tail: MicrophoneTailSnapshot | Promise<MicrophoneTailSnapshot>;
@@ -35,14 +35,14 @@ export class SessionStop {
   }
 
   stop(reason: string, { discard = false } = {}): Promise<void> {
-    const { ctx, inputStop } = this.#parts;
+    const { ctx, input } = this.#parts;
     const mode = modeOf(reason, discard);
-    if (inputStop.stopping) {
+    if (input.stopping) {
       this.finishStopImmediately();
       if (mode !== 'wallet') this.interruptWalletAudioDrain();
       ctx.events.record('session.renderer_stop_joined', { reason });
     }
-    return inputStop.stop(
+    return input.stop(
       () => this.#sealInput(mode),
       (sealed, generation) => this.#finish(reason, mode, sealed, generation),
     );

@@ -1,13 +1,19 @@
-// Keeps queued speech and subtitles in order, through every change of the connection, and drops what is queued at a stop.
+// Keeps queued speech and subtitles in order, through every change of the connection. It drops what is queued at a stop, and
+// what was queued of a sentence that is withdrawn.
 import { SerialQueue } from '../../../src/shared/async.ts';
+import { BoundedSet } from '../../../src/shared/bounded.ts';
 import type { Timers } from '../../../src/shared/timers.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
+
+/** More than can wait in the two queues. */
+const REMEMBERED_WITHDRAWALS = 256;
 
 type Step = () => void | Promise<void>;
 
 export class OutputGate {
   readonly #speechGateChain = new SerialQueue();
   readonly #subtitleDisplayChain = new SerialQueue();
+  readonly #withdrawn = new BoundedSet<string>(REMEMBERED_WITHDRAWALS);
   readonly #hold: ExpeditableWait;
   #stopping = false;
 
@@ -20,7 +26,16 @@ export class OutputGate {
     return this.#stopping;
   }
 
-  /** A step must check `stopping` again after each of its waits. */
+  /** No more of this sentence may reach the audience: the provider has contradicted itself about it. */
+  withdraw(cueKey: string): void {
+    this.#withdrawn.add(cueKey);
+  }
+
+  /** A step must ask this again after each of its waits. */
+  letsThrough(cueKey = ''): boolean {
+    return !this.#stopping && !this.#withdrawn.has(cueKey);
+  }
+
   queueSpeech(step: Step): Promise<void> {
     return this.#queue(this.#speechGateChain, step);
   }

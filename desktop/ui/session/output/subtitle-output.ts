@@ -10,7 +10,7 @@ import { CaptionPublisher, type Caption } from './captions/caption-publisher.ts'
 import { TranslationUnitTracker } from './captions/translation-unit-tracker.ts';
 import { outputActions, type OutputClause } from './output-clause.ts';
 
-type Neighbours = Parts<'gate' | 'link' | 'progress' | 'router'>;
+type Neighbours = Parts<'gate' | 'link' | 'progress'>;
 
 interface Subtitle {
   readonly translation: string;
@@ -27,6 +27,7 @@ export class SubtitleOutput {
   readonly #captions: CaptionPublisher;
   #approved: Subtitle | null = null;
   #playingItemId = '';
+  #sentenceId = '';
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -38,6 +39,11 @@ export class SubtitleOutput {
     this.#playingItemId = itemId;
   }
 
+  /** The sentence whose translation is arriving; the empty text when there is none on this connection yet. */
+  noteSentence(unitId: string): void {
+    this.#sentenceId = unitId;
+  }
+
   publishOverlay(subtitle: Subtitle): void {
     this.#approved = subtitle;
     this.#parts.progress.observe('subtitle');
@@ -46,10 +52,7 @@ export class SubtitleOutput {
 
   clearOverlay(): void {
     this.#approved = null;
-    this.#send(
-      { translation: '', source: '', itemId: this.#playingItemId || this.#parts.router.stream.unit.id },
-      false,
-    );
+    this.#send({ translation: '', source: '', itemId: this.#playingItemId || this.#sentenceId }, false);
   }
 
   republish(): void {
@@ -73,10 +76,10 @@ export class SubtitleOutput {
 
   /** Shows cues that will not be spoken, one after another, each long enough to be read. */
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
-    const { ctx, gate, router } = this.#parts;
+    const { ctx, gate } = this.#parts;
     for (const [index, { text, sourceText, structuralKey }] of cues.entries()) {
       const show = async () => {
-        if (router.isWithdrawn(structuralKey)) return;
+        if (!gate.letsThrough(structuralKey)) return;
         this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
         await gate.hold(readingTimeMs(text));
       };

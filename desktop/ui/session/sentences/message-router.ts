@@ -1,7 +1,6 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
 import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
 import { BLAME } from '../connection/suspect-speech.ts';
-import { qwenCueKey } from '../output/output-clause.ts';
 import { decodeFrame } from '../provider-events/frame-fields.ts';
 import { errorEventFields, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
 import { createProviderEventParser } from '../provider-events/provider-event-parser.ts';
@@ -47,7 +46,11 @@ export class MessageRouter {
       },
     );
     this.#sessionWide = {
-      nextUnitId: () => `sentence-${++unitSequence}`,
+      nextUnitId() {
+        const unitId = `sentence-${++unitSequence}`;
+        parts.subtitles.noteSentence(unitId);
+        return unitId;
+      },
       repeats: new RepeatedSentences(() => parts.upload.repeats),
       firstClause: new FirstClauseDiagnostic(parts),
     };
@@ -63,12 +66,6 @@ export class MessageRouter {
     return this.#parts.ctx.now() - this.#lastEventAtMs;
   }
 
-  /** Qwen has contradicted itself about this sentence. Only the connection that brought it can do so. */
-  isWithdrawn(cueKey = ''): boolean {
-    const prefix = qwenCueKey(this.#parts.link.generation, '');
-    return cueKey.startsWith(prefix) && this.#stream.isWithdrawn(cueKey.slice(prefix.length));
-  }
-
   get counters() {
     return { eventCount: this.#eventCount, providerEventKindCounts: { ...this.#kindCounts } };
   }
@@ -79,7 +76,7 @@ export class MessageRouter {
 
   /** For a handoff or a lost connection. What has been translated stays in the output; all else belongs to the next. */
   resetTranslationStream({ connectionLost }: { readonly connectionLost: boolean }): void {
-    const { progress, providerVoice } = this.#parts;
+    const { progress, providerVoice, subtitles } = this.#parts;
     progress.resetPending();
     this.#parser.discardOpenUnits();
     this.#stream.end();
@@ -89,6 +86,7 @@ export class MessageRouter {
       this.#history.expectOpenEntriesAgain();
     }
     this.#stream = new TranslationStream(this.#parts, this.#sessionWide);
+    subtitles.noteSentence('');
     providerVoice.replaceSpentPlayer();
   }
 

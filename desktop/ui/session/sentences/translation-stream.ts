@@ -10,7 +10,7 @@ import type { RepeatedSentences } from './repeated-sentences.ts';
 import { VolcengineSentences } from './volcengine/volcengine-sentences.ts';
 
 export type StreamNeighbours = Parts<
-  'gate' | 'latencies' | 'link' | 'providerVoice' | 'router' | 'separateVoice' | 'subtitles' | 'upload'
+  'gate' | 'latencies' | 'link' | 'providerVoice' | 'separateVoice' | 'subtitles' | 'upload'
 >;
 
 /** What all streams of a session share. */
@@ -61,11 +61,6 @@ export class TranslationStream implements StreamState {
 
   get nothingLeft(): boolean {
     return this.outputSettled && this.#sentences.allFinal;
-  }
-
-  /** No more of this sentence may reach the audience. */
-  isWithdrawn(providerUnitId: string): boolean {
-    return this.#sentences instanceof QwenSentences && this.#sentences.isWithdrawn(providerUnitId);
   }
 
   /** Without a separate voice, captions roll with every event. Returns true when that was all there is to do with it. */

@@ -8,12 +8,12 @@ import type { Parts } from '../../session-parts.ts';
 import { outputActions, type OutputClause } from '../output-clause.ts';
 import { MAX_CUES } from './separate-voice-setup.ts';
 
-export type ClauseSpeakers = Parts<'gate' | 'link' | 'router' | 'separateVoice' | 'subtitles'>;
+export type ClauseSpeakers = Parts<'gate' | 'link' | 'separateVoice' | 'subtitles'>;
 
 /** Clauses reach the voice in the order of these calls: one that waits for room holds back the later ones. */
 export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {
-  const { ctx, gate, router, subtitles } = parts;
-  const isCurrent = () => !gate.stopping && !router.isWithdrawn(clause.cueKey);
+  const { ctx, gate, subtitles } = parts;
+  const isCurrent = () => gate.letsThrough(clause.cueKey);
   void gate.queueSpeech(async () => {
     if (!isCurrent()) return;
     const subtitleKey = await handOver(parts, clause, isCurrent).catch((error: unknown) => {

@@ -68,10 +68,6 @@ export class QwenSentences {
     return spoken.map(([providerUnitId, stableText]) => ({ ...final, providerUnitId, stableText }));
   }
 
-  isWithdrawn(unitId: string): boolean {
-    return this.#pairs.translationState(provider, unitId) === 'conflict';
-  }
-
   /** Ends the voice of every sentence that is not whole yet: it comes again with the next connection. */
   withdrawUnfinished(): void {
     const { link, providerVoice, separateVoice } = this.#parts;
@@ -254,11 +250,11 @@ export class QwenSentences {
   }
 
   #withdraw(unitIds: readonly string[]): void {
-    const { ctx, link, separateVoice } = this.#parts;
+    const { ctx, gate, link, separateVoice } = this.#parts;
+    const cueKeys = unitIds.map((unitId) => qwenCueKey(link.generation, unitId));
     for (const unitId of unitIds) this.#clauseStreams.discard(unitId);
-    const cancelled = unitIds.flatMap(
-      (unitId) => separateVoice.player?.cancelUnplayedBySource(qwenCueKey(link.generation, unitId)) ?? [],
-    );
+    for (const cueKey of cueKeys) gate.withdraw(cueKey);
+    const cancelled = cueKeys.flatMap((cueKey) => separateVoice.player?.cancelUnplayedBySource(cueKey) ?? []);
     const droppedParentBatches = cancelled.reduce((sum, cancel) => sum + cancel.droppedParentBatches, 0);
     const currentProtected = cancelled.some((cancel) => cancel.currentProtected);
     ctx.events.record('provider.source_translation_relation_dropped', { droppedParentBatches, currentProtected });

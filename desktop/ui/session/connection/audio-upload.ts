@@ -28,7 +28,7 @@ const SUSPECT_ANSWER_MS = 5000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
-type Neighbours = Parts<'ending' | 'input' | 'link' | 'progress' | 'recovery'>;
+type Neighbours = Parts<'ending' | 'input' | 'link' | 'onConnectionFault' | 'progress'>;
 
 const chunkCounts = (counters: PcmIngressCounters) => ({
   capturedProviderPcmChunks: counters.captured,
@@ -175,13 +175,13 @@ export class AudioUpload {
   }
 
   flushBufferedPcm(): void {
-    const { progress, recovery } = this.#parts;
+    const { onConnectionFault, progress } = this.#parts;
     try {
       // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
       const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });
       progress.observe('sent', bytes / CHUNK_BYTES);
     } catch {
-      recovery.sealAndRecover();
+      onConnectionFault();
     }
     this.#recordAudioBufferDrops();
   }
@@ -232,10 +232,10 @@ export class AudioUpload {
   }
 
   #checkStall(): void {
-    const { ctx, link, recovery } = this.#parts;
+    const { ctx, link, onConnectionFault } = this.#parts;
     if (!link.usable || !this.#stall.stalled(ctx.now())) return;
     ctx.events.record('provider.upstream_stalled', { timeoutMs: UPSTREAM_STALL_TIMEOUT_MS });
-    recovery.sealAndRecover();
+    onConnectionFault();
   }
 
   #recordAudioBufferDrops({ force = false } = {}): void {

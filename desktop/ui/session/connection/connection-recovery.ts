@@ -57,11 +57,13 @@ export class ConnectionRecovery {
     this.#runningAttempt?.abort(new Error(START_CANCELLED));
   }
 
-  sealAndRecover(): void {
-    if (this.seal('provider')) void this.recover();
+  /** `rapidCloses` is set when the provider has closed that many first connections at once. */
+  sealAndRecover(rapidCloses = 0): void {
+    if (rapidCloses > 0) this.#giveUp('rapid_close', rapidCloses);
+    else if (this.seal('provider')) void this.recover();
   }
 
-  giveUp(failureKind: 'rapid_close' | 'reconnect_exhausted', count: number): void {
+  #giveUp(failureKind: 'rapid_close' | 'reconnect_exhausted', count: number): void {
     const { window, provider } = this.#parts.ctx;
     this.seal('provider');
     window.pauseTranslationAfterProviderFailure(provider, failureKind, count);
@@ -117,7 +119,7 @@ export class ConnectionRecovery {
     link.enter('sealed');
     if (!this.#mayRetry) return;
     ctx.events.record('provider.translation_reconnect_exhausted', { attempts: FIRST_READY_DELAYS_MS.length });
-    this.giveUp('reconnect_exhausted', FIRST_READY_DELAYS_MS.length);
+    this.#giveUp('reconnect_exhausted', FIRST_READY_DELAYS_MS.length);
   }
 
   get #wanted(): boolean {

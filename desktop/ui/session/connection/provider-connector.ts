@@ -12,7 +12,7 @@ import { TranslationSocket } from './translation-socket.ts';
 
 const REPLACEMENT_CLOSE_WAIT_MS = 2500;
 
-type Neighbours = Parts<'ending' | 'gate' | 'link' | 'readiness' | 'recovery' | 'router' | 'upload'>;
+type Neighbours = Parts<'ending' | 'gate' | 'link' | 'onConnectionFault' | 'readiness' | 'router' | 'upload'>;
 
 export interface Replacement {
   readonly phrases: PhraseMap;
@@ -98,7 +98,7 @@ export class ProviderConnector {
   }
 
   #listen(own: TranslationSocket, handshake: ConnectionHandshake): void {
-    const { gate, link, recovery, upload } = this.#parts;
+    const { gate, link, onConnectionFault, upload } = this.#parts;
     const isActive = () => link.socket === own && link.accepts(own.generation);
     own.socket.addEventListener('open', () => handshake.sendSessionUpdate());
     own.socket.addEventListener('message', ({ data }) => {
@@ -107,14 +107,13 @@ export class ProviderConnector {
       else handshake.receive(data);
     });
     own.socket.addEventListener('error', () => {
-      if (!handshake.end('socket_error') && isActive()) recovery.sealAndRecover();
+      if (!handshake.end('socket_error') && isActive()) onConnectionFault();
     });
     own.socket.addEventListener('close', (close) => {
       const record = link.socket === own ? this.#recordClose(own, close) : null;
       if (handshake.end('socket_closed_before_ready') || !isActive()) return;
       upload.blameSpeech(BLAME.closed);
-      if (record?.shouldStop) recovery.giveUp('rapid_close', record.rapidCloseCount);
-      else recovery.sealAndRecover();
+      onConnectionFault(record?.shouldStop ? record.rapidCloseCount : 0);
     });
   }
 

@@ -21,7 +21,7 @@ const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCoun
 const MOST_FAILURES = 2;
 
 type Neighbours = Parts<
-  'echo' | 'ending' | 'gate' | 'latencies' | 'link' | 'output' | 'progress' | 'readiness' | 'subtitles'
+  'echo' | 'ending' | 'gate' | 'latencies' | 'link' | 'onReadinessChanged' | 'output' | 'progress' | 'subtitles'
 >;
 
 /** In as few batches as possible, because the voice's queue holds only so many. */
@@ -167,11 +167,11 @@ export class SeparateVoice {
   }
 
   #onStatus(player: SplitTtsPlayer, status: TtsStatus): void {
-    const { gate, readiness } = this.#parts;
+    const { gate, onReadinessChanged } = this.#parts;
     if (player !== this.#player || player === this.#lostPlayer || gate.stopping) return;
     const wasReady = this.ready;
     this.#connected = status === 'ready' || status === 'synthesizing';
-    if (!this.#connected) readiness.render();
+    if (!this.#connected) onReadinessChanged();
     // The voice reports "ready" after every sentence; the texts of other parts must not be overwritten each time.
     if (status === 'ready' && !wasReady) this.#onReady(player);
     if (status === 'failed') this.#onLost(player);
@@ -189,14 +189,14 @@ export class SeparateVoice {
   }
 
   #onReady(player: SplitTtsPlayer): void {
-    const { ctx, readiness } = this.#parts;
+    const { ctx, onReadinessChanged } = this.#parts;
     const wasUnavailable = this.#unavailable;
     if (!wasUnavailable && !this.#returning) this.#failures = 0;
     this.#unavailable = false;
     this.#recoveryAttempt = 0;
     for (const [structuralKey, cues] of sentencesOf(this.#takeUnsaid())) player.enqueueBatch(cues, structuralKey);
     this.#endReturn();
-    readiness.render();
+    onReadinessChanged();
     ctx.window.showSessionStatus('独立译音连接已就绪', '字幕与声音继续使用同一 FIFO 队列。');
     if (wasUnavailable)
       ctx.window.showWorkbenchMessage('独立译音连接已恢复；从下一句继续字幕与声音同队列输出。', 'success');
@@ -204,10 +204,10 @@ export class SeparateVoice {
 
   /** `interrupted` are the cues that it had begun to ask for. */
   #onLost(player: SplitTtsPlayer, interrupted: readonly SubtitleFallbackCue[] = []): void {
-    const { link, readiness } = this.#parts;
+    const { link, onReadinessChanged } = this.#parts;
     this.#lostPlayer = player;
     this.#connected = false;
-    readiness.render();
+    onReadinessChanged();
     const left = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
     this.#unsaid = [...interrupted, ...left, ...this.#unsaid];
     if (!link.lost) this.#failures++;

@@ -4,7 +4,7 @@ import type { RunningSession, StandingFault } from '../state/records/running-ses
 import type { CorrectionResult } from './connection/connection-handoff.ts';
 import type { SealKind } from './connection/connection-recovery.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
-import { SessionParts } from './session-parts.ts';
+import { createSessionParts, type SessionParts } from './session-parts.ts';
 import type { SessionPorts } from './session-ports.ts';
 import { startSession, type StartOutcome } from './start/start-session.ts';
 
@@ -12,7 +12,7 @@ export class LiveTranslationSession implements RunningSession {
   readonly #parts: SessionParts;
 
   constructor(plan: SessionPlan, ports: SessionPorts) {
-    this.#parts = new SessionParts(createSessionContext(plan, ports));
+    this.#parts = createSessionParts(createSessionContext(plan, ports));
   }
 
   /** Fails with a text for the seller, or with `START_CANCELLED`. After a failure the owner must call `stop`. */

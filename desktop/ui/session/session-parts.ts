@@ -1,4 +1,4 @@
-// The owners of a session's state. Each names the others that it talks to, and calls none of them while it is built.
+// The owners of a session's state. Each is made after those that it calls, and calls none of them while it is made.
 import { AudioUpload } from './connection/audio-upload.ts';
 import { ConnectionHandoff } from './connection/connection-handoff.ts';
 import { ConnectionRecovery } from './connection/connection-recovery.ts';
@@ -24,58 +24,116 @@ import { SessionReadiness } from './start/session-readiness.ts';
 import { SessionEnding } from './stop/session-ending.ts';
 import { SessionStop } from './stop/session-stop.ts';
 
-export type Parts<Name extends keyof SessionParts> = Pick<SessionParts, 'ctx' | Name>;
+export type SessionParts = ReturnType<typeof createSessionParts>;
 
-export class SessionParts {
-  readonly ctx: SessionContext;
-  readonly ending = new SessionEnding();
-  readonly gate: OutputGate;
-  readonly input = new InputStopLifecycle();
-  readonly echo = new EchoGuard();
-  readonly latencies: FirstLatencies;
-  readonly link: ProviderLink;
-  readonly output: AudioOutput;
-  readonly progress: TranslationProgress;
-  readonly subtitles: SubtitleOutput;
-  readonly upload: AudioUpload;
-  readonly analysis: InputAnalysis;
-  readonly providerVoice: ProviderVoice;
-  readonly separateVoice: SeparateVoice;
-  readonly readiness: SessionReadiness;
-  readonly router: MessageRouter;
-  readonly connector: ProviderConnector;
-  readonly recovery: ConnectionRecovery;
-  readonly handoff: ConnectionHandoff;
-  readonly chunks: ChunkHandler;
-  readonly health: TranslationHealth;
-  readonly microphone: MicrophoneInput;
-  readonly microphoneRecovery: MicrophoneRecovery;
-  readonly stopper: SessionStop;
-  readonly onConnectionFault = (rapidCloses?: number) => this.recovery.sealAndRecover(rapidCloses);
-  readonly onMicrophoneFault = () => void this.microphoneRecovery.begin();
-  readonly onReadinessChanged = () => this.readiness.render();
+export function createSessionParts(ctx: SessionContext) {
+  // The only calls from a part to a later one.
+  const onConnectionFault = (rapidCloses?: number): void => recovery.sealAndRecover(rapidCloses);
+  const onMicrophoneFault = (): void => void microphoneRecovery.begin();
+  const onReadinessChanged = (): void => readiness.render();
 
-  constructor(ctx: SessionContext) {
-    this.ctx = ctx;
-    this.gate = new OutputGate(ctx.timers);
-    this.latencies = new FirstLatencies(ctx);
-    this.link = new ProviderLink(this);
-    this.output = new AudioOutput(this);
-    this.progress = new TranslationProgress(this);
-    this.subtitles = new SubtitleOutput(this);
-    this.upload = new AudioUpload(this);
-    this.analysis = new InputAnalysis(this);
-    this.providerVoice = new ProviderVoice(this);
-    this.separateVoice = new SeparateVoice(this);
-    this.readiness = new SessionReadiness(this);
-    this.router = new MessageRouter(this);
-    this.connector = new ProviderConnector(this);
-    this.recovery = new ConnectionRecovery(this);
-    this.handoff = new ConnectionHandoff(this);
-    this.chunks = new ChunkHandler(this);
-    this.health = new TranslationHealth(this);
-    this.microphone = new MicrophoneInput(this);
-    this.microphoneRecovery = new MicrophoneRecovery(this);
-    this.stopper = new SessionStop(this);
-  }
+  const ending = new SessionEnding();
+  const gate = new OutputGate(ctx.timers);
+  const input = new InputStopLifecycle();
+  const echo = new EchoGuard();
+  const latencies = new FirstLatencies(ctx);
+  const link = new ProviderLink({ ctx, gate });
+  const output = new AudioOutput({ ctx, ending });
+  const progress = new TranslationProgress({ ctx, gate, link });
+  const subtitles = new SubtitleOutput({ ctx, gate, link, progress });
+  const upload = new AudioUpload({ ctx, ending, input, link, onConnectionFault, progress });
+  const analysis = new InputAnalysis({ ctx, ending, input, latencies, link, onMicrophoneFault, progress });
+  const providerVoice = new ProviderVoice({ ctx, echo, latencies, link, output, progress, subtitles });
+  const separateVoice = new SeparateVoice({
+    ctx,
+    echo,
+    ending,
+    gate,
+    latencies,
+    link,
+    onReadinessChanged,
+    output,
+    progress,
+    subtitles,
+  });
+  const readiness = new SessionReadiness({ ctx, ending, input, link, separateVoice });
+  const router = new MessageRouter({
+    ctx,
+    ending,
+    gate,
+    latencies,
+    link,
+    progress,
+    providerVoice,
+    separateVoice,
+    subtitles,
+    upload,
+  });
+  const connector = new ProviderConnector({ ctx, ending, gate, link, onConnectionFault, readiness, router, upload });
+  const recovery = new ConnectionRecovery({
+    ctx,
+    connector,
+    ending,
+    gate,
+    input,
+    link,
+    readiness,
+    router,
+    separateVoice,
+    upload,
+  });
+  const handoff = new ConnectionHandoff({ ctx, connector, ending, link, providerVoice, router, upload });
+  const chunks = new ChunkHandler({ ctx, analysis, connector, echo, handoff, link, progress, upload });
+  const health = new TranslationHealth({ ctx, gate, handoff, link, output, progress, providerVoice, separateVoice });
+  const microphone = new MicrophoneInput({ ctx, analysis, chunks, ending, input, onMicrophoneFault, output });
+  const microphoneRecovery = new MicrophoneRecovery({ ctx, analysis, ending, input, microphone });
+  const stopper = new SessionStop({
+    ctx,
+    analysis,
+    chunks,
+    connector,
+    ending,
+    gate,
+    health,
+    input,
+    latencies,
+    link,
+    microphone,
+    microphoneRecovery,
+    output,
+    progress,
+    providerVoice,
+    recovery,
+    router,
+    separateVoice,
+    subtitles,
+    upload,
+  });
+
+  return {
+    ctx,
+    ending,
+    gate,
+    input,
+    echo,
+    latencies,
+    link,
+    output,
+    progress,
+    subtitles,
+    upload,
+    analysis,
+    providerVoice,
+    separateVoice,
+    readiness,
+    router,
+    connector,
+    recovery,
+    handoff,
+    chunks,
+    health,
+    microphone,
+    microphoneRecovery,
+    stopper,
+  };
 }

@@ -16,7 +16,11 @@ import {
   UPSTREAM_STALL_TIMEOUT_MS,
 } from '../../audio/upload/response-stall-detector.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import type { Parts } from '../session-parts.ts';
+import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
+import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
+import type { SessionContext } from '../session-context.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
+import type { ProviderLink } from './provider-link.ts';
 import { SuspectSpeech } from './suspect-speech.ts';
 
 const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
@@ -28,7 +32,14 @@ const SUSPECT_ANSWER_MS = 5000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
-type Neighbours = Parts<'ending' | 'input' | 'link' | 'onConnectionFault' | 'progress'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
+  readonly input: InputStopLifecycle;
+  readonly link: ProviderLink;
+  readonly onConnectionFault: (rapidCloses?: number) => void;
+  readonly progress: TranslationProgress;
+}
 
 const chunkCounts = (counters: PcmIngressCounters) => ({
   capturedProviderPcmChunks: counters.captured,

@@ -4,15 +4,27 @@ import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/ter
 import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { elapsedMs } from '../events/rounding.ts';
-import { START_CANCELLED } from '../session-context.ts';
-import type { Parts } from '../session-parts.ts';
-import type { Replacement } from './provider-connector.ts';
+import type { ProviderVoice } from '../output/voices/provider-voice.ts';
+import type { MessageRouter } from '../sentences/message-router.ts';
+import { START_CANCELLED, type SessionContext } from '../session-context.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
+import type { AudioUpload } from './audio-upload.ts';
+import type { ProviderConnector, Replacement } from './provider-connector.ts';
+import type { ProviderLink } from './provider-link.ts';
 
 const CORRECTION_QUIET_MS = 500;
 /** A provider that has been silent for this long is not going to send what it still owes. */
 const ANSWER_WAIT_MS = 15_000;
 
-type Neighbours = Parts<'connector' | 'ending' | 'link' | 'providerVoice' | 'router' | 'upload'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly connector: ProviderConnector;
+  readonly ending: SessionEnding;
+  readonly link: ProviderLink;
+  readonly providerVoice: ProviderVoice;
+  readonly router: MessageRouter;
+  readonly upload: AudioUpload;
+}
 
 export interface CorrectionResult {
   readonly confirmed: true;

@@ -5,6 +5,7 @@ import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { parseJson } from '../../../src/shared/values.ts';
 import { elapsedMs } from '../events/rounding.ts';
+import type { OutputGate } from '../output/output-gate.ts';
 import {
   normalizeHandshakeFailure,
   ProviderHandshakeFailure,
@@ -17,10 +18,9 @@ import {
   confirmedSilenceDurationMs,
   confirmsServerVad,
 } from '../provider-events/session-update.ts';
-import { START_CANCELLED } from '../session-context.ts';
-import type { Parts } from '../session-parts.ts';
+import { START_CANCELLED, type SessionContext } from '../session-context.ts';
 import { ATTEMPT_TIMED_OUT, TRANSLATION_ATTEMPT_TIMEOUT_MS } from './attempt-timeout.ts';
-import type { ReadyConnection } from './provider-link.ts';
+import type { ProviderLink, ReadyConnection } from './provider-link.ts';
 import type { TranslationSocket } from './translation-socket.ts';
 
 /** Why a handshake ends, with the error's text; the second text, where there is one, is that of a replacement. */
@@ -52,8 +52,14 @@ export interface HandshakeOptions {
   readonly commit: (connection: ReadyConnection, latencyMs: number) => void;
 }
 
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly gate: OutputGate;
+  readonly link: ProviderLink;
+}
+
 export class ConnectionHandshake {
-  readonly #parts: Parts<'gate' | 'link'>;
+  readonly #parts: Neighbours;
   readonly #socket: TranslationSocket;
   readonly #options: HandshakeOptions;
   readonly #outcome = Promise.withResolvers<void>();
@@ -62,7 +68,7 @@ export class ConnectionHandshake {
   #state: 'pending' | 'ready' | 'aborted' = 'pending';
   #stage: Stage = 'gateway_connect';
 
-  constructor(parts: Parts<'gate' | 'link'>, socket: TranslationSocket, options: HandshakeOptions) {
+  constructor(parts: Neighbours, socket: TranslationSocket, options: HandshakeOptions) {
     const { now, timers } = parts.ctx;
     this.#parts = parts;
     this.#socket = socket;

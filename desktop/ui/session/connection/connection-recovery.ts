@@ -2,19 +2,36 @@
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
-import { START_CANCELLED } from '../session-context.ts';
-import type { Parts } from '../session-parts.ts';
+import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
+import type { OutputGate } from '../output/output-gate.ts';
+import type { SeparateVoice } from '../output/voices/separate-voice.ts';
+import type { MessageRouter } from '../sentences/message-router.ts';
+import { START_CANCELLED, type SessionContext } from '../session-context.ts';
 import { delayForAttempt, PROVIDER_RECONNECT_DELAYS_MS } from '../session-policy.ts';
+import type { SessionReadiness } from '../start/session-readiness.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
 import { ATTEMPT_TIMED_OUT, TRANSLATION_ATTEMPT_TIMEOUT_MS, withAttemptTimeout } from './attempt-timeout.ts';
+import type { AudioUpload } from './audio-upload.ts';
+import type { ProviderConnector } from './provider-connector.ts';
+import type { ProviderLink } from './provider-link.ts';
 
 /** A provider that has never answered gets only these attempts: its key or address is probably wrong. */
 const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
 
 export type SealKind = 'provider' | 'translation-safety';
 
-type Neighbours = Parts<
-  'connector' | 'ending' | 'gate' | 'input' | 'link' | 'readiness' | 'router' | 'separateVoice' | 'upload'
->;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly connector: ProviderConnector;
+  readonly ending: SessionEnding;
+  readonly gate: OutputGate;
+  readonly input: InputStopLifecycle;
+  readonly link: ProviderLink;
+  readonly readiness: SessionReadiness;
+  readonly router: MessageRouter;
+  readonly separateVoice: SeparateVoice;
+  readonly upload: AudioUpload;
+}
 
 export class ConnectionRecovery {
   readonly #parts: Neighbours;

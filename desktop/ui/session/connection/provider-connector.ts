@@ -1,18 +1,31 @@
 // Opens translation connections and listens to them: the first, each reconnect, and a replacement that takes over without a gap.
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import type { SocketClose } from '../../audio/text-socket.ts';
+import type { OutputGate } from '../output/output-gate.ts';
 import { realtimeTranslationUrl } from '../routes/session-addresses.ts';
-import { START_CANCELLED } from '../session-context.ts';
-import type { Parts } from '../session-parts.ts';
+import type { MessageRouter } from '../sentences/message-router.ts';
+import { START_CANCELLED, type SessionContext } from '../session-context.ts';
+import type { SessionReadiness } from '../start/session-readiness.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
+import type { AudioUpload } from './audio-upload.ts';
 import { ConnectionHandshake, type HandshakeEndReason } from './connection-handshake.ts';
-import type { ReadyConnection } from './provider-link.ts';
+import type { ProviderLink, ReadyConnection } from './provider-link.ts';
 import { finishAndCloseReplacedSocket } from './retire-socket.ts';
 import { BLAME } from './suspect-speech.ts';
 import { TranslationSocket } from './translation-socket.ts';
 
 const REPLACEMENT_CLOSE_WAIT_MS = 2500;
 
-type Neighbours = Parts<'ending' | 'gate' | 'link' | 'onConnectionFault' | 'readiness' | 'router' | 'upload'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
+  readonly gate: OutputGate;
+  readonly link: ProviderLink;
+  readonly onConnectionFault: (rapidCloses?: number) => void;
+  readonly readiness: SessionReadiness;
+  readonly router: MessageRouter;
+  readonly upload: AudioUpload;
+}
 
 export interface Replacement {
   readonly phrases: PhraseMap;

@@ -1,13 +1,19 @@
 // Which connection is the session's own at this moment. Only that one gets audio, and only its output counts.
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import { ProviderIngressWitness } from '../diagnostics/provider-ingress-witness.ts';
-import type { Parts } from '../session-parts.ts';
+import type { OutputGate } from '../output/output-gate.ts';
+import type { SessionContext } from '../session-context.ts';
 import { ProviderConnectionGenerationFence } from './generation-fence.ts';
 import { TranslationConnectionLifecycle } from './translation-connection-lifecycle.ts';
 import type { TranslationSocket } from './translation-socket.ts';
 
 /** After a fault the connection is cut off, and then a new one is made. */
 type LinkPhase = 'connected' | 'sealed' | 'reconnecting';
+
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly gate: OutputGate;
+}
 
 export interface ReadyConnection {
   readonly socket: TranslationSocket;
@@ -18,14 +24,14 @@ export interface ReadyConnection {
 export class ProviderLink {
   readonly lifecycle = new TranslationConnectionLifecycle();
   readonly witness: ProviderIngressWitness;
-  readonly #parts: Parts<'gate'>;
+  readonly #parts: Neighbours;
   readonly #fence = new ProviderConnectionGenerationFence();
   #socket: TranslationSocket | null = null;
   #lastReady: ReadyConnection | null = null;
   #phase: LinkPhase = 'connected';
   #keyRefused = false;
 
-  constructor(parts: Parts<'gate'>) {
+  constructor(parts: Neighbours) {
     const { events, provider } = parts.ctx;
     this.#parts = parts;
     this.witness = new ProviderIngressWitness(

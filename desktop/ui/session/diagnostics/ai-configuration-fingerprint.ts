@@ -7,10 +7,6 @@ import type { SessionContext } from '../session-context.ts';
 import { audioIngressPolicy, inputQualityPolicy, speechDetectorPolicy } from '../session-policy.ts';
 import type { WindowFacts } from '../session-ports.ts';
 
-export type AiConfigurationFingerprint = ReturnType<typeof describeConfiguration> & {
-  readonly configurationHash: string;
-};
-
 /** The settings' configurations, with that of the planned connection in its provider's place. */
 function configsFor(
   { settings, apiConnectionPlan }: SessionContext,

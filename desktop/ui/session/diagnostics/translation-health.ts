@@ -1,8 +1,15 @@
 // Sends the host a sample of the pipeline's progress every five seconds, and tells the seller of a stall and of its end.
 import { SOCKET_STATES } from '../../../src/shared/session-control/metrics/progress-point.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
-import type { Parts } from '../session-parts.ts';
+import type { ConnectionHandoff } from '../connection/connection-handoff.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
+import type { AudioOutput } from '../output/audio-output.ts';
+import type { OutputGate } from '../output/output-gate.ts';
+import type { ProviderVoice } from '../output/voices/provider-voice.ts';
+import type { SeparateVoice } from '../output/voices/separate-voice.ts';
+import type { SessionContext } from '../session-context.ts';
 import type { PipelineState } from './pipeline-stage-monitor.ts';
+import type { TranslationProgress } from './translation-progress.ts';
 
 const SAMPLE_INTERVAL_MS = 5000;
 const NOTICES = {
@@ -10,7 +17,16 @@ const NOTICES = {
   recovery: '已观察到翻译进度恢复；播放和字幕仍以实际链路记录为准。',
 };
 
-type Neighbours = Parts<'gate' | 'handoff' | 'link' | 'output' | 'progress' | 'providerVoice' | 'separateVoice'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly gate: OutputGate;
+  readonly handoff: ConnectionHandoff;
+  readonly link: ProviderLink;
+  readonly output: AudioOutput;
+  readonly progress: TranslationProgress;
+  readonly providerVoice: ProviderVoice;
+  readonly separateVoice: SeparateVoice;
+}
 
 export class TranslationHealth {
   readonly #parts: Neighbours;

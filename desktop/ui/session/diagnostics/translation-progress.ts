@@ -5,18 +5,26 @@ import type {
   TranslationProgressSnapshot,
 } from '../../../src/shared/session-control/metrics/progress-point.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import type { Parts } from '../session-parts.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
+import type { OutputGate } from '../output/output-gate.ts';
+import type { SessionContext } from '../session-context.ts';
 import { PipelineStageMonitor, type PipelineState } from './pipeline-stage-monitor.ts';
 
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly gate: OutputGate;
+  readonly link: ProviderLink;
+}
+
 export class TranslationProgress {
-  readonly #parts: Parts<'gate' | 'link'>;
+  readonly #parts: Neighbours;
   readonly #monitor: PipelineStageMonitor;
   #segmentStartElapsedMs = 0;
   #unsubscribe = () => {};
   #latestOverlayUpdate: Promise<OverlayReply> | null = null;
   #writeFailureShown = false;
 
-  constructor(parts: Parts<'gate' | 'link'>) {
+  constructor(parts: Neighbours) {
     this.#parts = parts;
     this.#monitor = new PipelineStageMonitor(parts.ctx.liveStartedAtMs);
   }

@@ -1,9 +1,7 @@
 // The events of a whole session: its start, its diagnostics, pauses, corrections and its stop.
 import type { TranslationProgressSnapshot } from '../../../src/shared/session-control/metrics/progress-point.ts';
-import type { AiConfigurationFingerprint } from '../diagnostics/ai-configuration-fingerprint.ts';
 import type { StopDrainResult } from '../stop/finish-drain.ts';
-import type { StopReport } from '../stop/stop-report.ts';
-import { ofProvider, plain } from './event-row.ts';
+import { ofProvider, plain, type ReportFields } from './event-row.ts';
 
 export const CONTROL_EVENTS = {
   'memory.live_correction_confirmed': plain<{ highRisk: boolean; riskReasonCount: number; correctionCount: number }>({
@@ -42,7 +40,7 @@ export const CONTROL_EVENTS = {
     remoteCloseObserved: false,
     rawCloseReasonPersisted: false,
   }),
-  'runtime.ai_configuration_fingerprint': plain<AiConfigurationFingerprint>({}),
+  'runtime.ai_configuration_fingerprint': plain<ReportFields>({}),
   'runtime.ai_configuration_fingerprint_unavailable': plain({
     reason: 'local-fingerprint-construction-failed',
     rawBusinessContentPersisted: false,
@@ -78,7 +76,7 @@ export const CONTROL_EVENTS = {
     rawAudioPersisted: false,
   }),
   'session.renderer_stop_joined': plain<{ reason: string }>({ firstStopReasonWins: true, rawAudioPersisted: false }),
-  'session.renderer_stopped': plain<StopReport>({
+  'session.renderer_stopped': plain<ReportFields>({
     integratedAudioReceiveSemantics: 'provider-packet-before-decode',
     integratedAudioBytesReceivedSemantics: 'successfully-decoded-pcm-bytes',
     integratedAudioDropReasonSemantics: 'event-count',

@@ -2,6 +2,9 @@
 
 type FixedFields = Readonly<Record<string, string | number | boolean>>;
 
+/** The detail of a report whose fields its sender defines. */
+export type ReportFields = Readonly<Record<string, unknown>>;
+
 export interface EventRow<Detail> {
   readonly fixed: FixedFields;
   readonly namesProvider: boolean;

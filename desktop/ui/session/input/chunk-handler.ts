@@ -3,15 +3,30 @@ import type { PlaybackEchoEvaluation } from '../../audio/microphone/playback-ech
 import type { SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
 import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import type { AudioUpload } from '../connection/audio-upload.ts';
+import type { ConnectionHandoff } from '../connection/connection-handoff.ts';
+import type { ProviderConnector } from '../connection/provider-connector.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
+import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import { roundTo } from '../events/rounding.ts';
-import type { Parts } from '../session-parts.ts';
-import { isSpeaking } from './input-analysis.ts';
+import type { SessionContext } from '../session-context.ts';
+import type { EchoGuard } from './echo-guard.ts';
+import { isSpeaking, type InputAnalysis } from './input-analysis.ts';
 
 /** An echo is confirmed with this many risky chunks in a row, and reported only then. */
 const ECHO_REPORTED_AT_CHUNK = 3;
 const AUDIBLE_DB = -50;
 
-type Neighbours = Parts<'analysis' | 'connector' | 'echo' | 'handoff' | 'link' | 'progress' | 'upload'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly analysis: InputAnalysis;
+  readonly connector: ProviderConnector;
+  readonly echo: EchoGuard;
+  readonly handoff: ConnectionHandoff;
+  readonly link: ProviderLink;
+  readonly progress: TranslationProgress;
+  readonly upload: AudioUpload;
+}
 
 /** While the detector learns the room, as after a lost microphone, it recognises no speech: any sound may be some. */
 const isUnjudgedSound = ({ calibrated, rmsDb }: SpeechDecision) => !calibrated && rmsDb > AUDIBLE_DB;

@@ -1,17 +1,30 @@
 // Judges every chunk of the microphone and reports the speech in it. It never holds a chunk back.
 import type { InputQualitySnapshot } from '../../audio/microphone/input-quality.ts';
 import { SpeechActivityDetector, type SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
+import type { FirstLatencies } from '../diagnostics/first-latencies.ts';
+import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import { elapsedMs } from '../events/rounding.ts';
-import type { Parts } from '../session-parts.ts';
+import type { SessionContext } from '../session-context.ts';
 import { speechDetectorPolicy } from '../session-policy.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
 import { appliedProcessing, calibrationFigures, rejectionFigures, thresholdFigures } from './input-reports.ts';
+import type { InputStopLifecycle } from './input-stop-lifecycle.ts';
 import { NoSpeechReminderThrottle } from './no-speech-reminder.ts';
 import { SignalFaults } from './signal-faults.ts';
 import { SignalWatch } from './signal-watch.ts';
 
 const detectorPolicyVersion = speechDetectorPolicy.version;
 
-type Neighbours = Parts<'ending' | 'input' | 'latencies' | 'link' | 'onMicrophoneFault' | 'progress'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
+  readonly input: InputStopLifecycle;
+  readonly latencies: FirstLatencies;
+  readonly link: ProviderLink;
+  readonly onMicrophoneFault: () => void;
+  readonly progress: TranslationProgress;
+}
 
 export const isSpeaking = ({ reason }: SpeechDecision) => reason === 'speech' || reason === 'speech_confirmed';
 

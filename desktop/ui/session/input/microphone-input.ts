@@ -2,15 +2,26 @@
 import type { MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.ts';
 import { openFixedGainMicrophone, type CaptureConstraintProfile } from '../devices/fixed-gain-microphone.ts';
-import type { OutputStages } from '../output/audio-output.ts';
-import { START_CANCELLED } from '../session-context.ts';
-import type { Parts } from '../session-parts.ts';
+import type { AudioOutput, OutputStages } from '../output/audio-output.ts';
+import { START_CANCELLED, type SessionContext } from '../session-context.ts';
 import { audioIngressPolicy, speechDetectorPolicy } from '../session-policy.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
 import { CaptureBranch, NO_TAIL, releaseStream, type MicrophoneTailSnapshot } from './capture-branch.ts';
 import { CaptureWatch } from './capture-watch.ts';
+import type { ChunkHandler } from './chunk-handler.ts';
+import type { InputAnalysis } from './input-analysis.ts';
 import { appliedProcessing } from './input-reports.ts';
+import type { InputStopLifecycle } from './input-stop-lifecycle.ts';
 
-type Neighbours = Parts<'analysis' | 'chunks' | 'ending' | 'input' | 'onMicrophoneFault' | 'output'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly analysis: InputAnalysis;
+  readonly chunks: ChunkHandler;
+  readonly ending: SessionEnding;
+  readonly input: InputStopLifecycle;
+  readonly onMicrophoneFault: () => void;
+  readonly output: AudioOutput;
+}
 
 const TRACK_LOSSES = [
   ['ended', 'microphone.track_ended'],

@@ -2,14 +2,24 @@
 // reason. The session goes on whether or not that works.
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
-import type { Parts } from '../session-parts.ts';
+import type { SessionContext } from '../session-context.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
+import type { InputAnalysis } from './input-analysis.ts';
+import type { InputStopLifecycle } from './input-stop-lifecycle.ts';
+import type { MicrophoneInput } from './microphone-input.ts';
 
 const RETRY_DELAYS_MS = [0, 1000, 3000];
 /** A seller needs longer than those attempts to plug a microphone in again. */
 const LATER_RETRY_DELAY_MS = 2000;
 const ATTEMPT_LIMIT_MS = 10_000;
 
-type Neighbours = Parts<'analysis' | 'ending' | 'input' | 'microphone'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly analysis: InputAnalysis;
+  readonly ending: SessionEnding;
+  readonly input: InputStopLifecycle;
+  readonly microphone: MicrophoneInput;
+}
 
 export class MicrophoneRecovery {
   readonly #parts: Neighbours;

@@ -11,12 +11,20 @@ import type { SpeechDecision } from '../../audio/speech-activity/speech-activity
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { microphoneLevelPercent } from '../devices/microphone-level.ts';
 import { roundTo } from '../events/rounding.ts';
-import type { Parts } from '../session-parts.ts';
+import type { SessionContext } from '../session-context.ts';
 import { inputQualityPolicy } from '../session-policy.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
 import { qualityFigures } from './input-reports.ts';
+import type { InputStopLifecycle } from './input-stop-lifecycle.ts';
 import type { SignalFaults } from './signal-faults.ts';
 
-type Neighbours = Parts<'ending' | 'input' | 'onMicrophoneFault'> & { readonly faults: SignalFaults };
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
+  readonly input: InputStopLifecycle;
+  readonly onMicrophoneFault: () => void;
+  readonly faults: SignalFaults;
+}
 type QualityLevel = InputQualitySnapshot['level'];
 
 export class SignalWatch {

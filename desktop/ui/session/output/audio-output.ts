@@ -6,7 +6,8 @@ import type { AudioGraph, AudioSink, AudioStage, LiveAudioGraph } from '../../au
 import { MovableGraph } from '../../audio/playback/movable-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
-import type { Parts } from '../session-parts.ts';
+import type { SessionContext } from '../session-context.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
 
 const LIMITER = { threshold: -3, knee: 0, ratio: 20, attack: 0.003, release: 0.12 } as const;
 const NO_DEVICE: AudioSink = { type: 'none' };
@@ -23,6 +24,11 @@ export interface OutputStages {
   readonly mixLimiter: AudioStage;
   /** The volume of the provider's own voice. */
   readonly playbackGain: AudioStage;
+}
+
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
 }
 
 function createLimiter(graph: LiveAudioGraph): AudioStage {
@@ -46,13 +52,13 @@ const closeGraph = (graph: AudioGraph) => graph.close().catch(() => {});
 const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.routeTranslationToOutput;
 
 export class AudioOutput {
-  readonly #parts: Parts<'ending'>;
+  readonly #parts: Neighbours;
   readonly #closing = new AbortController();
   #stages: OutputStages | null = null;
   #deviceLost = false;
   #deviceRetry: Timer | null = null;
 
-  constructor(parts: Parts<'ending'>) {
+  constructor(parts: Neighbours) {
     this.#parts = parts;
   }
 

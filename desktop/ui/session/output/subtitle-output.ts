@@ -3,14 +3,22 @@ import { errorMessage } from '../../../src/shared/errors.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import type { SubtitleFallbackCue } from '../../audio/split-tts/player-options.ts';
 import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
+import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
-import type { Parts } from '../session-parts.ts';
+import type { SessionContext } from '../session-context.ts';
 import { CaptionMetrics } from './captions/caption-metrics.ts';
 import { CaptionPublisher, type Caption } from './captions/caption-publisher.ts';
 import { TranslationUnitTracker } from './captions/translation-unit-tracker.ts';
 import { outputActions, type OutputClause } from './output-clause.ts';
+import type { OutputGate } from './output-gate.ts';
 
-type Neighbours = Parts<'gate' | 'link' | 'progress'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly gate: OutputGate;
+  readonly link: ProviderLink;
+  readonly progress: TranslationProgress;
+}
 
 interface Subtitle {
   readonly translation: string;

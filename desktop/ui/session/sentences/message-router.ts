@@ -1,6 +1,7 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
 import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
 import { BLAME } from '../connection/suspect-speech.ts';
+import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import { decodeFrame } from '../provider-events/frame-fields.ts';
 import { errorEventFields, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
 import { createProviderEventParser } from '../provider-events/provider-event-parser.ts';
@@ -11,14 +12,18 @@ import {
   type ProviderEventParser,
 } from '../provider-events/provider-event.ts';
 import { isEmptyTranslationFinal } from '../provider-events/provider-text.ts';
-import type { Parts } from '../session-parts.ts';
 import { INGRESS_RESPONSE_KINDS } from '../session-policy.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
 import { TranslationHistoryRecorder } from '../translation-history-recorder.ts';
 import { FirstClauseDiagnostic, recordQwenTextEvidence } from './qwen/qwen-diagnostics.ts';
 import { RepeatedSentences } from './repeated-sentences.ts';
-import { TranslationStream, type SessionWide, type StreamNeighbours } from './translation-stream.ts';
+import type { StreamNeighbours } from './stream-neighbours.ts';
+import { TranslationStream, type SessionWide } from './translation-stream.ts';
 
-type Neighbours = StreamNeighbours & Parts<'ending' | 'progress'>;
+interface Neighbours extends StreamNeighbours {
+  readonly ending: SessionEnding;
+  readonly progress: TranslationProgress;
+}
 
 export class MessageRouter {
   readonly #parts: Neighbours;

@@ -1,30 +1,19 @@
 // All that belongs to the sentences of one provider connection. A handoff or a fault replaces it whole.
 import { textSideOf, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import { TranscriptAccumulator } from '../provider-events/transcript-accumulator.ts';
-import type { Parts } from '../session-parts.ts';
 import { ClauseRelease } from './clause-release.ts';
 import { CurrentUnit } from './current-unit.ts';
 import type { FirstClauseDiagnostic } from './qwen/qwen-diagnostics.ts';
 import { QwenSentences } from './qwen/qwen-sentences.ts';
 import type { RepeatedSentences } from './repeated-sentences.ts';
+import type { StreamNeighbours, StreamState } from './stream-neighbours.ts';
 import { VolcengineSentences } from './volcengine/volcengine-sentences.ts';
-
-export type StreamNeighbours = Parts<
-  'gate' | 'latencies' | 'link' | 'providerVoice' | 'separateVoice' | 'subtitles' | 'upload'
->;
 
 /** What all streams of a session share. */
 export interface SessionWide {
   readonly nextUnitId: () => string;
   readonly repeats: RepeatedSentences;
   readonly firstClause: FirstClauseDiagnostic;
-}
-
-/** What a stream keeps for either provider. */
-export interface StreamState {
-  readonly accumulator: TranscriptAccumulator;
-  readonly unit: CurrentUnit;
-  readonly clauses: ClauseRelease;
 }
 
 export class TranslationStream implements StreamState {

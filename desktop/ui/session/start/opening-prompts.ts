@@ -1,24 +1,19 @@
 // The notice that an AI translates, spoken once before a live session: by our separate voice, or by the platform's server.
 import { playAiOpening } from '../../audio/playback/opening-prompt.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { dueServerOpening } from '../output/voices/separate-voice-setup.ts';
 import type { SessionContext } from '../session-context.ts';
-import type { Parts } from '../session-parts.ts';
+import type { SessionParts } from '../session-parts.ts';
 
 const OPENING_TIMEOUT_MS = 30_000;
 const NOT_PLAYED = '开场语音提示未播完，本次同传尚未开始。';
-
-/** The platform session's opening, while it is still to be played. */
-export function dueServerOpening({ settings, window }: SessionContext) {
-  const opening = settings.apiSource === 'platform' ? window.facts().hostedSession?.aiOpening : undefined;
-  return opening?.enabled && !opening.completed ? opening : undefined;
-}
 
 export function hasOpening(ctx: SessionContext): boolean {
   return Boolean(ctx.aiOpeningText || dueServerOpening(ctx));
 }
 
 /** For a platform session with the provider's own voice, whose opening comes on a socket of its own. */
-export async function playServerOpening(parts: Parts<'ending' | 'output'>): Promise<void> {
+export async function playServerOpening(parts: Pick<SessionParts, 'ctx' | 'ending' | 'output'>): Promise<void> {
   const { ctx, ending, output } = parts;
   if (!ctx.qwenOwnVoice || !dueServerOpening(ctx)) return;
   const url = ctx.window.facts().hostedSession?.urls.tts;
@@ -37,7 +32,10 @@ export async function playServerOpening(parts: Parts<'ending' | 'output'>): Prom
   await confirmServerOpening(parts);
 }
 
-async function confirmServerOpening({ ctx: { host, window }, ending }: Parts<'ending'>): Promise<void> {
+async function confirmServerOpening({
+  ctx: { host, window },
+  ending,
+}: Pick<SessionParts, 'ctx' | 'ending'>): Promise<void> {
   ending.assertStartAllowed();
   const sessionId = window.facts().hostedSession?.sessionId ?? '';
   const view = await host.confirmHostedOpeningPlayed(sessionId);
@@ -47,7 +45,9 @@ async function confirmServerOpening({ ctx: { host, window }, ending }: Parts<'en
 }
 
 /** Without an opening, a voice that cannot connect is no failure: subtitles go on while it recovers. */
-export async function prepareSeparateVoice(parts: Parts<'ending' | 'separateVoice'>): Promise<void> {
+export async function prepareSeparateVoice(
+  parts: Pick<SessionParts, 'ctx' | 'ending' | 'separateVoice'>,
+): Promise<void> {
   const { ctx, ending, separateVoice } = parts;
   const connected = await separateVoice.connect();
   const { player } = separateVoice;

@@ -1,8 +1,18 @@
 // Tells the seller on the microphone card whether to speak now, or what is still being connected.
+import type { ProviderLink } from '../connection/provider-link.ts';
 import { speakerFeedbackHint } from '../devices/speaker-feedback-hint.ts';
-import type { Parts } from '../session-parts.ts';
+import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
+import type { SeparateVoice } from '../output/voices/separate-voice.ts';
+import type { SessionContext } from '../session-context.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
 
-type Neighbours = Parts<'ending' | 'input' | 'link' | 'separateVoice'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
+  readonly input: InputStopLifecycle;
+  readonly link: ProviderLink;
+  readonly separateVoice: SeparateVoice;
+}
 
 export class SessionReadiness {
   readonly #parts: Neighbours;

@@ -10,7 +10,23 @@ import { runStartSequence } from './start-sequence.ts';
 /** "recovering": the first handshake failed, and the session runs while it reconnects. */
 export type StartOutcome = 'ready' | 'recovering';
 
-export async function startSession(parts: SessionParts): Promise<StartOutcome> {
+type Starters = Pick<
+  SessionParts,
+  | 'connector'
+  | 'ctx'
+  | 'ending'
+  | 'health'
+  | 'microphone'
+  | 'output'
+  | 'progress'
+  | 'providerVoice'
+  | 'readiness'
+  | 'recovery'
+  | 'separateVoice'
+  | 'upload'
+>;
+
+export async function startSession(parts: Starters): Promise<StartOutcome> {
   const { ctx, ending, health, output, progress, providerVoice, readiness } = parts;
   ending.assertStartAllowed();
   if (ctx.usesProviderVoice && !ctx.qwenOwnVoice)
@@ -34,7 +50,7 @@ export async function startSession(parts: SessionParts): Promise<StartOutcome> {
   return outcome;
 }
 
-async function openMicrophoneAndConnect(parts: SessionParts): Promise<StartOutcome> {
+async function openMicrophoneAndConnect(parts: Starters): Promise<StartOutcome> {
   const { ctx, connector, ending, microphone, readiness, recovery } = parts;
   let voicePrepared: Promise<void> | undefined;
   const prepareVoice = () => (voicePrepared ??= prepareSeparateVoice(parts));

@@ -1,12 +1,26 @@
 // Lets the provider translate all that was said before a stop, reconnecting if need be, and lets the voice play it.
-import type { Parts } from '../session-parts.ts';
+import type { AudioUpload } from '../connection/audio-upload.ts';
+import type { ConnectionRecovery } from '../connection/connection-recovery.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
+import type { OutputGate } from '../output/output-gate.ts';
+import type { ProviderVoice } from '../output/voices/provider-voice.ts';
+import type { SeparateVoice } from '../output/voices/separate-voice.ts';
+import type { MessageRouter } from '../sentences/message-router.ts';
+import type { SessionContext } from '../session-context.ts';
 import type { FinishDrain, StopDrainResult } from './finish-drain.ts';
 
 const POLL_INTERVAL_MS = 50;
 
-export type DrainedParts = Parts<
-  'gate' | 'link' | 'providerVoice' | 'recovery' | 'router' | 'separateVoice' | 'upload'
->;
+export interface DrainedParts {
+  readonly ctx: SessionContext;
+  readonly gate: OutputGate;
+  readonly link: ProviderLink;
+  readonly providerVoice: ProviderVoice;
+  readonly recovery: ConnectionRecovery;
+  readonly router: MessageRouter;
+  readonly separateVoice: SeparateVoice;
+  readonly upload: AudioUpload;
+}
 
 export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishDrain): Promise<StopDrainResult> {
   const { gate, link, recovery, separateVoice, upload } = parts;

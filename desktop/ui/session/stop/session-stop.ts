@@ -1,8 +1,15 @@
 // Ends a session: the input is sealed at once, what was said is finished or dropped, and everything is released.
 import { isSignInLostReason } from '../../messages/session-stop.ts';
+import type { ProviderConnector } from '../connection/provider-connector.ts';
+import type { TranslationHealth } from '../diagnostics/translation-health.ts';
+import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import type { MicrophoneTailSnapshot } from '../input/capture-branch.ts';
-import type { Parts } from '../session-parts.ts';
+import type { ChunkHandler } from '../input/chunk-handler.ts';
+import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
+import type { MicrophoneRecovery } from '../input/microphone-recovery.ts';
+import type { AudioOutput } from '../output/audio-output.ts';
 import { drainTranslationOnStop, type DrainedParts } from './drain-translation.ts';
+import type { SessionEnding } from './session-ending.ts';
 import { stopReport, type ReportedParts } from './stop-report.ts';
 
 /** Nothing more may be translated, but what has been paid for is still played. So it is after a lost sign-in. */
@@ -10,9 +17,16 @@ const WALLET_REASONS = ['membership_WALLET_INSUFFICIENT', 'hosted_wallet_insuffi
 const SOCKET_CLOSE_WAIT_MS = 1200;
 
 type StopMode = 'drain' | 'discard' | 'wallet';
-type Neighbours = DrainedParts &
-  ReportedParts &
-  Parts<'chunks' | 'connector' | 'ending' | 'health' | 'input' | 'microphoneRecovery' | 'output' | 'progress'>;
+interface Neighbours extends DrainedParts, ReportedParts {
+  readonly chunks: ChunkHandler;
+  readonly connector: ProviderConnector;
+  readonly ending: SessionEnding;
+  readonly health: TranslationHealth;
+  readonly input: InputStopLifecycle;
+  readonly microphoneRecovery: MicrophoneRecovery;
+  readonly output: AudioOutput;
+  readonly progress: TranslationProgress;
+}
 
 interface SealedInput {
   readonly tail: MicrophoneTailSnapshot | Promise<MicrophoneTailSnapshot>;

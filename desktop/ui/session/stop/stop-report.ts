@@ -1,10 +1,25 @@
 // The final counters of a session.
+import type { AudioUpload } from '../connection/audio-upload.ts';
+import type { FirstLatencies } from '../diagnostics/first-latencies.ts';
+import type { ReportFields } from '../events/event-row.ts';
+import type { InputAnalysis } from '../input/input-analysis.ts';
 import { qualityFigures } from '../input/input-reports.ts';
-import type { Parts } from '../session-parts.ts';
+import type { MicrophoneInput } from '../input/microphone-input.ts';
+import type { SubtitleOutput } from '../output/subtitle-output.ts';
+import type { ProviderVoice } from '../output/voices/provider-voice.ts';
+import type { MessageRouter } from '../sentences/message-router.ts';
+import type { SessionContext } from '../session-context.ts';
 
-export type ReportedParts = Parts<
-  'analysis' | 'latencies' | 'microphone' | 'providerVoice' | 'router' | 'subtitles' | 'upload'
->;
+export interface ReportedParts {
+  readonly ctx: SessionContext;
+  readonly analysis: InputAnalysis;
+  readonly latencies: FirstLatencies;
+  readonly microphone: MicrophoneInput;
+  readonly providerVoice: ProviderVoice;
+  readonly router: MessageRouter;
+  readonly subtitles: SubtitleOutput;
+  readonly upload: AudioUpload;
+}
 
 export interface StopFacts {
   readonly reason: string;
@@ -14,9 +29,7 @@ export interface StopFacts {
   readonly failedInputTailChunks: number;
 }
 
-export type StopReport = Readonly<Record<string, unknown>>;
-
-export function stopReport(parts: ReportedParts, { discarded, ...facts }: StopFacts): StopReport {
+export function stopReport(parts: ReportedParts, { discarded, ...facts }: StopFacts): ReportFields {
   const { qwenOwnVoice, splitTtsEnabled } = parts.ctx;
   const { quality } = parts.analysis;
   const voice = parts.providerVoice.counters;

@@ -9,8 +9,14 @@ import type {
 } from '../../../audio/integrated/player-options.ts';
 import { decodeBase64Pcm16 } from '../../../audio/pcm16.ts';
 import { providerDisplayName } from '../../../messages/provider-name.ts';
-import type { Parts } from '../../session-parts.ts';
+import type { ProviderLink } from '../../connection/provider-link.ts';
+import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
+import type { TranslationProgress } from '../../diagnostics/translation-progress.ts';
+import type { EchoGuard } from '../../input/echo-guard.ts';
+import type { SessionContext } from '../../session-context.ts';
 import { providerVoicePolicy } from '../../session-policy.ts';
+import type { AudioOutput } from '../audio-output.ts';
+import type { SubtitleOutput } from '../subtitle-output.ts';
 
 /** After each of these the voice can no longer be trusted to belong to its subtitle. */
 const DEGRADE_REASONS: readonly DropReason[] = [
@@ -28,7 +34,15 @@ const DEGRADE_REASONS: readonly DropReason[] = [
   'subtitle-publish-failed',
 ];
 
-type Neighbours = Parts<'echo' | 'latencies' | 'link' | 'output' | 'progress' | 'subtitles'>;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly echo: EchoGuard;
+  readonly latencies: FirstLatencies;
+  readonly link: ProviderLink;
+  readonly output: AudioOutput;
+  readonly progress: TranslationProgress;
+  readonly subtitles: SubtitleOutput;
+}
 
 function decodePacket(base64: string): Int16Array | null {
   try {

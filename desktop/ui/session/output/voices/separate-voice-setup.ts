@@ -2,15 +2,25 @@
 import { TTS_SAMPLE_RATE } from '../../../../src/shared/providers/realtime-events.ts';
 import type { TimeStretchMetric } from '../../../audio/split-tts/catch-up.ts';
 import type { SplitTtsCallbacks, SplitTtsPlayerConfig } from '../../../audio/split-tts/player-options.ts';
+import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
+import type { TranslationProgress } from '../../diagnostics/translation-progress.ts';
+import type { EchoGuard } from '../../input/echo-guard.ts';
 import { connectionVoiceId, presenterInstructions, ttsLanguageName } from '../../routes/voice-choice.ts';
-import type { Parts } from '../../session-parts.ts';
-import { dueServerOpening } from '../../start/opening-prompts.ts';
+import type { SessionContext } from '../../session-context.ts';
+import type { AudioOutput } from '../audio-output.ts';
+import type { SubtitleOutput } from '../subtitle-output.ts';
 
 const MAX_WAITING_CLAUSES = 6;
 /** Of one clause. */
 export const MAX_CUES = 6;
 
-export function separateVoiceConfig({ ctx, output }: Parts<'output'>) {
+/** The platform session's opening, while it is still to be played. */
+export function dueServerOpening({ settings, window }: SessionContext) {
+  const opening = settings.apiSource === 'platform' ? window.facts().hostedSession?.aiOpening : undefined;
+  return opening?.enabled && !opening.completed ? opening : undefined;
+}
+
+export function separateVoiceConfig(ctx: SessionContext, output: AudioOutput) {
   const { settings, voiceProvider } = ctx;
   const opening = dueServerOpening(ctx);
   return {
@@ -74,8 +84,16 @@ function stretchFigures(metric: TimeStretchMetric) {
   return { ...rateFigures(metric), actualRate, inputAudioMs, outputAudioMs, processingDurationMs };
 }
 
+interface Listeners {
+  readonly ctx: SessionContext;
+  readonly echo: EchoGuard;
+  readonly latencies: FirstLatencies;
+  readonly progress: TranslationProgress;
+  readonly subtitles: SubtitleOutput;
+}
+
 /** The callbacks that only show and report; none of them changes the voice's state. */
-export function reportingCallbacks(parts: Parts<'echo' | 'latencies' | 'progress' | 'subtitles'>): SplitTtsCallbacks {
+export function reportingCallbacks(parts: Listeners): SplitTtsCallbacks {
   const { ctx, echo, latencies, progress, subtitles } = parts;
   const { events, window, voiceProvider: voice } = ctx;
   return {

@@ -4,13 +4,20 @@ import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
 import type { SplitTtsSnapshot, SpokenCue, SubtitleFallbackCue } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
+import type { ProviderLink } from '../../connection/provider-link.ts';
+import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
+import type { TranslationProgress } from '../../diagnostics/translation-progress.ts';
 import { elapsedMs } from '../../events/rounding.ts';
 import { ExpeditableWait } from '../../expeditable-wait.ts';
+import type { EchoGuard } from '../../input/echo-guard.ts';
 import { isOwnKeyRefusal } from '../../provider-events/provider-error.ts';
 import { ttsStreamUrl } from '../../routes/session-addresses.ts';
-import { START_CANCELLED } from '../../session-context.ts';
-import type { Parts } from '../../session-parts.ts';
+import { START_CANCELLED, type SessionContext } from '../../session-context.ts';
 import { delayForAttempt, SPLIT_TTS_RECOVERY_DELAYS_MS } from '../../session-policy.ts';
+import type { SessionEnding } from '../../stop/session-ending.ts';
+import type { AudioOutput } from '../audio-output.ts';
+import type { OutputGate } from '../output-gate.ts';
+import type { SubtitleOutput } from '../subtitle-output.ts';
 import { MAX_CUES, reportingCallbacks, separateVoiceConfig } from './separate-voice-setup.ts';
 
 const PLAYBACK_END_WAIT_MS = 30_000;
@@ -20,9 +27,18 @@ const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCoun
 /** How many failures in a row its sentences wait out, while the translation's line is up. */
 const MOST_FAILURES = 2;
 
-type Neighbours = Parts<
-  'echo' | 'ending' | 'gate' | 'latencies' | 'link' | 'onReadinessChanged' | 'output' | 'progress' | 'subtitles'
->;
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly echo: EchoGuard;
+  readonly ending: SessionEnding;
+  readonly gate: OutputGate;
+  readonly latencies: FirstLatencies;
+  readonly link: ProviderLink;
+  readonly onReadinessChanged: () => void;
+  readonly output: AudioOutput;
+  readonly progress: TranslationProgress;
+  readonly subtitles: SubtitleOutput;
+}
 
 /** In as few batches as possible, because the voice's queue holds only so many. */
 function sentencesOf(cues: readonly SubtitleFallbackCue[]) {
@@ -103,7 +119,7 @@ export class SeparateVoice {
     const { events, voiceProvider } = ctx;
     if (gate.stopping) throw new Error(START_CANCELLED);
     const startedAtMs = ctx.now();
-    const config = separateVoiceConfig(this.#parts);
+    const config = separateVoiceConfig(ctx, this.#parts.output);
     const reports = reportingCallbacks(this.#parts);
     const player: SplitTtsPlayer = new SplitTtsPlayer(
       {

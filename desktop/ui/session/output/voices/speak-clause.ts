@@ -3,12 +3,21 @@ import { errorMessage } from '../../../../src/shared/errors.ts';
 import { planSynchronizedCues, SynchronizedSubtitlePlanningError } from '../../../audio/cues/cue-planner.ts';
 import type { SpokenCue } from '../../../audio/split-tts/player-options.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
+import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { SessionContext } from '../../session-context.ts';
-import type { Parts } from '../../session-parts.ts';
 import { outputActions, type OutputClause } from '../output-clause.ts';
+import type { OutputGate } from '../output-gate.ts';
+import type { SubtitleOutput } from '../subtitle-output.ts';
 import { MAX_CUES } from './separate-voice-setup.ts';
+import type { SeparateVoice } from './separate-voice.ts';
 
-export type ClauseSpeakers = Parts<'gate' | 'link' | 'separateVoice' | 'subtitles'>;
+export interface ClauseSpeakers {
+  readonly ctx: SessionContext;
+  readonly gate: OutputGate;
+  readonly link: ProviderLink;
+  readonly separateVoice: SeparateVoice;
+  readonly subtitles: SubtitleOutput;
+}
 
 /** Clauses reach the voice in the order of these calls: one that waits for room holds back the later ones. */
 export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {

@@ -2,9 +2,9 @@
 import { isOnlyPunctuation } from '../../../audio/speech-core/phrase-rules.ts';
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
 import { qwenClauseUnit } from '../../output/output-clause.ts';
-import type { Parts } from '../../session-parts.ts';
 import { DEFAULT_TUNING } from '../../session-policy.ts';
 import type { ClauseRelease } from '../clause-release.ts';
+import type { StreamNeighbours } from '../stream-neighbours.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
 import { QWEN_REMEMBERED_UNITS } from './qwen-native-units.ts';
 
@@ -13,13 +13,15 @@ interface ClauseStream {
   emitted: boolean;
 }
 
+type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link'>;
+
 export class QwenClauseStreams {
-  readonly #parts: Parts<'link'>;
+  readonly #parts: Neighbours;
   readonly #clauses: ClauseRelease;
   readonly #diagnostic: FirstClauseDiagnostic;
   readonly #streams = new Map<string, ClauseStream>();
 
-  constructor(parts: Parts<'link'>, clauses: ClauseRelease, diagnostic: FirstClauseDiagnostic) {
+  constructor(parts: Neighbours, clauses: ClauseRelease, diagnostic: FirstClauseDiagnostic) {
     this.#parts = parts;
     this.#clauses = clauses;
     this.#diagnostic = diagnostic;

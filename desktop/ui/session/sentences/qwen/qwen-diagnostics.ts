@@ -3,20 +3,22 @@ import type { PlainRecord } from '../../../../src/shared/values.ts';
 import { elapsedMs } from '../../events/rounding.ts';
 import type { EventDetail } from '../../events/session-events.ts';
 import { textSideOf, type NormalizedProviderEvent } from '../../provider-events/provider-event.ts';
-import type { Parts } from '../../session-parts.ts';
+import type { StreamNeighbours } from '../stream-neighbours.ts';
 
 type ClauseProgress = Omit<EventDetail<'provider.first_clause_diagnostic'>, 'connectionGeneration' | 'elapsedMs'>;
 
 /** Only a step forward is reported. */
 const PROGRESS = { 'no-confirmed-text': 1, 'waiting-for-boundary': 2, 'released-stable': 3, 'released-final': 3 };
 
+type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link'>;
+
 /** Follows the first sentence of a session until a clause of it is released. */
 export class FirstClauseDiagnostic {
-  readonly #parts: Parts<'link'>;
+  readonly #parts: Neighbours;
   #first: { readonly unitId: string; readonly seenAtMs: number } | null = null;
   #progress = 0;
 
-  constructor(parts: Parts<'link'>) {
+  constructor(parts: Neighbours) {
     this.#parts = parts;
   }
 
@@ -35,7 +37,7 @@ export class FirstClauseDiagnostic {
 }
 
 export function recordQwenTextEvidence(
-  { ctx, link }: Parts<'link'>,
+  { ctx, link }: Neighbours,
   frame: PlainRecord,
   event: NormalizedProviderEvent,
 ): void {

@@ -1,7 +1,7 @@
 // Qwen's sentences as its own voice needs them: the latest text of each, and which one's audio is arriving.
 import { BoundedMap, BoundedSet } from '../../../../src/shared/bounded.ts';
 import type { NormalizedProviderEvent } from '../../provider-events/provider-event.ts';
-import type { Parts } from '../../session-parts.ts';
+import type { StreamNeighbours } from '../stream-neighbours.ts';
 
 export const QWEN_REMEMBERED_UNITS = 40;
 
@@ -11,15 +11,17 @@ interface NativeText {
   readonly final: boolean;
 }
 
+type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link' | 'providerVoice'>;
+
 export class QwenNativeUnits {
-  readonly #parts: Parts<'link' | 'providerVoice'>;
+  readonly #parts: Neighbours;
   readonly #onVoiceComplete: (unitId: string) => void;
   readonly #texts = new BoundedMap<string, NativeText>(QWEN_REMEMBERED_UNITS);
   readonly #closedAudioUnits = new BoundedSet<string>(QWEN_REMEMBERED_UNITS);
   #audioUnitId = '';
   #newestTextUnitId = '';
 
-  constructor(parts: Parts<'link' | 'providerVoice'>, onVoiceComplete: (unitId: string) => void) {
+  constructor(parts: Neighbours, onVoiceComplete: (unitId: string) => void) {
     this.#parts = parts;
     this.#onVoiceComplete = onVoiceComplete;
   }

@@ -18,7 +18,7 @@ import {
 } from '../pairing/sentence-final-pair-matcher.ts';
 import { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
 import type { RepeatedSentences } from '../repeated-sentences.ts';
-import type { StreamNeighbours, StreamState } from '../translation-stream.ts';
+import type { StreamNeighbours, StreamState } from '../stream-neighbours.ts';
 import { QwenClauseStreams } from './qwen-clause-streams.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
 import { QWEN_REMEMBERED_UNITS, QwenNativeUnits } from './qwen-native-units.ts';

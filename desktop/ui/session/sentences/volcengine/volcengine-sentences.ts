@@ -11,7 +11,7 @@ import {
 } from '../../provider-events/provider-event.ts';
 import { recallClauseMemory, rememberSourceSentence, suggestCorrection } from '../memory-feed.ts';
 import { buildSourceClaimRequest, FinalSourceTextQueue } from '../pairing/final-source-text-queue.ts';
-import type { StreamNeighbours, StreamState } from '../translation-stream.ts';
+import type { StreamNeighbours, StreamState } from '../stream-neighbours.ts';
 import { TimedFinals } from './timed-finals.ts';
 import { VolcengineVoiceUnits } from './volcengine-voice-units.ts';
 

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { encodeBase64Pcm16 } from '../../../audio/testing/signals.ts';
 import { VolcengineRealtimeEventParser } from '../../provider-events/volcengine-event-parser.ts';
 import { createSessionContext } from '../../session-context.ts';
-import { SessionParts } from '../../session-parts.ts';
+import { createSessionParts } from '../../session-parts.ts';
 import { translationOf, voiceLevelOf } from '../../testing/numbered-sentences.ts';
 import { SessionRig } from '../../testing/session-rig.ts';
 
@@ -26,7 +26,7 @@ for (const [what, frames, spoken, degradeReason] of cases)
   test(`Volcengine's own voice with ${what}`, async () => {
     const rig = new SessionRig({ provider: 'volcengine', outputMode: 'voice' });
     rig.facts.directStatuses.volcengine.splitTtsConfigured = false;
-    const { output, providerVoice, router } = new SessionParts(createSessionContext(rig.plan, rig.ports));
+    const { output, providerVoice, router } = createSessionParts(createSessionContext(rig.plan, rig.ports));
     await output.prepare();
     providerVoice.createPlayer();
     for (const frame of frames) router.stream.accept(new VolcengineRealtimeEventParser().parse(frame));

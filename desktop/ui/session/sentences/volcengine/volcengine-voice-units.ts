@@ -3,9 +3,9 @@
 import { BoundedSet } from '../../../../src/shared/bounded.ts';
 import type { Timer } from '../../../../src/shared/timers.ts';
 import type { NormalizedProviderEvent } from '../../provider-events/provider-event.ts';
-import type { Parts } from '../../session-parts.ts';
 import { INTEGRATED_BOUNDARY_TIMEOUT_MS } from '../../session-policy.ts';
 import type { CurrentUnit } from '../current-unit.ts';
+import type { StreamNeighbours } from '../stream-neighbours.ts';
 
 interface SentenceTexts {
   readonly textUnitId: string;
@@ -19,8 +19,10 @@ const textsOf = ({ id, text, sourceText }: CurrentUnit): SentenceTexts => ({
   sourceText,
 });
 
+type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link' | 'providerVoice'>;
+
 export class VolcengineVoiceUnits {
-  readonly #parts: Parts<'link' | 'providerVoice'>;
+  readonly #parts: Neighbours;
   readonly #onSyncFailed: () => void;
   readonly #boundUnitIds = new BoundedSet<string>(64);
   /** A final whose voice has not begun. A second one before that voice is a fault. */
@@ -30,7 +32,7 @@ export class VolcengineVoiceUnits {
   #audioOpen = false;
   #sequence = 0;
 
-  constructor(parts: Parts<'link' | 'providerVoice'>, onSyncFailed: () => void) {
+  constructor(parts: Neighbours, onSyncFailed: () => void) {
     this.#parts = parts;
     this.#onSyncFailed = onSyncFailed;
   }

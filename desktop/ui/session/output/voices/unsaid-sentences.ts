@@ -1,0 +1,142 @@
+// Keeps the sentences of a separate voice that was lost until it is back. When it stays away, they become subtitles.
+import type { SpokenCue, SubtitleFallbackCue } from '../../../audio/split-tts/player-options.ts';
+import type { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
+import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
+import type { ProviderLink } from '../../connection/provider-link.ts';
+import type { SessionContext } from '../../session-context.ts';
+import type { OutputGate } from '../output-gate.ts';
+import type { SubtitleOutput } from '../subtitle-output.ts';
+import { MAX_CUES } from './separate-voice-setup.ts';
+
+export const PLAYBACK_END_WAIT_MS = 30_000;
+const TERMINAL_FAILURE = 'tts_terminal_failure';
+
+/** How many failures in a row the sentences wait out, while the translation's line is up. */
+const MOST_FAILURES = 2;
+
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly gate: OutputGate;
+  readonly link: ProviderLink;
+  readonly subtitles: SubtitleOutput;
+}
+
+/** In as few batches as possible, because the voice's queue holds only so many. */
+function sentencesOf(cues: readonly SubtitleFallbackCue[]) {
+  const sentences: [structuralKey: string | undefined, cues: SpokenCue[]][] = [];
+  for (const { structuralKey, ...cue } of cues) {
+    const last = sentences.at(-1);
+    if (last && last[0] === structuralKey && last[1].length < MAX_CUES) last[1].push(cue);
+    else sentences.push([structuralKey, [cue]]);
+  }
+  return sentences;
+}
+
+export function showReconnecting({ window }: SessionContext): void {
+  window.setRuntimeState('running', '直播继续 · 译音重连中');
+  window.showSessionStatus(
+    '独立译音正在限定次数内重连',
+    '平台直播继续；未播放队列保持原顺序，不重播已经中断的旧语音。',
+  );
+  window.showWorkbenchMessage(LIVE_NOTICES.voiceReconnecting, 'error');
+}
+
+export class UnsaidSentences {
+  readonly #parts: Neighbours;
+  #cues: readonly SubtitleFallbackCue[] = [];
+  /** Set while the sentences wait for the voice. */
+  #returning: PromiseWithResolvers<void> | null = null;
+  #givenUp = false;
+  /** Since the voice last spoke. One that has never connected has no such patience. */
+  #failures = MOST_FAILURES;
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+  }
+
+  get waiting(): boolean {
+    return this.#returning !== null;
+  }
+
+  /** The voice has failed for good, and no new connection is ready yet. */
+  get givenUp(): boolean {
+    return this.#givenUp;
+  }
+
+  /** Resolves when the voice can take a sentence, or will not for now. */
+  async whenSettled(): Promise<void> {
+    await this.#returning?.promise;
+  }
+
+  noteSpeaking(): void {
+    this.#failures = 0;
+  }
+
+  /** `interrupted` are the cues that the lost voice had begun to ask for. */
+  takeFrom(player: SplitTtsPlayer, interrupted: readonly SubtitleFallbackCue[]): void {
+    const left = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
+    this.#cues = [...interrupted, ...left, ...this.#cues];
+    if (!this.#parts.link.lost) this.#failures++;
+    if (this.#failures > MOST_FAILURES || this.#givenUp) this.#giveWayToSubtitles(player);
+    else this.#wait();
+  }
+
+  /** The translation is back after a lost connection, which has probably taken the voice with it. */
+  waitAfterOutage(): void {
+    this.#failures = 0;
+    this.#wait();
+  }
+
+  /** Returns whether the voice had been given up. */
+  giveTo(player: SplitTtsPlayer): boolean {
+    const wasGivenUp = this.#givenUp;
+    if (!wasGivenUp && !this.waiting) this.#failures = 0;
+    this.#givenUp = false;
+    for (const [structuralKey, cues] of sentencesOf(this.#takeCues())) player.enqueueBatch(cues, structuralKey);
+    this.endWait();
+    return wasGivenUp;
+  }
+
+  endWait(): void {
+    this.#returning?.resolve();
+    this.#returning = null;
+  }
+
+  #wait(): void {
+    this.#givenUp = false;
+    this.#returning ??= Promise.withResolvers();
+    showReconnecting(this.#parts.ctx);
+  }
+
+  #takeCues(): readonly SubtitleFallbackCue[] {
+    const cues = this.#cues;
+    this.#cues = [];
+    return cues;
+  }
+
+  #giveWayToSubtitles(player: SplitTtsPlayer): void {
+    const { ctx, gate, subtitles } = this.#parts;
+    const { window } = ctx;
+    const isFirstFailure = !this.#givenUp;
+    this.#givenUp = true;
+    const cues = this.#takeCues();
+    // The subtitles wait for the cue that is being heard.
+    void gate.queueDisplay(() => this.#waitForPlaybackEnd(player));
+    subtitles.queueTtsSubtitleFallback(cues, TERMINAL_FAILURE);
+    this.endWait();
+    window.setRuntimeState('running', '直播继续 · 译音暂不可用');
+    window.showSessionStatus(
+      '独立译音暂不可用，字幕继续',
+      '限定重连已经结束；未播放内容按原顺序转为字幕，平台直播不受影响。',
+    );
+    window.showWorkbenchMessage(LIVE_NOTICES.voiceUnavailable, 'error');
+    const detail = { status: 'failed', fallbackSubtitleCues: cues.length };
+    if (isFirstFailure) ctx.events.recordVoice(ctx.voiceProvider, '.tts.output_temporarily_unavailable', detail);
+  }
+
+  async #waitForPlaybackEnd(player: SplitTtsPlayer): Promise<void> {
+    const { ctx, gate } = this.#parts;
+    if ((await player.waitForPlaybackIdle(PLAYBACK_END_WAIT_MS)) || gate.stopping) return;
+    ctx.events.recordVoice(ctx.voiceProvider, '.tts.playback_boundary_timeout', { reason: TERMINAL_FAILURE });
+  }
+}

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sourceOf, translationOf } from './testing/numbered-sentences.ts';
-import { QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
+import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
 
 const rowsOf = (...sentences: number[]) => sentences.map((n) => [sourceOf(n), translationOf(n)]);
 
@@ -39,10 +39,7 @@ test('the original sound goes into the live mix, and no socket is opened', async
 });
 
 test('a platform session that returns only text speaks through its separate voice', async () => {
-  const rig = new SessionRig({ ...QWEN, apiSource: 'platform' });
-  const urls = { translation: 'ws://127.0.0.1/platform/qwen', tts: 'ws://127.0.0.1/tts/qwen' };
-  rig.facts.hostedSession = { sessionId: 'p', urls, translationOutputMode: 'text', nativeAudioWithOpeningTts: false };
-  await rig.start();
+  const rig = await platformTextRig().start();
   await rig.say(2);
   await assert.rejects(rig.session.applySessionCorrection({ a: 'b' }), /不支持双连接纠错/);
   await rig.stop();

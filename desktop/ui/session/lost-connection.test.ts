@@ -5,7 +5,8 @@ import { encodeBase64Pcm16 } from '../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { runDropEvening } from './testing/drop-evening.ts';
 import { sourceOf, translationOf } from './testing/numbered-sentences.ts';
-import { QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
+import { qwenFrames } from './testing/scripted-provider.ts';
+import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
 
 const rowsOf = (...sentences: number[]) => sentences.map((n) => [sourceOf(n), translationOf(n)]);
 
@@ -84,6 +85,38 @@ test('sentences that wait for the separate voice outlive the connection that tra
   await rig.wait(4000);
   await rig.stop();
   assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
+});
+
+test('a sentence that waits for the separate voice when its connection is lost half-way is spoken once', async () => {
+  const rig = await platformTextRig().start();
+  const { provider } = rig;
+  provider.frameGapMs = 100;
+  provider.down.voice = true;
+  provider.voiceSockets[0]!.hangUp();
+  await rig.speak();
+  while (rig.recorded('provider.stable_translation_clause_released').length === 0) await rig.wait(100);
+  provider.socket.hangUp();
+  provider.down.voice = false;
+  await rig.wait(8000);
+  await rig.stop();
+  assert.equal(rig.graphs[0]!.sources.length, 1);
+});
+
+test('a sentence that Qwen has contradicted is not shown after its connection either', async () => {
+  const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
+  const { socket } = rig.provider;
+  for (const sentence of [1, 2]) socket.receive(...qwenFrames({ sentence, start: sentence, end: sentence + 1 }, false));
+  await rig.wait(100);
+  const item = { id: 'translation-2', type: 'message', role: 'assistant' };
+  socket.receive({ type: 'conversation.item.created', previous_item_id: 'source-9', item });
+  socket.hangUp();
+  await rig.wait(8000);
+  await rig.stop();
+  const queued = rig.overlays.filter(({ itemId }) => itemId?.startsWith('tts-fallback'));
+  assert.deepEqual(
+    queued.map(({ translation }) => translation),
+    [translationOf(1)],
+  );
 });
 
 test('a voice that is cut off by a lost connection is heard again whole, in the same row', async () => {

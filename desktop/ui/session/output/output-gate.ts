@@ -26,7 +26,7 @@ export class OutputGate {
     return this.#stopping;
   }
 
-  /** No more of this sentence may reach the audience: the provider has contradicted itself about it. */
+  /** No more of this sentence may reach the audience: it was wrong, or it will come again from the next connection. */
   withdraw(cueKey: string): void {
     this.#withdrawn.add(cueKey);
   }

@@ -219,3 +219,11 @@ export class SessionRig extends SessionNotes {
     };
   }
 }
+
+/** A platform session that returns only text, so that a separate voice speaks Qwen's sentences. */
+export function platformTextRig(): SessionRig {
+  const rig = new SessionRig({ ...QWEN, apiSource: 'platform' });
+  const urls = { translation: 'ws://127.0.0.1/platform/qwen', tts: 'ws://127.0.0.1/tts/qwen' };
+  rig.facts.hostedSession = { sessionId: 'p', urls, translationOutputMode: 'text', nativeAudioWithOpeningTts: false };
+  return rig;
+}

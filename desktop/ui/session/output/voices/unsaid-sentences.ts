@@ -92,7 +92,8 @@ export class UnsaidSentences {
     const wasGivenUp = this.#givenUp;
     if (!wasGivenUp && !this.waiting) this.#failures = 0;
     this.#givenUp = false;
-    for (const [structuralKey, cues] of sentencesOf(this.#takeCues())) player.enqueueBatch(cues, structuralKey);
+    for (const [structuralKey, cues] of sentencesOf(this.#takeCues()))
+      if (this.#parts.gate.letsThrough(structuralKey)) player.enqueueBatch(cues, structuralKey);
     this.endWait();
     return wasGivenUp;
   }

@@ -70,11 +70,14 @@ export class QwenSentences {
 
   /** Ends the voice of every sentence that is not whole yet: it comes again with the next connection. */
   withdrawUnfinished(): void {
-    const { link, providerVoice, separateVoice } = this.#parts;
+    const { gate, link, providerVoice, separateVoice } = this.#parts;
     const { generation } = link;
     const unitIds = [...this.#confirmed.keys()].filter((unitId) => !this.#isWhole(unitId));
     providerVoice.player?.withdrawUnfinished(unitIds);
-    for (const unitId of unitIds) separateVoice.player?.cancelUnplayedBySource(qwenCueKey(generation, unitId));
+    for (const cueKey of unitIds.map((unitId) => qwenCueKey(generation, unitId))) {
+      gate.withdraw(cueKey);
+      separateVoice.player?.cancelUnplayedBySource(cueKey);
+    }
     this.#repeats.expectAgain(unitIds.map((unitId) => ({ generation, unitId })));
   }
 

@@ -2,7 +2,6 @@
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
 import type { RunningSession, StandingFault } from '../state/records/running-session.ts';
 import type { CorrectionResult } from './connection/connection-handoff.ts';
-import type { SealKind } from './connection/connection-recovery.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
 import { createSessionParts, type SessionParts } from './session-parts.ts';
 import type { SessionPorts } from './session-ports.ts';
@@ -45,22 +44,6 @@ export class LiveTranslationSession implements RunningSession {
   /** Moves to a new connection that knows these terms. They are all corrections of the live session so far. */
   applySessionCorrection(phrases: PhraseMap): Promise<CorrectionResult> {
     return this.#parts.handoff.applySessionCorrection(phrases);
-  }
-
-  sealFaultedProviderGenerationAndQueues(kind: SealKind): boolean {
-    return this.#parts.recovery.seal(kind);
-  }
-
-  recoverTranslationConnection(): Promise<void> {
-    return this.#parts.recovery.recover();
-  }
-
-  pauseAutomaticTranslationRecovery(): void {
-    this.#parts.recovery.pause();
-  }
-
-  beginMicrophoneInputRecovery(): Promise<void> {
-    return this.#parts.microphoneRecovery.begin();
   }
 
   noteOutputDeviceLost(): void {

@@ -2,6 +2,7 @@
 import { AudioUpload } from './connection/audio-upload.ts';
 import { ConnectionHandoff } from './connection/connection-handoff.ts';
 import { ConnectionRecovery } from './connection/connection-recovery.ts';
+import type { OnConnectionFault } from './connection/fault-notices.ts';
 import { ProviderConnector } from './connection/provider-connector.ts';
 import { ProviderLink } from './connection/provider-link.ts';
 import { FirstLatencies } from './diagnostics/first-latencies.ts';
@@ -28,7 +29,7 @@ export type SessionParts = ReturnType<typeof createSessionParts>;
 
 export function createSessionParts(ctx: SessionContext) {
   // The only calls from a part to a later one.
-  const onConnectionFault = (rapidCloses?: number): void => recovery.sealAndRecover(rapidCloses);
+  const onConnectionFault: OnConnectionFault = (reported) => recovery.sealAndRecover(reported);
   const onMicrophoneFault = (): void => void microphoneRecovery.begin();
   const onReadinessChanged = (): void => readiness.render();
 
@@ -63,6 +64,7 @@ export function createSessionParts(ctx: SessionContext) {
     gate,
     latencies,
     link,
+    onConnectionFault,
     progress,
     providerVoice,
     separateVoice,

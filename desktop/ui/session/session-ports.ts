@@ -77,6 +77,8 @@ export interface SessionDisplay {
   showWorkbenchMessage(text: string, tone: 'normal' | 'success' | 'error'): void;
   setRuntimeState(state: 'running', label: string): void;
   showSessionStatus(summary: string, detail: string): void;
+  /** The two lines of the service settings that a session writes. */
+  showServiceStatus(line: 'hostedStatus' | 'providerPolicyStatus', text: string): void;
   showMicrophoneStatus(summary: string, detail: string): void;
   showMicrophoneLevel(percent: number): void;
   showMetric(metric: 'metricSession' | 'metricEvents' | 'metricFirstText', text: string): void;
@@ -84,8 +86,6 @@ export interface SessionDisplay {
   /** Fills the correction's source field, unless the seller is typing in it. */
   suggestCorrectionSource(text: string): void;
 }
-
-export type RecoverableFaultKind = 'provider' | 'translation-safety' | 'device-or-input';
 
 export interface SessionWindow extends SessionDisplay {
   facts(): WindowFacts;
@@ -103,17 +103,6 @@ export interface SessionWindow extends SessionDisplay {
   noteOpeningPlayed(runtimeSessionId: string): void;
   noteHostedOpeningConfirmed(view: HostedSessionView): void;
   countRecovery(): void;
-
-  /** Session control answers these two by calling back into the session: it seals, reconnects or pauses. */
-  reportRecoverableFault(
-    message: string,
-    fault: { kind: RecoverableFaultKind; providerErrorCode: string | null },
-  ): void;
-  pauseTranslationAfterProviderFailure(
-    provider: ProviderId,
-    failureKind: 'rapid_close' | 'reconnect_exhausted',
-    occurrenceCount: number,
-  ): void;
 }
 
 export interface SessionPorts {

@@ -20,9 +20,11 @@ import type { TranslationProgress } from '../diagnostics/translation-progress.ts
 import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
+import type { OnConnectionFault } from './fault-notices.ts';
 import type { ProviderLink } from './provider-link.ts';
 import { SuspectSpeech } from './suspect-speech.ts';
 
+const SEND_FAILED = '真实翻译连接在发送音频时中断；音频已暂存，正在恢复';
 const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
 const CHUNK_BYTES = 100 * BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
@@ -37,7 +39,7 @@ interface Neighbours {
   readonly ending: SessionEnding;
   readonly input: InputStopLifecycle;
   readonly link: ProviderLink;
-  readonly onConnectionFault: (rapidCloses?: number) => void;
+  readonly onConnectionFault: OnConnectionFault;
   readonly progress: TranslationProgress;
 }
 
@@ -218,14 +220,13 @@ export class AudioUpload {
   }
 
   #execute(chunk: Int16Array, zeroFill: boolean, audioClass: AudioClass): PcmIngressResult | null {
-    const { provider, window } = this.#parts.ctx;
+    const { ctx, onConnectionFault } = this.#parts;
     try {
-      const result = this.#ingress.executeContinuous(provider, this.#state, chunk, zeroFill, audioClass);
+      const result = this.#ingress.executeContinuous(ctx.provider, this.#state, chunk, zeroFill, audioClass);
       this.#recordAudioBufferDrops();
       return result;
     } catch {
-      const fault = { kind: 'provider', providerErrorCode: null } as const;
-      window.reportRecoverableFault('真实翻译连接在发送音频时中断；音频已暂存，正在恢复', fault);
+      onConnectionFault({ message: SEND_FAILED, providerErrorCode: null });
       return null;
     }
   }

@@ -12,13 +12,12 @@ import type { SessionReadiness } from '../start/session-readiness.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { ATTEMPT_TIMED_OUT, TRANSLATION_ATTEMPT_TIMEOUT_MS, withAttemptTimeout } from './attempt-timeout.ts';
 import type { AudioUpload } from './audio-upload.ts';
+import { tellFault, tellGivenUp, type ReportedFault } from './fault-notices.ts';
 import type { ProviderConnector } from './provider-connector.ts';
 import type { ProviderLink } from './provider-link.ts';
 
 /** A provider that has never answered gets only these attempts: its key or address is probably wrong. */
 const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
-
-export type SealKind = 'provider' | 'translation-safety';
 
 interface Neighbours {
   readonly ctx: SessionContext;
@@ -74,23 +73,18 @@ export class ConnectionRecovery {
     this.#runningAttempt?.abort(new Error(START_CANCELLED));
   }
 
-  /** `rapidCloses` is set when the provider has closed that many first connections at once. */
-  sealAndRecover(rapidCloses = 0): void {
-    if (rapidCloses > 0) this.#giveUp('rapid_close', rapidCloses);
-    else if (this.seal('provider')) void this.recover();
-  }
-
-  #giveUp(failureKind: 'rapid_close' | 'reconnect_exhausted', count: number): void {
-    const { window, provider } = this.#parts.ctx;
-    this.seal('provider');
-    window.pauseTranslationAfterProviderFailure(provider, failureKind, count);
+  /** The one road for every fault of the connection. */
+  sealAndRecover(reported?: ReportedFault): void {
+    // First the texts: the countdown of the reconnect is what should stay.
+    if (reported) tellFault(this.#parts.ctx, reported);
+    if (this.#seal()) void this.recover();
   }
 
   /**
    * Keeps all that was translated, and the audio of what was not. Returns false when there is nothing to seal, and when
    * the provider owes nothing any more.
    */
-  seal(kind: SealKind): boolean {
+  #seal(): boolean {
     const { ctx, connector, link, readiness, router, upload } = this.#parts;
     if (link.lost || !this.#wanted || !this.#mayOweTranslation()) return false;
     link.enter('sealed');
@@ -102,10 +96,9 @@ export class ConnectionRecovery {
     this.#recordBoundary('disconnect-recovery-start');
     if (socket && !socket.isClosed) {
       if (invalidatedGeneration > 0) void socket.recordCloseRequested();
-      socket.close(`runtime_${kind.replace('-', '_')}`);
+      socket.close('runtime_provider');
     }
     ctx.events.record('provider.runtime_fault_generation_sealed', {
-      kind,
       invalidatedGeneration: invalidatedGeneration || null,
     });
     return true;
@@ -126,7 +119,7 @@ export class ConnectionRecovery {
   /** Once a connection has been ready, it tries until it succeeds or is paused. */
   async recover(): Promise<void> {
     const { ctx, link } = this.#parts;
-    if (!this.#mayRetry || link.reconnecting || (!link.lost && !this.seal('provider'))) return;
+    if (!this.#mayRetry || link.reconnecting || (!link.lost && !this.#seal())) return;
     link.enter('reconnecting');
     for (let attempt = 1; link.everReady || attempt <= FIRST_READY_DELAYS_MS.length; attempt++) {
       if (this.#mayRetry) await this.#waitBefore(attempt);
@@ -136,7 +129,8 @@ export class ConnectionRecovery {
     link.enter('sealed');
     if (!this.#mayRetry) return;
     ctx.events.record('provider.translation_reconnect_exhausted', { attempts: FIRST_READY_DELAYS_MS.length });
-    this.#giveUp('reconnect_exhausted', FIRST_READY_DELAYS_MS.length);
+    this.pause();
+    tellGivenUp(ctx, FIRST_READY_DELAYS_MS.length);
   }
 
   get #wanted(): boolean {

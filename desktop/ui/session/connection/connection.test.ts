@@ -57,7 +57,6 @@ for (const [message, fault] of rejections)
     rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { message } });
     await rig.until(rig.begin());
     await rig.wait(30_000);
-    rig.session.pauseAutomaticTranslationRecovery();
     assert.equal(rig.session.standingFault, fault);
     await rig.stop();
   });

@@ -9,6 +9,7 @@ import type { SessionReadiness } from '../start/session-readiness.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import type { AudioUpload } from './audio-upload.ts';
 import { ConnectionHandshake, type HandshakeEndReason } from './connection-handshake.ts';
+import type { OnConnectionFault } from './fault-notices.ts';
 import type { ProviderLink, ReadyConnection } from './provider-link.ts';
 import { finishAndCloseReplacedSocket } from './retire-socket.ts';
 import { BLAME } from './suspect-speech.ts';
@@ -21,7 +22,7 @@ interface Neighbours {
   readonly ending: SessionEnding;
   readonly gate: OutputGate;
   readonly link: ProviderLink;
-  readonly onConnectionFault: (rapidCloses?: number) => void;
+  readonly onConnectionFault: OnConnectionFault;
   readonly readiness: SessionReadiness;
   readonly router: MessageRouter;
   readonly upload: AudioUpload;
@@ -123,10 +124,10 @@ export class ProviderConnector {
       if (!handshake.end('socket_error') && isActive()) onConnectionFault();
     });
     own.socket.addEventListener('close', (close) => {
-      const record = link.socket === own ? this.#recordClose(own, close) : null;
+      if (link.socket === own) this.#recordClose(own, close);
       if (handshake.end('socket_closed_before_ready') || !isActive()) return;
       upload.blameSpeech(BLAME.closed);
-      onConnectionFault(record?.shouldStop ? record.rapidCloseCount : 0);
+      onConnectionFault();
     });
   }
 
@@ -137,7 +138,7 @@ export class ProviderConnector {
     if (event?.kind === 'session_finished') ending.drain?.providerFinished(generation);
   }
 
-  #recordClose({ generation }: TranslationSocket, { code, wasClean, reason }: SocketClose) {
+  #recordClose({ generation }: TranslationSocket, { code, wasClean, reason }: SocketClose): void {
     const { ctx, link } = this.#parts;
     const record = link.lifecycle.recordActiveClose(ctx.now());
     ctx.events.record('provider.translation_socket_closed', {
@@ -148,7 +149,6 @@ export class ProviderConnector {
       sessionAgeMs: record.sessionAgeMs,
       rapidCloseCount: record.rapidCloseCount,
     });
-    return record;
   }
 
   #takeOver(connection: ReadyConnection, latencyMs: number, handoffReason: string): void {

@@ -6,14 +6,12 @@ const DEFAULTS = {
   proactiveRolloverAfterMs: 240_000,
   minimumQuietBeforeRolloverMs: 2500,
   rapidCloseThresholdMs: 15_000,
-  maximumRapidCloses: 3,
   rolloverRetryCooldownMs: 30_000,
 };
 
 export interface ActiveCloseRecord {
   readonly sessionAgeMs: number | null;
   readonly rapidCloseCount: number;
-  readonly shouldStop: boolean;
 }
 
 export class TranslationConnectionLifecycle {
@@ -121,17 +119,13 @@ export class TranslationConnectionLifecycle {
   }
 
   recordActiveClose(nowMs: number): ActiveCloseRecord {
-    const { rapidCloseThresholdMs, maximumRapidCloses } = this.#options;
+    const { rapidCloseThresholdMs } = this.#options;
     const sinceMs = this.#readyAtMs ?? this.#attemptAtMs;
     const sessionAgeMs = sinceMs === null ? null : Math.max(0, nowMs - sinceMs);
     const rapidCloseCount = (sessionAgeMs ?? 0) < rapidCloseThresholdMs ? this.#rapidCloseCount + 1 : 0;
     this.#rapidCloseCount = rapidCloseCount;
     this.#attemptAtMs = this.#readyAtMs = null;
     this.#rolloverInProgress = false;
-    return {
-      sessionAgeMs,
-      rapidCloseCount,
-      shouldStop: !this.#hasEverBeenReady && rapidCloseCount >= maximumRapidCloses,
-    };
+    return { sessionAgeMs, rapidCloseCount };
   }
 }

@@ -55,7 +55,6 @@ type WorkbenchForControl = Pick<
   | 'buildSessionEndSummary'
   | 'showSessionEnd'
   | 'showSessionDetail'
-  | 'showServiceStatus'
   | 'renderLiveCorrectionAvailability'
   | 'readLiveCorrection'
   | 'whileCorrecting'

@@ -4,13 +4,8 @@ import { LiveTranslationSession } from '../live-translation-session.ts';
 import { remindSpeechRisk } from '../sentences/speech-risk.ts';
 import type { HostedSessionView, SessionWindow, WindowFacts } from '../session-ports.ts';
 import type { ControlContext } from './control-ports.ts';
-import { pauseTranslationAfterProviderFailure, reportRecoverableFault } from './fault-decisions.ts';
 
-function sessionWindow(
-  ctx: ControlContext,
-  openingPlayedSessions: Set<string>,
-  session: () => LiveTranslationSession,
-): SessionWindow {
+function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>): SessionWindow {
   const { host, elements, workbench, panels, messages } = ctx;
   const { live, lastSession, probe, startup, stores } = ctx.state;
   let viewAfterOpening: HostedSessionView | null = null;
@@ -40,6 +35,7 @@ function sessionWindow(
     showWorkbenchMessage: messages.showWorkbenchMessage,
     setRuntimeState: workbench.setRuntimeState,
     showSessionStatus: workbench.showSessionStatus,
+    showServiceStatus: workbench.showServiceStatus,
     showMicrophoneStatus: workbench.showMicrophoneStatus,
     showMicrophoneLevel: workbench.showMicrophoneLevel,
     showMetric: workbench.showMetric,
@@ -60,11 +56,6 @@ function sessionWindow(
     noteOpeningPlayed: (runtimeSessionId) => void openingPlayedSessions.add(runtimeSessionId),
     noteHostedOpeningConfirmed: (view) => void (viewAfterOpening = view),
     countRecovery: () => live.countRecap('recoveries'),
-
-    // Both answer the session that reported, never a later one.
-    reportRecoverableFault: (message, fault) => reportRecoverableFault(ctx, session(), message, fault),
-    pauseTranslationAfterProviderFailure: (provider, failureKind, occurrenceCount) =>
-      pauseTranslationAfterProviderFailure(ctx, session(), provider, { failureKind, occurrenceCount }),
   };
 }
 
@@ -75,9 +66,9 @@ export function openSession(ctx: ControlContext, openingPlayedSessions: Set<stri
   if (!settings || !memoryContext) throw new Error('A session object needs a live session');
   const { runtimeSessionId: memorySessionId, apiConnectionPlan, translationTuning, aiOpeningText } = live;
   const { connectedBefore } = live;
-  const session: LiveTranslationSession = new LiveTranslationSession(
+  const session = new LiveTranslationSession(
     { settings, memoryContext, memorySessionId, apiConnectionPlan, translationTuning, aiOpeningText, connectedBefore },
-    { host, media, timers, now, window: sessionWindow(ctx, openingPlayedSessions, () => session) },
+    { host, media, timers, now, window: sessionWindow(ctx, openingPlayedSessions) },
   );
   live.attachSession(session);
   return session;

@@ -44,7 +44,8 @@ export const CONNECTION_EVENTS = {
     callbacksAccepted: false,
     rawCloseReasonPersisted: false,
   }),
-  'provider.runtime_fault_generation_sealed': ofProvider<{ kind: string; invalidatedGeneration: number | null }>({
+  'provider.runtime_fault_generation_sealed': ofProvider<{ invalidatedGeneration: number | null }>({
+    kind: 'provider',
     unconfirmedAudioReplay: true,
     rawAudioPersisted: false,
     rawTextPersisted: false,

@@ -22,7 +22,8 @@ export const CONTROL_EVENTS = {
     scopeSpecificity: number;
     retrievalMode: string;
   }>({}),
-  'provider.runtime_failure_decision': plain<{ activeProvider: string; failureKind: string; occurrenceCount: number }>({
+  'provider.runtime_failure_decision': plain<{ activeProvider: string; occurrenceCount: number }>({
+    failureKind: 'reconnect_exhausted',
     action: 'pause_translation',
     reasonCode: 'manual_switch_required',
     automaticProviderSwitch: false,
@@ -32,9 +33,13 @@ export const CONTROL_EVENTS = {
     rawAudioPersisted: false,
     rawTextPersisted: false,
   }),
-  'provider.translation_paused_after_reconnect_exhausted': ofProvider<{ failureKind: string; occurrenceCount: number }>(
-    { sessionAction: 'continue', translationAction: 'pause', automaticProviderSwitch: false, staleAudioReplay: false },
-  ),
+  'provider.translation_paused_after_reconnect_exhausted': ofProvider<{ occurrenceCount: number }>({
+    failureKind: 'reconnect_exhausted',
+    sessionAction: 'continue',
+    translationAction: 'pause',
+    automaticProviderSwitch: false,
+    staleAudioReplay: false,
+  }),
   'provider.translation_socket_close_unconfirmed': ofProvider<{ connectionGeneration: number }>({
     localCloseRequested: true,
     remoteCloseObserved: false,
@@ -47,11 +52,16 @@ export const CONTROL_EVENTS = {
     credentialsPersisted: false,
   }),
   'runtime.recoverable_fault': plain<{
-    kind: string;
     providerErrorCode: string | null;
     originalMessageLength: number;
     recoveryMode: string;
-  }>({ sessionAction: 'continue', terminalLatchWritten: false, automaticLiveStop: false, rawErrorPersisted: false }),
+  }>({
+    kind: 'provider',
+    sessionAction: 'continue',
+    terminalLatchWritten: false,
+    automaticLiveStop: false,
+    rawErrorPersisted: false,
+  }),
   'runtime.renderer_stop_joined': plain<{ reason: string }>({ firstStopReasonWins: true, rawTextPersisted: false }),
   'runtime.source_witness_stop_ack_failed': plain({
     failureClass: 'renderer-cleanup-ack-failed',

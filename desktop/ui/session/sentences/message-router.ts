@@ -1,5 +1,6 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
 import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
+import type { OnConnectionFault } from '../connection/fault-notices.ts';
 import { BLAME } from '../connection/suspect-speech.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import { decodeFrame } from '../provider-events/frame-fields.ts';
@@ -22,6 +23,7 @@ import { TranslationStream, type SessionWide } from './translation-stream.ts';
 
 interface Neighbours extends StreamNeighbours {
   readonly ending: SessionEnding;
+  readonly onConnectionFault: OnConnectionFault;
   readonly progress: TranslationProgress;
 }
 
@@ -154,18 +156,15 @@ export class MessageRouter {
   }
 
   #reportError(event: NormalizedProviderEvent): void {
-    const { ctx, upload } = this.#parts;
-    const { events, window } = ctx;
+    const { ctx, onConnectionFault, upload } = this.#parts;
     const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误', providerUnitId } = event;
     const fields = errorEventFields(event);
-    events.record('provider.error', { rawType, ...fields, providerTraceId });
+    ctx.events.record('provider.error', { rawType, ...fields, providerTraceId });
     const code = fields.providerErrorCode === UNKNOWN_ERROR_CODE ? null : fields.providerErrorCode;
     // An error that names a sentence leaves the connection as it was. One without a code is the gateway's, for a lost line.
     if (providerUnitId && upload.blameSpeech(BLAME.sentenceRefused, providerUnitId)) return;
     if (!providerUnitId) upload.blameSpeech(code ? BLAME.providerError : BLAME.closed);
-    window.reportRecoverableFault(code ? `${errorMessage}（代码 ${code}）` : errorMessage, {
-      kind: 'provider',
-      providerErrorCode: code,
-    });
+    const message = code ? `${errorMessage}（代码 ${code}）` : errorMessage;
+    onConnectionFault({ message, providerErrorCode: code });
   }
 }

@@ -123,12 +123,7 @@ export abstract class SessionNotes {
       recordTranslationHistory: (key, source, translation) =>
         rows.set(key, [source || (rows.get(key)?.[0] ?? ''), translation]),
       noteOpeningPlayed: (id) => this.facts.openingPlayedSessions.add(id),
-      // These two answer as session control does.
-      reportRecoverableFault: () => {
-        if (this.session.sealFaultedProviderGenerationAndQueues('provider'))
-          void this.session.recoverTranslationConnection();
-      },
-      pauseTranslationAfterProviderFailure: () => this.session.pauseAutomaticTranslationRecovery(),
+      showServiceStatus: unnoted,
       showMicrophoneLevel: unnoted,
       suggestCorrectionSource: unnoted,
       markSelectedQuestionAnswered: unnoted,

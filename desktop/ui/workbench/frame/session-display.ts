@@ -10,8 +10,6 @@ interface SessionTexts extends Omit<
 > {
   /** Leaves the session's summary as it is. */
   showSessionDetail(detail: string): void;
-  /** The two lines of the service settings that a session writes. */
-  showServiceStatus(line: 'hostedStatus' | 'providerPolicyStatus', text: string): void;
 }
 
 export function createSessionDisplay(elements: UiElements): SessionTexts {

@@ -6,13 +6,11 @@ import type { OutputGate } from '../output/output-gate.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';
 import type { SeparateVoice } from '../output/voices/separate-voice.ts';
 import type { MessageRouter } from '../sentences/message-router.ts';
-import type { SessionContext } from '../session-context.ts';
 import type { FinishDrain, StopDrainResult } from './finish-drain.ts';
 
 const POLL_INTERVAL_MS = 50;
 
 export interface DrainedParts {
-  readonly ctx: SessionContext;
   readonly gate: OutputGate;
   readonly link: ProviderLink;
   readonly providerVoice: ProviderVoice;

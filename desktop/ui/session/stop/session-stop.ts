@@ -17,6 +17,7 @@ const WALLET_REASONS = ['membership_WALLET_INSUFFICIENT', 'hosted_wallet_insuffi
 const SOCKET_CLOSE_WAIT_MS = 1200;
 
 type StopMode = 'drain' | 'discard' | 'wallet';
+
 interface Neighbours extends DrainedParts, ReportedParts {
   readonly chunks: ChunkHandler;
   readonly connector: ProviderConnector;

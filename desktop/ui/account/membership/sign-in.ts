@@ -1,7 +1,7 @@
 // Signing in and out, and asking the membership service again. Whoever asks gets the failure, and shows it.
-import type { AccountChange } from '../../../src/shared/bridge/bridge-membership-calls.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { markValue } from '../../../src/shared/generation.ts';
+import type { AccountChange } from '../../../src/shared/membership/membership-calls.ts';
 import type { LoginRequest, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { whileBusy } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';

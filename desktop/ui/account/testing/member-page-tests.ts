@@ -2,8 +2,8 @@
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { joinMarkup } from '../../../scripts/join-markup.ts';
-import type { AccountChange } from '../../../src/shared/bridge/bridge-membership-calls.ts';
 import { DOCUMENT_KINDS } from '../../../src/shared/host/agreements.ts';
+import type { AccountChange } from '../../../src/shared/membership/membership-calls.ts';
 import type { MembershipEventKind, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { bareMarkup } from '../../state/testing/bare-markup.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';

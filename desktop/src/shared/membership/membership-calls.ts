@@ -1,6 +1,19 @@
 // The bridge's request members for the member's account, the platform and the member's own connections.
+import type { VerificationError } from '../bridge/bridge-checks.ts';
 import type { DocumentKind } from '../host/agreements.ts';
 import type { OutputMode } from '../host/settings.ts';
+import type { ProviderProbeResult } from '../providers/provider-probe.ts';
+import type {
+  ApiConnectionRequest,
+  ApiConnectionSelection,
+  ApiConnectionSnapshot,
+  CredentialProvider,
+  CredentialStatus,
+  CredentialStatuses,
+  Credentials,
+  DirectStatuses,
+  ProviderId,
+} from '../providers/provider-types.ts';
 import type {
   AutoRenewChange,
   CreatedOrder,
@@ -15,14 +28,14 @@ import type {
   WalletAction,
   WalletInput,
   WalletReply,
-} from '../membership/membership-money-types.ts';
+} from './membership-money-types.ts';
 import type {
   HostedCatalog,
   HostedQuoteRequest,
   PlatformConnectionView,
   PlatformQuote,
   PlatformSettlement,
-} from '../membership/membership-platform-types.ts';
+} from './membership-platform-types.ts';
 import type {
   AgreementAcceptance,
   AgreementState,
@@ -48,20 +61,7 @@ import type {
   TicketRequest,
   VerificationChallenge,
   VerificationRequest,
-} from '../membership/membership-types.ts';
-import type { ProviderProbeResult } from '../providers/provider-probe.ts';
-import type {
-  ApiConnectionRequest,
-  ApiConnectionSelection,
-  ApiConnectionSnapshot,
-  CredentialProvider,
-  CredentialStatus,
-  CredentialStatuses,
-  Credentials,
-  DirectStatuses,
-  ProviderId,
-} from '../providers/provider-types.ts';
-import type { VerificationError } from './bridge-checks.ts';
+} from './membership-types.ts';
 
 interface Opened {
   readonly opened: boolean;

@@ -4,7 +4,7 @@ import { LiveTranslationSession } from '../live-translation-session.ts';
 import type { ControlContext, LiveControlPorts } from './control-ports.ts';
 import { createLiveCorrections } from './live-corrections.ts';
 import { openSession } from './open-session.ts';
-import { createSessionStart } from './session-start.ts';
+import { createSessionStart } from './start-live.ts';
 import { stopLiveTranslation } from './stop-live.ts';
 import { toggleTranslationPause } from './translation-pause.ts';
 

@@ -15,10 +15,10 @@ import {
 import { isEmptyTranslationFinal } from '../provider-events/provider-text.ts';
 import { INGRESS_RESPONSE_KINDS } from '../session-policy.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
-import { TranslationHistoryRecorder } from '../translation-history-recorder.ts';
 import { FirstClauseDiagnostic, recordQwenTextEvidence } from './qwen/qwen-diagnostics.ts';
 import { RepeatedSentences } from './repeated-sentences.ts';
 import type { StreamNeighbours } from './stream-neighbours.ts';
+import { TranslationHistoryRecorder } from './translation-history-recorder.ts';
 import { TranslationStream, type SessionWide } from './translation-stream.ts';
 
 interface Neighbours extends StreamNeighbours {

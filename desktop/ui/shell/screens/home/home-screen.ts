@@ -15,8 +15,8 @@ import { createSelector, LANGUAGE_SETTING, OUTPUT_SETTING, VOICE_SETTING } from 
 import { createSettingSwitch, SUBTITLE_WINDOW_SETTING } from '../../widgets/setting-switch.ts';
 import { createUpdateNotice } from '../../widgets/update-notice.ts';
 import { homeView } from './home-view.ts';
+import { isStartBlocked, prepareAndStart } from './prepare-and-start.ts';
 import { createReadinessRow } from './readiness-row.ts';
-import { isStartBlocked, prepareAndStart } from './start-sequence.ts';
 
 export function renderHomeView(context: ShellViewContext): Screen {
   const { facade, getSnapshot, go, run } = context;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { changed, IDLE, UNREADY, type SnapshotChange } from '../../testing/sample-snapshots.ts';
-import { prepareAndStart } from './start-sequence.ts';
+import { prepareAndStart } from './prepare-and-start.ts';
 
 const closed = { checks: UNREADY.overlayClosed };
 const unheard = { checks: UNREADY.unheard };

@@ -1,9 +1,9 @@
 // Folds the provider's partial and final texts into the entries of the saved transcript, and writes them in batches.
-import { BoundedMap } from '../../src/shared/bounded.ts';
-import type { TranslationHistoryEntry } from '../../src/shared/memory/translation-history.ts';
-import { systemTimers, type Timer, type Timers } from '../../src/shared/timers.ts';
-import { isFinalText, textSideOf, type NormalizedProviderEvent } from './provider-events/provider-event.ts';
-import { mergeOverlappingText } from './provider-events/provider-text.ts';
+import { BoundedMap } from '../../../src/shared/bounded.ts';
+import type { TranslationHistoryEntry } from '../../../src/shared/memory/translation-history.ts';
+import { systemTimers, type Timer, type Timers } from '../../../src/shared/timers.ts';
+import { isFinalText, textSideOf, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
+import { mergeOverlappingText } from '../provider-events/provider-text.ts';
 
 const FLUSH_DELAY_MS = 500;
 const ENTRIES_PER_WRITE = 128;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { TranslationHistoryEntry } from '../../src/shared/memory/translation-history.ts';
-import { ManualClock } from '../../src/shared/testing/manual-clock.ts';
+import type { TranslationHistoryEntry } from '../../../src/shared/memory/translation-history.ts';
+import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { TranslationHistoryRecorder } from './translation-history-recorder.ts';
 
 const partial = { provider: 'volcengine', rawType: '', kind: 'translation_partial' } as const;

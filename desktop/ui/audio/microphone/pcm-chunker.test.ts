@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { concatPcm16 } from '../pcm16.ts';
-import { CaptureContinuityMeter, PcmChunker } from './pcm-chunker.ts';
+import { PcmChunker } from './pcm-chunker.ts';
 
 test('the chunker loses and invents no sample, unless asked to pad the tail', () => {
   const input = Int16Array.from({ length: 3300 }, (_, k) => k + 1);
@@ -10,10 +10,4 @@ test('the chunker loses and invents no sample, unless asked to pad the tail', ()
   assert.deepEqual(chunker.push(input.subarray(1000)), [input.slice(0, 1600), input.slice(1600, 3200)]);
   assert.deepEqual(chunker.flush(true), concatPcm16([input.subarray(3200), new Int16Array(1500)]));
   assert.equal(chunker.flush(true).length, 0);
-});
-
-test('only a gap above 260 ms is a discontinuity', () => {
-  const meter = new CaptureContinuityMeter();
-  for (const at of [5000, 5260, 5521, 100]) meter.record(at);
-  assert.deepEqual(meter.snapshot(), { chunks: 4, capturedAudioMs: 400, maxGapMs: 261, discontinuities: 1 });
 });

@@ -1,4 +1,5 @@
 // Warns the seller when one opening of the microphone clips, hisses, stutters, or hears a poor room.
+import { CaptureContinuityMeter } from '../../audio/microphone/capture-continuity.ts';
 import type { ChunkHealth } from '../../audio/microphone/chunk-health.ts';
 import {
   decideInputContinuity,
@@ -6,7 +7,6 @@ import {
   SustainedHealthMonitor,
   type InputQualitySnapshot,
 } from '../../audio/microphone/input-quality.ts';
-import { CaptureContinuityMeter } from '../../audio/microphone/pcm-chunker.ts';
 import type { SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { microphoneLevelPercent } from '../devices/microphone-level.ts';

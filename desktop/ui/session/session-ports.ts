@@ -72,7 +72,10 @@ export interface WindowFacts {
   readonly currentMarketCompliance: { readonly rules: readonly (Versioned & { readonly status: string })[] } | null;
 }
 
-/** The texts that a session shows. None of these may throw. */
+/**
+ * The texts that a session writes into the workbench. Of these, the shell shows only the source and the translation, the
+ * level, and the messages that are errors. None of these may throw.
+ */
 export interface SessionDisplay {
   showWorkbenchMessage(text: string, tone: 'normal' | 'success' | 'error'): void;
   setRuntimeState(state: 'running', label: string): void;
@@ -92,6 +95,7 @@ export interface SessionWindow extends SessionDisplay {
   selectedMicrophoneLabel(): string;
   selectedOutputLabel(): string;
 
+  /** For the window's own list, which a stop empties. The host's `appendTranslationHistory` keeps the transcript. */
   recordTranslationHistory(key: string, source: string, translation: string): void;
   markSelectedQuestionAnswered(provider: ProviderId, unitId?: string, startTimeMs?: number, endTimeMs?: number): void;
   remindSpeechRisk(text: string): void;

@@ -6,6 +6,7 @@ import { IngressAudioBuffer, type AudioClass, type ChunkListener } from './ingre
 export const SOCKET_BACKLOG_LIMIT_BYTES = 64 * 1024;
 
 export interface IngressState {
+  /** The microphone is open. */
   readonly inputPreflightAccepted: boolean;
   readonly reconnecting: boolean;
   /** 0 while no connection is ready. */

@@ -1,4 +1,5 @@
-// What the seller is told when the provider's connection fails. The broadcast always goes on, and no provider is ever switched.
+// What the workbench says when the provider's connection fails. The shell shows the reconnect from the session's state.
+// The broadcast always goes on, and no provider is ever switched.
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { SessionContext } from '../session-context.ts';
 

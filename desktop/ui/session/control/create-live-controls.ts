@@ -4,7 +4,7 @@ import { LiveTranslationSession } from '../live-translation-session.ts';
 import type { ControlContext, LiveControlPorts } from './control-ports.ts';
 import { createLiveCorrections } from './live-corrections.ts';
 import { openSession } from './open-session.ts';
-import { createSessionStart } from './start-live.ts';
+import { createLiveStart } from './start-live.ts';
 import { stopLiveTranslation } from './stop-live.ts';
 import { toggleTranslationPause } from './translation-pause.ts';
 
@@ -21,7 +21,7 @@ export function createLiveControls(ports: LiveControlPorts) {
     currentSession: () => (live.currentSession instanceof LiveTranslationSession ? live.currentSession : null),
   };
   const corrections = createLiveCorrections(ctx);
-  const start = createSessionStart(ctx, corrections);
+  const start = createLiveStart(ctx, corrections);
 
   return {
     startLiveTranslation: start.startLiveTranslation,

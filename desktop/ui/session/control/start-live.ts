@@ -13,7 +13,7 @@ import { runStartSteps } from './start-steps.ts';
 const STARTUP_FAILED = 'startup_failed';
 const ERROR_SHOWN_MS = 1800;
 
-export function createSessionStart(ctx: ControlContext, corrections: Pick<LiveCorrections, 'forgetCorrections'>) {
+export function createLiveStart(ctx: ControlContext, corrections: Pick<LiveCorrections, 'forgetCorrections'>) {
   const { account, workbench, panels, shell, messages, timers } = ctx;
   const { live, service, lastSession } = ctx.state;
   const cleanUp = new SingleFlight<void>();

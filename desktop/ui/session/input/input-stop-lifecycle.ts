@@ -22,6 +22,7 @@ export class InputStopLifecycle {
     return this.#isOpen;
   }
 
+  /** Returns the number of a new opening. The caller opens the device, and then calls `noteOpened`. */
   open(): number {
     if (this.#stopping) throw new Error('上一场输入停止尚未完成');
     this.#isOpen = false;

@@ -68,6 +68,7 @@ export class SubtitleOutput {
     else this.clearOverlay();
   }
 
+  /** Without a separate voice, the overlay follows the text as it arrives. */
   presentNativeCaption(event: NormalizedProviderEvent, generation: number, source: string | undefined): void {
     const unit = this.#tracker.update(event, generation, this.#parts.ctx.now());
     if (!unit) return;

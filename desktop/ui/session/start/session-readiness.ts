@@ -1,4 +1,5 @@
-// Tells the seller on the microphone card whether to speak now, or what is still being connected.
+// Writes on the workbench's microphone card whether the seller may speak now, or what is still being connected. The shell
+// goes by the translation alone.
 import type { ProviderLink } from '../connection/provider-link.ts';
 import { speakerFeedbackHint } from '../devices/speaker-feedback-hint.ts';
 import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';

@@ -1,6 +1,7 @@
 // The order of a start: the microphone first, then the translation and the voice side by side.
 
 export interface StartSteps {
+  /** Opens the microphone. */
   readonly startLocalPreflight: () => Promise<unknown>;
   readonly connectProvider?: () => Promise<unknown>;
   readonly connectIndependentTts?: () => Promise<unknown>;

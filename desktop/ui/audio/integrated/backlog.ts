@@ -1,4 +1,5 @@
-// Sequential presentation gives up waiting sentences when too much audio has piled up behind the current one.
+// Sequential presentation gives up waiting sentences when too much audio has piled up behind the current one. A live session
+// presents directly, and speaks faster instead.
 import type { Lineup } from './lineup.ts';
 import { pendingAudioMs, type IntegratedSentencePlan as Plan } from './sentence-plan.ts';
 

@@ -1,4 +1,5 @@
-// One sentence at a time, its subtitle first. Unless audio streams, a sentence also waits for its final text.
+// One sentence at a time, its subtitle first. Unless audio streams, a sentence also waits for its final text. No session uses
+// this today: a live one presents directly.
 import type { Lineup } from './lineup.ts';
 import type { IntegratedSentencePlan as Plan } from './sentence-plan.ts';
 import { Watchdog } from './watchdog.ts';

@@ -1,6 +1,7 @@
 // The agreement texts that ship with the application, and the receipt that says which of them the user accepted.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { sha256Digest } from '../../base/digest.ts';
 import {
   DOCUMENT_KINDS,
   DOCUMENT_NAMES,
@@ -9,7 +10,6 @@ import {
   type PrivacyDocument,
   type PrivacyDocuments,
 } from '../../shared/host/agreements.ts';
-import { sha256Hex } from '../../shared/sha256.ts';
 import { asRecord, recordOf } from '../../shared/values.ts';
 
 export const NOT_READY = 'LEGAL_DOCUMENT_NOT_READY';
@@ -35,7 +35,13 @@ const isFinished = (body: string) =>
 function loadDocument(directory: string, kind: DocumentKind): PrivacyDocument {
   const body = readFileSync(join(directory, `${kind}.txt`), 'utf8');
   if (!isFinished(body)) throw new Error(`${kind}.txt is not in its final form`);
-  return Object.freeze({ kind, title: DOCUMENT_NAMES[kind], version: PRIVACY_VERSION, body, sha256: sha256Hex(body) });
+  return Object.freeze({
+    kind,
+    title: DOCUMENT_NAMES[kind],
+    version: PRIVACY_VERSION,
+    body,
+    sha256: sha256Digest(body),
+  });
 }
 
 /** If one text is missing or unfinished, the whole set is rejected: nobody can consent to a draft. */

@@ -6,7 +6,7 @@ import { TOKEN_PREFIX } from '../../../stand-ins/membership/state.ts';
 import { holdFile } from '../base/testing/held-file.ts';
 import { until } from '../base/testing/until.ts';
 import { ManualClock } from '../shared/testing/manual-clock.ts';
-import { IDLE_REFRESH_MS } from './membership-client.ts';
+import { FIRST_REFRESH_MS, IDLE_REFRESH_MS } from './membership-client.ts';
 import { DEMO_LOGIN, signedInMember, signedOutMember } from './testing/member.ts';
 
 test('a sign-in is announced, stored encrypted and restored under the same install id', async (t) => {
@@ -99,12 +99,12 @@ test('a sign-in on another installation replaces this one at its next idle refre
   assert.equal(client.accountScope(), '');
 });
 
-test('a restored sign-in is refreshed at once', async (t) => {
+test('a restored sign-in is refreshed once the window has opened', async (t) => {
   const { restart, state } = await signedInMember(t);
   state.accounts[0]!.membership.status = 'PAUSED';
   const timers = new ManualClock();
   const restarted = await restart({ timers });
-  timers.tick(0);
+  timers.tick(FIRST_REFRESH_MS);
   await until(() => restarted.snapshot().membership?.status === 'PAUSED');
   // Its write of the file has to end before the folder goes.
   await restarted.logout();

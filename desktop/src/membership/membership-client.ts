@@ -33,6 +33,8 @@ import { createSupportReports } from './support/support-reports.ts';
 import { createTickets } from './support/tickets.ts';
 
 export const IDLE_REFRESH_MS = 300_000;
+/** In Electron the windows share the host's thread, and the first request loads Node's whole HTTP client. */
+export const FIRST_REFRESH_MS = 2000;
 
 export interface MembershipClientOptions {
   /** Empty: the client is not configured, and every request fails. */
@@ -180,7 +182,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     }
     timers.setRepeatingTimer(refreshWhenIdle, IDLE_REFRESH_MS);
     signIn = await sessionFile.load();
-    timers.setTimer(refreshWhenIdle, 0);
+    if (signIn) timers.setTimer(refreshWhenIdle, FIRST_REFRESH_MS);
     return snapshot();
   }
 

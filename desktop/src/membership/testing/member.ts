@@ -50,7 +50,6 @@ export async function signedOutMember(t: TestContext, overrides: Partial<Members
   }
 
   const client = await openClient(folder, { timers: clock, onEvent: (event) => events.push(event), ...overrides });
-  clock.tick(0);
 
   return {
     client,

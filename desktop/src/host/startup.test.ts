@@ -21,7 +21,7 @@ test('accepting the agreement opens the main window before the agreement closes,
   await agreement.request(privacyRequestKind('accept'));
   const host = await started;
   await until(() => platform.window('main')?.visible);
-  assert.deepEqual([agreement.destroyed, platform.window('overlay')?.visible, host.quitting], [true, false, false]);
+  assert.deepEqual([agreement.destroyed, host.quitting], [true, false]);
   await quit();
   assert.deepEqual(
     log().map(({ type }) => type),

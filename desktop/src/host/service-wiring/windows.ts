@@ -1,4 +1,4 @@
-// Joins the main window, the overlay and the reminder to each other and to the host, and opens the first two.
+// Joins the main window, the overlay and the reminder to each other and to the host, and opens the first.
 import { errorMessage } from '../../shared/errors.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices, Logging, PersistentState, SessionServices, WindowControls } from '../services.ts';
@@ -77,5 +77,6 @@ export function openWindows({ platform, log }: HostState, services: HostServices
     log,
   });
   mainWindow.createMainWindow(showMainWindow);
-  overlay.createOverlayWindow();
+  // Otherwise it comes with the main page's first update of the subtitles.
+  if (!showMainWindow) overlay.createOverlayWindow();
 }

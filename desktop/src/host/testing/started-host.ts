@@ -90,5 +90,8 @@ export function prepareHost(
 /** Quits when the test ends. `host.runtime.start()` makes it live. */
 export async function startedHost(t: TestContext, options?: TestHostOptions) {
   const run = prepareHost(t, options);
-  return { ...run, host: await run.start() };
+  const host = await run.start();
+  // The main page's first update opens the overlay.
+  await run.platform.window('main')?.request('updateOverlay', { active: false });
+  return { ...run, host };
 }

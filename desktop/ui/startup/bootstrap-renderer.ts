@@ -24,13 +24,11 @@ export async function bootstrapRenderer(parts: MainWindow): Promise<void> {
     applyRemainingPanels(parts, reply);
     chooseFirstView(parts, reply);
     showVersionAndNotices(parts, reply);
-    // The window is of use without its devices, and the preflight reads them again.
-    const devicesRead = parts.account.refreshAudioDevices(false).catch(() => {});
-    await waitAtMost(devicesRead, DEVICE_LIST_WAIT_MS);
     showIdleState(parts, reply);
-    await resetOverlay(parts);
     mountShellOrTour(parts);
     performance.mark(STARTED_MARK);
+    resetOverlay(parts).catch(parts.messages.showFailure);
+    void readDevices(parts);
   } catch (error) {
     showStartupFailure(error, parts);
   }
@@ -121,6 +119,16 @@ function mountShellOrTour({ state, shell }: MainWindow): void {
   if (!root) return shell.offerOnboardingTour();
   shell.mountShellControl(root);
   state.startup.noteShellMounted();
+}
+
+/** The window is of use without its devices, and the preflight reads them again. */
+async function readDevices({ state, account, shell }: MainWindow): Promise<void> {
+  await waitAtMost(
+    account.refreshAudioDevices(false).catch(() => {}),
+    DEVICE_LIST_WAIT_MS,
+  );
+  state.startup.noteDevicesRead();
+  shell.notifyShell();
 }
 
 async function resetOverlay({ host, account }: MainWindow): Promise<void> {

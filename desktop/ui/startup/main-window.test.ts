@@ -15,16 +15,8 @@ test('a start-up that fails replaces the loading line, and keeps the cause from 
 });
 
 test('a device list that never comes does not keep the shell away', async (t) => {
-  async function preparePage(page: Page): Promise<void> {
-    await page.clock.install();
-    await page.exposeFunction('letTimePass', () => page.clock.fastForward(10_000));
-    await page.evaluate(() => {
-      navigator.mediaDevices.enumerateDevices = () => {
-        void (globalThis as unknown as { letTimePass(): Promise<void> }).letTimePass();
-        return new Promise(() => {});
-      };
-    });
-  }
+  const preparePage = (page: Page) =>
+    page.evaluate(() => void (navigator.mediaDevices.enumerateDevices = () => new Promise(() => {})));
   const { page } = await openWindow(t, {}, {}, { preparePage });
   assert.equal(await page.isVisible('.tf-setup'), true);
 });

@@ -75,6 +75,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     voicePreviewAllowed: reader.voicePreviewAllowed(),
     correctionAllowed: live.liveRunning && reader.correctionEnabled(),
     correctionHint: CORRECTION_HINTS[settings.apiSource],
+    devicesRead: state.startup.devicesRead,
     microphone: settings.microphoneId,
     microphones: reader.microphones(),
     microphoneLevel: reader.microphoneLevel(),

@@ -140,6 +140,8 @@ export interface ShellSnapshot {
   readonly voicePreviewAllowed: boolean;
   readonly correctionAllowed: boolean;
   readonly correctionHint: string;
+  /** Until then, what the devices decide is not known. */
+  readonly devicesRead: boolean;
   readonly microphone: string;
   readonly microphones: readonly SelectOption[];
   /** From 0 to 1. */

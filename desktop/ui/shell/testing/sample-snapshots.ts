@@ -117,6 +117,7 @@ export const IDLE: ShellSnapshot = {
   voicePreviewAllowed: true,
   correctionAllowed: false,
   correctionHint: '本场请先停止，再添加专用词；下一场生效。',
+  devicesRead: true,
   microphone: 'usb',
   microphones: choices({ usb: '麦克风 (USB Audio Device)', array: '麦克风阵列 (Realtek Audio)' }),
   microphoneLevel: 0.6,

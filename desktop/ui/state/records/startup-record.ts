@@ -5,6 +5,8 @@ export class StartupRecord {
   /** Null until the host has answered, and for good after a start-up that failed there. */
   bootstrapReply: BootstrapReply | null = null;
   shellMounted = false;
+  /** Also once the wait for them has been given up. */
+  devicesRead = false;
 
   keepBootstrapReply(reply: BootstrapReply): void {
     this.bootstrapReply = reply;
@@ -12,5 +14,9 @@ export class StartupRecord {
 
   noteShellMounted(): void {
     this.shellMounted = true;
+  }
+
+  noteDevicesRead(): void {
+    this.devicesRead = true;
   }
 }

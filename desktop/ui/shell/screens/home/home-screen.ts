@@ -57,6 +57,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
     setText(billingNote, view.billingNote);
     setTextOrHide(chatLink, view.chatLink);
     setAttributes(chatLink, { 'data-state': snapshot.publicChat.problem ? 'alert' : null });
+    setAttributes(element, { 'aria-busy': snapshot.devicesRead ? null : true });
   }
 
   const warnings = shellElement('div', 'tf-home-warnings', speakerWarning, problem.element);
@@ -69,7 +70,8 @@ export function renderHomeView(context: ShellViewContext): Screen {
     readiness.element,
     shellElement('footer', 'tf-home-footer', billingNote, chatLink),
   );
+  const element = shellElement('div', 'tf-home tf-horizon', updateNotice.element, sky, sea);
   // The frame gives the focus back before its first update, and a hidden or disabled control cannot take it.
   update(getSnapshot());
-  return { element: shellElement('div', 'tf-home tf-horizon', updateNotice.element, sky, sea), update };
+  return { element, update };
 }

@@ -67,14 +67,17 @@ async function renderIcons(folder: string): Promise<void> {
   }
 }
 
+/** Half the text takes a quarter less time to compile, and each start compiles it anew. */
+export const SHORTENED = { minifyWhitespace: true, minifyIdentifiers: true } as const;
+
 /** Every markup, script and style sheet at the top of `desktop/ui` keeps its name in `pages`, beside the pictures. */
-export async function buildPages(buildFolder: string): Promise<void> {
+export async function buildPages(buildFolder: string, options: esbuild.BuildOptions = {}): Promise<void> {
   const outdir = join(buildFolder, 'pages');
   for (const markup of sources('ui/*.html')) publish(join(outdir, basename(markup)), Buffer.from(joinMarkup(markup)));
   for (const drawing of sources('src/assets/{routing,setup}/*.svg'))
     publish(join(outdir, relative(inRepository('desktop/src'), drawing)), readFileSync(drawing));
   await Promise.all([
-    bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir }),
+    bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir, ...options }),
     bundleProductUi(outdir),
     renderIcons(outdir),
   ]);

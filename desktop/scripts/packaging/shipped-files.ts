@@ -1,7 +1,7 @@
 // What every build ships besides its runtime and its bridge scripts: the host's bundle, and the files that it reads.
 import { cpSync } from 'node:fs';
 import { join } from 'node:path';
-import { buildPages, bundle } from '../build.ts';
+import { buildPages, bundle, SHORTENED } from '../build.ts';
 import { inRepository } from '../repository.ts';
 import { buildDocumentReader, readerIn } from './document-reader.ts';
 
@@ -12,7 +12,7 @@ export const BRIDGES_FOLDER = 'desktop/build/bridges';
 
 export async function writeShippedFiles(appPath: string): Promise<void> {
   for (const folder of COPIED_FOLDERS) cpSync(inRepository(folder), join(appPath, folder), { recursive: true });
-  await Promise.all([buildDocumentReader(appPath), buildPages(join(appPath, 'desktop/build'))]);
+  await Promise.all([buildDocumentReader(appPath), buildPages(join(appPath, 'desktop/build'), SHORTENED)]);
 }
 
 /** `readerFolder` is the source text of an expression: see `readerIn`. */
@@ -22,6 +22,7 @@ export function bundleHost(entry: string, outfile: string, readerFolder: string)
     outfile,
     platform: 'node',
     format: 'cjs',
+    ...SHORTENED,
     // The last two are optional native modules: `ws` works without them.
     external: ['electron', 'bufferutil', 'utf-8-validate'],
     plugins: [readerIn(readerFolder)],

@@ -5,8 +5,7 @@ import { test } from 'node:test';
 import { TOKEN_PREFIX } from '../../../stand-ins/membership/state.ts';
 import { holdFile } from '../base/testing/held-file.ts';
 import { until } from '../base/testing/until.ts';
-import { ManualClock } from '../shared/testing/manual-clock.ts';
-import { FIRST_REFRESH_MS, IDLE_REFRESH_MS } from './membership-client.ts';
+import { IDLE_REFRESH_MS } from './membership-client.ts';
 import { DEMO_LOGIN, signedInMember, signedOutMember } from './testing/member.ts';
 
 test('a sign-in is announced, stored encrypted and restored under the same install id', async (t) => {
@@ -99,12 +98,11 @@ test('a sign-in on another installation replaces this one at its next idle refre
   assert.equal(client.accountScope(), '');
 });
 
-test('a restored sign-in is refreshed once the window has opened', async (t) => {
+test('a restored sign-in is refreshed when the host asks for it', async (t) => {
   const { restart, state } = await signedInMember(t);
   state.accounts[0]!.membership.status = 'PAUSED';
-  const timers = new ManualClock();
-  const restarted = await restart({ timers });
-  timers.tick(FIRST_REFRESH_MS);
+  const restarted = await restart();
+  restarted.refreshWhenIdle();
   await until(() => restarted.snapshot().membership?.status === 'PAUSED');
   // Its write of the file has to end before the folder goes.
   await restarted.logout();

@@ -33,8 +33,6 @@ import { createSupportReports } from './support/support-reports.ts';
 import { createTickets } from './support/tickets.ts';
 
 export const IDLE_REFRESH_MS = 300_000;
-/** In Electron the windows share the host's thread, and the first request loads Node's whole HTTP client. */
-export const FIRST_REFRESH_MS = 2000;
 
 export interface MembershipClientOptions {
   /** Empty: the client is not configured, and every request fails. */
@@ -168,8 +166,8 @@ export function createMembershipClient(options: MembershipClientOptions) {
     return snapshot();
   }
 
+  /** Also for the stored sign-in, as soon as the host has time for a request. A failure is only told as an event. */
   function refreshWhenIdle(): void {
-    // The failure has already been emitted as an event.
     if (signIn && !leases.isHeld()) refreshStatus().catch(() => {});
   }
 
@@ -182,7 +180,6 @@ export function createMembershipClient(options: MembershipClientOptions) {
     }
     timers.setRepeatingTimer(refreshWhenIdle, IDLE_REFRESH_MS);
     signIn = await sessionFile.load();
-    if (signIn) timers.setTimer(refreshWhenIdle, FIRST_REFRESH_MS);
     return snapshot();
   }
 
@@ -215,6 +212,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     login,
     logout,
     refreshStatus,
+    refreshWhenIdle,
     startTranslation: leases.startTranslation,
     endTranslation: leases.endTranslation,
     compliance,

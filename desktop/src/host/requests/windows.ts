@@ -2,7 +2,17 @@
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import type { HostServices } from '../services.ts';
 
-export function windowRequests({ overlay, riskReminder, settings }: HostServices) {
+export function windowRequests({ overlay, riskReminder, settings, membershipClient }: HostServices) {
+  let homeStands = false;
+
+  /** The main page's first update says that its home screen stands. In Electron, all this would have held it up. */
+  function startDelayedWork(): void {
+    if (homeStands) return;
+    homeStands = true;
+    if (!overlay.window()) overlay.createOverlayWindow();
+    membershipClient.refreshWhenIdle();
+  }
+
   return {
     showOverlay: () => overlay.setOverlayVisible(true),
     hideOverlay: () => overlay.setOverlayVisible(false),
@@ -11,6 +21,7 @@ export function windowRequests({ overlay, riskReminder, settings }: HostServices
     noSpeechReminder: riskReminder.noSpeechReminder,
 
     updateOverlay(request) {
+      startDelayedWork();
       return overlay.updateOverlay(request, this);
     },
 

@@ -1,10 +1,21 @@
-// What the whole host does when a page dies.
+// When the whole host opens its windows, and what it does when a page dies.
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
 import { until } from '../../base/testing/until.ts';
-import { startedHost } from '../testing/started-host.ts';
+import { prepareHost, startedHost } from '../testing/started-host.ts';
 
 const [OPEN_AGAIN, GIVE_UP] = [0, 1];
+
+test('the overlay opens once the home screen stands, and an earlier request to show it opens no second one', async (t) => {
+  const { start, platform, ask } = prepareHost(t);
+  const { services } = await start();
+  assert.equal(platform.window('overlay'), undefined);
+  await ask('showOverlay');
+  const shown = services.overlay!.window();
+  await ask('updateOverlay', { active: false });
+  assert.equal(services.overlay!.window(), shown);
+  await until(() => shown!.visible);
+});
 
 async function crashInSale(t: TestContext, role: 'main' | 'overlay', button: number) {
   const run = await startedHost(t);

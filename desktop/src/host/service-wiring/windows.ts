@@ -77,6 +77,6 @@ export function openWindows({ platform, log }: HostState, services: HostServices
     log,
   });
   mainWindow.createMainWindow(showMainWindow);
-  // Otherwise it comes with the main page's first update of the subtitles.
+  // Otherwise it opens once the home screen stands.
   if (!showMainWindow) overlay.createOverlayWindow();
 }

@@ -91,7 +91,7 @@ export function prepareHost(
 export async function startedHost(t: TestContext, options?: TestHostOptions) {
   const run = prepareHost(t, options);
   const host = await run.start();
-  // The main page's first update opens the overlay.
+  // What the main page does once its home screen stands.
   await run.platform.window('main')?.request('updateOverlay', { active: false });
   return { ...run, host };
 }

@@ -15,23 +15,14 @@ async function shownOverlay(t: TestContext, desktop?: Partial<MemoryPlatformOpti
   return { ...desk, window: desk.platform.window('overlay')! };
 }
 
-test('the first update opens the window unseen, and is kept for its page', async (t) => {
+test('an update without a window is kept for the page that loads later', async (t) => {
   const { platform, overlay, loaded } = createDesk(t);
-  assert.deepEqual(overlay.updateOverlay(sentence, top), { accepted: true, renderExpected: false, requestId: 1 });
+  assert.deepEqual(overlay.updateOverlay(sentence, top), { accepted: false, renderExpected: false, requestId: 1 });
+  overlay.createOverlayWindow();
   await loaded();
   const { visible, sent } = platform.window('overlay')!;
   assert.equal(visible, false);
   assert.partialDeepStrictEqual(sent, [{ kind: 'onOverlayPayload', payload: { translation: 'Hello' } }]);
-});
-
-test('an update opens no second window, and none in the place of one that was closed', async (t) => {
-  const { host, overlay, window } = await shownOverlay(t);
-  overlay.updateOverlay(sentence, top);
-  assert.equal(overlay.window(), window);
-  host.quitting = true;
-  window.close();
-  assert.equal(overlay.updateOverlay(sentence, top).accepted, false);
-  assert.equal(overlay.window(), null);
 });
 
 test('it appears without taking the focus, and can be captured', async (t) => {

@@ -44,7 +44,6 @@ export function createOverlayControl(options: OverlayOptions) {
   let current: PageWindow | null = null;
   let captionArea: Rectangle | null = null;
   let showWhenReady = false;
-  let wasCreated = false;
 
   const feed = createSubtitleFeed({
     savedFontSize: () => getSettings().subtitleFontSize,
@@ -125,7 +124,6 @@ export function createOverlayControl(options: OverlayOptions) {
       alwaysOnTop: 'floating',
     });
     current = window;
-    wasCreated = true;
     showWhenReady = show;
     setCaptionArea(null);
     followEvents(window);
@@ -157,8 +155,6 @@ export function createOverlayControl(options: OverlayOptions) {
     },
 
     updateOverlay(request: unknown, from: Sender): OverlayReply {
-      // The main page's first update says that its home screen stands, which this window would have delayed.
-      if (!wasCreated) createOverlayWindow();
       const ticket = feed.update(asRecord(request), from.topFrame);
       pushLatestPayload();
       return { accepted: current !== null, ...ticket };

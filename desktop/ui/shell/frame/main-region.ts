@@ -21,11 +21,12 @@ export class MainRegion {
   replace(build: () => Screen): void {
     const focused = this.#focused();
     const typed = focused instanceof HTMLInputElement && focused.type !== 'password' ? focused.value : null;
-    const offset = this.element.scrollTop;
+    // Each look at an offset lays out the whole page, which the first screen would have to wait for.
+    const offset = this.#screen ? this.element.scrollTop : 0;
     this.#screen?.dispose?.();
     this.#screen = build();
     this.element.replaceChildren(this.#screen.element);
-    this.element.scrollTop = offset;
+    if (offset > 0) this.element.scrollTop = offset;
     const successor = findByFocusKey(this.element, focused?.dataset.focusKey);
     if (successor instanceof HTMLInputElement && typed !== null) successor.value = typed;
     successor?.focus({ preventScroll: true });

@@ -30,6 +30,8 @@ const installerSettings = (output: string, icon: string) => ({
   executableName: 'tingfan',
   electronVersion: manifest.devDependencies.electron,
   directories: { output },
+  // So that no other program gets into this one by `NODE_OPTIONS` or `--inspect`. The document reader needs `runAsNode`.
+  electronFuses: { enableNodeOptionsEnvironmentVariable: false, enableNodeCliInspectArguments: false },
   // Everything is bundled or copied already.
   npmRebuild: false,
   publish: null,

@@ -47,6 +47,12 @@ for (const [url, allowed] of requests)
   test(`a request for ${url.replace(own, 'APP')} is ${allowed ? 'allowed' : 'refused'}`, async () =>
     assert.equal(await session.defaultSession.allowsRequest(url), allowed));
 
+test('a page can start no download', (t) => {
+  const preventDefault = t.mock.fn();
+  session.defaultSession.emit('will-download', { preventDefault });
+  assert.equal(preventDefault.mock.callCount(), 1);
+});
+
 const permissions = [
   ['clipboard-sanitized-write', {}, true],
   ['clipboard-read', {}, false],

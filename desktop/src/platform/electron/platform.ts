@@ -21,6 +21,12 @@ import { isRequestAllowed } from './request-filter.ts';
 
 const CLIPBOARD_WRITE = 'clipboard-sanitized-write';
 
+/**
+ * WebTransport and WebRTC over TCP pass the request filter, but they end at a proxy that is not there. The pages only use
+ * WebSockets, which go past it. The last rule takes the loopback address from those that Chromium always lets past.
+ */
+const ONLY_WEB_SOCKETS = { proxyRules: 'http://127.0.0.1:9', proxyBypassRules: 'ws://*,wss://*,<-loopback>' };
+
 /** Switches off the defaults of Electron that can end a live session or hide a fault. */
 function removeDefaults(): void {
   // The default menu's shortcuts work even while it is hidden: Ctrl+R would reload the main page.
@@ -117,6 +123,8 @@ function createProfiles() {
     guarded.webRequest.onBeforeRequest(({ url }, answer) =>
       answer({ cancel: !isRequestAllowed(url, app.getAppPath(), rules.get(profile)) }),
     );
+    guarded.on('will-download', (event) => event.preventDefault());
+    void guarded.setProxy(ONLY_WEB_SOCKETS);
     sessions.set(profile, guarded);
     return guarded;
   }

@@ -20,7 +20,7 @@ export const Menu = {
   setApplicationMenu: (menu: unknown) => void (Menu.current = menu),
 };
 
-class FakeSession {
+class FakeSession extends EventEmitter {
   #filter: { urls: string[] } | undefined;
   #beforeRequest?: (request: { url: string }, answer: Answer<{ cancel: boolean }>) => void;
   #requestPermission?: (page: unknown, permission: string, answer: Answer<boolean>, details: object) => void;
@@ -41,6 +41,8 @@ class FakeSession {
   }
 
   setDevicePermissionHandler() {}
+
+  async setProxy() {}
 
   /** As in Electron, a request that the filter does not match passes without a question. */
   async allowsRequest(url: string): Promise<boolean> {

@@ -23,9 +23,10 @@ const CLIPBOARD_WRITE = 'clipboard-sanitized-write';
 
 /**
  * WebTransport and WebRTC over TCP pass the request filter, but they end at a proxy that is not there. The pages only use
- * WebSockets, which go past it. The last rule takes the loopback address from those that Chromium always lets past.
+ * WebSockets, which go past it. Of two rules the later one counts; the first one stands for the loopback address, which
+ * Chromium would otherwise let past.
  */
-const ONLY_WEB_SOCKETS = { proxyRules: 'http://127.0.0.1:9', proxyBypassRules: 'ws://*,wss://*,<-loopback>' };
+const ONLY_WEB_SOCKETS = { proxyRules: 'http://127.0.0.1:9', proxyBypassRules: '<-loopback>,ws://*,wss://*' };
 
 /** Switches off the defaults of Electron that can end a live session or hide a fault. */
 function removeDefaults(): void {

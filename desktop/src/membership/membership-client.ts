@@ -166,7 +166,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     return snapshot();
   }
 
-  /** Also for the stored sign-in, as soon as the host has time for a request. A failure is only told as an event. */
+  /** The host also calls it once after a start, for the stored sign-in. A failure is only told as an event. */
   function refreshWhenIdle(): void {
     if (signIn && !leases.isHeld()) refreshStatus().catch(() => {});
   }

@@ -75,7 +75,10 @@ export function initializeProductKnowledgeStore(host: HostState, recognition: Lo
   return { productKnowledgeStore: store, publishProductKnowledge, productImport };
 }
 
-/** The store keeps what it has read, so the start-up record need not wait for it. The host is idle at this time. */
+/**
+ * The store keeps what it has read, so the start-up record need not wait for it. In Electron the windows share this
+ * thread: only the page's own process goes on meanwhile.
+ */
 export function readProductsWhileWindowOpens({ timers }: HostState, { productKnowledgeStore }: Products): void {
   timers.setTimer(() => {
     try {

@@ -1,9 +1,12 @@
 // `npm test`: types, lint and format, then every test. Arguments narrow it to those test files.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempDisposableSync } from 'node:fs';
+import { globSync, mkdtempDisposableSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { run } from 'node:test';
+import { spec } from 'node:test/reporters';
 import { build } from './build.ts';
 import { repositoryRoot } from './repository.ts';
 
@@ -40,8 +43,16 @@ if (chosen.length === 0) {
 // Page tests take their pictures from the build, and may run before any test that builds.
 await build();
 
-const files = chosen.length > 0 ? chosen : ['{desktop,stand-ins,tests}/**/*.test.ts'];
+/** The walks through real windows first: one of them that began last would run on alone for minutes. */
+const everyFile = () =>
+  ['tests', 'desktop', 'stand-ins'].flatMap((folder) =>
+    globSync(`${folder}/**/*.test.ts`, { cwd: repositoryRoot, exclude: ['**/node_modules'] }).sort(),
+  );
+
 // What several test files share, such as the packaged build, lies here until the run has ended.
 using sharedFolder = mkdtempDisposableSync(join(tmpdir(), 'tingfan-run-'));
 process.env.TINGFAN_TEST_RUN_FOLDER = sharedFolder.path;
-process.exitCode = (await passes('--test', '--test-reporter=spec', '--test-timeout=180000', ...files)) ? 0 : 1;
+const files = chosen.length > 0 ? { globPatterns: chosen } : { files: everyFile() };
+const tests = run({ ...files, cwd: repositoryRoot, concurrency: true, timeout: 180_000 });
+tests.on('test:fail', () => (process.exitCode = 1));
+await pipeline(tests, new spec(), process.stdout, { end: false });

@@ -40,7 +40,7 @@ if (chosen.length === 0) {
   if (failed.length > 0) process.exit(1);
 }
 
-// Page tests take their pictures from the build, and may run before any test that builds.
+// Windows load the build, and page tests take their pictures from it.
 await build();
 
 /** The walks through real windows first: one of them that began last would run on alone for minutes. */

@@ -1,5 +1,4 @@
 // How long the real main page waits for the start of a session, against the local stand-in of the membership service.
-import { build } from '../../desktop/scripts/build.ts';
 import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
 import type { HostBridge } from '../../desktop/src/shared/bridge/bridge-sides.ts';
 import type { RuntimeStartMetadata } from '../../desktop/src/shared/session-control/start-and-stop.ts';
@@ -30,7 +29,7 @@ async function timeReplies(serviceUrl: string): Promise<number> {
   return performance.now() - begun;
 }
 
-const [desktop, standIns] = await Promise.all([startDesktop(), startTestStandIns(), build()]);
+const [desktop, standIns] = await Promise.all([startDesktop(), startTestStandIns()]);
 try {
   const { ask, main, pressDialogButton, quit } = await launchAccepted(desktop, { standIns });
   await ask('loginMembership', DEMO_LOGIN);

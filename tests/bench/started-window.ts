@@ -1,6 +1,5 @@
 // The main window in the real application, with its parts in the benchmark's hands.
 import type { JSHandle } from 'playwright-core';
-import { build } from '../../desktop/scripts/build.ts';
 import type * as inPage from '../../desktop/ui/startup/testing/window-in-page.ts';
 import { buildPageFiles } from '../../desktop/ui/testing/page-files.ts';
 import { startDesktop } from '../harness/desktop.ts';
@@ -15,11 +14,7 @@ export async function inStartedWindow(
   more: readonly string[] = [],
 ): Promise<void> {
   const modules = ['../../desktop/ui/startup/testing/window-in-page.ts', ...more];
-  const [desktop, files] = await Promise.all([
-    startDesktop(),
-    buildPageFiles(import.meta.dirname, { modules }),
-    build(),
-  ]);
+  const [desktop, files] = await Promise.all([startDesktop(), buildPageFiles(import.meta.dirname, { modules })]);
   try {
     const application = await launchAccepted(desktop);
     const { main } = application;

@@ -1,7 +1,6 @@
 // The main window in the real application: how long its start-up takes, and what a late history row or comment costs.
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { build } from '../../desktop/scripts/build.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { STARTED_MARK } from '../../desktop/src/shared/host/started-mark.ts';
 import { sleep } from '../../desktop/src/shared/timers.ts';
@@ -136,7 +135,7 @@ const modules = [
   '../../desktop/ui/startup/testing/window-in-page.ts',
   '../../desktop/ui/workbench/chat/testing/sample-events.ts',
 ];
-const [desktop, files] = await Promise.all([startDesktop(), buildPageFiles(import.meta.dirname, { modules }), build()]);
+const [desktop, files] = await Promise.all([startDesktop(), buildPageFiles(import.meta.dirname, { modules })]);
 try {
   const { main, quit } = await launchAccepted(desktop);
   report(

@@ -3,7 +3,6 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { build } from '../../desktop/scripts/build.ts';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import {
   approval,
@@ -22,7 +21,7 @@ const confirmed = { ...byWang, confirmed: true };
 const packageText = (difference = {}) => JSON.stringify(rulePackage('demo', [rule('aaa', difference), rule('bbb')]));
 
 test('a seller imports, rolls back, imports again, approves and exports; a damaged library is left alone', async (t) => {
-  const [desktop] = await Promise.all([startDesktop(t), build()]);
+  const desktop = await startDesktop(t);
   const { ask, chooseFile, pressDialogButton } = await launchAccepted(desktop);
   /** Waits for the dialog to close even when the request is refused, so that the next one finds its own dialog. */
   async function withFile<Reply>(path: string, reply: Promise<Reply>): Promise<Reply> {

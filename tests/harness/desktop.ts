@@ -27,7 +27,7 @@ export interface TestDesktop {
   readonly screen: Screen;
   /** Gives the desktop a microphone and a cable. Call it before anything is launched. */
   startAudio(): Promise<VirtualAudio>;
-  /** Builds the pages and starts the application, or a small host script, in a process of its own. */
+  /** Starts the application, or a small host script, in a process of its own. */
   launch(options?: LaunchOptions): Promise<Application>;
   /** The real platform inside the test's own process, ready, for a test that plays the host itself. */
   openPlatform(environment?: NodeJS.ProcessEnv): Promise<OpenPlatform>;
@@ -55,6 +55,8 @@ export async function startDesktop(scope?: { after(cleanUp: () => Promise<void>)
   const close = () => started.disposeAsync();
   scope?.after(close);
 
+  // `npm test` has built the pages before the first test.
+  if (!process.env.TINGFAN_TEST_RUN_FOLDER) await build();
   const folder = mkdtempSync(join(tmpdir(), 'tingfan-desktop-'));
   started.defer(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const subfolder = (name: string) => mkdirSync(join(folder, name), { recursive: true })!;
@@ -82,10 +84,7 @@ export async function startDesktop(scope?: { after(cleanUp: () => Promise<void>)
     environment,
     screen,
     startAudio: async () => started.adopt(await startVirtualAudio(soundSocket, environment), ({ stop }) => stop()),
-    async launch(options = {}) {
-      if (!options.script && !options.executable && !options.repository) await build();
-      return started.adopt(launchApplication(options, environment), ({ kill }) => kill());
-    },
+    launch: async (options = {}) => started.adopt(launchApplication(options, environment), ({ kill }) => kill()),
     openPlatform: async (own) => started.adopt(await openPlatform({ ...environment, ...own }), ({ close }) => close()),
     openTestPage: async (options) => openTestPage(await desktop.openPlatform(), join(folder, 'test-page'), options),
     openedAddresses: opener.read,

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { existsSync, writeFileSync } from 'node:fs';
 import { startHelper, stopHelper, type Helper } from '../../desktop/scripts/helper-process.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { pcmSamples, type Sound } from '../../stand-ins/wav.ts';
+import { durationMs, type Sound } from '../../stand-ins/wav.ts';
 
 /**
  * As `enumerateDevices` reports them. The speakers are the default output, so only a page that chooses it is recorded.
@@ -77,17 +77,18 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
   async function record(sinkName: string, sampleRate = 24_000): Promise<Recording> {
     const format = ['--format=s16le', `--rate=${sampleRate}`, '--channels=1', '--latency-msec=50'];
     const recorder = start('parec', `--device=${sinkName}.monitor`, ...format);
-    const chunks: Buffer[] = [];
-    let recordedMs = 0;
+    // `sound` returns a view of it and no copy, because tests look at a long recording many times a second.
+    let bytes = Buffer.alloc(2 ** 20);
+    let length = 0;
+    const sound = () => ({ sampleRate, samples: new Int16Array(bytes.buffer, bytes.byteOffset, length >> 1) });
     let beganAt = Infinity;
     recorder.child.stdout.on('data', (chunk: Buffer) => {
-      chunks.push(chunk);
-      recordedMs += (1000 * chunk.length) / (2 * sampleRate);
+      if (length + chunk.length > bytes.length) bytes = Buffer.concat([bytes], 2 * bytes.length);
+      length += chunk.copy(bytes, length);
       // The samples come in blocks, each somewhat late. The freshest block tells when the recording began.
-      beganAt = Math.min(beganAt, Date.now() - recordedMs);
+      beganAt = Math.min(beganAt, Date.now() - durationMs(sound()));
     });
     await once(recorder.child.stdout, 'data');
-    const sound = () => ({ sampleRate, samples: pcmSamples(Buffer.concat(chunks)) });
     return { sound, timeOf: (offsetMs) => beganAt + offsetMs, stop: () => stopHelper(recorder).then(sound) };
   }
 

@@ -1,7 +1,6 @@
 // Every member of the bridge, called from the real main page, the real overlay page and a page that is neither.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { build } from '../../desktop/scripts/build.ts';
 import { start } from '../../desktop/src/host/main.ts';
 import { expectedGuards } from '../../desktop/src/host/testing/expected-refusals.ts';
 import { acceptAgreement, hostProcess } from '../../desktop/src/host/testing/started-host.ts';
@@ -12,7 +11,7 @@ import { startMembershipService } from '../../stand-ins/membership/server.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import type { BridgeByName } from '../harness/started-application.ts';
 
-const [desktop, service] = await Promise.all([startDesktop(), startMembershipService(), build()]);
+const [desktop, service] = await Promise.all([startDesktop(), startMembershipService()]);
 const { platform, page, exited } = await desktop.openPlatform();
 after(async () => {
   platform.lifecycle.quit();

@@ -8,6 +8,15 @@ import { startedHost } from '../../desktop/src/host/testing/started-host.ts';
 import { fileOf, term } from '../../desktop/src/memory/terms/testing/opened-store.ts';
 import { killWhileSavingTerms } from '../long/memory-kills.ts';
 
+test('a saved term is in the term list and in the recall', async (t) => {
+  const { ask } = await startedHost(t);
+  await ask('upsertMemory', term('青云杯', 'Qingyun Cup'));
+  await assert.rejects(ask('upsertMemory', term('', 'cup')), /中文原词不能为空/);
+  assert.equal((await ask('getMemorySessionContext', 'en')).phrases['青云杯'], 'Qingyun Cup');
+  const { phrases } = await ask('recallMemoryForSentence', { targetLanguage: 'en', sourceText: '这是青云杯' });
+  assert.deepEqual(phrases, { 青云杯: 'Qingyun Cup' });
+});
+
 test('an export from one user-data folder is imported into another, and reaches its sessions', async (t) => {
   const [first, second] = [await startedHost(t), await startedHost(t)];
   await first.ask('upsertMemory', term('青云杯', 'Qingyun Cup'));

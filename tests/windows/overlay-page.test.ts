@@ -2,7 +2,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
-import { build } from '../../desktop/scripts/build.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { createOverlayControl } from '../../desktop/src/host/windows/overlay-window.ts';
 import type { OverlayUpdateRequest } from '../../desktop/src/shared/host/overlay.ts';
@@ -10,7 +9,7 @@ import { asRecord } from '../../desktop/src/shared/values.ts';
 import { planSynchronizedCues } from '../../desktop/ui/audio/cues/cue-planner.ts';
 import { startDesktop } from '../harness/desktop.ts';
 
-const [desktop] = await Promise.all([startDesktop({ after }), build()]);
+const desktop = await startDesktop({ after });
 const { platform, page: pageOf } = await desktop.openPlatform();
 const reports: unknown[] = [];
 const confirmed: number[] = [];

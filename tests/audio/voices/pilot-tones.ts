@@ -13,11 +13,19 @@ export function withPilot(sound: Sound, sentence: number): Sound {
   return { sampleRate, samples: samples.map((sample, index) => sample / 2 + AMPLITUDE * Math.sin(step * index)) };
 }
 
-function amplitudeAt(hz: number, { samples, sampleRate }: Sound): number {
+/** Measures how loud a tone is in one window. Its waves are computed once, because a recording has thousands of windows. */
+function toneMeter(hz: number, size: number, sampleRate: number): (window: Int16Array) => number {
   const step = (2 * Math.PI * hz) / sampleRate;
-  const along = (wave: (angle: number) => number) =>
-    samples.reduce((sum, sample, index) => sum + sample * wave(step * index), 0);
-  return (2 * Math.hypot(along(Math.sin), along(Math.cos))) / samples.length;
+  const sine = Float64Array.from({ length: size }, (_, index) => Math.sin(step * index));
+  const cosine = Float64Array.from({ length: size }, (_, index) => Math.cos(step * index));
+  return (window) => {
+    let [alongSine, alongCosine] = [0, 0];
+    for (let index = 0; index < size; index++) {
+      alongSine += window[index]! * sine[index]!;
+      alongCosine += window[index]! * cosine[index]!;
+    }
+    return (2 * Math.hypot(alongSine, alongCosine)) / size;
+  };
 }
 
 export interface HeardSentence {
@@ -31,10 +39,11 @@ export interface HeardSentence {
 /** In the order of the recording. A sentence that comes back after another one is listed again. */
 export function heardSentences({ samples, sampleRate }: Sound, sentenceCount: number): HeardSentence[] {
   const size = (sampleRate * WINDOW_MS) / 1000;
+  const meters = Array.from({ length: sentenceCount }, (_, sentence) => toneMeter(pilotHz(sentence), size, sampleRate));
   const heard: HeardSentence[] = [];
   for (let start = 0; start + size <= samples.length; start += size) {
-    const window = { sampleRate, samples: samples.subarray(start, start + size) };
-    const amplitudes = Array.from({ length: sentenceCount }, (_, sentence) => amplitudeAt(pilotHz(sentence), window));
+    const window = samples.subarray(start, start + size);
+    const amplitudes = meters.map((amplitude) => amplitude(window));
     const loudest = Math.max(...amplitudes);
     if (loudest < AMPLITUDE / 3) continue;
     const sentence = amplitudes.indexOf(loudest);

@@ -10,11 +10,13 @@ export async function until<Result>(
   look: () => Result | Nothing | Promise<Result | Nothing>,
   limitMs = 30_000,
 ): Promise<Result> {
-  const deadline = performance.now() + limitMs;
+  const begun = performance.now();
   for (;;) {
     const result = await look();
     if (result) return result;
-    if (performance.now() > deadline) throw new Error(`Never came true: ${look.toString()}`);
-    await sleep(10);
+    const waitedMs = performance.now() - begun;
+    if (waitedMs > limitMs) throw new Error(`Never came true: ${look.toString()}`);
+    // A look may ask a browser for its layout. A long wait looks less often, and ends at most 5 % late.
+    await sleep(Math.min(10 + waitedMs / 20, 100));
   }
 }

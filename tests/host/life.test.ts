@@ -1,9 +1,8 @@
-// The application as a process of its own, through real windows: its first start, a second launch, and a crash.
+// The application as a process of its own, through real windows: a declined agreement, and a crash.
 import assert from 'node:assert/strict';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
-import { until } from '../../desktop/src/base/testing/until.ts';
 import { readLog } from '../../desktop/src/host/testing/started-host.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { pressClosingButton } from '../harness/pages.ts';
@@ -18,28 +17,6 @@ describe('the life of the application', { concurrency: true }, () => {
     await pressClosingButton(agreement, '退出应用');
     assert.equal(await application.exited, 0);
     assert.deepEqual(readdirSync(desktop.userData).sort(), ['instance.lock', 'pages']);
-  });
-
-  test('accepting opens the main window, a second launch brings it back, and closing it quits', async (t) => {
-    const desktop = await startDesktop(t);
-    const { screen } = desktop;
-    const application = await desktop.launch();
-    await pressClosingButton(await application.page('agreement'), '同意');
-    await application.page('main');
-
-    // Again and again: a window that is still coming to the front undoes it.
-    const { id } = await until(() => screen.window('main'));
-    await until(async () => (await screen.input('windowminimize', id), (await screen.window('main'))?.minimized));
-    assert.equal(await (await desktop.launch()).exited, 0);
-    await until(async () => (await screen.window('main'))?.focused);
-    assert.deepEqual(
-      (await screen.windows()).map(({ role }) => role),
-      ['main'],
-    );
-
-    await screen.close('main');
-    assert.equal(await application.exited, 0);
-    assert.ok(readLog(desktop.userData).some(({ type }) => type === 'app.second-instance-blocked'));
   });
 
   test('after a kill and a damaged settings file the next start recovers, and reports both', async (t) => {

@@ -29,6 +29,8 @@ for (const road of ROADS)
     assert.equal(run.isPowerBlocked(), true);
     assert.equal(run.openTasks().length, 1);
     assert.equal((await ask('getSessionMetrics'))?.externalCallPlan?.speechProvider, 'qwen');
+    const segment = { sessionId: started.id, sessionMemory: {} };
+    assert.deepEqual(await ask('freezeBlindTestSegment', segment), { enabled: false });
 
     const [stopped, joined] = await Promise.all([ask('stopRuntime', null), ask('stopRuntime', 'window_closed')]);
     assert.deepEqual(joined, stopped);

@@ -30,6 +30,7 @@ test('closing the main window ends the live session, its lease, the power blocke
     { type: 'membership.translation-ended', detail: { reasonCode: 'app_quit' } },
   ]);
   assert.match(service.state.requests.at(-1)!, /translation-sessions.*end/);
+  assert.partialDeepStrictEqual(service.state.leases, [{ active: false, endReason: 'app_quit' }]);
   assert.deepEqual([platform.power.blocking(blocker), endedCleanly(userData)], [false, true]);
   await assert.rejects(fetch(directGateway.baseUrl));
 });

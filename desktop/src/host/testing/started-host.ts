@@ -54,19 +54,17 @@ export function prepareHost(
   t: TestContext,
   { argv, env, network, localAiManifest, firstStart, ...options }: TestHostOptions = {},
 ) {
-  async function quit(): Promise<void> {
-    platform.lifecycle.quit();
-    await platform.exited;
-  }
-  // Quit before the folders are removed: a later shutdown would create them again.
-  t.after(quit);
-
   const { userData = temporaryFolder(t), appPath = builtAppPath(t) } = options;
   if (!options.appPath) cpSync(inRepository(LEGAL), join(appPath, LEGAL), { recursive: true });
   if (!firstStart) acceptAgreement(userData);
   const platform = createMemoryPlatform({ ...options, userData, appPath });
   const process = hostProcess(argv, env);
   const clock = new ManualClock();
+  async function quit(): Promise<void> {
+    platform.lifecycle.quit();
+    await platform.exited;
+  }
+  t.after(quit);
 
   return {
     platform,

@@ -13,7 +13,7 @@ test('a changed byte, a cut text and the key of another folder all fail', async 
   await assert.rejects(codec.decrypt(Buffer.from(bytes.map((byte, index) => (index === 13 ? byte ^ 1 : byte)))));
   await assert.rejects(codec.decrypt(bytes.subarray(0, 8)));
   await assert.rejects(createProtectedStrings(() => otherFolder).decrypt(bytes));
-  assert.equal(statSync(join(folder, 'protected-strings.key')).mode & 0o777, 0o600);
+  if (process.platform !== 'win32') assert.equal(statSync(join(folder, 'protected-strings.key')).mode & 0o777, 0o600);
 });
 
 test('a damaged key makes the strings unavailable and is left for the user to restore', async (t) => {

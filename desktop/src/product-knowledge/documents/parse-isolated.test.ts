@@ -1,12 +1,23 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import type { ChildProcess } from 'node:child_process';
+import { subscribe } from 'node:diagnostics_channel';
 import { test } from 'node:test';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { LIMITS } from './limits.ts';
 import { parseIsolated } from './parse-isolated.ts';
 import { pageWith, pdfBomb, pdfOf } from './testing/made-documents.ts';
 
-const children = () => readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').trim();
+/** Every process that this one has started. */
+const children: ChildProcess[] = [];
+subscribe('child_process', (message) => children.push((message as { process: ChildProcess }).process));
+
+function assertNoneRuns(): void {
+  assert.ok(children.length > 0);
+  assert.ok(
+    children.every(({ exitCode, signalCode }) => exitCode !== null || signalCode !== null),
+    'a process still runs',
+  );
+}
 
 interface Controls {
   readonly controller: AbortController;
@@ -16,7 +27,7 @@ interface Controls {
 const endings: readonly [string, (controls: Controls) => void, object][] = [
   ['a cancel', ({ controller }) => controller.abort(), { name: 'AbortError', message: '商品资料识别已取消' }],
   ['the time limit', ({ clock }) => clock.tick(LIMITS.parseMs), { message: '文件读取超时，请拆分文档后重试' }],
-  ['a crash', () => process.kill(Number.parseInt(children(), 10), 'SIGKILL'), { message: '文件读取进程提前结束' }],
+  ['a crash', () => children.at(-1)!.kill('SIGKILL'), { message: '文件读取进程提前结束' }],
 ];
 
 for (const [what, end, failure] of endings)
@@ -27,7 +38,7 @@ for (const [what, end, failure] of endings)
     });
     end(controls);
     await assert.rejects(parsing, failure);
-    assert.equal(children(), '');
+    assertNoneRuns();
   });
 
 test('a PDF bomb ends at a memory limit within which an ordinary PDF is read', async () => {
@@ -39,5 +50,5 @@ test('a PDF bomb ends at a memory limit within which an ordinary PDF is read', a
     assert.rejects(parse(pdfBomb(300)), { message: '文件无法安全读取，请检查格式或拆分文档' }),
   ]);
   assert.equal(blocks.length, 1);
-  assert.equal(children(), '');
+  assertNoneRuns();
 });

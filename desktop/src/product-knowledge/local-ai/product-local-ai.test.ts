@@ -136,7 +136,7 @@ const rewrite = (change: (text: string) => string) => (path: string) =>
 const plant = (path: string) => writeFileSync(path, '');
 function linkElsewhere(path: string): void {
   renameSync(path, `${path}-moved`);
-  symlinkSync(`${path}-moved`, path);
+  symlinkSync(`${path}-moved`, path, 'junction');
 }
 
 const damages = [

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { posix, win32 } from 'node:path';
+import { posix, resolve, win32 } from 'node:path';
 import { test } from 'node:test';
 import { parseMigrationAuditArguments } from './arguments.ts';
 import { parseMigrationGateArguments } from './gate-arguments.ts';
@@ -63,16 +63,16 @@ const MANIFEST = { ...COMMON, 'frozen-source-root': 'src', 'old-release-manifest
 
 test('the gate resolves the files of its mode, and leaves the executables as names', () => {
   assert.deepEqual(parseMigrationGateArguments(['--', ...argvOf(MANIFEST)], '/cwd'), {
-    oldInstaller: '/cwd/old.exe',
+    oldInstaller: resolve('/cwd/old.exe'),
     oldExecutable: 'Old.EXE',
-    candidateInstaller: '/new/setup.exe',
+    candidateInstaller: resolve('/new/setup.exe'),
     candidateExecutable: 'new.exe',
     expectedOldVersion: '0.8.14-rc.1',
-    frozenSourceRoot: '/cwd/src',
-    oldReleaseManifest: '/cwd/m.json',
+    frozenSourceRoot: resolve('/cwd/src'),
+    oldReleaseManifest: resolve('/cwd/m.json'),
   });
   assert.partialDeepStrictEqual(parseMigrationGateArguments(['--check-inputs', ...argvOf(HISTORICAL)], '/cwd'), {
-    oldAsar: '/cwd/app.asar',
+    oldAsar: resolve('/cwd/app.asar'),
     checkInputs: true,
   });
 });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { noFileLinks } from '../../base/testing/file-links.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { isAllowedBackupRelativePath, scanDirectoryForSensitiveMarkers } from './marker-scan.ts';
 
@@ -15,8 +16,8 @@ test('a marker is found at any depth and across two blocks, but not behind a lin
   writeFileSync(at('one-byte-over'), `${'.'.repeat(2 * BLOCK - 7)}A_MARKER`);
   writeFileSync(at('one-byte-before'), `${'.'.repeat(BLOCK - 1)}A_MARKER`);
   writeFileSync(at('clean'), `${'.'.repeat(BLOCK - 4)}A_MARKE`);
-  symlinkSync(at('logs'), at('linked-folder'));
-  symlinkSync(at('logs/short'), at('linked-file'));
+  symlinkSync(at('logs'), at('linked-folder'), 'junction');
+  if (!noFileLinks) symlinkSync(at('logs/short'), at('linked-file'));
 
   const found = scanDirectoryForSensitiveMarkers(root, ['', '密钥', 'A_MARKER']);
   assert.deepEqual(found, ['logs/short', 'one-byte-before', 'one-byte-over'].map(at));

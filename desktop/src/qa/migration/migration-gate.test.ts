@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync }
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { readJson } from '../../base/durable-json.ts';
+import { noFileLinks } from '../../base/testing/file-links.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { prepareHost, readLog } from '../../host/testing/started-host.ts';
 import { ENABLE_FLAG, PATH_PREFIX } from '../modes/packaged-smoke-user-data.ts';
@@ -39,22 +40,20 @@ test('a seeded folder passes, twice with the same state, and the ordinary folder
   assert.ok(Object.values(compareMigrationStateSummaries(evidence, again.evidence)).every(Boolean));
 });
 
+function linkToVault({ vaultPath }: Profile): void {
+  renameSync(vaultPath, `${vaultPath}.real`);
+  symlinkSync(`${vaultPath}.real`, vaultPath);
+}
+
 const NO_VAULT = /^迁移审计凭据仓必须是非空普通文件$/;
 const faults: [string, (profile: Profile) => void, RegExp, env?: object][] = [
   ['a missing vault', ({ vaultPath }) => rmSync(vaultPath), NO_VAULT],
-  [
-    'a link in place of the vault',
-    ({ vaultPath }) => {
-      renameSync(vaultPath, `${vaultPath}.real`);
-      symlinkSync(`${vaultPath}.real`, vaultPath);
-    },
-    NO_VAULT,
-  ],
+  ['a link in place of the vault', linkToVault, NO_VAULT],
   ['an empty vault', ({ vaultPath }) => writeFileSync(vaultPath, ''), NO_VAULT],
   ['a start-up that fails', () => {}, /必须使用 HTTPS/, { MORVIK_MEMBERSHIP_URL: 'http://members.test' }],
 ];
 for (const [name, plant, error, env] of faults)
-  test(`${name} gives the failure form`, async (t) => {
+  test(`${name} gives the failure form`, { skip: plant === linkToVault && noFileLinks }, async (t) => {
     const profile = await seedProfile(temporaryFolder(t));
     plant(profile);
     const { evidence, process } = await audit(t, profile, [], env);

@@ -23,8 +23,6 @@ test('takes a quoted folder of the right shape, and nothing without its switches
 test('refuses every other way to name a folder', (t) => {
   const { path } = isolatedFolder(t, 'packaged-ui-matrix-1/profiles/a');
   const suite = dirname(dirname(path));
-  symlinkSync(path, `${path}-link`);
-  symlinkSync(suite, `${suite}-link`);
   writeFileSync(`${path}-file`, '');
   const cases: [string[], RegExp][] = [
     [[`${PATH_PREFIX}${path}`], /同时且仅一次/],
@@ -37,15 +35,22 @@ test('refuses every other way to name a folder', (t) => {
     [naming(`${path}\\..\\a`), /路径逃逸段/],
     [naming('/'), /磁盘根目录/],
     [naming(`${path}-missing`), /预先创建/],
-    [naming(`${path}-link`), /非符号链接目录/],
     [naming(`${path}-file`), /非符号链接目录/],
-    [naming(join(`${suite}-link`, 'profiles/a')), /实际路径与声明路径不一致/],
     [naming(dirname(dirname(suite))), /test-results 下/],
     [naming(suite), /不属于允许的/],
   ];
   for (const [argv, refusal] of cases) assert.throws(() => parse(argv), refusal, argv.join(' '));
   for (const protectedFolder of [path, suite])
     assert.throws(() => parse(naming(path), protectedFolder), /真实默认用户目录/);
+});
+
+test('refuses a folder behind a link', (t) => {
+  const { path } = isolatedFolder(t, 'packaged-ui-matrix-1/profiles/a');
+  const suite = dirname(dirname(path));
+  symlinkSync(path, `${path}-link`, 'junction');
+  symlinkSync(suite, `${suite}-link`, 'junction');
+  assert.throws(() => parse(naming(`${path}-link`)), /非符号链接目录/);
+  assert.throws(() => parse(naming(join(`${suite}-link`, 'profiles/a'))), /实际路径与声明路径不一致/);
 });
 
 const shapes = [

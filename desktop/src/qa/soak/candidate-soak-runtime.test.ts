@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
+import { noFileLinks } from '../../base/testing/file-links.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { parseControlledPackagedSmokeUserData } from '../modes/packaged-smoke-user-data.ts';
 import { isolatedFolder } from '../testing/mode-hosts.ts';
@@ -36,17 +37,22 @@ test('refuses switches that are doubled, missing, out of range or outside the fo
   assert.throws(() => parse([...argv, CONTROLLED_SOAK_FLAG]), /仅允许在受控隔离/);
   assert.throws(() => parse([...argv, argv[1]!]), /--candidate-soak-duration-ms= 必须且只能出现一次/);
   assert.throws(() => parse(argv.slice(0, -1)), /--candidate-soak-run-id= 必须且只能出现一次/);
-  symlinkSync(parse().fixturePath, join(path, 'link.json'));
   const cases = [
     ['duration-ms', ['99', '7200001', '100.5', ''], /时长非法/],
     ['run-id', ['candidate-soak-abc', 'candidate-soak-Abcdefgh', `candidate-soak-${'a'.repeat(101)}`], /runId 非法/],
     ['evidence', [path, `${path}-beside.json`, `${path}/../e.json`], /必须位于隔离 userData 内/],
     ['fixture', [import.meta.filename], /必须位于隔离 userData 内/],
-    ['fixture', [join(path, 'link.json')], /受控普通文件/],
     ['fixture', [join(path, 'missing.json')], /ENOENT/],
   ] as const;
   for (const [name, values, refusal] of cases)
     for (const value of values) assert.throws(() => parseWith(name, value), refusal, value);
+});
+
+test('refuses a fixture behind a link', { skip: noFileLinks }, (t) => {
+  const { path, parse, parseWith } = soakFolder(t);
+  const link = join(path, 'link.json');
+  symlinkSync(parse().fixturePath, link);
+  assert.throws(() => parseWith('fixture', link), /受控普通文件/);
 });
 
 const [sentence] = soakFixture.sentences;

@@ -28,20 +28,18 @@ test("a lifecycle record carries the host's tag or none, never the one that came
   assert.deepEqual(sourceWitnessLifecycleDetail('renderer.runtime.stopped', {}, tag), {});
 });
 
-test('a tagged run takes only its own file, and through no link', (t) => {
+const name = `${runId}.session-metrics.json`;
+const resolve = (path: string | undefined, sourceWitnessRuntimeTag: typeof tag | null = tag) =>
+  resolveSourceWitnessMetricsPath({
+    defaultPath: 'default.json',
+    sourceWitnessRuntimeTag,
+    environment: { METRICS: path },
+    environmentVariable: 'METRICS',
+  });
+
+test('a tagged run takes only its own file', (t) => {
   const root = realpathSync(temporaryFolder(t));
-  const name = `${runId}.session-metrics.json`;
-  const resolve = (path: string | undefined, sourceWitnessRuntimeTag: typeof tag | null = tag) =>
-    resolveSourceWitnessMetricsPath({
-      defaultPath: 'default.json',
-      sourceWitnessRuntimeTag,
-      environment: { METRICS: path },
-      environmentVariable: 'METRICS',
-    });
   mkdirSync(join(root, 'taken', name), { recursive: true });
-  mkdirSync(join(root, 'dangling'));
-  symlinkSync(join(root, 'nowhere'), join(root, 'dangling', name));
-  symlinkSync(root, join(root, 'link'));
   writeFileSync(join(root, 'file'), '');
 
   assert.equal(resolve(join(root, name)), join(root, name));
@@ -51,11 +49,20 @@ test('a tagged run takes only its own file, and through no link', (t) => {
     [name, 'PATH_REQUIRED'],
     [join(root, name.replace('0123', '3210')), 'RUN_BINDING_MISMATCH'],
     [join(root, 'missing', name), 'PATH_LINK_BOUNDARY_REJECTED'],
-    [join(root, 'link', 'taken', name), 'PATH_LINK_BOUNDARY_REJECTED'],
-    [join(root, 'dangling', name), 'PATH_LINK_BOUNDARY_REJECTED'],
     [join(root, 'file', name), 'PARENT_INVALID'],
     [join(root, 'taken', name), 'FILE_INVALID'],
   ];
   for (const [path, code] of refusals)
     assert.throws(() => resolve(path), { message: `SOURCE_WITNESS_METRICS_${code}` }, path);
+});
+
+test('a tagged run follows no link', (t) => {
+  const root = realpathSync(temporaryFolder(t));
+  for (const folder of ['real', 'dangling']) mkdirSync(join(root, folder));
+  symlinkSync(join(root, 'real'), join(root, 'link'), 'junction');
+  symlinkSync(join(root, 'nowhere'), join(root, 'dangling', name), 'junction');
+  for (const folder of ['link', 'dangling'])
+    assert.throws(() => resolve(join(root, folder, name)), {
+      message: 'SOURCE_WITNESS_METRICS_PATH_LINK_BOUNDARY_REJECTED',
+    });
 });

@@ -11,9 +11,6 @@ type Cleanup = Parameters<typeof temporaryFolder>[0];
 export const databasePath = (t: Cleanup) => join(temporaryFolder(t), 'memory-v1.sqlite');
 
 export function openedStore(t: Cleanup, options: MemoryStoreOptions = {}) {
-  // Before the folder is removed: Windows cannot delete an open file.
-  const opened: { close(): void }[] = [];
-  t.after(() => opened.forEach((store) => store.close()));
   const { filePath = databasePath(t) } = options;
   const clock = new ManualClock(Date.parse('2025-03-01T08:15:30.123Z'));
   const events: { type: string; detail?: PlainRecord }[] = [];
@@ -23,7 +20,7 @@ export function openedStore(t: Cleanup, options: MemoryStoreOptions = {}) {
     ...options,
     filePath,
   });
-  opened.push(store);
+  t.after(store.close);
   return { store, filePath, clock, events };
 }
 

@@ -13,7 +13,7 @@ const root = temporaryFolder({ after });
 for (const folder of ['pages', 'pages/images', 'pages-private']) mkdirSync(join(root, folder));
 for (const file of ['secret', 'pages-private/secret']) writeFileSync(join(root, file), 'secret');
 for (const file of ['pages/index.html', 'pages/images/图 标.svg']) writeFileSync(join(root, file), 'content');
-symlinkSync(root, join(root, 'pages/link'), 'junction');
+symlinkSync(join(root, 'pages-private'), join(root, 'pages/link'), 'junction');
 
 const site = {
   source: { file: join(root, 'pages/index.html') },

@@ -1,6 +1,8 @@
 // Lays out a runtime folder with stand-in programs and dummy models, and pins it as the real one is pinned.
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { makeNodeProgram } from '../../desktop/scripts/packaging/node-program.ts';
 import { DOWNLOADS, SHIPPED_MANIFEST } from '../../desktop/src/product-knowledge/local-ai/manifest.ts';
 import { pinManifest } from '../../desktop/src/product-knowledge/local-ai/pinning.ts';
 import { RECEIPT_FILE, receiptFor } from '../../desktop/src/product-knowledge/local-ai/runtime-files.ts';
@@ -15,6 +17,26 @@ function write(path: string, content: string): void {
 /** The programs get no usable PATH, so the first line names this very Node. */
 export const writeProgram = (path: string, source: string) => write(path, `#!${process.execPath}\n${source}\n`);
 
+let windowsProgram: Promise<string> | undefined;
+
+/** Runs the script that lies beside it, whatever its own name and arguments are. */
+async function makeWindowsProgram(): Promise<string> {
+  const folder = mkdtempSync(join(tmpdir(), 'tingfan-program-'));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  const [script, executable] = [join(folder, 'main.cjs'), join(folder, 'program.exe')];
+  write(script, "require('node:module').createRequire(process.execPath)(process.execPath + '.cjs');");
+  await makeNodeProgram(script, executable);
+  return executable;
+}
+
+/** Windows starts no script by its first line. */
+async function writeStandIn(path: string, source: string): Promise<void> {
+  if (process.platform !== 'win32') return writeProgram(path, source);
+  write(`${path}.cjs`, source);
+  rmSync(path);
+  linkSync(await (windowsProgram ??= makeWindowsProgram()), path);
+}
+
 export async function layOutRuntime(runtimeDir: string, firstScript: LocalAiScript = {}) {
   const { layout, runtimeFiles } = SHIPPED_MANIFEST;
   const scriptPath = join(runtimeDir, SCRIPT_FILE);
@@ -26,7 +48,7 @@ export async function layOutRuntime(runtimeDir: string, firstScript: LocalAiScri
     [layout.llama.exe, './model-server.ts'],
   ] as const) {
     const source = `import(${JSON.stringify(import.meta.resolve(module))}).then(({ run }) => run(${JSON.stringify(runtimeDir)}));`;
-    writeProgram(join(runtimeDir, exe), source);
+    await writeStandIn(join(runtimeDir, exe), source);
   }
 
   const nowhere = { source: 'https://stand-in.invalid/', url: 'https://stand-in.invalid/download' };

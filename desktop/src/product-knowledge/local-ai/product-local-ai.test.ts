@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { layOutRuntime } from '../../../../stand-ins/local-ai/runtime-folder.ts';
@@ -26,11 +26,10 @@ async function installed(t: TestContext, script?: LocalAiScript, timers?: Timers
   const image = join(runtimeDir, 'image.png');
   await blankImage(8, 8).toFile(image);
   const starts = () => programStarts(runtimeDir);
-  const noneRuns = () =>
-    assert.ok(
-      starts().every(({ pid }) => !existsSync(`/proc/${pid}`)),
-      'a program still runs',
-    );
+  const noneRuns = () => {
+    for (const { pid } of starts())
+      assert.throws(() => process.kill(pid, 0), { code: 'ESRCH' }, 'a program still runs');
+  };
   return {
     runtimeDir,
     localAi,
@@ -51,7 +50,7 @@ test('an image becomes lines, whatever the progress listener throws', async (t) 
   );
   assert.equal(model, 'PP-OCRv4');
   assert.equal(starts()[0]!.env.HOME, undefined);
-  assert.equal(starts()[0]!.env.PATH, 'C:\\Windows\\System32');
+  assert.match(starts()[0]!.env.PATH!, /^C:\\Windows\\System32$/i);
 });
 
 test('an image without text has no lines', async (t) => {

@@ -98,7 +98,7 @@ function copyReadableRows(path: string, freshPath: string, fresh: Database, tabl
 }
 
 function removeDatabase(path: string): void {
-  for (const suffix of ['', '-wal', '-shm', '-journal']) rmSync(path + suffix, { force: true });
+  for (const suffix of ['', '-wal', '-shm', '-journal']) whileHeld(path, () => rmSync(path + suffix, { force: true }));
 }
 
 export interface Rebuilding {

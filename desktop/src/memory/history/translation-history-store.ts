@@ -183,7 +183,8 @@ export function createTranslationHistoryStore(options: TranslationHistoryOptions
       if (isRecording({ folder, id })) throw historyError('请结束本场后再删除记录。');
       const recordFolder = resolve(folder, id);
       if (dirname(recordFolder) !== folder) throw historyError('翻译记录位置无效。');
-      await rm(recordFolder, { recursive: true, force: true });
+      // On Windows a virus scanner may hold a page for a moment.
+      await rm(recordFolder, { recursive: true, force: true, maxRetries: 4 });
     });
   }
 

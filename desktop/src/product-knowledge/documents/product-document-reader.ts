@@ -3,6 +3,7 @@ import { mkdtemp, open, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, extname, join, resolve } from 'node:path';
 import { sha256Digest } from '../../base/digest.ts';
+import { whileHeldAsync } from '../../base/held-files.ts';
 import { DOCUMENT_REFUSALS } from '../../shared/product-knowledge/document-refusals.ts';
 import type {
   EvidenceBlock,
@@ -76,7 +77,7 @@ async function withRecognizedText({ images, ...parsed }: ParsedDocument, folder:
       evidence.push({ id: `s${evidence.length + 1}`, ...block });
     if (evidence.reduce((sum, { text }) => sum + text.length, 0) > LIMITS.text)
       throw new Error(DOCUMENT_REFUSALS.tooMuchRecognizedText);
-    await rm(imagePath);
+    await whileHeldAsync(imagePath, () => rm(imagePath));
   }
   return { evidence, warnings, ocrUsed: total > 0 };
 }

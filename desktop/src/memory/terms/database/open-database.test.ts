@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { dirname } from 'node:path';
 import { test } from 'node:test';
+import { codedError } from '../../../shared/errors.ts';
 import { databasePath, execIn, fileOf, manyTerms, openedStore, rowsIn, term } from '../testing/opened-store.ts';
 
 const ASIDE = 'memory-v1.sqlite.corrupt-20250301T081530123Z';
@@ -53,6 +54,8 @@ test('a database that has lost only its records of use is rebuilt without a warn
   const { entries, revision } = old.getSnapshot();
   old.close();
   execIn(filePath, 'DROP TABLE memory_usage_events');
+  // A virus scanner looks at the new marker while it is removed.
+  t.mock.method(fs, 'rmSync', () => assert.fail(codedError('EBUSY')), { times: 2 });
   const { store } = openedStore(t, { filePath });
   assert.partialDeepStrictEqual(store.getSnapshot(), { entries, revision, recovery: { kind: 'none' } });
 });

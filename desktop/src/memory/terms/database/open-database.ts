@@ -2,6 +2,7 @@
 // whatever can still be read.
 import fs from 'node:fs';
 import { basename } from 'node:path';
+import { whileHeld } from '../../../base/held-files.ts';
 import type { Log } from '../../../base/log.ts';
 import { temporaryPathFor } from '../../../base/replace-file.ts';
 import { copyWithoutTouching, rebuildDatabase } from '../../../base/sqlite-rescue.ts';
@@ -51,7 +52,7 @@ function createMigrationBackup(database: Database, path: string, log: Log): void
   const temporary = temporaryPathFor(backup);
   try {
     fs.writeFileSync(temporary, fs.readFileSync(path), { flag: 'wx', mode: 0o600, flush: true });
-    fs.renameSync(temporary, backup);
+    whileHeld(backup, () => fs.renameSync(temporary, backup));
   } finally {
     fs.rmSync(temporary, { force: true });
   }
@@ -114,10 +115,9 @@ function rebuild(path: string, detectedAt: string, log: Log): Connection & { rec
   });
   const { recoveredFilename } = recovery;
   log('memory.database_recovered', { reason: 'corrupt_database', recoveredFilename, incomplete });
-  const connection = connect(path, log);
-  if (mayLackTerms(incomplete) || earlier.requiresAcknowledgement) return { ...connection, recovery };
-  removeRecoveryMarker(path);
-  return { ...connection, recovery: earlier };
+  const isWhole = !mayLackTerms(incomplete) && !earlier.requiresAcknowledgement;
+  if (isWhole) removeRecoveryMarker(path);
+  return { ...connect(path, log), recovery: isWhole ? earlier : recovery };
 }
 
 /** The terms are there for this run, as far as they can be read, but no change is kept. */

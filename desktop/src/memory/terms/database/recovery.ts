@@ -2,6 +2,7 @@
 import fs from 'node:fs';
 import { basename } from 'node:path';
 import { readJson, writeJsonAtomic } from '../../../base/durable-json.ts';
+import { whileHeld } from '../../../base/held-files.ts';
 import { damagedPathFor, setAside } from '../../../base/set-aside.ts';
 import type { MemoryRecoveryStatus } from '../../../shared/memory/memory-types.ts';
 import { asRecord } from '../../../shared/values.ts';
@@ -52,8 +53,9 @@ export function readRecoveryMarker(databasePath: string): MemoryRecoveryStatus {
 }
 
 export function removeRecoveryMarker(databasePath: string): void {
+  const marker = markerOf(databasePath);
   try {
-    fs.rmSync(markerOf(databasePath), { force: true });
+    whileHeld(marker, () => fs.rmSync(marker, { force: true }));
   } catch (cause) {
     throw new Error('无法保存记忆库恢复确认；为安全起见仍禁止启动译音', { cause });
   }

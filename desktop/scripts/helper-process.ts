@@ -13,6 +13,7 @@ export interface Helper {
 }
 
 export function startHelper(program: string, args: readonly string[], env = process.env): Helper {
+  if (process.platform !== 'linux') throw new Error(`This needs ${program}, and so Linux.`);
   // The kernel sends the signal when we die, even by SIGKILL. A process group of its own keeps Ctrl+C from ending a
   // display under an application that is still shutting down.
   const child = spawn('setpriv', ['--pdeathsig', 'TERM', program, ...args], {

@@ -105,7 +105,8 @@ async function runScript() {
     return;
   }
   const child = spawn(node, [path, ...scriptArguments], { stdio: 'inherit' });
-  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
+  // On Windows, Ctrl+C reaches the child by itself, and `kill` would end it before it has shut down.
+  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => windows || child.kill(signal));
   child.on('exit', (code) => process.exit(code ?? 1));
 }
 

@@ -43,9 +43,12 @@ if (chosen.length === 0) {
 // Windows load the build, and page tests take their pictures from it.
 await build();
 
+const onLinux = process.platform === 'linux';
+if (!onLinux && chosen.length === 0) console.log('The tests of pages and windows need Linux, and are left out here.');
+
 /** The walks through real windows first: one of them that began last would run on alone for minutes. */
 const everyFile = () =>
-  ['tests', 'desktop', 'stand-ins'].flatMap((folder) =>
+  (onLinux ? ['tests', 'desktop', 'stand-ins'] : ['desktop/scripts', 'desktop/src', 'stand-ins']).flatMap((folder) =>
     globSync(`${folder}/**/*.test.ts`, { cwd: repositoryRoot, exclude: ['**/node_modules'] }).sort(),
   );
 

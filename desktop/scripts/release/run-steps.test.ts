@@ -13,7 +13,11 @@ const programs: [does: string, script: string, verdict: RegExp][] = [
   ['ends with 0 and no file', 'console.error("locked")', /^FAILED[^]*ended with 0 and wrote no evidence\.\n +locked/],
   ['reports a failure and ends with 0', writes('failed'), /^FAILED[^]*does not say "passed"/],
   ['reports a pass and ends with 1', `${writes('passed')} process.exit(1)`, /^FAILED[^]*ended with 1/],
-  ['reports a pass and is killed', `${writes('passed')} process.kill(process.pid, 9)`, /^FAILED[^]*SIGKILL/],
+  [
+    'reports a pass and is killed',
+    `${writes('passed')} process.kill(process.pid, 9)`,
+    /^FAILED[^]*(SIGKILL|ended with 1)/,
+  ],
 ];
 for (const [does, script, expected] of programs)
   test(`the verdict on a program that ${does}`, async (t) => {

@@ -124,7 +124,7 @@ for (const [code, freeBytes, message] of diskTroubles)
     assert.deepEqual(numbersIn(DAY_FILE), [4]);
   });
 
-test('a write that breaks off leaves no half line', { skip: process.platform === 'win32' }, (t) => {
+test('a write that breaks off leaves no half line', { skip: process.platform === 'win32' && 'no ulimit' }, (t) => {
   const file = join(temporaryFolder(t), DAY_FILE);
   const script = `
     import { appendAllOrNothing } from ${JSON.stringify(import.meta.resolve('./log-files.ts'))};

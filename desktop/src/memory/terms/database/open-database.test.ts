@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { dirname } from 'node:path';
 import { test } from 'node:test';
+import { holdFile } from '../../../base/testing/held-file.ts';
 import { codedError } from '../../../shared/errors.ts';
 import { databasePath, execIn, fileOf, manyTerms, openedStore, rowsIn, term } from '../testing/opened-store.ts';
 
@@ -92,6 +93,7 @@ const version1 = (category: string) => `
 test('a version-1 database is copied, migrated and indexed', (t) => {
   const filePath = databasePath(t);
   execIn(filePath, version1('product'));
+  holdFile(t, `${filePath}.pre-v2.bak`, { attempts: 3 });
   const { store } = openedStore(t, { filePath });
   assert.partialDeepStrictEqual(store.getSnapshot(), { revision: 7, entries: [{ id: ID, priority: 80, version: 1 }] });
   assert.partialDeepStrictEqual(store.getVersions(ID), [{ changeKind: 'migrated-v1', targetText: 'flask' }]);

@@ -1,10 +1,10 @@
 // Starts and stops the services around a session. A sale can go on without any of them, so their failures are logged
 // and never fail the start.
 import { errorMessage } from '../../shared/errors.ts';
+import type { ConnectionMode } from '../../shared/host/settings.ts';
 import type { EndedRuntimeSession, RuntimeSessionRecord } from '../../shared/session-control/runtime-session.ts';
 import { deepFreeze, textOf } from '../../shared/values.ts';
 import type { SessionControlPorts as Ports } from '../ports.ts';
-import type { StartPlan } from './start/start-plan.ts';
 import type { StartRequest } from './start/start-request.ts';
 
 export function resetBusinessAssistant({ business, push }: Ports): void {
@@ -49,17 +49,15 @@ export async function activateLiveContext({ memory, log }: Ports, sessionId: str
   }
 }
 
-export function beginBlindTestSession({ blindTest, settings }: Ports, record: RuntimeSessionRecord, plan: StartPlan) {
+export function beginBlindTestSession(
+  { blindTest, settings }: Ports,
+  record: RuntimeSessionRecord,
+  request: StartRequest,
+  connectionMode: ConnectionMode,
+): void {
   if (!blindTest) return;
   const { provider, targetLanguage, outputMode } = record;
-  const { request, boundary } = plan;
-  const running = {
-    ...settings.current(),
-    provider,
-    targetLanguage,
-    outputMode,
-    connectionMode: boundary.connectionMode,
-  };
+  const running = { ...settings.current(), provider, targetLanguage, outputMode, connectionMode };
   const context = {
     settingsSnapshot: structuredClone(settings.sanitizeSettings(running)),
     preflightProviderCallObserved: request.preflightProviderCallObserved === true,

@@ -50,14 +50,14 @@ export function createSessionStarter(ports: SessionControlPorts, { takeover, pow
 
   /** Runs in the same turn as `openRecord`, so that no stop finds a session that is only half started. */
   function startServices(record: RuntimeSessionRecord, plan: StartPlan): void {
-    const { request, takesOverFrom } = plan;
+    const { request, boundary, takesOverFrom } = plan;
     if (takesOverFrom) takeover.handOver(takesOverFrom, record, request.memoryScope);
     else {
       services.resetBusinessAssistant(ports);
       services.beginWorkingMemory(ports, record, request.memoryScope);
     }
     void services.activateLiveContext(ports, record.id, takesOverFrom !== null);
-    services.beginBlindTestSession(ports, record, plan);
+    services.beginBlindTestSession(ports, record, request, boundary.connectionMode);
     powerBlock.hold();
     log('runtime.started', { ...record });
     log('runtime.external_call_plan', externalCallPlanOf(record, ports.settings.current().publicChat.enabled));

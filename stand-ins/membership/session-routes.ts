@@ -113,7 +113,7 @@ function takeReport(account: Account, call: Call, final: boolean) {
     const cost = costOf(report.usage) - costOf(last?.usage);
     if (!(cost >= 0) || report.sequence !== expected) refuse('INVALID_REQUEST');
     if (paidByWallet) account.walletMicro -= cost;
-    if (paidByWallet && final) bookEntry(call.state, account, 'USAGE', -costOf(report.usage), call.now);
+    if (paidByWallet && final) bookEntry(call.state.shop, account.id, 'USAGE', -costOf(report.usage), call.now);
     session.reports.push(report);
   }
   if (final) session.active = false;

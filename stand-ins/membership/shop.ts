@@ -1,5 +1,4 @@
-// The shop's records, and what a test does in place of the buyer's payment app. The shop is closed until `open` is set.
-import type { Account, StoredState } from './state.ts';
+// The shop's records. The shop is closed until `open` is set.
 
 export const DAY_MS = 86_400_000;
 
@@ -65,54 +64,11 @@ export const refundedMicro = ({ refunds }: ShopOrder) =>
   Object.values(refunds).reduce((sum, { amount_micro }) => sum + amount_micro, 0);
 
 export function bookEntry(
-  { shop }: StoredState,
-  account: Account,
+  { entries }: Shop,
+  accountId: string,
   kind: Shop['entries'][0]['kind'],
   micro: number,
   now: number,
 ): void {
-  shop.entries.push({ accountId: account.id, at: new Date(now).toISOString(), kind, amount_micro: micro });
-}
-
-function orderAndBuyer(state: StoredState, orderId: string) {
-  const order = state.shop.orders.find(({ id }) => id === orderId);
-  const account = state.accounts.find(({ id }) => id === order?.accountId);
-  if (!order || !account) throw new Error(`The shop has no order ${orderId}`);
-  return { order, account };
-}
-
-/** Also an expired order can be paid: a payment may arrive late. */
-export function payOrder(state: StoredState, orderId: string, now = Date.now()): void {
-  const { order, account } = orderAndBuyer(state, orderId);
-  if (order.paidAt !== null) throw new Error(`The order ${orderId} is paid already`);
-  order.status = 'PAID';
-  order.paidAt = now;
-  if ('amount_micro' in order.goods) {
-    account.walletMicro += order.goods.amount_micro;
-    return bookEntry(state, account, 'TOPUP', order.goods.amount_micro, now);
-  }
-  const { membership } = account;
-  const from = Math.max(now, membership.ends_at ? Date.parse(membership.ends_at) : now);
-  membership.status = 'ACTIVE';
-  membership.ends_at = new Date(from + PLAN_DAYS[order.goods.plan_code] * DAY_MS).toISOString();
-}
-
-export function expireOrder(state: StoredState, orderId: string): void {
-  orderAndBuyer(state, orderId).order.status = 'EXPIRED';
-}
-
-/** Pays out the open refund of a membership order. */
-export function completeRefund(state: StoredState, orderId: string): void {
-  const { order, account } = orderAndBuyer(state, orderId);
-  const refund = state.shop.refunds.find(({ view }) => view.order_id === orderId && view.status === 'PENDING');
-  if (!refund) throw new Error(`The order ${orderId} has no open refund`);
-  refund.view.status = 'SUCCEEDED';
-  order.status = 'REFUNDED';
-  Object.assign(account.membership, { status: 'NONE', ends_at: null });
-}
-
-export function signContract({ shop }: StoredState, accountId: string): void {
-  const contract = shop.contracts[accountId];
-  if (contract?.state !== 'PENDING_SIGNATURE') throw new Error(`No contract of ${accountId} waits for a signature`);
-  contract.state = 'ACTIVE';
+  entries.push({ accountId, at: new Date(now).toISOString(), kind, amount_micro: micro });
 }

@@ -71,7 +71,7 @@ export const walletRoutes: Routes = {
     order.refunds[clientRequestId] = { amount_micro, view };
     if (amount_micro === left) order.status = 'REFUNDED';
     account.walletMicro -= amount_micro;
-    bookEntry(call.state, account, 'REFUND', -amount_micro, call.now);
+    bookEntry(call.state.shop, account.id, 'REFUND', -amount_micro, call.now);
     return view;
   }),
 };

@@ -4,7 +4,7 @@ import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { completeRefund, expireOrder, payOrder, signContract } from '../../stand-ins/membership/shop.ts';
+import { completeRefund, expireOrder, payOrder, signContract } from '../../stand-ins/membership/payment-app.ts';
 import { stepsIn } from '../harness/steps.ts';
 import { startPayingSeller, switchPaymentsOn } from './paying-seller.ts';
 

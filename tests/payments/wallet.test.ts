@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { after } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { payOrder } from '../../stand-ins/membership/shop.ts';
+import { payOrder } from '../../stand-ins/membership/payment-app.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 import { stepsIn } from '../harness/steps.ts';
 import { heard, listed, SALE } from '../live/sale.ts';

@@ -2,7 +2,8 @@
 // again, as members do. Afterwards the window, the service's books and the member's money must agree.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { DAY_MS, expireOrder, payOrder } from '../../../stand-ins/membership/shop.ts';
+import { expireOrder, payOrder } from '../../../stand-ins/membership/payment-app.ts';
+import { DAY_MS } from '../../../stand-ins/membership/shop.ts';
 import { DEMO_ACCOUNT, VERIFICATION_CODE } from '../../../stand-ins/membership/state.ts';
 import { until } from '../../src/base/testing/until.ts';
 import { ERROR_MESSAGES } from '../../src/shared/membership/membership-errors.ts';

@@ -1,8 +1,8 @@
 // What may be shown and opened of an order, and the refund of a top-up.
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
+import { payOrder, signContract } from '../../../../stand-ins/membership/payment-app.ts';
 import { orderView } from '../../../../stand-ins/membership/shop-orders.ts';
-import { payOrder, signContract } from '../../../../stand-ins/membership/shop.ts';
 import { DEMO_ACCOUNT } from '../../../../stand-ins/membership/state.ts';
 import { PRIVACY_VERSION } from '../../shared/host/agreements.ts';
 import { OTHER_LOGIN, signedInMember } from '../testing/member.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
-import { expireOrder, payOrder } from '../../../../stand-ins/membership/shop.ts';
+import { expireOrder, payOrder } from '../../../../stand-ins/membership/payment-app.ts';
 import type { RequestFault } from '../../../../stand-ins/membership/state.ts';
 import { PRIVACY_VERSION } from '../../shared/host/agreements.ts';
 import { MEMBERSHIP_NOTICES } from '../../shared/membership/membership-notices.ts';

@@ -1,5 +1,6 @@
 // The lists of microphones and outputs, the permission to read them, and the watch on the output during a session.
 import { isOneOf } from '../../../src/shared/values.ts';
+import { releaseStream } from '../../audio/microphone/microphone-capture.ts';
 import { whileBusy } from '../../dom/busy.ts';
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { setOptions, setText } from '../../dom/update.ts';
@@ -10,7 +11,6 @@ import { selectedOutputLabel } from '../../state/form-readers.ts';
 import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
 import type { ListedDevice } from './device-choice.ts';
 import { runLevelMeter } from './level-meter.ts';
-import { releaseStream } from './listen-to-stream.ts';
 
 type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workbench'>;
 

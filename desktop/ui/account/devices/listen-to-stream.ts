@@ -1,9 +1,6 @@
 // Lets a meter or a test look at a microphone's sound.
+import { releaseStream } from '../../audio/microphone/microphone-capture.ts';
 import { whenEnded } from '../../dom/lifetime.ts';
-
-export function releaseStream(stream: MediaStream): void {
-  for (const track of stream.getTracks()) track.stop();
-}
 
 /** The stream and its graph are released when `signal` ends. */
 export function listenToStream(stream: MediaStream, signal: AbortSignal): AnalyserNode {

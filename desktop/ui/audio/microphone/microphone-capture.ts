@@ -2,6 +2,7 @@
 // page gets the sound late, but all of it and in order.
 import { waitAtMost } from '../../../src/shared/async.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import type { InputStream } from '../playback/audio-graph.ts';
 import { createHighPass } from './high-pass.ts';
 
 /** `ageMs` tells how long the block has waited: after a busy moment, several late ones come at once. */
@@ -24,6 +25,10 @@ declare const MediaStreamTrackProcessor: new (options: { track: MediaStreamTrack
 /** Of about 10 ms each. */
 const MAX_WAITING_BLOCKS = 3000;
 const FIRST_BLOCK_LIMIT_MS = 8000;
+
+export function releaseStream(stream: InputStream): void {
+  for (const track of stream.getAudioTracks()) track.stop();
+}
 
 export async function captureMicrophone(stream: MediaStream, highPassHz: number): Promise<MicrophoneCapture> {
   const [track] = stream.getAudioTracks();

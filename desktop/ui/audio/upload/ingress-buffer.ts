@@ -12,7 +12,7 @@ const PAUSE_CHUNKS = 3;
 /** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
 export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silence';
 
-export type ChunkListener = (pcm: Int16Array, replay: boolean, audioClass: AudioClass) => void;
+export type OutgoingChunkListener = (pcm: Int16Array, replay: boolean, audioClass: AudioClass) => void;
 
 export interface SentAudio {
   /** Where it begins in all the audio of the session: the same on every connection that gets it. */
@@ -159,7 +159,7 @@ export class IngressAudioBuffer {
   }
 
   /** Returns the number of bytes sent. An entry whose `send` throws stays first in the queue. */
-  drain(canSend: () => boolean, send: ChunkListener): number {
+  drain(canSend: () => boolean, send: OutgoingChunkListener): number {
     let bytes = 0;
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
       send(entry.pcm, entry.replay, entry.audioClass);

@@ -1,6 +1,6 @@
 // The upload: every chunk of an accepted microphone is kept, and sent in order as soon as the connection takes it.
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
-import { IngressAudioBuffer, type AudioClass, type ChunkListener } from './ingress-buffer.ts';
+import { IngressAudioBuffer, type AudioClass, type OutgoingChunkListener } from './ingress-buffer.ts';
 
 /** Beyond this the audio waits in the buffer, where it can still be replayed, rather than inside the socket. */
 export const SOCKET_BACKLOG_LIMIT_BYTES = 64 * 1024;
@@ -55,14 +55,14 @@ export class RealtimePcmIngress {
   readonly audioBuffer = new IngressAudioBuffer();
   readonly #send: (bytes: Uint8Array) => void;
   readonly #canSend: () => boolean;
-  readonly #onSent: ChunkListener;
+  readonly #onSent: OutgoingChunkListener;
   #counters = { ...NO_COUNTS };
   #acceptingInput = true;
 
   constructor(
     send: (bytes: Uint8Array) => void,
     canSend: () => boolean = () => true,
-    onSent: ChunkListener = () => {},
+    onSent: OutgoingChunkListener = () => {},
   ) {
     if (typeof send !== 'function') throw new Error('Realtime PCM ingress requires a send function');
     this.#send = send;

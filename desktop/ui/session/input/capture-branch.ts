@@ -1,7 +1,7 @@
 // One open microphone: the branch that is analysed and uploaded, and the one that the audience hears.
 import { waitAtMost } from '../../../src/shared/async.ts';
 import type { Timers } from '../../../src/shared/timers.ts';
-import type { MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
+import { releaseStream, type MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import { PcmChunker } from '../../audio/microphone/pcm-chunker.ts';
 import { StreamingResampler } from '../../audio/microphone/streaming-resampler.ts';
 import type { AudioStage, InputStream } from '../../audio/playback/audio-graph.ts';
@@ -18,12 +18,8 @@ export interface MicrophoneTailSnapshot {
 
 export const NO_TAIL: MicrophoneTailSnapshot = { chunks: [], finalPartialChunkPadded: false };
 
-export function releaseStream(stream: InputStream): void {
-  for (const track of stream.getAudioTracks()) track.stop();
-}
-
 /** `ageMs` tells how long ago the last of the chunks was captured. */
-export type ChunkListener = (chunks: Int16Array[], ageMs: number) => void;
+type CapturedChunksListener = (chunks: Int16Array[], ageMs: number) => void;
 
 export class CaptureBranch {
   readonly resampler: StreamingResampler;
@@ -31,9 +27,9 @@ export class CaptureBranch {
   readonly #stream: InputStream;
   readonly #capture: MicrophoneCapture;
   readonly #mixedStages: AudioStage[] = [];
-  #onChunks: ChunkListener;
+  #onChunks: CapturedChunksListener;
 
-  constructor(stream: InputStream, capture: MicrophoneCapture, output: OutputStages, onChunks: ChunkListener) {
+  constructor(stream: InputStream, capture: MicrophoneCapture, output: OutputStages, onChunks: CapturedChunksListener) {
     this.#stream = stream;
     this.#capture = capture;
     this.#onChunks = onChunks;

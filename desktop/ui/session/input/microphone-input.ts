@@ -1,12 +1,12 @@
 // Opens and closes the session's microphone, and passes on the chunks of the current opening only.
-import type { MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
+import { releaseStream, type MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.ts';
 import { openFixedGainMicrophone, type CaptureConstraintProfile } from '../devices/fixed-gain-microphone.ts';
 import type { AudioOutput, OutputStages } from '../output/audio-output.ts';
 import { START_CANCELLED, type SessionContext } from '../session-context.ts';
 import { audioIngressPolicy, speechDetectorPolicy } from '../session-policy.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
-import { CaptureBranch, NO_TAIL, releaseStream, type MicrophoneTailSnapshot } from './capture-branch.ts';
+import { CaptureBranch, NO_TAIL, type MicrophoneTailSnapshot } from './capture-branch.ts';
 import { CaptureWatch } from './capture-watch.ts';
 import type { ChunkHandler } from './chunk-handler.ts';
 import type { InputAnalysis } from './input-analysis.ts';

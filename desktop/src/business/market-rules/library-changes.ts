@@ -5,7 +5,7 @@ import type {
   MarketRuleImportRecord,
   StoredMarketRule,
 } from '../../shared/business/market-rules.ts';
-import { stableStringify } from '../../shared/canonical-json.ts';
+import { stableStringify } from '../../shared/sorted-json.ts';
 import {
   MAX_IMPORT_HISTORY,
   MAX_RULES,

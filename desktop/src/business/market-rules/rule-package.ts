@@ -6,8 +6,8 @@ import {
   type MarketRuleImportIssue,
   type MarketRuleImportSummary,
 } from '../../shared/business/market-rules.ts';
-import { stableStringify } from '../../shared/canonical-json.ts';
 import { errorMessage } from '../../shared/errors.ts';
+import { stableStringify } from '../../shared/sorted-json.ts';
 import { recordOf, type PlainRecord } from '../../shared/values.ts';
 import { RULE_PACK_SCHEMA_VERSION, type MarketRuleStoreState } from './library-state.ts';
 import { readRule } from './rule-records.ts';

@@ -1,7 +1,7 @@
 // Records what a session runs with, so that two sessions can be compared. Terms, product and rules appear only as hashes.
-import { canonicalJsonSha256 } from '../../../src/shared/canonical-json.ts';
 import { defaultQwenRealtimeAddress, defaultQwenTtsAddress } from '../../../src/shared/providers/provider-configs.ts';
 import type { ProviderConfigs } from '../../../src/shared/providers/provider-types.ts';
+import { canonicalJsonSha256 } from '../../../src/shared/sorted-json.ts';
 import { endpointIdentity } from '../routes/endpoint-identity.ts';
 import type { SessionContext } from '../session-context.ts';
 import { audioIngressPolicy, inputQualityPolicy, speechDetectorPolicy } from '../session-policy.ts';

@@ -1,11 +1,11 @@
 // Names a provider's address for the log: an official host in the clear, any other only by a hash.
-import { canonicalJsonSha256 } from '../../../src/shared/canonical-json.ts';
 import {
   canonicalHostname,
   isOfficialProviderEndpointHost,
   OFFICIAL_PROVIDER_ENDPOINTS,
 } from '../../../src/shared/providers/provider-endpoints.ts';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
+import { canonicalJsonSha256 } from '../../../src/shared/sorted-json.ts';
 
 export interface EndpointIdentity {
   readonly endpointClass: 'official' | 'advanced-custom';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { canonicalJsonSha256 } from './canonical-json.ts';
 import { sha256 } from './sha256.ts';
+import { canonicalJsonSha256 } from './sorted-json.ts';
 
 test('members are sorted at every depth as a dictionary would, lists stay, and absent members are left out', () =>
   assert.equal(

@@ -1,4 +1,5 @@
-// A text and a digest of a value that do not depend on the order in which its members were written.
+// A text and a digest of a value that do not depend on the order in which its members were written. Digests that others
+// compare rest on both, so each keeps its own way of sorting.
 import { sha256 } from './sha256.ts';
 import { isPlainRecord } from './values.ts';
 

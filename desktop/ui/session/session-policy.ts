@@ -1,6 +1,5 @@
 // The fixed tuning of every live session. The three tables go whole into the fingerprint, so any change shows there.
 import type { TranslationTuning } from '../../src/shared/membership/membership-types.ts';
-import type { ProviderEventKind } from './provider-events/provider-event.ts';
 
 export const speechDetectorPolicy = Object.freeze({
   version: 'adaptive-spectrum-v7-temporal-low-voice-recovery',
@@ -77,19 +76,6 @@ export const PROVIDER_RECONNECT_DELAYS_MS = [1000, 2000, 4000, 8000, 15_000, 30_
 export function delayForAttempt(delaysMs: readonly number[], attempt: number): number {
   return delaysMs[Math.min(attempt, delaysMs.length) - 1] ?? 0;
 }
-
-/** The events that prove that the provider has heard our audio. */
-export const INGRESS_RESPONSE_KINDS: readonly ProviderEventKind[] = [
-  'speech_started',
-  'speech_stopped',
-  'source_partial',
-  'source_final',
-  'translation_partial',
-  'translation_final',
-  'audio_started',
-  'audio',
-  'audio_done',
-];
 
 /** For a session whose start brought no tuning. */
 export const DEFAULT_TUNING: Omit<TranslationTuning, 'revision'> = {

@@ -2,6 +2,15 @@
 import type { IngressBufferSnapshot } from '../../audio/upload/ingress-buffer.ts';
 import { ofProvider, plain } from './event-row.ts';
 
+const NOTHING_RAW = {
+  rawAudioPersisted: false,
+  sourceTextPersisted: false,
+  translatedTextPersisted: false,
+  providerRawMessagePersisted: false,
+  credentialMaterialPersisted: false,
+  deviceRawLabelPersisted: false,
+};
+
 export const CONNECTION_EVENTS = {
   'audio.recovery_buffer_overflow': plain<IngressBufferSnapshot>({ rawAudioPersisted: false }),
   'media.provider_connection_boundary_reset': ofProvider<{
@@ -128,12 +137,7 @@ export const CONNECTION_EVENTS = {
     localCloseRequested: true,
     remoteCloseObserved: false,
     rawCloseReasonPersisted: false,
-    rawAudioPersisted: false,
-    sourceTextPersisted: false,
-    translatedTextPersisted: false,
-    providerRawMessagePersisted: false,
-    credentialMaterialPersisted: false,
-    deviceRawLabelPersisted: false,
+    ...NOTHING_RAW,
   }),
   'provider.translation_socket_closed': ofProvider<{
     connectionGeneration: number;
@@ -157,11 +161,6 @@ export const CONNECTION_EVENTS = {
   'session.renderer_stop_requested': ofProvider<{ connectionGeneration: number; requestedAtMonotonicMs: number }>({
     localStopRequested: true,
     rawStopReasonPersisted: false,
-    rawAudioPersisted: false,
-    sourceTextPersisted: false,
-    translatedTextPersisted: false,
-    providerRawMessagePersisted: false,
-    credentialMaterialPersisted: false,
-    deviceRawLabelPersisted: false,
+    ...NOTHING_RAW,
   }),
 };

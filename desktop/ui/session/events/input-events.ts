@@ -1,6 +1,21 @@
 // The events of the microphone: its opening, its quality, and the speech heard in it.
 import { ofProvider, plain } from './event-row.ts';
 
+interface ConfirmedSpeech {
+  connectionGeneration: number;
+  detectorPolicyVersion: string;
+  confirmationChunks: number;
+  backdatedByMs: number;
+  noiseFloorDb: number;
+  entryThresholdDb: number;
+  exitThresholdDb: number;
+  echoCancellationApplied: boolean | null;
+  noiseSuppressionApplied: boolean | null;
+  autoGainControlApplied: boolean | null;
+}
+
+const CONFIRMED_SPEECH = { rawAudioPersisted: false, providerOutputControlledByLocalVad: false };
+
 export const INPUT_EVENTS = {
   'audio.input_background_retry_requested': plain<{ reasonCode: string }>({
     sessionAction: 'continue',
@@ -78,18 +93,7 @@ export const INPUT_EVENTS = {
     providerTimelinePreserved: true,
     rawAudioPersisted: false,
   }),
-  'media.first_speech_confirmed': ofProvider<{
-    connectionGeneration: number;
-    detectorPolicyVersion: string;
-    confirmationChunks: number;
-    backdatedByMs: number;
-    noiseFloorDb: number;
-    entryThresholdDb: number;
-    exitThresholdDb: number;
-    echoCancellationApplied: boolean | null;
-    noiseSuppressionApplied: boolean | null;
-    autoGainControlApplied: boolean | null;
-  }>({ rawAudioPersisted: false, providerOutputControlledByLocalVad: false }),
+  'media.first_speech_confirmed': ofProvider<ConfirmedSpeech>(CONFIRMED_SPEECH),
   'media.speech_burst_ended': ofProvider<{ detectorPolicyVersion: string; reason: string }>({
     rawAudioPersisted: false,
   }),
@@ -115,18 +119,7 @@ export const INPUT_EVENTS = {
     periodicityProminence: number;
     periodicityHz: number;
   }>({ rawAudioPersisted: false }),
-  'media.speech_confirmed': ofProvider<{
-    connectionGeneration: number;
-    detectorPolicyVersion: string;
-    confirmationChunks: number;
-    backdatedByMs: number;
-    noiseFloorDb: number;
-    entryThresholdDb: number;
-    exitThresholdDb: number;
-    echoCancellationApplied: boolean | null;
-    noiseSuppressionApplied: boolean | null;
-    autoGainControlApplied: boolean | null;
-  }>({ rawAudioPersisted: false, providerOutputControlledByLocalVad: false }),
+  'media.speech_confirmed': ofProvider<ConfirmedSpeech>(CONFIRMED_SPEECH),
   'media.speech_detector_ready': ofProvider<{
     detectorPolicyVersion: string;
     calibrationMs: number;

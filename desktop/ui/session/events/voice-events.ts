@@ -1,6 +1,25 @@
 // The events of the separate voice. Each type is sent with the name of a provider before it.
 import { ofProvider } from './event-row.ts';
 
+/** How fast a sentence is to be played, and the backlog that asks for it. */
+interface PlaybackPace {
+  mode: string;
+  requestedRate: number;
+  queuedAudioMs: number;
+  estimatedPendingAudioMs?: number;
+  estimatedTotalWorkMs?: number;
+  oldestPendingAgeMs: number;
+}
+
+interface TimeStretch extends PlaybackPace {
+  actualRate: number;
+  inputAudioMs: number;
+  outputAudioMs: number;
+  processingDurationMs: number;
+}
+
+const UNPLAYED_STRETCH = { applied: false, sentenceBoundary: true, rawTextPersisted: false };
+
 export const VOICE_EVENTS = {
   '.prewarm.independent_tts_ready': ofProvider<{ latencyMs: number; voice: string; speechRate: number }>({
     actualProviderCall: true,
@@ -16,69 +35,20 @@ export const VOICE_EVENTS = {
     action: 'wait_for_queue_capacity',
     rawTextPersisted: false,
   }),
-  '.queue.local_time_stretch_cancelled': ofProvider<{
-    mode: string;
-    requestedRate: number;
-    actualRate: number;
-    inputAudioMs: number;
-    outputAudioMs: number;
-    processingDurationMs: number;
-    queuedAudioMs: number;
-    estimatedPendingAudioMs?: number;
-    estimatedTotalWorkMs?: number;
-    oldestPendingAgeMs: number;
-  }>({ applied: false, sentenceBoundary: true, rawTextPersisted: false }),
-  '.queue.local_time_stretch_completed': ofProvider<{
-    mode: string;
-    applied: boolean;
-    requestedRate: number;
-    actualRate: number;
-    inputAudioMs: number;
-    outputAudioMs: number;
-    processingDurationMs: number;
-    queuedAudioMs: number;
-    estimatedPendingAudioMs?: number;
-    estimatedTotalWorkMs?: number;
-    oldestPendingAgeMs: number;
-    sentenceBoundary: boolean;
-    pitchPreserving: boolean;
-    subtitleActivatedBeforeAudio: boolean;
-  }>({ rawTextPersisted: false }),
-  '.queue.local_time_stretch_scheduled': ofProvider<{
-    mode: string;
-    requestedRate: number;
-    actualRate: number;
-    inputAudioMs: number;
-    outputAudioMs: number;
-    processingDurationMs: number;
-    queuedAudioMs: number;
-    estimatedPendingAudioMs?: number;
-    estimatedTotalWorkMs?: number;
-    oldestPendingAgeMs: number;
-  }>({ applied: false, sentenceBoundary: true, rawTextPersisted: false }),
-  '.queue.local_time_stretch_transformed': ofProvider<{
-    mode: string;
-    requestedRate: number;
-    actualRate: number;
-    inputAudioMs: number;
-    outputAudioMs: number;
-    processingDurationMs: number;
-    queuedAudioMs: number;
-    estimatedPendingAudioMs?: number;
-    estimatedTotalWorkMs?: number;
-    oldestPendingAgeMs: number;
-  }>({ applied: false, sentenceBoundary: true, rawTextPersisted: false }),
-  '.queue.playback_mode_selected': ofProvider<{
-    mode: string;
-    requestedRate: number;
-    queuedAudioMs: number;
-    estimatedPendingAudioMs?: number;
-    estimatedTotalWorkMs?: number;
-    oldestPendingAgeMs: number;
-    sentenceBoundary: boolean;
-    pitchPreserving: boolean;
-    actualRate: number | null;
-  }>({ applied: false, rawTextPersisted: false }),
+  '.queue.local_time_stretch_cancelled': ofProvider<TimeStretch>(UNPLAYED_STRETCH),
+  '.queue.local_time_stretch_completed': ofProvider<
+    TimeStretch & {
+      applied: boolean;
+      sentenceBoundary: boolean;
+      pitchPreserving: boolean;
+      subtitleActivatedBeforeAudio: boolean;
+    }
+  >({ rawTextPersisted: false }),
+  '.queue.local_time_stretch_scheduled': ofProvider<TimeStretch>(UNPLAYED_STRETCH),
+  '.queue.local_time_stretch_transformed': ofProvider<TimeStretch>(UNPLAYED_STRETCH),
+  '.queue.playback_mode_selected': ofProvider<
+    PlaybackPace & { sentenceBoundary: boolean; pitchPreserving: boolean; actualRate: number | null }
+  >({ applied: false, rawTextPersisted: false }),
   '.queue.playback_segment_completed': ofProvider<{
     observedAtMonotonicMs: number;
     scheduledStartAtMonotonicMs?: number;

@@ -1,5 +1,6 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
-import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
+import { PROVIDER_RESPONSE_EVIDENCE_KINDS } from '../../../src/shared/session-control/metrics/vocabulary.ts';
+import { asRecord, isOneOf, type PlainRecord } from '../../../src/shared/values.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
 import { BLAME } from '../connection/suspect-speech.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
@@ -13,7 +14,6 @@ import {
   type ProviderEventParser,
 } from '../provider-events/provider-event.ts';
 import { isEmptyTranslationFinal } from '../provider-events/provider-text.ts';
-import { INGRESS_RESPONSE_KINDS } from '../session-policy.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { FirstClauseDiagnostic, recordQwenTextEvidence } from './qwen/qwen-diagnostics.ts';
 import { RepeatedSentences } from './repeated-sentences.ts';
@@ -141,7 +141,7 @@ export class MessageRouter {
     const { kind } = event;
     recordQwenTextEvidence(this.#parts, frame, event);
     this.#kindCounts[kind] = (this.#kindCounts[kind] ?? 0) + 1;
-    if (INGRESS_RESPONSE_KINDS.includes(kind)) link.witness.observeResponse(link.generation, kind);
+    if (isOneOf(kind, PROVIDER_RESPONSE_EVIDENCE_KINDS)) link.witness.observeResponse(link.generation, kind);
 
     if (kind === 'error') return this.#reportError(event);
     if (kind === 'session_finished')

@@ -126,20 +126,14 @@ test('the notice is the workbench’s last error or warning, and never a technic
 });
 
 test('a failure leaves the banner when its cause is mended', async (t) => {
-  const { host, parts, call, snapshot, storedSettings, real } = await openWindow(t);
+  const { host, parts, call, snapshot, storedSettings, real, changeAccount } = await openWindow(t);
   const sound = await real.ask('getMemory');
   const recovery = { ...sound.recovery, requiresAcknowledgement: true, acknowledged: false };
   await parts.evaluate(({ panels }, memory) => panels.applyMemorySnapshot(memory), { ...sound, recovery });
   host.answer({ acknowledgeMemoryRecovery: () => ({ ...sound, recovery: { ...recovery, acknowledged: true } }) });
   const stored = await storedSettings();
   const state = await real.ask('getMembershipStatus');
-  const announce = (serverReachable: boolean) =>
-    host.push('onMembershipEvent', {
-      kind: 'status-refreshed',
-      state: { ...state, serverReachable },
-      at: '',
-      detail: {},
-    });
+  const announce = (serverReachable: boolean) => changeAccount({ ...state, serverReachable });
   await announce(false);
 
   for (const mend of [

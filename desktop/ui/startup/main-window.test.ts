@@ -37,15 +37,9 @@ test('each failed preflight names its area, and the action leads there', async (
 
 test('a window that opened without a network reads the platform’s catalog once the service answers', async (t) => {
   const offline = { getHostedCatalog: () => Promise.reject(new Error('offline')) };
-  const { host, real, has } = await openWindow(t, { apiSource: 'platform' }, offline);
+  const { host, real, has, changeAccount } = await openWindow(t, { apiSource: 'platform' }, offline);
   const state = await real.ask('getMembershipStatus');
-  const announce = (serverReachable: boolean) =>
-    host.push('onMembershipEvent', {
-      kind: 'status-refreshed',
-      state: { ...state, serverReachable },
-      at: '',
-      detail: {},
-    });
+  const announce = (serverReachable: boolean) => changeAccount({ ...state, serverReachable });
   await has('#hosted-status.error');
   await announce(false);
   await has('#readiness-title', '会员服务连接中断');

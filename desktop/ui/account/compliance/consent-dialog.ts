@@ -53,7 +53,7 @@ export function askConsent(type: ConsentType, grant: () => Promise<unknown>, sig
       dialog.close();
     });
   dialog.content.append(
-    shellElement('ul', 'consent-points', ...points.map((point) => shellTextElement('li', point))),
+    shellElement('ul', 'tf-dialog-points', ...points.map((point) => shellTextElement('li', point))),
     shellTextElement('small', '不同意不影响基本的同传功能；同意后也可以随时在隐私设置中撤回。', 'tf-muted'),
   );
   whenEnded(dialog.signal, () => resolve(false));

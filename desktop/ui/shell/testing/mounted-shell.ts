@@ -1,6 +1,5 @@
 // The whole main window in a test's page, driven through the shell's control.
 import type { TestContext } from 'node:test';
-import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { windowTests, type Preparations } from '../../startup/testing/window-tests.ts';
 import type { Answers } from '../../testing/scripted-host.ts';
 import type { ShellControl } from '../control/shell-control.ts';
@@ -11,7 +10,7 @@ export function mountedShellTests() {
 
   return async function openShell(t: TestContext, options: Preparations & { readonly answers?: Answers } = {}) {
     const opened = await openWindow(t, {}, options.answers, options);
-    const { page, host, real, parts } = opened;
+    const { page, real, parts } = opened;
     await page.waitForFunction(({ state }) => state.account.agreementState === 'accepted', parts);
 
     /** Calls a method of the control in the page. */
@@ -26,9 +25,6 @@ export function mountedShellTests() {
       call,
       snapshot: () => call('getSnapshot'),
       storedSettings: async () => (await real.ask('getBootstrap')).settings,
-      /** Only the page hears of it: the host stays signed in. */
-      changeAccount: (state: MembershipSnapshot) =>
-        host.push('onMembershipEvent', { kind: 'status-refreshed', state, at: '', detail: {} }),
     };
   };
 }

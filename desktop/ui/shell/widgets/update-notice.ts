@@ -51,7 +51,7 @@ export function updateActions({ facade, run }: ShellViewContext, update: UpdateS
 function openReleaseNotes({ latestVersion, releaseNotes }: UpdateStatus): void {
   const notes =
     releaseNotes.length > 0
-      ? shellElement('ul', 'tf-release-notes', ...releaseNotes.map((note) => shellTextElement('li', note)))
+      ? shellElement('ul', 'tf-dialog-points', ...releaseNotes.map((note) => shellTextElement('li', note)))
       : shellTextElement('p', '此版本未提供更新说明。', 'tf-muted');
   // A tab stop, so that long notes can be scrolled by keyboard.
   openDialog(

@@ -4,6 +4,7 @@ import type { TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { signedInHost } from '../../../src/host/testing/signed-in-host.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
+import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { PROFILE_MARK } from '../../shell/control/profile-mark.ts';
 import { pageTests } from '../../testing/page-tests.ts';
 import { realAnswers } from '../../testing/real-answers.ts';
@@ -43,6 +44,9 @@ export function windowTests(testFile: ImportMeta) {
     }
     if (!scripted.getBootstrap) await has('#tf-main, #onboarding-tour');
     const showWorkbench = () => parts.evaluate(({ shell }) => shell.shellControl.enterSupportMode());
-    return { ...opened, real, parts, has, press, showWorkbench };
+    /** Only the page hears of it: the host stays signed in. */
+    const changeAccount = (state: MembershipSnapshot) =>
+      opened.host.push('onMembershipEvent', { kind: 'status-refreshed', state, at: '', detail: {} });
+    return { ...opened, real, parts, has, press, showWorkbench, changeAccount };
   };
 }

@@ -35,7 +35,7 @@ async function openMaterials(t: TestContext) {
 }
 
 test('an open detail stays open across replies and heartbeats, and a failure keeps the list', async (t) => {
-  const { page, host, real, panel, click, status, names, savePictures } = await openMaterials(t);
+  const { page, host, real, panel, click, status, names, savePictures, changeAccount } = await openMaterials(t);
   await savePictures('materials-empty');
   host.answer({ addTranslationMaterial: () => materials('en', '目录.pdf') });
   await click('添加资料');
@@ -44,8 +44,7 @@ test('an open detail stays open across replies and heartbeats, and a failure kee
   host.answer({ addTranslationMaterial: () => materials('en', '目录.pdf', long) });
   await click('继续添加');
   await panel.getByText(long).waitFor();
-  const state = await real.ask('getMembershipStatus');
-  await host.push('onMembershipEvent', { kind: 'status-refreshed', state, at: '', detail: {} });
+  await changeAccount(await real.ask('getMembershipStatus'));
   assert.equal(await panel.getByText(PAIRS.不粘锅, { exact: true }).first().isVisible(), true);
 
   host.answer({ removeTranslationMaterial: () => Promise.reject(new Error('EIO at /secret')) });

@@ -18,5 +18,3 @@ export async function startSpeechStandIns(options: StandInOptions = {}) {
   const close = () => Promise.all(servers.map((server) => server.close()));
   return Object.freeze({ qwen, volcengineAst, seedTts, certificate, close });
 }
-
-export type SpeechStandIns = Awaited<ReturnType<typeof startSpeechStandIns>>;

@@ -134,5 +134,3 @@ export async function returningSeller(t: Test) {
     startAndSell,
   };
 }
-
-export type ReturningSeller = Awaited<ReturnType<typeof returningSeller>>;

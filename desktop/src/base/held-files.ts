@@ -18,7 +18,7 @@ export function waitBrieflyWhile(soundRuns: () => boolean): void {
   mustBeBrief = soundRuns;
 }
 
-export function isFileHeld(error: unknown): boolean {
+function isFileHeld(error: unknown): boolean {
   return ['EACCES', 'EBUSY', 'EPERM'].includes(errorCode(error));
 }
 

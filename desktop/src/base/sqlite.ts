@@ -15,7 +15,7 @@ export type SqlParameters = SqlValue[] | [Readonly<Record<string, SqlValue>>];
 export interface Statement<Row> {
   get(...parameters: SqlParameters): Row | undefined;
   all(...parameters: SqlParameters): Row[];
-  run(...parameters: SqlParameters): { readonly changes: number; readonly lastInsertRowid: number };
+  run(...parameters: SqlParameters): { readonly changes: number };
 }
 
 export interface Database {

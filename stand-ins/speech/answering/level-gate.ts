@@ -1,6 +1,6 @@
 // Finds utterances in 16 kHz PCM by their level alone. Its clock is the audio, so it may be fed at any speed.
 
-export const BYTES_PER_MS = 32;
+const BYTES_PER_MS = 32;
 const FRAME_MS = 20;
 const FRAME_BYTES = FRAME_MS * BYTES_PER_MS;
 /** About -40 dBFS: below a quiet voice, above a quiet room. */

@@ -260,5 +260,3 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
     window: (role: string) => created.findLast((window) => window.role === role && !window.destroyed),
   };
 }
-
-export type MemoryPlatform = ReturnType<typeof createMemoryPlatform>;

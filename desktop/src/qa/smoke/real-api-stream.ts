@@ -68,5 +68,3 @@ export function openProxyStream(proxyBaseUrl: string, context: MemoryLayer, port
     },
   };
 }
-
-export type ProxyStream = ReturnType<typeof openProxyStream>;

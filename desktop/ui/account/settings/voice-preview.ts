@@ -14,8 +14,6 @@ import type { ChosenService } from '../service/service-readers.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
 import { previewSentences } from './preview-sentences.ts';
 
-export type VoicePreview = ReturnType<typeof createVoicePreview>;
-
 const IDLE_TEXT = '试听不会开始直播。';
 const PLAYING_TEXT = '正在播放试听…';
 const FAILURE_TEXT = '试听没有完成，请检查翻译服务和声音输出后重试。';

@@ -21,7 +21,7 @@ interface FakeBuffer extends PcmBuffer {
   readonly sampleRate: number;
 }
 
-export class FakeSource extends FakeStage implements PcmSource {
+class FakeSource extends FakeStage implements PcmSource {
   buffer: FakeBuffer | null = null;
   /** Both in seconds of the graph's clock, as they were planned. */
   startAt = 0;

@@ -9,7 +9,7 @@ const LONGEST_DRAINED_MS = 9000;
 
 const roads = Object.entries(ROADS);
 
-export class DropEvening {
+class DropEvening {
   readonly rig: SessionRig;
   readonly random: Random;
   /** What was said, but for the sentences that a pause may drop. */

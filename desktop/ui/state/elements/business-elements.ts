@@ -40,9 +40,6 @@ export const BUSINESS_ELEMENTS = {
   marketComplianceRollback: 'button',
   marketComplianceList: 'any',
   marketComplianceDisclaimer: 'any',
-  liveProductBar: 'any',
-  businessAssistantCard: 'any',
-  productDocumentDialog: 'dialog',
 
   // Term memory and materials
   memorySummary: 'any',

@@ -11,7 +11,6 @@ export const FRAME_ELEMENTS = {
   workbenchMain: 'any',
   shellLegacyDialogRoot: 'any',
   headerMoreMenu: 'details',
-  onboardingButton: 'button',
   audioRoutingButton: 'button',
 
   // Notices
@@ -58,7 +57,6 @@ export const FRAME_ELEMENTS = {
 
   // Setup guide
   setupGuideProgress: 'any',
-  setupGuide: 'any',
 
   // Command bar and header commands
   commandBar: ['any', 'live-command-bar'],

@@ -81,5 +81,3 @@ export function createTextModel({ appPath, liveSessionId }: TextModelPorts) {
     createOrganizer,
   });
 }
-
-export type TextModel = ReturnType<typeof createTextModel>;

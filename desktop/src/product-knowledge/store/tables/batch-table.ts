@@ -131,5 +131,3 @@ export function createBatchTable(database: Database, onUnreadable: OnUnreadableR
     },
   };
 }
-
-export type BatchTable = ReturnType<typeof createBatchTable>;

@@ -47,5 +47,3 @@ export function createCatalog(database: Database, entries: ProductTable) {
     },
   };
 }
-
-export type Catalog = ReturnType<typeof createCatalog>;

@@ -89,7 +89,6 @@ export const INTEGRATED_AUDIO_DROP_REASONS = [
   'session-stop-buffered-audio',
   'other',
 ] as const;
-export type IntegratedAudioDropReason = (typeof INTEGRATED_AUDIO_DROP_REASONS)[number];
 
 export const INPUT_QUALITY_REASONS = [
   'signal-fault',
@@ -107,7 +106,6 @@ export const PUBLIC_CHAT_BUDGET_REASONS = [
   'session-budget-limit',
   'other',
 ] as const;
-export type PublicChatBudgetReason = (typeof PUBLIC_CHAT_BUDGET_REASONS)[number];
 
 export const AUDIO_DATA_PATH_DIAGNOSES = [
   'no-audio-captured',
@@ -131,10 +129,8 @@ export const PROVIDER_RESPONSE_EVIDENCE_KINDS = [
   'audio',
   'audio_done',
 ] as const;
-export type ProviderResponseKind = (typeof PROVIDER_RESPONSE_EVIDENCE_KINDS)[number];
 
 export const INPUT_QUALITY_LEVELS = ['good', 'degraded', 'unsafe'] as const;
-export type InputQualityLevel = (typeof INPUT_QUALITY_LEVELS)[number];
 
 export const INPUT_QUALITY_FINAL_LEVELS = [...INPUT_QUALITY_LEVELS, 'insufficient-evidence'] as const;
 

@@ -2,7 +2,7 @@
 import type { PayableOrder, PaymentProvider } from '../../../../src/shared/membership/membership-money-types.ts';
 import type { SelectOption } from '../../../dom/update.ts';
 
-export const PROVIDER_NAMES: Readonly<Record<PaymentProvider, string>> = { WECHAT: '微信支付', ALIPAY: '支付宝' };
+const PROVIDER_NAMES: Readonly<Record<PaymentProvider, string>> = { WECHAT: '微信支付', ALIPAY: '支付宝' };
 
 const ORDER_AGAIN = '请重新下单；如果已经付款，请查询付款结果。';
 

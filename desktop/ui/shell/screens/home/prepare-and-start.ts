@@ -13,7 +13,7 @@ import {
 type StartFacade = Pick<ShellFacade, 'getSnapshot' | 'showOverlay' | 'recheckDevices' | 'openTopup' | 'start'>;
 
 /** The microphone and the subtitle window do not count: the sequence sees to them. */
-export function startBlocker({ checks }: ShellSnapshot): ShellCheck | undefined {
+function startBlocker({ checks }: ShellSnapshot): ShellCheck | undefined {
   return checks.find((check) => standsInTheWay(check) && check.id !== 'microphone' && check.id !== 'overlay');
 }
 

@@ -16,7 +16,7 @@ type Software = (typeof SOFTWARE)[number];
 export function renderRoutingSteps(snapshot: ShellSnapshot, onDone?: () => void): HTMLElement {
   return shellElement(
     'div',
-    'tf-routing tf-routing-steps',
+    'tf-routing',
     shellElement('header', '', shellTextElement('h2', SHELL_TEXT.routeTitle), note(SHELL_TEXT.routeNote)),
     renderVoiceRoles(snapshot),
     ...bySoftware('tf-card tf-route-diagram', shortSteps),
@@ -28,7 +28,7 @@ export function renderRoutingSteps(snapshot: ShellSnapshot, onDone?: () => void)
 export function renderRouteGuide(snapshot: ShellSnapshot): HTMLElement {
   return shellElement(
     'div',
-    'tf-routing tf-route-guide',
+    'tf-routing',
     shellElement('div', '', shellTextElement('h3', SHELL_TEXT.routeGuideTitle), note(SHELL_TEXT.routeGuideNote)),
     renderVoiceRoles(snapshot),
     ...bySoftware('tf-route-guide-steps', illustratedSteps),

@@ -30,7 +30,7 @@ export interface MembershipService {
   readonly state: MembershipState;
   /** From now on the returned list gets each request whole. The state keeps only its route. */
   watchRequests(): readonly string[];
-  close(): Promise<void>;
+  close(): Promise<unknown>;
 }
 
 interface Answer {
@@ -116,11 +116,7 @@ export async function startMembershipService(options: MembershipServiceOptions =
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   save();
 
-  async function close(): Promise<void> {
-    const closed = new Promise((resolve) => server.close(resolve));
-    server.closeAllConnections();
-    await closed;
-  }
+  const close = () => new Promise((closed) => server.close(closed).closeAllConnections());
 
   return Object.freeze({ url, state, watchRequests: () => (watched ??= []), close });
 }

@@ -71,11 +71,7 @@ export async function startTextStandIn(options: TextStandInOptions = {}) {
   await once(server.listen(options.port ?? 0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
 
-  async function close(): Promise<void> {
-    const closed = new Promise((done) => server.close(done));
-    server.closeAllConnections();
-    await closed;
-  }
+  const close = () => new Promise((closed) => server.close(closed).closeAllConnections());
 
   return Object.freeze({ url: `https://127.0.0.1:${port}${PATH}`, port, certificate, requests, faults, close });
 }

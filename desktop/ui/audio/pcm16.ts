@@ -44,3 +44,4 @@ export function decodeBase64Pcm16(base64: string): Int16Array {
 
 /** The rate at which the microphone is analysed and uploaded. */
 export const MICROPHONE_SAMPLE_RATE = 16_000;
+export const MICROPHONE_BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;

@@ -59,3 +59,8 @@ export function shellToggle(
   const control = shellElement('span', 'tf-switch', box, shellElement('span', 'tf-switch-track'));
   return shellElement('label', 'tf-toggle', shellTextElement('span', label), control);
 }
+
+/** For the outcome of an action. */
+export function statusLine(): HTMLElement {
+  return setAttributes(shellElement('p', 'tf-message'), { role: 'status' });
+}

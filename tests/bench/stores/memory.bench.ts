@@ -7,13 +7,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { isExcludedContent } from '../../../desktop/src/memory/live-context/buffer/excluded-content.ts';
 import { createMemoryStore } from '../../../desktop/src/memory/terms/memory-store.ts';
 import { fileOf, manyTerms } from '../../../desktop/src/memory/terms/testing/opened-store.ts';
-import { median, percentile, report } from '../figures.ts';
-
-function timeMs(work: () => unknown): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
-}
+import { median, msOf, percentile, report } from '../figures.ts';
 
 using folder = mkdtempDisposableSync(join(tmpdir(), 'tingfan-bench-'));
 const filePath = join(folder.path, 'memory-v1.sqlite');
@@ -21,7 +15,7 @@ const store = createMemoryStore({ filePath, liveContext: {} });
 const terms = manyTerms(500);
 store.importData(fileOf(terms));
 store.beginSession({ sessionId: 'bench' });
-const firstListMs = timeMs(() => store.getSessionContext({ targetLanguage: 'en' }));
+const firstListMs = msOf(() => store.getSessionContext({ targetLanguage: 'en' }));
 
 /** Every sentence names eight entries, so every recall writes eight rows. */
 function recall(round: number) {
@@ -31,7 +25,7 @@ function recall(round: number) {
 }
 
 for (let round = 0; round < 5000 / 8; round++) recall(round);
-const samples = Array.from({ length: 3000 }, (_, round) => timeMs(() => assert.equal(recall(round).appliedCount, 8)));
+const samples = Array.from({ length: 3000 }, (_, round) => msOf(() => assert.equal(recall(round).appliedCount, 8)));
 report('a recall with eight usage rows, median (must stay under 2 ms)', median(samples), 'ms');
 report('the same, 99th percentile (must stay under 10 ms)', percentile(samples, 0.99), 'ms');
 
@@ -39,7 +33,7 @@ const other = new DatabaseSync(filePath);
 other.exec('BEGIN IMMEDIATE');
 report(
   'a recall while another program holds the lock',
-  timeMs(() => assert.ok(recall(0).fallback)),
+  msOf(() => assert.ok(recall(0).fallback)),
   'ms',
 );
 other.close();
@@ -49,6 +43,6 @@ store.close();
 const hostile = ['一'.repeat(8000), 'a'.repeat(8000), `@${'a.'.repeat(3999)}`, `买1${' '.repeat(7998)}`];
 report(
   'excluded content, the worst of 8000 characters',
-  Math.max(...hostile.map((text) => timeMs(() => isExcludedContent(text)))),
+  Math.max(...hostile.map((text) => msOf(() => isExcludedContent(text)))),
   'ms',
 );

@@ -8,6 +8,7 @@ import {
   OUTPUT_MODES,
   RATE_MAX,
   RATE_MIN,
+  SCOPE_KEYS,
   SUBTITLE_DISPLAY_MODES,
   type Settings,
 } from '../../shared/host/settings.ts';
@@ -133,7 +134,7 @@ export function sanitizeSettings(input: unknown): Settings {
     presenterStyle: plainString(given.presenterStyle, 40),
     customStyle: plainString(given.customStyle, 300),
     businessMarket: choice('businessMarket', BUSINESS_MARKETS),
-    memoryScope: recordOf(['shop', 'product', 'presenter', 'activity'], (label) => plainString(scope[label], 80)),
+    memoryScope: recordOf(SCOPE_KEYS, (label) => plainString(scope[label], 80)),
     publicChat: sanitizePublicChatSettings(given.publicChat),
     contextMemoryEnabled: given.contextMemoryEnabled === true,
     contextMemoryOwnerHash: isSha256Hex(given.contextMemoryOwnerHash) ? given.contextMemoryOwnerHash : '',

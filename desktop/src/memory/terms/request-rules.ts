@@ -1,11 +1,10 @@
 // How the term memory reads the values of a request, and the words in which it refuses them.
 import { containsKeyMatching } from '../../base/secret-fields.ts';
-import type { MemoryScope } from '../../shared/host/settings.ts';
+import { SCOPE_KEYS, type MemoryScope } from '../../shared/host/settings.ts';
 import { createTextRules } from '../../shared/text-rules.ts';
 import { plainString } from '../../shared/text.ts';
 import { asRecord, recordOf } from '../../shared/values.ts';
 
-export const SCOPE_KEYS = ['shop', 'product', 'presenter', 'activity'] as const;
 export const MEMORY_ID_PATTERN = /^mem_[0-9a-f]{32}$/;
 export const CANDIDATE_ID_PATTERN = /^cand_[0-9a-f]{32}$/;
 

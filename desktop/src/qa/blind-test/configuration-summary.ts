@@ -1,9 +1,7 @@
 // The settings as a freeze shows them. Of a device, an address or a seller's own text it says only whether there is one.
-import type { Settings } from '../../shared/host/settings.ts';
+import { SCOPE_KEYS, type Settings } from '../../shared/host/settings.ts';
 import type { EndpointConfig } from '../../shared/providers/provider-types.ts';
 import { publicChatAnswerCount } from '../../shared/public-chat/public-chat-settings.ts';
-
-const SCOPE_FIELDS = ['shop', 'product', 'presenter', 'activity'] as const;
 
 export const SUMMARY_FIELDS = [
   'connectionMode',
@@ -103,7 +101,7 @@ export function buildConfigurationSummary(settings: Settings) {
     microphoneSelected: Boolean(settings.microphoneId),
     outputDeviceSelected: Boolean(settings.outputDeviceId),
     customStyleConfigured: Boolean(settings.customStyle),
-    memoryScopeFieldsSet: SCOPE_FIELDS.filter((field) => settings.memoryScope[field]),
+    memoryScopeFieldsSet: SCOPE_KEYS.filter((field) => settings.memoryScope[field]),
     publicChat: pick(PUBLIC_CHAT_FIELDS, {
       ...publicChat,
       channelConfigured: Boolean(publicChat.channel),

@@ -1,7 +1,7 @@
 // The local problem report: counts, flags and names, never a key, a device id, a channel or a spoken word. Whatever is
 // missing or malformed in the input gets a default, because a report must still come out of a broken installation.
 import { redactForLog } from '../../base/redaction.ts';
-import { OUTPUT_MODES } from '../../shared/host/settings.ts';
+import { OUTPUT_MODES, SCOPE_KEYS } from '../../shared/host/settings.ts';
 import { PROVIDERS } from '../../shared/providers/provider-types.ts';
 import { publicChatAnswerCount } from '../../shared/public-chat/public-chat-settings.ts';
 import { allowedString, safeBoolean, safeCount } from '../../shared/session-control/metrics/value-rules.ts';
@@ -65,7 +65,7 @@ function configurationView(settings: PlainRecord) {
     microphoneSelected: Boolean(settings.microphoneId),
     outputDeviceSelected: Boolean(settings.outputDeviceId),
     presenterStyle: label(settings.presenterStyle, 40, 'natural'),
-    memoryScopeFieldsSet: ['shop', 'product', 'presenter', 'activity'].filter((field) => scope[field]),
+    memoryScopeFieldsSet: SCOPE_KEYS.filter((field) => scope[field]),
     publicChatEnabled: Boolean(chat.enabled),
     publicChatBidirectionalTranslation: Boolean(chat.enabled),
     publicChatAutoReplyEnabled: Boolean(chat.autoReplyEnabled),

@@ -6,6 +6,7 @@ export const CONNECTION_MODES = ['direct', 'proxy'] as const;
 export const OUTPUT_MODES = ['voice', 'subtitles', 'original'] as const;
 export const SUBTITLE_DISPLAY_MODES = ['target-only', 'target-and-source'] as const;
 export const BUSINESS_MARKETS = ['neutral', 'us', 'uk', 'southeast_asia'] as const;
+export const SCOPE_KEYS = ['shop', 'product', 'presenter', 'activity'] as const;
 export const RATE_MIN = 0.5;
 export const RATE_MAX = 2;
 
@@ -15,12 +16,7 @@ export type SubtitleDisplayMode = (typeof SUBTITLE_DISPLAY_MODES)[number];
 export type BusinessMarket = (typeof BUSINESS_MARKETS)[number];
 
 /** The labels that choose which entries of the term memory apply to a session. */
-export interface MemoryScope {
-  readonly shop: string;
-  readonly product: string;
-  readonly presenter: string;
-  readonly activity: string;
-}
+export type MemoryScope = Readonly<Record<(typeof SCOPE_KEYS)[number], string>>;
 
 /** Replaced whole, never changed in place. It never holds a credential. */
 export interface Settings {

@@ -1,9 +1,8 @@
 // The dialog that agreements, consents and legal texts share: a text that scrolls, and a footer that stays in view.
 import type { Mark } from '../../../src/shared/generation.ts';
-import { shellButton } from '../../dom/controls.ts';
+import { shellButton, statusLine } from '../../dom/controls.ts';
 import { openDialog, type OpenDialog } from '../../dom/dialog.ts';
 import { shellElement } from '../../dom/shell-element.ts';
-import { setAttributes } from '../../dom/update.ts';
 import { markLifetime } from '../panel-action.ts';
 
 export interface NoticeDialog extends OpenDialog {
@@ -19,10 +18,6 @@ interface NoticeOptions {
   /** The label of the button that only closes the dialog. */
   readonly dismiss?: string;
   readonly action?: HTMLButtonElement;
-}
-
-export function statusLine(): HTMLElement {
-  return setAttributes(shellElement('p', 'tf-message'), { role: 'status' });
 }
 
 /** The focus starts on the close button, so that a stray Enter never agrees to anything. */

@@ -2,13 +2,12 @@
 import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
 import type { ConsentState, ConsentType } from '../../../src/shared/membership/membership-types.ts';
 import { setDisabled, type Control } from '../../dom/busy.ts';
-import { shellButton, shellToggle } from '../../dom/controls.ts';
+import { shellButton, shellToggle, statusLine } from '../../dom/controls.ts';
 import { askConfirmation } from '../../dom/questions.ts';
 import { shellElement, shellTextElement, type Child } from '../../dom/shell-element.ts';
 import { setHidden, setText } from '../../dom/update.ts';
 import { markLifetime, runPanelAction } from '../panel-action.ts';
 import { askConsent, hasConsent } from './consent-dialog.ts';
-import { statusLine } from './notice-dialog.ts';
 
 export interface VoiceCloneModel {
   readonly id: string;

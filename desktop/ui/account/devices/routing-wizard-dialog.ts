@@ -1,5 +1,5 @@
 // The elements of the routing wizard's dialog.
-import { shellButton, shellIconButton, shellInput } from '../../dom/controls.ts';
+import { shellButton, shellIconButton, shellInput, statusLine } from '../../dom/controls.ts';
 import { createKeyedList, type Row } from '../../dom/keyed-list.ts';
 import { shellElement, shellTextElement, type Child } from '../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
@@ -43,7 +43,7 @@ export function createWizardDialog() {
     done: shellButton('完成', null, 'primary'),
   };
   const heard = Object.assign(shellElement('input'), { type: 'checkbox' });
-  const status = setAttributes(shellElement('p', 'tf-message'), { role: 'status' });
+  const status = statusLine();
   const cable = shellElement(
     'details',
     'routing-cable',

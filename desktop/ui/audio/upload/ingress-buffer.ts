@@ -1,8 +1,7 @@
 // Holds the microphone's audio until it is sent, and until its translation has come: a reconnect loses no word.
-import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
+import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
 
-const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
-export const INGRESS_BUFFER_CAPACITY_BYTES = 120_000 * BYTES_PER_MS;
+export const INGRESS_BUFFER_CAPACITY_BYTES = 120_000 * MICROPHONE_BYTES_PER_MS;
 const HANDOFF_OVERLAP_CHUNKS = 10;
 const SENTENCE_TAIL_CHUNKS = 3;
 /** Less than the shortest pause that ends a sentence. */
@@ -114,7 +113,7 @@ export class IngressAudioBuffer {
 
   enqueue(pcm: Int16Array, audioClass: AudioClass): void {
     this.#pending.push({ pcm: pcm.slice(), audioClass, capturedAtMs: this.#capturedMs, replay: false, sentAtMs: 0 });
-    this.#capturedMs += pcm.byteLength / BYTES_PER_MS;
+    this.#capturedMs += pcm.byteLength / MICROPHONE_BYTES_PER_MS;
   }
 
   /**
@@ -165,7 +164,7 @@ export class IngressAudioBuffer {
       send(entry.pcm, entry.replay, entry.audioClass);
       bytes += this.#pending.shift();
       entry.sentAtMs = this.#sentMs;
-      this.#sentMs += entry.pcm.byteLength / BYTES_PER_MS;
+      this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;
       this.#unconfirmed.push(entry);
     }
     return bytes;
@@ -175,8 +174,8 @@ export class IngressAudioBuffer {
     return {
       pendingBytes: this.#pending.bytes,
       unconfirmedBytes: this.#unconfirmed.bytes,
-      droppedPendingMs: this.#pending.droppedBytes / BYTES_PER_MS,
-      droppedUnconfirmedMs: this.#unconfirmed.droppedBytes / BYTES_PER_MS,
+      droppedPendingMs: this.#pending.droppedBytes / MICROPHONE_BYTES_PER_MS,
+      droppedUnconfirmedMs: this.#unconfirmed.droppedBytes / MICROPHONE_BYTES_PER_MS,
     };
   }
 

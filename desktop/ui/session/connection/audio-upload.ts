@@ -1,7 +1,7 @@
 // Sends the microphone's audio to the provider in order, holds it through an outage, and notices a provider that has stalled.
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
-import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
+import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
 import type { AudioClass, IngressBufferSnapshot } from '../../audio/upload/ingress-buffer.ts';
 import {
   RealtimePcmIngress,
@@ -25,8 +25,7 @@ import type { ProviderLink } from './provider-link.ts';
 import { SuspectSpeech } from './suspect-speech.ts';
 
 const SEND_FAILED = '真实翻译连接在发送音频时中断；音频已暂存，正在恢复';
-const BYTES_PER_MS = (2 * MICROPHONE_SAMPLE_RATE) / 1000;
-const CHUNK_BYTES = 100 * BYTES_PER_MS;
+const CHUNK_BYTES = 100 * MICROPHONE_BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
 const PROVIDER_REACTION_MS = 3000;
@@ -72,7 +71,7 @@ export class AudioUpload {
       (bytes) => parts.link.socket?.send({ type: 'input_audio_buffer.append', audio: bytesToBase64(bytes) }),
       () => parts.link.usable && this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES && !this.#testsSuspect,
       (pcm, replay, audioClass) => {
-        const durationMs = pcm.byteLength / BYTES_PER_MS;
+        const durationMs = pcm.byteLength / MICROPHONE_BYTES_PER_MS;
         this.#lastSentAtMs = parts.ctx.now();
         this.#stall.sent(pcm, parts.ctx.now(), replay, audioClass === 'speech');
         parts.ending.drain?.audioSent(durationMs);
@@ -113,7 +112,7 @@ export class AudioUpload {
     return {
       localPreflightPcmChunks: counters.localPreflight,
       ...chunkCounts(counters),
-      sentProviderAudioMs: Math.round(counters.sentBytes / BYTES_PER_MS),
+      sentProviderAudioMs: Math.round(counters.sentBytes / MICROPHONE_BYTES_PER_MS),
       zeroFilledProviderPcmChunks: this.#zeroFilledChunks,
     };
   }

@@ -1,16 +1,15 @@
 // The figures of the microphone's monitors, as the runtime events carry them.
+import { safeBoolean } from '../../../src/shared/session-control/metrics/value-rules.ts';
 import type { InputQualitySnapshot } from '../../audio/microphone/input-quality.ts';
 import type { SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
 import { roundTo } from '../events/rounding.ts';
 import { speechDetectorPolicy as policy } from '../session-policy.ts';
 
-const reported = (setting: unknown) => (typeof setting === 'boolean' ? setting : null);
-
 /** What the device says it does to the signal; null where it does not say. */
 export const appliedProcessing = (settings: MediaTrackSettings) => ({
-  echoCancellationApplied: reported(settings.echoCancellation),
-  noiseSuppressionApplied: reported(settings.noiseSuppression),
-  autoGainControlApplied: reported(settings.autoGainControl),
+  echoCancellationApplied: safeBoolean(settings.echoCancellation),
+  noiseSuppressionApplied: safeBoolean(settings.noiseSuppression),
+  autoGainControlApplied: safeBoolean(settings.autoGainControl),
 });
 
 export function qualityFigures(quality: InputQualitySnapshot) {

@@ -1,6 +1,6 @@
 // The form for one term. It makes a new entry, unless "修改" has loaded one into it.
 import { markValue } from '../../../src/shared/generation.ts';
-import type { MemoryScope } from '../../../src/shared/host/settings.ts';
+import { SCOPE_KEYS, type MemoryScope } from '../../../src/shared/host/settings.ts';
 import { CATEGORIES, type MemoryEntry, type MemoryEntryRequest } from '../../../src/shared/memory/memory-types.ts';
 import { isOneOf, recordOf } from '../../../src/shared/values.ts';
 import { setHidden, setText, setValue } from '../../dom/update.ts';
@@ -12,8 +12,6 @@ export type MemoryFormPorts = Pick<PanelPorts, 'elements'> &
   PanelPort<'account', 'fillMemoryLanguageSelect' | 'languageLabelWithCode'>;
 
 export type MemoryForm = ReturnType<typeof createMemoryForm>;
-
-const SCOPE_FIELDS = ['shop', 'product', 'presenter', 'activity'] as const;
 
 const NEW_ENTRY = {
   id: '',
@@ -46,7 +44,7 @@ export function createMemoryForm({ elements, state, account }: MemoryFormPorts) 
     setValue(elements.memoryCategory, entry.category);
     setValue(elements.memorySource, entry.sourceText);
     setValue(elements.memoryTarget, entry.targetText);
-    for (const field of SCOPE_FIELDS) setValue(scopeInputs[field], entry.scope[field]);
+    for (const field of SCOPE_KEYS) setValue(scopeInputs[field], entry.scope[field]);
     chooseOrAdd(elements.memoryPriority, String(entry.priority));
     setValue(elements.memoryValidUntil, toDateTimeLocalValue(entry.validUntil));
     elements.memoryHighRisk.checked = entry.highRisk;
@@ -65,7 +63,7 @@ export function createMemoryForm({ elements, state, account }: MemoryFormPorts) 
       targetText: elements.memoryTarget.value,
       targetLanguage: elements.memoryLanguage.value,
       priority: Number(elements.memoryPriority.value),
-      scope: recordOf(SCOPE_FIELDS, (field) => scopeInputs[field].value.trim()),
+      scope: recordOf(SCOPE_KEYS, (field) => scopeInputs[field].value.trim()),
       validUntil: validUntil ? new Date(validUntil).toISOString() : null,
       highRisk: elements.memoryHighRisk.checked,
     };

@@ -1,8 +1,8 @@
 // The entries that a live session may use, prepared for comparing and kept until the memory changes.
-import type { MemoryScope } from '../../../shared/host/settings.ts';
+import { SCOPE_KEYS, type MemoryScope } from '../../../shared/host/settings.ts';
 import type { StoredMemoryEntry } from '../../../shared/memory/memory-types.ts';
 import { recordOf } from '../../../shared/values.ts';
-import { normalizedKey, SCOPE_KEYS, scopeSpecificity } from '../request-rules.ts';
+import { normalizedKey, scopeSpecificity } from '../request-rules.ts';
 import type { StoreParts } from '../store-parts.ts';
 import { validityAt } from '../stored/snapshot.ts';
 

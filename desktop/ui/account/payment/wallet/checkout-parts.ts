@@ -1,9 +1,8 @@
 // The elements of a top-up: the order, and the form.
 import { DOCUMENT_NAMES } from '../../../../src/shared/host/agreements.ts';
-import { shellButton, shellField } from '../../../dom/controls.ts';
+import { shellButton, shellField, statusLine } from '../../../dom/controls.ts';
 import { shellElement } from '../../../dom/shell-element.ts';
 import { setAttributes } from '../../../dom/update.ts';
-import { statusLine } from '../../compliance/notice-dialog.ts';
 import type { OrderCardParts } from '../order/order-card.ts';
 
 const actions = (...buttons: HTMLElement[]) => shellElement('div', 'tf-actions', ...buttons);

@@ -2,13 +2,12 @@
 import { Generation } from '../../../../src/shared/generation.ts';
 import type { Refund, TopupOrder, Wallet } from '../../../../src/shared/membership/membership-money-types.ts';
 import { whileBusy } from '../../../dom/busy.ts';
-import { shellButton, shellField } from '../../../dom/controls.ts';
+import { shellButton, shellField, statusLine } from '../../../dom/controls.ts';
 import { LatestLifetime, whenEnded } from '../../../dom/lifetime.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setOptions, setText } from '../../../dom/update.ts';
 import { agreementVersionLabel } from '../../../messages/agreement-version.ts';
 import { writeMessage } from '../../../state/message-line.ts';
-import { statusLine } from '../../compliance/notice-dialog.ts';
 import { markLifetime } from '../../panel-action.ts';
 import { fenText } from '../amounts.ts';
 import { formatBeans } from '../bean-format.ts';

@@ -1,6 +1,6 @@
 // The problem report, customer service, and the version with its update check.
 import { whileBusy } from '../../../dom/busy.ts';
-import { shellButton } from '../../../dom/controls.ts';
+import { shellButton, statusLine } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setClass, setHidden, setText } from '../../../dom/update.ts';
@@ -12,7 +12,7 @@ import { createTapCounter, updateCheckText } from './account-view.ts';
 
 export function renderHelpCard(context: ShellViewContext): HTMLElement {
   const { facade, report, attempt } = context;
-  const status = setAttributes(shellElement('p', 'tf-message'), { role: 'status' });
+  const status = statusLine();
   const send = shellButton(SHELL_TEXT.sendReport, () => void whileBusy(send, sendReport), 'primary');
 
   function say(text: string, tone = ''): void {

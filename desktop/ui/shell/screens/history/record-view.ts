@@ -5,7 +5,7 @@ import type {
   TranslationHistoryMetadata,
 } from '../../../../src/shared/memory/translation-history.ts';
 import { whileBusy } from '../../../dom/busy.ts';
-import { shellButton } from '../../../dom/controls.ts';
+import { shellButton, statusLine } from '../../../dom/controls.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText } from '../../../dom/update.ts';
 import type { ShellFacade } from '../../frame/shell-facade.ts';
@@ -102,8 +102,4 @@ function createColumn(title: string, emptyText: string) {
       if (!element.querySelector('p')) element.append(shellTextElement('p', emptyText, 'tf-muted'));
     },
   };
-}
-
-function statusLine(): HTMLElement {
-  return setAttributes(shellElement('p', 'tf-message'), { role: 'status' });
 }

@@ -10,7 +10,8 @@ const openWindow = mountedShellTests();
 const diskFull = () => Promise.reject(new Error('disk full'));
 
 test('choices are saved one after the other, and none undoes another', async (t) => {
-  const { host, parts, snapshot, storedSettings } = await openWindow(t);
+  const { host, parts, snapshot, storedSettings, has } = await openWindow(t);
+  await has('#output-select option[value=default]');
   const { voices, output } = await snapshot();
   const chosen = { voice: voices.at(-1)!.id, output: output.choices.at(-1)!.id };
   await parts.evaluate(

@@ -1,17 +1,20 @@
 // The events of the microphone: its opening, its quality, and the speech heard in it.
 import { ofProvider, plain } from './event-row.ts';
 
-interface ConfirmedSpeech {
-  connectionGeneration: number;
-  detectorPolicyVersion: string;
-  confirmationChunks: number;
-  backdatedByMs: number;
+interface DetectorSettings {
   noiseFloorDb: number;
   entryThresholdDb: number;
   exitThresholdDb: number;
   echoCancellationApplied: boolean | null;
   noiseSuppressionApplied: boolean | null;
   autoGainControlApplied: boolean | null;
+}
+
+interface ConfirmedSpeech extends DetectorSettings {
+  connectionGeneration: number;
+  detectorPolicyVersion: string;
+  confirmationChunks: number;
+  backdatedByMs: number;
 }
 
 const CONFIRMED_SPEECH = { rawAudioPersisted: false, providerOutputControlledByLocalVad: false };
@@ -120,25 +123,21 @@ export const INPUT_EVENTS = {
     periodicityHz: number;
   }>({ rawAudioPersisted: false }),
   'media.speech_confirmed': ofProvider<ConfirmedSpeech>(CONFIRMED_SPEECH),
-  'media.speech_detector_ready': ofProvider<{
-    detectorPolicyVersion: string;
-    calibrationMs: number;
-    noiseFloorDb: number;
-    entryThresholdDb: number;
-    exitThresholdDb: number;
-    echoCancellationApplied: boolean | null;
-    noiseSuppressionApplied: boolean | null;
-    autoGainControlApplied: boolean | null;
-    captureConstraintProfile: string;
-    calibrationObservedChunks: number;
-    calibrationEffectiveChunks: number;
-    calibrationDigitalSilenceChunks: number;
-    calibrationWarmupChunks: number;
-    calibrationTimeoutMs: number;
-    calibrationRangeDb: number;
-    calibrationWindowStable: boolean;
-    inputHighPassHz: number;
-  }>({ autoGainControlRequested: false, rawAudioPersisted: false }),
+  'media.speech_detector_ready': ofProvider<
+    DetectorSettings & {
+      detectorPolicyVersion: string;
+      calibrationMs: number;
+      captureConstraintProfile: string;
+      calibrationObservedChunks: number;
+      calibrationEffectiveChunks: number;
+      calibrationDigitalSilenceChunks: number;
+      calibrationWarmupChunks: number;
+      calibrationTimeoutMs: number;
+      calibrationRangeDb: number;
+      calibrationWindowStable: boolean;
+      inputHighPassHz: number;
+    }
+  >({ autoGainControlRequested: false, rawAudioPersisted: false }),
   'microphone.started': plain<{
     selectedDevice: boolean;
     sampleRate: number;

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sourceOf, translationOf } from './testing/numbered-sentences.ts';
+import type { FarSocket } from './testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
 
 const rowsOf = (...sentences: number[]) => sentences.map((n) => [sourceOf(n), translationOf(n)]);
@@ -47,6 +48,16 @@ test('a platform session that returns only text speaks through its separate voic
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
 });
 
+/** Calls `run` this long after the separate voice has begun to connect. */
+function withVoiceSocket({ provider, clock }: SessionRig, afterMs: number, run: (socket: FarSocket) => void): void {
+  const watch = clock.setRepeatingTimer(() => {
+    const [socket] = provider.voiceSockets;
+    if (!socket) return;
+    clock.clearTimer(watch);
+    clock.setTimer(() => run(socket), afterMs);
+  }, 1);
+}
+
 const refusedStarts: [string, SessionRig, (rig: SessionRig) => unknown, RegExp][] = [
   [
     'no separate voice',
@@ -65,17 +76,18 @@ const refusedStarts: [string, SessionRig, (rig: SessionRig) => unknown, RegExp][
   [
     'an opening whose voice refuses the key',
     new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }),
-    ({ provider, clock }) => {
+    (rig) => {
       const refusal = { type: 'error', error: { message: 'Seed TTS WebSocket rejected (HTTP 401)' } };
-      provider.down.voice = true;
-      const watch = clock.setRepeatingTimer(() => {
-        const [socket] = provider.voiceSockets;
-        if (!socket) return;
-        clock.clearTimer(watch);
-        socket.receive(refusal);
-      }, 1);
+      rig.provider.down.voice = true;
+      withVoiceSocket(rig, 0, (socket) => socket.receive(refusal));
     },
     /密钥被翻译服务拒绝/,
+  ],
+  [
+    'an opening whose voice is lost before it has spoken',
+    new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }),
+    (rig) => withVoiceSocket(rig, 50, (socket) => socket.hangUp()),
+    /开场语音提示未播完/,
   ],
 ];
 for (const [cause, rig, arrange, message] of refusedStarts)

@@ -59,7 +59,7 @@ export async function prepareSeparateVoice(
   if (separateVoice.keyRefused) throw new Error(LIVE_NOTICES.keyRefusedAtStart);
   if (!connected || !player?.enqueue(ctx.aiOpeningText)) throw new Error(LIVE_NOTICES.openingNotSpoken);
   const idle = await player.waitForPlaybackIdle(OPENING_TIMEOUT_MS);
-  // A voice that has failed is idle too, without having spoken.
-  if (!idle || separateVoice.unavailable || ending.begun) throw new Error(NOT_PLAYED);
+  // A voice that was lost is idle too, without having spoken.
+  if (!idle || separateVoice.unavailable || separateVoice.returning || ending.begun) throw new Error(NOT_PLAYED);
   ctx.window.noteOpeningPlayed(ctx.memorySessionId);
 }

@@ -40,6 +40,9 @@ test('speech that waits for a reconnect is translated although the microphone is
   rig.provider.down.translation = false;
   await rig.wait(5000);
   assert.deepEqual(rig.spoken, [1]);
+  rig.microphoneMissing = false;
+  await rig.wait(3000);
+  assert.equal(rig.shown.runtime, '真实同传中');
   await rig.stop();
   assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
 });

@@ -3,6 +3,7 @@
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { SessionContext } from '../session-context.ts';
+import type { SessionReadiness } from '../start/session-readiness.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import type { InputAnalysis } from './input-analysis.ts';
 import type { InputStopLifecycle } from './input-stop-lifecycle.ts';
@@ -19,6 +20,7 @@ interface Neighbours {
   readonly ending: SessionEnding;
   readonly input: InputStopLifecycle;
   readonly microphone: MicrophoneInput;
+  readonly readiness: SessionReadiness;
 }
 
 export class MicrophoneRecovery {
@@ -83,7 +85,9 @@ export class MicrophoneRecovery {
   }
 
   #reportReacquired(attempts: number): void {
-    const { ctx, input } = this.#parts;
+    const { ctx, input, readiness } = this.#parts;
+    // What it showed while the microphone was away may stand since then.
+    readiness.render();
     ctx.window.showMicrophoneStatus(
       '麦克风设备已重新取得',
       '正在后台确认输入信号；直播未停止，健康信号恢复后继续允许设备重取',

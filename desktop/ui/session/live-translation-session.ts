@@ -68,12 +68,13 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get standingFault(): StandingFault | null {
-    const { link, microphone, microphoneRecovery, output, recovery } = this.#parts;
+    const { gate, link, microphone, microphoneRecovery, output, providerVoice, recovery } = this.#parts;
     if (link.keyRefused) return 'keyRefused';
     if (recovery.paused && !link.everReady) return 'neverConnected';
     if (microphoneRecovery.lost) return 'microphoneLost';
     if (microphone.captureStopped) return 'captureStopped';
-    return output.unheard ? 'outputLost' : null;
+    if (output.unheard) return 'outputLost';
+    return providerVoice.spent && !gate.stopping ? 'voiceStopped' : null;
   }
 
   /** The pause after which Qwen ends a sentence, as it confirmed for the open connection. */

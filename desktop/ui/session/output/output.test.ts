@@ -39,7 +39,7 @@ test('a separate voice that was lost with the whole line speaks every sentence w
   assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
 });
 
-test('a Qwen voice that never ends its sentence gives way to subtitles', async () => {
+test('a Qwen voice that never ends its sentence gives way to subtitles until the next connection, and that is told', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.socket.receive(
     ...qwenFrames({ sentence: 9, start: 0, end: 1 }, true).filter(({ type }) => type !== 'response.audio.done'),
@@ -49,7 +49,13 @@ test('a Qwen voice that never ends its sentence gives way to subtitles', async (
   assert.equal(rig.shown.session, '已安全降级为仅字幕');
   assert.deepEqual(rig.spoken, [9]);
   assert.match(rig.overlays.at(-1)?.translation ?? '', /Item 1/);
+  assert.equal(rig.session.standingFault, 'voiceStopped');
+  rig.provider.socket.hangUp();
+  await rig.wait(2000);
+  assert.equal(rig.session.standingFault, null);
+  await rig.say();
   await rig.stop();
+  assert.deepEqual(rig.spoken, [9, 2]);
 });
 
 const refuse = () => Promise.reject(new Error('refused'));

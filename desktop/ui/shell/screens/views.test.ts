@@ -65,6 +65,7 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
   ],
   [{ outputMode: 'subtitles' }, { voice: '', output: '', holdLabel: '暂停翻译' }],
   [{ fault: 'outputLost' }, { title: '同传翻译中', output: '' }],
+  [{ fault: 'voiceStopped' }, { title: '同传翻译中', audienceText: '' }],
   [
     { outputMode: 'original', voice: 'gone' },
     { holdLabel: '', voice: '待检查' },

@@ -1,7 +1,13 @@
 // The live session object, as the workbench and the shell see it. The class itself lies in a higher folder.
 
 /** Why the audience gets no voice now. Each is the name of its text in `LIVE_NOTICES`. */
-export type StandingFault = 'keyRefused' | 'neverConnected' | 'microphoneLost' | 'captureStopped' | 'outputLost';
+export type StandingFault =
+  | 'keyRefused'
+  | 'neverConnected'
+  | 'microphoneLost'
+  | 'captureStopped'
+  | 'outputLost'
+  | 'voiceStopped';
 
 export interface RunningSession {
   /** Its stop is waiting for the last sentences. */

@@ -85,6 +85,12 @@ export class ProviderVoice {
     return Boolean(snapshot?.receivingItemId || snapshot?.ignoredSentenceOpen);
   }
 
+  /** The player has failed, and nothing more is heard of it. */
+  get spent(): boolean {
+    const snapshot = this.#player?.snapshot();
+    return Boolean(snapshot?.subtitleOnlyRequested && !snapshot.activeItemId);
+  }
+
   get degraded(): boolean {
     return this.#degraded || this.#degradeReason !== null;
   }
@@ -107,10 +113,9 @@ export class ProviderVoice {
     });
   }
 
-  /** For a new connection. A player that has failed would otherwise stay silent for the rest of the session. */
+  /** For a new connection. A spent player would otherwise stay silent for the rest of the session. */
   replaceSpentPlayer(): void {
-    const snapshot = this.#player?.snapshot();
-    if (!snapshot?.subtitleOnlyRequested || snapshot.activeItemId) return;
+    if (!this.spent) return;
     this.#player?.stop('session-handoff');
     this.createPlayer();
   }

@@ -37,10 +37,12 @@ function connectionStrip({ connection, inputHeld }: ShellSnapshot, recovery: Rec
   return inputHeld ? ({ strip: 'held', stripText: SHELL_TEXT.heldNote } as const) : { strip: null, stripText: '' };
 }
 
+/** The audience hears nothing, but the session still makes subtitles. */
+const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault === 'outputLost' || fault === 'voiceStopped';
+
 function activity({ phase, inputHeld, fault }: ShellSnapshot) {
   if (phase === 'stopping') return { activity: 'stopping', title: '正在结束翻译' };
-  // Without its output device, a session still makes subtitles.
-  if (fault && fault !== 'outputLost') return { activity: 'held', title: SHELL_TEXT.summaryStopped };
+  if (fault && !hasSubtitlesOnly(fault)) return { activity: 'held', title: SHELL_TEXT.summaryStopped };
   return inputHeld ? { activity: 'held', title: SHELL_TEXT.held } : { activity: 'translating', title: SHELL_TEXT.live };
 }
 
@@ -59,7 +61,7 @@ export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
     holdLabel: phase === 'live' && outputMode !== 'original' ? holdLabel : '',
     voice: speaks ? choiceLabel(snapshot.voices, snapshot.voice) : '',
     // While the chosen device is missing, the list of devices would name the system's default here.
-    output: speaks && snapshot.fault !== 'outputLost' ? `译音输出：${snapshot.output.label}` : '',
+    output: speaks && !hasSubtitlesOnly(snapshot.fault) ? `译音输出：${snapshot.output.label}` : '',
   };
 }
 

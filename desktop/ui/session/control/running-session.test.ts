@@ -99,6 +99,13 @@ const moments: Record<string, (rig: ControlRig) => Promise<{ pending?: Promise<u
   'a pause': async (rig) => ({ pending: rig.control.toggleTranslationPause() }),
   'the time after a pause': (rig) => toggle(rig).then(() => ({})),
   'a resume': (rig) => toggle(rig).then(() => ({ pending: rig.control.toggleTranslationPause() })),
+  'a resume whose connection gets no answer': async (rig) => {
+    await toggle(rig);
+    rig.provider.answerHandshake = () => {};
+    const pending = rig.control.toggleTranslationPause();
+    await rig.wait(1000);
+    return { pending };
+  },
   'a resume that fails': async (rig) => {
     await toggle(rig);
     rig.microphoneMissing = true;
@@ -120,7 +127,9 @@ for (const [moment, reach] of Object.entries(moments))
   test(`a stop during ${moment} ends everything, and has the last word`, async () => {
     const rig = await new ControlRig().start();
     const { pending } = await reach(rig);
+    const requestedAtMs = rig.clock.now();
     await rig.until(Promise.all([rig.requestStop(), rig.control.toggleTranslationPause(), pending]));
+    assert.ok(rig.clock.now() - requestedAtMs < 5000, 'the stop was held up');
     await rig.assertAtRest();
     assert.equal(rig.messages.at(-1), '本场已安全停止，译音与字幕已清空。');
   });

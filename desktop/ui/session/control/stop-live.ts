@@ -51,8 +51,11 @@ async function closeSession(ctx: ControlContext, corrections: Corrections, reaso
 
 export async function stopLiveTranslation(ctx: ControlContext, corrections: Corrections, reason: string) {
   const { live } = ctx.state;
-  // A pause shows its own failure.
-  if (live.translationPauseGate.stopping) await Promise.allSettled([live.translationPauseGate.waitForStop()]);
+  if (live.translationPauseGate.stopping) {
+    // A resume would otherwise go on for as long as a dead line keeps it waiting. A pause shows its own failure.
+    const cut = ctx.currentSession()?.pause();
+    await Promise.allSettled([cut, live.translationPauseGate.waitForStop()]);
+  }
   live.beginStop(sessionStopMessage(reason), ctx.epochNow());
   if (!live.liveRunning && !live.currentSession) return cancelStart(ctx, reason);
   // With an empty wallet the button stays enabled: a second press ends the audio that is still playing.

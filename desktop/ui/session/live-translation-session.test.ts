@@ -97,6 +97,17 @@ for (const [cause, rig, arrange, message] of refusedStarts)
     await rig.stop('startup_failed');
   });
 
+for (const outputMode of ['voice', 'original'] as const)
+  test(`a stop before any connection is no fault (${outputMode})`, async () => {
+    const rig = new SessionRig({ ...QWEN, outputMode });
+    const started = rig.begin().catch(() => {});
+    await rig.clock.advance(100);
+    const stopped = rig.session.stop();
+    assert.equal(rig.session.standingFault, null);
+    await rig.until(Promise.all([stopped, started]));
+    await rig.assertReleased();
+  });
+
 test('the opening is spoken once, and a resumed session keeps the sentences from before the pause', async () => {
   const rig = await new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }).start();
   await rig.say();

@@ -71,6 +71,22 @@ test('a session that is resumed during a long outage goes on trying, and loses n
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('a stop in an outage goes on as soon as the network is back', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.speak();
+  await rig.wait(20_000);
+  const stopped = rig.session.stop();
+  await rig.wait(1000);
+  rig.provider.down.translation = false;
+  rig.networkReturned();
+  const returnedAtMs = rig.clock.now();
+  await rig.until(stopped);
+  assert.deepEqual(rig.spoken, [1]);
+  assert.ok(rig.clock.now() - returnedAtMs < 5000);
+});
+
 test('sentences that wait for the separate voice outlive the connection that translated them', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   const finals = [1, 2, 3, 4].map((n) => ({ type: 'translation.done', text: translationOf(n) }));

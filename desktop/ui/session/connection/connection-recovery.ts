@@ -58,10 +58,6 @@ export class ConnectionRecovery {
     this.#stopWatchingNetwork = this.#parts.ctx.media.onNetworkOnline(() => this.#wait.expedite());
   }
 
-  stopWatchingNetwork(): void {
-    this.#stopWatchingNetwork();
-  }
-
   retryNow(): void {
     this.#wait.expedite(0);
   }
@@ -69,6 +65,7 @@ export class ConnectionRecovery {
   /** There will be no more automatic attempts in this session object. */
   pause(): void {
     this.#paused = true;
+    this.#stopWatchingNetwork();
     this.#wait.cancel();
     this.#runningAttempt?.abort(new Error(START_CANCELLED));
   }

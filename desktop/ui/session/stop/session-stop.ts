@@ -104,7 +104,6 @@ export class SessionStop {
       if (!link.everReady || recovery.paused) drain.notConnected();
     }
     if (!ending.drain?.active) this.#sealOutput();
-    recovery.stopWatchingNetwork();
     upload.stopTimers();
     microphoneRecovery.cancel();
     const replacementEnded = connector.abortPendingReplacementConnection('session_stop')?.termination;

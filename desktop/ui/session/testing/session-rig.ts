@@ -70,6 +70,8 @@ export class SessionRig extends SessionNotes {
   captureStuck = false;
   /** Sees each audio graph before the session does. */
   prepareGraph: (graph: FakeLiveGraph) => unknown = () => {};
+  /** Tells the session that the network is back, as the browser does. */
+  networkReturned: () => unknown = () => {};
   readonly #timers = new CountedTimers(this.clock);
   #roomChunks = 0;
 
@@ -211,7 +213,10 @@ export class SessionRig extends SessionNotes {
         this.captures.push(capture);
         return capture;
       },
-      onNetworkOnline: (listener) => this.subscribe(listener),
+      onNetworkOnline: (listener) => {
+        this.networkReturned = () => this.subscriptions.has(listener) && listener();
+        return this.subscribe(listener);
+      },
       getUserMedia: async () => {
         if (this.microphoneMissing) throw new Error('Requested device not found');
         return this.microphones[this.microphones.push(new FakeMicrophone()) - 1]!;

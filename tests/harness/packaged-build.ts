@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { cpSync, existsSync, linkSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+import { buildPages } from '../../desktop/scripts/build.ts';
 import { buildSingleExecutable, executableIn } from '../../desktop/scripts/packaging/single-executable.ts';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 
@@ -18,16 +19,18 @@ export async function packagedBuild(scope: Scope): Promise<string> {
   return executableIn(folder);
 }
 
-/** A copy with a planted fault. `file` lies below `resources`, such as "desktop/build/pages/index.html". */
-export async function alteredBuild(scope: Scope, file: string, alter: (text: string) => string): Promise<string> {
+/** A copy with a fault planted in the main page's script, which is given in its readable form. */
+export async function alteredBuild(scope: Scope, alter: (script: string) => string): Promise<string> {
   const original = await packagedBuild(scope);
   const folder = temporaryFolder(scope);
+  const buildFolder = join(folder, 'resources/desktop/build');
   linkSync(original, executableIn(folder));
   cpSync(join(dirname(original), 'resources'), join(folder, 'resources'), { recursive: true });
-  const path = join(folder, 'resources', file);
-  const text = readFileSync(path, 'utf8');
-  const altered = alter(text);
-  if (altered === text) throw new Error(`The fault was not planted: ${file} is unchanged`);
+  await buildPages(buildFolder);
+  const path = join(buildFolder, 'pages/index.js');
+  const script = readFileSync(path, 'utf8');
+  const altered = alter(script);
+  if (altered === script) throw new Error('The fault was not planted: the script is unchanged');
   writeFileSync(path, altered);
   return executableIn(folder);
 }

@@ -50,7 +50,7 @@ describe('a packaged build with a planted fault', { concurrency: 2 }, () => {
     test(title, async (t) => {
       const { folder, environment } = await startDesktop(t);
       const plant = (script: string) => script.replace(place, '$&return null;\n');
-      const executable = await alteredBuild(t, 'desktop/build/pages/index.js', plant);
+      const executable = await alteredBuild(t, plant);
       const { result, remarks } = await runStep(step, { executable, workFolder: folder, environment });
       assert.equal(result, 'FAILED');
       assert.match(remarks.join(), remark);
@@ -65,7 +65,7 @@ describe('a packaged build with a planted fault', { concurrency: 2 }, () => {
   });
 
   test('a planner that drops a word leaves no evidence', async (t) => {
-    const executable = await alteredBuild(t, 'desktop/build/pages/index.js', (script) =>
+    const executable = await alteredBuild(t, (script) =>
       script.replace(/function planSynchronizedCues\((\w+),.*\n/, '$&$1 = $1.replace("deliberately ", "");\n'),
     );
     const { page, profile, quit } = await launchIsolated(t, executable, UI_PROFILE, () => [

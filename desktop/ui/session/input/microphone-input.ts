@@ -2,12 +2,12 @@
 import { releaseStream, type MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.ts';
 import { openFixedGainMicrophone, type CaptureConstraintProfile } from '../devices/fixed-gain-microphone.ts';
+import { StandstillWatch } from '../devices/standstill-watch.ts';
 import type { AudioOutput, OutputStages } from '../output/audio-output.ts';
 import { START_CANCELLED, type SessionContext } from '../session-context.ts';
 import { audioIngressPolicy, speechDetectorPolicy } from '../session-policy.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { CaptureBranch, NO_TAIL, type MicrophoneTailSnapshot } from './capture-branch.ts';
-import { CaptureWatch } from './capture-watch.ts';
 import type { ChunkHandler } from './chunk-handler.ts';
 import type { InputAnalysis } from './input-analysis.ts';
 import { appliedProcessing } from './input-reports.ts';
@@ -41,15 +41,17 @@ type DeviceFigures = ReturnType<typeof appliedProcessing> & Pick<Opening, 'captu
 export class MicrophoneInput {
   readonly #parts: Neighbours;
   #branch: CaptureBranch | null = null;
-  readonly #watch: CaptureWatch;
+  readonly #watch: StandstillWatch;
+  #soundsHeard = 0;
   readonly #late = { lateInputCallbacksAfterStop: 0, lateInputChunksAfterStop: 0 };
 
   constructor(parts: Neighbours) {
     const { ctx, ending, input } = parts;
     this.#parts = parts;
-    this.#watch = new CaptureWatch({
+    this.#watch = new StandstillWatch({
       timers: ctx.timers,
-      expectsSound: () => input.isOpen && !ending.begun && ctx.window.facts().liveRunning,
+      progress: () => this.#soundsHeard,
+      expectsProgress: () => input.isOpen && !ending.begun && ctx.window.facts().liveRunning,
       onStandstill: () => this.#onStandstill(),
     });
   }
@@ -148,7 +150,7 @@ export class MicrophoneInput {
 
   #passOn(pcmChunks: readonly Int16Array[], capturedAtMs: number, generation: number): void {
     const { chunks, input } = this.#parts;
-    if (input.accepts(generation)) this.#watch.noteSound();
+    if (input.accepts(generation)) this.#soundsHeard++;
     else this.#late.lateInputCallbacksAfterStop++;
     for (const chunk of pcmChunks) {
       // The chunk before may have begun a recovery or a stop.

@@ -6,6 +6,7 @@ import type { AudioGraph, AudioSink, AudioStage, LiveAudioGraph } from '../../au
 import { MovableGraph } from '../../audio/playback/movable-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
+import { StandstillWatch } from '../devices/standstill-watch.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 
@@ -54,12 +55,20 @@ const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.route
 export class AudioOutput {
   readonly #parts: Neighbours;
   readonly #closing = new AbortController();
+  readonly #watch: StandstillWatch;
   #stages: OutputStages | null = null;
   #deviceLost = false;
   #deviceRetry: Timer | null = null;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
+    // Not every browser tells that a device is gone: the graph may count as running, while its clock stands still.
+    this.#watch = new StandstillWatch({
+      timers: parts.ctx.timers,
+      progress: () => this.#stages?.graph.currentTime ?? 0,
+      expectsProgress: () => !this.#deviceLost,
+      onStandstill: () => void this.surviveDeviceLoss(),
+    });
   }
 
   get stages(): OutputStages | null {
@@ -79,6 +88,7 @@ export class AudioOutput {
       // A graph that plays nothing needs no device, and so cannot lose one.
       await this.#run(graph, playsSound(plan) ? ctx.settings.outputDeviceId : NO_DEVICE);
       this.#stages = buildStages(new MovableGraph(graph, () => void this.surviveDeviceLoss()), plan);
+      this.#watch.start();
       this.#report(graph, plan);
     } catch (error) {
       await closeGraph(graph);
@@ -91,6 +101,7 @@ export class AudioOutput {
     const stages = this.#stages;
     this.#stages = null;
     this.#closing.abort();
+    this.#watch.stop();
     this.#parts.ctx.timers.clearTimer(this.#deviceRetry);
     stages?.playbackGain.disconnect();
     stages?.mixLimiter.disconnect();

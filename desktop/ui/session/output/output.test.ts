@@ -73,12 +73,16 @@ for (const [what, breakGraph, message] of brokenOutputs)
     await rig.stop('startup_failed');
   });
 
-for (const road of [QWEN, VOLCENGINE])
-  test(`${road.provider}: without its output device a session goes on unheard, and returns to it by itself`, async () => {
+for (const [road, loss] of [
+  [QWEN, 'loseDevice'],
+  [QWEN, 'loseDeviceSilently'],
+  [VOLCENGINE, 'loseDevice'],
+] as const)
+  test(`${road.provider}, ${loss}: a session goes on unheard, and returns to its output by itself`, async () => {
     const rig = await new SessionRig({ ...road, outputDeviceId: 'cable' }).start();
     const sink = () => rig.graphs.findLast(({ state }) => state === 'running')?.sinkId;
     rig.outputMissing = true;
-    rig.graphs[0]!.loseDevice();
+    rig.graphs[0]![loss]();
     await rig.say(2);
     assert.equal(rig.session.standingFault, 'outputLost');
     assert.equal(sink(), 'none');

@@ -68,7 +68,12 @@ export class FakeCapture implements MicrophoneCapture {
 /** Every stage is also one of `gains`, so one list shows what is still connected. */
 export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
   #onStateChange = () => {};
+  #stoppedAt: number | null = null;
   deviceMissing = false;
+
+  override get currentTime(): number {
+    return this.#stoppedAt ?? super.currentTime;
+  }
 
   async resume(): Promise<void> {}
 
@@ -84,6 +89,11 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
   loseDevice(): void {
     this.state = 'suspended';
     this.#onStateChange();
+  }
+
+  /** As an older browser does: the graph counts as running for ever, but its clock stands still. */
+  loseDeviceSilently(): void {
+    this.#stoppedAt = this.currentTime;
   }
 
   override async close(): Promise<void> {

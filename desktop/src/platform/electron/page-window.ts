@@ -63,7 +63,8 @@ export class ElectronWindow implements PageWindow {
     this.options = options;
     this.role = options.role;
     this.native = new BrowserWindow(nativeOptions(options, session));
-    if (options.alwaysOnTop) this.native.setAlwaysOnTop(true, options.alwaysOnTop);
+    // Some window managers forget it of a window that they have not shown yet.
+    if (options.alwaysOnTop) this.native.on('show', () => this.native.setAlwaysOnTop(true, options.alwaysOnTop));
     ElectronWindow.#byPage.set(this.native.webContents, this);
     this.#lockPage();
     this.#forwardEvents();

@@ -72,6 +72,12 @@ test('click-through asks for no forwarded movement, which would hook the mouse o
   assert.deepEqual(native.ignoreMouseCalls, [[true]]);
 });
 
+test('the overlay is above the other windows once it is shown', () => {
+  const options = { role: 'overlay', profile: '', title: '字幕', bounds: { width: 8, height: 6 } } as const;
+  platform.windows.create({ ...options, alwaysOnTop: 'floating' }).show({ focus: false });
+  assert.equal(BrowserWindow.latest.onTop, true);
+});
+
 for (const [name, delays] of [
   ['query-session-end', 1],
   ['session-end', 0],

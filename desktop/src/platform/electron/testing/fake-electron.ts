@@ -62,6 +62,8 @@ export const session = { defaultSession: new FakeSession() };
 export class BrowserWindow extends EventEmitter {
   static latest: BrowserWindow;
   readonly ignoreMouseCalls: unknown[][] = [];
+  shown = false;
+  onTop = false;
   readonly webContents = Object.assign(new EventEmitter(), {
     getURL: () => '',
     setWindowOpenHandler() {},
@@ -76,6 +78,16 @@ export class BrowserWindow extends EventEmitter {
 
   isDestroyed() {
     return false;
+  }
+
+  showInactive() {
+    this.shown = true;
+    this.emit('show');
+  }
+
+  /** As on Linux, a window that is not on the screen yet stays as it is. */
+  setAlwaysOnTop(on: boolean) {
+    if (this.shown) this.onTop = on;
   }
 
   setIgnoreMouseEvents(...values: unknown[]) {

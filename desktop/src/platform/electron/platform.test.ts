@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { registerHooks } from 'node:module';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { app, BrowserWindow, Menu, session } from './testing/fake-electron.ts';
 
@@ -10,6 +10,7 @@ registerHooks({
 const { createElectronPlatform } = await import('./platform.ts');
 
 const runnerListeners = process.listeners('uncaughtException');
+mock.timers.enable({ apis: ['setInterval'] });
 const platform = createElectronPlatform();
 const exceptionListeners = process.listeners('uncaughtException').filter((added) => !runnerListeners.includes(added));
 
@@ -51,6 +52,11 @@ test('a page can start no download', (t) => {
   const preventDefault = t.mock.fn();
   session.defaultSession.emit('will-download', { preventDefault });
   assert.equal(preventDefault.mock.callCount(), 1);
+});
+
+test('what a page has stored is on the disk a second later', () => {
+  mock.timers.tick(1000);
+  assert.equal(session.defaultSession.storageWrites, 1);
 });
 
 const permissions = [

@@ -28,6 +28,9 @@ const CLIPBOARD_WRITE = 'clipboard-sanitized-write';
  */
 const ONLY_WEB_SOCKETS = { proxyRules: 'http://127.0.0.1:9', proxyBypassRules: '<-loopback>,ws://*,wss://*' };
 
+/** Chromium itself waits for seconds, or minutes after many changes. What was not written, a killed program loses. */
+const PAGE_STORAGE_WRITE_MS = 1000;
+
 /** Switches off the defaults of Electron that can end a live session or hide a fault. */
 function removeDefaults(): void {
   // The default menu's shortcuts work even while it is hidden: Ctrl+R would reload the main page.
@@ -126,6 +129,7 @@ function createProfiles() {
     );
     guarded.on('will-download', (event) => event.preventDefault());
     void guarded.setProxy(ONLY_WEB_SOCKETS);
+    setInterval(() => guarded.flushStorageData(), PAGE_STORAGE_WRITE_MS).unref();
     sessions.set(profile, guarded);
     return guarded;
   }

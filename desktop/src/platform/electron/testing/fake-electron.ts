@@ -21,6 +21,7 @@ export const Menu = {
 };
 
 class FakeSession extends EventEmitter {
+  storageWrites = 0;
   #filter: { urls: string[] } | undefined;
   #beforeRequest?: (request: { url: string }, answer: Answer<{ cancel: boolean }>) => void;
   #requestPermission?: (page: unknown, permission: string, answer: Answer<boolean>, details: object) => void;
@@ -43,6 +44,10 @@ class FakeSession extends EventEmitter {
   setDevicePermissionHandler() {}
 
   async setProxy() {}
+
+  flushStorageData() {
+    this.storageWrites++;
+  }
 
   /** As in Electron, a request that the filter does not match passes without a question. */
   async allowsRequest(url: string): Promise<boolean> {

@@ -1,17 +1,11 @@
 // The bridge handlers for the subtitle overlay and for the reminders that only the seller sees.
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
+import { createDelayedWork } from '../delayed-work.ts';
 import type { HostServices } from '../services.ts';
 
-export function windowRequests({ overlay, riskReminder, settings, membershipClient }: HostServices) {
-  let homeStands = false;
-
-  /** The main page's first update says that its home screen stands. In Electron, all this would have held it up. */
-  function startDelayedWork(): void {
-    if (homeStands) return;
-    homeStands = true;
-    if (!overlay.window()) overlay.createOverlayWindow();
-    membershipClient.refreshWhenIdle();
-  }
+export function windowRequests(services: HostServices) {
+  const { overlay, riskReminder, settings } = services;
+  const beginDelayedWork = createDelayedWork(services);
 
   return {
     showOverlay: () => overlay.setOverlayVisible(true),
@@ -21,7 +15,8 @@ export function windowRequests({ overlay, riskReminder, settings, membershipClie
     noSpeechReminder: riskReminder.noSpeechReminder,
 
     updateOverlay(request) {
-      startDelayedWork();
+      // The main page's first update comes when its home screen stands.
+      beginDelayedWork();
       return overlay.updateOverlay(request, this);
     },
 

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { sha256Digest } from '../../base/digest.ts';
 import { plainLine } from '../../shared/text.ts';
 import { isOneOf } from '../../shared/values.ts';
+import { bareChannel } from '../relay/relay-addresses.ts';
 import type { VodIveziChatEvent } from '../relay/relay-frames.ts';
 import type { PublicChatReplyDecision } from '../rules/reply-policy.ts';
 import { viewerKeyOf } from '../rules/send-guard.ts';
@@ -14,6 +15,10 @@ import type { PublicChatMessage } from './chat-room.ts';
 import type { RoomScope } from './room-scope.ts';
 
 export const MAX_TRANSLATION_QUEUE = 50;
+
+/** An answer to their own announcement would look foolish, and use up the limits that viewers need. */
+const isOfSeller = ({ uniqueId }: VodIveziChatEvent, channel: string) =>
+  bareChannel(uniqueId).toLowerCase() === bareChannel(channel).toLowerCase();
 
 /** With the viewer and the text in it, a relay id that is used again never merges two comments. */
 function localIdOf({ id, text }: VodIveziChatEvent, viewerKey: string): string {
@@ -114,9 +119,11 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
 
   const viewerKey = viewerKeyOf(comment);
   const identified = { ...comment, id: localIdOf(comment, viewerKey) };
+  // After a reconnect the relay can repeat older comments than the reply rules remember.
+  if (scope.room.message(identified.id)) return emit('status', {});
   const detectedLanguage = detectPublicChatLanguage(text);
   const decision = scope.policy.evaluate(identified, {
-    automaticAllowed: !scope.isPaused(),
+    automaticAllowed: !scope.isPaused() && !isOfSeller(comment, ports.getSettings().channel),
     languageConfirmed: detectedLanguage.confidence === 'high',
   });
   const outcome = decision.action === 'reply' ? 'matched' : decision.reason;

@@ -15,6 +15,36 @@ test('a repeated comment is shown once, and a reused id hides no other comment',
   );
 });
 
+test('the comments that the relay repeats after a reconnect are not answered again', async (t) => {
+  const { relay, clock, details, reach, connect, hear } = await chatRig(t);
+  await connect();
+  relay.say('how much', 'ann', 'asked-once');
+  await until(() => details('reply')[0]?.delivered);
+  clock.tick(180_000);
+  relay.dropAll();
+  await reach('reconnecting');
+  clock.tick(1000);
+  await reach('connected');
+  relay.say('how much', 'ann', 'asked-once');
+  await hear('hello');
+  assert.equal(details('chat').length, 2);
+  assert.equal(relay.posted.length, 1);
+});
+
+test("the seller's own comment is shown and gets no reply, and the viewer after it gets one", async (t) => {
+  const { relay, details, connect, hear } = await chatRig(t);
+  await connect();
+  await hear('free shipping, how much is it only today', 'shop.one');
+  await hear('how much', 'ann');
+  await until(() => details('reply')[0]?.delivered);
+  assert.deepEqual(
+    details('reply').map(({ nickname }) => nickname),
+    ['ann'],
+  );
+  assert.equal(details('chat').length, 2);
+  assert.equal(relay.posted.length, 1);
+});
+
 test('a hanging translator holds three comments, fifty wait, and the next is refused at once', async (t) => {
   const { service, relay, model, clock, details, connect } = await chatRig(t);
   await connect();

@@ -68,6 +68,28 @@ test('a flood is dropped and counted, and the room stays; the next second is hea
   assert.equal(service.snapshot().connectionState, 'connected');
 });
 
+test('empty frames without end leave the host free, and a frame of any size keeps the line', async (t) => {
+  const { service, relay, clock, logged, connect } = await chatRig(t);
+  await connect();
+  for (let sent = 0; sent < 50_000; sent++) relay.send('');
+  relay.say('after the flood');
+  await until(() => clock.pendingTimers === 1);
+  assert.ok(service.snapshot().droppedCount < 50_000);
+  await until(() => {
+    clock.tick(1000);
+    return service.snapshot().receivedCount === 1;
+  });
+  relay.send('x'.repeat(65_537));
+  relay.send('x'.repeat(3_000_000));
+  relay.say('after them');
+  await until(() => service.snapshot().receivedCount === 2);
+  assert.deepEqual(
+    logged('frame_rejected').map((detail) => detail?.reason),
+    ['invalid-json', 'flood', 'oversize'],
+  );
+  assert.equal(service.snapshot().reconnectCount, 0);
+});
+
 test('it waits ten minutes for a stream to begin', async (t) => {
   const { service, relay, clock, reach } = await chatRig(t);
   relay.setRoom(null);

@@ -6,7 +6,7 @@ import type { ChatConnectionState } from '../../shared/public-chat/public-chat-s
 import { plainLine } from '../../shared/text.ts';
 import type { Timer, Timers } from '../../shared/timers.ts';
 import { asRecord } from '../../shared/values.ts';
-import { FloodGuard } from './flood-guard.ts';
+import { FloodGuard, SECOND_MS } from './flood-guard.ts';
 import { closeMeaning, LIVE_WAIT_WINDOW_MS, liveWaitDelayMs, RECONNECT_DELAYS_MS } from './reconnect-policy.ts';
 import { bareChannel, VODIVEZI_WS_URL, withQuery } from './relay-addresses.ts';
 import { MAX_FRAME_BYTES, readRelayFrame, type FrameRejection, type VodIveziChatEvent } from './relay-frames.ts';
@@ -15,7 +15,8 @@ import type { WebSocketClass } from './socket-class.ts';
 export const ROOM_CONFIRM_TIMEOUT_MS = 15_000;
 const STABLE_SOCKET_MS = 60_000;
 const KEEP_ALIVE_MS = 15_000;
-const SOCKET_OPTIONS = { handshakeTimeout: 10_000, maxPayload: MAX_FRAME_BYTES, perMessageDeflate: false };
+/** The library closes the line at a frame above its limit, and ours only drops the frame. */
+const SOCKET_OPTIONS = { handshakeTimeout: 10_000, maxPayload: 128 * MAX_FRAME_BYTES, perMessageDeflate: false };
 
 export interface RoomConnectionOptions {
   readonly WebSocketImpl: WebSocketClass;
@@ -45,6 +46,7 @@ interface Line {
   roomId: string;
   openedAt?: number;
   roomTimer?: Timer;
+  restTimer?: Timer;
 }
 
 export class RoomConnection {
@@ -85,6 +87,8 @@ export class RoomConnection {
     this.#closed = true;
     const socket = this.#detach();
     this.#ports.timers.clearTimer(this.#reconnectTimer);
+    // It would never read the answer to its close.
+    if (socket?.isPaused) return socket.terminate();
     try {
       socket?.close(1000, plainLine(reason, 60));
     } catch {
@@ -118,6 +122,11 @@ export class RoomConnection {
       'message',
       whileCurrent((bytes: Buffer) => this.#received(line, bytes)),
     );
+    for (const probe of ['ping', 'pong'] as const)
+      socket.on(
+        probe,
+        whileCurrent((bytes: Buffer) => void this.#admits(line, bytes)),
+      );
     socket.on(
       'close',
       whileCurrent((code: number) => this.#closedByRelay(line, code)),
@@ -144,7 +153,7 @@ export class RoomConnection {
 
   #received(line: Line, bytes: Buffer): void {
     if (this.#expireLiveWait()) return;
-    if (!line.floodGuard.admitsFrame(bytes)) return this.#drop(line);
+    if (!this.#admits(line, bytes)) return this.#drop(line);
     const frame = readRelayFrame(bytes);
     switch (frame.kind) {
       case 'room':
@@ -160,6 +169,16 @@ export class RoomConnection {
       case 'rejection':
         return this.#reject(line, frame.reason);
     }
+  }
+
+  #admits(line: Line, bytes: Buffer): boolean {
+    const { floodGuard, socket } = line;
+    const admitted = floodGuard.admitsFrame(bytes);
+    if (floodGuard.isSwamped && !socket.isPaused) {
+      socket.pause();
+      line.restTimer = this.#ports.timers.setTimer(() => socket.resume(), SECOND_MS);
+    }
+    return admitted;
   }
 
   #drop(line: Line): void {
@@ -262,6 +281,7 @@ export class RoomConnection {
     this.#line = null;
     if (line?.openedAt !== undefined && now() - line.openedAt >= STABLE_SOCKET_MS) this.#reconnectAttempt = 0;
     timers.clearTimer(line?.roomTimer);
+    timers.clearTimer(line?.restTimer);
     onLineLost();
     return line?.socket;
   }

@@ -7,6 +7,7 @@ import type {
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
 import { readStringField } from '../../messages/user-message.ts';
+import { postponerOf } from '../lists/hidden-list.ts';
 import { createRecordList } from '../lists/record-list.ts';
 import type { PanelPort, PanelPorts } from '../panel-ports.ts';
 import { createPendingLoad } from '../pending-load.ts';
@@ -28,6 +29,8 @@ const REFRESH_DELAY_MS = 150;
 export function createDashboard(ports: Ports) {
   const { host, elements, messages } = ports;
   const refresh = createPendingLoad(loadBusinessDashboard, REFRESH_DELAY_MS);
+  // The host takes long to collect many questions, and also carries the voice.
+  const postponed = postponerOf(elements.businessQuestionList, refresh.schedule, (list) => !list.checkVisibility());
   const questions = createRecordList(elements.businessQuestionList, {
     keyOf: ({ groupKey }: DashboardQuestion) => groupKey,
     view: questionRow,
@@ -65,7 +68,7 @@ export function createDashboard(ports: Ports) {
     applyBusinessDashboard,
     loadBusinessDashboard,
     applyBusinessAssistantEvent({ kind }: BusinessAssistantEvent): void {
-      if (kind !== 'session-reset') return refresh.schedule();
+      if (kind !== 'session-reset') return postponed() ? undefined : refresh.schedule();
       ports.resetReplyCheck();
       refresh.loadNow();
     },

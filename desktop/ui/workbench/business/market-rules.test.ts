@@ -59,3 +59,16 @@ test('a dashboard that cannot be read says so in its tone line, and a new sessio
   await page.locator('#business-tone', { hasText: 'store closed' }).waitFor();
   assert.equal(await page.getAttribute('#business-numeric-state', 'data-state'), null);
 });
+
+test('comments do not ask the host for the frequent questions until their list is displayed', async (t) => {
+  const { page, host, showHiddenGroups } = await openBusinessCard(t);
+  const asked = () => host.calls('getBusinessAssistantDashboard').length;
+  const before = asked();
+  for (const highFrequency of [false, true])
+    await host.push('onBusinessAssistantEvent', { kind: 'comment-ingested', highFrequency });
+  await page.waitForTimeout(300);
+  assert.equal(asked(), before);
+  await showHiddenGroups();
+  await page.waitForTimeout(300);
+  assert.equal(asked(), before + 1);
+});

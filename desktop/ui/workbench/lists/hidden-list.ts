@@ -1,9 +1,11 @@
 // Under the shell a list waits until it appears: few sellers ever see it, and its rows would hold up the audio.
 
+const isUnderShell = (list: HTMLElement) => list.closest('#legacy-workbench[hidden]') !== null;
+
 /**
  * Returns a function that tells whether the shell covers the list. If it does, `drawAll` runs once the list is displayed.
  */
-export function postponerOf(list: HTMLElement, drawAll: () => void): () => boolean {
+export function postponerOf(list: HTMLElement, drawAll: () => void, isCovered = isUnderShell): () => boolean {
   // The list has no width until it is displayed. The observer learns of that before the frame is painted.
   const appearance = new ResizeObserver(() => {
     if (list.offsetWidth === 0) return;
@@ -11,7 +13,7 @@ export function postponerOf(list: HTMLElement, drawAll: () => void): () => boole
     drawAll();
   });
   return function postponed(): boolean {
-    if (!list.closest('#legacy-workbench[hidden]')) return false;
+    if (!isCovered(list)) return false;
     appearance.observe(list);
     return true;
   };

@@ -50,7 +50,9 @@ test('the agreement can be read, refused, and accepted once its receipt can be w
 
 test('a subtitle lies over another program, which still gets every click beside the caption', async (t) => {
   const main = await application.page('main');
-  const update = (request: OverlayUpdateRequest) => main.evaluate((sent) => morvikHost.updateOverlay(sent), request);
+  const look = { fontSize: 34, position: 'bottom' } as const;
+  const update = (request: Omit<OverlayUpdateRequest, keyof typeof look>) =>
+    main.evaluate((sent) => morvikHost.updateOverlay(sent), { ...request, ...look });
   await until(() => screen.window('main'));
   const other = await startOtherProgram(t, desktop, '<html style="background: #0000ff; height: 100%">');
   await update({ active: true, translation: 'Welcome, everyone!' });

@@ -1,5 +1,6 @@
 // What the account panels call in the folders above them. The entry fills these with arrows.
 import type { Settings } from '../../src/shared/host/settings.ts';
+import type { StopReason } from '../messages/session-stop.ts';
 import type { ProblemArea, ReadinessState, SettingsSection, WorkspaceView } from '../state/view-states.ts';
 
 export interface WorkbenchForAccount {
@@ -18,7 +19,7 @@ export interface WorkbenchForAccount {
   showWorkspace(view: WorkspaceView): void;
   /** Takes away its summary, its transcript and its last sentence. */
   forgetLastSession(): void;
-  requestStop(reason?: string): Promise<void>;
+  requestStop(reason?: StopReason): Promise<void>;
   showSubtitleOverlay(): Promise<void>;
 }
 

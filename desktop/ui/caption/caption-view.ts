@@ -1,9 +1,10 @@
 // What the caption box shows for a payload.
 import { OVERLAY_EVIDENCE, SUBTITLE_FONT_SIZE, type OverlayPayload } from '../../src/shared/host/overlay.ts';
-import { clamp } from '../../src/shared/values.ts';
+import { SUBTITLE_POSITIONS } from '../../src/shared/host/settings.ts';
+import { clamp, recordOf } from '../../src/shared/values.ts';
 
 export function captionView(payload: Partial<OverlayPayload>) {
-  const { active = false, translation = '', fontSize = 0, itemId = '' } = payload;
+  const { active = false, translation = '', fontSize = 0, position = 'bottom', itemId = '' } = payload;
   const source = active ? (payload.source ?? '').trim() : '';
   const { minimum, maximum, default: defaultSize } = SUBTITLE_FONT_SIZE;
   return {
@@ -14,8 +15,7 @@ export function captionView(payload: Partial<OverlayPayload>) {
     /** The classes of the root element. */
     states: {
       inactive: !active,
-      middle: payload.position === 'middle',
-      bottom: payload.position !== 'middle',
+      ...recordOf(SUBTITLE_POSITIONS, (each) => each === position),
       'target-only': !source,
       empty: !translation && !source,
       idle: !active && payload.evidence === OVERLAY_EVIDENCE.notRunning,

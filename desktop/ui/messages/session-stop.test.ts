@@ -10,7 +10,7 @@ const cases = [
   ['membership_SESSION_REPLACED', SESSION_STOP_MESSAGES.signedInElsewhere],
   ['membership_SESSION_EXPIRED', SESSION_STOP_MESSAGES.loginExpired],
   ['membership_inactive', SESSION_STOP_MESSAGES.membershipEnded],
-  ['hosted_session_stopped', SESSION_STOP_MESSAGES.serviceInterrupted],
+  ['hosted_connection_stopped', SESSION_STOP_MESSAGES.serviceInterrupted],
 ] as const;
 for (const [reason, text] of cases)
   test(`explains the stop "${reason}"`, () => assert.equal(sessionStopMessage(reason), text));

@@ -9,6 +9,19 @@ export const SESSION_STOP_MESSAGES = {
   serviceInterrupted: '同传已停止：翻译服务中断，请重试',
 } as const;
 
+/** The reasons that the window itself has for a stop, and what the seller is told. */
+const OWN_REASONS = {
+  user: '',
+  window_closed: '',
+  hosted_wallet_insufficient: SESSION_STOP_MESSAGES.balanceExhausted,
+  hosted_connection_stopped: SESSION_STOP_MESSAGES.serviceInterrupted,
+} as const;
+
+/** The membership service names its own reasons, and can add to them. */
+export type StopReason = keyof typeof OWN_REASONS | `membership_${string}`;
+
+const isOwnReason = (reason: StopReason): reason is keyof typeof OWN_REASONS => Object.hasOwn(OWN_REASONS, reason);
+
 /** After such a stop, the voice still finishes the audio that it has received. */
 export function isWalletStopReason(reason: string): boolean {
   return reason === 'membership_WALLET_INSUFFICIENT' || reason === 'hosted_wallet_insufficient';
@@ -20,11 +33,10 @@ export function isSignInLostReason(reason: string): boolean {
 }
 
 /** Empty when the seller ended the session. */
-export function sessionStopMessage(reason: string): string {
-  if (reason === 'user' || reason === 'window_closed') return '';
+export function sessionStopMessage(reason: StopReason): string {
+  if (isOwnReason(reason)) return OWN_REASONS[reason];
   if (isWalletStopReason(reason)) return SESSION_STOP_MESSAGES.balanceExhausted;
   if (reason === 'membership_offline_grace_ended') return SESSION_STOP_MESSAGES.membershipCheckInterrupted;
   if (/^membership_SESSION_(?:REPLACED|REVOKED)$/.test(reason)) return SESSION_STOP_MESSAGES.signedInElsewhere;
-  if (!reason.startsWith('membership_')) return SESSION_STOP_MESSAGES.serviceInterrupted;
   return /session|auth/i.test(reason) ? SESSION_STOP_MESSAGES.loginExpired : SESSION_STOP_MESSAGES.membershipEnded;
 }

@@ -1,6 +1,7 @@
 // The start-up of the main window: it fetches the host's record, fills every panel from it and mounts the shell.
 import { waitAtMost } from '../../src/shared/async.ts';
 import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
+import { subtitleLookOf } from '../../src/shared/host/overlay.ts';
 import { STARTED_MARK } from '../../src/shared/host/started-mark.ts';
 import { setHidden, setOptions, setText } from '../dom/update.ts';
 import { initialReadiness } from './initial-readiness.ts';
@@ -138,7 +139,6 @@ async function resetOverlay({ host, account }: MainWindow): Promise<void> {
     source: settings.subtitleDisplayMode === 'target-and-source' ? '等待真实接口输入…' : '',
     translation: '',
     provider: settings.provider,
-    fontSize: settings.subtitleFontSize,
-    position: settings.subtitlePosition,
+    ...subtitleLookOf(settings),
   });
 }

@@ -2,6 +2,7 @@
 import type { HostBridge, ReplyOf } from '../../src/shared/bridge/bridge-sides.ts';
 import type { PublicChatPreflightResult } from '../../src/shared/public-chat/public-chat-status.ts';
 import type { AccountPanels } from '../account/account-panel-types.ts';
+import type { StopReason } from '../messages/session-stop.ts';
 import type { UiElements } from '../state/elements/ui-elements.ts';
 import type { MessageLine } from '../state/message-line.ts';
 import type { RendererState } from '../state/renderer-state.ts';
@@ -18,7 +19,7 @@ export interface SessionForWorkbench {
   /** Shows its own failure. */
   startLiveTranslation(): Promise<void>;
   /** Only for `requestStop`, which runs it inside the stop gate. */
-  stopLiveTranslation(reason: string): Promise<void>;
+  stopLiveTranslation(reason: StopReason): Promise<void>;
   toggleTranslationPause(): Promise<void>;
   submitLiveCorrection(): Promise<CorrectionOutcome>;
 }

@@ -10,6 +10,7 @@ import {
   RATE_MIN,
   SCOPE_KEYS,
   SUBTITLE_DISPLAY_MODES,
+  SUBTITLE_POSITIONS,
   type Settings,
 } from '../../shared/host/settings.ts';
 import { DEFAULT_PROVIDER_CONFIGS, sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
@@ -113,7 +114,7 @@ export function sanitizeSettings(input: unknown): Settings {
     sourceVolume: number('sourceVolume', 0, 1),
     translatedVolume: number('translatedVolume', 0, 1),
     subtitleFontSize: whole('subtitleFontSize', 18, 72),
-    subtitlePosition: choice('subtitlePosition', ['bottom', 'middle']),
+    subtitlePosition: choice('subtitlePosition', SUBTITLE_POSITIONS),
     subtitleDisplayMode: choice('subtitleDisplayMode', SUBTITLE_DISPLAY_MODES),
     overlayClickThrough: Boolean(given.overlayClickThrough),
     latencyStrategyProfile: plainString(given.latencyStrategyProfile, 80) || DEFAULT_SETTINGS.latencyStrategyProfile,

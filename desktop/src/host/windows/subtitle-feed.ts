@@ -6,8 +6,9 @@ import {
   type OverlayPayload,
   type OverlayRenderContext,
 } from '../../shared/host/overlay.ts';
+import { SUBTITLE_POSITIONS } from '../../shared/host/settings.ts';
 import { plainLine } from '../../shared/text.ts';
-import { asRecord, clamp, isCount, textOf, type PlainRecord } from '../../shared/values.ts';
+import { asRecord, clamp, isCount, isOneOf, textOf, type PlainRecord } from '../../shared/values.ts';
 
 const MAX_DIAGNOSTIC_NUMBER = 1_000_000_000;
 
@@ -35,7 +36,7 @@ function normalizeSubtitle(request: PlainRecord, savedFontSize: number): Overlay
     provider: request.provider === 'volcengine' ? 'volcengine' : 'qwen',
     evidence: evidenceOf(request),
     fontSize: Math.round(clamp(fontSize, SUBTITLE_FONT_SIZE.minimum, SUBTITLE_FONT_SIZE.maximum)),
-    position: request.position === 'middle' ? 'middle' : 'bottom',
+    position: isOneOf(request.position, SUBTITLE_POSITIONS) ? request.position : 'bottom',
     itemId: typeof request.itemId === 'string' ? request.itemId.replace(/[^\w-]/g, '').slice(0, 80) : '',
   };
 }

@@ -1,7 +1,7 @@
 // What the main page, the host and the overlay page tell each other about a subtitle.
 import type { Rectangle } from '../geometry.ts';
 import { asRecord } from '../values.ts';
-import type { Settings } from './settings.ts';
+import type { Settings, SubtitlePosition } from './settings.ts';
 
 export const SUBTITLE_FONT_SIZE = { minimum: 18, maximum: 72, default: 34 } as const;
 
@@ -19,7 +19,18 @@ export interface OverlayDiagnosticContext {
   readonly generation: number;
 }
 
-export interface OverlayUpdateRequest {
+/** Every update carries it, so that no subtitle falls back to another look. */
+export interface SubtitleLook {
+  readonly fontSize: number;
+  readonly position: SubtitlePosition;
+}
+
+export const subtitleLookOf = (settings: Pick<Settings, 'subtitleFontSize' | 'subtitlePosition'>): SubtitleLook => ({
+  fontSize: settings.subtitleFontSize,
+  position: settings.subtitlePosition,
+});
+
+export interface OverlayUpdateRequest extends SubtitleLook {
   /** A translated subtitle is live. */
   readonly active: boolean;
   /** A session with voice or subtitle output runs, whether or not a sentence is showing. */
@@ -27,8 +38,6 @@ export interface OverlayUpdateRequest {
   readonly source?: string;
   readonly translation?: string;
   readonly provider?: string;
-  readonly fontSize?: number;
-  readonly position?: Settings['subtitlePosition'];
   readonly itemId?: string;
   readonly diagnosticContext?: OverlayDiagnosticContext;
 }
@@ -41,7 +50,7 @@ export interface OverlayReply {
 }
 
 /** The optional fields are missing only in the initial payload, before the first update. */
-export interface OverlayPayload {
+export interface OverlayPayload extends SubtitleLook {
   readonly requestId?: number;
   /** The host waits for the page to confirm that it drew this payload. */
   readonly renderExpected?: boolean;
@@ -50,8 +59,6 @@ export interface OverlayPayload {
   readonly translation: string;
   readonly provider: 'qwen' | 'volcengine';
   readonly evidence: (typeof OVERLAY_EVIDENCE)[keyof typeof OVERLAY_EVIDENCE];
-  readonly fontSize: number;
-  readonly position: Settings['subtitlePosition'];
   readonly itemId?: string;
 }
 

@@ -4,6 +4,7 @@ import type { PublicChatSettings } from '../public-chat/public-chat-settings.ts'
 
 export const CONNECTION_MODES = ['direct', 'proxy'] as const;
 export const OUTPUT_MODES = ['voice', 'subtitles', 'original'] as const;
+export const SUBTITLE_POSITIONS = ['middle', 'bottom'] as const;
 export const SUBTITLE_DISPLAY_MODES = ['target-only', 'target-and-source'] as const;
 export const BUSINESS_MARKETS = ['neutral', 'us', 'uk', 'southeast_asia'] as const;
 export const SCOPE_KEYS = ['shop', 'product', 'presenter', 'activity'] as const;
@@ -12,6 +13,7 @@ export const RATE_MAX = 2;
 
 export type ConnectionMode = (typeof CONNECTION_MODES)[number];
 export type OutputMode = (typeof OUTPUT_MODES)[number];
+export type SubtitlePosition = (typeof SUBTITLE_POSITIONS)[number];
 export type SubtitleDisplayMode = (typeof SUBTITLE_DISPLAY_MODES)[number];
 export type BusinessMarket = (typeof BUSINESS_MARKETS)[number];
 
@@ -45,7 +47,7 @@ export interface Settings {
   readonly sourceVolume: number;
   readonly translatedVolume: number;
   readonly subtitleFontSize: number;
-  readonly subtitlePosition: 'bottom' | 'middle';
+  readonly subtitlePosition: SubtitlePosition;
   readonly subtitleDisplayMode: SubtitleDisplayMode;
   readonly overlayClickThrough: boolean;
   readonly latencyStrategyProfile: string;

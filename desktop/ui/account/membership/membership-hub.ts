@@ -2,6 +2,7 @@
 import type { HostedEvent } from '../../../src/shared/membership/membership-platform-types.ts';
 import type { MembershipEvent, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
+import type { StopReason } from '../../messages/session-stop.ts';
 import { errorText } from '../../messages/user-message.ts';
 import { routeRecoveryMessage } from '../../session/routes/route-recovery-message.ts';
 import { writeMessage } from '../../state/message-line.ts';
@@ -33,7 +34,7 @@ export function createMembershipHub(ports: HubPorts) {
     shell.notifyShell();
   }
 
-  function requestStop(reason: string): void {
+  function requestStop(reason: StopReason): void {
     workbench.requestStop(reason).catch(messages.showFailure);
   }
 

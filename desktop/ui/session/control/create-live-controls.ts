@@ -1,4 +1,5 @@
 // Puts the main window's live controls together: start, stop, pause and correction around `LiveTranslationSession`.
+import type { StopReason } from '../../messages/session-stop.ts';
 import { SessionEvents } from '../events/session-events.ts';
 import { LiveTranslationSession } from '../live-translation-session.ts';
 import type { ControlContext, LiveControlPorts } from './control-ports.ts';
@@ -26,7 +27,7 @@ export function createLiveControls(ports: LiveControlPorts) {
   return {
     startLiveTranslation: start.startLiveTranslation,
     /** Only for `requestStop`. A failure of the session's own stop is raised after the clean-up. */
-    stopLiveTranslation(reason: string): Promise<void> {
+    stopLiveTranslation(reason: StopReason): Promise<void> {
       start.noteStopReason(reason);
       return stopLiveTranslation(ctx, corrections, reason);
     },

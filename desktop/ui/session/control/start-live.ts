@@ -3,7 +3,7 @@ import { SingleFlight } from '../../../src/shared/async.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import { sessionStopMessage } from '../../messages/session-stop.ts';
+import { sessionStopMessage, type StopReason } from '../../messages/session-stop.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { ControlContext } from './control-ports.ts';
 import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
@@ -93,7 +93,7 @@ export function createLiveStart(ctx: ControlContext, corrections: Pick<LiveCorre
 
   return {
     startLiveTranslation,
-    noteStopReason(reason: string): void {
+    noteStopReason(reason: StopReason): void {
       stoppedBySeller = sessionStopMessage(reason) === '';
     },
   };

@@ -1,6 +1,6 @@
 // The stop of a live session, or of a start that has not gone live yet.
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import { isWalletStopReason, sessionStopMessage } from '../../messages/session-stop.ts';
+import { isWalletStopReason, sessionStopMessage, type StopReason } from '../../messages/session-stop.ts';
 import type { ControlContext } from './control-ports.ts';
 import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
 import type { LiveCorrections } from './live-corrections.ts';
@@ -9,7 +9,7 @@ import { stopTexts } from './stop-texts.ts';
 type Corrections = Pick<LiveCorrections, 'saveLiveCorrectionsForReview'>;
 
 /** The start itself ends at its next check. */
-async function cancelStart(ctx: ControlContext, reason: string): Promise<void> {
+async function cancelStart(ctx: ControlContext, reason: StopReason): Promise<void> {
   const { workbench, messages } = ctx;
   const { live } = ctx.state;
   workbench.clearTranslationHistory();
@@ -23,7 +23,7 @@ async function cancelStart(ctx: ControlContext, reason: string): Promise<void> {
   await acknowledgeSourceWitnessStop(ctx, confirmed);
 }
 
-async function closeSession(ctx: ControlContext, corrections: Corrections, reason: string): Promise<void> {
+async function closeSession(ctx: ControlContext, corrections: Corrections, reason: StopReason): Promise<void> {
   const { workbench, panels, messages } = ctx;
   const { live } = ctx.state;
   // It counts the history rows, which go next.
@@ -49,7 +49,7 @@ async function closeSession(ctx: ControlContext, corrections: Corrections, reaso
   await acknowledgeSourceWitnessStop(ctx, confirmed);
 }
 
-export async function stopLiveTranslation(ctx: ControlContext, corrections: Corrections, reason: string) {
+export async function stopLiveTranslation(ctx: ControlContext, corrections: Corrections, reason: StopReason) {
   const { live } = ctx.state;
   if (live.translationPauseGate.stopping) {
     // A resume would otherwise go on for as long as a dead line keeps it waiting. A pause shows its own failure.

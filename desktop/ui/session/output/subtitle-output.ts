@@ -1,5 +1,6 @@
 // Everything that the audience reads goes through here: rolling captions, the cues of the voice, and timed subtitles.
 import { errorMessage } from '../../../src/shared/errors.ts';
+import { subtitleLookOf } from '../../../src/shared/host/overlay.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import type { SubtitleFallbackCue } from '../../audio/split-tts/player-options.ts';
 import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
@@ -145,8 +146,7 @@ export class SubtitleOutput {
       source,
       translation,
       provider: ctx.provider,
-      fontSize: settings.subtitleFontSize,
-      position: settings.subtitlePosition,
+      ...subtitleLookOf(settings),
       itemId,
       diagnosticContext: progress.overlayContext,
     });

@@ -4,6 +4,7 @@ import type { BootstrapReply } from '../../../src/shared/bridge/bootstrap.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { HostedCatalog } from '../../../src/shared/membership/membership-platform-types.ts';
 import type { SessionCorrectionRequest } from '../../../src/shared/memory/session-memory-types.ts';
+import type { StopReason } from '../../messages/session-stop.ts';
 import { createRendererState } from '../../state/renderer-state.ts';
 import { signedIn } from '../../state/testing/sample-membership.ts';
 import type { CorrectionOutcome } from '../../workbench/workbench-ports.ts';
@@ -77,13 +78,13 @@ export class ControlRig extends SessionRig {
   }
 
   /** As the workbench does. */
-  requestStop(reason = 'user'): Promise<void> {
+  requestStop(reason: StopReason = 'user'): Promise<void> {
     const { live } = this.state;
     live.noteStopRequested();
     return live.sessionStopGate.stop(() => this.control.stopLiveTranslation(reason));
   }
 
-  override async stop(reason?: string): Promise<void> {
+  override async stop(reason?: StopReason): Promise<void> {
     await this.until(this.requestStop(reason));
     await this.assertAtRest();
   }

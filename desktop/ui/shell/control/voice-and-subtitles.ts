@@ -1,4 +1,5 @@
 // What the audience gets: the language, the voice, the subtitles and the translated chat.
+import { subtitleLookOf } from '../../../src/shared/host/overlay.ts';
 import { setValue } from '../../dom/update.ts';
 import type { SubtitleStyle } from '../snapshot/shell-snapshot.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
@@ -69,9 +70,7 @@ export function subtitleControl({ host, state, account, workbench }: ControlPort
     });
     if (clickThrough !== undefined) await host.setOverlayClickThrough(clickThrough);
     // An empty subtitle, so that the overlay takes the new style at once.
-    const { subtitleFontSize, subtitlePosition } = settings.loaded;
-    const style = { fontSize: subtitleFontSize, position: subtitlePosition };
-    await host.updateOverlay({ active: false, source: '', translation: '', ...style });
+    await host.updateOverlay({ active: false, source: '', translation: '', ...subtitleLookOf(settings.loaded) });
   }
 
   return {

@@ -1,13 +1,16 @@
 // The live session object, as the workbench and the shell see it. The class itself lies in a higher folder.
 
-/** Why the audience gets no voice now. Each is the name of its text in `LIVE_NOTICES`. */
-export type StandingFault =
-  | 'keyRefused'
-  | 'neverConnected'
-  | 'microphoneLost'
-  | 'captureStopped'
-  | 'outputLost'
-  | 'voiceStopped';
+/** Why the audience gets no voice now, and what it still gets. Each is the name of its text in `LIVE_NOTICES`. */
+export const STANDING_FAULTS = {
+  keyRefused: 'nothing',
+  neverConnected: 'nothing',
+  microphoneLost: 'nothing',
+  captureStopped: 'nothing',
+  outputLost: 'subtitles',
+  voiceStopped: 'subtitles',
+} as const;
+
+export type StandingFault = keyof typeof STANDING_FAULTS;
 
 export interface RunningSession {
   /** Its stop is waiting for the last sentences. */

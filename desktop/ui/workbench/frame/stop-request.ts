@@ -2,7 +2,7 @@
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { on } from '../../dom/listeners.ts';
 import { askConfirmation } from '../../dom/questions.ts';
-import { isWalletStopReason } from '../../messages/session-stop.ts';
+import { isWalletStopReason, type StopReason } from '../../messages/session-stop.ts';
 import { SessionEvents } from '../../session/events/session-events.ts';
 import type { Port } from '../workbench-ports.ts';
 
@@ -23,7 +23,7 @@ export function createStopRequest({ host, elements, state: { live }, session, ac
   }
 
   /** A second request joins the running stop, whose reason stands. */
-  function requestStop(reason = 'user'): Promise<void> {
+  function requestStop(reason: StopReason = 'user'): Promise<void> {
     live.noteStopRequested();
     account.resetLiveWallet();
     renderStopRequested();

@@ -3,6 +3,7 @@ import type { DirectWalletStatus } from '../../../../src/shared/membership/membe
 import { formatBeans } from '../../../account/payment/bean-format.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { audienceLag, type AudienceLag } from '../../../session/audience-lag.ts';
+import { STANDING_FAULTS } from '../../../state/records/running-session.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { choiceLabel, formatClock } from '../../widgets/formatters.ts';
 
@@ -37,8 +38,7 @@ function connectionStrip({ connection, inputHeld }: ShellSnapshot, recovery: Rec
   return inputHeld ? ({ strip: 'held', stripText: SHELL_TEXT.heldNote } as const) : { strip: null, stripText: '' };
 }
 
-/** The audience hears nothing, but the session still makes subtitles. */
-const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault === 'outputLost' || fault === 'voiceStopped';
+const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault !== null && STANDING_FAULTS[fault] === 'subtitles';
 
 function activity({ phase, inputHeld, fault }: ShellSnapshot) {
   if (phase === 'stopping') return { activity: 'stopping', title: '正在结束翻译' };

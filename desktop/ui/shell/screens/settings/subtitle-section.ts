@@ -1,4 +1,5 @@
 // The subtitle window. During a session it can still be shown, hidden and dragged.
+import { SUBTITLE_POSITIONS, type SubtitlePosition } from '../../../../src/shared/host/settings.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import type { SubtitleStyle } from '../../snapshot/shell-snapshot.ts';
@@ -12,10 +13,11 @@ const SIZES = [
   [34, SHELL_TEXT.medium],
   [48, SHELL_TEXT.large],
 ] as const;
-const POSITIONS = [
-  ['middle', SHELL_TEXT.positionMiddle],
-  ['bottom', SHELL_TEXT.bottom],
-] as const;
+const POSITION_LABELS: Readonly<Record<SubtitlePosition, string>> = {
+  middle: SHELL_TEXT.positionMiddle,
+  bottom: SHELL_TEXT.bottom,
+};
+const POSITIONS = SUBTITLE_POSITIONS.map((position) => [position, POSITION_LABELS[position]] as const);
 
 const SOURCE_LINE_SETTING: SwitchedSetting = {
   key: 'subtitle-source',

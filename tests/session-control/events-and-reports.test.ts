@@ -138,6 +138,21 @@ for (const road of ROADS)
     });
   });
 
+test('a key that belongs to a saved connection is in the report, without the key', async (t) => {
+  const { ask, platform, userData } = await sessionHost(t, 'byok');
+  const request = { name: '豆包', protocolKind: 'seed-liveinterpret-2.0-ast-v4' } as const;
+  const connectionId = (await ask('saveApiConnection', request)).connections.at(-1)!.id;
+  await ask('saveApiConnectionCredentials', { connectionId, credentials: { apiKey: PLANTED.key } });
+  platform.dialogs.chosenFile = join(userData, 'report.json');
+  await ask('exportSupportReport');
+  const report = readFileSync(platform.dialogs.chosenFile, 'utf8');
+  assert.partialDeepStrictEqual(JSON.parse(report), {
+    credentials: { volcengine: { configured: true, presentFields: ['apiKey'] } },
+    providers: { volcengine: { credentialReady: true } },
+  });
+  assert.equal(report.includes(PLANTED.key), false);
+});
+
 test('an export needs something to export and a chosen file, and the log is copied before its own record', async (t) => {
   const { ask, platform, userData, services, records } = await sessionHost(t, 'byok');
   await assert.rejects(ask('exportSessionMetrics'), { message: '当前没有正在运行的直播会话' });

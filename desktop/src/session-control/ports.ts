@@ -17,6 +17,7 @@ import type {
 import type { ConsentState, ConsentType, Ticket, TranslationTuning } from '../shared/membership/membership-types.ts';
 import type { ProviderProbeResult } from '../shared/providers/provider-probe.ts';
 import type {
+  ApiConnection,
   CredentialStatus,
   CredentialStatuses,
   DirectStatus,
@@ -181,6 +182,7 @@ export interface ProviderPort {
   /** Null while signed out. */
   savedConnections(): SavedConnections | null;
   credentialStatus(provider: ProviderId): Promise<CredentialStatus>;
+  connectionCredentialStatus(connection: ApiConnection): Promise<CredentialStatus>;
   credentialStatuses(): Promise<CredentialStatuses>;
   publicProviderCatalog(): PublicProviderCatalog;
   supportsAudioOutput(provider: ProviderId, language: unknown): boolean;

@@ -67,6 +67,7 @@ function providerPort(services: EarlierServices): ProviderPort {
     gatewayBaseUrl: services.directGatewayConnection.baseUrl,
     savedConnections: () => (membershipClient.snapshot().authenticated ? apiConnectionStore.snapshot() : null),
     credentialStatus: credentialVault.status,
+    connectionCredentialStatus: ({ id, protocolKind }) => credentialVault.connectionStatus(id, protocolKind),
     credentialStatuses: credentialVault.statuses,
     publicProviderCatalog,
     supportsAudioOutput,

@@ -3,21 +3,27 @@ import { closeSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { redactForLog } from '../../base/redaction.ts';
 import { isPlainRecord, parseJson, roundedBetween } from '../../shared/values.ts';
-import { MAX_RECENT_EVENTS, newestEvents, REPORTABLE_MARK, sessionBoundEvent } from './support-events.ts';
+import { MAX_RECENT_EVENTS, newestEvents, reportableType, sessionBoundEvent } from './support-events.ts';
 
-/** A live session fills it in minutes, so before it the reportable records are searched for. */
+/** A live session fills it in minutes, so what a report needs is also searched for in the log before it. */
 const MAX_LOG_TAIL_BYTES = 512 * 1024;
+const TYPE_MARK = /"type":"([\w.-]+)"/g;
 
 const afterLineBreak = (index: number, otherwise: number) => (index < 0 ? otherwise : index + 1);
 
-/** Searches without decoding or parsing: a session under way shares the thread with this. */
-function reportableLinesIn(bytes: Buffer): string[] {
+/**
+ * The reportable lines, and the last one of each other type. Searches without decoding or parsing: a session under way
+ * shares the thread with this.
+ */
+function telltaleLinesIn(bytes: Buffer): string[] {
   const text = bytes.toString('latin1');
-  const starts = Array.from(text.matchAll(REPORTABLE_MARK), ({ index }) => text.lastIndexOf('\n', index) + 1);
+  const found = Map.groupBy(text.matchAll(TYPE_MARK), ([, type]) => type);
+  const marks = Array.from(found, ([type, all]) => (reportableType(type) ? all : all.slice(-1))).flat();
+  const starts = marks.map(({ index }) => text.lastIndexOf('\n', index) + 1).sort((a, b) => a - b);
   return Array.from(new Set(starts), (start) => bytes.toString('utf8', start, bytes.indexOf('\n', start)));
 }
 
-/** All lines of the file's tail, and the reportable ones before it. */
+/** All lines of the file's tail, and the telltale ones before it. */
 function readLines(filePath: string): string[] {
   const file = openSync(filePath, 'r');
   const block = Buffer.alloc(MAX_LOG_TAIL_BYTES);
@@ -35,7 +41,7 @@ function readLines(filePath: string): string[] {
     for (let position = 0; position < cut + wholeFrom;) {
       const bytes = read(position, cut + wholeFrom);
       const whole = bytes.subarray(0, afterLineBreak(bytes.lastIndexOf('\n'), bytes.length));
-      earlier.push(...reportableLinesIn(whole));
+      earlier.push(...telltaleLinesIn(whole));
       position += whole.length || Infinity;
     }
     return [...earlier, ...tail];

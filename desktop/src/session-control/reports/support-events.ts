@@ -32,28 +32,34 @@ const CLOUD_EVENT_TYPES = [
   'hosted.transport.error',
 ];
 
+/** A key that is refused at the start. The service has no type of its own for it. */
+const REFUSED_SESSION = 'provider.translation_session_rejected';
+
 const SUPPORT_EVENT_FORBIDDEN_KEY =
   /(?:text|transcript|translation|audio|cookie|authorization|token|secret|password|api.?key|raw.?error|path|message|reason|error)$/i;
 const PROGRESS = 'renderer.translation.progress_snapshot';
 
-/** Finds them in the text of the log. */
-export const REPORTABLE_MARK = new RegExp(`"type":"(?:renderer\\.)?(?:${CLOUD_EVENT_TYPES.join('|')})"`, 'g');
-
-/** The type without a page's prefix; null for a routine record. */
+/** The type under which the service takes the record; null for one that stays on this computer. */
 export function reportableType(type: unknown): string | null {
-  return allowedString(textOf(type).replace(/^renderer\./, ''), CLOUD_EVENT_TYPES);
+  const ownType = textOf(type).replace(/^renderer\./, '');
+  return allowedString(ownType === REFUSED_SESSION ? 'provider.error' : ownType, CLOUD_EVENT_TYPES);
 }
 
 /**
- * The newest events, in their order. A live session writes 120 routine records in 40 seconds, so they get only the room
- * that the reportable ones leave.
+ * The newest events, in their order. A live session writes 120 routine records in 40 seconds. So the reportable ones come
+ * first, then the newest of each type, which may be the only trace of a problem, and the rest gets the room that is left.
  */
 export function newestEvents<Event>(events: readonly Event[], limit = MAX_RECENT_EVENTS): Event[] {
-  const reportable = events.map((event) => reportableType(asRecord(event).type) !== null);
+  const types = events.map((event) => textOf(asRecord(event).type));
+  const newest = new Map(types.map((type, index) => [type, index]));
+  const ranks = [
+    (index: number) => reportableType(types[index]) !== null,
+    (index: number) => newest.get(types[index]!) === index,
+    () => true,
+  ];
   const kept = new Set<number>();
-  for (const wanted of [true, false])
-    for (let index = events.length - 1; index >= 0 && kept.size < limit; index--)
-      if (reportable[index] === wanted) kept.add(index);
+  for (const isWanted of ranks)
+    for (let index = events.length - 1; index >= 0 && kept.size < limit; index--) if (isWanted(index)) kept.add(index);
   return events.filter((_event, index) => kept.has(index));
 }
 

@@ -59,6 +59,29 @@ test('a problem stays in the report after hours of routine records, also in the 
   );
 });
 
+test('the only trace of a problem outlasts the records of the sentences after it', (t) => {
+  const path = join(temporaryFolder(t), 'log.jsonl');
+  const line = (type: string, detail: object) => JSON.stringify({ at, type: `renderer.${type}`, detail });
+  const rejected = { providerErrorCategory: 'auth', providerErrorCode: 'InvalidApiKey' };
+  const problems = [
+    line('provider.translation_session_rejected', rejected),
+    line('audio.routing_prepared', { translatedVolume: 0 }),
+    line('provider.upstream_stalled', { timeoutMs: 12_000 }),
+  ];
+  const sentences = Array.from({ length: 8000 }, (_, index) => line('provider.integrated_audio_scheduled', { index }));
+  writeFileSync(path, [...problems, ...sentences, ''].join('\n'));
+  const local = buildSupportReport({ recentEvents: readRecentLogRecords(path) });
+  assert.equal(local.recentEvents.length, 120);
+  assert.partialDeepStrictEqual(local.recentEvents.slice(0, 3), [
+    { detail: rejected },
+    { detail: { translatedVolume: 0 } },
+    { detail: { timeoutMs: 12_000 } },
+  ]);
+  assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
+    { at, type: 'provider.error', detail: { providerErrorCategory: 'authentication' } },
+  ]);
+});
+
 test('an ordinary record loses its texts, and the rest is cut short', () => {
   const dropped = { sourceText: 'a', filePath: 'b', reason: 'c', api_key: 'd' };
   const detail = { ...dropped, providerErrorCode: 'x'.repeat(300), list: Array.from({ length: 50 }, () => dropped) };

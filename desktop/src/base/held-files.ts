@@ -4,8 +4,10 @@ import { errorCode } from '../shared/errors.ts';
 import { sleep } from '../shared/timers.ts';
 
 /** Three seconds together. */
-const PAUSES_MS = [5, 15, 30, 50, 100, 200, 400, 600, 800, 800];
+const PAUSES_MS: readonly number[] = [5, 15, 30, 50, 100, 200, 400, 600, 800, 800];
 const BRIEF_PAUSES = 3;
+/** Fifteen seconds: so long may a virus scanner examine a new database. */
+export const SCAN_PAUSES_MS: readonly number[] = [...PAUSES_MS, ...Array<number>(15).fill(800)];
 
 /** The files that outlasted all pauses. One that is held for good must not stop the host at every use. */
 const heldForLong = new Set<string>();
@@ -25,8 +27,8 @@ function isFileHeld(error: unknown): boolean {
 type IsHeld = typeof isFileHeld;
 
 /** Gives the pause after each refusal. Throws the error when it is of another kind, or the last one. */
-function pausesFor(path: string, brief: boolean, isHeld: IsHeld) {
-  const pauses = PAUSES_MS.slice(0, brief || heldForLong.has(path) ? BRIEF_PAUSES : undefined);
+function pausesFor(path: string, brief: boolean, isHeld: IsHeld, allPauses = PAUSES_MS) {
+  const pauses = allPauses.slice(0, brief || heldForLong.has(path) ? BRIEF_PAUSES : undefined);
   return function pauseAfter(error: unknown): number {
     const pause = pauses.shift();
     if (isHeld(error) && pause !== undefined) return pause;
@@ -36,8 +38,13 @@ function pausesFor(path: string, brief: boolean, isHeld: IsHeld) {
 }
 
 /** Stops the thread while it waits. */
-export function whileHeld<Result>(path: string, attempt: () => Result, isHeld: IsHeld = isFileHeld): Result {
-  const pauseAfter = pausesFor(path, mustBeBrief(), isHeld);
+export function whileHeld<Result>(
+  path: string,
+  attempt: () => Result,
+  isHeld: IsHeld = isFileHeld,
+  pauses?: readonly number[],
+): Result {
+  const pauseAfter = pausesFor(path, mustBeBrief(), isHeld, pauses);
   for (;;)
     try {
       const result = attempt();

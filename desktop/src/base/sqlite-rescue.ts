@@ -1,10 +1,11 @@
 // Saves the rows of a damaged database that can still be read.
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import fs from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
 import { recordOf } from '../shared/values.ts';
-import { whileHeld } from './held-files.ts';
+import { SCAN_PAUSES_MS, whileHeld } from './held-files.ts';
 import { temporaryPathFor } from './replace-file.ts';
+import { JOURNALS } from './set-aside.ts';
 import type { Database, SqlValue } from './sqlite.ts';
 
 type StoredRow = Readonly<Record<string, SqlValue>>;
@@ -56,10 +57,14 @@ function copyTables(damaged: DatabaseSync, database: Database, tables: readonly 
   }
 }
 
+/** A rebuilt database has this name from the moment in which it counts until it has taken its place. */
+const rebuiltPathFor = (path: string) => `${path}.rebuilt`;
+
 /** For a sound file that cannot be opened as usual, on a full disk for example: this needs neither a lock nor a write. */
 export function copyWithoutTouching(path: string, database: Database, tables: readonly string[]): void {
+  const newest = [rebuiltPathFor(path), path].find(fs.existsSync) ?? path;
   try {
-    copyTables(new DatabaseSync(`${pathToFileURL(path).href}?immutable=1`, { readOnly: true }), database, tables);
+    copyTables(new DatabaseSync(`${pathToFileURL(newest).href}?immutable=1`, { readOnly: true }), database, tables);
   } catch {
     // Then there is nothing to be had.
   }
@@ -75,8 +80,8 @@ function withPagesOfSchema(damagedPath: string, databasePath: string, database: 
   database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   const size = database.statement<{ page_size: number }>('PRAGMA page_size').get()!.page_size;
   const pages = database.statement<{ pageno: number }>("SELECT pageno FROM dbstat WHERE name = 'sqlite_schema'").all();
-  const fresh = readFileSync(databasePath);
-  const rest = readFileSync(damagedPath);
+  const fresh = fs.readFileSync(databasePath);
+  const rest = fs.readFileSync(damagedPath);
   const bytes = Buffer.alloc(Math.max(rest.length, fresh.length));
   rest.copy(bytes);
   for (const { pageno } of pages) fresh.copy(bytes, (pageno - 1) * size, (pageno - 1) * size, pageno * size);
@@ -90,15 +95,35 @@ function copyReadableRows(path: string, freshPath: string, fresh: Database, tabl
   if (incomplete.length === 0) return [];
   const temporary = temporaryPathFor(path);
   try {
-    writeFileSync(temporary, repaired, { mode: 0o600 });
+    fs.writeFileSync(temporary, repaired, { mode: 0o600 });
     return copyTables(new DatabaseSync(temporary), fresh, incomplete);
   } finally {
     removeDatabase(temporary);
   }
 }
 
+/** What another program holds stays behind, and harms nobody. */
 function removeDatabase(path: string): void {
-  for (const suffix of ['', '-wal', '-shm', '-journal']) whileHeld(path, () => rmSync(path + suffix, { force: true }));
+  for (const suffix of ['', ...JOURNALS])
+    try {
+      whileHeld(path, () => fs.rmSync(path + suffix, { force: true }));
+    } catch {
+      // As said above.
+    }
+}
+
+const whileScanned = (path: string, attempt: () => void) => whileHeld(path, attempt, undefined, SCAN_PAUSES_MS);
+
+/**
+ * Puts a rebuilt database in the place of the damaged one. The journals of that go first, or SQLite would apply them to the
+ * new one. To be called before each open: a kill or a lock may have ended it half-way. Returns whether there was one.
+ */
+export function finishRebuild(path: string): boolean {
+  const rebuiltPath = rebuiltPathFor(path);
+  if (!fs.existsSync(rebuiltPath)) return false;
+  for (const suffix of JOURNALS) whileScanned(path, () => fs.rmSync(path + suffix, { force: true }));
+  whileScanned(path, () => fs.renameSync(rebuiltPath, path));
+  return true;
 }
 
 export interface Rebuilding {
@@ -107,25 +132,27 @@ export interface Rebuilding {
   connect(path: string): Database;
   /** Restores what else the copied rows tell. */
   complete(database: Database): void;
-  /** Moves the damaged file away. */
-  setAside(): void;
+  /** Copies the damaged file to another name. `incomplete` names the tables that have lost rows. */
+  keepDamaged(incomplete: readonly string[]): void;
 }
 
 /**
- * Puts a new database with all readable rows in the place of a damaged one, which stays there until the new one is whole.
- * Returns the tables that have lost rows. The caller then opens the new file.
+ * Replaces a damaged database by a new one with all readable rows. Until that is whole and on the disk, the damaged one
+ * stays untouched; from then on, `finishRebuild` can end what is left at any later start.
  */
-export function rebuildDatabase(path: string, { tables, connect, complete, setAside }: Rebuilding): string[] {
+export function rebuildDatabase(path: string, { tables, connect, complete, keepDamaged }: Rebuilding): void {
   const freshPath = temporaryPathFor(path);
   let fresh: Database | undefined;
   try {
     fresh = connect(freshPath);
     const incomplete = copyReadableRows(path, freshPath, fresh, tables);
     complete(fresh);
+    // Moves everything into the one file that gets the new name.
+    fresh.exec('PRAGMA journal_mode = DELETE');
     fresh.close();
-    setAside();
-    whileHeld(path, () => renameSync(freshPath, path));
-    return incomplete;
+    keepDamaged(incomplete);
+    whileScanned(path, () => fs.renameSync(freshPath, rebuiltPathFor(path)));
+    finishRebuild(path);
   } finally {
     fresh?.close();
     removeDatabase(freshPath);

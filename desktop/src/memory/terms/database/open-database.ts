@@ -5,7 +5,8 @@ import { basename } from 'node:path';
 import { whileHeld } from '../../../base/held-files.ts';
 import type { Log } from '../../../base/log.ts';
 import { temporaryPathFor } from '../../../base/replace-file.ts';
-import { copyWithoutTouching, rebuildDatabase } from '../../../base/sqlite-rescue.ts';
+import { copyAside, damagedPathFor } from '../../../base/set-aside.ts';
+import { copyWithoutTouching, finishRebuild, rebuildDatabase } from '../../../base/sqlite-rescue.ts';
 import {
   assertSound,
   hasTable,
@@ -21,7 +22,7 @@ import type { MemoryRecoveryStatus } from '../../../shared/memory/memory-types.t
 import type { StoreParts } from '../store-parts.ts';
 import { createCandidateTable } from './candidate-table.ts';
 import { createEntryTable, type EntryTable } from './entry-table.ts';
-import { readRecoveryMarker, removeRecoveryMarker, setDamagedDatabaseAside, UNAVAILABLE } from './recovery.ts';
+import { readRecoveryMarker, UNAVAILABLE, writeRecoveryMarker } from './recovery.ts';
 import { FULL_TEXT_TABLE, FULL_TEXT_TRIGGERS, MEMORY_SCHEMA_VERSION, memorySchema, TABLE_NAMES } from './schema.ts';
 import { createSettingsTable } from './settings-table.ts';
 import { createUsageTable } from './usage-table.ts';
@@ -105,19 +106,21 @@ function mayLackTerms(incomplete: readonly string[]): boolean {
 }
 
 function rebuild(path: string, detectedAt: string, log: Log): Connection & { recovery: MemoryRecoveryStatus } {
-  const earlier = readRecoveryMarker(path);
-  let recovery = earlier;
-  const incomplete = rebuildDatabase(path, {
+  let recovery = readRecoveryMarker(path);
+  rebuildDatabase(path, {
     tables: TABLE_NAMES,
     connect: (freshPath) => connect(freshPath, log).database,
     complete: (database) => database.transaction(createEntryTable(database).restoreFromVersions),
-    setAside: () => void (recovery = setDamagedDatabaseAside(path, detectedAt)),
+    keepDamaged(incomplete) {
+      const aside = damagedPathFor(path, detectedAt);
+      const recoveredFilename = basename(aside);
+      if (mayLackTerms(incomplete) || recovery.requiresAcknowledgement)
+        recovery = writeRecoveryMarker(path, detectedAt, recoveredFilename);
+      copyAside(path, aside);
+      log('memory.database_recovered', { reason: 'corrupt_database', recoveredFilename, incomplete });
+    },
   });
-  const { recoveredFilename } = recovery;
-  log('memory.database_recovered', { reason: 'corrupt_database', recoveredFilename, incomplete });
-  const isWhole = !mayLackTerms(incomplete) && !earlier.requiresAcknowledgement;
-  if (isWhole) removeRecoveryMarker(path);
-  return { ...connect(path, log), recovery: isWhole ? earlier : recovery };
+  return { ...connect(path, log), recovery };
 }
 
 /** The terms are there for this run, as far as they can be read, but no change is kept. */
@@ -134,6 +137,7 @@ export function openDatabase(
   log: Log,
 ): Connection & { recovery: MemoryRecoveryStatus } {
   try {
+    finishRebuild(path);
     try {
       return { ...openWhileHeld(path, () => connect(path, log)), recovery: readRecoveryMarker(path) };
     } catch (error) {

@@ -3,7 +3,6 @@ import fs from 'node:fs';
 import { basename } from 'node:path';
 import { readJson, writeJsonAtomic } from '../../../base/durable-json.ts';
 import { whileHeld } from '../../../base/held-files.ts';
-import { damagedPathFor, setAside } from '../../../base/set-aside.ts';
 import type { MemoryRecoveryStatus } from '../../../shared/memory/memory-types.ts';
 import { asRecord } from '../../../shared/values.ts';
 
@@ -29,13 +28,15 @@ export const UNAVAILABLE = unacknowledged(
   '记忆库暂时无法打开，文件保持原样；原有术语可能缺失，本次新加的不会保存。确认前禁止启动译音',
 );
 
-export function setDamagedDatabaseAside(path: string, detectedAt: string): MemoryRecoveryStatus {
-  const aside = damagedPathFor(path, detectedAt);
+/** To be called before the memory loses anything: after a crash between the two, it must not look healthy. */
+export function writeRecoveryMarker(
+  databasePath: string,
+  detectedAt: string,
+  keptFilename: string,
+): MemoryRecoveryStatus {
   const warning = '记忆库损坏，软件已隔离损坏文件并重建空库；确认前禁止启动译音';
-  const status = unacknowledged('corrupt-rebuilt', basename(aside), warning);
-  // The marker first: after a crash between the two steps, an empty memory must not look healthy.
-  writeJsonAtomic(markerOf(path), { schemaVersion: 1, detectedAt, ...status });
-  setAside(path, aside);
+  const status = unacknowledged('corrupt-rebuilt', keptFilename, warning);
+  writeJsonAtomic(markerOf(databasePath), { schemaVersion: 1, detectedAt, ...status });
   return status;
 }
 

@@ -1,7 +1,7 @@
 // The product database: its five tables, and the revision that counts every change. A damaged one is set aside for a new
 // one, which gets whatever can still be read.
-import { setAside } from '../../../base/set-aside.ts';
-import { rebuildDatabase } from '../../../base/sqlite-rescue.ts';
+import { copyAside } from '../../../base/set-aside.ts';
+import { finishRebuild, rebuildDatabase } from '../../../base/sqlite-rescue.ts';
 import {
   assertSound,
   databaseDamage,
@@ -138,14 +138,15 @@ function rebuild(path: string): void {
       return database;
     },
     complete: (database) => database.transaction(createProductTable(database).restoreFromVersions),
-    setAside: () => setAside(path),
+    keepDamaged: () => copyAside(path),
   });
 }
 
 /** Any failure but damage is raised, and moves no file. */
 export function openProductDatabase(path: string): { database: Database; rebuilt: boolean } {
+  const rebuilt = finishRebuild(path);
   try {
-    return { database: openWhileHeld(path, () => connect(path)), rebuilt: false };
+    return { database: openWhileHeld(path, () => connect(path)), rebuilt };
   } catch (error) {
     if (!isDatabaseDamaged(error)) throw error;
   }

@@ -1,9 +1,11 @@
 // What lies damaged, locked or changed in the user's folder stops no start and no sale, and costs only what is lost.
 // `npm run long -- damaged-starts` tries every page and every file.
 import assert from 'node:assert/strict';
-import { globSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, globSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
+import { markRunStarted } from '../../desktop/src/host/run-state.ts';
 import { execIn, rowsIn } from '../../desktop/src/memory/terms/testing/opened-store.ts';
 import { lockDatabase, lockFile, readDatabase, takeAway } from './other-program.ts';
 import { MEMORY, PRODUCTS, returningSeller } from './returning-seller.ts';
@@ -38,6 +40,29 @@ test('one product that no longer reads is left out and told of', async (t) => {
   const userData = seller.copyFolder(t);
   execIn(join(userData, PRODUCTS), "UPDATE product_knowledge_entries SET snapshot_json = '{' WHERE rowid = 3");
   assert.deepEqual(await seller.startAndSell(t, userData), { told: ['product-unreadable'], lacks: ['products'] });
+});
+
+const removals = {
+  'an emptied term memory': [(folder: string) => truncateSync(join(folder, MEMORY)), ['terms']],
+  'an emptied product database': [(folder: string) => truncateSync(join(folder, PRODUCTS)), ['products']],
+  'a removed history': [(folder: string) => rmSync(join(folder, 'translation-history'), { recursive: true }), []],
+} as const;
+for (const [what, [remove, lacks]] of Object.entries(removals))
+  test(`${what} is told of once, also after a killed run`, async (t) => {
+    const userData = seller.copyFolder(t);
+    markRunStarted(userData, '1.0.0');
+    remove(userData);
+    const { told } = await seller.startAndSell(t, userData);
+    assert.deepEqual(told, ['files-missing']);
+    assert.deepEqual(await seller.startAndSell(t, userData), { told: [], lacks });
+  });
+
+test('a first start that was killed while it created its databases alarms nobody', async (t) => {
+  const userData = temporaryFolder(t);
+  cpSync(join(seller.sound, 'startup-privacy-consent.json'), join(userData, 'startup-privacy-consent.json'));
+  markRunStarted(userData, '1.0.0');
+  for (const database of [MEMORY, PRODUCTS]) writeFileSync(join(userData, database), '');
+  assert.deepEqual((await seller.startAndSell(t, userData)).told, ['unclean-run']);
 });
 
 const MOMENT_MS = 300;

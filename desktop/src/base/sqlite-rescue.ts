@@ -8,6 +8,9 @@ import { temporaryPathFor } from './replace-file.ts';
 import { JOURNALS } from './set-aside.ts';
 import type { Database, SqlValue } from './sqlite.ts';
 
+const whileScanned = <Result>(path: string, attempt: () => Result) =>
+  whileHeld(path, attempt, undefined, SCAN_PAUSES_MS);
+
 type StoredRow = Readonly<Record<string, SqlValue>>;
 
 /** With one bad page, the rows before it come from the front of the table, and those behind it from the back. */
@@ -80,8 +83,8 @@ function withPagesOfSchema(damagedPath: string, databasePath: string, database: 
   database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   const size = database.statement<{ page_size: number }>('PRAGMA page_size').get()!.page_size;
   const pages = database.statement<{ pageno: number }>("SELECT pageno FROM dbstat WHERE name = 'sqlite_schema'").all();
-  const fresh = fs.readFileSync(databasePath);
-  const rest = fs.readFileSync(damagedPath);
+  const fresh = whileScanned(databasePath, () => fs.readFileSync(databasePath));
+  const rest = whileScanned(damagedPath, () => fs.readFileSync(damagedPath));
   const bytes = Buffer.alloc(Math.max(rest.length, fresh.length));
   rest.copy(bytes);
   for (const { pageno } of pages) fresh.copy(bytes, (pageno - 1) * size, (pageno - 1) * size, pageno * size);
@@ -111,8 +114,6 @@ function removeDatabase(path: string): void {
       // As said above.
     }
 }
-
-const whileScanned = (path: string, attempt: () => void) => whileHeld(path, attempt, undefined, SCAN_PAUSES_MS);
 
 /**
  * Puts a rebuilt database in the place of the damaged one. The journals of that go first, or SQLite would apply them to the

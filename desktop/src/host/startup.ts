@@ -7,7 +7,7 @@ import { applicationIdentity, productMode } from './about-application.ts';
 import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
 import type { HostState } from './host-state.ts';
 import { registerIpc } from './requests/register.ts';
-import { filesOfLastRun } from './run-state.ts';
+import { filesOfLastRun, noteFilesOfRun } from './run-state.ts';
 import { initializeMembershipClient, startLocalMembershipService } from './service-wiring/membership.ts';
 import { readProductsWhileWindowOpens } from './service-wiring/products.ts';
 import { initializeDirectRuntime } from './service-wiring/providers.ts';
@@ -19,7 +19,7 @@ import { testRunPorts } from './service-wiring/test-runs.ts';
 import { createWindowControls, openWindows } from './service-wiring/windows.ts';
 import type { HostServices } from './services.ts';
 import { handleStartupFailure } from './startup-failure.ts';
-import { prepareFiles, reportDamage, setDamagedFilesAside } from './stored-files.ts';
+import { lastingFiles, prepareFiles, reportDamage, setDamagedFilesAside } from './stored-files.ts';
 import { waitForLoad } from './windows/secure-window.ts';
 
 function askForAgreement(host: HostState) {
@@ -105,6 +105,7 @@ export async function handleAppReady(host: HostState, modes: TestModes, network 
   if (!services) return;
   registerIpc(host, services, modes);
   openWindows(host, services, !modes.mainWindowHidden);
+  noteFilesOfRun(host.appDataPath(), lastingFiles(host.appDataPath()));
   readProductsWhileWindowOpens(host, services);
   // Not earlier, because closing the last window ends the application.
   agreement.close();

@@ -1,5 +1,5 @@
 // What a start finds wrong with the files in the user's folder, and what the seller is told of it.
-import { chmodSync, existsSync, statSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileState, type ContentState } from '../base/durable-json.ts';
 import { whileHeld } from '../base/held-files.ts';
@@ -13,6 +13,7 @@ export const VAULT_FILE = 'credentials.vault.json';
 export const PROFILES_FILE = 'presenter-profiles-v1.json';
 export const MEMORY_FILE = 'memory-v1.sqlite';
 export const PRODUCTS_FILE = 'product-knowledge-v1.sqlite';
+export const HISTORY_FOLDER = 'translation-history';
 
 /** What the seller would miss. The other files only hold what the host can write anew. */
 const SELLERS_FILES = [
@@ -57,8 +58,27 @@ export function reportDamage({ services, log }: HostState, code: DamageCode): vo
   warnings?.publishOperationalWarning({ code, message: DAMAGE_MESSAGES[code] });
 }
 
+const DATABASES = [MEMORY_FILE, PRODUCTS_FILE];
+
+/** SQLite takes an emptied database for a new one. */
+function isThere(folder: string, name: string): boolean {
+  const path = join(folder, name);
+  return existsSync(path) && !(DATABASES.includes(name) && statSync(path).size === 0);
+}
+
+/** The history has a folder for each account. */
+function historyFolders(folder: string): string[] {
+  const history = join(folder, HISTORY_FOLDER);
+  return existsSync(history) ? [HISTORY_FOLDER, ...readdirSync(history).map((name) => `${HISTORY_FOLDER}/${name}`)] : [];
+}
+
 /** Noted at the end of a run, for `prepareFiles` at the next start. */
-export const presentFiles = (folder: string) => SELLERS_FILES.filter((name) => existsSync(join(folder, name)));
+export const presentFiles = (folder: string) =>
+  [...SELLERS_FILES.filter((name) => isThere(folder, name)), ...historyFolders(folder)];
+
+/** Noted during a run, which may be killed: nothing that the host itself removes, as it does with the sign-in. */
+export const lastingFiles = (folder: string) =>
+  [...DATABASES.filter((name) => isThere(folder, name)), ...historyFolders(folder)];
 
 /** A folder in the place of a file would fail every read, and a write-protected file every save. */
 function makeUsable(path: string): 'usable' | 'lost' {
@@ -83,12 +103,15 @@ export function prepareFiles(folder: string, filesOfLastRun: readonly string[]):
   const lost = [...SELLERS_FILES, ...OTHER_FILES].filter((name) => makeUsable(join(folder, name)) === 'lost');
   const expected = filesOfLastRun.filter((name) => !lost.includes(name));
   function requireAll(): void {
-    if (!expected.every((name) => existsSync(join(folder, name)))) throw new Error('A file of the last run is missing');
+    if (!expected.every((name) => isThere(folder, name))) throw new Error('A file of the last run is missing');
   }
   try {
     whileHeld(folder, requireAll, () => true);
     return lost.some((name) => SELLERS_FILES.includes(name));
   } catch {
+    // SQLite would delete the journals of an emptied database, which may hold its last changes.
+    for (const name of DATABASES)
+      if (expected.includes(name) && !isThere(folder, name)) setAside(join(folder, name));
     return true;
   }
 }

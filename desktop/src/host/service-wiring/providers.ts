@@ -19,7 +19,7 @@ import type { ApiConnectionSnapshot } from '../../shared/providers/provider-type
 import type { HostState } from '../host-state.ts';
 import { createProviderGatewayRuntimeOptions } from '../logging/provider-gateway-metrics-bridge.ts';
 import type { Logging, MembershipRuntime, PersistentState, ProviderRuntime, Stores } from '../services.ts';
-import { reportDamage, VAULT_FILE } from '../stored-files.ts';
+import { HISTORY_FOLDER, reportDamage, VAULT_FILE } from '../stored-files.ts';
 import { membershipAddress } from './membership.ts';
 
 type EarlierServices = Logging & PersistentState & Stores & MembershipRuntime;
@@ -78,7 +78,7 @@ function createAccountStores(host: HostState) {
   const codec = host.platform.protectedStrings;
   return {
     translationHistoryStore: createTranslationHistoryStore({
-      directory: appDataPath('translation-history'),
+      directory: appDataPath(HISTORY_FOLDER),
       codec,
       // Another membership service may give the same account id to somebody else.
       getScope: () => getScope() && `${membershipAddress(host)}:${getScope()}`,

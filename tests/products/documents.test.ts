@@ -103,6 +103,25 @@ test('a cancel in the middle of a recognition ends its program', async (t) => {
   assert.deepEqual(await preparing, { canceled: true });
 });
 
+for (const name of ['words.doc', 'words.docx'])
+  test(`every term of the list in ${name} arrives whole`, async (t) => {
+    const { ask, choose } = await hostWithLocalAi(t, {});
+    choose(name, readFileSync(made.officeFile(name)));
+    const [file] = (await ask('addTranslationMaterial', english)).files;
+    assert.deepEqual(
+      file?.entries.map(({ sourceText, targetText }) => `${sourceText}=${targetText}`),
+      [
+        '保温杯=vacuum flask',
+        '炒锅=non-stick pan',
+        '套装=gift set',
+        ...Array.from(
+          { length: 40 },
+          (_, row) => `第${row}号青松牌不锈钢保温水壶=Evergreen stainless steel thermos kettle no. ${row}`,
+        ),
+      ],
+    );
+  });
+
 for (const member of ['preflightProductKnowledgeImport', 'addTranslationMaterial'] as const)
   test(`a quit in the middle of ${member} leaves no program and no picture behind`, async (t) => {
     const run = await hostWithLocalAi(t, { fault: 'silence' });

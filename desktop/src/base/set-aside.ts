@@ -20,7 +20,8 @@ export function setAside(path: string): void {
 export function copyAside(path: string, aside = damagedPathFor(path)): void {
   const parts = presentParts(path);
   try {
-    for (const suffix of parts) whileHeld(path, () => fs.copyFileSync(path + suffix, aside + suffix), undefined, SCAN_PAUSES_MS);
+    for (const suffix of parts)
+      whileHeld(path, () => fs.copyFileSync(path + suffix, aside + suffix), undefined, SCAN_PAUSES_MS);
   } catch (error) {
     // Otherwise each start on a full disk would leave another half of a copy.
     for (const suffix of parts) fs.rmSync(aside + suffix, { force: true });

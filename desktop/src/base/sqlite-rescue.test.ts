@@ -85,7 +85,9 @@ test('a rescue that is killed before any of its steps loses no row, and the next
 for (const held of [/damaged\.sqlite$/, /-wal$/, /\.tmp$/, /\.rebuilt$/])
   test(`a rescue fails while another program holds ${held}, and the next start ends it`, (t) => {
     const path = damagedDatabase(t);
-    const release = intercept(t, (paths) => (paths.some((one) => held.test(`${one}`)) ? codedError('EBUSY') : undefined));
+    const release = intercept(t, (paths) =>
+      paths.some((one) => held.test(`${one}`)) ? codedError('EBUSY') : undefined,
+    );
     assert.throws(() => rebuild(path), { code: 'EBUSY' });
     release();
     if (!finishRebuild(path)) rebuild(path);

@@ -69,16 +69,22 @@ function isThere(folder: string, name: string): boolean {
 /** The history has a folder for each account. */
 function historyFolders(folder: string): string[] {
   const history = join(folder, HISTORY_FOLDER);
-  return existsSync(history) ? [HISTORY_FOLDER, ...readdirSync(history).map((name) => `${HISTORY_FOLDER}/${name}`)] : [];
+  return existsSync(history)
+    ? [HISTORY_FOLDER, ...readdirSync(history).map((name) => `${HISTORY_FOLDER}/${name}`)]
+    : [];
 }
 
 /** Noted at the end of a run, for `prepareFiles` at the next start. */
-export const presentFiles = (folder: string) =>
-  [...SELLERS_FILES.filter((name) => isThere(folder, name)), ...historyFolders(folder)];
+export const presentFiles = (folder: string) => [
+  ...SELLERS_FILES.filter((name) => isThere(folder, name)),
+  ...historyFolders(folder),
+];
 
 /** Noted during a run, which may be killed: nothing that the host itself removes, as it does with the sign-in. */
-export const lastingFiles = (folder: string) =>
-  [...DATABASES.filter((name) => isThere(folder, name)), ...historyFolders(folder)];
+export const lastingFiles = (folder: string) => [
+  ...DATABASES.filter((name) => isThere(folder, name)),
+  ...historyFolders(folder),
+];
 
 /** A folder in the place of a file would fail every read, and a write-protected file every save. */
 function makeUsable(path: string): 'usable' | 'lost' {
@@ -110,8 +116,7 @@ export function prepareFiles(folder: string, filesOfLastRun: readonly string[]):
     return lost.some((name) => SELLERS_FILES.includes(name));
   } catch {
     // SQLite would delete the journals of an emptied database, which may hold its last changes.
-    for (const name of DATABASES)
-      if (expected.includes(name) && !isThere(folder, name)) setAside(join(folder, name));
+    for (const name of DATABASES) if (expected.includes(name) && !isThere(folder, name)) setAside(join(folder, name));
     return true;
   }
 }

@@ -10,26 +10,58 @@ const FIELD = /^([^:：]{1,40})[:：]\s*(.+)$/;
 
 /** One physical record of the document. */
 interface Row {
+  readonly block: EvidenceBlock;
   readonly headers: readonly string[];
   readonly cells: readonly string[];
   readonly excerpt: string;
 }
 
 /** A line that consists only of fields, such as "中文：保温杯；English: thermos", is a row; any other line is none. */
-function fieldRows(line: string): Row[] {
+function fieldRows(line: string, block: EvidenceBlock): Row[] {
   const parts = line.split(/[;；|\t]/).flatMap((part) => part.trim() || []);
   const fields = parts.map((part) => FIELD.exec(part)).filter((field) => field !== null);
   if (parts.length < 2 || fields.length < parts.length) return [];
-  return [{ headers: fields.map((field) => field[1]!), cells: fields.map((field) => field[2]!), excerpt: line }];
+  return [{ block, headers: fields.map((field) => field[1]!), cells: fields.map((field) => field[2]!), excerpt: line }];
 }
 
-function* textRows({ text, textSlice }: EvidenceBlock, targetLanguage: string): Generator<Row> {
+/** Puts the pieces of each text together again that the reader has cut. */
+function textsOf(blocks: readonly EvidenceBlock[]): EvidenceBlock[][] {
+  const texts: EvidenceBlock[][] = [];
+  for (const block of blocks) {
+    const previous = texts.at(-1)?.at(-1);
+    // At a cut between two lines, one of both does not end: only a blank line lies between two whole ones.
+    const continues = previous?.textSlice?.endsMidLine || block.textSlice?.startsMidLine;
+    if (previous?.textSlice && block.textSlice && continues) texts.at(-1)!.push(block);
+    else texts.push([block]);
+  }
+  return texts;
+}
+
+const LINE_START = /(?<=\n|\r(?!\n))/;
+
+/** Each line with the piece in which it begins. */
+function linesOf(pieces: readonly EvidenceBlock[]) {
+  const inOrder = [...pieces];
+  let unread = 0;
+  const lines = pieces
+    .map(({ text }) => text)
+    .join('')
+    .split(LINE_START)
+    .map((line) => {
+      while (unread >= inOrder[0]!.text.length && inOrder.length > 1) unread -= inOrder.shift()!.text.length;
+      unread += line.length;
+      return { line: line.replace(/[\r\n]+$/, ''), block: inOrder[0]! };
+    });
   // Half a line could state half a name.
-  const lines = text
-    .split(/\r\n|\r|\n/)
-    .slice(textSlice?.startsMidLine ? 1 : 0, textSlice?.endsMidLine ? -1 : undefined);
+  return lines.slice(
+    pieces[0]?.textSlice?.startsMidLine ? 1 : 0,
+    pieces.at(-1)?.textSlice?.endsMidLine ? -1 : undefined,
+  );
+}
+
+function* textRows(pieces: readonly EvidenceBlock[], targetLanguage: string): Generator<Row> {
   let headers: readonly string[] = [];
-  for (const line of lines) {
+  for (const { line, block } of linesOf(pieces)) {
     const cells = line.split('\t');
     const languages = cells.map(headerLanguage);
     if (languages.includes('zh') && languages.includes(targetLanguage)) {
@@ -37,9 +69,9 @@ function* textRows({ text, textSlice }: EvidenceBlock, targetLanguage: string): 
       continue;
     }
     if (line.trim() && cells.length === headers.length)
-      yield { headers, cells, excerpt: `${headers.join('\t')}\n${line}` };
+      yield { block, headers, cells, excerpt: `${headers.join('\t')}\n${line}` };
     else headers = [];
-    yield* fieldRows(line);
+    yield* fieldRows(line, block);
   }
 }
 
@@ -57,35 +89,43 @@ function onlyColumn({ headers }: Row, language: string): number | undefined {
 export function extractDocument(document: ProductDocument, targetLanguage: string) {
   const notices = new Set(document.warnings.flatMap(({ message }) => message.slice(0, 300) || []));
 
-  function* rowsOf(block: EvidenceBlock): Generator<Row> {
-    if (block.table) {
+  function* rowsOf(pieces: readonly EvidenceBlock[]): Generator<Row> {
+    const [block] = pieces;
+    if (block?.table) {
       const { isHeader, headers, cells } = block.table;
-      if (!isHeader) yield { headers, cells, excerpt: JSON.stringify({ headers, cells }) };
-    } else if (block.ocr) {
+      if (!isHeader) yield { block, headers, cells, excerpt: JSON.stringify({ headers, cells }) };
+    } else if (block?.ocr) {
       for (const line of block.ocr.lines) {
-        if (isReliable(line)) yield* fieldRows(line.text);
+        if (isReliable(line)) yield* fieldRows(line.text, block);
         else notices.add('已跳过置信不足或无法确认同一行对应关系的图片文字。');
       }
     } else if (!SPREADSHEET_FORMATS.includes(document.format)) {
-      yield* textRows(block, targetLanguage);
+      yield* textRows(pieces, targetLanguage);
     }
   }
 
-  function* termsOf(block: EvidenceBlock): Generator<MaterialTerm> {
-    const sourceId = `material:${document.fileHash}:${block.id}`;
-    const sourceLabel = `${document.filename || '资料'} · ${block.label || block.id}`.slice(0, 300);
-    for (const row of rowsOf(block)) {
+  function* termsOf(pieces: readonly EvidenceBlock[]): Generator<MaterialTerm> {
+    for (const row of rowsOf(pieces)) {
       const source = onlyColumn(row, 'zh');
       const target = onlyColumn(row, targetLanguage);
       if (source === undefined || target === undefined) continue;
       const pair = checkedPair(row.cells[source], row.cells[target]);
-      if (pair) yield { ...pair, targetLanguage, sourceId, sourceLabel, sourceTextExcerpt: row.excerpt.slice(0, 400) };
-      else notices.add('已跳过空值、过长、跨行或中外文相同的记录。');
+      if (!pair) {
+        notices.add('已跳过空值、过长、跨行或中外文相同的记录。');
+        continue;
+      }
+      yield {
+        ...pair,
+        targetLanguage,
+        sourceId: `material:${document.fileHash}:${row.block.id}`,
+        sourceLabel: `${document.filename || '资料'} · ${row.block.label || row.block.id}`.slice(0, 300),
+        sourceTextExcerpt: row.excerpt.slice(0, 400),
+      };
     }
   }
 
   const blocks = document.evidence.filter(({ id, text }) => id && text);
-  const { usable: entries, conflicts } = resolveConflicts(blocks.flatMap((block) => [...termsOf(block)]));
+  const { usable: entries, conflicts } = resolveConflicts(textsOf(blocks).flatMap((pieces) => [...termsOf(pieces)]));
   if (conflicts.size > 0) notices.add(`已排除 ${conflicts.size} 个同一原词存在不同译法的冲突。`);
   if (entries.length === 0) notices.add('未找到与当前目标语言明确对应的中外文词对；不会自动生成译法。');
   requireWithinLimits(entries);

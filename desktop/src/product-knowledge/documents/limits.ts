@@ -25,5 +25,8 @@ export const LIMITS = Object.freeze({
 
 export const BLOCK_CHARS = 1800;
 
+/** A PDF page with less text may show more than it says. */
+export const MIN_PAGE_CHARS = 20;
+
 /** An image is shrunk to fit into this before it is recognised. */
 export const OCR_IMAGE = Object.freeze({ width: 2800, height: 4000 });

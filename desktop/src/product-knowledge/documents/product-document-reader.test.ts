@@ -116,6 +116,57 @@ describe('reading', { concurrency: 3 }, () => {
     );
   });
 
+  const text = (content: string) => `<w:r><w:t>${content}</w:t></w:r>`;
+  const cell = (content: string, span = 1) =>
+    `<w:tc><w:tcPr><w:gridSpan w:val="${span}"/></w:tcPr><w:p>${content}</w:p></w:tc>`;
+  const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`;
+  const table = (...rows: string[]) => `<w:tbl>${rows.join('\n')}</w:tbl>`;
+  const pair = row(cell(text('杯')), cell(text('cup')));
+  const tables = {
+    'breaks, tabs and paragraphs within a cell are spaces': [
+      table(
+        row(cell(`${text('a')}<w:r><w:br/></w:r>${text('b')}<w:r><w:tab/></w:r>${text('c')}</w:p><w:p>${text('d')}`)),
+      ),
+      'a b c d',
+    ],
+    'an empty row is left out, and an empty cell at either end stays': [
+      table(row(cell(''), cell(text('杯'))), row(cell(''), cell('')), row(cell(text('锅')), cell(''))),
+      '\t杯\n锅\t',
+    ],
+    'a merged row gets as many cells as the others': [
+      table(pair, row(cell(text('锅'), 2)), pair),
+      '杯\tcup\n锅\t\n杯\tcup',
+    ],
+    'a border that was moved by hand changes nothing': [
+      table(row(cell(text('锅'), 2), cell(text('pan'))), row(cell(text('杯')), cell(text('cup'), 2))),
+      '锅\tpan\n杯\tcup',
+    ],
+    'a table in a cell follows the outer one': [
+      table(pair, row(cell(text('锅')), cell(`${text('pan')}</w:p>${table(pair)}<w:p>`)), pair),
+      '杯\tcup\n锅\tpan\n杯\tcup\n\n杯\tcup',
+    ],
+    'a blank line parts a table from the text around it': [
+      `<w:p>${text('前')}</w:p>${table(pair)}<w:p>${text('后')}</w:p>`,
+      '前\n\n杯\tcup\n\n后',
+    ],
+    'removed and moved text and the reading above a character are left out': [
+      `<w:p><w:del>${text('旧')}</w:del><w:moveFrom>${text('走')}</w:moveFrom><w:ins>${text('新')}</w:ins><w:r><w:ruby><w:rt>${text('bei')}</w:rt><w:rubyBase>${text('杯')}</w:rubyBase></w:ruby></w:r></w:p>`,
+      '新杯',
+    ],
+  } as const;
+  for (const [what, [markup, expected]] of Object.entries(tables))
+    test(`in a DOCX, ${what}`, async (t) =>
+      assert.equal((await read(t, 'a.docx', made.docxWith(markup))).evidence[0]?.text, expected));
+
+  test('a nearly blank page refuses no readable PDF when its text cannot be recognised', async (t) => {
+    const recognizeImage = () => Promise.reject(new Error('no program'));
+    const pages = [pageWith('- 1 -'), pageWith('x'.repeat(20))];
+    const { evidence, warnings, ocrUsed } = await read(t, 'a.pdf', pdfOf(pages), { recognizeImage });
+    assert.deepEqual([evidence.length, warnings.map(({ code }) => code), ocrUsed], [2, ['ocr-skipped'], false]);
+    for (const unread of [pdfOf([pages[0]!]), pdfOf([pages[1]!, made.SHOWS_PICTURE], { jpeg })])
+      await assert.rejects(read(t, 'a.pdf', unread, { recognizeImage }), /no program/);
+  });
+
   test('a drawing that cannot be read is named, and a folder is not', async (t) => {
     const media = ['', 'logo.emf', 'photo.PNG'].map((name) => ({ name: `word/media/${name}`, data: name && png }));
     const document = await read(t, 'a.docx', docxOf('字', media));

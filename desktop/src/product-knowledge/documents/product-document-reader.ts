@@ -14,7 +14,7 @@ import { piecesOf } from '../../shared/text.ts';
 import type { OcrResult } from '../local-ai/ocr.ts';
 import { recognizeImage } from '../local-ai/product-local-ai.ts';
 import { cancellation } from './cancellation.ts';
-import { BLOCK_CHARS, DOCUMENT_EXTENSIONS, LIMITS } from './limits.ts';
+import { BLOCK_CHARS, DOCUMENT_EXTENSIONS, LIMITS, MIN_PAGE_CHARS } from './limits.ts';
 import { parseIsolated } from './parse-isolated.ts';
 import type { ParsedDocument } from './reader-messages.ts';
 
@@ -65,12 +65,21 @@ async function withRecognizedText({ images, ...parsed }: ParsedDocument, folder:
   const evidence = [...parsed.blocks];
   const warnings = [...parsed.warnings];
   const total = images.length;
-  for (const [index, { label, bytes }] of images.entries()) {
+  const isReadable = parsed.blocks.some(({ text }) => text.length >= MIN_PAGE_CHARS);
+  let ocrUsed = false;
+  for (const [index, { label, bytes, dispensable }] of images.entries()) {
     checkpoint(options);
     options.onProgress?.({ stage: 'ocr', message: `正在识别图片文字 ${index + 1}/${total}`, completed: index, total });
     const imagePath = join(folder, `${index}.png`);
     await writeFile(imagePath, bytes);
-    const result = await recognize(imagePath, { ...options, onProgress() {} });
+    const result = await recognize(imagePath, { ...options, onProgress() {} }).catch((error: unknown) => {
+      checkpoint(options);
+      if (!dispensable || !isReadable) throw error;
+      warnings.push({ code: 'ocr-skipped', message: `${label}未能识别，已跳过；该页几乎空白，请核对原件` });
+      return null;
+    });
+    if (!result) continue;
+    ocrUsed = true;
     if (result.lines.some(({ confidence }) => confidence < SURE_CONFIDENCE))
       warnings.push({ code: 'ocr-needs-review', message: `${label}有识别不确定的文字，请对照原件核对数字和型号` });
     for (const block of recognizedBlocks(result, label, index))
@@ -79,7 +88,7 @@ async function withRecognizedText({ images, ...parsed }: ParsedDocument, folder:
       throw new Error(DOCUMENT_REFUSALS.tooMuchRecognizedText);
     await whileHeldAsync(imagePath, () => rm(imagePath));
   }
-  return { evidence, warnings, ocrUsed: total > 0 };
+  return { evidence, warnings, ocrUsed };
 }
 
 export async function readProductDocument(filePath: string, options: ReadOptions = {}): Promise<ProductDocument> {

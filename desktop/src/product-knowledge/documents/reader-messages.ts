@@ -11,6 +11,8 @@ export interface DocumentParseJob {
 export interface DocumentImage {
   readonly label: string;
   readonly bytes: Uint8Array;
+  /** Probably shows no text, so a document that is readable without it need not wait for the OCR program. */
+  readonly dispensable?: boolean;
 }
 
 export interface ParsedDocument {

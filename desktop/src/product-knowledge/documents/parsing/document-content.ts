@@ -13,6 +13,16 @@ function sliceOf(text: string, piece: number): EvidenceBlock['textSlice'] {
   return { startsMidLine: start > 0 && text[start - 1] !== '\n', endsMidLine: end < text.length && text[end] !== '\n' };
 }
 
+/** Leaves the tabs of the first and the last line: they belong to empty cells, without which a row would not fit its header. */
+function withoutBlankEnds(text: string): string {
+  const trimmed = text.trim();
+  const start = text.indexOf(trimmed);
+  const tabsOf = (blank = '') => blank.replace(/[^\t]/g, '');
+  const before = tabsOf(text.slice(0, start).split('\n').at(-1));
+  const after = tabsOf(text.slice(start + trimmed.length).split('\n', 1)[0]);
+  return trimmed && before + trimmed + after;
+}
+
 export class DocumentContent {
   readonly #blocks: EvidenceBlock[] = [];
   readonly #images: DocumentImage[] = [];
@@ -21,7 +31,7 @@ export class DocumentContent {
   #imageBytes = 0;
 
   addText(label: string, value: string, metadata?: Pick<EvidenceBlock, 'table'>): void {
-    const whole = value.replaceAll('\0', '').trim();
+    const whole = withoutBlankEnds(value.replaceAll('\0', ''));
     this.#textLength += whole.length;
     if (this.#textLength > LIMITS.text) throw new Refusal(DOCUMENT_REFUSALS.tooMuchText);
     const pieces = piecesOf(whole, BLOCK_CHARS);
@@ -31,12 +41,12 @@ export class DocumentContent {
     }
   }
 
-  async addImage(label: string, image: Buffer): Promise<void> {
+  async addImage(label: string, image: Buffer, dispensable = false): Promise<void> {
     if (this.#images.length >= LIMITS.images) throw new Refusal(DOCUMENT_REFUSALS.imageCount);
     const bytes = await normalizeImage(image);
     if (this.#imageBytes + bytes.length > LIMITS.imageBytes) throw new Refusal(DOCUMENT_REFUSALS.imageBytes);
     this.#imageBytes += bytes.length;
-    this.#images.push({ label, bytes });
+    this.#images.push({ label, bytes, ...(dispensable && { dispensable }) });
   }
 
   warn(code: string, message: string): void {

@@ -9,11 +9,10 @@ import { WorkerMessageHandler } from 'pdfjs-dist/legacy/build/pdf.worker.mjs';
 import { errorMessage } from '../../../shared/errors.ts';
 import { DOCUMENT_REFUSALS, pdfPageRefusal } from '../../../shared/product-knowledge/document-refusals.ts';
 import { asRecord } from '../../../shared/values.ts';
-import { LIMITS, OCR_IMAGE } from '../limits.ts';
+import { LIMITS, MIN_PAGE_CHARS, OCR_IMAGE } from '../limits.ts';
 import type { DocumentContent } from './document-content.ts';
 import { Refusal } from './refusal.ts';
 
-const MIN_PAGE_CHARS = 20;
 const MAX_SCALE = 2;
 /** The `stream` field of the message in which the library's worker reports a failed stream. */
 const STREAM_ERROR = 5;
@@ -84,9 +83,10 @@ async function readPage(page: PDFPageProxy, { whole }: WatchedWorker, content: D
   const text = await whole(textOfPage(page), damaged);
   content.addText(`${name}文字`, text);
   const { fnArray } = await whole(page.getOperatorList(), damaged);
-  if (text.trim().length < MIN_PAGE_CHARS || fnArray.some((operation) => IMAGE_OPERATIONS.has(operation))) {
+  const showsPicture = fnArray.some((operation) => IMAGE_OPERATIONS.has(operation));
+  if (text.trim().length < MIN_PAGE_CHARS || showsPicture) {
     const picture = await whole(renderPage(page), pdfPageRefusal('picture', page.pageNumber));
-    await content.addImage(`${name}图片文字`, picture);
+    await content.addImage(`${name}图片文字`, picture, !showsPicture);
   }
   page.cleanup();
 }

@@ -89,7 +89,11 @@ export function zipOf(entries: readonly ZipEntry[]): Buffer {
   return Buffer.concat([...files, directory, ...end, shorts(0)]);
 }
 
-export function docxOf(text: string, more: readonly ZipEntry[] = []): Buffer {
+export const docxOf = (text: string, more?: readonly ZipEntry[]) =>
+  docxWith(`<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`, more);
+
+/** A document whose body is that markup. */
+export function docxWith(markup: string, more: readonly ZipEntry[] = []): Buffer {
   const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml';
   return zipOf([
     {
@@ -98,7 +102,7 @@ export function docxOf(text: string, more: readonly ZipEntry[] = []): Buffer {
     },
     {
       name: 'word/document.xml',
-      data: `<w:document><w:body><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:body></w:document>`,
+      data: `<w:document><w:body>${markup}</w:body></w:document>`,
     },
     ...more,
   ]);

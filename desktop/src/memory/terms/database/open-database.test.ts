@@ -102,12 +102,25 @@ test('a version-1 database is copied, migrated and indexed', (t) => {
   assert.deepEqual(rowsIn(filePath, 'SELECT target_text FROM memory_items_fts'), [{ target_text: 'tumbler' }]);
 });
 
-test('a version-1 row that breaks a rule leaves the database at version 1, and the memory empty', (t) => {
-  const filePath = databasePath(t);
-  execIn(filePath, version1('slogan'));
-  assert.equal(openedStore(t, { filePath }).store.getRecoveryStatus().kind, 'unavailable');
-  assert.deepEqual(rowsIn(filePath, 'SELECT id FROM memory_entries'), [{ id: ID }]);
-});
+const oddRows = {
+  'breaks a rule': "'slogan', '锅', '锅', 'pan'",
+  'lacks a text': "'term', '锅', NULL, 'pan'",
+  'is an older translation of the same term': "'term', '保温杯', '保温杯', 'bottle'",
+};
+for (const [what, texts] of Object.entries(oddRows))
+  test(`a version-1 row that ${what} stays in the copy, the others come over, and the seller is told once`, (t) => {
+    const filePath = databasePath(t);
+    execIn(filePath, version1('product'));
+    execIn(filePath, `INSERT INTO memory_entries VALUES ('odd', ${texts}, 'en', 1, 1, '2023', '2023')`);
+    const { store } = openedStore(t, { filePath });
+    const recovery = { requiresAcknowledgement: true, recoveredFilename: 'memory-v1.sqlite.pre-v2.bak' };
+    assert.partialDeepStrictEqual(store.getSnapshot(), { entries: [{ id: ID, targetText: 'flask' }], recovery });
+    assert.equal(store.getSnapshot().entries.length, 1);
+    assert.equal(rowsIn(`${filePath}.pre-v2.bak`, 'SELECT id FROM memory_entries').length, 2);
+    store.acknowledgeRecovery({ confirmed: true });
+    store.close();
+    assert.equal(openedStore(t, { filePath }).store.getRecoveryStatus().kind, 'none');
+  });
 
 test('a closed store refuses, and its recall falls back', (t) => {
   const { store } = openedStore(t);

@@ -45,9 +45,11 @@ const tablesOf = (database: Database) => ({
   usage: createUsageTable(database),
 });
 
+const migrationBackupFor = (path: string) => `${path}.pre-v2.bak`;
+
 /** The copy gets its name only when it is whole, because an existing copy is never replaced. */
 function createMigrationBackup(database: Database, path: string, log: Log): void {
-  const backup = `${path}.pre-v2.bak`;
+  const backup = migrationBackupFor(path);
   if (inUserVersion.read(database) !== '1' || fs.existsSync(backup)) return;
   database.exec('PRAGMA wal_checkpoint(FULL)');
   const temporary = temporaryPathFor(backup);
@@ -82,11 +84,11 @@ function enableOptionalFts(database: Database, log: Log): boolean {
   }
 }
 
-function connect(path: string, log: Log): Connection {
+function connect(path: string, log: Log, onRowsLeft = () => {}): Connection {
   const database = openSqlite(path, PRAGMAS);
   try {
     createMigrationBackup(database, path, log);
-    migrate(database, memorySchema);
+    migrate(database, memorySchema(onRowsLeft));
     assertSound(database);
     // A missing table or column shows when the statements are compiled.
     const tables = tablesOf(database);
@@ -136,10 +138,12 @@ export function openDatabase(
   now: () => string,
   log: Log,
 ): Connection & { recovery: MemoryRecoveryStatus } {
+  const noteRowsLeft = () => void writeRecoveryMarker(path, now(), basename(migrationBackupFor(path)));
   try {
     finishRebuild(path);
     try {
-      return { ...openWhileHeld(path, () => connect(path, log)), recovery: readRecoveryMarker(path) };
+      const connection = openWhileHeld(path, () => connect(path, log, noteRowsLeft));
+      return { ...connection, recovery: readRecoveryMarker(path) };
     } catch (error) {
       if (!isDatabaseDamaged(error)) throw error;
       return rebuild(path, now(), log);

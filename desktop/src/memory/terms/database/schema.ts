@@ -1,5 +1,5 @@
 // The tables of the memory database, and the ways to them from an empty file and from the earlier layout.
-import { inUserVersion, type Schema } from '../../../base/sqlite.ts';
+import { inUserVersion, type Database, type Schema } from '../../../base/sqlite.ts';
 import { codedError } from '../../../shared/errors.ts';
 
 export const MEMORY_SCHEMA_VERSION = 2;
@@ -112,24 +112,49 @@ const TABLES = `
   );
   CREATE INDEX memory_usage_session_idx ON memory_usage_events (session_id, created_at DESC);`;
 
-const VERSION_1_COLUMNS =
-  'id, category, source_text, source_key, target_text, target_language, enabled, approved, created_at, updated_at';
+const VERSION_1_COLUMNS = [
+  'id',
+  'category',
+  'source_text',
+  'source_key',
+  'target_text',
+  'target_language',
+  'enabled',
+  'approved',
+  'created_at',
+  'updated_at',
+];
 
+/** A row that breaks a rule stays behind; of two for the same term, the older one does. */
 const FROM_VERSION_1 = `
   ALTER TABLE memory_entries RENAME TO memory_entries_v1;
   ${TABLES}
-  INSERT INTO memory_items (${VERSION_1_COLUMNS}, priority) SELECT ${VERSION_1_COLUMNS}, 80 FROM memory_entries_v1;
-  DROP TABLE memory_entries_v1;`;
+  INSERT OR IGNORE INTO memory_items (${VERSION_1_COLUMNS.join(', ')}, priority)
+    SELECT ${VERSION_1_COLUMNS.join(', ')}, 80 FROM memory_entries_v1
+    WHERE ${VERSION_1_COLUMNS.map((column) => `typeof(${column}) NOT IN ('null', 'blob')`).join(' AND ')}
+    ORDER BY updated_at DESC;`;
 
-export const memorySchema: Schema = {
+const count = (database: Database, table: string) =>
+  database.statement<{ count: number }>(`SELECT count(*) AS count FROM ${table}`).get()!.count;
+
+/** `onRowsLeft` is called before the change is kept, if some entries of version 1 cannot be taken over. */
+export const memorySchema = (onRowsLeft: () => void): Schema => ({
   versionPlace: inUserVersion,
   migrations: [
     { from: 0, to: MEMORY_SCHEMA_VERSION, apply: (database) => database.exec(SETTINGS + TABLES) },
-    { from: 1, to: MEMORY_SCHEMA_VERSION, apply: (database) => database.exec(FROM_VERSION_1) },
+    {
+      from: 1,
+      to: MEMORY_SCHEMA_VERSION,
+      apply(database) {
+        database.exec(FROM_VERSION_1);
+        if (count(database, 'memory_items') < count(database, 'memory_entries_v1')) onRowsLeft();
+        database.exec('DROP TABLE memory_entries_v1');
+      },
+    },
   ],
   unknownVersion: (stored) =>
     codedError(MEMORY_SCHEMA_NEWER, `记忆库版本 ${stored} 高于当前程序支持的 ${MEMORY_SCHEMA_VERSION}，已拒绝降级写入`),
-};
+});
 
 export const FULL_TEXT_TABLE = `
   CREATE VIRTUAL TABLE memory_items_fts

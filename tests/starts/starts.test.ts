@@ -57,6 +57,31 @@ for (const [what, [remove, lacks]] of Object.entries(removals))
     assert.deepEqual(await seller.startAndSell(t, userData), { told: [], lacks });
   });
 
+const lasting: Record<string, (folder: string) => void> = {
+  'history-damaged'(folder) {
+    for (const file of globSync('translation-history/*/*/metadata.vault', { cwd: folder }))
+      writeFileSync(join(folder, file), 'of another Windows password');
+  },
+  'model-outdated'(folder) {
+    rmSync(join(folder, 'qwen38-model-migration.json'));
+    writeFileSync(join(folder, 'api-connections.json'), '{"version": 1, "scopes": {"anna": {}}}');
+  },
+};
+for (const [code, damage] of Object.entries(lasting))
+  test(`what stays damaged is told of in one run only: ${code}`, async (t) => {
+    const userData = seller.copyFolder(t);
+    damage(userData);
+    const told = [];
+    for (const _run of ['first', 'second']) {
+      const run = seller.prepare(t, userData);
+      await run.start();
+      await run.ask('listTranslationHistory');
+      told.push((await run.ask('getBootstrap')).operationalWarnings.some((warning) => warning.code === code));
+      await run.quit();
+    }
+    assert.deepEqual(told, [true, false]);
+  });
+
 test('a first start that was killed while it created its databases alarms nobody', async (t) => {
   const userData = temporaryFolder(t);
   cpSync(join(seller.sound, 'startup-privacy-consent.json'), join(userData, 'startup-privacy-consent.json'));

@@ -7,11 +7,11 @@ const markerIn = (folder: string) => join(folder, 'run-state.json');
 const readMarker = (folder: string) => asRecord(readJson(markerIn(folder), null));
 
 export function markRunStarted(folder: string, version: string): { previousRunUnclean: boolean } {
-  const { clean, files } = readMarker(folder);
+  const { clean, files, told } = readMarker(folder);
   const previousRunUnclean = clean === false;
   const startedAt = new Date().toISOString();
   try {
-    writeJsonAtomic(markerIn(folder), { clean: false, pid: process.pid, startedAt, version, files });
+    writeJsonAtomic(markerIn(folder), { clean: false, pid: process.pid, startedAt, version, files, told });
   } catch {
     // The next start then takes this run for a clean one, even if it is killed. That is no reason to stop a sale.
   }
@@ -31,22 +31,34 @@ export function addToRunState(folder: string, fields: PlainRecord): void {
   writeJsonAtomic(markerIn(folder), { ...readMarker(folder), ...fields });
 }
 
-/** For the start after a run that is killed. */
-export function noteFilesOfRun(folder: string, files: readonly string[]): void {
+function tryToAdd(folder: string, fields: PlainRecord): void {
   try {
-    addToRunState(folder, { files });
+    addToRunState(folder, fields);
   } catch {
-    // That start then looks for the files of an earlier run.
+    // The next start then knows no more than an earlier run has noted.
   }
 }
 
-/** Of what was added to the start marker, only `carried` stays. */
+/** For the start after a run that is killed. */
+export const noteFilesOfRun = (folder: string, files: readonly string[]) => tryToAdd(folder, { files });
+
+/** What the seller has been told of, in this run or an earlier one. */
+export function toldOf(folder: string): string[] {
+  const { told } = readMarker(folder);
+  return Array.isArray(told) ? told.map(textOf) : [];
+}
+
+export const noteTold = (folder: string, news: readonly string[]) =>
+  tryToAdd(folder, { told: [...toldOf(folder), ...news] });
+
+/** Of what was added to the start marker, only `carried` stays, and what the seller has been told. */
 export function markRunEnded(folder: string, version: string, carried?: PlainRecord): void {
   writeJsonAtomic(markerIn(folder), {
     clean: true,
     pid: process.pid,
     endedAt: new Date().toISOString(),
     version,
+    told: readMarker(folder).told,
     ...carried,
   });
 }

@@ -7,6 +7,7 @@ import { setAside } from '../base/set-aside.ts';
 import { vaultFileState } from '../providers/access/vault-file.ts';
 import { DAMAGE_MESSAGES, type DamageCode } from '../shared/host/storage-messages.ts';
 import type { HostState } from './host-state.ts';
+import { noteTold, toldOf } from './run-state.ts';
 import { profileFileState } from './settings/presenter-profile-store.ts';
 
 export const VAULT_FILE = 'credentials.vault.json';
@@ -72,6 +73,15 @@ function historyFolders(folder: string): string[] {
   return existsSync(history)
     ? [HISTORY_FOLDER, ...readdirSync(history).map((name) => `${HISTORY_FOLDER}/${name}`)]
     : [];
+}
+
+/** For damage that stays: of each subject the seller is told in one run only. */
+export function reportLastingDamage(host: HostState, code: DamageCode, subjects: readonly string[]): void {
+  const folder = host.appDataPath();
+  const news = subjects.map((subject) => `${code}: ${subject}`).filter((one) => !toldOf(folder).includes(one));
+  if (news.length === 0) return;
+  reportDamage(host, code);
+  noteTold(folder, news);
 }
 
 /** Noted at the end of a run, for `prepareFiles` at the next start. */

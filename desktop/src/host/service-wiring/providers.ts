@@ -19,7 +19,7 @@ import type { ApiConnectionSnapshot } from '../../shared/providers/provider-type
 import type { HostState } from '../host-state.ts';
 import { createProviderGatewayRuntimeOptions } from '../logging/provider-gateway-metrics-bridge.ts';
 import type { Logging, MembershipRuntime, PersistentState, ProviderRuntime, Stores } from '../services.ts';
-import { HISTORY_FOLDER, reportDamage, VAULT_FILE } from '../stored-files.ts';
+import { HISTORY_FOLDER, reportDamage, reportLastingDamage, VAULT_FILE } from '../stored-files.ts';
 import { membershipAddress } from './membership.ts';
 
 type EarlierServices = Logging & PersistentState & Stores & MembershipRuntime;
@@ -82,7 +82,7 @@ function createAccountStores(host: HostState) {
       codec,
       // Another membership service may give the same account id to somebody else.
       getScope: () => getScope() && `${membershipAddress(host)}:${getScope()}`,
-      onUnreadableRecord: () => reportDamage(host, 'history-damaged'),
+      onUnreadableRecords: (ids) => reportLastingDamage(host, 'history-damaged', ids),
     }),
     credentialVault: createCredentialVault({
       filePath: appDataPath(VAULT_FILE),

@@ -19,7 +19,7 @@ import { markRunStarted } from '../run-state.ts';
 import type { Logging, PersistentState, Stores } from '../services.ts';
 import { createPresenterProfileStore } from '../settings/presenter-profile-store.ts';
 import { createSettingsService, type SettingsService } from '../settings/settings-service.ts';
-import { PROFILES_FILE, reportDamage } from '../stored-files.ts';
+import { PROFILES_FILE, reportDamage, reportLastingDamage } from '../stored-files.ts';
 import { createUpdateChecker } from '../updates/update-check.ts';
 import { initializeMarketComplianceStore } from './business.ts';
 import { initializeMemory } from './memory.ts';
@@ -81,6 +81,7 @@ export function loadPersistentState(host: HostState): PersistentState {
     consents: endpointConsents,
     defaultProxyUrl: host.process.env.MORVIK_PROXY_URL,
     log,
+    onUpgradeFailed: (reason) => reportLastingDamage(host, 'model-outdated', [reason]),
     cancelPreflight: () => services.publicChatService?.cancelPreflight(),
     onChanged(record) {
       services.overlay?.applyOverlayMousePolicy();

@@ -28,6 +28,8 @@ export interface SettingsServiceOptions {
   /** The proxy that the environment names, for a record that has none. */
   readonly defaultProxyUrl?: string;
   readonly log: Log;
+  /** The Qwen configurations keep an older model. */
+  readonly onUpgradeFailed?: (reason: string) => void;
   /** Ends the public chat's check before a broadcast, when a change has made its result stale. */
   readonly cancelPreflight: () => void;
   /**
@@ -72,6 +74,7 @@ export function createSettingsService({
   consents,
   defaultProxyUrl,
   log,
+  onUpgradeFailed,
   cancelPreflight,
   onChanged,
 }: SettingsServiceOptions) {
@@ -95,6 +98,7 @@ export function createSettingsService({
   } catch (error) {
     // The next start tries again. Until then the older model stays in use.
     log('qwen.model-upgrade-failed', { message: errorMessage(error) });
+    onUpgradeFailed?.(errorMessage(error));
   }
   let stored = read();
   let settings = fromStored(stored.value);

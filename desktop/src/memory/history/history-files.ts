@@ -1,6 +1,7 @@
 // The history's encrypted files: a folder for each record, with its metadata and its pages.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { whileHeldAsync } from '../../base/held-files.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { codedError, errorCode } from '../../shared/errors.ts';
@@ -31,7 +32,7 @@ export function createHistoryFiles(codec: ProtectedStringCodec) {
   async function read(path: string): Promise<PlainRecord> {
     await requireEncryption();
     try {
-      return asRecord(JSON.parse(await codec.decrypt(await readFile(path))));
+      return asRecord(JSON.parse(await codec.decrypt(await whileHeldAsync(path, () => readFile(path)))));
     } catch (error) {
       // Any other cause is left out, because a parser's message quotes the decrypted text.
       throw errorCode(error) === 'ENOENT' ? error : historyError('翻译记录无法读取，请保留本机数据并联系客服。');
@@ -44,6 +45,7 @@ export function createHistoryFiles(codec: ProtectedStringCodec) {
   }
 
   return Object.freeze({
+    requireEncryption,
     /** A record that a crash left open is returned as interrupted. */
     async readMetadata(place: RecordPlace): Promise<TranslationHistoryMetadata> {
       const stored = await read(metadataPath(place));

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import { globSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { globSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
@@ -24,7 +24,7 @@ async function recording(t: TestContext) {
     directory,
     codec,
     getScope: () => account.scope,
-    onUnreadableRecord: unreadable,
+    onUnreadableRecords: unreadable,
   });
   const id = await store.begin('live');
   const metadataFile = join(directory, globSync('*/*/metadata.vault', { cwd: directory })[0]!);
@@ -124,17 +124,21 @@ test('another account sees nothing and writes nothing, and the record still ends
   assert.partialDeepStrictEqual(await store.list(), [{ status: 'ended', entryCount: 0 }]);
 });
 
-test('unreadable metadata is told of and hides no other record, missing metadata is skipped, and nothing is saved unencrypted', async (t) => {
-  const { store, codec, metadataFile, unreadable } = await recording(t);
+test('an unreadable record is told of and can be deleted, one without metadata is skipped, and nothing is saved unencrypted', async (t) => {
+  const { store, id, codec, metadataFile, unreadable } = await recording(t);
   await store.end('live');
   const other = await store.begin('other');
   await store.end('other');
-  const listed = async () => (await store.list()).map(({ id }) => id);
+  const listed = async () => (await store.list()).map((record) => [record.id, record.status]);
+  const whole = [other, 'ended'];
   writeFileSync(metadataFile, 'noise');
-  assert.deepEqual(await listed(), [other]);
-  rmSync(metadataFile);
-  assert.deepEqual(await listed(), [other]);
+  assert.deepEqual(new Set(await listed()), new Set([whole, [id, 'unreadable']]));
+  assert.deepEqual(unreadable.mock.calls[0]?.arguments, [[id]]);
+  await store.remove(id);
+  mkdirSync(dirname(metadataFile));
+  assert.deepEqual(await listed(), [whole]);
   assert.equal(unreadable.mock.callCount(), 1);
   codec.enabled = false;
+  await assert.rejects(store.list(), /本机加密暂不可用/);
   await assert.rejects(store.begin('next'), /本机加密暂不可用/);
 });

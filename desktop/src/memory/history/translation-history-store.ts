@@ -1,6 +1,6 @@
 // Keeps the transcript of every translated session, encrypted, in a folder of the signed-in account.
 import { randomUUID } from 'node:crypto';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { sha256Digest } from '../../base/digest.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
@@ -25,8 +25,8 @@ export interface TranslationHistoryOptions {
   readonly codec: ProtectedStringCodec;
   /** Empty while signed out. */
   readonly getScope: () => string;
-  /** Told of each record that cannot be read. The list leaves it out if that is its metadata. */
-  readonly onUnreadableRecord?: () => void;
+  /** Told of the records that cannot be read. */
+  readonly onUnreadableRecords?: (ids: readonly string[]) => void;
   /** As ISO text. */
   readonly now?: () => string;
 }
@@ -64,6 +64,21 @@ async function recordIdsIn(folder: string): Promise<string[]> {
     if (errorCode(error) === 'ENOENT') return [];
     throw historyError('翻译记录暂时无法打开。');
   }
+}
+
+async function unreadableRecord({ folder, id }: RecordPlace): Promise<TranslationHistoryMetadata> {
+  const { mtime } = await stat(resolve(folder, id));
+  const languages = { sourceLanguage: 'zh', targetLanguage: 'en' } as const;
+  const nothing = { entryCount: 0, pageCount: 0, sourceCount: 0, translationCount: 0, preview: '', rehearsal: false };
+  return {
+    version: 1,
+    id,
+    startedAt: mtime.toISOString(),
+    endedAt: null,
+    status: 'unreadable',
+    ...languages,
+    ...nothing,
+  };
 }
 
 export function createTranslationHistoryStore(options: TranslationHistoryOptions) {
@@ -143,15 +158,20 @@ export function createTranslationHistoryStore(options: TranslationHistoryOptions
     await writes.idle();
     check();
     const records: TranslationHistoryMetadata[] = [];
-    for (const id of await recordIdsIn(folder)) {
+    const ids = await recordIdsIn(folder);
+    // Otherwise every record would seem lost.
+    if (ids.length > 0) await files.requireEncryption();
+    for (const id of ids) {
       const metadata = await files.readMetadata({ folder, id }).catch((error: unknown) => {
         // One damaged record must not hide the others. A folder without metadata is what a crash inside `begin` leaves.
-        if (errorCode(error) !== 'ENOENT') options.onUnreadableRecord?.();
+        return errorCode(error) === 'ENOENT' ? undefined : unreadableRecord({ folder, id });
       });
       check();
       if (metadata && !isRecording({ folder, id })) records.push(metadata);
     }
     check();
+    const unreadable = records.filter(({ status }) => status === 'unreadable');
+    if (unreadable.length > 0) options.onUnreadableRecords?.(unreadable.map(({ id }) => id));
     return records.sort((a, b) => Date.parse(b.startedAt) - Date.parse(a.startedAt));
   }
 
@@ -159,7 +179,7 @@ export function createTranslationHistoryStore(options: TranslationHistoryOptions
     try {
       return await files.readPage(place, index);
     } catch (error) {
-      options.onUnreadableRecord?.();
+      options.onUnreadableRecords?.([place.id]);
       throw error;
     }
   }

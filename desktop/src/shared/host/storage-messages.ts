@@ -22,7 +22,10 @@ export const DAMAGE_MESSAGES = {
   'files-newer': '有本机数据由更新版本的软件保存，当前版本无法读取；文件保持原样，更新软件后即可继续使用。',
   'files-missing':
     '有本机数据文件不见了或被清空，可能被杀毒或清理软件处理过。请从隔离区恢复后重新打开软件；无法恢复时请联系客服。',
-  'history-damaged': '有翻译记录无法读取；文件仍保留在本机，其他记录不受影响。需要找回时请联系客服。',
+  'history-damaged':
+    '有翻译记录无法读取；文件仍保留在本机，其他记录不受影响。需要找回时请联系客服，不需要时可在“翻译记录”里删除。',
+  'model-outdated':
+    '千问翻译模型没能自动升级，自备接口仍用旧模型，可能无法翻译；设置保持原样。请改用平台服务，或联系客服处理。',
 } as const;
 
 export type DamageCode = keyof typeof DAMAGE_MESSAGES;

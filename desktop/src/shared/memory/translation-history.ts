@@ -20,8 +20,11 @@ export interface TranslationHistoryMetadata {
   readonly endedAt: string | null;
   readonly sourceLanguage: 'zh' | 'en';
   readonly targetLanguage: string;
-  /** "recording" is only on disk: every reader gets it as "interrupted". */
-  readonly status: 'recording' | 'ended' | 'interrupted';
+  /**
+   * "recording" is only on disk: every reader gets it as "interrupted". "unreadable" is only in a list: of such a record
+   * no more is known than the id and the time, and it can be deleted.
+   */
+  readonly status: 'recording' | 'ended' | 'interrupted' | 'unreadable';
   readonly rehearsal: boolean;
   readonly entryCount: number;
   readonly pageCount: number;

@@ -10,7 +10,7 @@ import { setAttributes, setText } from '../../../dom/update.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { pageHeading } from '../../widgets/blocks.ts';
 import { shortenPreview } from '../../widgets/formatters.ts';
-import { directionText, renderRecord } from './record-view.ts';
+import { directionText, renderRecord, UNREADABLE } from './record-view.ts';
 
 const TITLE = '翻译记录';
 const NO_RECORDS = '结束一场翻译后，这里会保存原文与译文。更新前的场次没有保存全文，无法补录。';
@@ -83,16 +83,19 @@ export function renderHistoryView({ facade, go }: ShellViewContext): Screen {
 
 function recordRow(record: TranslationHistoryMetadata, onOpen: () => void): HTMLElement {
   const [date = '', time = ''] = formatLocalTime(record.startedAt).split(/(?= )/);
-  const facts = [directionText(record), record.rehearsal && '试讲', `${record.translationCount} 段译文`];
+  const isReadable = record.status !== 'unreadable';
+  const facts = isReadable
+    ? [directionText(record), record.rehearsal && '试讲', `${record.translationCount} 段译文`]
+    : [];
   const preview = record.preview
     ? setAttributes(shellTextElement('span', shortenPreview(record.preview), 'tf-history-preview'), { dir: 'auto' })
-    : shellTextElement('span', '本场没有收到文字。', 'tf-history-preview tf-muted');
+    : shellTextElement('span', isReadable ? '本场没有收到文字。' : UNREADABLE, 'tf-history-preview tf-muted');
   const row = shellButton(null, onOpen, 'history-row');
   row.append(
     shellElement('span', 'tf-history-time', shellTextElement('b', date), time),
     record.status === 'ended'
       ? shellTextElement('span', '已结束', 'tf-tag')
-      : shellElement('span', 'tf-tag tf-tag--warning', shellIcon('alert'), '异常结束'),
+      : shellElement('span', 'tf-tag tf-tag--warning', shellIcon('alert'), isReadable ? '异常结束' : '无法读取'),
     shellTextElement('small', facts.filter(Boolean).join(' · '), 'tf-muted'),
     preview,
   );

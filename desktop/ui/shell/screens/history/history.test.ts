@@ -99,6 +99,20 @@ test('an empty record is exported and deleted; each failure is told in place', a
   assert.equal(await bannerText(), '');
 });
 
+test('an unreadable record says so, and can only be deleted', async (t) => {
+  const { answers, button, press, inspect } = await openHistory(t);
+  answers.listTranslationHistory = () => [LONG, { ...EMPTY, status: 'unreadable' }];
+  await press('翻译记录');
+  await inspect('history-unreadable');
+  await press('这场记录无法读取');
+  await inspect('history-record-unreadable');
+  assert.equal(await button('导出文字').count(), 0);
+  answers.removeTranslationHistory = (id) => assert.equal(id, 'empty');
+  answers.listTranslationHistory = () => [LONG];
+  await press('删除本场记录');
+  assert.match(await press('删除'), /^共 1 场/);
+});
+
 test('a page that arrives after the account changed is not shown', async (t) => {
   const { page, answers, change, press } = await openHistory(t);
   answers.getTranslationHistory = (id) => change({ account: { id: 'seller-2' } }).then(() => readPage(id));

@@ -12,6 +12,8 @@ import type { ShellFacade } from '../../frame/shell-facade.ts';
 import { openConfirmDialog } from '../../widgets/action-dialogs.ts';
 import { formatEntryClock } from '../../widgets/formatters.ts';
 
+export const UNREADABLE = '这场记录无法读取。需要找回时请联系客服，不需要时可以删除。';
+
 export function directionText({ sourceLanguage, targetLanguage }: TranslationHistoryMetadata): string {
   return `${languageName(sourceLanguage)} → ${languageName(targetLanguage)}`;
 }
@@ -46,10 +48,18 @@ export function renderRecord(
       onError: (_, addLine) => addLine('删除未成功，请重试。'),
     });
 
+  const deleteButton = shellButton('删除本场记录', askToDelete, 'danger');
+  if (record.status === 'unreadable')
+    return shellElement(
+      'div',
+      'tf-record',
+      shellElement('div', 'tf-actions', deleteButton),
+      shellTextElement('p', UNREADABLE, 'tf-muted'),
+    );
   return shellElement(
     'div',
     'tf-record',
-    shellElement('div', 'tf-actions', exportButton, shellButton('删除本场记录', askToDelete, 'danger'), exportStatus),
+    shellElement('div', 'tf-actions', exportButton, deleteButton, exportStatus),
     shellElement(
       'div',
       'tf-muted',

@@ -137,6 +137,14 @@ describe('reading', { concurrency: 3 }, () => {
       table(pair, row(cell(text('锅'), 2)), pair),
       '杯\tcup\n锅\t\n杯\tcup',
     ],
+    'a merged cell belongs to all of its columns and rows': [
+      table(
+        row(cell(text('中文')), cell(text('英文'), 2)),
+        row(cell(text('杯')), cell(text('cup')), cell(text('a'))),
+        row(cell(text('壶')), cell('').replace('<w:tcPr>', '<w:tcPr><w:vMerge/>'), cell(text('b'))),
+      ),
+      '中文\t英文\t英文\n杯\tcup\ta\n壶\tcup\tb',
+    ],
     'a border that was moved by hand changes nothing': [
       table(row(cell(text('锅'), 2), cell(text('pan'))), row(cell(text('杯')), cell(text('cup'), 2))),
       '锅\tpan\n杯\tcup',

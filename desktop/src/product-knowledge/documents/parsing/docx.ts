@@ -49,6 +49,7 @@ class DocxExtractor extends OpenOfficeExtractor {
     else if (SKIPPED.includes(name)) this._context?.unshift('skipped');
     else if (name === 'w:tbl') this.#write(MARKS.tableStart);
     else if (name === 'w:gridSpan') this.#columns[0] = Math.min(Number(attributes['w:val']) || 1, MAX_COLUMNS);
+    else if (name === 'w:vMerge') this.#write(attributes['w:val'] === 'restart' ? '' : MARKS.mergedCell);
     else super.handleOpenTag(tag);
     if (name === 'w:tc') this.#columns.unshift(1);
   }

@@ -14,12 +14,14 @@ export const MARKS = {
   cellEnd: '\x12',
   /** After the end of a cell, for each further column that it spans. */
   spannedColumn: '\x17',
+  /** In a cell that is merged with the one above. */
+  mergedCell: '\x18',
   rowEnd: '\x16',
 } as const;
 
-const TEXT_AND_MARK = /([^\x10-\x12\x16\x17]*)([\x10-\x12\x16\x17]?)/g; // oxlint-disable-line no-control-regex
+const TEXT_AND_MARK = /([^\x10-\x12\x16-\x18]*)([\x10-\x12\x16-\x18]?)/g; // oxlint-disable-line no-control-regex
 
-/** Each cell is its text, followed by an empty one for each further column that it spans. */
+/** Each cell is its text, once for each column that it spans. */
 type Row = string[][];
 
 interface Table {
@@ -38,12 +40,12 @@ function usualCellCount(rows: readonly Row[]): number {
   return usual?.[0] ?? 0;
 }
 
-/** Every row gets as many cells as the header. In a row of merged cells, a text may only stand under its own heading. */
+/** Every row gets as many cells as the others, or the header would not hold for what follows. */
 function rowLine(row: Row, count: number): string {
   const texts = row.map(([text]) => text);
   if (texts.length === count) return texts.join('\t');
   const columns = row.flat();
-  if (columns.length === count) return columns.join('\t');
+  if (columns.length === count && row.length > 1) return columns.join('\t');
   return texts.filter(Boolean).join(' ') + '\t'.repeat(count - 1);
 }
 
@@ -52,6 +54,12 @@ function tableText({ rows, inner }: Table): string {
   const count = usualCellCount(filled);
   return [filled.map((row) => rowLine(row, count)).join('\n'), ...inner].join('\n\n');
 }
+
+/** A longer text is no term, and may fill a document when it is repeated. */
+const MAX_REPEATED_CHARS = 200;
+
+/** A merged cell belongs to all of its columns and rows. */
+const repeated = (text = '') => (text.length <= MAX_REPEATED_CHARS ? text : '');
 
 /** A blank line stands around each table. One inside a cell follows the table that holds it, whose rows stay together. */
 export function layOutTables(marked: string): string {
@@ -64,11 +72,13 @@ export function layOutTables(marked: string): string {
 
     if (mark === MARKS.tableStart) open.push({ rows: [], row: [], cell: '', inner: [] });
     if (!table) continue;
+    if (mark === MARKS.mergedCell) table.cell = repeated(table.rows.at(-1)?.flat()[table.row.flat().length]);
     if (mark === MARKS.cellEnd) {
       table.row.push([collapseWhitespace(table.cell)]);
       table.cell = '';
     }
-    if (mark === MARKS.spannedColumn) table.row.at(-1)?.push('');
+    const cell = table.row.at(-1);
+    if (mark === MARKS.spannedColumn) cell?.push(repeated(cell[0]));
     if (mark === MARKS.rowEnd) {
       table.rows.push(table.row);
       table.row = [];

@@ -6,8 +6,8 @@ import { sleep } from '../shared/timers.ts';
 /** Three seconds together. */
 const PAUSES_MS: readonly number[] = [5, 15, 30, 50, 100, 200, 400, 600, 800, 800];
 const BRIEF_PAUSES = 3;
-/** Fifteen seconds: so long may a virus scanner examine a new database. */
-export const SCAN_PAUSES_MS: readonly number[] = [...PAUSES_MS, ...Array<number>(15).fill(800)];
+/** Ten seconds together. */
+const SCAN_PAUSES_MS = [...PAUSES_MS, ...Array<number>(9).fill(800)];
 
 /** The files that outlasted all pauses. One that is held for good must not stop the host at every use. */
 const heldForLong = new Set<string>();
@@ -27,7 +27,7 @@ function isFileHeld(error: unknown): boolean {
 type IsHeld = typeof isFileHeld;
 
 /** Gives the pause after each refusal. Throws the error when it is of another kind, or the last one. */
-function pausesFor(path: string, brief: boolean, isHeld: IsHeld, allPauses = PAUSES_MS) {
+function pausesFor(path: string, brief: boolean, isHeld: IsHeld, allPauses: readonly number[] = PAUSES_MS) {
   const pauses = allPauses.slice(0, brief || heldForLong.has(path) ? BRIEF_PAUSES : undefined);
   return function pauseAfter(error: unknown): number {
     const pause = pauses.shift();
@@ -54,6 +54,10 @@ export function whileHeld<Result>(
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pauseAfter(error));
     }
 }
+
+/** For a step of a rescue, which would be in vain otherwise: a virus scanner may examine a new database for seconds. */
+export const whileScanned = <Result>(path: string, attempt: () => Result) =>
+  whileHeld(path, attempt, isFileHeld, SCAN_PAUSES_MS);
 
 /** Stops nothing while it waits, so it has time for every pause during a session too. */
 export async function whileHeldAsync<Result>(

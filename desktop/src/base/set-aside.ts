@@ -1,6 +1,6 @@
 // Keeps a damaged file under another name. It is never deleted: support may still save what it holds.
 import fs from 'node:fs';
-import { SCAN_PAUSES_MS, whileHeld } from './held-files.ts';
+import { whileHeld, whileScanned } from './held-files.ts';
 
 /** What SQLite writes beside a database. */
 export const JOURNALS = ['-wal', '-shm', '-journal'];
@@ -20,8 +20,7 @@ export function setAside(path: string): void {
 export function copyAside(path: string, aside = damagedPathFor(path)): void {
   const parts = presentParts(path);
   try {
-    for (const suffix of parts)
-      whileHeld(path, () => fs.copyFileSync(path + suffix, aside + suffix), undefined, SCAN_PAUSES_MS);
+    for (const suffix of parts) whileScanned(path, () => fs.copyFileSync(path + suffix, aside + suffix));
   } catch (error) {
     // Otherwise each start on a full disk would leave another half of a copy.
     for (const suffix of parts) fs.rmSync(aside + suffix, { force: true });

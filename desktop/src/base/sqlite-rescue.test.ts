@@ -8,7 +8,7 @@ import { finishRebuild, rebuildDatabase } from './sqlite-rescue.ts';
 import { openSqlite, type Database } from './sqlite.ts';
 import { temporaryFolder } from './testing/temporary-folder.ts';
 
-const PAGE = 4096;
+const PAGE_BYTES = 4096;
 const TERMS = 300;
 
 function connect(path: string): Database {
@@ -22,14 +22,12 @@ const rebuild = (path: string) =>
 
 function termsIn(path: string): number {
   const database = connect(path);
-  const [{ count }] = database.statement<{ count: number }>('SELECT count(*) AS count FROM terms').all() as [
-    { count: number },
-  ];
+  const { length } = database.statement('SELECT text FROM terms').all();
   database.close();
-  return count;
+  return length;
 }
 
-/** As a killed host leaves it: the first note's page is damaged, and the last term stands only in the log. */
+/** As a killed host leaves it: the page of the notes is damaged, and the last term stands only in the log. */
 function damagedDatabase(t: TestContext): string {
   const path = join(temporaryFolder(t), 'terms.sqlite');
   const writer = connect(path);
@@ -41,8 +39,7 @@ function damagedDatabase(t: TestContext): string {
   const damaged = join(dirname(path), 'damaged.sqlite');
   for (const suffix of ['', '-wal']) fs.copyFileSync(path + suffix, damaged + suffix);
   writer.close();
-  const notes = PAGE;
-  fs.writeFileSync(damaged, fs.readFileSync(damaged).fill(0xa5, notes, notes + PAGE));
+  fs.writeFileSync(damaged, fs.readFileSync(damaged).fill(0xa5, PAGE_BYTES, 2 * PAGE_BYTES));
   return damaged;
 }
 
@@ -86,7 +83,7 @@ for (const held of [/damaged\.sqlite$/, /-wal$/, /\.tmp$/, /\.rebuilt$/])
   test(`a rescue fails while another program holds ${held}, and the next start ends it`, (t) => {
     const path = damagedDatabase(t);
     const release = intercept(t, (paths) =>
-      paths.some((one) => held.test(`${one}`)) ? codedError('EBUSY') : undefined,
+      paths.some((one) => held.test(String(one))) ? codedError('EBUSY') : undefined,
     );
     assert.throws(() => rebuild(path), { code: 'EBUSY' });
     release();

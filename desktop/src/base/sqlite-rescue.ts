@@ -3,13 +3,10 @@ import fs from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
 import { recordOf } from '../shared/values.ts';
-import { SCAN_PAUSES_MS, whileHeld } from './held-files.ts';
+import { whileHeld, whileScanned } from './held-files.ts';
 import { temporaryPathFor } from './replace-file.ts';
 import { JOURNALS } from './set-aside.ts';
 import type { Database, SqlValue } from './sqlite.ts';
-
-const whileScanned = <Result>(path: string, attempt: () => Result) =>
-  whileHeld(path, attempt, undefined, SCAN_PAUSES_MS);
 
 type StoredRow = Readonly<Record<string, SqlValue>>;
 
@@ -105,13 +102,12 @@ function copyReadableRows(path: string, freshPath: string, fresh: Database, tabl
   }
 }
 
-/** What another program holds stays behind, and harms nobody. */
 function removeDatabase(path: string): void {
   for (const suffix of ['', ...JOURNALS])
     try {
       whileHeld(path, () => fs.rmSync(path + suffix, { force: true }));
     } catch {
-      // As said above.
+      // A leftover temporary file is harmless.
     }
 }
 

@@ -78,7 +78,8 @@ function historyFolders(folder: string): string[] {
 /** For damage that stays: of each subject the seller is told in one run only. */
 export function reportLastingDamage(host: HostState, code: DamageCode, subjects: readonly string[]): void {
   const folder = host.appDataPath();
-  const news = subjects.map((subject) => `${code}: ${subject}`).filter((one) => !toldOf(folder).includes(one));
+  const told = toldOf(folder);
+  const news = subjects.map((subject) => `${code}: ${subject}`).filter((one) => !told.includes(one));
   if (news.length === 0) return;
   reportDamage(host, code);
   noteTold(folder, news);
@@ -95,6 +96,15 @@ export const lastingFiles = (folder: string) => [
   ...DATABASES.filter((name) => isThere(folder, name)),
   ...historyFolders(folder),
 ];
+
+/** SQLite deletes the journals of an emptied database, which may hold its last changes. */
+function keepJournals(path: string): void {
+  try {
+    setAside(path);
+  } catch {
+    // The database itself is lost either way, and the seller is told.
+  }
+}
 
 /** A folder in the place of a file would fail every read, and a write-protected file every save. */
 function makeUsable(path: string): 'usable' | 'lost' {
@@ -125,8 +135,8 @@ export function prepareFiles(folder: string, filesOfLastRun: readonly string[]):
     whileHeld(folder, requireAll, () => true);
     return lost.some((name) => SELLERS_FILES.includes(name));
   } catch {
-    // SQLite would delete the journals of an emptied database, which may hold its last changes.
-    for (const name of DATABASES) if (expected.includes(name) && !isThere(folder, name)) setAside(join(folder, name));
+    for (const name of DATABASES)
+      if (expected.includes(name) && !isThere(folder, name)) keepJournals(join(folder, name));
     return true;
   }
 }

@@ -112,6 +112,8 @@ for (const name of ['words.doc', 'words.docx'])
       file?.entries.map(({ sourceText, targetText }) => `${sourceText}=${targetText}`),
       [
         '保温杯=vacuum flask',
+        '保温壶=vacuum flask',
+        '茶杯=teacup',
         '炒锅=non-stick pan',
         '套装=gift set',
         ...Array.from(

@@ -29,7 +29,7 @@ function textsOf(blocks: readonly EvidenceBlock[]): EvidenceBlock[][] {
   const texts: EvidenceBlock[][] = [];
   for (const block of blocks) {
     const previous = texts.at(-1)?.at(-1);
-    // At a cut between two lines, one of both does not end: only a blank line lies between two whole ones.
+    // Where neither side of a cut is within a line, a blank line lies, which ends a table anyway.
     const continues = previous?.textSlice?.endsMidLine || block.textSlice?.startsMidLine;
     if (previous?.textSlice && block.textSlice && continues) texts.at(-1)!.push(block);
     else texts.push([block]);

@@ -2,7 +2,7 @@
 // By hand: `npm run long -- damaged-starts [PATTERN]`; all of it takes some ten minutes.
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test, type TestContext } from 'node:test';
 import { lockDatabase, lockFile, readDatabase, takeAway } from '../starts/other-program.ts';
@@ -76,6 +76,7 @@ for (const file of files) {
       'all',
     );
   }
+  startAfter(`${file} is emptied`, (_t, userData) => truncateSync(join(userData, file)), 'told');
   startAfter(`${file} is gone`, (_t, userData) => rmSync(join(userData, file)), 'told');
   startAfter(`${file} is write-protected`, (_t, userData) => chmodSync(join(userData, file), 0o400), 'all');
   startAfter(

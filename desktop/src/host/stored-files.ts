@@ -70,9 +70,9 @@ function isThere(folder: string, name: string): boolean {
 /** The history has a folder for each account. */
 function historyFolders(folder: string): string[] {
   const history = join(folder, HISTORY_FOLDER);
-  return existsSync(history)
-    ? [HISTORY_FOLDER, ...readdirSync(history).map((name) => `${HISTORY_FOLDER}/${name}`)]
-    : [];
+  if (!existsSync(history)) return [];
+  const accounts = readdirSync(history, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+  return [HISTORY_FOLDER, ...accounts.map(({ name }) => `${HISTORY_FOLDER}/${name}`)];
 }
 
 /** For damage that stays: of each subject the seller is told in one run only. */

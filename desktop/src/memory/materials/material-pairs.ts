@@ -35,7 +35,9 @@ export function resolveConflicts(terms: readonly MaterialTerm[], knownConflicts:
   return { usable: [...firstPairs].filter(([key]) => !conflicts.has(key)).map(([, term]) => term), conflicts };
 }
 
+/** Only the texts count, as in a session: with their origin, no list of 100 rows would fit. */
 export function requireWithinLimits(terms: readonly MaterialTerm[]): void {
-  if (terms.length > MAX_PHRASES || utf8Length(JSON.stringify(terms)) > MAX_PHRASE_BYTES)
+  const texts = terms.map(({ sourceText, targetText }) => [sourceText, targetText]);
+  if (terms.length > MAX_PHRASES || utf8Length(JSON.stringify(texts)) > MAX_PHRASE_BYTES)
     throw new Error('资料词对超过 100 条或 32 KiB，请拆分资料或移除已准备资料后重试');
 }

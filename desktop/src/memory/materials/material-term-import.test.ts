@@ -4,6 +4,7 @@ import { sha256Digest } from '../../base/digest.ts';
 import { codedError } from '../../shared/errors.ts';
 import type { MaterialTerm } from '../../shared/memory/translation-materials.ts';
 import type { EvidenceBlock, ProductDocument } from '../../shared/product-knowledge/product-documents.ts';
+import { piecesOf } from '../../shared/text.ts';
 import { extractMaterialTerms } from './material-extraction.ts';
 import { mergeMaterialSessionContext } from './material-merge.ts';
 import { createMaterialRequests } from './material-requests.ts';
@@ -90,6 +91,23 @@ test('a term on which two files disagree is unusable until one of them is remove
   for (const { notices } of files) assert.match(notices.join(), /与其他资料存在不同译法/);
   materials.remove(files[1]!.id);
   assert.deepEqual(pairsOf(materials.getTerms(EN)), ['杯=cup']);
+});
+
+test('a full list with a column of notes arrives whole, though the reader cuts it', () => {
+  const rows = Array.from(
+    { length: 100 },
+    (_, row) => `第${row}款不锈钢保温杯\tvacuum flask ${row}\t容量500毫升，双层真空`,
+  );
+  const whole = ['中文\t英文\t备注', ...rows].join('\n');
+  const evidence = piecesOf(whole, 1800).map((text, piece, pieces) => ({
+    id: `s${piece + 1}`,
+    label: '正文',
+    text,
+    textSlice: { startsMidLine: piece > 0, endsMidLine: piece < pieces.length - 1 },
+  }));
+  const { entries, notices } = extractMaterialTerms({ ...documentOf({}), evidence }, 'en');
+  assert.deepEqual([entries.length, notices], [100, []]);
+  assert.match(entries.at(-1)!.sourceId, new RegExp(`:s${evidence.length}$`));
 });
 
 test('too many pairs and too many files add nothing', async () => {

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { SELLERS_NUMBERS } from '../../src/shared/testing/sellers-numbers.ts';
+import { collapseWhitespace } from '../../src/shared/text.ts';
 import { captionView } from './caption-view.ts';
 
 const payloads = [
@@ -15,3 +17,11 @@ for (const [payload, classes, fontSize] of payloads)
     const states = Object.entries(view.states).flatMap(([state, holds]) => (holds ? [state] : []));
     assert.deepEqual([states.join(' '), view.fontSize], [classes, fontSize]);
   });
+
+test('no line ends inside a number', () => {
+  for (const [, sentence, ...numbers] of SELLERS_NUMBERS) {
+    const { translation } = captionView({ translation: collapseWhitespace(sentence) });
+    for (const number of numbers)
+      assert.ok(translation.includes(number.replaceAll(' ', '\u00a0')), `${number} in ${translation}`);
+  }
+});

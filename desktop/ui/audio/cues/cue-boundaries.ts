@@ -1,4 +1,5 @@
 // Measures a text's width in the overlay, and ranks the places where it may be cut by how well they read.
+import { cutsNumber } from '../../../src/shared/cuts-number.ts';
 import { finiteBetween, clamp } from '../../../src/shared/values.ts';
 import { findAtomicSpans, type TextSpan } from './atomic-spans.ts';
 
@@ -85,5 +86,5 @@ export function rankCueBoundaries(text: string): CueBoundary[] {
       units += grapheme.units;
       return { index: grapheme.end, rank: afterWords.has(grapheme.end) ? Math.max(rank, WORD_END_RANK) : rank, units };
     })
-    .filter(({ index }) => !spans.some(({ start, end }) => start < index && index < end));
+    .filter(({ index }) => !spans.some(({ start, end }) => start < index && index < end) && !cutsNumber(text, index));
 }

@@ -1,6 +1,7 @@
 // Cuts one sentence's translation into at most six cues that fit the overlay, each with its piece of the source.
 import { characterLength, collapseWhitespace } from '../../../src/shared/text.ts';
 import { finiteBetween } from '../../../src/shared/values.ts';
+import { isSpeakable } from '../speech-core/phrase-rules.ts';
 import {
   rankCueBoundaries,
   SPACE_WIDTH,
@@ -57,8 +58,6 @@ export class SynchronizedSubtitlePlanningError extends Error implements Planning
 type Place = Omit<CueBoundary, 'rank'>;
 
 const BEGINNING: Place = { index: 0, units: 0 };
-
-const isSpeakable = (text: string) => /[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(text);
 
 function afterSpaces(text: string, place: Place): Place {
   return text[place.index] === ' '

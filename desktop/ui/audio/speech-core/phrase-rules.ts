@@ -1,25 +1,32 @@
 // Where a translation may be cut so that each piece can be spoken by itself without changing its meaning.
+import { cutsNumber } from '../../../src/shared/cuts-number.ts';
 
 const wordList = (words: string) => words.split(',').map((word) => word.trim());
 
 export const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
 
-export const isOnlyPunctuation = (text: string) => /^[\p{P}\s]*$/u.test(text);
+/** Punctuation, "♪" or "😊" alone gives no sound, and a synthesis without sound counts as a failure of the voice. */
+export const isSpeakable = (text: string) => /[\p{L}\p{N}]/u.test(text);
 
-/** A point or a comma inside a number is no boundary; nor is a comma after a digit while more digits may follow. */
-const BOUNDARY = /(?<strong>[!?。！？；;]|\.(?=\s|$))|[:：]|(?<!\d)[,，]|[,，](?=\D)/g;
+const BOUNDARY = /(?<strong>[!?。！？；;]|\.(?=\s|$))|[:：,，]/g;
 
 /** The boundaries of a text from `start` on, each with the position just behind it. */
-export function boundariesOf(text: string, start: number): { end: number; strong: boolean }[] {
+export function boundariesOf(text: string, start: number, growing: boolean): { end: number; strong: boolean }[] {
   return [...text.matchAll(BOUNDARY)]
-    .filter(({ index }) => index >= start)
+    .filter(({ index }) => index >= start && !cutsNumber(text, index + 1, growing))
     .map(({ index, groups }) => ({ end: index + 1, strong: groups!.strong !== undefined }));
 }
 
 const NEGATIONS_OF_NEXT_WORD = wordList("not, no, never, cannot, don't, 不, 没, 没有, 别");
 
-/** Where to cut a long text that has no boundary; 0 while it is short. */
+/** Where to cut a long growing text that has no boundary; 0 while there is no such place. */
 export function thresholdCut(text: string, maxWords: number, maxChars: number): number {
+  let cut = plainCut(text, maxWords, maxChars);
+  while (cut > 0 && cutsNumber(text, cut, true)) cut = cut < text.length ? cut + 1 : 0;
+  return cut;
+}
+
+function plainCut(text: string, maxWords: number, maxChars: number): number {
   const words = [...text.matchAll(/\S+/g)];
   const lastWord = words[maxWords - 1];
   if (lastWord) {

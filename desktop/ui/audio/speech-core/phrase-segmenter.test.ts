@@ -52,3 +52,9 @@ test('an opening taken from live text is not spoken again when it is confirmed, 
   segmenter.beginTurn();
   assert.deepEqual(segmenter.push('Hello everyone, welcome', 'Hello everyone, welcome back!'), ['welcome back!']);
 });
+
+test('signs that give no sound stay with the phrase before them, and are never a phrase', () => {
+  const phrasesOf = (text: string) => new TtsPhraseSegmenter(stableOnly).push(text, text, true);
+  assert.deepEqual(phrasesOf('Really?! 😊'), ['Really?! 😊']);
+  for (const silent of ['♪', '😊', '……', '$!']) assert.deepEqual(phrasesOf(silent), []);
+});

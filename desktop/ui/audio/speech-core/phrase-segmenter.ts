@@ -1,6 +1,6 @@
 // Cuts a growing translation into phrases as soon as each is safe to speak, so that synthesis starts mid-sentence.
 import { collapseWhitespace } from '../../../src/shared/text.ts';
-import { boundariesOf, countWords, isOnlyPunctuation, standsAlone, thresholdCut } from './phrase-rules.ts';
+import { boundariesOf, countWords, isSpeakable, standsAlone, thresholdCut } from './phrase-rules.ts';
 
 const defaults = {
   maxWords: 8,
@@ -19,6 +19,15 @@ const defaults = {
 export type TtsPhraseSegmenterOptions = Readonly<Partial<typeof defaults>>;
 
 const afterSpace = (text: string, position: number) => (text[position] === ' ' ? position + 1 : position);
+
+/** What gives no sound stays with the phrase before it, or is left out. */
+function joinSilentPieces(pieces: readonly string[]): string[] {
+  const phrases: string[] = [];
+  for (const piece of pieces)
+    if (isSpeakable(piece)) phrases.push(piece.trim());
+    else if (phrases.length > 0) phrases[phrases.length - 1] += piece.trimEnd();
+  return phrases;
+}
 
 export class TtsPhraseSegmenter {
   readonly #options: typeof defaults;
@@ -41,10 +50,10 @@ export class TtsPhraseSegmenter {
       this.#provisionalEnd = null;
     }
     if (stable.length >= this.#emittedStable) {
-      pieces.push(...this.#cutAtBoundaries(stable));
+      pieces.push(...this.#cutAtBoundaries(stable, !final));
       pieces.push(...(final ? [this.#take(stable, stable.length)] : this.#cutRemainder(stable)));
     }
-    const phrases = pieces.map((piece) => piece.trim()).filter(Boolean);
+    const phrases = joinSilentPieces(pieces);
     if (phrases.length > 0) this.#provisionalOpeningAllowed = false;
     return phrases;
   }
@@ -61,7 +70,7 @@ export class TtsPhraseSegmenter {
 
   #provisionalOpening(live: string): string {
     if (!this.#options.emitProvisionalOpening || !this.#provisionalOpeningAllowed) return '';
-    const [boundary] = boundariesOf(live, this.#emittedStable);
+    const [boundary] = boundariesOf(live, this.#emittedStable, true);
     if (!boundary) return '';
     const phrase = live.slice(this.#emittedStable, boundary.end).trim();
     if (!boundary.strong && (countWords(phrase) < 2 || phrase.length < 10)) return '';
@@ -69,15 +78,15 @@ export class TtsPhraseSegmenter {
     return phrase;
   }
 
-  *#cutAtBoundaries(stable: string): Generator<string> {
+  *#cutAtBoundaries(stable: string, growing: boolean): Generator<string> {
     const { emitWeakBoundaries, minWeakBoundaryWords, minWeakBoundaryChars, emitConfirmedPhrases } = this.#options;
     // The punctuation that closes a confirmed phrase can arrive after that phrase was released.
     const releasesPunctuation = emitConfirmedPhrases && this.#emittedStable > 0;
     const isWorthSpeaking = (piece: string) =>
       countWords(piece) >= minWeakBoundaryWords ||
       piece.length >= minWeakBoundaryChars ||
-      (releasesPunctuation && isOnlyPunctuation(piece));
-    for (const { end, strong } of boundariesOf(stable, this.#emittedStable)) {
+      (releasesPunctuation && !isSpeakable(piece));
+    for (const { end, strong } of boundariesOf(stable, this.#emittedStable, growing)) {
       const piece = stable.slice(this.#emittedStable, end).trim();
       if (strong || (emitWeakBoundaries && isWorthSpeaking(piece))) yield this.#take(stable, end);
     }

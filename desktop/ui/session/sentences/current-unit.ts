@@ -67,9 +67,9 @@ export class CurrentUnit {
     this.#closed = false;
   }
 
-  #textAfter({ provider, kind, stableText, provisionalText }: NormalizedProviderEvent): string {
+  #textAfter({ provider, kind, stableText, provisionalText = '' }: NormalizedProviderEvent): string {
     if (provider === 'qwen') return mergeOverlappingText(stableText, provisionalText);
-    if (kind === 'translation_final') return stableText || this.#text;
-    return mergeOverlappingText(this.#text, provisionalText || stableText);
+    // Volcengine's pieces bring their own spaces.
+    return kind === 'translation_final' ? stableText || this.#text.trim() : this.#text + provisionalText;
   }
 }

@@ -1,5 +1,4 @@
 // Cuts Qwen's confirmed text into clauses for a separate voice while the sentence still grows. Provisional text is never spoken.
-import { isOnlyPunctuation } from '../../../audio/speech-core/phrase-rules.ts';
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
 import { qwenClauseUnit } from '../../output/output-clause.ts';
 import { DEFAULT_TUNING } from '../../session-policy.ts';
@@ -50,11 +49,8 @@ export class QwenClauseStreams {
 
   #release(unitId: string, text: string, sourceText: string, final: boolean): number {
     const stream = this.#streams.get(unitId) ?? this.#open(unitId);
+    const phrases = stream.segmenter.push(text, text, final);
     const isEnglish = this.#parts.ctx.settings.targetLanguage === 'en';
-    const keepsPunctuation = final && !(isEnglish && stream.emitted);
-    const phrases = stream.segmenter
-      .push(text, text, final)
-      .filter((phrase) => keepsPunctuation || !isOnlyPunctuation(phrase));
     const clauses = isEnglish && phrases.length > 1 ? [phrases.join(' ')] : phrases;
     const released = final ? 'released-final' : 'released-stable';
     const reasonCode = clauses.length > 0 ? released : 'waiting-for-boundary';

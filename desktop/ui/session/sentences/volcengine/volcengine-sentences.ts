@@ -1,5 +1,4 @@
 // The road of a Volcengine sentence: its translation final claims the source with the same times, and is then spoken or shown.
-import { isOnlyPunctuation } from '../../../audio/speech-core/phrase-rules.ts';
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
 import { CAPTION_PLACEHOLDERS } from '../../../messages/caption-placeholders.ts';
 import {
@@ -17,18 +16,9 @@ import { VolcengineVoiceUnits } from './volcengine-voice-units.ts';
 
 const provider = 'volcengine';
 
-/**
- * Volcengine confirms text only in its finals, so each sentence is cut on its own. Punctuation stays with the phrase
- * before it: sent alone it would give no sound, and a synthesis without sound ends the voice's connection.
- */
-function phrasesOf(sentence: string): string[] {
-  const phrases: string[] = [];
-  for (const piece of new TtsPhraseSegmenter({ emitProvisionalOpening: false }).push(sentence, sentence, true)) {
-    if (!isOnlyPunctuation(piece)) phrases.push(piece);
-    else if (phrases.length > 0) phrases[phrases.length - 1] += piece;
-  }
-  return phrases;
-}
+/** Volcengine confirms text only in its finals, so each sentence is cut on its own. */
+const phrasesOf = (sentence: string) =>
+  new TtsPhraseSegmenter({ emitProvisionalOpening: false }).push(sentence, sentence, true);
 
 export class VolcengineSentences {
   readonly #parts: StreamNeighbours;

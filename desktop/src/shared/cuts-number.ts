@@ -1,0 +1,40 @@
+// Whether a cut would part a number. Half a price or half a time misleads whoever hears or reads it.
+
+const SEPARATOR = /[.,:'’．，：\u066b\u066c]/;
+const ABBREVIATION = String.raw`(?<!\p{L})(?:no|nr|núm|approx|ca|max|min)\.`;
+/** The other languages that write "3. Dezember" have their months in lower case. */
+const GERMAN_MONTH = '(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)';
+
+type Row = readonly [before: RegExp, after: RegExp];
+
+const PARTED: readonly Row[] = [
+  // 29.90, 20:30
+  [new RegExp(`\\p{Nd}${SEPARATOR.source}?$`, 'u'), /^\p{Nd}/u],
+  // 1 299, where a space stands before exactly three digits; 5 €
+  [/\p{Nd}$/u, /^\s?[\p{Sc}%％‰°℃℉]|^\s\p{Nd}{3}(?!\p{Nd})/u],
+  // $ 5, No. 5
+  [new RegExp(`(?:\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^\s?\p{Nd}/u],
+  // 3. 12. 2026, 3. prosince, 3. Dezember
+  [/\p{Nd}\.$/u, new RegExp(`^\\s(?:\\p{Nd}|\\p{Ll}|${GERMAN_MONTH})`, 'u')],
+];
+
+/** The end of a growing text that may still become one of these. */
+const UNDECIDED: readonly Row[] = [
+  [new RegExp(`(?:\\p{Nd}${SEPARATOR.source}?|\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^$/],
+  [/\p{Nd}$/u, /^\s\p{Nd}{1,2}$/u],
+  [/\p{Nd}\.$/u, /^\s[JFMASOND]\p{L}?$/u],
+];
+
+/**
+ * While the text still grows, a cut after a digit counts as inside the number until the next characters show that it is
+ * not. A cut in front of a separator or behind a space is the same as the one on its other side.
+ */
+export function cutsNumber(text: string, position: number, growing = false): boolean {
+  let cut = position;
+  if (SEPARATOR.test(text.charAt(position))) cut++;
+  else if (/\s/.test(text.charAt(position - 1))) cut--;
+  const before = text.slice(Math.max(0, cut - 8), cut);
+  const after = text.slice(cut, cut + 5);
+  const parted = ([left, right]: Row) => left.test(before) && right.test(after);
+  return PARTED.some(parted) || (growing && UNDECIDED.some(parted));
+}

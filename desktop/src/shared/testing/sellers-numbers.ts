@@ -1,0 +1,35 @@
+// What sellers say in many languages, with the numbers that must reach the audience in one piece.
+
+export const SELLERS_NUMBERS: readonly (readonly [language: string, sentence: string, ...numbers: string[]])[] = [
+  [
+    'en',
+    'Only $29.90 today, we open at 8:30 and No. 5 ships first, at 1,299.00 a set.',
+    '$29.90',
+    '8:30',
+    'No. 5',
+    '1,299.00',
+  ],
+  ['de', 'Ab dem 3. Dezember kostet der Mantel 1.049,90 €, in Größe 42,5 auch.', '3. Dezember', '1.049,90 €', '42,5'],
+  [
+    'fr',
+    'La vente commence à 20:30 ce soir, à 1\u202f299,00\u00a0€ au lieu de 12 000 €.',
+    '20:30',
+    '1 299,00 €',
+    '12 000 €',
+  ],
+  ['es', 'Hoy el iPhone 15 cuesta 1.299,50 € y se envía a las 18:00.', '1.299,50 €', '18:00'],
+  ['pt', 'Só R$ 1.299,90 hoje, tamanho 38,5 até as 21:15.', '$ 1.299,90', '38,5', '21:15'],
+  ['it', 'Costa 19,99 €, il 20 % in meno fino al 31.12.2026.', '19,99 €', '20 %', '31.12.2026'],
+  ['pl', 'Kurtka kosztuje 1 299,00 zł, a wysyłka rusza o 9:45.', '1 299,00', '9:45'],
+  ['cs', 'Sleva platí do 3. prosince, do 3. 12. 2026, a cena je 1 499 Kč.', '3. prosince', '3. 12. 2026', '1 499'],
+  ['nb', 'Tilbudet varer til 24. desember, og jakken koster 1\u00a0299,50.', '24. desember', '1 299,50'],
+  ['ru', 'Цена всего 2 499,00 ₽, начинаем в 20:30.', '2 499,00 ₽', '20:30'],
+  ['tr', "Bugün yalnızca 1.249,90 ₺, saat 21:00'de bitiyor.", '1.249,90 ₺', '21:00'],
+  ['vi', 'Hôm nay chỉ 1.299.000 ₫, giao hàng lúc 18:30.', '1.299.000 ₫', '18:30'],
+  ['id', 'Harganya cuma Rp149.900, mulai pukul 19.30 malam ini.', '149.900', '19.30'],
+  ['th', 'วันนี้ราคา 1,290.50 บาท เริ่ม 20:30 น. ไซส์ 38.5', '1,290.50', '20:30', '38.5'],
+  ['ja', '本日は¥12,980、開始は20：30です。', '¥12,980', '20：30'],
+  ['ko', '오늘은 39,900원, 2026. 12. 31. 오후 8:30까지입니다.', '39,900', '2026. 12. 31', '8:30'],
+  ['ar', 'السعر اليوم ١٬٢٩٩٫٥٠ ريال، ويبدأ البث الساعة 20:30.', '١٬٢٩٩٫٥٠', '20:30'],
+  ['hi', 'आज सिर्फ ₹1,299.50, शुरू 8:30 बजे।', '₹1,299.50', '8:30'],
+];

@@ -6,8 +6,7 @@ import { STARTED_MARK } from '../src/shared/host/started-mark.ts';
 import { CaptionReporter } from './caption/caption-reporter.ts';
 import { captionView } from './caption/caption-view.ts';
 import { elementById } from './dom/element-by-id.ts';
-import { scriptLanguage } from './dom/script-language.ts';
-import { setAttributes } from './dom/update.ts';
+import { setForeignText } from './dom/text-script.ts';
 
 declare const morvikHost: HostBridge;
 
@@ -36,9 +35,8 @@ function draw(payload: OverlayPayload): void {
   root.dataset.itemId = itemId;
   for (const [state, holds] of Object.entries(states)) root.classList.toggle(state, holds);
   root.style.setProperty('--subtitle-size', `${fontSize}px`);
-  translationLine.textContent = translation;
-  setAttributes(translationLine, { lang: scriptLanguage(translation) });
-  sourceLine.textContent = source;
+  setForeignText(translationLine, translation);
+  setForeignText(sourceLine, source);
   sourceLine.hidden = !source;
 }
 

@@ -3,6 +3,7 @@ import { shellButton } from '../../dom/controls.ts';
 import { shellIcon } from '../../dom/icons.ts';
 import { createKeyedList, type Row } from '../../dom/keyed-list.ts';
 import { shellElement } from '../../dom/shell-element.ts';
+import { setForeignText } from '../../dom/text-script.ts';
 import { setAttributes, setHidden, setText } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import type { ChatNotice } from '../../workbench/chat/chat-notice.ts';
@@ -88,15 +89,15 @@ export function createCommentsPanel(): CommentsPanel {
 
 function createRow({ id }: ShellComment): Row<ShellComment> {
   const author = shellElement('strong', 'tf-ellipsis');
-  const text = setAttributes(shellElement('p'), { dir: 'auto' });
-  const original = setAttributes(shellElement('small'), { dir: 'auto' });
+  const text = shellElement('p');
+  const original = shellElement('small');
   return {
     element: setAttributes(shellElement('article', 'tf-comment', author, text, original), { 'data-comment-id': id }),
     update(comment) {
       setText(author, comment.author);
-      setText(text, comment.translation || comment.source);
+      setForeignText(text, comment.translation || comment.source);
       const failure = comment.translationError ? `翻译失败：${comment.translationError}` : '';
-      setText(original, comment.translation ? comment.source : failure);
+      setForeignText(original, comment.translation ? comment.source : failure);
     },
   };
 }

@@ -6,6 +6,7 @@ import { shellIcon } from '../../../dom/icons.ts';
 import { LatestLifetime } from '../../../dom/lifetime.ts';
 import { formatLocalTime } from '../../../dom/local-time.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { setForeignText } from '../../../dom/text-script.ts';
 import { setAttributes, setText } from '../../../dom/update.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { pageHeading } from '../../widgets/blocks.ts';
@@ -88,7 +89,7 @@ function recordRow(record: TranslationHistoryMetadata, onOpen: () => void): HTML
     ? [directionText(record), record.rehearsal && '试讲', `${record.translationCount} 段译文`]
     : [];
   const preview = record.preview
-    ? setAttributes(shellTextElement('span', shortenPreview(record.preview), 'tf-history-preview'), { dir: 'auto' })
+    ? setForeignText(shellElement('span', 'tf-history-preview'), shortenPreview(record.preview))
     : shellTextElement('span', isReadable ? '本场没有收到文字。' : UNREADABLE, 'tf-history-preview tf-muted');
   const row = shellButton(null, onOpen, 'history-row');
   row.append(

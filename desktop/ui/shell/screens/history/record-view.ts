@@ -7,7 +7,8 @@ import type {
 import { whileBusy } from '../../../dom/busy.ts';
 import { shellButton, statusLine } from '../../../dom/controls.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
-import { setAttributes, setHidden, setText } from '../../../dom/update.ts';
+import { setForeignText } from '../../../dom/text-script.ts';
+import { setHidden, setText } from '../../../dom/update.ts';
 import type { ShellFacade } from '../../frame/shell-facade.ts';
 import { openConfirmDialog } from '../../widgets/action-dialogs.ts';
 import { formatEntryClock } from '../../widgets/formatters.ts';
@@ -106,7 +107,7 @@ function createColumn(title: string, emptyText: string) {
     element,
     add({ atMs, final, text }: TranslationHistoryEntry): void {
       const time = shellTextElement('small', formatEntryClock(atMs) + (final ? '' : ' · 未完成'), 'tf-muted');
-      element.append(shellElement('p', '', time, setAttributes(shellTextElement('span', text), { dir: 'auto' })));
+      element.append(shellElement('p', '', time, setForeignText(shellElement('span'), text)));
     },
     finish(): void {
       if (!element.querySelector('p')) element.append(shellTextElement('p', emptyText, 'tf-muted'));

@@ -2,8 +2,8 @@
 import { shellButton } from '../../../dom/controls.ts';
 import { shellIcon, type IconName } from '../../../dom/icons.ts';
 import { createKeyedList, setChildren, type Row } from '../../../dom/keyed-list.ts';
-import { scriptLanguage } from '../../../dom/script-language.ts';
 import { shellElement } from '../../../dom/shell-element.ts';
+import { setForeignText } from '../../../dom/text-script.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { ShellViewContext } from '../../frame/screen.ts';
@@ -52,15 +52,14 @@ export function createCaptionArea() {
 }
 
 function createCaptionRow(): Row<ShownCaption> {
-  const source = setAttributes(shellElement('p', 'tf-caption-source'), { dir: 'auto' });
-  const translation = setAttributes(shellElement('p', 'tf-caption-translation'), { dir: 'auto' });
+  const source = shellElement('p', 'tf-caption-source');
+  const translation = shellElement('p', 'tf-caption-translation');
   const element = shellElement('div', 'tf-caption', source, translation);
   return {
     element,
     update(caption) {
-      setText(source, caption.source);
-      setText(translation, caption.translation);
-      setAttributes(translation, { lang: scriptLanguage(caption.translation) });
+      setForeignText(source, caption.source);
+      setForeignText(translation, caption.translation);
       element.classList.toggle('is-current', caption.current);
     },
   };

@@ -26,7 +26,7 @@ export function createSettingsPanels(ports: SettingsPanelPorts): SettingsPanels 
   const panel = createServicePanel(ports, { readers, editor, renderOtherLocks });
   const catalog = createHostedCatalog(ports, redraw);
   const connections = createConnections(ports, { readers, editor, panel, redraw });
-  const form = createSettingsForm(ports, { readers, editor, languages, voices, redraw });
+  const form = createSettingsForm(ports, { readers, editor, languages, voices, redraw: drawService });
   const save = createSettingsSave(ports, { form, readers, editor, connections, voices });
   const preview = createVoicePreview(ports, readers, form.collectSettings);
   const profiles = createPresenterProfiles(ports, form);
@@ -49,7 +49,11 @@ export function createSettingsPanels(ports: SettingsPanelPorts): SettingsPanels 
 
   /** Source, provider, language, route and voice each limit the next, so they are drawn together, in this order. */
   function redraw(): void {
-    languages.fillLanguageSelect();
+    form.fitToService();
+    drawService();
+  }
+
+  function drawService(): void {
     panel.renderServiceSource();
     voices.renderVoicePresetSelect();
     voices.renderPresenterStyle();

@@ -75,6 +75,8 @@ export interface SettingsCalls {
   /** For a record that changed elsewhere: unsaved edits stay. */
   followSettings(settings: Settings): void;
   collectSettings(): Settings;
+  /** What the next session would use: the service at hand may not be able to do all that the seller has chosen. */
+  choiceForService(): Pick<Settings, 'targetLanguage' | 'outputMode'>;
   saveSettingsFromForm(showMessages?: boolean): Promise<Settings>;
   fillMemoryLanguageSelect(code: string): void;
   languageLabelWithCode(code: string): string;
@@ -106,6 +108,8 @@ export interface SettingsMutations {
   saveSettingsPatch(patch: Partial<Settings>): Promise<void>;
   saveSettingsPatchInContext(patch: Partial<Settings>, context: PageContext): Promise<Settings>;
   switchServiceSource(source: Settings['apiSource'], context: PageContext): Promise<void>;
+  /** For a seller without saved connections, who has one key for each provider. */
+  switchProvider(provider: ProviderId, context: PageContext): Promise<void>;
 }
 
 export interface DeviceRead {

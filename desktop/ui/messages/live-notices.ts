@@ -1,6 +1,7 @@
 // What a live session tells the seller when something goes wrong. The lookup lets these pass: in mid-sale the seller has
 // asked for nothing, so "try again" would hide both what happened and that the broadcast goes on.
 import { isOneOf } from '../../src/shared/values.ts';
+import { SERVICE_CHANGE } from './service-change.ts';
 import { SESSION_STOP_MESSAGES } from './session-stop.ts';
 
 const CHECK_THE_INPUT = '请降低输入音量或检查收音环境；程序仍在保护性运行。';
@@ -65,7 +66,7 @@ const PASSING_NOTICES = [
 
 /** It tells of a moment that is over, not of a state: no later message will say that all is well again. */
 export function isPassingNotice(text: string): boolean {
-  return isOneOf(text, PASSING_NOTICES) || LIVE_NOTICE_PATTERNS.some((pattern) => pattern.test(text));
+  return isOneOf(text, PASSING_NOTICES) || [...LIVE_NOTICE_PATTERNS, SERVICE_CHANGE].some((rule) => rule.test(text));
 }
 
 /** Notices that hold more than their fixed words, such as a provider's error, and what is shown in their place. */

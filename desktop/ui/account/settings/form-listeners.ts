@@ -5,7 +5,6 @@ import { providerDisplayName } from '../../messages/provider-name.ts';
 import type { ConnectionEditor } from '../service/connection-editor.ts';
 import type { ServicePanel } from '../service/service-panel.ts';
 import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
-import type { LanguagePanel } from './language-panel.ts';
 import type { VoicePanel } from './voice-panel.ts';
 
 type Ports = Omit<
@@ -23,7 +22,6 @@ type Neighbours = Pick<
   | 'stopVoicePreview'
 > &
   Pick<ServicePanel, 'runServiceAction' | 'renderServiceSelectors'> &
-  Pick<LanguagePanel, 'onTargetLanguageChanged'> &
   Pick<VoicePanel, 'applyVoicePreset'> &
   Pick<ConnectionEditor, 'followProviderSelect'> & {
     /** Draws everything that depends on the form. */
@@ -75,7 +73,6 @@ export function formListeners(ports: Ports, calls: Neighbours): Listener[] {
   }
 
   function changeLanguage(): void {
-    calls.onTargetLanguageChanged();
     invalidate();
     followLanguage();
   }

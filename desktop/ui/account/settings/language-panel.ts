@@ -1,14 +1,16 @@
 // The target language, and whether the present voice can speak it.
+import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { ProviderId, ProviderLanguage } from '../../../src/shared/providers/provider-types.ts';
 import { setOptions, setText } from '../../dom/update.ts';
 import { ttsLanguageName } from '../../session/routes/voice-choice.ts';
-import { selectedOutputMode } from '../../state/form-readers.ts';
 import type { ChosenService } from '../service/service-readers.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
-import { chooseOutputMode } from './form-fields.ts';
 import { allLanguageOptions, languageOption, offeredLanguage } from './language-rules.ts';
 
 export type LanguagePanel = ReturnType<typeof createLanguagePanel>;
+
+/** What decides whether the audience understands the seller. A service may be able to do only a part of it. */
+export type AudienceChoice = Pick<Settings, 'targetLanguage' | 'outputMode'>;
 
 export function createLanguagePanel(
   { elements, state, panels }: Pick<SettingsPanelPorts, 'elements' | 'state' | 'panels'>,
@@ -46,6 +48,15 @@ export function createLanguagePanel(
 
   return {
     spokenLanguages: () => languagesOf(readers.translationProvider()).filter(isSpoken),
+    /** English for a language that the service lacks, and subtitles for one that it cannot speak. */
+    fitToService({ targetLanguage, outputMode }: AudienceChoice): AudienceChoice {
+      const languages = languagesOf(readers.translationProvider());
+      const offered =
+        languages.find(({ code }) => code === targetLanguage) ?? languages.find(({ code }) => code === 'en');
+      if (!offered) return { targetLanguage, outputMode };
+      const silent = outputMode === 'voice' && !isSpoken(offered);
+      return { targetLanguage: offered.code, outputMode: silent ? 'subtitles' : outputMode };
+    },
     /** Offers the languages of the provider that would translate. */
     fillLanguageSelect(language = elements.language.value): void {
       const options = languagesOf(readers.translationProvider()).map((one) => languageOption(one, isSpoken(one)));
@@ -58,10 +69,5 @@ export function createLanguagePanel(
     fillMemoryLanguageSelect,
     languageLabelWithCode: (code: string) =>
       allLanguageOptions(catalog()).find(({ id }) => id === code)?.label ?? code.toUpperCase(),
-    onTargetLanguageChanged(): void {
-      if (selectedOutputMode(elements) === 'voice' && !isChosenLanguageSpoken())
-        chooseOutputMode(elements, 'subtitles');
-      renderLanguageBoundary();
-    },
   };
 }

@@ -1,11 +1,13 @@
 // The settings form: filled from the saved record, and read back over it. It is real state, also while hidden.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { setValue } from '../../dom/update.ts';
+import { serviceChangeText } from '../../messages/service-change.ts';
+import { selectedOutputMode } from '../../state/form-readers.ts';
 import type { ConnectionEditor } from '../service/connection-editor.ts';
 import type { ChosenService } from '../service/service-readers.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
-import { createFormFields } from './form-fields.ts';
-import type { LanguagePanel } from './language-panel.ts';
+import { chooseOutputMode, createFormFields } from './form-fields.ts';
+import type { AudienceChoice, LanguagePanel } from './language-panel.ts';
 import { withEdits } from './unsaved-edits.ts';
 import type { VoicePanel } from './voice-panel.ts';
 
@@ -14,19 +16,28 @@ export type SettingsForm = ReturnType<typeof createSettingsForm>;
 interface Neighbours {
   readonly readers: Pick<ChosenService, 'ownKeyProvider'>;
   readonly editor: Pick<ConnectionEditor, 'followSettings' | 'collectProviderConfigs'>;
-  readonly languages: Pick<LanguagePanel, 'fillLanguageSelect'>;
+  readonly languages: Pick<LanguagePanel, 'fillLanguageSelect' | 'fitToService'>;
   readonly voices: Pick<VoicePanel, 'forgetChoice' | 'withChosenVoice'>;
   /** Draws everything that depends on the form. */
   redraw(): void;
 }
 
+const choiceOf = ({ targetLanguage, outputMode }: AudienceChoice): AudienceChoice => ({ targetLanguage, outputMode });
+const isSameChoice = (one: AudienceChoice, other: AudienceChoice) =>
+  one.targetLanguage === other.targetLanguage && one.outputMode === other.outputMode;
+
 export function createSettingsForm(
-  { elements, state, panels }: Pick<SettingsPanelPorts, 'elements' | 'state' | 'panels'>,
+  { elements, state, messages, panels }: Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'panels'>,
   { readers, editor, languages, voices, redraw }: Neighbours,
 ) {
   const fields = createFormFields(elements);
   /** The form as it was last filled. What differs from it now is an edit that is not saved yet. */
   let filled: Settings | null = null;
+  /**
+   * What the seller last chose. The record and the form hold what the service at hand can do of it, and the next service
+   * that can do more gives it back. It is kept only while the window is open.
+   */
+  let wanted: AudienceChoice = { targetLanguage: 'en', outputMode: 'voice' };
 
   function readForm(): Settings {
     const common = fields.common.read(state.settings.loaded);
@@ -36,6 +47,29 @@ export function createSettingsForm(
       provider: readers.ownKeyProvider(),
       providerConfigs: editor.collectProviderConfigs(common.providerConfigs),
     };
+  }
+
+  const shownChoice = () => ({ targetLanguage: elements.language.value, outputMode: selectedOutputMode(elements) });
+
+  function keepRecord(settings: Settings): void {
+    const former = state.settings.currentSettings;
+    const isNews =
+      !former || !(isSameChoice(settings, former) || isSameChoice(settings, languages.fitToService(wanted)));
+    if (isNews) wanted = choiceOf(settings);
+    state.settings.replace(settings);
+  }
+
+  /** For another service: shows what it makes of the seller's choice, and tells what that changes. */
+  function fitToService(): void {
+    if (!filled || state.live.locked) return;
+    const before = choiceOf(filled);
+    const shown = shownChoice();
+    const fitted = languages.fitToService(withEdits(wanted, before, shown));
+    chooseOutputMode(elements, fitted.outputMode);
+    languages.fillLanguageSelect(fitted.targetLanguage);
+    filled = { ...filled, ...withEdits(fitted, shown, before) };
+    const text = isSameChoice(shown, before) && serviceChangeText(before, fitted, wanted);
+    if (text) messages.showWorkbenchMessage(text, 'warning');
   }
 
   function fill(settings: Settings): void {
@@ -51,7 +85,7 @@ export function createSettingsForm(
   }
 
   function applySettings(settings: Settings): void {
-    state.settings.replace(settings);
+    keepRecord(settings);
     voices.forgetChoice();
     fill(settings);
     filled = readForm();
@@ -61,7 +95,7 @@ export function createSettingsForm(
   function applyAroundEdits(settings: Settings, unedited: Settings): void {
     const { microphoneId, outputDeviceId } = state.settings.loaded;
     const shown = withEdits(settings, unedited, readForm());
-    state.settings.replace(settings);
+    keepRecord(settings);
     // The lists and the level meter follow a device as soon as it is chosen.
     if (shown.microphoneId === microphoneId) state.settings.patch({ microphoneId });
     if (shown.outputDeviceId === outputDeviceId) state.settings.patch({ outputDeviceId });
@@ -74,11 +108,23 @@ export function createSettingsForm(
     applySettings,
     /** For a record that changed elsewhere. */
     followSettings: (settings: Settings) => (filled ? applyAroundEdits(settings, filled) : applySettings(settings)),
-    /** Call it before the request. What it returns takes the stored record, and keeps what was edited meanwhile. */
-    beginSave(patch?: Partial<Settings>): (stored: Settings) => void {
+    fitToService,
+    /** What the next session would use. */
+    choiceForService: () => languages.fitToService(wanted),
+    /** Call it before the request, which must take the choice along. `apply` keeps what was edited meanwhile. */
+    beginSave(patch?: Partial<Settings>): { choice: AudienceChoice; apply(stored: Settings): void } {
       const sent = readForm();
       const covered = Object.entries(sent).filter(([key]) => !patch || key in patch);
-      return (stored) => applyAroundEdits(stored, { ...(filled ?? sent), ...Object.fromEntries(covered) });
+      const chosen = patch
+        ? choiceOf({ ...wanted, ...patch })
+        : withEdits(wanted, choiceOf(filled ?? sent), shownChoice());
+      return {
+        choice: languages.fitToService(chosen),
+        apply(stored) {
+          wanted = chosen;
+          applyAroundEdits(stored, { ...(filled ?? sent), ...Object.fromEntries(covered) });
+        },
+      };
     },
     /** Returns what brings the form, but not another source, back to how it is now. */
     keepForm(): () => void {

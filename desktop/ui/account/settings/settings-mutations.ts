@@ -50,10 +50,10 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
 
   async function saveSettingsPatchInContext(patch: Partial<Settings>, context: PageContext): Promise<Settings> {
     account.requireCurrent(context);
-    const applyStored = calls.beginSave(patch);
-    const stored = await host.saveSettings({ ...settings.loaded, ...patch });
+    const saving = calls.beginSave(patch);
+    const stored = await host.saveSettings({ ...settings.loaded, ...patch, ...saving.choice });
     account.requireCurrent(context);
-    applyStored(stored);
+    saving.apply(stored);
     workbench.invalidatePreflight();
     return stored;
   }
@@ -67,34 +67,49 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
     });
   }
 
+  /** Saves the form with what `change` has put into it. After a failure the form is as it was. */
+  async function saveChangedForm(
+    change: () => void,
+    context: PageContext,
+    complete?: (stored: Settings) => Promise<void>,
+  ): Promise<void> {
+    account.requireCurrent(context);
+    const takeBack = calls.keepForm();
+    change();
+    calls.stopVoicePreview();
+    calls.redraw();
+    try {
+      const stored = await calls.saveSettingsFromForm(false);
+      account.requireCurrent(context);
+      await complete?.(stored);
+    } catch (error) {
+      if (account.isPageContextCurrent(context)) takeBack();
+      throw error;
+    }
+  }
+
   function showSource(source: Settings['apiSource']): void {
     setValue(elements.apiSource, source);
     if (settings.loaded.apiSource === 'platform' && source === 'byok') {
       setValue(elements.proxy, settings.loaded.proxyBaseUrl);
       calls.fillConnectionEditor(calls.resolvedApiConnections().translation);
     }
-    calls.stopVoicePreview();
-    calls.redraw();
   }
 
-  async function switchServiceSource(source: Settings['apiSource'], context: PageContext): Promise<void> {
-    account.requireCurrent(context);
-    const takeBack = calls.keepForm();
-    showSource(source);
-    try {
-      const stored = await calls.saveSettingsFromForm(false);
-      account.requireCurrent(context);
-      if (stored.apiSource !== source) throw new Error('服务来源未保存，请重试。');
-      if (source === 'platform') await calls.refreshHostedCatalog();
-      account.requireCurrent(context);
-      // The source is not part of the fingerprint, so the save has left the former source's verdict on the card.
-      workbench.invalidatePreflight();
-      ports.renderPaymentHeader();
-      service.setUnsavedServiceAccount(null);
-    } catch (error) {
-      if (account.isPageContextCurrent(context)) takeBack();
-      throw error;
-    }
+  function switchServiceSource(source: Settings['apiSource'], context: PageContext): Promise<void> {
+    return saveChangedForm(
+      () => showSource(source),
+      context,
+      async (stored) => {
+        if (stored.apiSource !== source) throw new Error('服务来源未保存，请重试。');
+        if (source === 'platform') await calls.refreshHostedCatalog();
+        account.requireCurrent(context);
+        // The source is not part of the fingerprint, so the save has left the former source's verdict on the card.
+        workbench.invalidatePreflight();
+        ports.renderPaymentHeader();
+        service.setUnsavedServiceAccount(null);
+      },
+    );
   }
 
   return {
@@ -103,5 +118,6 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
     saveSettingsPatch,
     saveSettingsPatchInContext,
     switchServiceSource: (source, context) => calls.whileSwitching(() => switchServiceSource(source, context)),
+    switchProvider: (provider, context) => saveChangedForm(() => setValue(elements.provider, provider), context),
   };
 }

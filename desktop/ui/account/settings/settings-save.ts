@@ -81,9 +81,9 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
 
   async function saveSettingsFromForm(showMessages = true): Promise<Settings> {
     const before = workbench.preflightFingerprint(state.settings.loaded);
-    const applyStored = form.beginSave();
+    const saving = form.beginSave();
     const stored = await store(showMessages);
-    applyStored(stored);
+    saving.apply(stored);
     if (workbench.preflightFingerprint(stored) !== before) workbench.invalidatePreflight();
     if (showMessages) messages.showWorkbenchMessage(SAVED_TEXTS[stored.apiSource], 'success');
     workbench.renderSetupGuide();

@@ -34,6 +34,11 @@ export function deviceControl({ host, state, account, reader }: ControlPorts) {
       if (outcome.status !== 'installed') throw new Error(outcome.message);
       await account.refreshAudioDevices(false);
     },
-    enableVoiceOutput: () => account.applyApplicationOutput(),
+    enableVoiceOutput() {
+      const { outputDeviceId, translatedVolume } = state.settings.loaded;
+      if (!outputDeviceId) return account.applyApplicationOutput();
+      // The streaming software may already listen to this device.
+      return account.saveSettingsPatch({ outputMode: 'voice', translatedVolume: translatedVolume || 1 });
+    },
   } satisfies Partial<ShellControl>;
 }

@@ -17,10 +17,9 @@ export function serviceControl({ state, account, reader, getSnapshot }: ControlP
   /** For settings from before there were connections, with one key for each provider. */
   async function selectProvider(id: string, context: PageContext): Promise<void> {
     if (account.hasUnsavedConnectionEdits()) throw new Error('服务信息尚未保存，请先保存或取消修改。');
-    account.stopVoicePreview();
     const provider = PROVIDERS.find((known) => id === `legacy:${known}`);
     if (!provider) throw new Error('请选择可用的翻译服务。');
-    await account.saveSettingsPatchInContext({ provider }, context);
+    await account.switchProvider(provider, context);
   }
 
   async function selectConnection(id: string, context: PageContext): Promise<void> {

@@ -20,7 +20,16 @@ function viewCases<View extends object>(
 
 viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
   [{}, { speakerWarning: '', billingNote: '公测期间免费使用', chatLink: '公屏翻译 · 已开启' }],
-  [{ outputMode: 'subtitles' }, { speaks: false, description: '' }],
+  [{}, { speaks: true, silence: null }],
+  [
+    { outputMode: 'subtitles' },
+    { speaks: false, description: '', silence: { text: '现在只显示字幕，观众听不到译音。', speakable: true } },
+  ],
+  [{ outputMode: 'original' }, { silence: { text: '现在只播放原声，观众听不到译音。', speakable: true } }],
+  [
+    { outputMode: 'subtitles', language: 'uk', service: { label: '千问' } },
+    { silence: { text: '千问不能说乌克兰语，观众只看得到字幕，听不到译音。', speakable: false } },
+  ],
   [{ checks: UNREADY.unheard }, { microphone: { state: 'neutral', detail: UNREADY.unheard.microphone.detail } }],
   [{ checks: UNREADY.overlayClosed }, { subtitles: { state: 'neutral', detail: '字幕窗已关闭' } }],
   [{ checks: UNREADY.unrouted }, { routing: { state: 'alert', detail: '本机播放' } }],

@@ -37,10 +37,11 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
   state.resetIfAccountChanged();
   const { live } = state;
   const settings = state.settings.loaded;
+  const { targetLanguage, outputMode } = live.locked ? settings : account.choiceForService();
   const signedIn = state.account.signedInAccountId !== null;
   const ownSession = state.lastSession.belongsToAccount;
   const inputHeld = live.liveRunning && live.inputHeld;
-  const speaking = live.liveRunning && !live.sessionStopGate.stopping && settings.outputMode === 'voice' && !inputHeld;
+  const speaking = live.liveRunning && !live.sessionStopGate.stopping && outputMode === 'voice' && !inputHeld;
   const outputs = reader.outputs();
   const output = describeOutput(outputs, settings.outputDeviceId, reader.chosenOutputLabel());
   const micro = state.account.walletSnapshot?.availableMicro ?? null;
@@ -63,9 +64,9 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     captions: ownSession && live.liveRunning ? describeCaptions(workbench.newestSentences(), reader.currentLine()) : [],
     comments: ownSession ? describeComments(panels.publicChatItems()) : [],
     service: readService(sources),
-    language: settings.targetLanguage,
+    language: targetLanguage,
     languages: shellLanguageChoices(account.spokenLanguages()),
-    outputMode: settings.outputMode,
+    outputMode,
     output,
     connection: live.currentSession?.translationRecoveryState ?? NOT_RECONNECTING,
     fault: standingFault(state),

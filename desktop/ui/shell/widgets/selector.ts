@@ -7,6 +7,7 @@ import { setAttributes, setText, type SelectOption } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../frame/screen.ts';
 import type { ShellFacade } from '../frame/shell-facade.ts';
+import { directionLabel } from '../snapshot/languages.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { choiceLabel } from './formatters.ts';
 import { openPicker } from './picker.ts';
@@ -28,7 +29,12 @@ export interface PickedSetting {
 
 export const LANGUAGE_SETTING: PickedSetting = {
   title: SHELL_TEXT.changeLanguage,
-  read: ({ language, languages }) => ({ id: language, choices: languages }),
+  read: ({ language, languages }) => ({
+    id: language,
+    choices: languages,
+    // It is not among the choices while only its subtitles are possible.
+    label: languages.find(({ id }) => id === language)?.label ?? directionLabel(language),
+  }),
   save: (facade, id) => facade.setLanguage(id),
 };
 

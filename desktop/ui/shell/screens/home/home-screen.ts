@@ -17,6 +17,7 @@ import { createUpdateNotice } from '../../widgets/update-notice.ts';
 import { homeView } from './home-view.ts';
 import { isStartBlocked, prepareAndStart } from './prepare-and-start.ts';
 import { createReadinessRow } from './readiness-row.ts';
+import { createSilenceLine } from './silence-line.ts';
 
 export function renderHomeView(context: ShellViewContext): Screen {
   const { facade, getSnapshot, go, run } = context;
@@ -24,6 +25,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
   const primary = createPrimaryAction((action) => (action === 'stop' ? stopSession(context) : void start()));
   const description = shellElement('p', 'tf-home-description');
   const speakerWarning = shellBanner('');
+  const silence = createSilenceLine(context);
   const problem = createProblemLine(context);
   const language = createSelector(context, LANGUAGE_SETTING, 'language-selector', SHELL_TEXT.language);
   const voice = createSelector(context, VOICE_SETTING, 'voice-selector', '声音');
@@ -49,6 +51,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
     setTextOrHide(description, view.description);
     setText(speakerWarning.querySelector('p')!, view.speakerWarning);
     setHidden(speakerWarning, !view.speakerWarning);
+    silence.draw(view.silence, snapshot.locked);
     problem.update(snapshot);
     for (const selector of [language, voice, output]) selector.update(snapshot);
     for (const { element } of [voice, output]) setHidden(element, !view.speaks);
@@ -60,7 +63,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
     setAttributes(element, { 'aria-busy': snapshot.devicesRead ? null : true });
   }
 
-  const warnings = shellElement('div', 'tf-home-warnings', speakerWarning, problem.element);
+  const warnings = shellElement('div', 'tf-home-warnings', silence.element, speakerWarning, problem.element);
   const sky = shellElement('div', 'tf-sky', shellTextElement('h1', '同传翻译'), primary.element, description, warnings);
   const choices = [language, voice, output, subtitleSwitch].map(({ element }) => element);
   const sea = shellElement(

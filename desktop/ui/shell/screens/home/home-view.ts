@@ -1,4 +1,5 @@
 // The texts and marks of the home screen.
+import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import type { MarkState } from '../../widgets/blocks.ts';
@@ -13,6 +14,12 @@ export interface Readiness {
   readonly detail: string;
 }
 
+export interface Silence {
+  readonly text: string;
+  /** The voice only has to be switched on. */
+  readonly speakable: boolean;
+}
+
 const onOrOff = (on: boolean) => (on ? SHELL_TEXT.enabled : SHELL_TEXT.disabled);
 
 /** An empty text means that its line is hidden. */
@@ -22,6 +29,7 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
   const description = output.isVirtual ? TO_LIVE_SOFTWARE : ON_THIS_COMPUTER;
   return {
     speaks,
+    silence: silence(snapshot),
     description: speaks ? description : '',
     speakerWarning: output.systemDefaultVirtual ? SHELL_TEXT.defaultSpeakerVirtual : '',
     microphone: microphoneReadiness(snapshot),
@@ -30,6 +38,16 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
     billingNote: billingNote(snapshot, showsMoney),
     chatLink: chatLink(publicChat),
   };
+}
+
+/** Null while the viewers will hear the translation. */
+function silence({ outputMode, language, languages, service }: ShellSnapshot): Silence | null {
+  if (outputMode === 'voice') return null;
+  const speakable = languages.some(({ id }) => id === language);
+  if (outputMode === 'original') return { text: '现在只播放原声，观众听不到译音。', speakable };
+  return speakable
+    ? { text: '现在只显示字幕，观众听不到译音。', speakable }
+    : { text: `${service.label}不能说${languageName(language)}，观众只看得到字幕，听不到译音。`, speakable };
 }
 
 /** A problem is told also to a seller who has no key for the relay. */

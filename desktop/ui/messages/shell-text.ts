@@ -204,11 +204,11 @@ export const SHELL_TEXT = {
   voiceRolesTitle: '声音怎么走',
   voiceRoleSpeak: '你说话',
   voiceRoleSpeakValue: (microphone: string) => `麦克风：${microphone}`,
-  voiceRoleSpeakNote: (language: string) => `汀帆只听这个麦克风，把你的中文翻成${language}。`,
+  voiceRoleSpeakNote: (spoken: string, language: string) => `汀帆只听这个麦克风，把你的${spoken}翻成${language}。`,
   voiceRoleAudience: '观众听到',
   voiceRoleAudienceValue: (device: string) => `汀帆的译音从「${device}」放出`,
-  voiceRoleAudienceNote: (device: string) =>
-    `在直播软件里采集「汀帆」的应用声音；没有这个选项时，采集「${device}」。直播软件里原来的麦克风来源要静音，观众才不会同时听到中文。`,
+  voiceRoleAudienceNote: (device: string, spoken: string) =>
+    `在直播软件里采集「汀帆」的应用声音；没有这个选项时，采集「${device}」。直播软件里原来的麦克风来源要静音，观众才不会同时听到${spoken}。`,
   voiceRoleYou: '你听到',
   voiceRoleYouVirtual: '虚拟声卡里的声音你自己听不到，这是正常的；想自己听，在直播软件里打开这个声音的监听。',
   voiceRoleYouSpeaker: (device: string) =>

@@ -5,6 +5,7 @@ import type { PublicChatPreflightChecks, TestTranslationCheck } from '../../shar
 import { validatePublicChatConfiguration } from '../public-chat-settings.ts';
 import { checkRateLimits, failedCheck, RELAY_CHECK_FAILED, type RelayChecks } from '../relay/rate-limits.ts';
 import { validateVodIveziCredentials } from '../relay/vodivezi-credentials.ts';
+import { expectedReplyLanguage } from '../translation/languages.ts';
 import { assessPublicChatTranslationOutput } from '../translation/output-assessment.ts';
 import type { PublicChatTranslationRequest } from '../translation/public-chat-translation.ts';
 import { checkConsent, type ChatPorts } from './chat-ports.ts';
@@ -60,7 +61,6 @@ async function testTranslation(
 }
 
 async function checkTranslation(preflight: Preflight): Promise<PublicChatPreflightChecks['translation']> {
-  const target = preflight.ports.getTargetLanguage() || 'en';
   const incoming = await testTranslation(preflight, {
     text: 'Hello, welcome.',
     sourceLanguage: 'en',
@@ -69,7 +69,7 @@ async function checkTranslation(preflight: Preflight): Promise<PublicChatPreflig
   const outgoing = await testTranslation(preflight, {
     text: '你好，欢迎。',
     sourceLanguage: 'zh',
-    targetLanguage: target === 'fil' ? 'tl' : target,
+    targetLanguage: expectedReplyLanguage(preflight.ports.getTargetLanguage()),
   });
   const failed = [incoming, outgoing].find(({ status }) => status !== 'pass');
   return failed

@@ -233,6 +233,16 @@ test('a preview outlives a refusal by the limits, but not five minutes and not a
   assert.equal(details('reply').length, 2);
 });
 
+test('the preflight tries a reply in a language that the chat has, whatever the sale speaks', async (t) => {
+  let language = '';
+  const { service, model } = await chatRig(t, {}, { getTargetLanguage: () => language });
+  for (const [sale, reply] of Object.entries({ th: 'Thai', fil: 'Tagalog', he: 'English', zh: 'English' })) {
+    language = sale;
+    assert.equal((await service.probe()).checks.translation.status, 'pass');
+    assert.partialDeepStrictEqual(model.requests.at(-1), { body: { translation_options: { target_lang: reply } } });
+  }
+});
+
 test('the preflight judges quota and faults of the relay, and goes on to the translations', async (t) => {
   const { service, relay } = await chatRig(t);
   const cases = [

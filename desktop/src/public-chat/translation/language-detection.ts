@@ -12,7 +12,10 @@ export interface DetectedChatLanguage {
   readonly basis: string;
 }
 
-/** Han comes last, because Japanese and Korean comments hold Han characters too. */
+/**
+ * Han comes last, because Japanese and Korean comments hold Han characters too. Letters that Arabic or Russian lacks are
+ * those of Persian, Urdu, Ukrainian and others, which the model tells apart by itself.
+ */
 const SCRIPTS = [
   [/[\u3040-\u30FF]/, 'ja', 'japanese-script'],
   [/[\uAC00-\uD7AF]/, 'ko', 'korean-script'],
@@ -20,8 +23,10 @@ const SCRIPTS = [
   [/[\u1000-\u109F]/, 'my', 'burmese-script'],
   [/[\u1780-\u17FF]/, 'km', 'khmer-script'],
   [/[\u0E80-\u0EFF]/, 'lo', 'lao-script'],
+  [/[\u0671-\u06D5\u06F0-\u06F9]/, '', 'not-arabic-letters'],
   [/[\u0600-\u06FF]/, 'ar', 'arabic-script'],
   [/[\u0900-\u097F]/, 'hi', 'devanagari-script'],
+  [/(?![А-яЁё])[\u0400-\u04FF]/, '', 'not-russian-letters'],
   [/[\u0400-\u04FF]/, 'ru', 'cyrillic-script'],
   [/\p{Script=Han}/u, 'zh', 'han-script'],
 ] as const;
@@ -78,7 +83,8 @@ function detectByWords(text: string): DetectedChatLanguage {
 export function detectPublicChatLanguage(comment: unknown): DetectedChatLanguage {
   const text = plainLine(comment, 500);
   if (!/[\p{L}\p{N}]/u.test(text)) return unknown('no-language-text');
-  for (const [script, code, basis] of SCRIPTS) if (script.test(text)) return detected(code, 'high', basis);
+  for (const [script, code, basis] of SCRIPTS)
+    if (script.test(text)) return code ? detected(code, 'high', basis) : unknown(basis);
   const composed = text.normalize('NFC');
   return VIETNAMESE_SIGNS.test(composed) && !FOREIGN_LETTERS.test(composed)
     ? detected('vi', 'high', 'vietnamese-diacritics')

@@ -41,4 +41,10 @@ export function resolveLanguage(given: unknown, allowAuto = false): PublicChatLa
   return language;
 }
 
+/** A reply goes out in its viewer's language. Before there is a viewer, the sale's stands for it where the chat has it. */
+export function expectedReplyLanguage(saleLanguage: string): string {
+  const code = saleLanguage === 'fil' ? 'tl' : saleLanguage;
+  return code !== 'zh' && LANGUAGE_BY_CODE.has(code) ? code : 'en';
+}
+
 export const publicChatLanguageCatalog = () => PUBLIC_CHAT_LANGUAGES.map(({ code, label }) => ({ code, label }));

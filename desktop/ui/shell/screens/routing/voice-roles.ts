@@ -19,6 +19,7 @@ export function outputDeviceName(label: string): string {
 export function renderVoiceRoles({ language, microphone, microphones, output }: ShellSnapshot): HTMLElement {
   const microphoneName = microphones.find(({ id }) => id === microphone)?.label ?? SHELL_TEXT.defaultMicrophone;
   const device = outputDeviceName(output.label);
+  const spoken = language === 'zh' ? '英文' : '中文';
   const ownNote = output.isVirtual ? SHELL_TEXT.voiceRoleYouVirtual : SHELL_TEXT.voiceRoleYouSpeaker(output.label);
   return shellElement(
     'section',
@@ -28,13 +29,13 @@ export function renderVoiceRoles({ language, microphone, microphones, output }: 
       'mic',
       SHELL_TEXT.voiceRoleSpeak,
       SHELL_TEXT.voiceRoleSpeakValue(microphoneName),
-      SHELL_TEXT.voiceRoleSpeakNote(language === 'en' ? '英文' : languageName(language)),
+      SHELL_TEXT.voiceRoleSpeakNote(spoken, language === 'en' ? '英文' : languageName(language)),
     ),
     role(
       'voice',
       SHELL_TEXT.voiceRoleAudience,
       SHELL_TEXT.voiceRoleAudienceValue(device),
-      SHELL_TEXT.voiceRoleAudienceNote(device),
+      SHELL_TEXT.voiceRoleAudienceNote(device, spoken),
       copyButton(device),
     ),
     role('voice', SHELL_TEXT.voiceRoleYou, output.label, ownNote),

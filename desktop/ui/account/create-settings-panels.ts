@@ -49,7 +49,7 @@ export function createSettingsPanels(ports: SettingsPanelPorts): SettingsPanels 
 
   /** Source, provider, language, route and voice each limit the next, so they are drawn together, in this order. */
   function redraw(): void {
-    form.fitToService();
+    form.followService();
     drawService();
   }
 

@@ -60,7 +60,7 @@ export function createSettingsForm(
   }
 
   /** For another service: shows what it makes of the seller's choice, and tells what that changes. */
-  function fitToService(): void {
+  function followService(): void {
     if (!filled || state.live.locked) return;
     const before = choiceOf(filled);
     const shown = shownChoice();
@@ -108,18 +108,18 @@ export function createSettingsForm(
     applySettings,
     /** For a record that changed elsewhere. */
     followSettings: (settings: Settings) => (filled ? applyAroundEdits(settings, filled) : applySettings(settings)),
-    fitToService,
+    followService,
     /** What the next session would use. */
     choiceForService: () => languages.fitToService(wanted),
-    /** Call it before the request, which must take the choice along. `apply` keeps what was edited meanwhile. */
-    beginSave(patch?: Partial<Settings>): { choice: AudienceChoice; apply(stored: Settings): void } {
+    /** Call it before the request, and add `choice` to that. `apply` keeps what was edited meanwhile. */
+    beginSave(patch?: Partial<Settings>): { choice(): AudienceChoice; apply(stored: Settings): void } {
       const sent = readForm();
       const covered = Object.entries(sent).filter(([key]) => !patch || key in patch);
       const chosen = patch
         ? choiceOf({ ...wanted, ...patch })
         : withEdits(wanted, choiceOf(filled ?? sent), shownChoice());
       return {
-        choice: languages.fitToService(chosen),
+        choice: () => languages.fitToService(chosen),
         apply(stored) {
           wanted = chosen;
           applyAroundEdits(stored, { ...(filled ?? sent), ...Object.fromEntries(covered) });
@@ -129,7 +129,11 @@ export function createSettingsForm(
     /** Returns what brings the form, but not another source, back to how it is now. */
     keepForm(): () => void {
       const kept = { ...readForm(), apiSource: state.settings.loaded.apiSource };
-      return () => fill(kept);
+      const before = filled;
+      return () => {
+        fill(kept);
+        filled = before;
+      };
     },
     collectSettings(): Settings {
       const settings = readForm();

@@ -51,7 +51,7 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
   async function saveSettingsPatchInContext(patch: Partial<Settings>, context: PageContext): Promise<Settings> {
     account.requireCurrent(context);
     const saving = calls.beginSave(patch);
-    const stored = await host.saveSettings({ ...settings.loaded, ...patch, ...saving.choice });
+    const stored = await host.saveSettings({ ...settings.loaded, ...patch, ...saving.choice() });
     account.requireCurrent(context);
     saving.apply(stored);
     workbench.invalidatePreflight();

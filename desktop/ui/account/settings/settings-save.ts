@@ -55,7 +55,7 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
   /** "保存设置" is the only visible way to save a connection, so it also saves a change without a new key. */
   const editorNeedsSaving = () => Object.keys(editor.typedCredentials()).length > 0 || editor.differsFromSaved();
 
-  async function store(withConnection: boolean): Promise<Settings> {
+  async function store(withConnection: boolean, choice: () => Partial<Settings>): Promise<Settings> {
     const context = state.account.capturePageContext();
     function requireSameAccount(): void {
       if (!state.account.isAccountUnchanged(context)) throw new Error('账号已切换，请重新保存当前设置。');
@@ -74,7 +74,7 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
       settings = { ...settings, provider: readers.resolvedApiConnections().translation?.provider ?? settings.provider };
     }
     requireSameAccount();
-    const stored = await host.saveSettings(settings);
+    const stored = await host.saveSettings({ ...settings, ...choice() });
     requireSameAccount();
     return stored;
   }
@@ -82,7 +82,7 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
   async function saveSettingsFromForm(showMessages = true): Promise<Settings> {
     const before = workbench.preflightFingerprint(state.settings.loaded);
     const saving = form.beginSave();
-    const stored = await store(showMessages);
+    const stored = await store(showMessages, saving.choice);
     saving.apply(stored);
     if (workbench.preflightFingerprint(stored) !== before) workbench.invalidatePreflight();
     if (showMessages) messages.showWorkbenchMessage(SAVED_TEXTS[stored.apiSource], 'success');

@@ -43,12 +43,13 @@ const smallest: Record<string, ShellSnapshot> = {
       { id: 'b', source: '倒过来也不会漏水。', translation: 'คว่ำขวดแล้วน้ำก็ไม่รั่วซึม ใช้ได้ทั้งน้ำร้อนและน้ำเย็น' },
       {
         id: 'current',
-        source: '原价129元，今天只要79元。',
-        translation: 'السعر الأصلي 129 يوانًا، واليوم 79 يوانًا فقط.',
+        source: 'Nike 鞋原价129元，今天只要79元。',
+        translation: 'Nike Air السعر الأصلي 129 يوانًا، واليوم 79 يوانًا فقط.',
       },
     ],
     comments: [
       { id: 'long', author: 'n'.repeat(80), source: 'w'.repeat(500), translation: '好'.repeat(500) },
+      { id: 'brand', author: 'noor', source: 'iPhone 15 متوفر بكم؟', translation: '' },
       ...LIVE.comments.slice(-1),
     ],
   }),

@@ -50,7 +50,7 @@ export function createPresenterProfiles({ host, elements, state, messages, workb
     if (!chosen || !(await askConfirmation(`用主播方案“${chosen.name}”替换当前设置吗？`))) return;
     const { snapshot, settings } = await host.applyPresenterProfile({ id: chosen.id, confirmed: true });
     applyPresenterProfiles(snapshot);
-    form.applySettings(settings);
+    form.chooseSettings(settings);
     workbench.invalidatePreflight();
     messages.showWorkbenchMessage(`已切换到主播方案“${chosen.name}”。`, 'success');
   }

@@ -106,6 +106,11 @@ export function createSettingsForm(
   return {
     /** Drops every edit. */
     applySettings,
+    /** For settings that the seller has chosen as a whole. */
+    chooseSettings(settings: Settings): void {
+      applySettings(settings);
+      wanted = choiceOf(settings);
+    },
     /** For a record that changed elsewhere. */
     followSettings: (settings: Settings) => (filled ? applyAroundEdits(settings, filled) : applySettings(settings)),
     followService,

@@ -70,6 +70,6 @@ export class CurrentUnit {
   #textAfter({ provider, kind, stableText, provisionalText = '' }: NormalizedProviderEvent): string {
     if (provider === 'qwen') return mergeOverlappingText(stableText, provisionalText);
     // Volcengine's pieces bring their own spaces.
-    return kind === 'translation_final' ? stableText || this.#text.trim() : this.#text + provisionalText;
+    return kind === 'translation_final' ? stableText || this.#text.trim() : (this.#text + provisionalText).trimStart();
   }
 }

@@ -58,7 +58,7 @@ export function createLanguagePanel(
       return { targetLanguage: offered.code, outputMode: silent ? 'subtitles' : outputMode };
     },
     /** Offers the languages of the provider that would translate. */
-    fillLanguageSelect(language = elements.language.value): void {
+    fillLanguageSelect(language: string): void {
       const options = languagesOf(readers.translationProvider()).map((one) => languageOption(one, isSpoken(one)));
       setOptions(elements.language, options, offeredLanguage(options, language));
       renderLanguageBoundary();

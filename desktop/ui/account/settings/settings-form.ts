@@ -51,11 +51,11 @@ export function createSettingsForm(
 
   const shownChoice = () => ({ targetLanguage: elements.language.value, outputMode: selectedOutputMode(elements) });
 
+  /** The host also repeats what it was sent. Only a record with another choice in it replaces what the seller wanted. */
   function keepRecord(settings: Settings): void {
     const former = state.settings.currentSettings;
-    const isNews =
-      !former || !(isSameChoice(settings, former) || isSameChoice(settings, languages.fitToService(wanted)));
-    if (isNews) wanted = choiceOf(settings);
+    const known = former ? [former, languages.fitToService(wanted)] : [];
+    if (!known.some((choice) => isSameChoice(settings, choice))) wanted = choiceOf(settings);
     state.settings.replace(settings);
   }
 

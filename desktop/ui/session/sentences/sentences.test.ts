@@ -32,6 +32,14 @@ test('a sentence that the seller says twice is spoken twice, but a repeated fram
   assert.equal(rig.recorded('translation.direct_to_tts').length, 2);
 });
 
+test("Volcengine's growing line reads as its final will", async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const pieces = ['The jacket ', 'is only', ' $29', '.', '90 ', 'very', ' very cheap.'];
+  for (const text of pieces) rig.provider.socket.receive({ type: 'translation.text', text });
+  assert.equal(rig.shown.translation, 'The jacket is only $29.90 very very cheap.');
+  await rig.stop();
+});
+
 test('a Qwen row is made at its final, and gets its source when the link comes last', async () => {
   const rig = await new SessionRig(QWEN).start();
   const frames = qwenFrames({ sentence: 4, start: 0, end: 1 }, true);

@@ -7,6 +7,7 @@ const cases = {
   'Nike Air במבצע היום': 'rtl',
   'Samsung Galaxy S24 Ultra فقط امروز': 'rtl',
   'السعر 20 kg': 'rtl',
+  'iPhone مُتَوَفِّرٌ': 'rtl',
   'how much is the شاورما': 'ltr',
   '这款有清真认证（حلال）吗': 'ltr',
   'iPhone 15 Pro!': 'ltr',

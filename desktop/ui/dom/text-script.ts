@@ -9,7 +9,7 @@ const LANGUAGES = {
   vi: /[Ạ-ỹ]/u,
 };
 
-const FROM_THE_RIGHT = /[\p{Script=Arabic}\p{Script=Hebrew}]/gu;
+const FROM_THE_RIGHT = /[\p{scx=Arabic}\p{scx=Hebrew}]/gu;
 
 /** Brands keep their letters in every language, so a word with a capital does not count. */
 function readsFromTheRight(text: string): boolean {

@@ -119,3 +119,26 @@ test('home tells what the next start will use when the service went away by itse
   await parts.evaluate(({ account }) => account.saveSettingsFromForm(false));
   assert.equal(await stored(window), 'th voice');
 });
+
+test('a platform that no longer speaks the language is noticed with its next catalog', async (t) => {
+  const window = await openWindow(t);
+  const { host, real, parts, call } = window;
+  const catalog = await real.ask('getHostedCatalog');
+  const { translation, tts } = catalog.capabilities.qwen;
+  const capabilities = {
+    ...catalog.capabilities,
+    qwen: {
+      translation: { ...translation, audio_target_languages: ['en'] },
+      tts: { ...tts, target_languages: ['en'] },
+    },
+  };
+  await call('setLanguage', 'th');
+  for (const [offered, expected] of [
+    [{ ...catalog, capabilities }, 'th subtitles'],
+    [catalog, 'th voice'],
+  ] as const) {
+    host.answer({ getHostedCatalog: () => offered });
+    await parts.evaluate(({ account }) => account.refreshHostedCatalog());
+    assert.equal(await used(window), expected);
+  }
+});

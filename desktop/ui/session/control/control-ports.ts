@@ -20,7 +20,7 @@ export type ControlHost = SessionHost &
     | 'freezeBlindTestSegment'
     | 'getMemorySessionContext'
     | 'addSessionCorrection'
-    | 'createMemoryCandidate'
+    | 'getMemory'
     | 'getProductKnowledge'
     | 'speechRiskReminder'
   >;

@@ -7,13 +7,12 @@ import { sessionStopMessage, type StopReason } from '../../messages/session-stop
 import { START_CANCELLED } from '../session-context.ts';
 import type { ControlContext } from './control-ports.ts';
 import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
-import type { LiveCorrections } from './live-corrections.ts';
 import { runStartSteps } from './start-steps.ts';
 
 const STARTUP_FAILED = 'startup_failed';
 const ERROR_SHOWN_MS = 1800;
 
-export function createLiveStart(ctx: ControlContext, corrections: Pick<LiveCorrections, 'forgetCorrections'>) {
+export function createLiveStart(ctx: ControlContext) {
   const { account, workbench, panels, shell, messages, timers } = ctx;
   const { live, service, lastSession } = ctx.state;
   const cleanUp = new SingleFlight<void>();
@@ -31,7 +30,6 @@ export function createLiveStart(ctx: ControlContext, corrections: Pick<LiveCorre
     workbench.renderLiveTuningStatus();
     workbench.clearSessionViews();
     panels.clearChatFeed('start');
-    corrections.forgetCorrections();
   }
 
   /** Returns whether the host confirmed its stop. */
@@ -46,7 +44,7 @@ export function createLiveStart(ctx: ControlContext, corrections: Pick<LiveCorre
     void session?.flushHistory();
     live.endSession();
     workbench.renderLiveTuningStatus();
-    const confirmed = await stopHostSession(ctx, STARTUP_FAILED);
+    const { confirmed } = await stopHostSession(ctx, STARTUP_FAILED);
     await refreshProductKnowledge(ctx);
     live.releaseSessionId();
     panels.scheduleMemoryUsageRefresh();

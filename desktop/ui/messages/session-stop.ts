@@ -27,9 +27,9 @@ export function isWalletStopReason(reason: string): boolean {
   return reason === 'membership_WALLET_INSUFFICIENT' || reason === 'hosted_wallet_insufficient';
 }
 
-/** The service has refused the sign-in, and with it everything that the session still waited for. */
-export function isSignInLostReason(reason: string): boolean {
-  return /^membership_(?:SESSION|ACCOUNT)_/.test(reason);
+/** The sign-in or the platform session has ended, and with it everything that the session still waited for. */
+export function isCutOffReason(reason: string): boolean {
+  return /^(?:hosted|membership_SESSION|membership_ACCOUNT)_/.test(reason);
 }
 
 /** Empty when the seller ended the session. */

@@ -45,7 +45,15 @@ export function endsAccountWork({ kind, state }: MembershipEvent): boolean {
 export type PlatformSessions = ReturnType<typeof createPlatformSessions>;
 
 export function createPlatformSessions(options: PlatformSessionsOptions) {
-  const { client, directTransport, hostedTransport, settings, log, now = steadyNow, timers = backgroundTimers } = options;
+  const {
+    client,
+    directTransport,
+    hostedTransport,
+    settings,
+    log,
+    now = steadyNow,
+    timers = backgroundTimers,
+  } = options;
   let confirmed: ConfirmedQuote | null = null;
   let hostedQuoteBusy = false;
   let startGeneration = 0;

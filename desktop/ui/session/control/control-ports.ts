@@ -35,6 +35,7 @@ type AccountForControl = Pick<
   | 'resetLiveWallet'
   | 'stopMicrophoneLevelMeter'
   | 'renderMembershipRecovery'
+  | 'askForAgreements'
 >;
 
 type WorkbenchForControl = Pick<

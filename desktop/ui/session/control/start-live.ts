@@ -2,8 +2,10 @@
 import { SingleFlight } from '../../../src/shared/async.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
+import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { sessionStopMessage, type StopReason } from '../../messages/session-stop.ts';
+import { userMessage } from '../../messages/user-message.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { ControlContext } from './control-ports.ts';
 import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
@@ -61,6 +63,7 @@ export function createLiveStart(ctx: ControlContext) {
     workbench.setRuntimeState('error', '启动失败', text);
     workbench.showSessionStatus('未建立', '同传未启动，平台直播不受影响');
     messages.showWorkbenchMessage(text, 'error');
+    if (userMessage(text) === USER_MESSAGES_BY_CODE.AGREEMENT_REQUIRED) account.askForAgreements();
     errorTimer = timers.setTimer(() => workbench.setRuntimeState('idle', '未运行'), ERROR_SHOWN_MS);
   }
 

@@ -1,5 +1,5 @@
 // Ends a session: the input is sealed at once, what was said is finished or dropped, and everything is released.
-import { isCutOffReason, isWalletStopReason } from '../../messages/session-stop.ts';
+import { isCutOffReason } from '../../messages/session-stop.ts';
 import type { ProviderConnector } from '../connection/provider-connector.ts';
 import type { TranslationHealth } from '../diagnostics/translation-health.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
@@ -36,7 +36,7 @@ interface SealedInput {
 }
 
 function modeOf(reason: string, discard: boolean): StopMode {
-  if (isWalletStopReason(reason) || isCutOffReason(reason)) return 'wallet';
+  if (isCutOffReason(reason)) return 'wallet';
   return discard || reason.startsWith('rehearsal_') ? 'discard' : 'drain';
 }
 

@@ -29,7 +29,7 @@ for (const road of ['platform', 'qwen'] as const) {
     await shell.stop();
     await shell.picture(`service-down-summary-${road}`);
     await bringBack();
-    if (road === 'platform') await shell.press('重试停止并刷新结算');
+    // On the platform route it opens once the stop has been repeated.
     await shell.press('返回直播台');
     await shell.picture(`service-back-${road}`);
     await shell.openTranscript();

@@ -54,6 +54,7 @@ export async function platformRoute(t: TestContext, certificate = officialCertif
     onEvent: (event) => react(event),
   });
   const { client, clock, state } = member;
+  let sleptMs = 0;
   const qwen = await startQwen({ certificate, timeScale: 0 });
   t.after(qwen.close);
   state.platform.pins = [certificate.pin];
@@ -70,7 +71,7 @@ export async function platformRoute(t: TestContext, certificate = officialCertif
     createQwenRelay,
     dial: networkToStandIns({ ca: trusted.cert, ports: recordOf(STAND_IN_NAMES, () => qwen.port) }).dial,
     timers: clock,
-    now: clock.now,
+    now: () => clock.now() + sleptMs,
   });
   const dialogs = createMemoryDialogs();
   dialogs.answer = () => 1;
@@ -88,8 +89,10 @@ export async function platformRoute(t: TestContext, certificate = officialCertif
     settings: () => settings,
     dialogs,
     mainWindow: () => null,
+    onSettled: (notice) => notices.push(notice),
     log,
     now: clock.now,
+    timers: clock,
   });
   react = (event) => {
     sessions.onMembershipEvent(event);
@@ -136,6 +139,8 @@ export async function platformRoute(t: TestContext, certificate = officialCertif
     events,
     grant,
     open,
+    /** Time passes, and no timer runs. */
+    sleep: (durationMs: number) => void (sleptMs += durationMs),
     start: async () => transport.bind(await grant(), gatewayConnection),
     codes: () => notices.map(({ code }) => code),
     /** What the service has taken of its newest session. */

@@ -5,6 +5,7 @@ import { until } from '../../desktop/src/base/testing/until.ts';
 import { OFFLINE_GRACE_MS } from '../../desktop/src/membership/lease.ts';
 import { DIAL_SPACING_MS } from '../../desktop/src/membership/platform-route/bound-session.ts';
 import { READY_WITHIN_MS } from '../../desktop/src/membership/platform-route/direct-connection.ts';
+import { SETTLE_AGAIN_MS } from '../../desktop/src/membership/platform-route/platform-sessions.ts';
 import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
 import type { QwenUsage } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { createCertificate } from '../../stand-ins/certificate.ts';
@@ -287,6 +288,30 @@ test('with the service stopped the session goes on through the grace and no long
   clock.tick(1);
   await page.closed;
   assert.deepEqual(codes(), ['DIRECT_READY', 'MEMBERSHIP_UNREACHABLE']);
+});
+
+test('a report that is lost when the computer wakes from a long sleep ends no sale', async (t) => {
+  const { clock, state, sleep, page, reports } = await running(t);
+  sleep(2 * OFFLINE_GRACE_MS);
+  state.next[HEARTBEAT] = { drop: true };
+  clock.tick(15_000);
+  await until(() => !state.next[HEARTBEAT]);
+  await speak(page);
+  clock.tick(15_000);
+  await until(() => reports().length === 1);
+});
+
+test('an unconfirmed stop is repeated until the service confirms it, and the window is told', async (t) => {
+  const { clock, state, sessions, reports, codes } = await running(t);
+  state.next[STOP] = { drop: true };
+  assert.equal((await sessions.stopPlatformSession())?.state, 'RECONCILING');
+  state.next[STOP] = { drop: true };
+  clock.tick(SETTLE_AGAIN_MS);
+  await until(() => !state.next[STOP] && clock.pendingTimers === 2);
+  assert.deepEqual(codes(), ['DIRECT_READY']);
+  clock.tick(SETTLE_AGAIN_MS);
+  await until(() => codes().at(-1) === 'HOSTED_STOPPED');
+  assert.equal(reports().at(-1)?.final, true);
 });
 
 test('an unconfirmed stop bars the next start until a refresh settles it', async (t) => {

@@ -17,7 +17,7 @@ const SENTENCES = [
   ['杯盖', 'The cover', [['lid', false, '本句就是“杯盖”', '全局记忆']]],
 ] as const;
 
-test('each recall shows its terms and reasons; a correction follows a standby switch and ends with the stop', async (t) => {
+test('each recall shows its terms and reasons; a correction follows a standby switch and then waits for review', async (t) => {
   const { host, ask, start, platform, quit, log, userData } = await sessionHost(t, 'byok');
   const store = host.services.memoryStore!;
   for (const entry of [term('青云杯', 'cup'), term('青云杯', 'Qingyun Cup', { scope }), term('杯盖', 'lid')])
@@ -62,9 +62,11 @@ test('each recall shows its terms and reasons; a correction follows a standby sw
 
   await ask('stopRuntime');
   assert.deepEqual(store.getSessionCorrections(standby).phrases, {});
+  const { candidates } = await ask('getMemory');
+  assert.deepEqual(candidates.map(({ sourceText }) => sourceText).sort(), ['吸管', '杯套']);
   await quit();
   const written = JSON.stringify(log()) + readFileSync(join(userData, 'memory-v1.sqlite'), 'utf8');
-  for (const said of ['晚上好', '今天带来', '吸管']) assert.equal(written.includes(said), false, said);
+  for (const said of ['晚上好', '今天带来']) assert.equal(written.includes(said), false, said);
 });
 
 test('after a damaged memory was rebuilt, a voice start is refused until the seller confirms', async (t) => {

@@ -25,9 +25,10 @@ test('closing the main window ends the live session, its lease, the power blocke
   platform.window('main')!.close();
   await platform.exited;
 
-  assert.partialDeepStrictEqual(log().slice(-2), [
+  assert.partialDeepStrictEqual(log().slice(-3), [
     { type: 'runtime.stopped', sessionId: id, detail: { reason: 'app_quit' } },
     { type: 'membership.translation-ended', detail: { reasonCode: 'app_quit' } },
+    { type: 'memory.working_session_cleared' },
   ]);
   assert.match(service.state.requests.at(-1)!, /translation-sessions.*end/);
   assert.partialDeepStrictEqual(service.state.leases, [{ active: false, endReason: 'app_quit' }]);

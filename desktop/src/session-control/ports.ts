@@ -15,6 +15,7 @@ import type {
   ServicePolicy,
 } from '../shared/membership/membership-platform-types.ts';
 import type { ConsentState, ConsentType, Ticket, TranslationTuning } from '../shared/membership/membership-types.ts';
+import type { CorrectionReview } from '../shared/memory/session-memory-types.ts';
 import type { ProviderProbeResult } from '../shared/providers/provider-probe.ts';
 import type {
   ApiConnection,
@@ -66,7 +67,12 @@ export interface MemoryPort {
     readonly transferred: boolean;
     readonly active: boolean;
   };
-  endSession(sessionId: string): { readonly cleared: boolean; readonly correctionCount: number };
+  /** Also hands the session's corrections to review. */
+  endSession(sessionId: string): {
+    readonly cleared: boolean;
+    readonly correctionCount: number;
+    readonly correctionReview: CorrectionReview;
+  };
   syncLiveContextProductSources(): void;
   activateContextMemory(sessionId: string, keepExisting: boolean): Promise<unknown>;
   stopContextMemory(state: 'idle' | 'disabled' | 'failed'): void;

@@ -85,6 +85,8 @@ export interface PaymentCalls {
 export interface MemberPanels extends MembershipGates, MembershipHub, AccountActions, PaymentCalls, VoiceCloneChoice {
   readonly complianceCenter: ComplianceCenter;
   readonly complianceResources: ComplianceResources;
+  /** After the service has refused something because an agreement was renewed. */
+  askForAgreements(): void;
   readonly listeners: readonly Listener[];
 }
 

@@ -14,11 +14,21 @@ const OWN_REASONS = {
   user: '',
   window_closed: '',
   hosted_wallet_insufficient: SESSION_STOP_MESSAGES.balanceExhausted,
+  hosted_membership_ended: SESSION_STOP_MESSAGES.membershipEnded,
+  hosted_grace_ended: SESSION_STOP_MESSAGES.membershipCheckInterrupted,
   hosted_connection_stopped: SESSION_STOP_MESSAGES.serviceInterrupted,
 } as const;
 
 /** The membership service names its own reasons, and can add to them. */
 export type StopReason = keyof typeof OWN_REASONS | `membership_${string}`;
+
+/** The reason for a stop with which the service ends a platform session, by its code. */
+export const SERVICE_STOP_REASONS: ReadonlyMap<string, StopReason> = new Map([
+  ['WALLET_INSUFFICIENT', 'hosted_wallet_insufficient'],
+  ['MEMBERSHIP_REQUIRED', 'hosted_membership_ended'],
+  ['MEMBERSHIP_EXPIRED', 'hosted_membership_ended'],
+  ['MEMBERSHIP_UNREACHABLE', 'hosted_grace_ended'],
+]);
 
 const isOwnReason = (reason: StopReason): reason is keyof typeof OWN_REASONS => Object.hasOwn(OWN_REASONS, reason);
 
@@ -27,9 +37,9 @@ export function isWalletStopReason(reason: string): boolean {
   return reason === 'membership_WALLET_INSUFFICIENT' || reason === 'hosted_wallet_insufficient';
 }
 
-/** The service has refused the sign-in, and with it everything that the session still waited for. */
-export function isSignInLostReason(reason: string): boolean {
-  return /^membership_(?:SESSION|ACCOUNT)_/.test(reason);
+/** The money, the sign-in or the platform session has ended, and with it all that the session still waited for. */
+export function isCutOffReason(reason: string): boolean {
+  return /^(?:hosted|membership_(?:WALLET|SESSION|ACCOUNT))_/.test(reason);
 }
 
 /** Empty when the seller ended the session. */

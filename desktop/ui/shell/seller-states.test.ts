@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DEMO_LOGIN } from '../../src/membership/testing/member.ts';
+import type { MembershipSnapshot } from '../../src/shared/membership/membership-types.ts';
 import { RECHECK_AFTER_MS } from '../account/membership/membership-recheck.ts';
 import { signedIn, SIGNED_OUT } from '../state/testing/sample-membership.ts';
 import { POLL_INTERVAL_MS } from './mount-shell-control.ts';
@@ -11,6 +12,11 @@ const openWindow = mountedShellTests();
 type Window = Awaited<ReturnType<typeof openWindow>>;
 
 const away = () => Promise.reject(new Error('暂时无法连接会员服务，请重试；仍失败时可导出问题报告联系客服'));
+
+const EXPIRED: MembershipSnapshot = {
+  ...signedIn('with-open-agreements'),
+  membership: { status: 'EXPIRED', endsAt: null, hostedAllowed: false, servicePolicy: { mode: 'PUBLIC_BETA' } },
+};
 
 interface State {
   /** Puts the window into this state. */
@@ -36,6 +42,17 @@ const states: Record<string, State> = {
     says: '请先阅读并同意最新协议；同意后才能开始翻译。',
     wayOut: '查看协议',
     leave: ({ page }) => page.getByRole('button', { name: '同意', exact: true }).press('Enter'),
+  },
+  'a membership that is renewed in a browser': {
+    enter: ({ changeAccount }) => changeAccount(EXPIRED),
+    says: '会员已到期；续费或恢复后才能开始翻译。',
+    wayOut: '查看账号',
+    async leave({ host, page }) {
+      host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
+      await page.clock.runFor(RECHECK_AFTER_MS);
+      await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+      await page.locator('#shell-root').getByRole('button', { name: '返回', exact: true }).click();
+    },
   },
   'a service that is away': {
     async enter({ host, changeAccount }) {

@@ -61,7 +61,9 @@ function createPlatformRoute(
     settings: settings.current,
     dialogs: host.platform.dialogs,
     mainWindow: host.mainWindow,
+    onSettled: forward,
     log,
+    timers: host.timers,
   });
   return { directTransport, platformSessions };
 }

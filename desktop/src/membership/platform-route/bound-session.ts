@@ -38,9 +38,11 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
   };
   const meter = createUsageMeter(sessionId, options);
   const connections = new Set<DirectConnection>();
-  const reports = timers.setRepeatingTimer(() => void report(), grant.interval_seconds * 1000);
+  const intervalMs = grant.interval_seconds * 1000;
+  const reports = timers.setRepeatingTimer(reportWhenDue, intervalMs);
   let alive = true;
-  let acknowledgedAt = now();
+  /** They measure the grace, because a clock also counts the time for which the computer slept. */
+  let unansweredReports = 0;
   let nextDialAt = -Infinity;
 
   const progress = (code: string) => options.onProgress({ sessionId, state: 'ACTIVE', code, transport: 'direct' });
@@ -60,14 +62,19 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
     close(1011, code);
   }
 
+  function reportWhenDue(): void {
+    unansweredReports++;
+    void report();
+  }
+
   async function report(): Promise<void> {
     if (!alive) return;
     try {
       const { wallet } = await meter.report();
-      acknowledgedAt = now();
+      unansweredReports = 0;
       if (alive && wallet && !isCompanyFunded(grant.funding_source)) options.onWallet(wallet);
     } catch (error) {
-      if (endsSale(error) || now() - acknowledgedAt >= OFFLINE_GRACE_MS) terminate(errorCode(error));
+      if (endsSale(error) || unansweredReports * intervalMs >= OFFLINE_GRACE_MS) terminate(errorCode(error));
     }
   }
 

@@ -1,14 +1,20 @@
 // The host's state of the platform route: the confirmed quote, and the events that cancel it and any start in progress.
 import { randomUUID } from 'node:crypto';
 import type { WebSocketServer } from 'ws';
+import { backgroundTimers } from '../../base/background-timers.ts';
 import type { Log } from '../../base/log.ts';
 import type { OfferedUpgrade } from '../../base/offered-upgrade.ts';
 import type { RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import { errorCode } from '../../shared/errors.ts';
 import { markValue } from '../../shared/generation.ts';
-import type { ConfirmedQuote, PlatformQuote } from '../../shared/membership/membership-platform-types.ts';
+import type {
+  ConfirmedQuote,
+  HostedEvent,
+  PlatformQuote,
+  PlatformSettlement,
+} from '../../shared/membership/membership-platform-types.ts';
 import type { MembershipEvent } from '../../shared/membership/membership-types.ts';
-import { steadyNow } from '../../shared/timers.ts';
+import { steadyNow, type Timer, type Timers } from '../../shared/timers.ts';
 import { confirm, type DialogOptions } from '../dialogs.ts';
 import type { MembershipClient } from '../membership-client.ts';
 import { failure } from '../service/errors.ts';
@@ -21,9 +27,15 @@ export interface PlatformSessionsOptions extends DialogOptions {
   readonly directTransport: DirectTransport;
   readonly hostedTransport: HostedTransport;
   settings(): QuoteSettings;
+  /** The service has confirmed a stop of which the window only knows that it was not confirmed. */
+  onSettled(event: HostedEvent): void;
   readonly log: Log;
   readonly now?: () => number;
+  readonly timers?: Timers;
 }
+
+/** How soon the service is asked again about a stop that it has not confirmed. */
+export const SETTLE_AGAIN_MS = 15_000;
 
 /** Whether this event must end all work that was started for the member before it. */
 export function endsAccountWork({ kind, state }: MembershipEvent): boolean {
@@ -33,10 +45,19 @@ export function endsAccountWork({ kind, state }: MembershipEvent): boolean {
 export type PlatformSessions = ReturnType<typeof createPlatformSessions>;
 
 export function createPlatformSessions(options: PlatformSessionsOptions) {
-  const { client, directTransport, hostedTransport, settings, log, now = steadyNow } = options;
+  const {
+    client,
+    directTransport,
+    hostedTransport,
+    settings,
+    log,
+    now = steadyNow,
+    timers = backgroundTimers,
+  } = options;
   let confirmed: ConfirmedQuote | null = null;
   let hostedQuoteBusy = false;
   let startGeneration = 0;
+  let settlingAgain: Timer | null = null;
 
   async function askForQuote(routeId: unknown): Promise<PlatformQuote | null> {
     if (settings().apiSource !== 'platform' || settings().outputMode === 'original')
@@ -75,10 +96,28 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
     confirmed = null;
   }
 
+  /** Null when the transport holds no session. Never fails, and repeats an unconfirmed stop until it is confirmed. */
+  async function stopPlatformSession(): Promise<PlatformSettlement | null> {
+    const settlement = await directTransport.stop();
+    if (settlement?.state === 'RECONCILING') settleLater(settlement.id);
+    return settlement;
+  }
+
+  function settleLater(sessionId: string): void {
+    timers.clearTimer(settlingAgain);
+    settlingAgain = timers.setTimer(() => void settleAgain(sessionId), SETTLE_AGAIN_MS);
+  }
+
+  async function settleAgain(sessionId: string): Promise<void> {
+    const status = await getHostedStatus();
+    if (status?.state === 'RECONCILING') settleLater(sessionId);
+    else options.onSettled({ sessionId, state: 'CLOSED', code: 'HOSTED_STOPPED', transport: 'direct' });
+  }
+
   async function getHostedStatus() {
     const view = directTransport.publicView();
-    // Retry the unconfirmed stop here: nothing else does, and no platform session can start until it is confirmed.
-    if (view?.state === 'RECONCILING') return directTransport.stop();
+    // No platform session can start until the stop is confirmed.
+    if (view?.state === 'RECONCILING') return stopPlatformSession();
     return view ?? client.settlePendingPlatformRequest();
   }
 
@@ -90,8 +129,7 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
     /** A start captures it before its waits and gives up when it has changed. */
     hostedStartGeneration: () => startGeneration,
     cancelPlatformStart,
-    /** Null when the transport holds no session. Never fails. */
-    stopPlatformSession: directTransport.stop,
+    stopPlatformSession,
     getHostedStatus,
 
     /** The gateway's `hostedUpgrade`. */

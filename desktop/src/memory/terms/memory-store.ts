@@ -10,6 +10,7 @@ import { createLiveContextMemory, type LiveContextOptions } from '../live-contex
 import { openDatabase } from './database/open-database.ts';
 import { removeRecoveryMarker } from './database/recovery.ts';
 import { MEMORY_SCHEMA_VERSION } from './database/schema.ts';
+import { createCorrectionReview } from './live/correction-review.ts';
 import { createRecallIndex } from './live/recall-index.ts';
 import { createRecall, withFallback } from './live/recall.ts';
 import { getSessionContext } from './live/session-phrases.ts';
@@ -91,7 +92,8 @@ export function createMemoryStore(options: MemoryStoreOptions = {}) {
 
   const entries = createEntryOperations(parts);
   const candidates = createCandidateOperations(parts);
-  const sessions = createWorkingSessions(parts, buffer, liveContext !== undefined);
+  const review = createCorrectionReview(parts);
+  const sessions = createWorkingSessions(parts, buffer, review, liveContext !== undefined);
   const index = createRecallIndex(parts);
   const recallForSentence = whileOpen(createRecall(parts, index, sessions));
 
@@ -101,13 +103,14 @@ export function createMemoryStore(options: MemoryStoreOptions = {}) {
     ftsAvailable: parts.ftsIndexAvailable,
     workingContextPersisted: false,
   });
+  review.saveLeftoverCorrections();
 
   return Object.freeze({
     getRecoveryStatus: () => ({ ...recovery }),
     acknowledgeRecovery: thenSnapshot(acknowledgeRecovery),
     close(): void {
       if (closed) return;
-      sessions.dropAll();
+      sessions.endAll();
       buffer.close();
       closed = true;
       parts.database.close();

@@ -2,6 +2,7 @@
 // and never fail the start.
 import { errorMessage } from '../../shared/errors.ts';
 import type { ConnectionMode } from '../../shared/host/settings.ts';
+import type { CorrectionReview } from '../../shared/memory/session-memory-types.ts';
 import type { EndedRuntimeSession, RuntimeSessionRecord } from '../../shared/session-control/runtime-session.ts';
 import { deepFreeze, textOf } from '../../shared/values.ts';
 import type { SessionControlPorts as Ports } from '../ports.ts';
@@ -30,11 +31,13 @@ export function tryWorkingMemory(memory: Ports['memory'], session: Parameters<Po
   }
 }
 
-export function endWorkingMemory({ memory, log }: Ports, sessionId: string): void {
+/** Returns null when the memory fails. */
+export function endWorkingMemory({ memory, log }: Ports, sessionId: string): CorrectionReview | null {
   try {
-    memory.endSession(sessionId);
+    return memory.endSession(sessionId).correctionReview;
   } catch (error) {
     log('memory.working_session_clear_failed', { reason: errorMessage(error) });
+    return null;
   }
 }
 

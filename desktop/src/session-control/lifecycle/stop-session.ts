@@ -32,14 +32,14 @@ export function createSessionStopper(ports: SessionControlPorts, parts: StopperP
     return { hosted, membershipLeaseEnded: ended, membershipServerConfirmed: serverConfirmed };
   }
 
-  /** Returns false when the working memory of a pending takeover could not be cleared. */
-  function endMemory(closedId: string | undefined, forTakeover: boolean): boolean {
+  /** `memoryCleared` is false when the working memory of a pending takeover could not be cleared. */
+  function endMemory(closedId: string | undefined, forTakeover: boolean) {
     if (forTakeover) {
       if (closedId) takeover.awaitStandby(closedId);
-      return true;
+      return { memoryCleared: true, correctionReview: null };
     }
-    if (closedId) endWorkingMemory(ports, closedId);
-    return takeover.callOff();
+    const correctionReview = closedId ? endWorkingMemory(ports, closedId) : null;
+    return { memoryCleared: takeover.callOff(), correctionReview };
   }
 
   async function tearDown(reason: string | undefined): Promise<RuntimeStopResult | null> {
@@ -57,7 +57,7 @@ export function createSessionStopper(ports: SessionControlPorts, parts: StopperP
     const { hosted, ...lease } = await settle(serviceReason, forTakeover);
     if (closed) historyEnded = endHistory(ports, closed);
     if (hosted) push('onHostedEvent', { sessionId: hosted.id, state: hosted.state, code: 'HOSTED_STOPPED' });
-    const memoryCleared = endMemory(closed?.id, forTakeover);
+    const { memoryCleared, correctionReview } = endMemory(closed?.id, forTakeover);
     powerBlock.release();
     if (closed) {
       log('runtime.stopped', { ...closed, ...lease });
@@ -68,7 +68,8 @@ export function createSessionStopper(ports: SessionControlPorts, parts: StopperP
     if (!memoryCleared) throw new Error('备用切换已停止，但旧会话记忆清理失败；请重试安全清理');
     if (closed && !forTakeover) sourceWitnessExit.stopIsDurable();
     if (!closed && !hosted) return null;
-    return { ...closed, hostedStopState: hosted?.state ?? null, hostedStopSessionId: hosted?.id ?? null };
+    const hostedStop = { hostedStopState: hosted?.state ?? null, hostedStopSessionId: hosted?.id ?? null };
+    return { ...closed, ...hostedStop, correctionReview };
   }
 
   function stop(reason: string | undefined): Promise<RuntimeStopResult | null> {

@@ -166,7 +166,7 @@ export interface SessionCorrectionRequest {
   readonly targetText: string;
 }
 
-/** A translation that the seller prefers for the rest of one session. It is never written to disk. */
+/** A translation that the seller prefers for the rest of one session. After it, the term waits for confirmation. */
 export interface SessionCorrection {
   readonly id: string;
   readonly sourceText: string;
@@ -186,6 +186,13 @@ export interface SessionCorrectionResult {
   readonly phrases: PhraseMap;
   readonly correctionCount: number;
   readonly persisted: false;
+}
+
+/** What became of a session's corrections at its end: how many wait for the seller's confirmation, and how many do not. */
+export interface CorrectionReview {
+  readonly saved: number;
+  readonly highRiskSkipped: number;
+  readonly failed: number;
 }
 
 /** How the last batch of the live context ended. "inactive": the session that was asked about is not the live one. */

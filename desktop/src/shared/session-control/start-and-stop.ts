@@ -3,6 +3,7 @@ import type { BootstrapReply } from '../bridge/bootstrap.ts';
 import type { ConnectionMode, MemoryScope, OutputMode, Settings } from '../host/settings.ts';
 import type { PlatformConnectionView, PlatformSettlement } from '../membership/membership-platform-types.ts';
 import type { TranslationTuning } from '../membership/membership-types.ts';
+import type { CorrectionReview } from '../memory/session-memory-types.ts';
 import type { ProviderId } from '../providers/provider-types.ts';
 import type { EndedRuntimeSession, RuntimeSessionRecord } from './runtime-session.ts';
 
@@ -52,6 +53,8 @@ export interface RuntimeStartResult extends RuntimeSessionRecord {
 export interface RuntimeStopResult extends Partial<EndedRuntimeSession> {
   readonly hostedStopState: PlatformSettlement['state'] | null;
   readonly hostedStopSessionId: string | null;
+  /** Null when no session has ended, or its memory failed. */
+  readonly correctionReview: CorrectionReview | null;
 }
 
 export type SourceWitnessStopReply =

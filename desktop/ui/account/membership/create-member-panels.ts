@@ -32,7 +32,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     reconnected: loadMissingCatalog,
     sessionEnded: () => money.sessionEnded(),
   });
-  const recheckLater = createMembershipRecheck({ ...ports, ...hub });
+  const recheck = createMembershipRecheck({ ...ports, ...hub });
   const money = createMoneyScreens({
     ...ports,
     ...hub,
@@ -49,7 +49,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     money.followMembership();
     renderMembershipStatus();
     service.lockConnectionControls();
-    recheckLater();
+    recheck.recheckLater();
   }
 
   function agreementsChanged(): void {
@@ -82,8 +82,12 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     if (service.isPlatformSource() && !state.service.hostedCatalog) void service.refreshHostedCatalog();
   }
 
+  function askForAgreements(): void {
+    complianceCenter.refreshAgreements(true).catch(messages.showFailure);
+  }
+
   function askForOpenAgreements(): void {
-    if (account.agreementState === 'required') complianceCenter.refreshAgreements(true).catch(messages.showFailure);
+    if (account.agreementState === 'required') askForAgreements();
   }
 
   return {
@@ -100,9 +104,10 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     openTopupDialog: money.openTopupDialog,
     complianceCenter,
     complianceResources,
+    askForAgreements,
     voiceCloneRequested: complianceCenter.voiceCloneRequested,
     clearVoiceCloneSelection: complianceCenter.clearVoiceCloneSelection,
-    listeners: [signIn, registration, passwordReset, selfService, compliance, payment, money].flatMap(
+    listeners: [recheck, signIn, registration, passwordReset, selfService, compliance, payment, money].flatMap(
       (part) => part.listeners,
     ),
   };

@@ -2,7 +2,7 @@
 import type { HostedEvent } from '../../../src/shared/membership/membership-platform-types.ts';
 import type { MembershipEvent, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
-import type { StopReason } from '../../messages/session-stop.ts';
+import { SERVICE_STOP_REASONS, type StopReason } from '../../messages/session-stop.ts';
 import { errorText } from '../../messages/user-message.ts';
 import { routeRecoveryMessage } from '../../session/routes/route-recovery-message.ts';
 import { writeMessage } from '../../state/message-line.ts';
@@ -60,10 +60,11 @@ export function createMembershipHub(ports: HubPorts) {
     state.live.noteHostedEvent(event);
     if (event.sessionId !== state.live.hostedSession?.sessionId) return;
     const recovery = routeRecoveryMessage(event.code);
+    const stopReason = SERVICE_STOP_REASONS.get(event.code);
     if (recovery) {
       writeMessage(elements.hostedStatus, recovery);
       messages.showWorkbenchMessage(recovery);
-    } else if (event.code === 'WALLET_INSUFFICIENT') requestStop('hosted_wallet_insufficient');
+    } else if (stopReason) requestStop(stopReason);
     else if (event.state !== 'ACTIVE' && event.code !== 'HOSTED_STOPPED') requestStop('hosted_connection_stopped');
   }
 

@@ -95,13 +95,14 @@ test("the host's events stop only the running session, each with its reason", as
   await hosted('live', 'ACTIVE', 'DIRECT_RETRYING');
   await shows('#hosted-status', '正在请求同模型的新连接');
   await hosted('live', 'CLOSED', 'HOSTED_STOPPED');
-  await hosted('live', 'CLOSED', 'WALLET_INSUFFICIENT');
-  await hosted('live', 'CLOSED', 'METER_FAILED');
+  for (const code of ['WALLET_INSUFFICIENT', 'MEMBERSHIP_EXPIRED', 'METER_FAILED'])
+    await hosted('live', 'CLOSED', code);
   await announce('finish-current-sentence-and-stop', signedIn(), 'WALLET_INSUFFICIENT');
   await announce('finish-current-sentence-and-stop', signedIn());
 
   assert.deepEqual(await window.evaluate(({ callsOf }) => callsOf('requestStop').flat()), [
     'hosted_wallet_insufficient',
+    'hosted_membership_ended',
     'hosted_connection_stopped',
     'membership_WALLET_INSUFFICIENT',
     'membership_inactive',

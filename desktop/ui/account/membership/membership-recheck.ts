@@ -1,6 +1,7 @@
-// Asks the membership service again by itself while a start waits for its answer.
+// Asks the membership service again by itself: while a start waits for its answer, and when the seller comes back.
 import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { LatestLifetime, runAfter } from '../../dom/lifetime.ts';
+import { on } from '../../dom/listeners.ts';
 import type { AccountPorts } from '../account-panel-types.ts';
 
 export const RECHECK_AFTER_MS = 10_000;
@@ -10,10 +11,10 @@ interface RecheckPorts extends Pick<AccountPorts, 'host' | 'state'> {
   applyMembershipState(snapshot: MembershipSnapshot): void;
 }
 
-/** Call the result after every change of the membership or the agreements. */
-export function createMembershipRecheck({ host, state, applyMembershipState }: RecheckPorts): () => void {
+export function createMembershipRecheck({ host, state, applyMembershipState }: RecheckPorts) {
   const { account, live } = state;
   const waits = new LatestLifetime();
+  let returnedAtMs = performance.now();
 
   async function recheck(): Promise<void> {
     const context = account.capturePageContext();
@@ -32,5 +33,16 @@ export function createMembershipRecheck({ host, state, applyMembershipState }: R
       runAfter(RECHECK_AFTER_MS, () => void recheck(), { signal });
   }
 
-  return recheckLater;
+  /** The membership may have been renewed in a browser meanwhile. */
+  async function recheckOnReturn(): Promise<void> {
+    if (!account.membershipState?.authenticated || performance.now() - returnedAtMs < RECHECK_AFTER_MS) return;
+    returnedAtMs = performance.now();
+    await recheck();
+  }
+
+  return {
+    /** Call it after every change of the membership or the agreements. */
+    recheckLater,
+    listeners: [on(window, 'focus', recheckOnReturn)],
+  };
 }

@@ -99,6 +99,21 @@ test('a sentence times out 15 s after its last packet, whatever texts come', () 
   assert.equal(rig.clock.pendingTimers, 0);
 });
 
+test('a sentence goes on after the computer has slept in it, whichever wakes first, its timer or its next packet', () => {
+  for (const first of ['timer', 'packet']) {
+    let sleptMs = 0;
+    const rig: IntegratedRig = new IntegratedRig({ now: () => rig.clock.now() + sleptMs });
+    rig.open('a');
+    rig.push(100);
+    sleptMs = 3_600_000;
+    if (first === 'timer') rig.clock.tick(15_000);
+    assert.equal(rig.push(100), true, first);
+    rig.clock.tick(14_999);
+    assert.equal(rig.player.finishSentence(), true, first);
+    assert.deepEqual(rig.drops, [], first);
+  }
+});
+
 test('a sentence that never ends is cut after 120 s', () => {
   const rig = new IntegratedRig();
   rig.open('a');

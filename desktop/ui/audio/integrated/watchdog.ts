@@ -11,10 +11,13 @@ interface Watch {
   readonly check: () => boolean;
 }
 
+/** The timer is never that late unless the whole page stood still, as it does while the computer sleeps. */
+const STANDSTILL_MS = 1000;
+
 export class Watchdog {
   readonly #clock: Clock;
   readonly #watch: Watch;
-  readonly #openedAtMs: number;
+  #openedAtMs: number;
   #lastActivityAtMs: number;
   #timer: Timer | null = null;
 
@@ -26,7 +29,12 @@ export class Watchdog {
   }
 
   hasExpired(now: number): boolean {
-    return now >= this.#deadlineMs;
+    const overdueMs = now - this.#deadlineMs;
+    if (this.#timer === null || overdueMs < STANDSTILL_MS) return overdueMs >= 0;
+    // Nobody could have been heard meanwhile, so that time does not count.
+    this.#openedAtMs += now - this.#lastActivityAtMs;
+    this.#lastActivityAtMs = now;
+    return false;
   }
 
   /** Leaves the timer alone: it fires at the old time, finds nothing due and is armed again. */

@@ -20,7 +20,7 @@ export type ControlHost = SessionHost &
     | 'freezeBlindTestSegment'
     | 'getMemorySessionContext'
     | 'addSessionCorrection'
-    | 'createMemoryCandidate'
+    | 'getMemory'
     | 'getProductKnowledge'
     | 'speechRiskReminder'
   >;
@@ -35,6 +35,7 @@ type AccountForControl = Pick<
   | 'resetLiveWallet'
   | 'stopMicrophoneLevelMeter'
   | 'renderMembershipRecovery'
+  | 'askForAgreements'
 >;
 
 type WorkbenchForControl = Pick<

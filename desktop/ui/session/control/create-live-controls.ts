@@ -22,14 +22,14 @@ export function createLiveControls(ports: LiveControlPorts) {
     currentSession: () => (live.currentSession instanceof LiveTranslationSession ? live.currentSession : null),
   };
   const corrections = createLiveCorrections(ctx);
-  const start = createLiveStart(ctx, corrections);
+  const start = createLiveStart(ctx);
 
   return {
     startLiveTranslation: start.startLiveTranslation,
     /** Only for `requestStop`. A failure of the session's own stop is raised after the clean-up. */
     stopLiveTranslation(reason: StopReason): Promise<void> {
       start.noteStopReason(reason);
-      return stopLiveTranslation(ctx, corrections, reason);
+      return stopLiveTranslation(ctx, reason);
     },
     toggleTranslationPause: () => toggleTranslationPause(ctx),
     submitLiveCorrection: corrections.submitLiveCorrection,

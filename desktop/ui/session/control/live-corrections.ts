@@ -1,24 +1,14 @@
 // The seller's corrections of one live session: each goes to the provider at once, and to review after the stop.
-import type { ReplyOf } from '../../../src/shared/bridge/bridge-sides.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { SessionCorrection, SessionCorrectionResult } from '../../../src/shared/memory/session-memory-types.ts';
-import { normalizeCorrectionKey } from '../../../src/shared/text.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { CorrectionOutcome } from '../../workbench/workbench-ports.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';
 import type { ControlContext } from './control-ports.ts';
 
-export interface ReviewCounts {
-  readonly saved: number;
-  readonly highRiskSkipped: number;
-  readonly failed: number;
-}
-
 const refused = (message: string): CorrectionOutcome => ({ applied: false, message });
 
 type Texts = ReturnType<ControlContext['workbench']['readLiveCorrection']>;
-
-export type LiveCorrections = ReturnType<typeof createLiveCorrections>;
 
 function confirmation({ highRisk, riskReasons }: SessionCorrection): string {
   return highRisk
@@ -26,31 +16,14 @@ function confirmation({ highRisk, riskReasons }: SessionCorrection): string {
     : '软件已自动换到带新译法的真实接口会话；旧会话在新会话就绪后才关闭。该译法用于后续内容，停播后再进入“待我确认”，不会直接成为长期规则。';
 }
 
-function candidateOf({ sourceText, targetText, targetLanguage, scope }: SessionCorrection) {
-  return {
-    category: 'correction',
-    sourceText,
-    targetText,
-    targetLanguage,
-    scope,
-    priority: 90,
-    validUntil: null,
-    highRisk: false,
-    evidenceKind: 'explicit-correction',
-    evidenceExcerpt: '直播中由操作员明确纠正；停播后等待人工确认',
-  } as const;
-}
-
 export function createLiveCorrections(ctx: ControlContext) {
-  const { host, workbench, panels } = ctx;
+  const { host, workbench } = ctx;
   const { live } = ctx.state;
   const showState = workbench.renderLiveCorrectionAvailability;
-  const sessionCorrections = new Map<string, SessionCorrection>();
 
   function keep({ phrases, correction, correctionCount }: SessionCorrectionResult): void {
     const { highRisk, riskReasons } = correction;
     live.mergeCorrectedPhrases(phrases);
-    sessionCorrections.set(normalizeCorrectionKey(correction.sourceText), correction);
     workbench.markCorrectionRisk(highRisk);
     workbench.clearCorrectionTarget();
     const detail = { highRisk, riskReasonCount: riskReasons.length, correctionCount };
@@ -88,28 +61,5 @@ export function createLiveCorrections(ctx: ControlContext) {
     return outcome ?? refused(LIVE_NOTICES.correctionUnderWay);
   }
 
-  async function saveLiveCorrectionsForReview(): Promise<ReviewCounts> {
-    const harmless = [...sessionCorrections.values()].filter(({ highRisk }) => !highRisk);
-    const counts = { saved: 0, highRiskSkipped: sessionCorrections.size - harmless.length, failed: 0 };
-    let snapshot: ReplyOf<'getMemory'> | undefined;
-    for (const correction of harmless) {
-      try {
-        ({ snapshot } = await host.createMemoryCandidate(candidateOf(correction)));
-        counts.saved++;
-      } catch (error) {
-        counts.failed++;
-        ctx.events().record('memory.live_correction_review_failed', { reason: errorMessage(error) || 'unknown' });
-      }
-    }
-    sessionCorrections.clear();
-    workbench.markCorrectionRisk(false);
-    if (snapshot) panels.applyMemorySnapshot(snapshot);
-    return counts;
-  }
-
-  return {
-    submitLiveCorrection,
-    saveLiveCorrectionsForReview,
-    forgetCorrections: () => sessionCorrections.clear(),
-  };
+  return { submitLiveCorrection };
 }

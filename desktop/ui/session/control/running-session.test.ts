@@ -134,7 +134,7 @@ for (const [moment, reach] of Object.entries(moments))
     assert.equal(rig.messages.at(-1), '本场已安全停止，译音与字幕已清空。');
   });
 
-test("a correction that the host answers after the stop stays out of the next session's review", async () => {
+test('a correction that the host answers after the stop says nothing in the next session', async () => {
   const rig = await new ControlRig().start();
   const release = rig.hold('addSessionCorrection');
   Object.assign(rig.correctionForm, { sourceText: '杯子', targetText: 'flask' });
@@ -146,20 +146,16 @@ test("a correction that the host answers after the stop stays out of the next se
   await rig.until(correcting);
   assert.equal(rig.messages.length, told);
   await rig.stop();
-  assert.deepEqual(rig.sent('createMemoryCandidate'), []);
 });
 
-test('after the stop the last correction of each term goes to review, unless it is risky', async () => {
+test('a stop tells what became of the corrections, and shows those that wait for confirmation', async () => {
   const rig = await new ControlRig().start();
-  const corrections = { 盖子: 'lid', Ａ款: 'style', a款: 'model', 价格: '9 dollars' };
-  for (const [source, target] of Object.entries(corrections)) {
-    await rig.correct(source, target);
-    assert.equal(rig.correctionForm.targetText, '');
-  }
-  rig.failNext('createMemoryCandidate', '磁盘已满');
+  await rig.correct('盖子', 'lid');
+  assert.equal(rig.correctionForm.targetText, '');
+  rig.correctionReview = { saved: 1, highRiskSkipped: 1, failed: 1 };
   await rig.stop();
-  assert.partialDeepStrictEqual(rig.sent('createMemoryCandidate'), [{ targetText: 'lid' }, { targetText: 'model' }]);
   assert.match(rig.messages.at(-1)!, /。 1 条非高风险.* 1 条价格、数字.* 1 条待确认内容保存失败/);
+  assert.deepEqual(rig.sent('applyMemorySnapshot'), [{ candidates: [] }]);
 });
 
 test('a correction that cannot take effect keeps its text, and the old connection translates on', async () => {
@@ -173,7 +169,6 @@ test('a correction that cannot take effect keeps its text, and the old connectio
   await rig.say();
   assert.deepEqual(rig.spoken, [1]);
   await rig.stop();
-  assert.deepEqual(rig.sent('createMemoryCandidate'), []);
 });
 
 test("a provider's error is told in our words, and then the countdown stays until the connection is back", async () => {

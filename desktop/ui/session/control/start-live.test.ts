@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
 import { ControlRig } from '../testing/control-rig.ts';
 
 const PLATFORM = { apiSource: 'platform' } as const;
@@ -91,6 +92,21 @@ for (const [text, spoil] of failures)
     await rig.wait(1800);
     await rig.assertAtRest();
   });
+
+test('a start that is refused because of a renewed agreement opens the agreements', async () => {
+  for (const [settings, step] of [
+    [{}, 'startRuntime'],
+    [PLATFORM, 'confirmHostedQuote'],
+  ] as const) {
+    const rig = new ControlRig(settings);
+    rig.failNext(step, ERROR_MESSAGES.AGREEMENT_REQUIRED);
+    await rig.until(rig.control.startLiveTranslation());
+    assert.equal(rig.sent('askForAgreements').length, 1, step);
+    await rig.start();
+    await rig.stop();
+    assert.equal(rig.sent('askForAgreements').length, 1, step);
+  }
+});
 
 for (const wait of ['stopRuntime', 'getProductKnowledge', 'completeSourceWitnessStop'])
   for (const before of ['failed start', 'stop'])

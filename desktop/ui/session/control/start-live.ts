@@ -2,18 +2,19 @@
 import { SingleFlight } from '../../../src/shared/async.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
+import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { sessionStopMessage, type StopReason } from '../../messages/session-stop.ts';
+import { userMessage } from '../../messages/user-message.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { ControlContext } from './control-ports.ts';
 import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
-import type { LiveCorrections } from './live-corrections.ts';
 import { runStartSteps } from './start-steps.ts';
 
 const STARTUP_FAILED = 'startup_failed';
 const ERROR_SHOWN_MS = 1800;
 
-export function createLiveStart(ctx: ControlContext, corrections: Pick<LiveCorrections, 'forgetCorrections'>) {
+export function createLiveStart(ctx: ControlContext) {
   const { account, workbench, panels, shell, messages, timers } = ctx;
   const { live, service, lastSession } = ctx.state;
   const cleanUp = new SingleFlight<void>();
@@ -31,7 +32,6 @@ export function createLiveStart(ctx: ControlContext, corrections: Pick<LiveCorre
     workbench.renderLiveTuningStatus();
     workbench.clearSessionViews();
     panels.clearChatFeed('start');
-    corrections.forgetCorrections();
   }
 
   /** Returns whether the host confirmed its stop. */
@@ -46,7 +46,7 @@ export function createLiveStart(ctx: ControlContext, corrections: Pick<LiveCorre
     void session?.flushHistory();
     live.endSession();
     workbench.renderLiveTuningStatus();
-    const confirmed = await stopHostSession(ctx, STARTUP_FAILED);
+    const { confirmed } = await stopHostSession(ctx, STARTUP_FAILED);
     await refreshProductKnowledge(ctx);
     live.releaseSessionId();
     panels.scheduleMemoryUsageRefresh();
@@ -63,6 +63,7 @@ export function createLiveStart(ctx: ControlContext, corrections: Pick<LiveCorre
     workbench.setRuntimeState('error', '启动失败', text);
     workbench.showSessionStatus('未建立', '同传未启动，平台直播不受影响');
     messages.showWorkbenchMessage(text, 'error');
+    if (userMessage(text) === USER_MESSAGES_BY_CODE.AGREEMENT_REQUIRED) account.askForAgreements();
     errorTimer = timers.setTimer(() => workbench.setRuntimeState('idle', '未运行'), ERROR_SHOWN_MS);
   }
 

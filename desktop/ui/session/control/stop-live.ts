@@ -2,11 +2,8 @@
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { isWalletStopReason, sessionStopMessage, type StopReason } from '../../messages/session-stop.ts';
 import type { ControlContext } from './control-ports.ts';
-import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
-import type { LiveCorrections } from './live-corrections.ts';
+import { acknowledgeSourceWitnessStop, refreshMemory, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
 import { stopTexts } from './stop-texts.ts';
-
-type Corrections = Pick<LiveCorrections, 'saveLiveCorrectionsForReview'>;
 
 /** The start itself ends at its next check. */
 async function cancelStart(ctx: ControlContext, reason: StopReason): Promise<void> {
@@ -14,7 +11,7 @@ async function cancelStart(ctx: ControlContext, reason: StopReason): Promise<voi
   const { live } = ctx.state;
   workbench.clearTranslationHistory();
   if (!live.liveStarting && !live.runtimeSessionId) return;
-  const confirmed = await stopHostSession(ctx, reason);
+  const { confirmed } = await stopHostSession(ctx, reason);
   live.endSession();
   live.releaseSessionId();
   workbench.setRuntimeState('idle', '未运行');
@@ -23,7 +20,7 @@ async function cancelStart(ctx: ControlContext, reason: StopReason): Promise<voi
   await acknowledgeSourceWitnessStop(ctx, confirmed);
 }
 
-async function closeSession(ctx: ControlContext, corrections: Corrections, reason: StopReason): Promise<void> {
+async function closeSession(ctx: ControlContext, reason: StopReason): Promise<void> {
   const { workbench, panels, messages } = ctx;
   const { live } = ctx.state;
   // It counts the history rows, which go next.
@@ -32,11 +29,13 @@ async function closeSession(ctx: ControlContext, corrections: Corrections, reaso
   void ctx.currentSession()?.flushHistory();
   workbench.clearTranslationHistory();
   live.endSession();
-  const confirmed = await stopHostSession(ctx, reason);
+  const hostStop = await stopHostSession(ctx, reason);
+  const { confirmed, correctionReview } = hostStop;
   await refreshProductKnowledge(ctx);
   panels.clearChatFeed('stop');
-  // The host takes no candidate while its session runs.
-  const { message, tone, readiness } = stopTexts(reason, await corrections.saveLiveCorrectionsForReview(), confirmed);
+  workbench.markCorrectionRisk(false);
+  if (correctionReview.saved > 0) await refreshMemory(ctx);
+  const { message, tone, readiness } = stopTexts(reason, hostStop);
   live.releaseSessionId();
   panels.scheduleMemoryUsageRefresh();
 
@@ -49,7 +48,7 @@ async function closeSession(ctx: ControlContext, corrections: Corrections, reaso
   await acknowledgeSourceWitnessStop(ctx, confirmed);
 }
 
-export async function stopLiveTranslation(ctx: ControlContext, corrections: Corrections, reason: StopReason) {
+export async function stopLiveTranslation(ctx: ControlContext, reason: StopReason): Promise<void> {
   const { live } = ctx.state;
   if (live.translationPauseGate.stopping) {
     // A resume would otherwise go on for as long as a dead line keeps it waiting. A pause shows its own failure.
@@ -63,6 +62,6 @@ export async function stopLiveTranslation(ctx: ControlContext, corrections: Corr
   try {
     await ctx.currentSession()?.stop(reason);
   } finally {
-    await closeSession(ctx, corrections, reason);
+    await closeSession(ctx, reason);
   }
 }

@@ -1,12 +1,12 @@
 // What the message line and the readiness card say after a stop.
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { sessionStopMessage, type StopReason } from '../../messages/session-stop.ts';
-import type { ReviewCounts } from './live-corrections.ts';
+import type { HostStop } from './host-stop.ts';
 
 const STOPPED = '译音与字幕已清空。';
 
-/** `confirmed`: the host has ended its side of the session too. */
-export function stopTexts(reason: StopReason, { saved, highRiskSkipped, failed }: ReviewCounts, confirmed: boolean) {
+export function stopTexts(reason: StopReason, { confirmed, correctionReview }: HostStop) {
+  const { saved, highRiskSkipped, failed } = correctionReview;
   const reasonText = sessionStopMessage(reason);
   const sentences = [
     reasonText || (confirmed && `本场已安全停止，${STOPPED}`),

@@ -10,7 +10,6 @@ export const CONTROL_EVENTS = {
     sameSessionUpdateAttempted: false,
     persisted: false,
   }),
-  'memory.live_correction_review_failed': plain<{ reason: string }>({}),
   'memory.sentence_recall_fallback': plain<{ reason: string }>({ blockedLivePath: false }),
   'memory.session_fallback': plain<{ reason: string }>({}),
   'memory.session_snapshot': plain<{

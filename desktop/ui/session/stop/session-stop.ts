@@ -1,5 +1,5 @@
 // Ends a session: the input is sealed at once, what was said is finished or dropped, and everything is released.
-import { isSignInLostReason } from '../../messages/session-stop.ts';
+import { isCutOffReason } from '../../messages/session-stop.ts';
 import type { ProviderConnector } from '../connection/provider-connector.ts';
 import type { TranslationHealth } from '../diagnostics/translation-health.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
@@ -12,10 +12,9 @@ import { drainTranslationOnStop, type DrainedParts } from './drain-translation.t
 import type { SessionEnding } from './session-ending.ts';
 import { stopReport, type ReportedParts } from './stop-report.ts';
 
-/** Nothing more may be translated, but what has been paid for is still played. So it is after a lost sign-in. */
-const WALLET_REASONS = ['membership_WALLET_INSUFFICIENT', 'hosted_wallet_insufficient'];
 const SOCKET_CLOSE_WAIT_MS = 1200;
 
+/** "wallet": nothing more is translated, but what has been paid for is still played. */
 type StopMode = 'drain' | 'discard' | 'wallet';
 
 interface Neighbours extends DrainedParts, ReportedParts {
@@ -37,7 +36,7 @@ interface SealedInput {
 }
 
 function modeOf(reason: string, discard: boolean): StopMode {
-  if (WALLET_REASONS.includes(reason) || isSignInLostReason(reason)) return 'wallet';
+  if (isCutOffReason(reason)) return 'wallet';
   return discard || reason.startsWith('rehearsal_') ? 'discard' : 'drain';
 }
 

@@ -27,6 +27,7 @@ for (const [what, reason, happen] of drainEnds)
 for (const [what, reason] of [
   ['an empty wallet', 'hosted_wallet_insufficient'],
   ['a lost sign-in', 'membership_SESSION_REPLACED'],
+  ['a platform session that the service has ended', 'hosted_connection_stopped'],
 ])
   test(`${what} sends no finish, and the sentence being heard plays to its end`, async () => {
     const rig = await new SessionRig(QWEN).start();

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import type { BootstrapReply } from '../../../src/shared/bridge/bootstrap.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { HostedCatalog } from '../../../src/shared/membership/membership-platform-types.ts';
-import type { SessionCorrectionRequest } from '../../../src/shared/memory/session-memory-types.ts';
+import type { CorrectionReview, SessionCorrectionRequest } from '../../../src/shared/memory/session-memory-types.ts';
 import type { StopReason } from '../../messages/session-stop.ts';
 import { createRendererState } from '../../state/renderer-state.ts';
 import { signedIn } from '../../state/testing/sample-membership.ts';
@@ -39,6 +39,8 @@ export class ControlRig extends SessionRig {
     voiceClone: false,
   };
   readonly correctionForm = { sourceText: '', targetText: '' };
+  /** What the host tells of the corrections at each stop. */
+  correctionReview: CorrectionReview = { saved: 0, highRiskSkipped: 0, failed: 0 };
   readonly control: LiveControls;
   /** The id of the session that the host has open. */
   hostSession: string | null = null;
@@ -124,17 +126,17 @@ export class ControlRig extends SessionRig {
         const { hostSession: id, hosted } = this;
         return { id, hosted, historyAvailable: true, translationTuning: null, aiOpeningText: null };
       },
-      stopRuntime: async () => (this.hostSession = null),
+      stopRuntime: async () => {
+        this.hostSession = null;
+        return { correctionReview: this.correctionReview };
+      },
+      getMemory: async () => ({ candidates: [] }),
       getMemorySessionContext: async () => this.plan.memoryContext,
       freezeBlindTestSegment: async () => ({ enabled: false }),
       addSessionCorrection: async ({ sourceText, targetText }: SessionCorrectionRequest) => {
         const riskReasons = /\d/.test(targetText) ? ['数字'] : [];
         const correction = { sourceText, targetText, riskReasons, highRisk: riskReasons.length > 0 };
         return { correction, phrases: Object.assign(this.#corrected, { [sourceText]: targetText }) };
-      },
-      createMemoryCandidate: async () => {
-        assert.equal(this.hostSession, null, 'The host takes no candidate during a session');
-        return { snapshot: {} };
       },
       completeSourceWitnessStop: async () => ({ accepted: false }),
       speechRiskReminder: async () => ({ shown: false }),

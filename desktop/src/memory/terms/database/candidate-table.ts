@@ -71,6 +71,16 @@ export function createCandidateTable(database: Database) {
   );
   const linkEvidence = database.statement('UPDATE memory_evidence SET memory_id = ? WHERE candidate_id = ?');
   const deleteEvidence = database.statement('DELETE FROM memory_evidence WHERE memory_id = ?');
+  // What a running session will suggest at its end is evidence that has no candidate yet.
+  const expect = database.statement(`
+    INSERT INTO memory_evidence (evidence_kind, source_reference, evidence_excerpt, created_at)
+    VALUES ('live-correction', ?, ?, ?)`);
+  const expected = database.statement<{ id: string; suggestion: string }>(`
+    SELECT source_reference AS id, evidence_excerpt AS suggestion FROM memory_evidence
+    WHERE evidence_kind = 'live-correction' ORDER BY id`);
+  const expectNoMore = database.statement(
+    "DELETE FROM memory_evidence WHERE evidence_kind = 'live-correction' AND source_reference = ?",
+  );
   const unlink = database.statement('UPDATE memory_candidates SET memory_id = NULL WHERE memory_id = ?');
 
   return {
@@ -85,6 +95,13 @@ export function createCandidateTable(database: Database) {
       save.run(rowOf(candidate));
       insertEvidence.run(id, evidenceKind, evidenceExcerpt, sourceReference, at);
     },
+    /** Keeps the text of a suggestion for the start after a crash. A later one with the same id replaces it. */
+    expect(id: string, suggestion: string, at: string): void {
+      expectNoMore.run(id);
+      expect.run(id, suggestion, at);
+    },
+    expectNoMore: (id: string) => void expectNoMore.run(id),
+    expected: () => expected.all(),
     /** From its approval on, a candidate's evidence also belongs to the entry. */
     resolve(candidate: MemoryCandidate): void {
       save.run(rowOf(candidate));

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { cpSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { execIn, fileOf, manyTerms, openedStore, term } from '../testing/opened-store.ts';
@@ -125,3 +127,39 @@ test('a correction is risky by what it contains, also inside a word', () => {
   assert.deepEqual(classifyCorrectionRisk('２９元', 'Secure').reasons, ['包含数字、比例或金额', '涉及健康或功效声明']);
   assert.equal(classifyCorrectionRisk('保温杯', 'flask').highRisk, false);
 });
+
+const endings: [string, (opened: ReturnType<typeof openedStore>) => string][] = [
+  ['its end', ({ store, filePath }) => (store.endSession('s'), store.close(), filePath)],
+  ['the end of the program', ({ store, filePath }) => (store.close(), filePath)],
+  [
+    'a crash',
+    ({ filePath }) => {
+      const left = `${dirname(filePath)}/left`;
+      for (const suffix of ['', '-wal']) cpSync(filePath + suffix, `${left}/memory.sqlite${suffix}`);
+      return `${left}/memory.sqlite`;
+    },
+  ],
+];
+for (const [what, end] of endings)
+  test(`after ${what} a session's last corrections wait for review, each once, and no risky one`, (t) => {
+    const opened = openedStore(t);
+    opened.store.beginSession({ sessionId: 's', scope: { shop: 'a' } });
+    const corrections = [
+      ['盖子', 'cover'],
+      ['价格', '9 dollars'],
+      ['盖子', 'lid'],
+      ['吸管', 'straw'],
+      ['吸管', '2 straws'],
+    ];
+    for (const [sourceText, targetText] of corrections)
+      opened.store.addSessionCorrection({ sessionId: 's', sourceText, targetText });
+    assert.deepEqual(opened.store.getSnapshot().candidates, []);
+    const filePath = end(opened);
+    const { store } = openedStore(t, { filePath });
+    const [candidate, ...others] = store.getSnapshot().candidates;
+    assert.partialDeepStrictEqual(candidate, { category: 'correction', targetText: 'lid', scope: { shop: 'a' } });
+    assert.deepEqual(others, []);
+    store.resolveCandidate(candidate!.id, 'reject');
+    store.close();
+    assert.deepEqual(openedStore(t, { filePath }).store.getSnapshot().candidates, []);
+  });

@@ -1,7 +1,11 @@
 // What the store knows of a running session: its language, scope and corrections. It follows the session to a standby
-// provider, ends with it, and is never written to disk.
+// provider and ends with it, and then the corrections go to review.
 import { sha256Digest } from '../../../base/digest.ts';
-import type { SessionCorrectionResult, WorkingContextSummary } from '../../../shared/memory/session-memory-types.ts';
+import type {
+  CorrectionReview,
+  SessionCorrectionResult,
+  WorkingContextSummary,
+} from '../../../shared/memory/session-memory-types.ts';
 import type { LiveContextMemory } from '../../live-context/live-context-memory.ts';
 import {
   normalizeLanguage,
@@ -11,6 +15,7 @@ import {
   requiredText,
 } from '../request-rules.ts';
 import type { StoreParts } from '../store-parts.ts';
+import type { CorrectionReviews } from './correction-review.ts';
 import { withCorrection, type CorrectedSession, type CorrectionRequest } from './corrections.ts';
 import { charsOf, pruned, withSentence, type RecentSentence } from './recent-sentences.ts';
 import { phrasesOf } from './term-pairs.ts';
@@ -35,6 +40,13 @@ export interface SessionTransfer extends Omit<SessionStart, 'sessionId'> {
   readonly toSessionId: string;
 }
 
+export interface EndedWorkingSession extends WorkingContextSummary {
+  readonly correctionCount: number;
+  /** False: there was no such session. */
+  readonly cleared: boolean;
+  readonly correctionReview: CorrectionReview;
+}
+
 export interface StableSentence {
   readonly sessionId: string;
   readonly stableSourceText: unknown;
@@ -44,7 +56,12 @@ export interface StableSentence {
 }
 
 /** In live-context mode the stable sentences go to the buffer, and the sessions keep none themselves. */
-export function createWorkingSessions(parts: StoreParts, buffer: LiveContextMemory, startInLiveContextMode: boolean) {
+export function createWorkingSessions(
+  parts: StoreParts,
+  buffer: LiveContextMemory,
+  review: CorrectionReviews,
+  startInLiveContextMode: boolean,
+) {
   const { now, log } = parts;
   const sessions = new Map<string, WorkingSession>();
   let liveContextMode = startInLiveContextMode;
@@ -155,6 +172,7 @@ export function createWorkingSessions(parts: StoreParts, buffer: LiveContextMemo
     if (!session) throw new Error('当前没有可接收纠错的直播会话');
     const { key, correction, corrections, phrases } = withCorrection(session, request, parts);
     update(session, { corrections });
+    review.keep(correction);
     const outcome = { correctionCount: corrections.size, persisted: false } as const;
     log('memory.session_correction_added', {
       sessionId: session.sessionId,
@@ -171,16 +189,18 @@ export function createWorkingSessions(parts: StoreParts, buffer: LiveContextMemo
     return { active: sessions.has(sessionId), sessionId, entries, phrases: phrasesOf(entries), persisted: false };
   }
 
-  function endSession(id: string) {
+  function endSession(id: string): EndedWorkingSession {
     const sessionId = normalizeSessionId(id);
     const summary = getWorkingContext(sessionId);
     const { recentCount, correctionCount = 0 } = summary;
+    const corrections = [...(sessions.get(sessionId)?.corrections.values() ?? [])];
     const cleared = sessions.delete(sessionId);
     if (cleared) {
       buffer.endSession(sessionId);
       log('memory.working_session_cleared', { sessionId, recentCount, correctionCount, persisted: false });
     }
-    return { ...summary, active: false, correctionCount, cleared };
+    const correctionReview = review.saveLiveCorrectionsForReview(corrections);
+    return { ...summary, active: false, correctionCount, cleared, correctionReview };
   }
 
   return {
@@ -191,6 +211,7 @@ export function createWorkingSessions(parts: StoreParts, buffer: LiveContextMemo
     addSessionCorrection,
     getSessionCorrections,
     endSession,
+    endAll: () => [...sessions.keys()].forEach(endSession),
     scopeOf: (sessionId: string) => sessions.get(sessionId)?.scope,
     noteRecalled(sessionId: string, text: string): void {
       const session = sessions.get(sessionId);
@@ -202,6 +223,7 @@ export function createWorkingSessions(parts: StoreParts, buffer: LiveContextMemo
       liveContextMode = true;
       for (const [sessionId, session] of sessions) sessions.set(sessionId, { ...session, recent: [] });
     },
+    /** With everything else that the store holds, so nothing goes to review. */
     dropAll(): void {
       for (const sessionId of sessions.keys()) buffer.endSession(sessionId);
       sessions.clear();

@@ -1,0 +1,71 @@
+// What becomes of a session's corrections after it: they wait for the seller's confirmation, except for the risky ones.
+import { errorMessage } from '../../../shared/errors.ts';
+import type { CorrectionReview, SessionCorrection } from '../../../shared/memory/session-memory-types.ts';
+import { parseJson } from '../../../shared/values.ts';
+import { change, type StoreParts } from '../store-parts.ts';
+import { saveCandidate } from '../stored/candidates.ts';
+import { normalizedCandidate } from '../stored/term-requests.ts';
+
+function candidateOf({ sourceText, targetText, targetLanguage, scope }: SessionCorrection) {
+  return {
+    category: 'correction',
+    sourceText,
+    targetText,
+    targetLanguage,
+    scope,
+    priority: 90,
+    validUntil: null,
+    highRisk: false,
+    evidenceKind: 'explicit-correction',
+    evidenceExcerpt: '直播中由操作员明确纠正；停播后等待人工确认',
+  } as const;
+}
+
+export function createCorrectionReview(parts: StoreParts) {
+  const { database, candidates, now, log } = parts;
+
+  /** Returns whether it was saved. If not, it stays on disk, and the next start of the program tries again. */
+  function propose(id: string, suggestion: unknown): boolean {
+    try {
+      const request = normalizedCandidate(suggestion);
+      const { candidate, replacedExisting } = change(parts, (at) => {
+        candidates.expectNoMore(id);
+        return saveCandidate(parts, request, at);
+      });
+      log('memory.candidate_created', { id: candidate.id, highRisk: candidate.highRisk, replacedExisting });
+      return true;
+    } catch (error) {
+      log('memory.live_correction_review_failed', { reason: errorMessage(error) || 'unknown' });
+      return false;
+    }
+  }
+
+  return {
+    /** On the live path. */
+    keep(correction: SessionCorrection): void {
+      const { id, highRisk } = correction;
+      try {
+        database.transactionWithoutWaiting(() => {
+          if (highRisk) candidates.expectNoMore(id);
+          else candidates.expect(id, JSON.stringify(candidateOf(correction)), now());
+        });
+      } catch (error) {
+        // Only a crash would lose it now: the session has it, too.
+        log('memory.live_correction_not_kept', { reason: errorMessage(error) });
+      }
+    },
+
+    saveLiveCorrectionsForReview(corrections: readonly SessionCorrection[]): CorrectionReview {
+      const harmless = corrections.filter(({ highRisk }) => !highRisk);
+      const saved = harmless.filter((correction) => propose(correction.id, candidateOf(correction))).length;
+      return { saved, highRiskSkipped: corrections.length - harmless.length, failed: harmless.length - saved };
+    },
+
+    /** For the corrections of sessions that ended with the program. */
+    saveLeftoverCorrections(): void {
+      for (const { id, suggestion } of candidates.expected()) propose(id, parseJson(suggestion));
+    },
+  };
+}
+
+export type CorrectionReviews = ReturnType<typeof createCorrectionReview>;

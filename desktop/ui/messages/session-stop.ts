@@ -1,7 +1,10 @@
 // The texts that say why a live session ended.
+import { USER_MESSAGES_BY_CODE } from './code-messages.ts';
 
 export const SESSION_STOP_MESSAGES = {
   balanceExhausted: '余额已用完，本场同传已停止。请充值后重新开始。',
+  budgetExhausted: USER_MESSAGES_BY_CODE.SESSION_BUDGET_EXHAUSTED,
+  endedByService: USER_MESSAGES_BY_CODE.HOSTED_SESSION_STOPPED,
   membershipEnded: '同传已停止：会员会话已结束',
   membershipCheckInterrupted: '同传已停止：会员校验中断，请检查网络后重试',
   loginExpired: '同传已停止：登录已失效，请重新登录',
@@ -14,6 +17,8 @@ const OWN_REASONS = {
   user: '',
   window_closed: '',
   hosted_wallet_insufficient: SESSION_STOP_MESSAGES.balanceExhausted,
+  hosted_budget_exhausted: SESSION_STOP_MESSAGES.budgetExhausted,
+  hosted_ended_by_service: SESSION_STOP_MESSAGES.endedByService,
   hosted_membership_ended: SESSION_STOP_MESSAGES.membershipEnded,
   hosted_grace_ended: SESSION_STOP_MESSAGES.membershipCheckInterrupted,
   hosted_connection_stopped: SESSION_STOP_MESSAGES.serviceInterrupted,
@@ -25,6 +30,9 @@ export type StopReason = keyof typeof OWN_REASONS | `membership_${string}`;
 /** The reason for a stop with which the service ends a platform session, by its code. */
 export const SERVICE_STOP_REASONS: ReadonlyMap<string, StopReason> = new Map([
   ['WALLET_INSUFFICIENT', 'hosted_wallet_insufficient'],
+  ['INSUFFICIENT_BALANCE', 'hosted_wallet_insufficient'],
+  ['SESSION_BUDGET_EXHAUSTED', 'hosted_budget_exhausted'],
+  ['HOSTED_SESSION_STOPPED', 'hosted_ended_by_service'],
   ['MEMBERSHIP_REQUIRED', 'hosted_membership_ended'],
   ['MEMBERSHIP_EXPIRED', 'hosted_membership_ended'],
   ['MEMBERSHIP_UNREACHABLE', 'hosted_grace_ended'],

@@ -5,7 +5,7 @@ import type { Dial } from '../../base/network.ts';
 import { errorCode } from '../../shared/errors.ts';
 import type { DirectWalletStatus, HostedEvent } from '../../shared/membership/membership-platform-types.ts';
 import { sleep, type Timers } from '../../shared/timers.ts';
-import { endsSale, OFFLINE_GRACE_MS } from '../lease.ts';
+import { endsPlatformSale, OFFLINE_GRACE_MS } from '../lease.ts';
 import { endpoint, isCompanyFunded, type DirectSession } from './contract.ts';
 import { openDirectConnection, type CreateRelay, type DirectConnection } from './direct-connection.ts';
 import { pinned } from './pinned-dial.ts';
@@ -74,7 +74,7 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
       unansweredReports = 0;
       if (alive && wallet && !isCompanyFunded(grant.funding_source)) options.onWallet(wallet);
     } catch (error) {
-      if (endsSale(error) || unansweredReports * intervalMs >= OFFLINE_GRACE_MS) terminate(errorCode(error));
+      if (endsPlatformSale(error) || unansweredReports * intervalMs >= OFFLINE_GRACE_MS) terminate(errorCode(error));
     }
   }
 
@@ -83,7 +83,7 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
     try {
       return (await options.credential({ session_id: sessionId })).token;
     } catch (error) {
-      if (endsSale(error)) terminate(errorCode(error));
+      if (endsPlatformSale(error)) terminate(errorCode(error));
       throw error;
     }
   }

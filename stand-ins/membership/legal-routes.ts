@@ -45,7 +45,6 @@ const consentState = (account: Account) => ({
 });
 
 export const resource = (title: string) => (call: Call) => ({
-  title,
   paragraphs: [`这是本机替身服务的“${title}”示例文字，正式内容由会员服务提供。`],
   links: [{ label: documents.user.title, url: documentAddress(call, 'user') }],
 });

@@ -8,6 +8,7 @@ import { asRecord, parseJson } from '../../desktop/src/shared/values.ts';
 import { accountRoutes } from './account-routes.ts';
 import { legalRoutes } from './legal-routes.ts';
 import { moneyRoutes } from './money-routes.ts';
+import { hasOnlyKnownFields } from './request-fields.ts';
 import { refuse, Refusal, type Call, type Routes } from './routes.ts';
 import { sessionRoutes } from './session-routes.ts';
 import { freshState, type MembershipState, type RequestFault } from './state.ts';
@@ -63,7 +64,10 @@ const json = (value: object) => new Blob([JSON.stringify(value)], { type: 'appli
 function answerOf(route: string, call: Call, fault: RequestFault | undefined): Answer {
   try {
     if (fault && 'code' in fault) refuse(fault.code, fault.status, fault.retryAfterSeconds);
-    const result = route === 'GET /ready' ? { ready: true } : (routes[route] ?? refuse('INVALID_REQUEST', 404))(call);
+    const respond =
+      route === 'GET /ready' ? () => ({ ready: true }) : (routes[route] ?? refuse('INVALID_REQUEST', 404));
+    if (!hasOnlyKnownFields(route, call.body)) refuse('INVALID_REQUEST');
+    const result = respond(call);
     return { status: 200, content: result instanceof Blob ? result : json(result) };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;

@@ -53,7 +53,7 @@ function assertMembership({ membership: { status } }: Account): void {
   if (status !== 'ACTIVE') refuse(status === 'EXPIRED' ? 'MEMBERSHIP_EXPIRED' : 'MEMBERSHIP_REQUIRED', 403);
 }
 
-function newTask(kind: string, account: Account, call: Call): Task {
+function newTask(kind: string, requestId: unknown, account: Account, call: Call): Task {
   const { state, now } = call;
   assertMembership(account);
   if (agreementState(account, call).required) refuse('AGREEMENT_REQUIRED', 403);
@@ -62,7 +62,8 @@ function newTask(kind: string, account: Account, call: Call): Task {
     if (now - task.lastHeardAt < SILENCE_MS) refuse('ACTIVE_TASK_CONFLICT', 409);
     task.active = false;
   }
-  return { id: newId(kind), accountId: account.id, request: call.body, active: true, lastHeardAt: now };
+  const request = { request: call.body, requestId: textOf(requestId) };
+  return { id: newId(kind), accountId: account.id, ...request, active: true, lastHeardAt: now };
 }
 
 function touchTask<Kind extends Task>(tasks: Kind[], account: Account, { ids, now }: Call): Kind {
@@ -74,10 +75,11 @@ function touchTask<Kind extends Task>(tasks: Kind[], account: Account, { ids, no
 }
 
 const taskOfRequest = <Kind extends Task>(tasks: Kind[], account: Account, { body }: Call) =>
-  tasks.find(({ accountId, request }) => accountId === account.id && request.request_id === body.request_id);
+  tasks.find(({ accountId, requestId }) => accountId === account.id && requestId === body.request_id);
 
 /** Ends what the request has opened, if anything. */
 function retire(tasks: Task[], account: Account, call: Call) {
+  if (!call.state.knowsRetire) refuse('INVALID_REQUEST', 404);
   const task = taskOfRequest(tasks, account, call);
   if (task) task.active = false;
   return { session_id: task?.id ?? null, state: 'CLOSED' };
@@ -90,7 +92,7 @@ function startSession(account: Account, call: Call): PlatformSession {
   if (body.expected_price_id !== price.id || body.expected_policy_revision !== policyOf(account).revision)
     refuse('QUOTE_EXPIRED', 409);
   if (state.platform.fundingSource === 'WALLET' && account.walletMicro <= 0) refuse('WALLET_INSUFFICIENT', 402);
-  const session = { ...newTask('platform', account, call), reports: [] };
+  const session = { ...newTask('platform', body.request_id, account, call), reports: [] };
   state.platformSessions.push(session);
   return session;
 }
@@ -131,7 +133,8 @@ function takeReport(account: Account, call: Call, final: boolean) {
 
 export const sessionRoutes: Routes = {
   'POST translation-sessions': member((account, call) => {
-    const lease = { ...newTask('lease', account, call), heartbeats: 0, endReason: null };
+    const task = newTask('lease', call.headers['idempotency-key'], account, call);
+    const lease = { ...task, heartbeats: 0, endReason: null };
     call.state.leases.push(lease);
     return { id: lease.id, interval_seconds: INTERVAL_SECONDS, translation_tuning: call.state.translationTuning };
   }),

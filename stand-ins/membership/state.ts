@@ -48,8 +48,9 @@ export interface Challenge {
 export interface Task {
   readonly id: string;
   readonly accountId: string;
-  /** Its "request_id" finds the task again when the answer was lost. */
   readonly request: PlainRecord;
+  /** It finds the task again when the answer was lost. */
+  readonly requestId: string;
   active: boolean;
   lastHeardAt: number;
 }
@@ -103,6 +104,8 @@ export interface StoredState {
   readonly shop: Shop;
   /** Goes out with every lease. */
   translationTuning: PlainRecord | null;
+  /** Whether it can end a session by the id of its request. The real service may not. */
+  knowsRetire: boolean;
   readonly platform: {
     available: boolean;
     fundingSource: string;
@@ -149,6 +152,7 @@ export function freshState(): StoredState {
     tickets: [],
     shop: closedShop(),
     translationTuning: null,
+    knowsRetire: true,
     platform: {
       available: true,
       fundingSource: 'COMPANY_BETA',

@@ -150,6 +150,26 @@ test('what the service did not hear is ended before the next start, also by the 
   );
 });
 
+test('a service that knows no "retire" gives the next lease once it has closed the silent one', async (t) => {
+  const { client, clock, state } = await signedInMember(t);
+  state.knowsRetire = false;
+  state.next['POST translation-sessions'] = { drop: true };
+  await assert.rejects(client.startTranslation(REQUEST), { code: 'MEMBERSHIP_UNREACHABLE' });
+  await assert.rejects(client.startTranslation(REQUEST), { code: 'ACTIVE_TASK_CONFLICT' });
+  clock.tick(180_000);
+  await client.startTranslation(REQUEST);
+});
+
+test('a start that was refused leaves nothing to retire', async (t) => {
+  const { client, state, requestsTo } = await signedInMember(t);
+  for (const fault of [{ code: 'MEMBERSHIP_EXPIRED' }, { code: 'RATE_LIMITED', status: 429 }]) {
+    state.next['POST translation-sessions'] = fault;
+    await assert.rejects(client.startTranslation(REQUEST), { code: fault.code });
+  }
+  await client.startTranslation(REQUEST);
+  assert.equal(requestsTo('POST translation-sessions/retire'), 0);
+});
+
 test('an end that the service does not confirm still ends the lease here', async (t) => {
   const { client, service } = await translating(t);
   await service.close();

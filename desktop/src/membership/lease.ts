@@ -17,8 +17,8 @@ import type { Ask } from './service/http.ts';
 export const OFFLINE_GRACE_MS = 1_800_000;
 
 /**
- * Only these end a live sale, on a lease or on a platform session, besides the loss of the sign-in. Any other error is
- * treated as no response: a fault of the service must not end a live sale.
+ * Only these end a live sale, besides the loss of the sign-in. Any other error is treated as no response: a fault of the
+ * service must not end a live sale.
  */
 const SALE_REFUSALS = [
   'LEASE_NOT_FOUND',
@@ -29,7 +29,12 @@ const SALE_REFUSALS = [
   'COMPANY_TEST_FUNDING_REVOKED',
 ];
 
-export const endsSale = (error: unknown) => SALE_REFUSALS.includes(errorCode(error));
+const endsSale = (error: unknown) => SALE_REFUSALS.includes(errorCode(error));
+
+const PLATFORM_REFUSALS = ['SESSION_BUDGET_EXHAUSTED', 'INSUFFICIENT_BALANCE', 'HOSTED_SESSION_STOPPED'];
+
+/** The same on a platform session, whose use the service charges. */
+export const endsPlatformSale = (error: unknown) => endsSale(error) || PLATFORM_REFUSALS.includes(errorCode(error));
 
 export interface Lease {
   readonly id: string;
@@ -78,7 +83,7 @@ const tuning = reply<TranslationTuning>({
 
 const grantedLease = reply<Lease>({
   id: identifier,
-  intervalSeconds: whole(5, 60),
+  intervalSeconds: orElse(whole(5, 60), 15),
   translationTuning: orElse(tuning, null),
 });
 
@@ -151,7 +156,7 @@ export function createLeases(options: LeaseOptions) {
     const requestId = randomUUID();
     const lease = await openRequests.open(
       { kind: 'translation', requestId },
-      () => ask('POST translation-sessions', grantedLease, { body: { ...request, requestId } }),
+      () => ask('POST translation-sessions', grantedLease, { body: request, requestId }),
       ({ id }) => id,
     );
     const heartbeats = timers.setRepeatingTimer(() => void sendHeartbeat(hold), lease.intervalSeconds * 1000);

@@ -30,6 +30,8 @@ export interface RequestOptions {
   readonly access?: 'member' | 'login' | 'public';
   /** Sent as JSON, with its field names in snake_case. */
   readonly body?: object;
+  /** Sent as a header, which a service may ignore. */
+  readonly requestId?: string;
   readonly upload?: TicketImage;
   /** The reader gets `{ mediaType, bytes }` in place of parsed JSON. */
   readonly download?: true;
@@ -93,6 +95,7 @@ export function createHttp(options: HttpOptions): Ask {
     const headers = {
       ...options.headers(),
       ...(type && { 'content-type': type }),
+      ...(request.requestId && { 'idempotency-key': request.requestId }),
       ...(token && { authorization: `Bearer ${token}` }),
     };
     const reply = await boundedRequest(`${options.baseUrl}/api/v1/${path}`, {

@@ -9,6 +9,7 @@ import { SETTLE_AGAIN_MS } from '../../desktop/src/membership/platform-route/pla
 import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
 import type { QwenUsage } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { createCertificate } from '../../stand-ins/certificate.ts';
+import type { RequestFault } from '../../stand-ins/membership/state.ts';
 import { saleScript } from '../../stand-ins/speech/script.ts';
 import { platformRoute, speak } from './platform-route.ts';
 
@@ -237,19 +238,47 @@ test('a report whose answer was lost goes again unchanged, and the wallet pays e
   assert.equal((await transport.stop())?.state, 'CLOSED');
 });
 
-for (const [what, fault] of [
-  ['never arrived', UNAVAILABLE],
+const losses: [what: string, fault: RequestFault][] = [
+  ['never arrived', { lostUntil: Promise.resolve() }],
+  ['met a 502', { raw: 'Bad Gateway', status: 502 }],
   ['lost its answer', { drop: true }],
-] as const)
-  test(`the final report alone settles the tokens of a report that ${what}`, async (t) => {
-    const { state, page, transport, reports, requestsTo } = await running(t);
+];
+for (const [what, fault] of losses)
+  test(`after a report that ${what}, the final totals have a number of their own`, async (t) => {
+    const { state, page, transport, reports } = await running(t);
     await speak(page);
     state.next[HEARTBEAT] = fault;
     await transport.heartbeatNow();
+    await speak(page);
     assert.equal((await transport.stop())?.state, 'CLOSED');
-    assert.equal(requestsTo(HEARTBEAT), 1);
-    assert.notEqual(reports().at(-1)!.usage.audio_input_token, '0');
+    const [first, final] = reports();
+    assert.deepEqual([first?.sequence, final?.sequence, final?.final], [1, 2, true]);
+    assert.ok(Number(final!.usage.audio_input_token) > Number(first!.usage.audio_input_token));
   });
+
+for (const code of ['SESSION_BUDGET_EXHAUSTED', 'INSUFFICIENT_BALANCE', 'HOSTED_SESSION_STOPPED'])
+  test(`${code} for a usage report ends the sale, whose use is reported in full`, async (t) => {
+    const { state, page, transport, codes, reports } = await running(t);
+    await speak(page);
+    state.next[HEARTBEAT] = { code, status: 409 };
+    await transport.heartbeatNow();
+    assert.deepEqual([codes().at(-1), await page.closed], [code, [1011, code]]);
+    assert.equal((await transport.stop())?.state, 'CLOSED');
+    assert.notEqual(reports().at(-1)?.usage.audio_input_token, '0');
+  });
+
+test('what a quit could not report, the next run does', async (t) => {
+  const { state, view, page, transport, reports, restart } = await running(t);
+  await speak(page);
+  state.next[HEARTBEAT] = { lostUntil: Promise.resolve() };
+  await transport.heartbeatNow();
+  state.next[STOP] = { raw: 'Bad Gateway', status: 502 };
+  assert.equal((await transport.stop())?.state, 'RECONCILING');
+  const settlement = { id: view.id, state: 'CLOSED', transport: 'direct' };
+  assert.deepEqual(await (await restart()).settlePendingPlatformRequest(), settlement);
+  assert.partialDeepStrictEqual(reports(), [{ final: false }, { final: true }]);
+  assert.notEqual(reports()[1]!.usage.audio_input_token, '0');
+});
 
 for (const fault of [{ code: 'INVALID_REQUEST' }, { code: 'RATE_LIMITED' }, { code: 'SOMETHING_NEW', status: 409 }]) {
   test(`${fault.code} for a usage report or a token does not end a live sale`, async (t) => {
@@ -302,16 +331,20 @@ test('a report that is lost when the computer wakes from a long sleep ends no sa
 });
 
 test('an unconfirmed stop is repeated until the service confirms it, and the window is told', async (t) => {
-  const { clock, state, sessions, reports, codes } = await running(t);
-  state.next[STOP] = { drop: true };
+  const { clock, state, page, sessions, reports, codes } = await running(t);
+  const outage = { raw: 'Bad Gateway', status: 502 };
+  await speak(page);
+  state.next[STOP] = { lostUntil: Promise.resolve() };
   assert.equal((await sessions.stopPlatformSession())?.state, 'RECONCILING');
-  state.next[STOP] = { drop: true };
-  clock.tick(SETTLE_AGAIN_MS);
-  await until(() => !state.next[STOP] && clock.pendingTimers === 2);
+  for (const pendingTimers of [3, 3]) {
+    state.next[STOP] = outage;
+    clock.tick(SETTLE_AGAIN_MS);
+    await until(() => !state.next[STOP] && clock.pendingTimers === pendingTimers);
+  }
   assert.deepEqual(codes(), ['DIRECT_READY']);
   clock.tick(SETTLE_AGAIN_MS);
   await until(() => codes().at(-1) === 'HOSTED_STOPPED');
-  assert.equal(reports().at(-1)?.final, true);
+  assert.notEqual(reports().at(-1)?.usage.audio_input_token, '0');
 });
 
 test('an unconfirmed stop bars the next start until a refresh settles it', async (t) => {

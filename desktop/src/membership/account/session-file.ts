@@ -9,8 +9,9 @@ import { SerialQueue } from '../../shared/async.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { Membership } from '../../shared/membership/membership-types.ts';
-import { identifier, list, nullable, oneOf, orElse, record } from '../../shared/readers.ts';
-import { asRecord } from '../../shared/values.ts';
+import { identifier, list, matching, nullable, oneOf, orElse, record, whole } from '../../shared/readers.ts';
+import { asRecord, recordOf } from '../../shared/values.ts';
+import { USAGE_ITEMS, type FinalUsage, type UsageReport } from '../platform-route/contract.ts';
 import { seal, unseal } from '../sealed-text.ts';
 import { accountId, bearerToken, membershipOf } from '../service/replies.ts';
 
@@ -27,6 +28,8 @@ export interface OpenRequest {
   readonly requestId: string;
   /** Null until the service has answered. */
   readonly sessionId: string | null;
+  /** Of a platform session that has ended. */
+  readonly usage?: FinalUsage | null;
 }
 
 export interface SignIn {
@@ -36,10 +39,17 @@ export interface SignIn {
   readonly openRequests: readonly OpenRequest[];
 }
 
+const usageReport = record<UsageReport>({
+  session_id: identifier,
+  sequence: whole(1),
+  usage: record(recordOf(USAGE_ITEMS, () => matching(/^\d+$/))),
+});
+
 const openRequest = record<OpenRequest>({
   kind: oneOf(['translation', 'platform']),
   requestId: identifier,
   sessionId: nullable(identifier),
+  usage: orElse(record({ final: usageReport, unanswered: nullable(usageReport) }), null),
 });
 
 const signIn = record<SignIn>({

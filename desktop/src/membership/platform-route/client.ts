@@ -2,13 +2,11 @@
 import { errorMessage } from '../../shared/errors.ts';
 import { isUuidV4 } from '../../shared/identifiers.ts';
 import type { HostedCatalog, PlatformSettlement } from '../../shared/membership/membership-platform-types.ts';
-import { identifier } from '../../shared/readers.ts';
 import type { Timers } from '../../shared/timers.ts';
 import type { OpenRequest } from '../account/session-file.ts';
 import type { Leases } from '../lease.ts';
-import { isAlreadyClosed, type OpenRequests } from '../open-requests.ts';
-import { read } from '../readers.ts';
-import { failure, isRefusal, MembershipClientError } from '../service/errors.ts';
+import type { OpenRequests } from '../open-requests.ts';
+import { failure, isAlreadyClosed, isRefusal, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import {
   ReportGivenUpError,
@@ -18,6 +16,7 @@ import {
   type UsageReport,
 } from './contract.ts';
 import * as replies from './replies.ts';
+import { pathOf, sendFinalUsage, sendReport } from './usage-requests.ts';
 
 interface PlatformClientOptions {
   readonly ask: Ask;
@@ -26,21 +25,14 @@ interface PlatformClientOptions {
   readonly timers: Timers;
 }
 
-/** The window asks again right after a failed stop, which must not cost a report that the service can take a moment later. */
-export const REPORT_PATIENCE_MS = 10_000;
-
-const pathOf = (sessionId: string) => `platform-sessions/${read(identifier, sessionId)}`;
+/** After this long without a report the service closes the session by itself. */
+export const REPORT_PATIENCE_MS = 180_000;
 
 export function createPlatformClient({ ask, leases, openRequests, timers }: PlatformClientOptions) {
   /** The session on whose final report the service has failed. */
   let failedReport = '';
   /** The same, once that is some time ago. */
   let overdueReport = '';
-
-  const report = (action: 'heartbeat' | 'stop', usageReport: UsageReport) => {
-    const { session_id, ...body } = usageReport;
-    return ask(`POST ${pathOf(session_id)}/${action}`, replies.acknowledgementOf(usageReport), { body });
-  };
 
   async function getHostedCatalog(): Promise<HostedCatalog> {
     const whenAvailable = (value: unknown) => (replies.availability(value).available ? replies.catalog(value) : null);
@@ -53,8 +45,8 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
   }
 
   /**
-   * Whether the report is not worth sending again. A service that still fails on it some time later may do so for good,
-   * which would bar every start.
+   * Whether the report is not worth sending again. A service that fails on it for longer than the session can last would
+   * bar every start.
    */
   function isHopeless(error: unknown, sessionId: string): boolean {
     if (!(error instanceof MembershipClientError) || error.status === 0) return false;
@@ -69,27 +61,28 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
    * the session may still be open.
    */
   async function stopDirectSession(
-    usageReport: UsageReport,
-    renumbered?: UsageReport,
+    final: UsageReport,
+    unanswered: UsageReport | null = null,
   ): Promise<replies.UsageAcknowledgement | null> {
-    const { session_id } = usageReport;
+    const { session_id } = final;
+    const usage = { final, unanswered };
     const request = openRequests.requestOf(session_id);
 
     async function closeWithoutReport(cause: unknown): Promise<null> {
-      // The session stays held, and the same report goes again.
-      if (!isHopeless(cause, session_id)) throw cause;
-      if (isAlreadyClosed(cause) || (request && (await openRequests.end(request)).closed)) return null;
+      if (!isHopeless(cause, session_id)) {
+        // The session stays held, and the same report goes again, if need be by the next run.
+        await kept;
+        throw cause;
+      }
+      if (isAlreadyClosed(cause) || (request && (await openRequests.end({ ...request, usage: null })).closed))
+        return null;
       leases.releasePlatform(session_id);
       throw new ReportGivenUpError(errorMessage(cause), { cause });
     }
 
     leases.markStopping(session_id);
-    const acknowledgement = await report('stop', usageReport)
-      .catch((error: unknown) => {
-        if (!renumbered || !isRefusal(error) || isAlreadyClosed(error)) throw error;
-        return report('stop', renumbered);
-      })
-      .catch(closeWithoutReport);
+    const kept = openRequests.keepUsage(usage);
+    const acknowledgement = await sendFinalUsage(ask, usage).catch(closeWithoutReport);
     leases.releasePlatform(session_id);
     if (request) await openRequests.forget(request);
     return acknowledgement;
@@ -105,7 +98,7 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
     getHostedCatalog,
     stopDirectSession,
     giveBackDirectSession,
-    heartbeatDirectSession: async (usageReport: UsageReport) => report('heartbeat', usageReport),
+    heartbeatDirectSession: async (report: UsageReport) => sendReport(ask, 'heartbeat', report),
 
     async startDirectSession(request: DirectSessionRequest): Promise<DirectSession> {
       if (!isUuidV4(request.request_id) || leases.isBusy()) throw failure('ACTIVE_TASK_CONFLICT');
@@ -124,7 +117,7 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
     },
 
     getDirectCredential: async ({ session_id }: { readonly session_id: string }) =>
-      ask(`POST ${pathOf(session_id)}/credential`, replies.credentialFor(session_id)),
+      ask(`POST ${pathOf(session_id)}/credential`, replies.credential),
 
     /** No session of the hosted route is ever open. */
     retryHostedSession: () => Promise.reject(failure('ACTIVE_TASK_CONFLICT')),

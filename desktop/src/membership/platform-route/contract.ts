@@ -3,6 +3,7 @@ import { codedError } from '../../shared/errors.ts';
 import type { PlatformOutputMode, ServicePolicy } from '../../shared/membership/membership-platform-types.ts';
 import { PROVIDER_HOSTS } from '../../shared/providers/provider-hosts.ts';
 import { QWEN38_MODEL } from '../../shared/providers/realtime-events.ts';
+import { recordOf } from '../../shared/values.ts';
 import { failure } from '../service/errors.ts';
 
 const BEIJING_WORKSPACES = `.cn-beijing${PROVIDER_HOSTS.dashscopeWorkspaceSuffix}`;
@@ -40,16 +41,25 @@ export interface DirectSession {
   readonly public_key_pins: readonly string[];
 }
 
-/** Totals since the session began, as decimal texts. */
-export type Usage = Readonly<Record<'audio_input_token' | 'text_output_token' | 'audio_output_token', string>>;
+export const USAGE_ITEMS = ['audio_input_token', 'text_output_token', 'audio_output_token'] as const;
 
-export const ZERO_USAGE: Usage = { audio_input_token: '0', text_output_token: '0', audio_output_token: '0' };
+/** Totals since the session began, as decimal texts. */
+export type Usage = Readonly<Record<(typeof USAGE_ITEMS)[number], string>>;
+
+export const ZERO_USAGE: Usage = recordOf(USAGE_ITEMS, () => '0');
 
 export interface UsageReport {
   readonly session_id: string;
   /** From 1, one more for each report. */
   readonly sequence: number;
   readonly usage: Usage;
+}
+
+/** What a session that has ended still has to report. */
+export interface FinalUsage {
+  readonly final: UsageReport;
+  /** The report before it, if its answer was lost: the service may or may not have it. */
+  readonly unanswered: UsageReport | null;
 }
 
 /** The service does not take the final report. The session may still be open, and the next start asks for its end. */

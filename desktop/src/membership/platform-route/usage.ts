@@ -3,7 +3,9 @@ import { SingleFlight } from '../../shared/async.ts';
 import { codedError } from '../../shared/errors.ts';
 import type { QwenUsage } from '../../shared/providers/realtime-events.ts';
 import { optional, orElse, record, whole } from '../../shared/readers.ts';
-import type { UsageReport } from './contract.ts';
+import { endsPlatformSale } from '../lease.ts';
+import { isRefusal } from '../service/errors.ts';
+import type { FinalUsage, UsageReport } from './contract.ts';
 import type { UsageAcknowledgement } from './replies.ts';
 
 const tokens = optional(whole(), 0);
@@ -40,15 +42,16 @@ function tokensOf(value: unknown): Tokens {
 
 export interface UsageRequests {
   heartbeat(report: UsageReport): Promise<UsageAcknowledgement>;
-  /** `renumbered` is for a service that refuses the first, because it already has a report of that number. */
-  stop(report: UsageReport, renumbered?: UsageReport): Promise<UsageAcknowledgement | null>;
+  /** `unanswered` is the report before the final one, if the service may lack it. */
+  stop(final: UsageReport, unanswered: UsageReport | null): Promise<UsageAcknowledgement | null>;
 }
 
 export function createUsageMeter(sessionId: string, requests: UsageRequests) {
   const totals = noTokens();
   let acknowledged = 0;
-  let unacknowledged: UsageReport | null = null;
-  let finalReports: [UsageReport, UsageReport?] | null = null;
+  /** The service may have it. It keeps its number and its totals, because new totals under a known number are ignored. */
+  let unanswered: UsageReport | null = null;
+  let finalUsage: FinalUsage | null = null;
   const reporting = new SingleFlight<UsageAcknowledgement>();
 
   const reportOf = (sequence: number): UsageReport => ({
@@ -61,12 +64,30 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
     },
   });
 
-  /** The service may have accepted a report whose response was lost, so that report is sent again unchanged. */
-  async function send(): Promise<UsageAcknowledgement> {
-    const acknowledgement = await requests.heartbeat((unacknowledged ??= reportOf(acknowledged + 1)));
-    unacknowledged = null;
-    acknowledged++;
+  async function deliver(report: UsageReport): Promise<UsageAcknowledgement> {
+    unanswered = report;
+    const acknowledgement = await requests.heartbeat(report);
+    unanswered = null;
+    acknowledged = report.sequence;
     return acknowledgement;
+  }
+
+  const refusesReport = (error: unknown) => isRefusal(error) && !endsPlatformSale(error);
+
+  async function send(): Promise<UsageAcknowledgement> {
+    const repeated = unanswered;
+    try {
+      return await deliver(repeated ?? reportOf(acknowledged + 1));
+    } catch (error) {
+      if (!repeated || finalUsage || !refusesReport(error)) throw error;
+    }
+    // A service may refuse a repeat because it has the first. If it takes no next one either, it lacks the first.
+    try {
+      return await deliver(reportOf(repeated.sequence + 1));
+    } catch (error) {
+      if (refusesReport(error)) unanswered = repeated;
+      throw error;
+    }
   }
 
   const report = () => reporting.run(send);
@@ -90,14 +111,10 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
       };
     },
 
-    /**
-     * Sends the final report; after a failure the same one again. It does not wait for an unacknowledged report, whose
-     * tokens it includes: against a silent service that would cost a second time-out. It takes that report's number,
-     * because the service accepts no gap, or the next one if the service has that report.
-     */
+    /** Sends the final report; after a failure the same one again. It does not wait for a report that is under way. */
     settle() {
-      finalReports ??= [reportOf(acknowledged + 1), unacknowledged ? reportOf(acknowledged + 2) : undefined];
-      return requests.stop(...finalReports);
+      finalUsage ??= { final: reportOf((unanswered?.sequence ?? acknowledged) + 1), unanswered };
+      return requests.stop(finalUsage.final, finalUsage.unanswered);
     },
   };
 }

@@ -35,8 +35,15 @@ export function isAnswerLost(error: unknown): boolean {
   return ['MEMBERSHIP_UNREACHABLE', 'MEMBERSHIP_RESPONSE_INVALID'].includes(errorCode(error));
 }
 
-/** The service explicitly refused, and would refuse again. A missing or invalid response does not count. */
-export function isRefusal(error: unknown): boolean {
+/** The service has said that it did not do what it was asked. A missing or invalid response does not count. */
+export function isDeclined(error: unknown): error is MembershipClientError {
   if (!(error instanceof MembershipClientError) || error.code === 'MEMBERSHIP_RESPONSE_INVALID') return false;
-  return error.status > 0 && !error.retryable;
+  return error.status > 0 && error.status < 500;
 }
+
+/** The same, and it would refuse again. */
+export const isRefusal = (error: unknown): boolean => isDeclined(error) && !error.retryable;
+
+/** The service has closed the session by itself, or has already heard of its end. */
+export const isAlreadyClosed = (error: unknown): boolean =>
+  ['LEASE_NOT_FOUND', 'LEASE_INACTIVE', 'HOSTED_SESSION_STOPPED'].includes(errorCode(error));

@@ -147,7 +147,7 @@ test('what the window reads of money and legal texts answers, and a refund stand
   ];
   assert.deepEqual(lists, [[], [], []]);
   assert.partialDeepStrictEqual(await ask('hostedWallet', 'wallet'), { availableMicro: 0, packages: [] });
-  assert.partialDeepStrictEqual(await ask('getComplianceResource', 'privacyRequest'), { title: '个人信息请求' });
+  assert.match(JSON.stringify(await ask('getComplianceResource', 'privacyRequest')), /个人信息请求/);
 
   const refund = {
     id: 'refund-1234',

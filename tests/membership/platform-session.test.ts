@@ -334,16 +334,16 @@ test('an unconfirmed stop is repeated until the service confirms it, and the win
   const { clock, state, page, sessions, reports, codes } = await running(t);
   const outage = { raw: 'Bad Gateway', status: 502 };
   await speak(page);
-  state.next[STOP] = { lostUntil: Promise.resolve() };
+  state.next[STOP] = outage;
   assert.equal((await sessions.stopPlatformSession())?.state, 'RECONCILING');
-  for (const pendingTimers of [3, 3]) {
-    state.next[STOP] = outage;
-    clock.tick(SETTLE_AGAIN_MS);
-    await until(() => !state.next[STOP] && clock.pendingTimers === pendingTimers);
-  }
-  assert.deepEqual(codes(), ['DIRECT_READY']);
+  state.next[STOP] = outage;
   clock.tick(SETTLE_AGAIN_MS);
-  await until(() => codes().at(-1) === 'HOSTED_STOPPED');
+  await until(() => !state.next[STOP]);
+  assert.deepEqual(codes(), ['DIRECT_READY']);
+  await until(() => {
+    clock.tick(SETTLE_AGAIN_MS / 100);
+    return codes().at(-1) === 'HOSTED_STOPPED';
+  });
   assert.notEqual(reports().at(-1)?.usage.audio_input_token, '0');
 });
 

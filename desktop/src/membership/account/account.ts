@@ -14,7 +14,18 @@ import {
   type VerificationRequest,
 } from '../../shared/membership/membership-types.ts';
 import { VERIFICATION_CODE_FORM, VERIFICATION_TARGETS } from '../../shared/membership/verification-rules.ts';
-import { flag, matching, oneOf, optional, record, text, trimmed, where } from '../../shared/readers.ts';
+import {
+  anyRecord,
+  flag,
+  matching,
+  nullable,
+  oneOf,
+  optional,
+  record,
+  text,
+  trimmed,
+  where,
+} from '../../shared/readers.ts';
 import { read, reply } from '../readers.ts';
 import { isAnswerLost } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
@@ -85,16 +96,15 @@ export function createAccount({ ask, snapshot, onCancelled }: AccountOptions) {
 
     /** Does not sign in. */
     register: async (input: unknown) =>
-      ask('POST auth/register', reply({ accountId: replies.accountId }), {
+      ask('POST auth/register', reply({ accountId: nullable(replies.accountId) }), {
         access: 'public',
         body: read(registration, input),
       }),
 
-    resetPassword: async (input: unknown) =>
-      ask('POST auth/password-reset', reply({ passwordReset: oneOf([true]) }), {
-        access: 'public',
-        body: read(passwordReset, input),
-      }),
+    async resetPassword(input: unknown) {
+      await ask('POST auth/password-reset', anyRecord, { access: 'public', body: read(passwordReset, input) });
+      return { passwordReset: true } as const;
+    },
 
     getProfile: () => ask('GET account/profile', replies.profile),
 

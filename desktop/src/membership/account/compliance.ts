@@ -49,7 +49,8 @@ export function createCompliance(ask: Ask) {
       ask('POST account/consents', replies.consentState, { body: read(consentChange, change) }),
 
     async assertAgreements(): Promise<void> {
-      if ((await getAgreements()).required) throw failure('AGREEMENT_REQUIRED');
+      if ((await ask('GET account/agreements', replies.agreementsRequired)).required)
+        throw failure('AGREEMENT_REQUIRED');
     },
 
     async assertConsent(type: ConsentType) {

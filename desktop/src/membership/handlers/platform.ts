@@ -50,7 +50,7 @@ export function createPlatformHandlers(services: MembershipServices) {
 
     async openModelAgreement(version) {
       const { agreement } = await client.getWallet();
-      if (agreement.version !== version) throw failure('AGREEMENT_VERSION_MISMATCH');
+      if (!agreement || agreement.version !== version) throw failure('AGREEMENT_VERSION_MISMATCH');
       return openAfterConfirmation(services, AGREEMENT, agreement.url);
     },
   } satisfies Partial<BridgeHandlers>;

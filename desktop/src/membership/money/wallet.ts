@@ -20,6 +20,7 @@ import {
   list,
   oneOf,
   optional,
+  orElse,
   record,
   text,
   time,
@@ -47,7 +48,7 @@ const signedMicro = whole(Number.MIN_SAFE_INTEGER);
 const wallet = reply<Wallet>({
   // A session may run on into its grace, which leaves a debt.
   availableMicro: signedMicro,
-  agreement: reply({ version: text(80), url: webAddress }),
+  agreement: orElse(reply({ version: text(80), url: webAddress }), null),
   packages: optional(list(reply({ label: text(80), amountMicro: whole(1) }), 20), []),
   paymentProviders: optional(list(paymentProvider, 2), []),
 });

@@ -22,12 +22,13 @@ import {
   whole,
   type Reader,
 } from '../../shared/readers.ts';
-import { reply } from '../readers.ts';
+import { readableRows, reply } from '../readers.ts';
 import { bearerToken } from '../service/replies.ts';
 import type { DirectSession, UsageReport } from './contract.ts';
 
 const label = text(128);
 const labels = optional(list(label, 200), []);
+const NO_VOICE_CLONE = { supported: false, models: [] };
 const servicePolicy = reply<ServicePolicy>({ mode: oneOf(SERVICE_MODES), revision: whole() });
 
 const component = reply<PriceComponent>({
@@ -44,20 +45,20 @@ export const availability = reply({ available: flag });
 
 const catalogFields = reply({
   available: flag,
-  routes: list(reply({ ...priceFields, available: flag }), 50),
+  routes: readableRows(reply({ ...priceFields, available: flag }), 50),
   direct_price: nullable(reply<RoutePrice>(priceFields)),
   capabilities: reply({
     qwen: reply({
       translation: reply({
-        target_languages: labels,
+        target_languages: nullable(list(label, 200)),
         audio_target_languages: labels,
         upstream_output_modes: labels,
-        voice_clone: reply({ supported: flag, models: labels }),
+        voice_clone: orElse(reply({ supported: flag, models: labels }), NO_VOICE_CLONE),
       }),
-      tts: reply({ target_languages: labels }),
+      tts: orElse(reply({ target_languages: labels }), { target_languages: [] }),
     }),
   }),
-  admission: label,
+  admission: optional(label, ''),
   service_policy: servicePolicy,
   funding_source: nullable(label),
 });
@@ -82,11 +83,11 @@ export const directSession = reply<DirectSession>({
   token: bearerToken,
   endpoint: text(2048),
   model: label,
-  interval_seconds: optional(whole(5, 60), 15),
+  interval_seconds: orElse(whole(5, 60), 15),
   public_key_pins: where(list(matching(/^[A-Za-z0-9+/]{43}=$/), 16), (pins) => pins.length > 0),
 });
 
-export const credentialFor = (sessionId: string) => reply({ session_id: oneOf([sessionId]), token: bearerToken });
+export const credential = reply({ token: bearerToken });
 
 const micro = matching(/^(0|[1-9]\d{0,29})$/);
 

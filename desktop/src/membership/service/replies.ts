@@ -23,6 +23,8 @@ import {
   matching,
   nullable,
   oneOf,
+  optional,
+  orElse,
   text,
   time,
   webAddress,
@@ -31,7 +33,7 @@ import {
   type Reader,
 } from '../../shared/readers.ts';
 import { asRecord } from '../../shared/values.ts';
-import { reply } from '../readers.ts';
+import { knownWord, readableRows, reply } from '../readers.ts';
 
 /** It goes into a header, so it holds nothing but visible ASCII. */
 export const bearerToken = matching(/^[!-~]{8,4096}$/);
@@ -40,10 +42,10 @@ export const accountId = matching(/^[!-~]{1,256}$/);
 /** `shape` says how the names are written: the stored sign-in holds the same record in camelCase. */
 export function membershipOf(shape: typeof reply): Reader<Membership> {
   return shape<Membership>({
-    status: oneOf(MEMBERSHIP_STATUSES),
+    status: knownWord(MEMBERSHIP_STATUSES, 'NONE'),
     endsAt: nullable(time),
-    hostedAllowed: flag,
-    servicePolicy: shape({ mode: oneOf(SERVICE_MODES) }),
+    hostedAllowed: optional(flag, false),
+    servicePolicy: orElse(shape({ mode: oneOf(SERVICE_MODES) }), null),
   });
 }
 
@@ -67,22 +69,23 @@ export const registrationPolicy = reply<RegistrationPolicy>({
 
 export const agreementState = reply<AgreementState>({
   required: flag,
-  agreements: onePerAgreement(reply({ ...agreementFields, accepted: flag, url: webAddress })),
+  agreements: onePerAgreement(reply({ ...agreementFields, accepted: optional(flag, false) })),
 });
+
+export const agreementsRequired = reply({ required: flag });
 
 export const consentState = reply<ConsentState>({
   text_version: text(80),
-  consents: list(
+  consents: readableRows(
     reply({ consent_type: oneOf(CONSENT_TYPES), granted_at: nullable(time), revoked_at: nullable(time), active: flag }),
     100,
   ),
-  features: reply({ voice_clone: flag }),
+  features: orElse(reply({ voice_clone: flag }), { voice_clone: false }),
 });
 
 export const legalResource = reply<Omit<LegalResource, 'contract'>>({
-  title: text(200),
   paragraphs: list(text(15_000), 200),
-  links: list(reply({ label: text(200), url: text(2048) }), 20),
+  links: optional(list(reply({ label: text(200), url: text(2048) }), 20), []),
 });
 
 export const autoRenewContract = reply<Omit<AutoRenewContract, 'signing_opened'>>({
@@ -98,16 +101,21 @@ export const autoRenewResource = (value: unknown): LegalResource => ({
 
 export const challenge = reply<VerificationChallenge>({
   challengeId: text(128),
-  expiresAt: time,
-  retryAfterSeconds: whole(),
+  retryAfterSeconds: optional(whole(), 0),
 });
 
-export const profile = reply<MemberProfile>({
+const profileFields = reply({
   accountId,
   phone: text(32),
   email: nullable(text(254)),
-  emailVerified: flag,
+  emailVerified: nullable(flag),
 });
+
+/** An address is bound with a code, so it is verified unless the service says otherwise. */
+export const profile: Reader<MemberProfile> = (value) => {
+  const fields = profileFields(value);
+  return { ...fields, emailVerified: fields.emailVerified ?? fields.email !== null };
+};
 
 export const notificationPreferences = reply<NotificationPreferences>({
   expirySmsEnabled: flag,
@@ -115,16 +123,15 @@ export const notificationPreferences = reply<NotificationPreferences>({
 });
 
 const submittedCancellation = reply({
-  cancelled: oneOf([false]),
   status: oneOf(['SUBMITTED']),
-  requestedAt: time,
+  requestedAt: nullable(time),
   completionDueAt: time,
 });
 
 export const cancellation: Reader<Cancellation> = (value) =>
   asRecord(value).cancelled === true
     ? { cancelled: true }
-    : { ...submittedCancellation(value), principalRefundOptional: true };
+    : { cancelled: false, ...submittedCancellation(value), principalRefundOptional: true };
 
 // A template only fills the form of a new connection: saving it checks the configuration and asks about custom hosts.
 const template = reply({ protocolKind: text(80), config: anyRecord });

@@ -21,9 +21,8 @@ import {
   time,
   trimmed,
   where,
-  whole,
 } from '../../shared/readers.ts';
-import { read, reply } from '../readers.ts';
+import { knownWord, read, reply } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 
 /** The first twelve bytes of each image type, in hexadecimal. */
@@ -49,17 +48,19 @@ const ticketRequest = record<TicketRequest>({
   relatedOrderId: (value) => optional(identifier, undefined)(value || null),
 });
 
-const attachment = reply<TicketAttachment>({ id: identifier, mediaType, bytes: whole(1) });
+const attachment = reply<TicketAttachment>({ id: identifier });
 
 export const ticket = reply<Ticket>({
   id: identifier,
   ticketNo: text(40),
-  category: oneOf(TICKET_CATEGORIES),
+  category: knownWord(TICKET_CATEGORIES, 'OTHER'),
   status: text(40),
-  createdAt: time,
-  relatedOrderId: nullable(identifier),
-  messages: list(reply({ author: oneOf(['member', 'support']), body: text(4000), at: time }), 500),
-  attachments: list(attachment, TICKET_LIMITS.images),
+  createdAt: nullable(time),
+  messages: optional(
+    list(reply({ author: knownWord(['member', 'support'], 'support'), body: text(4000), at: time }), 500),
+    [],
+  ),
+  attachments: optional(list(attachment, TICKET_LIMITS.images), []),
 });
 
 const pathOf = (ticketId: unknown) => `tickets/${read(identifier, ticketId, 'TICKET_NOT_FOUND')}`;

@@ -6,14 +6,14 @@ import { DEMO_ACCOUNT, newAccount } from '../../../../stand-ins/membership/state
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { until } from '../../base/testing/until.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
-import type { AgreementDocument, MembershipEvent } from '../../shared/membership/membership-types.ts';
+import type { AgreementVersion, MembershipEvent } from '../../shared/membership/membership-types.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { createMembershipClient, type MembershipClientOptions } from '../membership-client.ts';
 
 export const DEMO_LOGIN = { identifier: DEMO_ACCOUNT.phone, password: DEMO_ACCOUNT.password };
 export const OTHER_LOGIN = { identifier: '13900000000', password: 'other-pass-1' };
 
-export const acceptanceOf = (documents: readonly AgreementDocument[]) =>
+export const acceptanceOf = (documents: readonly AgreementVersion[]) =>
   documents.map(({ kind, version, document_sha256 }) => ({ kind, version, document_sha256, accepted: true as const }));
 
 export type Member = Awaited<ReturnType<typeof signedOutMember>>;

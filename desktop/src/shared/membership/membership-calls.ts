@@ -89,7 +89,7 @@ export interface MembershipCalls {
   requestMembershipVerification(
     request: VerificationRequest,
   ): VerificationChallenge | { verificationError: VerificationError };
-  registerMembership(request: RegistrationRequest): { accountId: string };
+  registerMembership(request: RegistrationRequest): { accountId: string | null };
   resetMembershipPassword(request: PasswordResetRequest): { passwordReset: true };
   loginMembership(request: LoginRequest): AccountChange;
   refreshMembership(): MembershipSnapshot;

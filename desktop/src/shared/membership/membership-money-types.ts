@@ -85,7 +85,7 @@ export interface RefundOutcome {
 export interface Wallet {
   /** In micro-units: 10,000 are one bean, 1,000,000 are one yuan. */
   readonly availableMicro: number;
-  readonly agreement: { readonly version: string; readonly url: string };
+  readonly agreement: { readonly version: string; readonly url: string } | null;
   readonly packages: readonly { readonly label: string; readonly amountMicro: number }[];
   readonly paymentProviders: readonly PaymentProvider[];
 }

@@ -30,7 +30,8 @@ export interface HostedCatalog {
   readonly capabilities: {
     readonly qwen: {
       readonly translation: {
-        readonly target_languages: readonly string[];
+        /** Null: the service does not restrict them. */
+        readonly target_languages: readonly string[] | null;
         readonly audio_target_languages: readonly string[];
         readonly upstream_output_modes: readonly string[];
         readonly voice_clone: { readonly supported: boolean; readonly models: readonly string[] };

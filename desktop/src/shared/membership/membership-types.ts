@@ -20,7 +20,7 @@ export interface Membership {
   /** Null with "ACTIVE": permanent. */
   readonly endsAt: string | null;
   readonly hostedAllowed: boolean;
-  readonly servicePolicy: { readonly mode: ServiceMode };
+  readonly servicePolicy: { readonly mode: ServiceMode } | null;
 }
 
 export interface MembershipSnapshot {
@@ -64,22 +64,21 @@ export interface LoginRequest {
   readonly password: string;
 }
 
-export interface AgreementDocument {
+export interface AgreementVersion {
   readonly kind: DocumentKind;
   readonly version: string;
   readonly document_sha256: string;
-  readonly url: string;
 }
 
-export type AgreementAcceptance = Omit<AgreementDocument, 'url'> & { readonly accepted: true };
+export type AgreementAcceptance = AgreementVersion & { readonly accepted: true };
 
 export interface RegistrationPolicy {
-  readonly documents: readonly AgreementDocument[];
+  readonly documents: readonly (AgreementVersion & { readonly url: string })[];
 }
 
 export interface AgreementState {
   readonly required: boolean;
-  readonly agreements: readonly (AgreementDocument & { readonly accepted: boolean })[];
+  readonly agreements: readonly (AgreementVersion & { readonly accepted: boolean })[];
 }
 
 export interface ConsentState {
@@ -102,7 +101,6 @@ export interface ConsentChange {
 export type LegalResourceAction = 'about' | 'complaint' | 'privacyRequest' | 'cancellation' | 'pricing' | 'autoRenew';
 
 export interface LegalResource {
-  readonly title: string;
   readonly paragraphs: readonly string[];
   /** Shown as text: no bridge member opens an arbitrary address. */
   readonly links: readonly { readonly label: string; readonly url: string }[];
@@ -126,7 +124,6 @@ export interface VerificationRequest {
 
 export interface VerificationChallenge {
   readonly challengeId: string;
-  readonly expiresAt: string;
   readonly retryAfterSeconds: number;
 }
 
@@ -164,7 +161,7 @@ export type Cancellation =
   | {
       readonly cancelled: false;
       readonly status: 'SUBMITTED';
-      readonly requestedAt: string;
+      readonly requestedAt: string | null;
       readonly completionDueAt: string;
       readonly principalRefundOptional: true;
     };
@@ -183,9 +180,6 @@ export interface NotificationPreferences {
 
 export interface TicketAttachment {
   readonly id: string;
-  readonly mediaType: ImageType;
-  /** The size in bytes. */
-  readonly bytes: number;
 }
 
 export interface TicketImage {
@@ -198,8 +192,7 @@ export interface Ticket {
   readonly ticketNo: string;
   readonly category: (typeof TICKET_CATEGORIES)[number];
   readonly status: string;
-  readonly createdAt: string;
-  readonly relatedOrderId: string | null;
+  readonly createdAt: string | null;
   readonly messages: readonly { readonly author: 'member' | 'support'; readonly body: string; readonly at: string }[];
   readonly attachments: readonly TicketAttachment[];
 }

@@ -1,7 +1,7 @@
 // The three agreements, for every dialog that shows them or asks for them.
 import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
 import { DOCUMENT_NAMES, type DocumentKind } from '../../../src/shared/host/agreements.ts';
-import type { AgreementAcceptance, AgreementDocument } from '../../../src/shared/membership/membership-types.ts';
+import type { AgreementAcceptance, AgreementVersion } from '../../../src/shared/membership/membership-types.ts';
 import { shellButton } from '../../dom/controls.ts';
 import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
@@ -13,7 +13,7 @@ import type { NoticeDialog } from './notice-dialog.ts';
 
 export type DocumentOpener = Pick<HostBridge, 'openMembershipRegistrationDocument'>;
 
-export function acceptances(documents: readonly AgreementDocument[]): AgreementAcceptance[] {
+export function acceptances(documents: readonly AgreementVersion[]): AgreementAcceptance[] {
   return documents.map(({ kind, version, document_sha256 }) => ({ kind, version, document_sha256, accepted: true }));
 }
 

@@ -95,13 +95,14 @@ test("the host's events stop only the running session, each with its reason", as
   await hosted('live', 'ACTIVE', 'DIRECT_RETRYING');
   await shows('#hosted-status', '正在请求同模型的新连接');
   await hosted('live', 'CLOSED', 'HOSTED_STOPPED');
-  for (const code of ['WALLET_INSUFFICIENT', 'MEMBERSHIP_EXPIRED', 'METER_FAILED'])
+  for (const code of ['WALLET_INSUFFICIENT', 'SESSION_BUDGET_EXHAUSTED', 'MEMBERSHIP_EXPIRED', 'METER_FAILED'])
     await hosted('live', 'CLOSED', code);
   await announce('finish-current-sentence-and-stop', signedIn(), 'WALLET_INSUFFICIENT');
   await announce('finish-current-sentence-and-stop', signedIn());
 
   assert.deepEqual(await window.evaluate(({ callsOf }) => callsOf('requestStop').flat()), [
     'hosted_wallet_insufficient',
+    'hosted_budget_exhausted',
     'hosted_membership_ended',
     'hosted_connection_stopped',
     'membership_WALLET_INSUFFICIENT',
@@ -205,7 +206,7 @@ test('a closed dialog forgets its password, and a code that arrives late', async
   await page.click('#membership-password-reset-code-button');
   await page.keyboard.press('Escape');
   await page.click('#member-forgot-password-button');
-  sending.resolve({ challengeId: 'late', expiresAt: '', retryAfterSeconds: 60 });
+  sending.resolve({ challengeId: 'late', retryAfterSeconds: 60 });
   await shows('#membership-password-reset-code-button:disabled', '秒后重发');
 
   assert.equal(await page.inputValue('#membership-password-reset-new-password'), '');

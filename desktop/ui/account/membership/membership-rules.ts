@@ -17,7 +17,7 @@ export function membershipStatusLabel(status?: Membership['status'] | null): str
 
 /** Null while signed out, and while the membership is unknown. */
 export function serviceMode(snapshot: MembershipSnapshot | null): ServiceMode | null {
-  return (snapshot?.authenticated && snapshot.membership?.servicePolicy.mode) || null;
+  return (snapshot?.authenticated && snapshot.membership?.servicePolicy?.mode) || null;
 }
 
 export interface MembershipFacts {

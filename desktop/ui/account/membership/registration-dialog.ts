@@ -1,7 +1,7 @@
 // The dialog in which a seller registers with a phone number, and is then signed in.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { DOCUMENT_KINDS } from '../../../src/shared/host/agreements.ts';
-import type { AgreementDocument, LoginRequest } from '../../../src/shared/membership/membership-types.ts';
+import type { LoginRequest, RegistrationPolicy } from '../../../src/shared/membership/membership-types.ts';
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
 import { agreementVersionLabel } from '../../messages/agreement-version.ts';
@@ -50,11 +50,11 @@ export function createRegistrationDialog(ports: RegistrationPorts) {
       showDocuments([]);
     },
   );
-  let documents: readonly AgreementDocument[] = [];
+  let documents: RegistrationPolicy['documents'] = [];
   let hint: SignInHint | null = null;
 
   /** The host lets through only a policy with a version and a text for each of the three agreements. */
-  function showDocuments(current: readonly AgreementDocument[]): void {
+  function showDocuments(current: RegistrationPolicy['documents']): void {
     documents = current;
     for (const kind of DOCUMENT_KINDS) {
       const row = documents.find((document) => document.kind === kind);

@@ -15,7 +15,7 @@ function senderOf(reply: ReplyOf<'requestMembershipVerification'>) {
 }
 
 test('sends one code at a time, and counts the retry delay down to its end', async () => {
-  const { clock, sender, told } = senderOf({ challengeId: 'c', expiresAt: '', retryAfterSeconds: 3 });
+  const { clock, sender, told } = senderOf({ challengeId: 'c', retryAfterSeconds: 3 });
   const first = sender.request(REQUEST);
   await assert.rejects(sender.request(REQUEST), /过于频繁/);
   assert.equal((await first).challengeId, 'c');

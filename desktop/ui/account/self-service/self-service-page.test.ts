@@ -9,14 +9,13 @@ import { memberPageTests, PHONE, refuse } from '../testing/member-page-tests.ts'
 const openMemberPage = memberPageTests(import.meta);
 
 const BODY = '开播十分钟后译音中断了一次。';
-const ATTACHMENT = { id: 'image-1', mediaType: 'image/png', bytes: 1 } as const;
+const ATTACHMENT = { id: 'image-1' };
 const TICKET: Ticket = {
   id: 'ticket-1',
   ticketNo: 'T001',
   category: 'SERVICE',
   status: 'OPEN',
   createdAt: '2026-03-05T12:00:00Z',
-  relatedOrderId: null,
   messages: [{ author: 'member', body: BODY, at: '2026-03-05T12:00:00Z' }],
   attachments: [ATTACHMENT, { ...ATTACHMENT, id: 'image-2' }],
 };

@@ -104,11 +104,12 @@ export function createTicketSection(ports: Pick<AccountPorts, 'host' | 'elements
 
 function ticketRow({ ticketNo, category, createdAt, messages }: Ticket, open: () => void): Row<Ticket> {
   const status = shellElement('span', 'tf-tag');
+  const facts = [ticketNo, CATEGORY_LABELS[category], createdAt && minuteText(createdAt)];
   const main = shellElement(
     'div',
     'membership-record-main',
     shellTextElement('small', messages[0]?.body ?? CATEGORY_LABELS[category], 'ticket-subject tf-ellipsis'),
-    shellTextElement('small', `${ticketNo} · ${CATEGORY_LABELS[category]} · ${minuteText(createdAt)}`),
+    shellTextElement('small', facts.filter(Boolean).join(' · ')),
   );
   const button = setAttributes(shellButton('查看', open, 'text'), { 'aria-label': `查看工单 ${ticketNo}` });
   return {

@@ -35,8 +35,8 @@ export function checkPlatformService(saved: Settings, { catalog, route, hostedVo
   const voiceFits = route.providerVoice
     ? hostedVoice === 'provider-default'
     : hostedVoice !== '' && tts.target_languages.includes(saved.targetLanguage);
-  if (!translation.target_languages.includes(saved.targetLanguage) || (speaks && !voiceFits))
-    throw new Error('该平台线路尚不支持当前语言或音色，请重新选择');
+  const isTranslated = translation.target_languages?.includes(saved.targetLanguage) ?? true;
+  if (!isTranslated || (speaks && !voiceFits)) throw new Error('该平台线路尚不支持当前语言或音色，请重新选择');
   return {
     ...saved,
     provider: 'qwen',

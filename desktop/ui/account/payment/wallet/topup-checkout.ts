@@ -37,7 +37,7 @@ export function createTopupCheckout({ host, kind }: TopupShop, qr: QrOptions, si
     async readOffer(fresh) {
       const wallet = await fresh(askWallet(host, 'wallet'));
       goods.walletRead(wallet);
-      return { agreementVersion: wallet.agreement.version, paymentProviders: wallet.paymentProviders };
+      return { agreementVersion: wallet.agreement?.version ?? '', paymentProviders: wallet.paymentProviders };
     },
 
     chosenGoods() {

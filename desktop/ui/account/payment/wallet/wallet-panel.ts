@@ -58,7 +58,7 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Pro
     wallet = read;
     setText(balance, formatBeans(read.availableMicro));
     setText(hint, options.balanceHint(read.availableMicro));
-    setText(terms, agreementVersionLabel(read.agreement.version));
+    setText(terms, agreementVersionLabel(read.agreement?.version));
     setOptions(
       packageField,
       read.packages.map(({ label, amountMicro }) => ({ id: String(amountMicro), label })),
@@ -118,7 +118,7 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Pro
       controls: terms,
       failureText: '协议暂时无法打开，请稍后重试。',
     };
-    return runMoneyAction(action, async () => wallet && host.openModelAgreement(wallet.agreement.version));
+    return runMoneyAction(action, async () => wallet?.agreement && host.openModelAgreement(wallet.agreement.version));
   }
 
   setOptions(packageField, []);

@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { DOCUMENT_KINDS } from '../../shared/host/agreements.ts';
+import { signedInMember, type Member } from '../testing/member.ts';
+
+const agreements = DOCUMENT_KINDS.map((kind) => ({ kind, version: '1', document_sha256: 'a'.repeat(64) }));
+const ticket = { id: 'ticket-1', ticket_no: 'T000001', category: 'A_NEW_ONE', status: 'OPEN' };
+const price = { id: 'price-1', route_id: 'route-1', components: [] };
+const translation = { upstream_output_modes: ['audio'], audio_target_languages: ['en'] };
+const policy = { mode: 'PUBLIC_BETA', revision: 1 };
+const catalog = {
+  available: true,
+  routes: [
+    { ...price, available: true },
+    { ...price, available: true, components: [{ purpose: 'translation', provider: 'a-new-one' }] },
+  ],
+  direct_price: price,
+  capabilities: { qwen: { translation } },
+  service_policy: policy,
+};
+const consents = [
+  { consent_type: 'a_new_one', active: true },
+  { consent_type: 'vodivezi_channel', active: true },
+];
+
+const answers: [route: string, answer: object, ask: (client: Member['client']) => Promise<unknown>][] = [
+  ['GET membership/status', { status: 'A_NEW_ONE' }, ({ refreshStatus }) => refreshStatus()],
+  ['GET account/agreements', { required: false, agreements }, ({ compliance }) => compliance.getAgreements()],
+  ['GET account/agreements', { required: false }, ({ compliance }) => compliance.assertAgreements()],
+  [
+    'GET account/consents',
+    { text_version: '1', consents },
+    ({ compliance }) => compliance.assertConsent('vodivezi_channel'),
+  ],
+  ['GET account/profile', { account_id: 'account-1', phone: '138' }, ({ getProfile }) => getProfile()],
+  ['POST support-reports', ticket, ({ submitSupportReport }) => submitSupportReport(() => ({}))],
+  ['GET hosted/catalog', catalog, ({ getHostedCatalog }) => getHostedCatalog()],
+  ['GET wallet', { available_micro: 0 }, ({ getWallet }) => getWallet()],
+  [
+    'POST translation-sessions',
+    { id: 'lease-0001' },
+    ({ startTranslation }) => startTranslation({ model: 'm', target_language: 'en' }),
+  ],
+];
+for (const [route, answer, ask] of answers)
+  test(`${route} may answer only ${Object.keys(answer).join(', ')}`, async (t) => {
+    const { client, state } = await signedInMember(t);
+    state.next[route] = { raw: JSON.stringify(answer) };
+    await assert.doesNotReject(ask(client));
+    assert.equal(state.next[route], undefined);
+  });

@@ -61,21 +61,25 @@ test('a microphone that is plugged in again within seconds is taken by a later a
   assert.deepEqual(rig.spoken, [1]);
 });
 
-test('a microphone that goes dead is reopened once, and again only after its signal was good and if that helps', async () => {
+test('a microphone that goes dead is opened again, and behind a noise gate only when that outlasts the pauses', async () => {
   const rig = await new SessionRig(QWEN).start();
-  async function goDead(): Promise<void> {
-    for (let chunk = 0; chunk < 100; chunk++) await rig.capture(new Float32Array(1600));
+  async function keepSilent(seconds: number): Promise<void> {
+    for (let chunk = 0; chunk < 10 * seconds; chunk++) await rig.capture(new Float32Array(1600));
   }
-  await goDead();
+  await keepSilent(4);
   assert.equal(rig.microphones.length, 2);
   await rig.wait(15_000);
   assert.equal(rig.messages.at(-1), '收音环境已恢复稳定。');
-  for (let time = 0; time < 3; time++) {
-    await goDead();
-    assert.equal(rig.microphones.length, 3);
-    await rig.wait(15_000);
+  for (const seconds of [4, 8, 20, 50]) {
+    await rig.speak();
+    await keepSilent(seconds);
   }
+  assert.equal(rig.microphones.length, 2);
+  await rig.speak();
+  await keepSilent(100);
+  assert.equal(rig.microphones.length, 3);
   await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
 });
 
 test('a microphone that is plugged in a minute later is opened by itself, and the log is not filled meanwhile', async () => {

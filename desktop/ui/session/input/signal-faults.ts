@@ -1,18 +1,19 @@
-// Remembers, from one opening of the microphone to the next, whether opening it again can mend its signal.
+// Remembers, from one opening of the microphone to the next, whether opening it again may mend its signal.
+import { delayForAttempt } from '../session-policy.ts';
 
-/** Of exact silence. A device that has just been opened may begin with less. */
-const GATE_SILENCE_CHUNKS = 5;
-/** A noise gate or a mute key makes each pause exactly silent, and opening the microphone again costs a moment of speech. */
-const SILENCES_OF_A_GATE = 3;
-/** Behind a gate, only a silence that is longer than a seller's pauses tells that the microphone died. */
-const DEAD_BEHIND_GATE_CHUNKS = 600;
+/** Of exact silence, which a sound microphone gives only when it has just been opened, and then for less. */
+const SILENCE_CHUNKS = 5;
+/**
+ * A dead microphone is exactly silent, but so is one with a noise gate or a mute key in every pause, and opening that again costs
+ * a moment of speech. So each silence that has ended makes us wait longer in the next; from the third on, longer than a pause.
+ */
+const PATIENCE_CHUNKS = [30, 100, 300, 600] as const;
 
 export class SignalFaults {
   #pending = false;
-  #reopenedInSilence = false;
   #silentChunks = 0;
-  /** They ended by themselves, while the same opening went on. */
   #silencesEnded = 0;
+  #reopenedInSilence = false;
 
   /** The microphone was opened again, and its signal has not been good since. */
   get pending(): boolean {
@@ -21,7 +22,6 @@ export class SignalFaults {
 
   noteReopening(): void {
     this.#pending = this.#reopenedInSilence = true;
-    this.#silentChunks = 0;
   }
 
   noteChunk(silent: boolean): void {
@@ -29,7 +29,7 @@ export class SignalFaults {
       this.#silentChunks++;
       return;
     }
-    if (this.#silentChunks >= GATE_SILENCE_CHUNKS) this.#silencesEnded++;
+    if (this.#silentChunks >= SILENCE_CHUNKS) this.#silencesEnded++;
     this.#silentChunks = 0;
     this.#reopenedInSilence = false;
   }
@@ -44,7 +44,6 @@ export class SignalFaults {
   /** Call this when the microphone's signal is dead or distorted. */
   mayReopen(): boolean {
     if (this.#silentChunks === 0) return !this.#pending;
-    const gated = this.#silencesEnded >= SILENCES_OF_A_GATE;
-    return !this.#reopenedInSilence && (!gated || this.#silentChunks >= DEAD_BEHIND_GATE_CHUNKS);
+    return !this.#reopenedInSilence && this.#silentChunks >= delayForAttempt(PATIENCE_CHUNKS, this.#silencesEnded + 1);
   }
 }

@@ -4,8 +4,8 @@ import { delayForAttempt } from '../session-policy.ts';
 /** Of exact silence, which a sound microphone gives only when it has just been opened, and then for less. */
 const SILENCE_CHUNKS = 5;
 /**
- * A dead microphone is exactly silent, but so is one with a noise gate or a mute key in every pause, and opening that again costs
- * a moment of speech. So each silence that has ended makes us wait longer in the next; from the third on, longer than a pause.
+ * A dead microphone is exactly silent, but so is one with a noise gate or a mute key in every pause, and opening that again
+ * costs a moment of speech. So each silence that has ended makes us wait longer in the next: after three, a whole minute.
  */
 const PATIENCE_CHUNKS = [30, 100, 300, 600] as const;
 

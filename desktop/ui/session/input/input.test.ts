@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { floatToPcm16 } from '../../audio/pcm16.ts';
 import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { speechOf } from '../testing/numbered-sentences.ts';
 import { QWEN, SessionRig } from '../testing/session-rig.ts';
 
@@ -148,4 +149,24 @@ test('the translated voice that comes back into the microphone is replaced by si
   assert.equal(rig.recorded('audio.loopback_blocked').length, 1);
   // Two chunks pass before the echo is confirmed, and the last is still in the resampler.
   assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [5]);
+});
+
+test('over a cable the echo canceller is heard only once the microphone hears the voice, and from then on', async () => {
+  const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
+  const [withoutEcho, plain] = rig.microphones;
+  await rig.say();
+  assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, false]);
+  await rig.speak(2000);
+  // In this rig every voice is a constant level, and so is its echo.
+  for (let chunk = 0; chunk < 15; chunk++) await rig.capture(new Float32Array(1600).fill(0.01));
+  assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, true]);
+  assert.equal(rig.messages.at(-1), LIVE_NOTICES.voiceInMicrophone);
+  await rig.say();
+  withoutEcho!.emit('ended');
+  await rig.wait(1500);
+  assert.equal(rig.microphones.length, 3);
+  await rig.say();
+  await rig.stop();
+  // The change shifts the chunks by some samples, in which the provider of this rig may find another sentence.
+  for (const sentence of [1, 2, 3, 4]) assert.ok(rig.spoken.includes(sentence), `${sentence} is lost`);
 });

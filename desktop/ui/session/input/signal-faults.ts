@@ -5,15 +5,15 @@ import { delayForAttempt } from '../session-policy.ts';
 const SILENCE_CHUNKS = 5;
 /**
  * A dead microphone is exactly silent, but so is one with a noise gate or a mute key in every pause, and opening that again
- * costs a moment of speech. So each silence that has ended makes us wait longer in the next: after three, a whole minute.
+ * costs a moment of speech. So each silence makes us wait longer in the next: after three, a whole minute.
  */
 const PATIENCE_CHUNKS = [30, 100, 300, 600] as const;
 
 export class SignalFaults {
   #pending = false;
+  #heard = false;
   #silentChunks = 0;
-  #silencesEnded = 0;
-  #reopenedInSilence = false;
+  #silences = 0;
 
   /** The microphone was opened again, and its signal has not been good since. */
   get pending(): boolean {
@@ -21,7 +21,8 @@ export class SignalFaults {
   }
 
   noteReopening(): void {
-    this.#pending = this.#reopenedInSilence = true;
+    this.#pending = true;
+    this.#endSilence();
   }
 
   noteChunk(silent: boolean): void {
@@ -29,9 +30,8 @@ export class SignalFaults {
       this.#silentChunks++;
       return;
     }
-    if (this.#silentChunks >= SILENCE_CHUNKS) this.#silencesEnded++;
-    this.#silentChunks = 0;
-    this.#reopenedInSilence = false;
+    this.#heard = true;
+    this.#endSilence();
   }
 
   /** Returns whether a fault was pending. */
@@ -44,6 +44,13 @@ export class SignalFaults {
   /** Call this when the microphone's signal is dead or distorted. */
   mayReopen(): boolean {
     if (this.#silentChunks === 0) return !this.#pending;
-    return !this.#reopenedInSilence && this.#silentChunks >= delayForAttempt(PATIENCE_CHUNKS, this.#silencesEnded + 1);
+    // Until something was heard, the microphone has only just been opened.
+    const silences = Math.max(this.#silences, this.#heard ? 0 : 1);
+    return this.#silentChunks >= delayForAttempt(PATIENCE_CHUNKS, silences + 1);
+  }
+
+  #endSilence(): void {
+    if (this.#silentChunks >= SILENCE_CHUNKS) this.#silences++;
+    this.#silentChunks = 0;
   }
 }

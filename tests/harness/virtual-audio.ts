@@ -26,6 +26,8 @@ export interface VirtualAudio {
   speak(wavFile: string): Promise<void>;
   /** Settles once the recording runs. */
   recordCable(sampleRate?: number): Promise<Recording>;
+  /** The cable is also heard on loudspeakers, so the microphone hears it: 80 ms late and 18 dB quieter. */
+  playCableAloud(): void;
   unplug(device: keyof typeof PLUGS): void;
   plugIn(device: keyof typeof PLUGS): void;
   /** The same for any output. The "mouth" is what `speak` plays into the microphone. */
@@ -93,6 +95,11 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
   }
 
   return {
+    playCableAloud() {
+      control('load-module', 'module-loopback', 'source=cable.monitor', 'sink=mouth', 'latency_msec=80');
+      const streams = control('list', 'short', 'sink-inputs').split('\n');
+      control('set-sink-input-volume', streams.find((line) => line.includes('loopback'))!.split('\t')[0]!, '-18dB');
+    },
     unplug(device) {
       const modules = control('list', 'short', 'modules').split('\n');
       control('unload-module', modules.find((line) => line.includes(`_name=${device} `))!.split('\t')[0]!);

@@ -37,6 +37,8 @@ export const LIVE_NOTICES = {
   correctionNeedsPause: '主播语音或云端译文尚未收尾，请停顿片刻后再提交纠错',
   diagnosticsNotSaved: '实时翻译诊断未保存，当前问题报告可能缺少停顿过程；翻译仍按原流程运行。',
   echo: '检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。',
+  voiceInMicrophone:
+    '麦克风听到了译音，已自动打开回声消除。请戴耳机，或在直播软件里关掉译音的外放，否则译音可能被再翻译一遍。',
   outputCannotOpen: '所选同传声音输出设备无法打开；请检查虚拟音频设备后重试，平台直播不受影响',
   outputCannotStart: '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响',
   outputSuspended: '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响',
@@ -58,6 +60,7 @@ export const LIVE_NOTICE_PATTERNS = [
 
 const PASSING_NOTICES = [
   LIVE_NOTICES.outputBack,
+  LIVE_NOTICES.voiceInMicrophone,
   LIVE_NOTICES.sentenceNotSpoken,
   LIVE_NOTICES.sentenceWithoutSource,
   LIVE_NOTICES.sentenceDropped,

@@ -36,7 +36,7 @@ export function createSessionParts(ctx: SessionContext) {
   const ending = new SessionEnding();
   const gate = new OutputGate(ctx.timers);
   const input = new InputStopLifecycle();
-  const echo = new EchoGuard();
+  const echo = new EchoGuard(ctx);
   const latencies = new FirstLatencies(ctx);
   const link = new ProviderLink({ ctx, gate });
   const output = new AudioOutput({ ctx, ending });
@@ -87,7 +87,7 @@ export function createSessionParts(ctx: SessionContext) {
   const handoff = new ConnectionHandoff({ ctx, connector, ending, link, providerVoice, router, upload });
   const chunks = new ChunkHandler({ ctx, analysis, connector, echo, handoff, link, progress, upload });
   const health = new TranslationHealth({ ctx, gate, handoff, link, output, progress, providerVoice, separateVoice });
-  const microphone = new MicrophoneInput({ ctx, analysis, chunks, ending, input, onMicrophoneFault, output });
+  const microphone = new MicrophoneInput({ ctx, analysis, chunks, echo, ending, input, onMicrophoneFault, output });
   const microphoneRecovery = new MicrophoneRecovery({ ctx, analysis, ending, input, microphone, readiness });
   const stopper = new SessionStop({
     ctx,

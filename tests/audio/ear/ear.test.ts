@@ -6,7 +6,7 @@ import { startDesktop } from '../../harness/desktop.ts';
 import type * as BusyPage from './busy-page.ts';
 import { HANGOVER_MS, listenTo } from './ear.ts';
 import { measureMemoryWhileListening } from './hours-of-audio.ts';
-import { listenInWindow } from './listening.ts';
+import { listenInWindow, speakBesideLoudspeakers } from './listening.ts';
 import { disturbances, speechInRoom, talkInRoom } from './rooms.ts';
 
 declare const testPage: typeof BusyPage;
@@ -46,6 +46,11 @@ for (const [opening, talk] of Object.entries(openings))
 test('a session in a page hears the sentences that are spoken into its microphone', async (t) => {
   const { bursts, spans } = await listenInWindow(await startDesktop(t));
   assert.equal(bursts.length, spans.length);
+});
+
+test('a voice that comes back from loudspeakers is translated once at most, although a cable needs no canceller', async (t) => {
+  const translated = await speakBesideLoudspeakers(await startDesktop(t));
+  assert.ok(translated === 1 || translated === 2, `${translated} sentences`);
 });
 
 test('a page that is blocked for up to a second loses no sample of the microphone and hears none twice', async (t) => {

@@ -1,7 +1,9 @@
 // Speaks the Mandarin sentences into the virtual microphone of a real window with a live session.
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { planWith, ROADS } from '../../../desktop/ui/session/testing/session-rig.ts';
 import { writeWav } from '../../../stand-ins/wav.ts';
+import { mandarinSentences } from '../../fixtures/speech/mandarin.ts';
 import type { TestDesktop } from '../../harness/desktop.ts';
 import { DEVICE_LABELS } from '../../harness/virtual-audio.ts';
 import { startStage } from '../stage.ts';
@@ -10,6 +12,9 @@ import type * as ListeningPage from './listening-page.ts';
 import { speechInRoom } from './rooms.ts';
 
 declare const testPage: typeof ListeningPage;
+
+/** Enough for four sentences, if each one's voice were translated again. */
+const LOOP_MS = 20_000;
 
 export async function listenInWindow(desktop: TestDesktop) {
   const room = speechInRoom();
@@ -28,4 +33,23 @@ export async function listenInWindow(desktop: TestDesktop) {
   const { events, firstSoundAtMs, shareOfCore } = await page.evaluate(() => testPage.heard());
   // A chunk is judged when it is complete.
   return { spans: room.spans, bursts: burstsIn(events, firstSoundAtMs + CHUNK_MS), shareOfCore };
+}
+
+/** Speaks one sentence while the cable is also played aloud, and returns how many were translated. */
+export async function speakBesideLoudspeakers(desktop: TestDesktop) {
+  await using stage = await startStage();
+  const audio = await desktop.startAudio();
+  audio.addRoomNoise();
+  audio.playCableAloud();
+  const { page } = await desktop.openTestPage({ script: join(import.meta.dirname, 'listening-page.ts') });
+  const order = {
+    plan: planWith(ROADS['Qwen with its own voice']),
+    gateway: stage.gateway,
+    outputLabel: DEVICE_LABELS.cable,
+  };
+  await page.evaluate((given) => testPage.listen(given), order);
+  await audio.speak(mandarinSentences[0]!.path);
+  await setTimeout(LOOP_MS);
+  const { events } = await page.evaluate(() => testPage.heard());
+  return events.filter(({ type }) => type === 'provider.integrated_audio_sentence_done').length;
 }

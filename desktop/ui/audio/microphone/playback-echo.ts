@@ -2,7 +2,7 @@
 import { steadyNow } from '../../../src/shared/timers.ts';
 import { rmsDbfs } from './chunk-health.ts';
 
-const AUDIBLE_ECHO_DB = -55;
+export const AUDIBLE_ECHO_DB = -55;
 
 /** Returns 0 to 1, whatever the gain or sign. Compares sample by sample and does not search for a delay. */
 export function normalizedCorrelation(a: Int16Array, b: Int16Array): number {

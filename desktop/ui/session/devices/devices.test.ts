@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { isBareCable } from './bare-cable.ts';
 import { openFixedGainMicrophone } from './fixed-gain-microphone.ts';
 import { liveMixPlan, type LiveMixRequest } from './live-mix-plan.ts';
 
@@ -24,6 +25,35 @@ for (const [difference, error] of refusals)
     assert.match(errors.join(), error);
     assert.equal(sourceGain, errors.length > 0 ? 0 : 1);
   });
+
+const outputs = {
+  'a bare cable': [
+    'CABLE Input (VB-Audio Virtual Cable)',
+    'CABLE In 16ch (VB-Audio Virtual Cable)',
+    'CABLE-A Input (VB-Audio Cable A)',
+    '扬声器 (VB-Audio Virtual Cable)',
+    '直播 (VB-Audio Cable B)',
+    'Hi-Fi Cable Input (VB-Audio Hi-Fi Cable)',
+    'Line 1 (Virtual Audio Cable)',
+    'BlackHole 2ch',
+    '虚拟声卡',
+  ],
+  'perhaps heard in the room': [
+    '7.1 Virtual Surround Speakers',
+    '扬声器 (Virtual Audio for Headphones)',
+    'VoiceMeeter Input (VB-Audio VoiceMeeter VAIO)',
+    'Voicemeeter Aux Input (VB-Audio Virtual Cable)',
+    '耳机 (USB-C Cable Headset)',
+    '扬声器 (Realtek(R) Audio)',
+    '虚拟 7.1 环绕声耳机',
+  ],
+};
+for (const [kind, labels] of Object.entries(outputs))
+  for (const label of labels)
+    test(`"${label}" is ${kind}`, () => {
+      assert.equal(isBareCable('c', label), kind === 'a bare cable');
+      assert.equal(isBareCable('default', label), false);
+    });
 
 test('only a microphone that cannot fix its gain is asked a second time', async () => {
   const refusingOnce = (constraint: string) => {

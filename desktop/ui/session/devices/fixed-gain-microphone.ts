@@ -8,6 +8,11 @@ export interface MicrophoneSource<Stream> {
   getUserMedia(constraints: MediaStreamConstraints): Promise<Stream>;
 }
 
+export interface OpenedMicrophone<Stream> {
+  readonly stream: Stream;
+  readonly captureConstraintProfile: CaptureConstraintProfile;
+}
+
 function constraintsOf(
   microphoneId: string,
   cancelsEcho: boolean,
@@ -31,15 +36,12 @@ function refusesFixedGain(error: unknown): boolean {
   return name === 'OverconstrainedError' && (!constraint || constraint === 'autoGainControl');
 }
 
-/**
- * A saved device that is missing is a failure: the default device never takes its place. Leave the echo in only where there
- * can be none: the canceller needs half a minute to learn that, and until then mutes much of what is said over the voice.
- */
+/** A saved device that is missing is a failure: the default device never takes its place. */
 export async function openFixedGainMicrophone<Stream>(
   devices: MicrophoneSource<Stream>,
   microphoneId = '',
   cancelsEcho = true,
-): Promise<{ stream: Stream; captureConstraintProfile: CaptureConstraintProfile }> {
+): Promise<OpenedMicrophone<Stream>> {
   try {
     const stream = await devices.getUserMedia(constraintsOf(microphoneId, cancelsEcho, { exact: false }));
     return { stream, captureConstraintProfile: 'fixed-gain-exact' };

@@ -23,13 +23,22 @@ type CapturedChunksListener = (chunks: Int16Array[], ageMs: number) => void;
 
 export class CaptureBranch {
   readonly resampler: StreamingResampler;
-  readonly #chunker = new PcmChunker();
+  readonly #chunker: PcmChunker;
   readonly #stream: InputStream;
   readonly #capture: MicrophoneCapture;
   readonly #mixedStages: AudioStage[] = [];
   #onChunks: CapturedChunksListener;
 
-  constructor(stream: InputStream, capture: MicrophoneCapture, output: OutputStages, onChunks: CapturedChunksListener) {
+  /** Closes the previous branch, if one is still open, and completes the chunk that it had begun. */
+  constructor(
+    stream: InputStream,
+    capture: MicrophoneCapture,
+    output: OutputStages,
+    onChunks: CapturedChunksListener,
+    previous: CaptureBranch | null,
+  ) {
+    previous?.close();
+    this.#chunker = previous ? previous.#chunker : new PcmChunker();
     this.#stream = stream;
     this.#capture = capture;
     this.#onChunks = onChunks;

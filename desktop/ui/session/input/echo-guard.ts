@@ -1,21 +1,37 @@
-// Remembers the translated voice at the microphone's rate, to notice when the microphone hears it.
+// Remembers the translated voice at the microphone's rate, to notice when the microphone hears it: as the exact copy that a
+// wrong route returns, or from loudspeakers in the room.
 import { PcmChunker } from '../../audio/microphone/pcm-chunker.ts';
 import { PlaybackEchoMonitor, type PlaybackEchoEvaluation } from '../../audio/microphone/playback-echo.ts';
+import { RoomEchoSearch } from '../../audio/microphone/room-echo.ts';
 import { StreamingResampler } from '../../audio/microphone/streaming-resampler.ts';
 import { MICROPHONE_SAMPLE_RATE, pcm16ToFloat } from '../../audio/pcm16.ts';
+import type { SessionContext } from '../session-context.ts';
 
 export class EchoGuard {
-  readonly #monitor = new PlaybackEchoMonitor();
+  readonly #now: () => number;
+  readonly #monitor: PlaybackEchoMonitor;
+  readonly #room = new RoomEchoSearch();
   readonly #chunker = new PcmChunker();
   #resampler: StreamingResampler | null = null;
 
+  constructor({ now }: SessionContext) {
+    this.#now = now;
+    this.#monitor = new PlaybackEchoMonitor({ now });
+  }
+
   rememberPlaybackForLoopback(pcm: Int16Array, sampleRate: number): void {
-    for (const chunk of this.#chunker.push(this.#atMicrophoneRate(pcm, sampleRate)))
-      this.#monitor.rememberPlayback(chunk);
+    const samples = this.#atMicrophoneRate(pcm, sampleRate);
+    this.#room.rememberPlayback(samples, this.#now());
+    for (const chunk of this.#chunker.push(samples)) this.#monitor.rememberPlayback(chunk);
   }
 
   evaluateMicrophone(chunk: Int16Array): PlaybackEchoEvaluation {
     return this.#monitor.evaluateMicrophone(chunk);
+  }
+
+  /** Silence no chunk for this: the seller may be speaking in it, too. */
+  hearsRoom(chunk: Int16Array, capturedAtMs: number): boolean {
+    return this.#room.hearsPlayback(chunk, capturedAtMs);
   }
 
   #atMicrophoneRate(pcm: Int16Array, sampleRate: number): Int16Array {

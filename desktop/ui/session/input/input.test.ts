@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { floatToPcm16 } from '../../audio/pcm16.ts';
 import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { speechOf } from '../testing/numbered-sentences.ts';
 import { QWEN, SessionRig } from '../testing/session-rig.ts';
 
@@ -61,21 +62,25 @@ test('a microphone that is plugged in again within seconds is taken by a later a
   assert.deepEqual(rig.spoken, [1]);
 });
 
-test('a microphone that goes dead is reopened once, and again only after its signal was good and if that helps', async () => {
+test('a microphone that goes dead is opened again, and behind a noise gate only when that outlasts the pauses', async () => {
   const rig = await new SessionRig(QWEN).start();
-  async function goDead(): Promise<void> {
-    for (let chunk = 0; chunk < 100; chunk++) await rig.capture(new Float32Array(1600));
+  async function keepSilent(seconds: number): Promise<void> {
+    for (let chunk = 0; chunk < 10 * seconds; chunk++) await rig.capture(new Float32Array(1600));
   }
-  await goDead();
+  await keepSilent(4);
   assert.equal(rig.microphones.length, 2);
   await rig.wait(15_000);
   assert.equal(rig.messages.at(-1), '收音环境已恢复稳定。');
-  for (let time = 0; time < 3; time++) {
-    await goDead();
-    assert.equal(rig.microphones.length, 3);
-    await rig.wait(15_000);
+  for (const seconds of [4, 8, 20, 50]) {
+    await rig.speak();
+    await keepSilent(seconds);
   }
+  assert.equal(rig.microphones.length, 2);
+  await rig.speak();
+  await keepSilent(100);
+  assert.equal(rig.microphones.length, 3);
   await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
 });
 
 test('a microphone that is plugged in a minute later is opened by itself, and the log is not filled meanwhile', async () => {
@@ -144,4 +149,24 @@ test('the translated voice that comes back into the microphone is replaced by si
   assert.equal(rig.recorded('audio.loopback_blocked').length, 1);
   // Two chunks pass before the echo is confirmed, and the last is still in the resampler.
   assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [5]);
+});
+
+test('over a cable the echo canceller is heard only once the microphone hears the voice, and from then on', async () => {
+  const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
+  const [withoutEcho, plain] = rig.microphones;
+  await rig.say();
+  assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, false]);
+  await rig.speak(2000);
+  // In this rig every voice is a constant level, and so is its echo.
+  for (let chunk = 0; chunk < 15; chunk++) await rig.capture(new Float32Array(1600).fill(0.01));
+  assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, true]);
+  assert.equal(rig.messages.at(-1), LIVE_NOTICES.voiceInMicrophone);
+  await rig.say();
+  withoutEcho!.emit('ended');
+  await rig.wait(1500);
+  assert.equal(rig.microphones.length, 3);
+  await rig.say();
+  await rig.stop();
+  // The change shifts the chunks by some samples, in which the provider of this rig may find another sentence.
+  for (const sentence of [1, 2, 3, 4]) assert.ok(rig.spoken.includes(sentence), `${sentence} is lost`);
 });

@@ -1,7 +1,9 @@
 // Opens and closes the session's microphone, and passes on the chunks of the current opening only.
 import { releaseStream, type MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.ts';
-import { openFixedGainMicrophone, type CaptureConstraintProfile } from '../devices/fixed-gain-microphone.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { isBareCable } from '../devices/bare-cable.ts';
+import { openFixedGainMicrophone, type OpenedMicrophone } from '../devices/fixed-gain-microphone.ts';
 import { StandstillWatch } from '../devices/standstill-watch.ts';
 import type { AudioOutput, OutputStages } from '../output/audio-output.ts';
 import { START_CANCELLED, type SessionContext } from '../session-context.ts';
@@ -9,6 +11,7 @@ import { audioIngressPolicy, speechDetectorPolicy } from '../session-policy.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { CaptureBranch, NO_TAIL, type MicrophoneTailSnapshot } from './capture-branch.ts';
 import type { ChunkHandler } from './chunk-handler.ts';
+import type { EchoGuard } from './echo-guard.ts';
 import type { InputAnalysis } from './input-analysis.ts';
 import { appliedProcessing } from './input-reports.ts';
 import type { InputStopLifecycle } from './input-stop-lifecycle.ts';
@@ -17,6 +20,7 @@ interface Neighbours {
   readonly ctx: SessionContext;
   readonly analysis: InputAnalysis;
   readonly chunks: ChunkHandler;
+  readonly echo: EchoGuard;
   readonly ending: SessionEnding;
   readonly input: InputStopLifecycle;
   readonly onMicrophoneFault: () => void;
@@ -28,11 +32,11 @@ const TRACK_LOSSES = [
   ['mute', 'microphone.track_muted'],
 ] as const;
 
-interface Opening {
-  readonly stream: InputStream;
+type Microphone = OpenedMicrophone<InputStream>;
+
+interface Opening extends Microphone {
   readonly track: InputTrack;
   readonly capture: MicrophoneCapture;
-  readonly captureConstraintProfile: CaptureConstraintProfile;
   readonly generation: number;
 }
 
@@ -41,6 +45,12 @@ type DeviceFigures = ReturnType<typeof appliedProcessing> & Pick<Opening, 'captu
 export class MicrophoneInput {
   readonly #parts: Neighbours;
   #branch: CaptureBranch | null = null;
+  /**
+   * A second stream of the microphone, which is not heard yet. The canceller needs half a minute to learn that a cable returns
+   * no echo, and until then mutes much of what is said over the voice. So it works only here, until the voice is heard.
+   */
+  #withoutEcho: Microphone | null = null;
+  #mayLeaveEcho: boolean;
   readonly #watch: StandstillWatch;
   #soundsHeard = 0;
   readonly #late = { lateInputCallbacksAfterStop: 0, lateInputChunksAfterStop: 0 };
@@ -48,6 +58,7 @@ export class MicrophoneInput {
   constructor(parts: Neighbours) {
     const { ctx, ending, input } = parts;
     this.#parts = parts;
+    this.#mayLeaveEcho = isBareCable(ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel());
     this.#watch = new StandstillWatch({
       timers: ctx.timers,
       progress: () => this.#soundsHeard,
@@ -67,34 +78,27 @@ export class MicrophoneInput {
 
   /** Closes the microphone that is open, inside this call, and opens the chosen one. A later call makes this one fail. */
   async start(): Promise<void> {
-    const { ctx, ending, input, output } = this.#parts;
+    const { ctx, ending, input } = this.#parts;
+    const { microphoneId } = ctx.settings;
     ending.assertStartAllowed();
     const generation = input.open();
-    this.#closeBranch();
-    const { stream, captureConstraintProfile } = await openFixedGainMicrophone(
-      ctx.media,
-      ctx.settings.microphoneId,
-      // No microphone hears a virtual cable.
-      !output.stages?.plan.outputLooksVirtual,
+    this.#close();
+    const microphone = await openFixedGainMicrophone(ctx.media, microphoneId);
+    // In this order: beside a stream that leaves the echo in, the browser gives no other one a canceller.
+    const withEcho = this.#mayLeaveEcho
+      ? await openFixedGainMicrophone(ctx.media, microphoneId, false).catch(() => null)
+      : null;
+    await (withEcho ? this.#hear(withEcho, generation, microphone) : this.#hear(microphone, generation));
+    ctx.events.record('audio.input_preflight_completed');
+    ctx.window.showMicrophoneStatus(
+      ctx.translates ? '正在连接翻译服务' : '收音已连接',
+      `${microphone.stream.getAudioTracks()[0]?.label || '系统默认麦克风'} · 本地收音已连接，环境检测在后台持续运行`,
     );
-    let capture: MicrophoneCapture | undefined;
-    try {
-      this.#assertCurrent(generation);
-      const [track] = stream.getAudioTracks();
-      if (!track) throw new Error('麦克风没有可用的音频轨道');
-      capture = await ctx.media.captureMicrophone(stream, speechDetectorPolicy.inputHighPassHz);
-      this.#assertCurrent(generation);
-      this.#listenTo({ stream, track, capture, captureConstraintProfile, generation });
-    } catch (error) {
-      releaseStream(stream);
-      capture?.close();
-      throw error;
-    }
   }
 
   discard(): MicrophoneTailSnapshot {
     this.#watch.stop();
-    this.#closeBranch();
+    this.#close();
     return NO_TAIL;
   }
 
@@ -103,6 +107,7 @@ export class MicrophoneInput {
     const branch = this.#branch;
     this.#watch.stop();
     this.#branch = null;
+    this.#close();
     try {
       return (await branch?.takeTail(timers)) ?? NO_TAIL;
     } catch {
@@ -111,13 +116,50 @@ export class MicrophoneInput {
     }
   }
 
-  #closeBranch(): void {
+  #close(): void {
     this.#branch?.close();
     this.#branch = null;
+    if (this.#withoutEcho) releaseStream(this.#withoutEcho.stream);
+    this.#withoutEcho = null;
   }
 
   #assertCurrent(generation: number): void {
     if (!this.#parts.input.accepts(generation)) throw new Error(START_CANCELLED);
+  }
+
+  /** A stream that is heard already is heard until this one delivers. */
+  async #hear(microphone: Microphone, generation: number, withoutEcho: Microphone | null = null): Promise<void> {
+    const { media } = this.#parts.ctx;
+    let capture: MicrophoneCapture | undefined;
+    try {
+      this.#assertCurrent(generation);
+      const [track] = microphone.stream.getAudioTracks();
+      if (!track) throw new Error('麦克风没有可用的音频轨道');
+      capture = await media.captureMicrophone(microphone.stream, speechDetectorPolicy.inputHighPassHz);
+      this.#assertCurrent(generation);
+      this.#listenTo({ ...microphone, track, capture, generation });
+      this.#withoutEcho = withoutEcho;
+    } catch (error) {
+      releaseStream(microphone.stream);
+      if (withoutEcho) releaseStream(withoutEcho.stream);
+      capture?.close();
+      throw error;
+    }
+  }
+
+  /** The cable is also played aloud. */
+  async #cancelEcho(microphone: Microphone): Promise<void> {
+    const { ctx, input, onMicrophoneFault } = this.#parts;
+    const { generation } = input;
+    this.#mayLeaveEcho = false;
+    this.#withoutEcho = null;
+    ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceInMicrophone, 'error');
+    ctx.events.record('audio.input_background_retry_requested', { reasonCode: 'voice-in-microphone' });
+    try {
+      await this.#hear(microphone, generation);
+    } catch {
+      if (input.accepts(generation)) onMicrophoneFault();
+    }
   }
 
   #listenTo({ stream, track, capture, captureConstraintProfile, generation }: Opening): void {
@@ -135,7 +177,7 @@ export class MicrophoneInput {
       track.addEventListener(trackEvent, onLoss, { once: true });
     }
     const onChunks = (chunks: Int16Array[], ageMs: number) => this.#passOn(chunks, ctx.now() - ageMs, generation);
-    this.#branch = new CaptureBranch(stream, capture, output.stages, onChunks);
+    this.#branch = new CaptureBranch(stream, capture, output.stages, onChunks, this.#branch);
     input.noteOpened();
     this.#watch.start();
     this.#reportStarted(track, this.#branch, output.stages, { ...processing, captureConstraintProfile });
@@ -149,18 +191,22 @@ export class MicrophoneInput {
   }
 
   #passOn(pcmChunks: readonly Int16Array[], capturedAtMs: number, generation: number): void {
-    const { chunks, input } = this.#parts;
+    const { chunks, echo, input } = this.#parts;
     if (input.accepts(generation)) this.#soundsHeard++;
     else this.#late.lateInputCallbacksAfterStop++;
     for (const chunk of pcmChunks) {
       // The chunk before may have begun a recovery or a stop.
-      if (input.accepts(generation)) chunks.handlePcmChunk(chunk, capturedAtMs);
-      else this.#late.lateInputChunksAfterStop++;
+      if (!input.accepts(generation)) {
+        this.#late.lateInputChunksAfterStop++;
+        continue;
+      }
+      chunks.handlePcmChunk(chunk, capturedAtMs);
+      if (this.#withoutEcho && echo.hearsRoom(chunk, capturedAtMs)) void this.#cancelEcho(this.#withoutEcho);
     }
   }
 
   #reportStarted(track: InputTrack, { resampler }: CaptureBranch, { plan }: OutputStages, device: DeviceFigures): void {
-    const { events, settings, window, translates } = this.#parts.ctx;
+    const { events, settings } = this.#parts.ctx;
     const { sampleRate = resampler.inputRate, channelCount = null } = track.getSettings();
     events.record('microphone.started', {
       selectedDevice: settings.microphoneId !== '',
@@ -175,10 +221,5 @@ export class MicrophoneInput {
       inputHighPassHz: speechDetectorPolicy.inputHighPassHz,
       routedToLiveMix: plan.routeSourceToOutput,
     });
-    events.record('audio.input_preflight_completed');
-    window.showMicrophoneStatus(
-      translates ? '正在连接翻译服务' : '收音已连接',
-      `${track.label || '系统默认麦克风'} · 本地收音已连接，环境检测在后台持续运行`,
-    );
   }
 }

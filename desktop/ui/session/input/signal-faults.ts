@@ -1,11 +1,19 @@
-// Remembers, from one opening of the microphone to the next, whether opening it again has mended its signal.
+// Remembers, from one opening of the microphone to the next, whether opening it again may mend its signal.
+import { delayForAttempt } from '../session-policy.ts';
 
-/** A noise gate that makes each pause silent looks like a dead microphone, and opening it again costs a moment of speech. */
-const MOST_REOPENED_IN_VAIN = 2;
+/** Of exact silence, which a sound microphone gives only when it has just been opened, and then for less. */
+const SILENCE_CHUNKS = 5;
+/**
+ * A dead microphone is exactly silent, but so is one with a noise gate or a mute key in every pause, and opening that again
+ * costs a moment of speech. So each silence makes us wait longer in the next: after three, a whole minute.
+ */
+const PATIENCE_CHUNKS = [30, 100, 300, 600] as const;
 
 export class SignalFaults {
   #pending = false;
-  #reopenedInVain = 0;
+  #heard = false;
+  #silentChunks = 0;
+  #silences = 0;
 
   /** The microphone was opened again, and its signal has not been good since. */
   get pending(): boolean {
@@ -14,6 +22,16 @@ export class SignalFaults {
 
   noteReopening(): void {
     this.#pending = true;
+    this.#endSilence();
+  }
+
+  noteChunk(silent: boolean): void {
+    if (silent) {
+      this.#silentChunks++;
+      return;
+    }
+    this.#heard = true;
+    this.#endSilence();
   }
 
   /** Returns whether a fault was pending. */
@@ -23,9 +41,16 @@ export class SignalFaults {
     return wasPending;
   }
 
-  /** Call this when the microphone's signal is dead. */
+  /** Call this when the microphone's signal is dead or distorted. */
   mayReopen(): boolean {
-    if (this.#pending) this.#reopenedInVain++;
-    return !this.#pending && this.#reopenedInVain < MOST_REOPENED_IN_VAIN;
+    if (this.#silentChunks === 0) return !this.#pending;
+    // Until something was heard, the microphone has only just been opened.
+    const silences = Math.max(this.#silences, this.#heard ? 0 : 1);
+    return this.#silentChunks >= delayForAttempt(PATIENCE_CHUNKS, silences + 1);
+  }
+
+  #endSilence(): void {
+    if (this.#silentChunks >= SILENCE_CHUNKS) this.#silences++;
+    this.#silentChunks = 0;
   }
 }

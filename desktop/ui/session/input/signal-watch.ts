@@ -35,7 +35,6 @@ export class SignalWatch {
   #lastWarning: 'clipping' | 'noisy' | null = null;
   #lastDiscontinuities = 0;
   #lastLevel: QualityLevel | null = null;
-  #faultReported = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -72,8 +71,9 @@ export class SignalWatch {
   }
 
   checkQuality(decision: SpeechDecision, health: ChunkHealth): void {
-    const { ctx, ending } = this.#parts;
+    const { ctx, ending, faults } = this.#parts;
     const quality = this.#quality.push(decision, health);
+    faults.noteChunk(health.peak === 0);
     this.#recoverFromSignalFault(quality);
     if (!quality.ready || quality.level === this.#lastLevel) return;
     const previousLevel = this.#lastLevel;
@@ -98,9 +98,8 @@ export class SignalWatch {
   #recoverFromSignalFault(quality: InputQualitySnapshot): void {
     const { ctx, ending, faults, onMicrophoneFault } = this.#parts;
     const { continuitySignal, reasonCode } = decideInputContinuity(quality);
-    if (continuitySignal !== 'background-retry' || ending.begun || this.#faultReported) return;
-    this.#faultReported = true;
-    if (!faults.mayReopen()) return;
+    const unwanted = ending.begun || !ctx.window.facts().liveRunning;
+    if (continuitySignal !== 'background-retry' || unwanted || !faults.mayReopen()) return;
     onMicrophoneFault();
     this.#lastLevel = null;
     ctx.window.showMicrophoneStatus('收音异常，直播继续', '检测到持续信号故障；后台继续观察，恢复后自动继续识别');
@@ -128,7 +127,6 @@ export class SignalWatch {
   #showRecovered(previous: QualityLevel | null): void {
     const { ctx, faults, input } = this.#parts;
     const hadFault = faults.noteGoodSignal();
-    this.#faultReported = false;
     if (!hadFault && previous === null) return;
     ctx.window.showMicrophoneStatus('正在采集', '输入质量已恢复稳定');
     ctx.window.showWorkbenchMessage('收音环境已恢复稳定。', 'normal');

@@ -1,0 +1,84 @@
+// Finds the translated voice in the microphone's sound as a room returns it: late, quiet, and under whatever else is heard.
+import { slidingDotProducts } from '../dot-products.ts';
+import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
+import { rmsDbfs } from './chunk-health.ts';
+import { AUDIBLE_ECHO_DB } from './playback-echo.ts';
+
+/** Only every fourth sample is compared; speech loses nothing by it. */
+const SAMPLE_STEP = 4;
+const COMPARED_PER_MS = MICROPHONE_SAMPLE_RATE / SAMPLE_STEP / 1000;
+const CHUNK_MS = 100;
+/** Streaming software that plays a cable aloud adds some hundred milliseconds to those of the devices. */
+const LONGEST_DELAY_MS = 1000;
+/** The microphone's chunks follow one another without a gap, though the times of their arrival vary by less than this. */
+const CLOCK_TOLERANCE_MS = 50;
+const MEMORY_OF_CHUNKS = 0.9;
+/** An echo reaches 0.4 to 0.7 within a second. A seller who talks over the voice, with music or without, stays below 0.13. */
+const CERTAIN_LIKENESS = 0.3;
+
+interface PlayedPiece {
+  readonly startMs: number;
+  readonly endMs: number;
+  readonly samples: Int16Array;
+}
+
+export class RoomEchoSearch {
+  #played: PlayedPiece[] = [];
+  #playedUntilMs = 0;
+  #heardUntilMs = 0;
+  readonly #heard = new Float64Array(CHUNK_MS * COMPARED_PER_MS);
+  readonly #playback = new Float64Array((LONGEST_DELAY_MS + CHUNK_MS) * COMPARED_PER_MS);
+  readonly #products = new Float64Array(LONGEST_DELAY_MS * COMPARED_PER_MS);
+  /** For each delay, the mean correlation of the latest chunks, in which only a true echo adds up. */
+  readonly #likeness = new Float64Array(this.#products.length);
+
+  /** Call it when the samples are scheduled: they play when those before them have ended. */
+  rememberPlayback(samples: Int16Array, nowMs: number): void {
+    const startMs = Math.max(nowMs, this.#playedUntilMs);
+    this.#playedUntilMs = startMs + (1000 * samples.length) / MICROPHONE_SAMPLE_RATE;
+    this.#played = this.#played.filter(({ endMs }) => endMs > nowMs - 2 * LONGEST_DELAY_MS);
+    this.#played.push({ startMs, endMs: this.#playedUntilMs, samples });
+  }
+
+  /** Takes every chunk of the microphone, and returns whether they carry the voice. */
+  hearsPlayback(chunk: Int16Array, capturedAtMs: number): boolean {
+    const expectedAtMs = this.#heardUntilMs + CHUNK_MS;
+    const inTime = Math.abs(capturedAtMs - expectedAtMs) < CLOCK_TOLERANCE_MS;
+    this.#heardUntilMs = inTime ? expectedAtMs : capturedAtMs;
+    if (rmsDbfs(chunk) <= AUDIBLE_ECHO_DB || !this.#gatherPlayback()) return false;
+    for (let k = 0; k < this.#heard.length; k++) this.#heard[k] = chunk[k * SAMPLE_STEP]!;
+    return this.#compare() >= CERTAIN_LIKENESS;
+  }
+
+  /** Returns whether anything was played that the chunk may hold. */
+  #gatherPlayback(): boolean {
+    const fromMs = this.#heardUntilMs - CHUNK_MS - LONGEST_DELAY_MS;
+    const pieces = this.#played.filter(({ startMs, endMs }) => endMs > fromMs && startMs < this.#heardUntilMs);
+    this.#playback.fill(0);
+    for (const { startMs, samples } of pieces) {
+      const offset = Math.round((startMs - fromMs) * COMPARED_PER_MS * SAMPLE_STEP);
+      const first = Math.max(0, Math.ceil(offset / SAMPLE_STEP));
+      const end = Math.min(this.#playback.length, Math.ceil((offset + samples.length) / SAMPLE_STEP));
+      for (let k = first; k < end; k++) this.#playback[k] = samples[k * SAMPLE_STEP - offset]!;
+    }
+    return pieces.length > 0;
+  }
+
+  #compare(): number {
+    const heard = this.#heard;
+    const playback = this.#playback;
+    slidingDotProducts(heard, playback, this.#products);
+    const heardEnergy = heard.reduce((sum, sample) => sum + sample * sample, 0);
+    // A sum of whole numbers, so sliding it along never drifts.
+    let energy = playback.subarray(0, heard.length).reduce((sum, sample) => sum + sample * sample, 0);
+    let greatest = 0;
+    for (let shift = 0; shift < this.#products.length; shift++) {
+      const correlation = this.#products[shift]! / Math.sqrt(Math.max(1, heardEnergy * energy));
+      const likeness = MEMORY_OF_CHUNKS * this.#likeness[shift]! + (1 - MEMORY_OF_CHUNKS) * correlation;
+      this.#likeness[shift] = likeness;
+      greatest = Math.max(greatest, Math.abs(likeness));
+      energy += playback[shift + heard.length]! ** 2 - playback[shift]! ** 2;
+    }
+    return greatest;
+  }
+}

@@ -115,7 +115,7 @@ test('a sentence that waits for the separate voice when its connection is lost h
   provider.down.voice = false;
   await rig.wait(8000);
   await rig.stop();
-  assert.equal(rig.graphs[0]!.sources.length, 1);
+  assert.deepEqual(rig.heardWhole, [1]);
 });
 
 test('a sentence that Qwen has contradicted is not shown after its connection either', async () => {

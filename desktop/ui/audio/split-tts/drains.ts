@@ -78,16 +78,19 @@ export class Drains {
     this.#receivedAudioDrain?.resolve();
   }
 
-  /** For a voice that has failed: removes every cue except the playing one, and returns them as subtitles. */
+  /**
+   * For a voice that has failed: removes every cue whose voice the audience will not hear to its end, and returns them
+   * as subtitles.
+   */
   takeUnplayed(reason: string): SubtitleFallbackCue[] {
     const { admission, ledger, pump } = this.#pipeline;
-    const { playing } = ledger;
-    const unplayed = ledger.cues.filter((cue) => cue !== playing);
+    const arrived = ledger.playing === pump.currentCue ? undefined : ledger.playing;
+    const unplayed = ledger.cues.filter((cue) => cue !== arrived);
     const subtitles = [...unplayed.map((cue) => ledger.asFallback(cue)), ...admission.deferredCues];
     admission.close();
     this.cancelAdmissions(true);
     for (const { id } of unplayed) this.#pipeline.dropCue(id, reason);
-    if (pump.currentCue !== playing) pump.cutShort(reason);
+    pump.cutShort(reason);
     return subtitles;
   }
 

@@ -100,9 +100,14 @@ export class SynthesisPump {
 
   /** A cue that is already heard ends with what has arrived; any other is handed back as a subtitle. */
   interrupt(reason: string): void {
-    if (this.currentCue === this.#options.ledger.playing) return this.cutShort(reason);
-    const synthesis = this.#take();
-    if (synthesis) this.#options.fallBackToSubtitle(synthesis.cue.id, reason);
+    const { ledger, notify, fallBackToSubtitle } = this.#options;
+    const cue = this.#liveSynthesis()?.cue;
+    if (cue && cue === ledger.playing) {
+      notify('onCutShort');
+      return this.cutShort(reason);
+    }
+    this.#current = null;
+    if (cue) fallBackToSubtitle(cue.id, reason);
   }
 
   /** Ends the synthesis, and lets the audio that has arrived play. */

@@ -190,3 +190,17 @@ for (const [road, subtitleDisplayMode, source] of [
     assert.partialDeepStrictEqual(rig.overlays.at(-1), { translation: translationOf(1), source, sessionActive: true });
     await rig.stop();
   });
+
+const LONG = 'Item 1 is a soft towel, item 2 is a warm pillow, item 3 is a thick blanket, item 4 is a good bed.';
+test('wherever the separate voice loses its connection, it says every part of a long sentence in its place', async () => {
+  for (let lostAfterMs = 0; lostAfterMs < 4000; lostAfterMs += 100) {
+    const rig = await new SessionRig(VOLCENGINE).start();
+    rig.provider.separateVoiceMs = 1000;
+    rig.provider.socket.receive({ type: 'translation.done', text: LONG }, { type: 'translation.done', text: translationOf(5) });
+    await rig.wait(lostAfterMs);
+    rig.provider.voiceSockets[0]!.hangUp();
+    await rig.wait(8000);
+    await rig.stop();
+    assert.deepEqual(rig.heardWhole, [1, 2, 3, 4, 5], `lost after ${lostAfterMs} ms`);
+  }
+});

@@ -1,13 +1,15 @@
 // One seeded evening in which the line drops one to three times, at any moment, and what that cost the audience.
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
-import { numberIn, sentenceOfVoice, sourceOf, translationOf } from './numbered-sentences.ts';
-import { VOICE_MS } from './scripted-provider.ts';
-import { ROADS, SessionRig } from './session-rig.ts';
+import { numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
+import { platformTextRig, ROADS, SessionRig } from './session-rig.ts';
 
 /** A stop gives up after a longer outage than this. */
 const LONGEST_DRAINED_MS = 9000;
 
-const roads = Object.entries(ROADS);
+const roads: readonly (readonly [string, () => SessionRig])[] = [
+  ...Object.entries(ROADS).map(([road, settings]) => [road, () => new SessionRig(settings)] as const),
+  ['Qwen on the platform with a separate voice', platformTextRig],
+];
 
 class DropEvening {
   readonly rig: SessionRig;
@@ -21,11 +23,13 @@ class DropEvening {
 
   constructor(seed: number) {
     this.random = seededRandom(seed);
-    this.rig = new SessionRig(roads[seed % roads.length]![1]);
+    this.rig = roads[seed % roads.length]![1]();
     const { provider } = this.rig;
     provider.lagMs = this.random(8) * 150;
     provider.frameGapMs = 1 + this.random(120);
     provider.endErrorMs = 100 * (this.random(4) - 1);
+    // The voice of a fast seller falls behind.
+    provider.separateVoiceMs = 400 + 200 * this.random(8);
   }
 
   async run(): Promise<void> {
@@ -39,6 +43,8 @@ class DropEvening {
       for (const drop of drops) if (drop === sentence) rig.clock.setTimer(() => this.#drop(), random(3000));
       if (random(12) === 0) void rig.session.applySessionCorrection({ 特价: 'on offer' }).catch(() => {});
       if (random(12) === 0) await this.#pause();
+      if (random(12) === 0) rig.microphones.at(-1)!.emit('ended');
+      if (random(12) === 0) this.#unplugOutput();
       await this.#speak();
       await rig.wait(300 + 100 * random(random(2) ? 8 : 30));
     }
@@ -52,8 +58,21 @@ class DropEvening {
     this.owedToAudience.add(sentence);
   }
 
-  /** It may take the separate voice's line too, as when the seller's network is gone. */
+  #unplugOutput(): void {
+    const { rig } = this;
+    rig.outputMissing = true;
+    rig.graphs.findLast(({ state }) => state === 'running')?.loseDevice();
+    rig.clock.setTimer(() => (rig.outputMissing = false), this.random(10_000));
+  }
+
   #drop(): void {
+    const { voiceSockets } = this.rig.provider;
+    if (voiceSockets.length > 0 && this.random(2)) voiceSockets.at(-1)!.hangUp();
+    else this.#dropTranslation();
+  }
+
+  /** It may take the separate voice's line too, as when the seller's network is gone. */
+  #dropTranslation(): void {
     const { provider, clock } = this.rig;
     const { translationSockets, voiceSockets } = provider;
     const lost = this.random(2) ? [translationSockets, voiceSockets] : [translationSockets];
@@ -77,7 +96,7 @@ class DropEvening {
     for (const sentence of this.owed) if (!saved.includes(sentence)) this.owed.delete(sentence);
     this.owedToAudience.clear();
     await rig.wait(100 * this.random(20));
-    rig.provider.down.translation = rig.provider.down.voice = false;
+    rig.provider.down.translation = rig.provider.down.voice = rig.outputMissing = false;
     this.#paused = true;
     await this.#start();
   }
@@ -97,15 +116,18 @@ class DropEvening {
     const translations = [...rig.transcript.values()].filter(({ kind }) => kind === 'translation');
     const rows = [...rig.rows.values()];
     const speaks = rig.plan.settings.outputMode === 'voice';
+    const heard = rig.heardWhole;
     for (const sentence of owed) {
       const [source, text] = [sourceOf(sentence), translationOf(sentence)];
       expect('is listed', sentence, rows.filter((row) => row[0] === source && row[1] === text).length);
       expect('is saved', sentence, translations.filter((entry) => entry.final && entry.text === text).length);
       if (!owedToAudience.has(sentence)) continue;
-      if (speaks) expect('is heard', sentence, this.#timesHeard(sentence));
-      if (!rig.overlays.some(({ active, translation }) => active && translation?.includes(text)))
-        findings.push(`sentence ${sentence} is never shown`);
+      if (speaks) expect('is heard', sentence, heard.filter((spoken) => spoken === sentence).length);
+      if (this.#firstShown(sentence) < 0) findings.push(`sentence ${sentence} is never shown`);
     }
+    const shown = [...owedToAudience].toSorted((a, b) => this.#firstShown(a) - this.#firstShown(b));
+    for (const [what, order] of Object.entries({ heard, shown }))
+      if (order.some((sentence, at) => sentence < order[at - 1]!)) findings.push(`${what} in the order ${order.join(', ')}`);
     if (rows.length > new Set(rows.map(([, text]) => text)).size) findings.push('a row stands twice');
     const unfinished = translations.filter(({ final }) => !final);
     if (unfinished.length > 0 && !this.#paused)
@@ -113,16 +135,9 @@ class DropEvening {
     return findings;
   }
 
-  /** How often it was heard to its end. A drop may cut it off before that. */
-  #timesHeard(sentence: number): number {
-    const heardMs = new Map<number, number>();
-    for (const { stopped, samples, startAt, endAt } of this.rig.graphs.flatMap((graph) => graph.sources)) {
-      const level = samples[samples.length >> 1]!;
-      if (stopped || sentenceOfVoice(level) !== sentence) continue;
-      heardMs.set(level, (heardMs.get(level) ?? 0) + 1000 * (endAt - startAt));
-    }
-    // Catching up shortens it a little.
-    return [...heardMs.values()].reduce((times, durationMs) => times + Math.floor((1.1 * durationMs) / VOICE_MS), 0);
+  #firstShown(sentence: number): number {
+    const text = translationOf(sentence);
+    return this.rig.overlays.findIndex(({ active, translation }) => active && translation?.includes(text));
   }
 }
 

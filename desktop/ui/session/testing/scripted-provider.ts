@@ -8,6 +8,9 @@ import * as tts from '../../audio/testing/tts-frames.ts';
 import { numberIn, sentenceHeardIn, sourceOf, translationOf, voiceLevelOf } from './numbered-sentences.ts';
 
 export const VOICE_MS = 400;
+/** A voice comes in packets, and only so much faster than it is heard. */
+const VOICE_PACKETS = 4;
+const PACE_OF_SEPARATE_VOICE = 0.6;
 const OPEN_MS = 30;
 const READY_MS = 200;
 
@@ -16,8 +19,6 @@ interface Utterance {
   readonly start: number;
   end: number;
 }
-
-const VOICE_PACKETS = 4;
 
 /** The voices of two takes of a sentence differ too little for `sentenceOfVoice`. */
 export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boolean, take = 0): PlainRecord[] {
@@ -97,8 +98,15 @@ class VoiceSocket extends FarSocket {
     if (type === 'input_text_buffer.append') this.#text = textOf(text);
     if (type !== 'input_text_buffer.commit') return;
     const id = `response-${++this.#responses}`;
-    const audio = tts.audio(id, VOICE_MS, voiceLevelOf(numberIn(this.#text) || 0));
-    this.later(40, () => this.receive(tts.created(id), audio, tts.audioDone(id), tts.done(id)));
+    const { separateVoiceMs, voiceSockets } = this.provider;
+    const packetMs = separateVoiceMs / VOICE_PACKETS;
+    const level = voiceLevelOf(numberIn(this.#text) || 0) + (voiceSockets.indexOf(this) % 2);
+    this.later(40, () => this.receive(tts.created(id)));
+    for (let packet = 0; packet < VOICE_PACKETS; packet++)
+      this.later(40 + packet * packetMs * PACE_OF_SEPARATE_VOICE, () => {
+        this.receive(tts.audio(id, packetMs, level));
+        if (packet === VOICE_PACKETS - 1) this.receive(tts.audioDone(id), tts.done(id));
+      });
   }
 }
 
@@ -227,6 +235,8 @@ export class ScriptedProvider {
   frameGapMs = 0;
   /** Qwen's voice begins this long after the sentence's text, and ends as long after that. */
   voiceLagMs = 0;
+  /** How long the separate voice speaks for each cue. */
+  separateVoiceMs = VOICE_MS;
   /** It takes audio, and says nothing. */
   silent = false;
   /** While it is set, it runs in place of the confirmation of a translation session. */

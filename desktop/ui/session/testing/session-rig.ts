@@ -8,7 +8,7 @@ import type { SessionPlan } from '../session-context.ts';
 import type { SessionMedia, SessionPorts } from '../session-ports.ts';
 import { FakeCapture, FakeLiveGraph, FakeMicrophone } from './fake-media.ts';
 import { ROOM, sentenceOfVoice, speechOf } from './numbered-sentences.ts';
-import { ScriptedProvider } from './scripted-provider.ts';
+import { ScriptedProvider, VOICE_MS } from './scripted-provider.ts';
 import { SessionNotes } from './session-notes.ts';
 
 export const ROADS = {
@@ -95,6 +95,24 @@ export class SessionRig extends SessionNotes {
     const heard = this.graphs.flatMap((graph) => graph.sources).filter(({ stopped }) => !stopped);
     const sentences = heard.map(({ samples }) => sentenceOfVoice(samples[samples.length >> 1]!));
     return sentences.filter((sentence, index) => sentence !== sentences[index - 1]);
+  }
+
+  /** The sentences that were heard to their end, in this order. A lost connection may cut one off before that. */
+  get heardWhole(): number[] {
+    const { separateVoiceMs, voiceSockets } = this.provider;
+    const voiceMs = voiceSockets.length > 0 ? separateVoiceMs : VOICE_MS;
+    const heardMs = new Map<number, number>();
+    const whole: number[] = [];
+    for (const { stopped, samples } of this.graphs.flatMap((graph) => graph.sources)) {
+      const level = samples[samples.length >> 1]!;
+      if (stopped) continue;
+      heardMs.set(level, (heardMs.get(level) ?? 0) + samples.length / 24);
+      // Catching up shortens it a little.
+      if (1.2 * heardMs.get(level)! < voiceMs) continue;
+      heardMs.delete(level);
+      whole.push(sentenceOfVoice(level));
+    }
+    return whole;
   }
 
   /** Also waits until the speech detector knows the room. */

@@ -1,7 +1,7 @@
 // The separate voice: its connection, and the player that speaks the cues in their order.
 import { errorMessage } from '../../../../src/shared/errors.ts';
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
-import type { SplitTtsSnapshot, SubtitleFallbackCue } from '../../../audio/split-tts/player-options.ts';
+import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
@@ -108,13 +108,13 @@ export class SeparateVoice {
         ...reports,
         // A player clears its subtitle when it stops. After a failure that would wipe the subtitle shown in its place.
         onSubtitle: (text, item) => {
-          if (item) this.#unsaid.noteSpeaking();
           if (player === this.#player || gate.stopping) reports.onSubtitle(text, item);
         },
         onSubtitleFallback: (cues, reason) => {
           if (reason === 'audio_output_unavailable') reports.onSubtitleFallback?.(cues, reason);
-          else this.#onLost(player, cues);
+          else this.#onLost(player);
         },
+        onCutShort: () => this.#onLost(player),
         onStatus: (status) => this.#onStatus(player, status),
         onSnapshot: (snapshot) => player === this.#player && this.#onSnapshot(snapshot),
         onPlaybackSourceCount: (scheduledSourceCount) => (this.#queue = { ...this.#queue, scheduledSourceCount }),
@@ -171,7 +171,8 @@ export class SeparateVoice {
     this.#connected = status === 'ready' || status === 'synthesizing';
     if (!this.#connected) onReadinessChanged();
     // The voice reports "ready" after every sentence; the texts of other parts must not be overwritten each time.
-    if (status === 'ready' && !wasReady) this.#onReady(player);
+    if (status === 'ready' && wasReady) this.#unsaid.noteSpoken();
+    else if (status === 'ready') this.#onReady(player);
     if (status === 'failed') this.#onLost(player);
     if (status === 'reconnecting') showReconnecting(ctx);
   }
@@ -186,12 +187,11 @@ export class SeparateVoice {
       ctx.window.showWorkbenchMessage('独立译音连接已恢复；从下一句继续字幕与声音同队列输出。', 'success');
   }
 
-  /** `interrupted` are the cues that it had begun to ask for. */
-  #onLost(player: SplitTtsPlayer, interrupted: readonly SubtitleFallbackCue[] = []): void {
+  #onLost(player: SplitTtsPlayer): void {
     this.#lostPlayer = player;
     this.#connected = false;
     this.#parts.onReadinessChanged();
-    this.#unsaid.takeFrom(player, interrupted);
+    this.#unsaid.takeFrom(player);
     this.#recovery.schedule();
   }
 

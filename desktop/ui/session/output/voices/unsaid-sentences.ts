@@ -47,7 +47,7 @@ export class UnsaidSentences {
   /** Set while the sentences wait for the voice. */
   #returning: PromiseWithResolvers<void> | null = null;
   #givenUp = false;
-  /** Since the voice last spoke. One that has never connected has no such patience. */
+  /** Since a cue last came whole. A voice that has never connected has no such patience. */
   #failures = MOST_FAILURES;
 
   constructor(parts: Neighbours) {
@@ -68,14 +68,12 @@ export class UnsaidSentences {
     await this.#returning?.promise;
   }
 
-  noteSpeaking(): void {
+  noteSpoken(): void {
     this.#failures = 0;
   }
 
-  /** `interrupted` are the cues that the lost voice had begun to ask for. */
-  takeFrom(player: SplitTtsPlayer, interrupted: readonly SubtitleFallbackCue[]): void {
-    const left = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
-    this.#cues = [...interrupted, ...left, ...this.#cues];
+  takeFrom(player: SplitTtsPlayer): void {
+    this.#cues = [...player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE), ...this.#cues];
     if (!this.#parts.link.lost) this.#failures++;
     if (this.#failures > MOST_FAILURES || this.#givenUp) this.#giveWayToSubtitles(player);
     else this.#wait();

@@ -44,6 +44,16 @@ export class Drains {
     return { droppedParentBatches, currentProtected: unheard.length < cues.length };
   }
 
+  /** They come again, so they do not count as dropped. */
+  withdraw(structuralKeys: readonly string[]): void {
+    const { admission, ledger, line } = this.#pipeline;
+    const isWithdrawn = ({ structuralKey }: { structuralKey?: string }) =>
+      structuralKey !== undefined && structuralKeys.includes(structuralKey);
+    admission.discardDeferred(isWithdrawn);
+    for (const cue of ledger.cues) if (isWithdrawn(cue.batch)) this.#pipeline.dropCue(cue.id, 'connection_lost');
+    line.startNext();
+  }
+
   /** Keeps only the sentence that is being heard. New ones are still accepted. */
   flush(reason: string) {
     const { admission, ledger } = this.#pipeline;

@@ -74,6 +74,11 @@ export class SplitTtsPlayer {
     return this.#advanceAndReturn(this.#drains.cancelBySource(structuralKey, reason));
   }
 
+  /** For a lost connection, on whose successor these sentences come again whole. Even one that is being heard ends. */
+  withdrawUnfinished(structuralKeys: readonly string[]): void {
+    this.#advanceAndReturn(this.#drains.withdraw(structuralKeys));
+  }
+
   flushPendingForAcousticRecovery(reason = 'acoustic_recovery') {
     return this.#advanceAndReturn(this.#drains.flush(reason));
   }

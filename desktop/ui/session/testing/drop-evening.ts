@@ -11,7 +11,7 @@ const roads: readonly (readonly [string, () => SessionRig])[] = [
   ['Qwen on the platform with a separate voice', platformTextRig],
 ];
 
-class DropEvening {
+export class DropEvening {
   readonly rig: SessionRig;
   readonly random: Random;
   /** What was said, but for the sentences that a pause may drop. */

@@ -200,7 +200,8 @@ export class SeparateVoice {
     const totalDropped = snapshot.droppedItems;
     const newlyDropped = totalDropped - this.#reportedDrops;
     this.#queue = snapshot;
-    if (!settings.queueProtectionEnabled || newlyDropped <= 0) return;
+    // What a lost voice drops is said by the next one.
+    if (!settings.queueProtectionEnabled || newlyDropped <= 0 || this.#player === this.#lostPlayer) return;
     this.#reportedDrops = totalDropped;
     window.showWorkbenchMessage(
       `译音积压，已跳过 ${newlyDropped} 句（本场共 ${totalDropped} 句），观众没听到这几句。`,

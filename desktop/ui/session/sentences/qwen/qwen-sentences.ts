@@ -73,11 +73,10 @@ export class QwenSentences {
     const { gate, link, providerVoice, separateVoice } = this.#parts;
     const { generation } = link;
     const unitIds = [...this.#confirmed.keys()].filter((unitId) => !this.#isWhole(unitId));
+    const cueKeys = unitIds.map((unitId) => qwenCueKey(generation, unitId));
+    for (const cueKey of cueKeys) gate.withdraw(cueKey);
     providerVoice.player?.withdrawUnfinished(unitIds);
-    for (const cueKey of unitIds.map((unitId) => qwenCueKey(generation, unitId))) {
-      gate.withdraw(cueKey);
-      separateVoice.player?.cancelUnplayedBySource(cueKey);
-    }
+    separateVoice.player?.withdrawUnfinished(cueKeys);
     this.#repeats.expectAgain(unitIds.map((unitId) => ({ generation, unitId })));
   }
 

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { encodeBase64Pcm16 } from '../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { runDropEvening } from './testing/drop-evening.ts';
-import { sourceOf, translationOf } from './testing/numbered-sentences.ts';
+import { MUSIC, sourceOf, translationOf } from './testing/numbered-sentences.ts';
 import { qwenFrames } from './testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
 
@@ -172,6 +172,16 @@ test('a connection that is lost after the finish of a stop gets a successor, whi
   await rig.assertReleased();
   assert.deepEqual(rig.spoken, [1]);
   assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
+});
+
+test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;
+  await rig.say(4);
+  rig.provider.socket.hangUp();
+  await rig.say(2);
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1, 2, 3, 4, 5, 6]);
 });
 
 test('after a long silence a reconnect sends only the last of it again, ahead of the next sentence', async () => {

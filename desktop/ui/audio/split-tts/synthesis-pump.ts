@@ -99,11 +99,12 @@ export class SynthesisPump {
   }
 
   /** A cue that is already heard ends with what has arrived; any other is handed back as a subtitle. */
-  interrupt(reason: string): void {
+  interrupt(reason: string, connectionLost: boolean): void {
     const { ledger, notify, fallBackToSubtitle } = this.#options;
     const cue = this.#liveSynthesis()?.cue;
     if (cue && cue === ledger.playing) {
-      notify('onCutShort');
+      // Without its connection it was only unlucky. A cue that the service cannot end would begin for ever.
+      if (connectionLost) notify('onCutShort');
       return this.cutShort(reason);
     }
     this.#current = null;

@@ -177,8 +177,8 @@ export class VoicePipeline {
         pump.complete();
         this.advance();
       },
-      onInterrupted: ({ reason }) => {
-        pump.interrupt(reason);
+      onInterrupted: ({ reason, connectionLost }) => {
+        pump.interrupt(reason, connectionLost);
         this.advance();
       },
       onStatus: (status) => {

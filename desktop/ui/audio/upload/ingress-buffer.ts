@@ -118,13 +118,16 @@ export class IngressAudioBuffer {
 
   /**
    * A new connection may take over from one that still works. It hears the end of the silence again, in which the
-   * seller may just have begun to speak.
+   * seller may just have begun to speak, and all that sounds like speech but got no answer.
    */
   activate(generation: number): void {
     if (generation === this.#generation) return;
     this.#generation = generation;
     this.#sentMs = 0;
-    this.#sendAgain(this.#unconfirmed.takeAll().slice(-HANDOFF_OVERLAP_CHUNKS));
+    const entries = this.#unconfirmed.takeAll();
+    const overlapStart = Math.max(0, entries.length - HANDOFF_OVERLAP_CHUNKS);
+    const unanswered = entries.findIndex(({ audioClass }) => audioClass === 'speech');
+    this.#sendAgain(entries.slice(unanswered < 0 ? overlapStart : Math.min(unanswered, overlapStart)));
   }
 
   /**

@@ -14,6 +14,8 @@ interface Burst {
 interface ProviderUnit {
   readonly startMs: number;
   endMs?: number;
+  /** For a unit whose end nobody has noticed: it was over by then. */
+  latestEndMs?: number;
   translated: boolean;
   /** The audience has its translation, or it has none. */
   settled: boolean;
@@ -40,7 +42,7 @@ export class SpeechTimeline {
 
   /** The provider has noticed speech and not translated it yet. Our own detector may have missed it. */
   get translationDue(): boolean {
-    return [...this.#units.values()].at(-1)?.translated === false;
+    return this.#lastUnit?.translated === false;
   }
 
   get caughtUpToLatestSpeech(): boolean {
@@ -90,12 +92,14 @@ export class SpeechTimeline {
   }
 
   begin(unitId: string, startMs: number): void {
-    if (startMs >= 0 && !this.#units.has(unitId))
-      this.#units.set(unitId, { startMs, translated: false, settled: false });
+    if (startMs < 0 || this.#units.has(unitId)) return;
+    const previous = this.#lastUnit;
+    if (previous && previous.startMs < startMs) previous.endMs ??= startMs;
+    this.#units.set(unitId, { startMs, translated: false, settled: false });
   }
 
   end(unitId: string, endMs: number): void {
-    this.begin(unitId, [...this.#units.values()].at(-1)?.endMs ?? 0);
+    this.begin(unitId, this.#lastUnit?.endMs ?? 0);
     const unit = this.#units.get(unitId)!;
     if (endMs >= unit.startMs) unit.endMs = endMs;
   }
@@ -103,6 +107,15 @@ export class SpeechTimeline {
   /** The unit's text is complete, so it has ended, also if the provider has not said when. */
   recognise(unitId: string, silenceMs: number): void {
     if (this.#units.get(unitId)?.endMs === undefined) this.end(unitId, this.lastSentenceEndMs(silenceMs));
+    // Over music our detector hears no end.
+    const unit = this.#units.get(unitId)!;
+    unit.latestEndMs ??= this.#transmittedMs;
+  }
+
+  /** The provider notices nothing more on this connection, so no beginning will tell where the last unit has ended. */
+  close(): void {
+    const unit = this.#lastUnit;
+    if (unit) unit.endMs ??= unit.latestEndMs;
   }
 
   translate(unitId: string): void {
@@ -120,5 +133,14 @@ export class SpeechTimeline {
     const ids = [...this.#units.keys()];
     const last = unitId ? ids.indexOf(unitId) : ids.findIndex((id) => !this.#units.get(id)!.settled);
     for (const id of ids.slice(0, last + 1)) this.settle(id);
+  }
+
+  /** For a handoff, which drops what is still due of the sentences whose text has come. */
+  settleTranslated(): void {
+    for (const unit of this.#units.values()) unit.settled ||= unit.translated;
+  }
+
+  get #lastUnit(): ProviderUnit | undefined {
+    return [...this.#units.values()].at(-1);
   }
 }

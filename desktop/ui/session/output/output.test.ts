@@ -196,7 +196,10 @@ test('wherever the separate voice loses its connection, it says every part of a 
   for (let lostAfterMs = 0; lostAfterMs < 4000; lostAfterMs += 100) {
     const rig = await new SessionRig(VOLCENGINE).start();
     rig.provider.separateVoiceMs = 1000;
-    rig.provider.socket.receive({ type: 'translation.done', text: LONG }, { type: 'translation.done', text: translationOf(5) });
+    rig.provider.socket.receive(
+      { type: 'translation.done', text: LONG },
+      { type: 'translation.done', text: translationOf(5) },
+    );
     await rig.wait(lostAfterMs);
     rig.provider.voiceSockets[0]!.hangUp();
     await rig.wait(8000);

@@ -1,6 +1,6 @@
 // One seeded evening in which the line drops one to three times, at any moment, and what that cost the audience.
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
-import { numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
+import { MUSIC, numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
 import { platformTextRig, ROADS, SessionRig } from './session-rig.ts';
 
 /** A stop gives up after a longer outage than this. */
@@ -11,7 +11,7 @@ const roads: readonly (readonly [string, () => SessionRig])[] = [
   ['Qwen on the platform with a separate voice', platformTextRig],
 ];
 
-export class DropEvening {
+class DropEvening {
   readonly rig: SessionRig;
   readonly random: Random;
   /** What was said, but for the sentences that a pause may drop. */
@@ -20,6 +20,8 @@ export class DropEvening {
   readonly owedToAudience = new Set<number>();
   #paused = false;
   #restoredAtMs = 0;
+  /** The separate voice was away for so long that subtitles may have stood in for it. */
+  #voiceAway = false;
 
   constructor(seed: number) {
     this.random = seededRandom(seed);
@@ -29,12 +31,16 @@ export class DropEvening {
     provider.frameGapMs = 1 + this.random(120);
     provider.endErrorMs = 100 * (this.random(4) - 1);
     // The voice of a fast seller falls behind.
+    provider.sourceLagMs = this.random(2) * this.random(2000);
+    provider.reportsEnds = this.random(4) > 0;
     provider.separateVoiceMs = 400 + 200 * this.random(8);
   }
 
   async run(): Promise<void> {
     const { rig, random } = this;
     await this.#start();
+    // Over music our detector cannot correct an end that the provider reports too early.
+    if (random(3) === 0 && rig.provider.endErrorMs >= 0) rig.background = MUSIC;
     // So old a connection is replaced in the next pause.
     if (random(6) === 0) await rig.passTime(237_000);
     const sentences = 3 + random(5);
@@ -66,9 +72,10 @@ export class DropEvening {
   }
 
   #drop(): void {
-    const { voiceSockets } = this.rig.provider;
-    if (voiceSockets.length > 0 && this.random(2)) voiceSockets.at(-1)!.hangUp();
-    else this.#dropTranslation();
+    const voice = this.rig.provider.voiceSockets.at(-1);
+    if (!voice || this.random(2)) this.#dropTranslation();
+    else if (this.random(2)) voice.hangUp();
+    else voice.receive({ type: 'error' });
   }
 
   /** It may take the separate voice's line too, as when the seller's network is gone. */
@@ -80,6 +87,7 @@ export class DropEvening {
     this.#restoredAtMs = clock.now() + outageMs;
     provider.down.translation = true;
     provider.down.voice = lost.length > 1;
+    this.#voiceAway ||= provider.down.voice && voiceSockets.length > 0 && outageMs > 3000;
     for (const sockets of lost) {
       const live = sockets.filter(({ readyState }) => readyState < 2);
       const socket = live[this.random(live.length || 1)];
@@ -118,16 +126,19 @@ export class DropEvening {
     const speaks = rig.plan.settings.outputMode === 'voice';
     const heard = rig.heardWhole;
     for (const sentence of owed) {
-      const [source, text] = [sourceOf(sentence), translationOf(sentence)];
-      expect('is listed', sentence, rows.filter((row) => row[0] === source && row[1] === text).length);
+      const text = translationOf(sentence);
+      const sources = [sourceOf(sentence), ...(rig.provider.sourceLagMs > 0 ? [''] : [])];
+      expect('is listed', sentence, rows.filter((row) => sources.includes(row[0]) && row[1] === text).length);
       expect('is saved', sentence, translations.filter((entry) => entry.final && entry.text === text).length);
       if (!owedToAudience.has(sentence)) continue;
-      if (speaks) expect('is heard', sentence, heard.filter((spoken) => spoken === sentence).length);
+      const timesHeard = heard.filter((spoken) => spoken === sentence).length;
+      if (speaks && (timesHeard > 0 || !this.#voiceAway)) expect('is heard', sentence, timesHeard);
       if (this.#firstShown(sentence) < 0) findings.push(`sentence ${sentence} is never shown`);
     }
     const shown = [...owedToAudience].toSorted((a, b) => this.#firstShown(a) - this.#firstShown(b));
     for (const [what, order] of Object.entries({ heard, shown }))
-      if (order.some((sentence, at) => sentence < order[at - 1]!)) findings.push(`${what} in the order ${order.join(', ')}`);
+      if (order.some((sentence, at) => sentence < order[at - 1]!))
+        findings.push(`${what} in the order ${order.join(', ')}`);
     if (rows.length > new Set(rows.map(([, text]) => text)).size) findings.push('a row stands twice');
     const unfinished = translations.filter(({ final }) => !final);
     if (unfinished.length > 0 && !this.#paused)

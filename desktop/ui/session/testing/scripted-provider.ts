@@ -123,6 +123,7 @@ class Lane {
 
 const isSourceFrame = ({ type }: PlainRecord) =>
   /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
+const isSourceText = ({ type }: PlainRecord) => textOf(type).endsWith('transcription.completed');
 const isVoiceFrame = ({ type }: PlainRecord) => textOf(type).startsWith('response.audio.');
 
 class TranslationSocket extends FarSocket {
@@ -179,8 +180,21 @@ class TranslationSocket extends FarSocket {
     if (!utterance || provider.silent) return;
     if (provider.refused.has(utterance.sentence)) return this.#refuse(utterance);
     const take = provider.translationSockets.indexOf(this);
-    const withVoice = textOf(this.session.modalities).includes('audio');
+    const withVoice = !provider.withoutVoice && textOf(this.session.modalities).includes('audio');
     const frames = this.#isQwen ? qwenFrames(utterance, withVoice, take).slice(1) : volcengineFrames(utterance);
+    const { reportsEnds } = provider;
+    if (!reportsEnds)
+      frames.splice(
+        0,
+        frames.findIndex(({ type }) => type !== 'input_audio_buffer.speech_stopped'),
+      );
+    const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
+    this.#sendText(frames.filter((frame) => !sources.includes(frame)));
+    if (sources.length > 0) this.#translate(0, provider.sourceLagMs, () => this.receive(...sources));
+  }
+
+  #sendText(frames: readonly PlainRecord[]): void {
+    const { provider } = this;
     if (provider.frameGapMs > 0) return this.#answerSlowly(frames);
     const voice = provider.voiceLagMs > 0 ? frames.filter(isVoiceFrame) : [];
     this.#translate(0, provider.lagMs, () => this.receive(...frames.filter((frame) => !voice.includes(frame))));
@@ -229,12 +243,18 @@ export class ScriptedProvider {
   pauseMs = 300;
   /** How far off the end of a sentence is that it reports. */
   endErrorMs = 0;
+  /** Whether Qwen says where a sentence has ended. */
+  reportsEnds = true;
   /** How long the translation of each sentence takes. */
   lagMs = 0;
   /** The time between two frames of an answer; 0 sends them all at once. */
   frameGapMs = 0;
+  /** Qwen sends a sentence's source this long after its translation; at 0 ahead of it. */
+  sourceLagMs = 0;
   /** Qwen's voice begins this long after the sentence's text, and ends as long after that. */
   voiceLagMs = 0;
+  /** Qwen sends only the text. */
+  withoutVoice = false;
   /** How long the separate voice speaks for each cue. */
   separateVoiceMs = VOICE_MS;
   /** It takes audio, and says nothing. */

@@ -66,6 +66,8 @@ export class SessionRig extends SessionNotes {
   sampleRate = 16_000;
   microphoneMissing = false;
   outputMissing = false;
+  /** What the microphone hears while nobody speaks. */
+  background = ROOM;
   /** Of each microphone that is opened from now on. */
   captureStuck = false;
   /** Sees each audio graph before the session does. */
@@ -124,7 +126,8 @@ export class SessionRig extends SessionNotes {
 
   /** The room is quiet meanwhile. */
   async wait(durationMs: number): Promise<void> {
-    for (let left = durationMs; left > 0; left -= 100) await this.capture(ROOM[this.#roomChunks++ % ROOM.length]!);
+    for (let left = durationMs; left > 0; left -= 100)
+      await this.capture(this.background[this.#roomChunks++ % this.background.length]!);
   }
 
   /** A quicker `wait`, for minutes. The microphone delivers just enough not to count as dead. */

@@ -108,6 +108,7 @@ export class SeparateVoice {
         ...reports,
         // A player clears its subtitle when it stops. After a failure that would wipe the subtitle shown in its place.
         onSubtitle: (text, item) => {
+          if (item) this.#unsaid.noteSpeaking();
           if (player === this.#player || gate.stopping) reports.onSubtitle(text, item);
         },
         onSubtitleFallback: (cues, reason) => {
@@ -171,7 +172,7 @@ export class SeparateVoice {
     this.#connected = status === 'ready' || status === 'synthesizing';
     if (!this.#connected) onReadinessChanged();
     // The voice reports "ready" after every sentence; the texts of other parts must not be overwritten each time.
-    if (status === 'ready' && wasReady) this.#unsaid.noteSpoken();
+    if (status === 'ready' && wasReady) this.#unsaid.noteCueSpoken();
     else if (status === 'ready') this.#onReady(player);
     if (status === 'failed') this.#onLost(player);
     if (status === 'reconnecting') showReconnecting(ctx);

@@ -11,8 +11,9 @@ import { MAX_CUES } from './separate-voice-setup.ts';
 export const PLAYBACK_END_WAIT_MS = 30_000;
 const TERMINAL_FAILURE = 'tts_terminal_failure';
 
-/** How many failures in a row the sentences wait out, while the translation's line is up. */
-const MOST_FAILURES = 2;
+/** How many failures in a row the sentences wait out, while the translation's line is up: of a silent voice, and of any. */
+const MOST_SILENT_FAILURES = 2;
+const MOST_FAILURES = 5;
 
 interface Neighbours {
   readonly ctx: SessionContext;
@@ -47,8 +48,10 @@ export class UnsaidSentences {
   /** Set while the sentences wait for the voice. */
   #returning: PromiseWithResolvers<void> | null = null;
   #givenUp = false;
-  /** Since a cue last came whole. A voice that has never connected has no such patience. */
-  #failures = MOST_FAILURES;
+  /** Since the voice last began to speak. One that has never connected has no such patience. */
+  #silentFailures = MOST_SILENT_FAILURES;
+  /** Since a cue last came whole. */
+  #failures = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -68,27 +71,35 @@ export class UnsaidSentences {
     await this.#returning?.promise;
   }
 
-  noteSpoken(): void {
+  noteSpeaking(): void {
+    this.#silentFailures = 0;
+  }
+
+  noteCueSpoken(): void {
     this.#failures = 0;
   }
 
   takeFrom(player: SplitTtsPlayer): void {
     this.#cues = [...player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE), ...this.#cues];
-    if (!this.#parts.link.lost) this.#failures++;
-    if (this.#failures > MOST_FAILURES || this.#givenUp) this.#giveWayToSubtitles(player);
+    if (!this.#parts.link.lost) {
+      this.#silentFailures++;
+      this.#failures++;
+    }
+    const isPatient = this.#silentFailures <= MOST_SILENT_FAILURES && this.#failures <= MOST_FAILURES;
+    if (!isPatient || this.#givenUp) this.#giveWayToSubtitles(player);
     else this.#wait();
   }
 
   /** The translation is back after a lost connection, which has probably taken the voice with it. */
   waitAfterOutage(): void {
-    this.#failures = 0;
+    this.#silentFailures = this.#failures = 0;
     this.#wait();
   }
 
   /** Returns whether the voice had been given up. */
   giveTo(player: SplitTtsPlayer): boolean {
     const wasGivenUp = this.#givenUp;
-    if (!wasGivenUp && !this.waiting) this.#failures = 0;
+    if (!wasGivenUp && !this.waiting) this.#silentFailures = 0;
     this.#givenUp = false;
     for (const [structuralKey, cues] of sentencesOf(this.#takeCues()))
       if (this.#parts.gate.letsThrough(structuralKey)) player.enqueueBatch(cues, structuralKey);

@@ -118,6 +118,17 @@ test('a sentence that waits for the separate voice when its connection is lost h
   assert.deepEqual(rig.heardWhole, [1]);
 });
 
+test('a sentence that the separate voice has spoken is listed, though its source was lost with the connection', async () => {
+  const rig = await platformTextRig().start();
+  rig.provider.sourceLagMs = 3000;
+  await rig.say();
+  rig.provider.socket.hangUp();
+  await rig.say();
+  await rig.wait(3000);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], [['', translationOf(1)], ...rowsOf(2)]);
+});
+
 test('a sentence that Qwen has contradicted is not shown after its connection either', async () => {
   const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
   const { socket } = rig.provider;

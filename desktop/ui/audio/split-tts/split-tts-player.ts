@@ -48,6 +48,11 @@ export class SplitTtsPlayer {
     return items?.length ? this.#advanceAndReturn(items) : null;
   }
 
+  /** For what `drainUnplayedForSubtitleFallback` of another player has returned. It is never refused. */
+  readmitBatch(cues: readonly SpokenCue[], structuralKey?: string): void {
+    this.#advanceAndReturn(this.#pipeline.admission.readmit({ cues, structuralKey }));
+  }
+
   /** Waits while both the queue and the list of deferred sentences are full. */
   enqueueBatchWhenCapacityAvailable(
     cues: readonly SpokenCue[],

@@ -44,7 +44,7 @@ export class TranslationConnectionLifecycle {
   markReady(nowMs: number): void {
     this.#hasEverBeenReady = true;
     this.#readyAtMs = nowMs;
-    this.#speech = new SpeechTimeline();
+    this.#speech = new SpeechTimeline(nowMs);
   }
 
   observeAudio(audioClass: AudioClass, nowMs: number): void {

@@ -22,7 +22,7 @@ interface Neighbours {
   readonly subtitles: SubtitleOutput;
 }
 
-/** In as few batches as possible, because the voice's queue holds only so many. */
+/** A batch holds the cues of one sentence, up to as many as the player takes. */
 function sentencesOf(cues: readonly SubtitleFallbackCue[]) {
   const sentences: [structuralKey: string | undefined, cues: SpokenCue[]][] = [];
   for (const { structuralKey, ...cue } of cues) {
@@ -102,7 +102,7 @@ export class UnsaidSentences {
     if (!wasGivenUp && !this.waiting) this.#silentFailures = 0;
     this.#givenUp = false;
     for (const [structuralKey, cues] of sentencesOf(this.#takeCues()))
-      if (this.#parts.gate.letsThrough(structuralKey)) player.enqueueBatch(cues, structuralKey);
+      if (this.#parts.gate.letsThrough(structuralKey)) player.readmitBatch(cues, structuralKey);
     this.endWait();
     return wasGivenUp;
   }

@@ -63,6 +63,12 @@ export class QwenSentences {
     return this.#native.voiceDue;
   }
 
+  /** The pause after which Qwen ends a sentence. */
+  get #silenceMs(): number {
+    const { ctx, link } = this.#parts;
+    return link.qwenSilenceDurationMs ?? ctx.requestedSilenceMs;
+  }
+
   /** The finals that a lost connection still owes for sentences that the audience has heard to their end. */
   get owedFinals(): NormalizedProviderEvent[] {
     const final = { provider, kind: 'translation_final', rawType: 'connection-lost' } as const;
@@ -72,8 +78,9 @@ export class QwenSentences {
 
   /** Ends the voice of every sentence that is not whole yet: it comes again with the next connection. */
   withdrawUnfinished(): void {
-    const { gate, link, providerVoice, separateVoice } = this.#parts;
-    link.lifecycle.speech.close();
+    const { ctx, gate, link, providerVoice, separateVoice } = this.#parts;
+    const { speech } = link.lifecycle;
+    if (speech.keptPace(ctx.now())) speech.close();
     this.#confirmLateEnds();
     const { generation } = link;
     const unitIds = [...this.#confirmed.keys()].filter((unitId) => !this.#isWhole(unitId));
@@ -151,9 +158,8 @@ export class QwenSentences {
   }
 
   #acceptSourceEnd(unitId: string, hasWords: boolean): void {
-    const { ctx, link } = this.#parts;
-    const { speech } = link.lifecycle;
-    speech.recognise(unitId, link.qwenSilenceDurationMs ?? ctx.requestedSilenceMs);
+    const { speech } = this.#parts.link.lifecycle;
+    speech.recognise(unitId, this.#silenceMs);
     if (hasWords) return;
     // A cough gets no translation, so nothing may wait for one.
     speech.settle(unitId);
@@ -234,6 +240,7 @@ export class QwenSentences {
     if (!this.#isWhole(unitId)) return;
     const { speech } = this.#parts.link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
+    if (sourceUnitId) speech.recognise(sourceUnitId, this.#silenceMs);
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);
     this.#confirmSettled();

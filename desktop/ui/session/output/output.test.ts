@@ -153,6 +153,19 @@ test('sentences that wait for a voice that never returns are shown in their orde
   assert.deepEqual(shown(), [1, 2, 3].map(translationOf));
 });
 
+test('a stop lasts until the subtitles of a voice that went away meanwhile were shown', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.socket.receive(...[1, 2, 3].map((n) => ({ type: 'translation.done', text: translationOf(n) })));
+  const stopped = rig.session.stop();
+  await rig.wait(200);
+  rig.provider.down.voice = true;
+  rig.provider.voiceSockets[0]!.hangUp();
+  await rig.until(stopped);
+  await rig.assertReleased();
+  const shown = rig.overlays.filter(({ active }) => active).map(({ translation }) => translation);
+  assert.deepEqual([...new Set(shown)], [1, 2, 3].map(translationOf));
+});
+
 test('an attempt to bring the voice back leaves the subtitle on the overlay', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;

@@ -88,7 +88,7 @@ export class SeparateVoice {
   }
 
   async isIdle(): Promise<boolean> {
-    return !this.returning && ((await this.#player?.waitForPlaybackIdle(0)) ?? true);
+    return !this.returning && !this.#unsaid.showsSubtitles && ((await this.#player?.waitForPlaybackIdle(0)) ?? true);
   }
 
   get queue(): Readonly<typeof EMPTY_QUEUE> {

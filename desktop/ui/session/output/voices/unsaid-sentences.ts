@@ -48,6 +48,8 @@ export class UnsaidSentences {
   /** Set while the sentences wait for the voice. */
   #returning: PromiseWithResolvers<void> | null = null;
   #givenUp = false;
+  /** How many lists of subtitles still stand in for the voice, one after another. */
+  #fallbacks = 0;
   /** Since the voice last began to speak. One that has never connected has no such patience. */
   #silentFailures = MOST_SILENT_FAILURES;
   /** Since a cue last came whole. */
@@ -59,6 +61,10 @@ export class UnsaidSentences {
 
   get waiting(): boolean {
     return this.#returning !== null;
+  }
+
+  get showsSubtitles(): boolean {
+    return this.#fallbacks > 0;
   }
 
   /** The voice has failed for good, and no new connection is ready yet. */
@@ -133,6 +139,8 @@ export class UnsaidSentences {
     // The subtitles wait for the cue that is being heard.
     void gate.queueDisplay(() => this.#waitForPlaybackEnd(player));
     subtitles.queueTtsSubtitleFallback(cues, TERMINAL_FAILURE);
+    this.#fallbacks++;
+    void gate.queueDisplay(() => void this.#fallbacks--);
     this.endWait();
     window.setRuntimeState('running', '直播继续 · 译音暂不可用');
     window.showSessionStatus(

@@ -33,6 +33,8 @@ class DropEvening {
     // The voice of a fast seller falls behind.
     provider.sourceLagMs = this.random(2) * this.random(2000);
     provider.reportsEnds = this.random(4) > 0;
+    // The end is then told by the pause that the session has asked for.
+    if (!provider.reportsEnds) provider.pauseMs = 800;
     provider.separateVoiceMs = 400 + 200 * this.random(8);
   }
 
@@ -75,9 +77,9 @@ class DropEvening {
 
   #drop(): void {
     const voice = this.rig.provider.voiceSockets.at(-1);
-    if (!voice || this.random(2)) this.#dropTranslation();
-    else if (this.random(2)) voice.hangUp();
-    else voice.receive({ type: 'error' });
+    if (!voice || this.random(2)) return this.#dropTranslation();
+    const faults = [() => voice.hangUp(), () => voice.receive({ type: 'error' })];
+    faults[this.random(faults.length)]!();
   }
 
   /** It may take the separate voice's line too, as when the seller's network is gone. */

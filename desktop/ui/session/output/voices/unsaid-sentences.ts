@@ -140,7 +140,9 @@ export class UnsaidSentences {
     void gate.queueDisplay(() => this.#waitForPlaybackEnd(player));
     subtitles.queueTtsSubtitleFallback(cues, TERMINAL_FAILURE);
     this.#fallbacks++;
-    void gate.queueDisplay(() => void this.#fallbacks--);
+    void gate.queueDisplay(() => {
+      this.#fallbacks--;
+    });
     this.endWait();
     window.setRuntimeState('running', '直播继续 · 译音暂不可用');
     window.showSessionStatus(

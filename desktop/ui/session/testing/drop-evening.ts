@@ -44,16 +44,17 @@ class DropEvening {
     // So old a connection is replaced in the next pause.
     if (random(6) === 0) await rig.passTime(237_000);
     const sentences = 3 + random(5);
-    const drops = Array.from({ length: 1 + random(3) }, () => random(sentences));
-    // Only a detector that knows the room and hears no music makes up for ends that the provider reports too early or never.
+    // Where nobody tells the end of the last sentence, that can come again after a second drop.
     const { reportsEnds, endErrorMs } = rig.provider;
-    const endsAreKnown = endErrorMs >= 0 && (reportsEnds || drops.length === 1);
-    if (random(3) === 0 && endsAreKnown) rig.background = MUSIC;
+    const drops = Array.from({ length: reportsEnds ? 1 + random(3) : 1 }, () => random(sentences));
+    // An end that the provider reports too early is corrected only by a detector that knows the room and hears no music.
+    const isLate = endErrorMs >= 0;
+    if (random(3) === 0 && isLate) rig.background = MUSIC;
     for (let sentence = 0; sentence < sentences; sentence++) {
       for (const drop of drops) if (drop === sentence) rig.clock.setTimer(() => this.#drop(), random(3000));
       if (random(12) === 0) void rig.session.applySessionCorrection({ 特价: 'on offer' }).catch(() => {});
       if (random(12) === 0) await this.#pause();
-      if (random(12) === 0 && endsAreKnown) rig.microphones.at(-1)!.emit('ended');
+      if (random(12) === 0 && isLate) rig.microphones.at(-1)!.emit('ended');
       if (random(12) === 0) this.#unplugOutput();
       await this.#speak();
       await rig.wait(300 + 100 * random(random(2) ? 8 : 30));

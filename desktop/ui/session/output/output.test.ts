@@ -166,6 +166,23 @@ test('a stop lasts until the subtitles of a voice that went away meanwhile were 
   assert.deepEqual([...new Set(shown)], [1, 2, 3].map(translationOf));
 });
 
+test('a stop with all translated shows what a voice that is lost with the whole line has not said', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { down, socket, voiceSockets } = rig.provider;
+  await rig.speak();
+  while (rig.recorded('translation.direct_to_tts').length === 0) await rig.wait(100);
+  await rig.wait(100);
+  down.voice = down.translation = true;
+  // An open microphone always leaves a tail to be translated.
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  socket.hangUp();
+  voiceSockets[0]!.hangUp();
+  await rig.stop();
+  assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['empty']);
+  assert.ok(rig.overlays.some(({ itemId }) => itemId?.startsWith('tts-fallback')));
+});
+
 test('an attempt to bring the voice back leaves the subtitle on the overlay', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;

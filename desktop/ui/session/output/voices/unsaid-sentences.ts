@@ -4,6 +4,7 @@ import type { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.t
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { SessionContext } from '../../session-context.ts';
+import type { SessionEnding } from '../../stop/session-ending.ts';
 import type { OutputGate } from '../output-gate.ts';
 import type { SubtitleOutput } from '../subtitle-output.ts';
 import { MAX_CUES } from './separate-voice-setup.ts';
@@ -17,6 +18,7 @@ const MOST_FAILURES = 5;
 
 interface Neighbours {
   readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
   readonly gate: OutputGate;
   readonly link: ProviderLink;
   readonly subtitles: SubtitleOutput;
@@ -87,7 +89,9 @@ export class UnsaidSentences {
 
   takeFrom(player: SplitTtsPlayer): void {
     this.#cues = [...player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE), ...this.#cues];
-    if (!this.#parts.link.lost) {
+    const { ending, link } = this.#parts;
+    // A stop that only plays what has come does not wait for the translation's line.
+    if (!link.lost || ending.drain?.playingAudio) {
       this.#silentFailures++;
       this.#failures++;
     }

@@ -1,4 +1,5 @@
 // Holds the microphone's audio until it is sent, and until its translation has come: a reconnect loses no word.
+import { rootMeanSquare } from '../microphone/chunk-health.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
 
 export const INGRESS_BUFFER_CAPACITY_BYTES = 120_000 * MICROPHONE_BYTES_PER_MS;
@@ -7,11 +8,27 @@ const SENTENCE_TAIL_CHUNKS = 3;
 /** Less than the shortest pause that ends a sentence. */
 const UNJUDGED_TAIL_CHUNKS = 2;
 const PAUSE_CHUNKS = 3;
+/** Nearly all of a sentence is at most 12 dB quieter than its loudest syllables. Music in the room is quieter than that. */
+const VOICE_RANGE = 4;
+/** How quickly a voice that has become quieter is believed, from one sentence to the next. */
+const VOICE_DECAY = 0.7;
+const SOFT_BEGINNING_MS = 500;
 
 /** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
 export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silence';
 
-export type OutgoingChunkListener = (pcm: Int16Array, replay: boolean, audioClass: AudioClass) => void;
+export interface OutgoingChunk {
+  readonly pcm: Int16Array;
+  readonly audioClass: AudioClass;
+  /** It was sent before, on a connection that is gone. */
+  readonly replay: boolean;
+  /** It is as loud as the speech that the provider has translated so far. */
+  readonly isVoice: boolean;
+  /** Where it begins in the audio of the connection. */
+  readonly sentAtMs: number;
+}
+
+export type OutgoingChunkListener = (chunk: OutgoingChunk) => void;
 
 export interface SentAudio {
   /** Where it begins in all the audio of the session: the same on every connection that gets it. */
@@ -23,7 +40,7 @@ export interface SentAudio {
 interface Entry extends SentAudio {
   readonly pcm: Int16Array;
   readonly audioClass: AudioClass;
-  /** It was sent before, on a connection that is gone. */
+  readonly level: number;
   replay: boolean;
   sentAtMs: number;
 }
@@ -76,6 +93,8 @@ export class IngressAudioBuffer {
   #sentMs = 0;
   /** The last chunk that was let go of belonged to a sentence. */
   #afterSentence = false;
+  /** That of the speech which the provider has translated; 0 before the first sentence. */
+  #voiceLevel = 0;
 
   get isEmpty(): boolean {
     return this.#all.length === 0;
@@ -84,6 +103,11 @@ export class IngressAudioBuffer {
   /** Something may have been said in the audio that it holds. */
   get holdsSpeech(): boolean {
     return this.#speechIn(this.#all).length > 0;
+  }
+
+  /** Some of that is as loud as the seller: our detector takes music for speech, too. */
+  get holdsVoice(): boolean {
+    return this.#speechIn(this.#all).some((entry) => this.#isVoice(entry));
   }
 
   /** Audio of a connection that is gone is being translated again. */
@@ -96,10 +120,15 @@ export class IngressAudioBuffer {
     return this.#speechIn(this.#unconfirmed.entries)[0];
   }
 
+  /** Of that, the oldest that is as loud as the seller. */
+  get oldestVoice(): SentAudio | undefined {
+    return this.#speechIn(this.#unconfirmed.entries).find((entry) => this.#isVoice(entry));
+  }
+
   /** Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. */
   get firstPauseMs(): number {
     const { entries } = this.#unconfirmed;
-    const isSound = ({ audioClass }: Entry) => audioClass === 'speech' || audioClass === 'unjudged';
+    const isSound = (entry: Entry) => entry.audioClass !== 'suppressed_silence' && this.#isVoice(entry);
     const start = entries.findIndex(isSound);
     const pause = entries.findIndex((_, at) => at > start && !entries.slice(at, at + PAUSE_CHUNKS).some(isSound));
     return start < 0 ? Infinity : (entries[pause]?.sentAtMs ?? Infinity);
@@ -112,7 +141,9 @@ export class IngressAudioBuffer {
   }
 
   enqueue(pcm: Int16Array, audioClass: AudioClass): void {
-    this.#pending.push({ pcm: pcm.slice(), audioClass, capturedAtMs: this.#capturedMs, replay: false, sentAtMs: 0 });
+    const capturedAtMs = this.#capturedMs;
+    const level = rootMeanSquare(pcm);
+    this.#pending.push({ pcm: pcm.slice(), audioClass, level, capturedAtMs, replay: false, sentAtMs: 0 });
     this.#capturedMs += pcm.byteLength / MICROPHONE_BYTES_PER_MS;
   }
 
@@ -128,22 +159,24 @@ export class IngressAudioBuffer {
   }
 
   /**
-   * Lets go of what was sent before `untilMs`, counted in the audio of that connection. Ignores a confirmation from any
-   * connection but the active one.
+   * What was sent before `untilMs`, counted in the audio of that connection, has been translated, and is let go of. Ignores
+   * a confirmation from any connection but the active one.
    */
   acknowledge(generation: number, untilMs = Infinity): boolean {
     if (generation === 0 || generation !== this.#generation) return false;
-    const endMs = this.#endOfSpeechNear(untilMs);
-    for (let { first } = this.#unconfirmed; first && first.sentAtMs < endMs; { first } = this.#unconfirmed) {
-      this.#afterSentence = first.audioClass !== 'suppressed_silence';
-      this.#unconfirmed.shift();
-    }
+    // A single crack or cough is shorter.
+    const loudSyllable = this.#release(untilMs).toSorted((a, b) => b.level - a.level)[2];
+    if (loudSyllable) this.#voiceLevel = Math.max(loudSyllable.level, VOICE_DECAY * this.#voiceLevel);
     return true;
   }
 
-  /** Lets go of the silence at the beginning of what was sent before `untilMs`: no confirmation will ever name it. */
-  forgetSilence(untilMs: number): void {
-    this.acknowledge(this.#generation, Math.min(untilMs, this.oldestSpeech?.sentAtMs ?? Infinity));
+  /**
+   * Lets go of the silence at the beginning of what was sent before `untilMs`: no confirmation will ever name it. The same
+   * goes for music and other sounds of the room when the provider has heard them `withoutAnswer`.
+   */
+  forgetSilence(untilMs: number, withoutAnswer = false): void {
+    const speech = withoutAnswer ? this.oldestVoice : this.oldestSpeech;
+    this.#release(Math.min(untilMs, (speech?.sentAtMs ?? Infinity) - (withoutAnswer ? SOFT_BEGINNING_MS : 0)));
   }
 
   /** Audio that this connection never confirmed is sent first on the next one. */
@@ -161,7 +194,7 @@ export class IngressAudioBuffer {
   drain(canSend: () => boolean, send: OutgoingChunkListener): number {
     let bytes = 0;
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
-      send(entry.pcm, entry.replay, entry.audioClass);
+      send({ ...entry, isVoice: this.#isVoice(entry), sentAtMs: this.#sentMs });
       bytes += this.#pending.shift();
       entry.sentAtMs = this.#sentMs;
       this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;
@@ -192,6 +225,22 @@ export class IngressAudioBuffer {
 
   get #all(): Entry[] {
     return [...this.#unconfirmed.entries, ...this.#pending.entries];
+  }
+
+  #isVoice({ audioClass, level }: Entry): boolean {
+    if (this.#voiceLevel > 0) return level >= this.#voiceLevel / VOICE_RANGE;
+    return audioClass === 'speech' || audioClass === 'unjudged';
+  }
+
+  #release(untilMs: number): Entry[] {
+    const endMs = this.#endOfSpeechNear(untilMs);
+    const released: Entry[] = [];
+    for (let { first } = this.#unconfirmed; first && first.sentAtMs < endMs; { first } = this.#unconfirmed) {
+      this.#afterSentence = first.audioClass !== 'suppressed_silence';
+      this.#unconfirmed.shift();
+      released.push(first);
+    }
+    return released;
   }
 
   /** The provider's times are rough: the last sound of a sentence, sent again alone, would become one of its own. */

@@ -26,6 +26,7 @@ async function cancelStart(ctx: ControlContext, reason: StopReason): Promise<voi
 async function closeSession(ctx: ControlContext, corrections: Corrections, reason: StopReason): Promise<void> {
   const { workbench, panels, messages } = ctx;
   const { live } = ctx.state;
+  const leftSpeech = ctx.currentSession()?.leftSpeech ?? false;
   // It counts the history rows, which go next.
   const summary = reason === 'user' && live.liveRunning ? workbench.buildSessionEndSummary() : null;
   // The bridge keeps the order, so the host has the last sentences before it closes the history.
@@ -36,7 +37,8 @@ async function closeSession(ctx: ControlContext, corrections: Corrections, reaso
   await refreshProductKnowledge(ctx);
   panels.clearChatFeed('stop');
   // The host takes no candidate while its session runs.
-  const { message, tone, readiness } = stopTexts(reason, await corrections.saveLiveCorrectionsForReview(), confirmed);
+  const reviewed = await corrections.saveLiveCorrectionsForReview();
+  const { message, tone, readiness } = stopTexts(reason, reviewed, { confirmed, leftSpeech });
   live.releaseSessionId();
   panels.scheduleMemoryUsageRefresh();
 

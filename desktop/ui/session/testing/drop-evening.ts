@@ -1,11 +1,13 @@
-// One seeded evening in which the line drops one to three times, at any moment, and what that cost the audience.
+// One seeded evening in which the line drops one to three times, or the provider is in trouble, at any moment, and what that
+// cost the audience.
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { numberIn, sentenceOfVoice, sourceOf, translationOf } from './numbered-sentences.ts';
+import { beginIncident } from './provider-incidents.ts';
 import { VOICE_MS } from './scripted-provider.ts';
 import { ROADS, SessionRig } from './session-rig.ts';
 
-/** A stop gives up after a longer outage than this. */
-const LONGEST_DRAINED_MS = 9000;
+const INCIDENT_MS = 50_000;
 
 const roads = Object.entries(ROADS);
 
@@ -17,7 +19,7 @@ class DropEvening {
   /** Those since the last pause: it ends the voice and the subtitles at once. */
   readonly owedToAudience = new Set<number>();
   #paused = false;
-  #restoredAtMs = 0;
+  #backlogHurries = false;
 
   constructor(seed: number) {
     this.random = seededRandom(seed);
@@ -33,6 +35,7 @@ class DropEvening {
     await this.#start();
     // So old a connection is replaced in the next pause.
     if (random(6) === 0) await rig.passTime(237_000);
+    if (random(6) === 0) return this.#sufferIncident();
     const sentences = 3 + random(5);
     const drops = Array.from({ length: 1 + random(3) }, () => random(sentences));
     for (let sentence = 0; sentence < sentences; sentence++) {
@@ -42,7 +45,20 @@ class DropEvening {
       await this.#speak();
       await rig.wait(300 + 100 * random(random(2) ? 8 : 30));
     }
-    await rig.wait(Math.max(0, this.#restoredAtMs - LONGEST_DRAINED_MS - rig.clock.now()));
+    await rig.stop();
+  }
+
+  /** The seller speaks fluently or rarely, and may stop in the middle of it. */
+  async #sufferIncident(): Promise<void> {
+    const { rig, random } = this;
+    this.#backlogHurries = true;
+    const longestPauseMs = random(2) ? 2500 : 20_000;
+    const untilMs = rig.clock.now() + 10_000 + random(100_000);
+    rig.clock.setTimer(() => beginIncident(rig.provider, random, INCIDENT_MS), random(10_000));
+    while (rig.clock.now() < untilMs) {
+      await this.#speak();
+      await rig.wait(600 + random(longestPauseMs));
+    }
     await rig.stop();
   }
 
@@ -57,8 +73,7 @@ class DropEvening {
     const { provider, clock } = this.rig;
     const { translationSockets, voiceSockets } = provider;
     const lost = this.random(2) ? [translationSockets, voiceSockets] : [translationSockets];
-    const outageMs = this.random(2) * this.random(this.random(4) ? LONGEST_DRAINED_MS : 60_000);
-    this.#restoredAtMs = clock.now() + outageMs;
+    const outageMs = this.random(2) * this.random(this.random(4) ? 9000 : 60_000);
     provider.down.translation = true;
     provider.down.voice = lost.length > 1;
     for (const sockets of lost) {
@@ -102,10 +117,12 @@ class DropEvening {
       expect('is listed', sentence, rows.filter((row) => row[0] === source && row[1] === text).length);
       expect('is saved', sentence, translations.filter((entry) => entry.final && entry.text === text).length);
       if (!owedToAudience.has(sentence)) continue;
-      if (speaks) expect('is heard', sentence, this.#timesHeard(sentence));
+      const isHeard = this.#backlogHurries && rig.spoken.includes(sentence);
+      if (speaks) expect('is heard', sentence, this.#timesHeard(sentence) || Number(isHeard));
       if (!rig.overlays.some(({ active, translation }) => active && translation?.includes(text)))
         findings.push(`sentence ${sentence} is never shown`);
     }
+    if (rig.messages.includes(LIVE_NOTICES.sentenceRefused)) findings.push('a sentence was blamed');
     if (rows.length > new Set(rows.map(([, text]) => text)).size) findings.push('a row stands twice');
     const unfinished = translations.filter(({ final }) => !final);
     if (unfinished.length > 0 && !this.#paused)

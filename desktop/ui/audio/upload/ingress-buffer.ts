@@ -11,8 +11,10 @@ const PAUSE_CHUNKS = 3;
 /** Nearly all of a sentence is at most 12 dB quieter than its loudest syllables. Music in the room is quieter than that. */
 const VOICE_RANGE = 4;
 /** How quickly a voice that has become quieter is believed, from one sentence to the next. */
-const VOICE_DECAY = 0.7;
+const VOICE_DECAY = 0.9;
 const SOFT_BEGINNING_MS = 500;
+/** In PCM16 units, like every level here. */
+const QUIETEST_MISSED_VOICE = 200;
 
 /** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
 export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silence';
@@ -164,9 +166,11 @@ export class IngressAudioBuffer {
    */
   acknowledge(generation: number, untilMs = Infinity): boolean {
     if (generation === 0 || generation !== this.#generation) return false;
-    // A single crack or cough is shorter.
-    const loudSyllable = this.#release(untilMs).toSorted((a, b) => b.level - a.level)[2];
-    if (loudSyllable) this.#voiceLevel = Math.max(loudSyllable.level, VOICE_DECAY * this.#voiceLevel);
+    const translated = this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs < untilMs);
+    // The third loudest is no crack, unless there is hardly any speech.
+    const [loudest = 0, , loud = 0] = translated.map(({ level }) => level).toSorted((a, b) => b - a);
+    this.#voiceLevel = Math.max(loud, loudest / VOICE_RANGE, VOICE_DECAY * this.#voiceLevel);
+    this.#release(untilMs);
     return true;
   }
 
@@ -228,30 +232,32 @@ export class IngressAudioBuffer {
   }
 
   #isVoice({ audioClass, level }: Entry): boolean {
-    if (this.#voiceLevel > 0) return level >= this.#voiceLevel / VOICE_RANGE;
-    return audioClass === 'speech' || audioClass === 'unjudged';
+    if (this.#voiceLevel === 0) return audioClass === 'speech' || audioClass === 'unjudged';
+    // Our detector may miss a voice, but not one that is as quiet as a room.
+    const isHeard = audioClass !== 'suppressed_silence' || level >= QUIETEST_MISSED_VOICE;
+    return isHeard && level >= this.#voiceLevel / VOICE_RANGE;
   }
 
-  #release(untilMs: number): Entry[] {
+  #release(untilMs: number): void {
     const endMs = this.#endOfSpeechNear(untilMs);
-    const released: Entry[] = [];
     for (let { first } = this.#unconfirmed; first && first.sentAtMs < endMs; { first } = this.#unconfirmed) {
       this.#afterSentence = first.audioClass !== 'suppressed_silence';
       this.#unconfirmed.shift();
-      released.push(first);
     }
-    return released;
   }
 
   /** The provider's times are rough: the last sound of a sentence, sent again alone, would become one of its own. */
   #endOfSpeechNear(untilMs: number): number {
     const { entries } = this.#unconfirmed;
     const next = entries.findIndex(({ sentAtMs }) => sentAtMs >= untilMs);
-    const lastClass = entries[next - 1]?.audioClass;
-    if (lastClass === 'unjudged') return entries[next + UNJUDGED_TAIL_CHUNKS]?.sentAtMs ?? untilMs;
-    if (lastClass !== 'speech') return untilMs;
+    const last = entries[next - 1];
+    if (last?.audioClass === 'unjudged') return entries[next + UNJUDGED_TAIL_CHUNKS]?.sentAtMs ?? untilMs;
+    const isSpeech = (entry: Entry) => entry.audioClass === 'speech' || this.#isVoice(entry);
+    if (!last || !isSpeech(last)) return untilMs;
     const tail = entries.slice(next, next + SENTENCE_TAIL_CHUNKS + 1);
-    return tail.find(({ audioClass }) => audioClass !== 'speech')?.sentAtMs ?? untilMs;
+    // Over music our detector hears no end.
+    const end = tail.find((entry) => !isSpeech(entry)) ?? tail.find((entry) => !this.#isVoice(entry));
+    return end?.sentAtMs ?? untilMs;
   }
 
   /** What follows a confirmed sentence without a pause is only its end. */

@@ -10,7 +10,7 @@ const RARE_SPEECH_TIMEOUT_MS = 30_000;
 const LONGEST_TIMEOUT_MS = 96_000;
 /** A cough is shorter. */
 const SHORTEST_SPEECH_MS = 200;
-const SHORTEST_HANG_MS = 10_000;
+const SHORTEST_HANG_MS = 6000;
 /** How much later than we a provider may hear a sentence begin. */
 const LATEST_BEGINNING_MS = 3000;
 
@@ -19,13 +19,13 @@ const NONE = { durationMs: 0, fromMs: Infinity, sentAt: Infinity };
 /**
  * A provider has stalled when it stays silent while the presenter has been talking for long, and still is, or for half a
  * minute after any speech. What we take for speech may be music, though, on which every new connection is silent as well. So
- * each stall doubles the patience, until a new connection translates at once.
+ * each stall doubles the patience, until a new connection notices at once what is repeated on it.
  */
 export class ResponseStallDetector {
   #patience = 1;
   #hangMs = SHORTEST_HANG_MS;
-  /** The last connection did, and the present one has not noticed any speech yet. */
-  #hadStalled = false;
+  /** It was silent on speech for long, here or on the last connection, and has not noticed any since. */
+  #mayHaveHung = false;
   #connectedAt = 0;
   #lastMessageAt = 0;
   /** Of a presenter who is talking now. */
@@ -36,11 +36,13 @@ export class ResponseStallDetector {
 
   connected(nowMs: number): void {
     this.#connectedAt = nowMs;
-    this.message(nowMs);
     this.answered();
+    this.message(nowMs);
   }
 
   message(nowMs: number): void {
+    const silentSince = Math.max(this.#lastMessageAt, this.#unanswered.sentAt);
+    if (nowMs - silentSince >= this.#hangMs) this.#mayHaveHung = true;
     this.#lastMessageAt = nowMs;
     this.#voicedMs = 0;
     this.#lastVoicedAt = -Infinity;
@@ -56,13 +58,14 @@ export class ResponseStallDetector {
    * was said meanwhile.
    */
   notices(startMs: number, nowMs: number): boolean {
-    const { durationMs, fromMs, sentAt } = this.#unanswered;
+    const { durationMs, fromMs } = this.#unanswered;
     const passesOver = durationMs >= SHORTEST_SPEECH_MS && startMs - fromMs >= LATEST_BEGINNING_MS;
-    const hasHung = passesOver && (this.#hadStalled || nowMs - sentAt >= this.#hangMs);
-    // It has passed over a sound that was no speech, and will do so again.
-    if (passesOver && !hasHung) this.#hangMs *= 2;
-    if (!passesOver && nowMs - this.#connectedAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = 1;
-    this.#hadStalled = false;
+    const hasHung = passesOver && this.#mayHaveHung;
+    const isNew = nowMs - this.#connectedAt < UPSTREAM_STALL_TIMEOUT_MS;
+    // What two connections have passed over was no speech, and there will be more of it.
+    if (isNew && passesOver && !hasHung) this.#hangMs *= 2;
+    if (isNew && !passesOver) this.#patience = 1;
+    this.#mayHaveHung = false;
     return !hasHung;
   }
 
@@ -100,6 +103,6 @@ export class ResponseStallDetector {
   /** The connection is given up for it. */
   noteStall(): void {
     this.#patience *= 2;
-    this.#hadStalled = true;
+    this.#mayHaveHung = true;
   }
 }

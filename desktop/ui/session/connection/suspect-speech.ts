@@ -14,7 +14,7 @@ const FRUITLESS_TIMES = 5;
 const SAME_SPEECH_MS = 500;
 const REMEMBERED_SUSPECTS = 100;
 
-interface Record {
+interface Charge {
   readonly sinceMs: number;
   named: number;
   /** The connections that ended before it was translated. */
@@ -23,32 +23,32 @@ interface Record {
 
 export class SuspectSpeech {
   /** By the time at which the speech was captured. */
-  readonly #records = new BoundedMap<number, Record>(REMEMBERED_SUSPECTS);
+  readonly #charges = new BoundedMap<number, Charge>(REMEMBERED_SUSPECTS);
 
   /** An error names the speech. Returns true when it has to be given up. */
   accuse(speech: SentAudio, nowMs: number): boolean {
-    return ++this.#recordOf(speech, nowMs).named >= NAMED_TIMES;
+    return ++this.#chargeOf(speech, nowMs).named >= NAMED_TIMES;
   }
 
   /** A connection has ended, and this is the oldest speech on it. Returns true when it has to be given up. */
   outlived(speech: SentAudio, nowMs: number): boolean {
-    const record = this.#recordOf(speech, nowMs);
-    return ++record.ended >= FRUITLESS_TIMES && nowMs - record.sinceMs >= FRUITLESS_MS;
+    const charge = this.#chargeOf(speech, nowMs);
+    return ++charge.ended >= FRUITLESS_TIMES && nowMs - charge.sinceMs >= FRUITLESS_MS;
   }
 
   /** Several connections have ended with it. */
   isProbably(speech: SentAudio | undefined): boolean {
-    return speech !== undefined && (this.#records.get(this.#keyOf(speech))?.ended ?? 0) > 2;
+    return speech !== undefined && (this.#charges.get(this.#keyOf(speech))?.ended ?? 0) > 2;
   }
 
-  #recordOf(speech: SentAudio, nowMs: number): Record {
+  #chargeOf(speech: SentAudio, nowMs: number): Charge {
     const key = this.#keyOf(speech);
-    const record = this.#records.get(key) ?? { sinceMs: nowMs, named: 0, ended: 0 };
-    this.#records.set(key, record);
-    return record;
+    const charge = this.#charges.get(key) ?? { sinceMs: nowMs, named: 0, ended: 0 };
+    this.#charges.set(key, charge);
+    return charge;
   }
 
   #keyOf({ capturedAtMs }: SentAudio): number {
-    return this.#records.keys().find((atMs) => Math.abs(atMs - capturedAtMs) < SAME_SPEECH_MS) ?? capturedAtMs;
+    return this.#charges.keys().find((atMs) => Math.abs(atMs - capturedAtMs) < SAME_SPEECH_MS) ?? capturedAtMs;
   }
 }

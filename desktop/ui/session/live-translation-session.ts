@@ -58,6 +58,11 @@ export class LiveTranslationSession implements RunningSession {
     return this.#parts.ending.drain?.active ?? false;
   }
 
+  /** The stop has ended before all that was said was translated. */
+  get leftSpeech(): boolean {
+    return this.#parts.ending.drain?.leftSpeech ?? false;
+  }
+
   get hasTranslationBeenReady(): boolean {
     return this.#parts.link.everReady;
   }

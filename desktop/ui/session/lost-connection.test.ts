@@ -1,6 +1,7 @@
 // Whatever the line does, each sentence reaches the audience once.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { disturbances } from '../../../tests/audio/ear/rooms.ts';
 import { encodeBase64Pcm16 } from '../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { runDropEvening } from './testing/drop-evening.ts';
@@ -26,7 +27,9 @@ for (const [road, settings] of Object.entries(ROADS))
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4));
     assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length, 1);
-    assert.ok(rig.provider.translationSockets.length <= 5, 'it went on reconnecting');
+    // Qwen's error names the sentence. Any other may be the provider's own trouble, until it has lasted for long.
+    const connections = settings.provider === 'qwen' ? 2 : 14;
+    assert.ok(rig.provider.translationSockets.length <= connections, 'it went on reconnecting');
   });
 
 for (const closesOnRefusal of [false, true])
@@ -206,4 +209,53 @@ test('after a long silence a reconnect sends only the last of it again, ahead of
   await rig.say();
   await rig.stop();
   assert.deepEqual(rig.spoken, [1, 2]);
+});
+
+/** A song that is 18 dB quieter than the seller. */
+const song = disturbances.music(-36);
+const SONG = Array.from({ length: 100 }, (_, chunk) =>
+  Float32Array.from({ length: 1600 }, (_, sample) => song(1600 * chunk + sample)),
+);
+
+async function playSong(rig: SessionRig, durationMs: number): Promise<void> {
+  for (let chunk = 0; chunk < durationMs / 100; chunk++) await rig.capture(SONG[chunk % SONG.length]!);
+}
+
+for (const [road, settings] of Object.entries(ROADS))
+  test(`${road}: music in a pause of five minutes ends no connection, and little of it is sent again after a drop`, async () => {
+    const rig = await new SessionRig(settings).start();
+    await rig.speak();
+    await playSong(rig, 300_000);
+    assert.equal(rig.recorded('provider.runtime_fault_generation_sealed').length, 0);
+    rig.provider.socket.hangUp();
+    await playSong(rig, 3000);
+    const pendingBytes = Number(rig.recorded('provider.translation_recovered')[0]?.pendingBytes);
+    assert.ok(pendingBytes < 35 * 32_000, `${pendingBytes} bytes wait`);
+    await rig.speak();
+    await playSong(rig, 2000);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
+  });
+
+test('a sentence of a seller who speaks rarely outlives a provider that hangs', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.socket.spoilt = () => {};
+  await rig.speak();
+  await rig.wait(35_000);
+  assert.deepEqual(rig.spoken, [1]);
+  await rig.stop();
+});
+
+test('what was said while a provider hung is translated before what it goes on with', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    await rig.say();
+    rig.provider.silent = true;
+    await rig.say();
+    await rig.wait(12_000);
+    rig.provider.silent = false;
+    await rig.say(2);
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
+  }
 });

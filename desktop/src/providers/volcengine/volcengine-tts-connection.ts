@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import type { WebSocket } from 'ws';
 import { withDeadline } from '../../shared/async.ts';
 import type { Timers } from '../../shared/timers.ts';
+import { watchLine } from '../line-watch.ts';
 import { isOpen } from '../provider-socket.ts';
 import {
   decodeTtsFrame,
@@ -48,6 +49,7 @@ export class SeedTtsConnection {
   readonly #socket: WebSocket;
   readonly #timers: Timers;
   readonly #callbacks: ConnectionCallbacks;
+  readonly #stopWatching: () => void;
   readonly #frameQueue: SeedTtsFrame[] = [];
   readonly #waiters = new Set<PromiseWithResolvers<SeedTtsFrame>>();
   #socketError: unknown;
@@ -56,6 +58,7 @@ export class SeedTtsConnection {
     this.#socket = socket;
     this.#timers = timers;
     this.#callbacks = callbacks;
+    this.#stopWatching = watchLine(socket, timers);
     socket.on('message', (data: Buffer, isBinary) => this.#receive(data, isBinary));
     socket.on('error', () => this.#fail(new Error('Seed TTS WebSocket failed')));
     socket.on('close', () => this.#fail(new Error('Seed TTS WebSocket closed unexpectedly')));
@@ -111,6 +114,7 @@ export class SeedTtsConnection {
   /** Pending reads are rejected with `error`. A close frame is sent only if the socket is open. */
   end(code: number, reason: string, error: unknown): void {
     this.#rejectReaders(error);
+    this.#stopWatching();
     if (this.isOpen) this.#socket.close(code, reason.slice(0, 120));
     else this.#socket.terminate();
   }

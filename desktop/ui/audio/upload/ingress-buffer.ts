@@ -1,4 +1,5 @@
 // Holds the microphone's audio until it is sent, and until its translation has come: a reconnect loses no word.
+import { rootMeanSquare } from '../microphone/chunk-health.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
 
 export const INGRESS_BUFFER_CAPACITY_BYTES = 120_000 * MICROPHONE_BYTES_PER_MS;
@@ -7,11 +8,29 @@ const SENTENCE_TAIL_CHUNKS = 3;
 /** Less than the shortest pause that ends a sentence. */
 const UNJUDGED_TAIL_CHUNKS = 2;
 const PAUSE_CHUNKS = 3;
+/** Nearly all of a sentence is at most 12 dB quieter than its loudest syllables. Music in the room is quieter than that. */
+const VOICE_RANGE = 4;
+/** How quickly a voice that has become quieter is believed, from one sentence to the next. */
+const VOICE_DECAY = 0.9;
+const SOFT_BEGINNING_MS = 500;
+/** In PCM16 units, like every level here. */
+const QUIETEST_MISSED_VOICE = 200;
 
 /** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
 export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silence';
 
-export type OutgoingChunkListener = (pcm: Int16Array, replay: boolean, audioClass: AudioClass) => void;
+export interface OutgoingChunk {
+  readonly pcm: Int16Array;
+  readonly audioClass: AudioClass;
+  /** It was sent before, on a connection that is gone. */
+  readonly replay: boolean;
+  /** It is as loud as the speech that the provider has translated so far. */
+  readonly isVoice: boolean;
+  /** Where it begins in the audio of the connection. */
+  readonly sentAtMs: number;
+}
+
+export type OutgoingChunkListener = (chunk: OutgoingChunk) => void;
 
 export interface SentAudio {
   /** Where it begins in all the audio of the session: the same on every connection that gets it. */
@@ -23,7 +42,7 @@ export interface SentAudio {
 interface Entry extends SentAudio {
   readonly pcm: Int16Array;
   readonly audioClass: AudioClass;
-  /** It was sent before, on a connection that is gone. */
+  readonly level: number;
   replay: boolean;
   sentAtMs: number;
 }
@@ -76,6 +95,8 @@ export class IngressAudioBuffer {
   #sentMs = 0;
   /** The last chunk that was let go of belonged to a sentence. */
   #afterSentence = false;
+  /** That of the speech which the provider has translated; 0 before the first sentence. */
+  #voiceLevel = 0;
 
   get isEmpty(): boolean {
     return this.#all.length === 0;
@@ -84,6 +105,11 @@ export class IngressAudioBuffer {
   /** Something may have been said in the audio that it holds. */
   get holdsSpeech(): boolean {
     return this.#speechIn(this.#all).length > 0;
+  }
+
+  /** Some of that is as loud as the seller: our detector takes music for speech, too. */
+  get holdsVoice(): boolean {
+    return this.#speechIn(this.#all).some((entry) => this.#isVoice(entry));
   }
 
   /** Audio of a connection that is gone is being translated again. */
@@ -96,10 +122,15 @@ export class IngressAudioBuffer {
     return this.#speechIn(this.#unconfirmed.entries)[0];
   }
 
+  /** Of that, the oldest that is as loud as the seller. */
+  get oldestVoice(): SentAudio | undefined {
+    return this.#speechIn(this.#unconfirmed.entries).find((entry) => this.#isVoice(entry));
+  }
+
   /** Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. */
   get firstPauseMs(): number {
     const { entries } = this.#unconfirmed;
-    const isSound = ({ audioClass }: Entry) => audioClass === 'speech' || audioClass === 'unjudged';
+    const isSound = (entry: Entry) => entry.audioClass !== 'suppressed_silence' && this.#isVoice(entry);
     const start = entries.findIndex(isSound);
     const pause = entries.findIndex((_, at) => at > start && !entries.slice(at, at + PAUSE_CHUNKS).some(isSound));
     return start < 0 ? Infinity : (entries[pause]?.sentAtMs ?? Infinity);
@@ -112,13 +143,15 @@ export class IngressAudioBuffer {
   }
 
   enqueue(pcm: Int16Array, audioClass: AudioClass): void {
-    this.#pending.push({ pcm: pcm.slice(), audioClass, capturedAtMs: this.#capturedMs, replay: false, sentAtMs: 0 });
+    const capturedAtMs = this.#capturedMs;
+    const level = rootMeanSquare(pcm);
+    this.#pending.push({ pcm: pcm.slice(), audioClass, level, capturedAtMs, replay: false, sentAtMs: 0 });
     this.#capturedMs += pcm.byteLength / MICROPHONE_BYTES_PER_MS;
   }
 
   /**
    * A new connection may take over from one that still works. It hears the end of the silence again, in which the
-   * seller may just have begun to speak, and all that sounds like speech but got no answer.
+   * seller may just have begun to speak, and all that is as loud as speech but got no answer.
    */
   activate(generation: number): void {
     if (generation === this.#generation) return;
@@ -126,27 +159,32 @@ export class IngressAudioBuffer {
     this.#sentMs = 0;
     const entries = this.#unconfirmed.takeAll();
     const overlapStart = Math.max(0, entries.length - HANDOFF_OVERLAP_CHUNKS);
-    const unanswered = entries.findIndex(({ audioClass }) => audioClass === 'speech');
-    this.#sendAgain(entries.slice(unanswered < 0 ? overlapStart : Math.min(unanswered, overlapStart)));
+    const voice = entries.findIndex((entry) => this.#isVoice(entry));
+    const unanswered = voice < 0 ? overlapStart : Math.max(0, voice - SOFT_BEGINNING_MS / 100);
+    this.#sendAgain(entries.slice(Math.min(unanswered, overlapStart)));
   }
 
   /**
-   * Lets go of what was sent before `untilMs`, counted in the audio of that connection. Ignores a confirmation from any
-   * connection but the active one.
+   * What was sent before `untilMs`, counted in the audio of that connection, has been translated, and is let go of. Ignores
+   * a confirmation from any connection but the active one.
    */
   acknowledge(generation: number, untilMs = Infinity): boolean {
     if (generation === 0 || generation !== this.#generation) return false;
-    const endMs = this.#endOfSpeechNear(untilMs);
-    for (let { first } = this.#unconfirmed; first && first.sentAtMs < endMs; { first } = this.#unconfirmed) {
-      this.#afterSentence = first.audioClass !== 'suppressed_silence';
-      this.#unconfirmed.shift();
-    }
+    const translated = this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs < untilMs);
+    // The third loudest is no crack, unless there is hardly any speech.
+    const [loudest = 0, , loud = 0] = translated.map(({ level }) => level).toSorted((a, b) => b - a);
+    this.#voiceLevel = Math.max(loud, loudest / VOICE_RANGE, VOICE_DECAY * this.#voiceLevel);
+    this.#release(untilMs);
     return true;
   }
 
-  /** Lets go of the silence at the beginning of what was sent before `untilMs`: no confirmation will ever name it. */
-  forgetSilence(untilMs: number): void {
-    this.acknowledge(this.#generation, Math.min(untilMs, this.oldestSpeech?.sentAtMs ?? Infinity));
+  /**
+   * Lets go of the silence at the beginning of what was sent before `untilMs`: no confirmation will ever name it. The same
+   * goes for music and other sounds of the room when the provider has heard them `withoutAnswer`.
+   */
+  forgetSilence(untilMs: number, withoutAnswer = false): void {
+    const speech = withoutAnswer ? this.oldestVoice : this.oldestSpeech;
+    this.#release(Math.min(untilMs, (speech?.sentAtMs ?? Infinity) - (withoutAnswer ? SOFT_BEGINNING_MS : 0)));
   }
 
   /** Audio that this connection never confirmed is sent first on the next one. */
@@ -164,7 +202,7 @@ export class IngressAudioBuffer {
   drain(canSend: () => boolean, send: OutgoingChunkListener): number {
     let bytes = 0;
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
-      send(entry.pcm, entry.replay, entry.audioClass);
+      send({ ...entry, isVoice: this.#isVoice(entry), sentAtMs: this.#sentMs });
       bytes += this.#pending.shift();
       entry.sentAtMs = this.#sentMs;
       this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;
@@ -197,15 +235,33 @@ export class IngressAudioBuffer {
     return [...this.#unconfirmed.entries, ...this.#pending.entries];
   }
 
+  #isVoice({ audioClass, level }: Entry): boolean {
+    if (this.#voiceLevel === 0) return audioClass === 'speech' || audioClass === 'unjudged';
+    // Our detector may miss a voice, but not one that is as quiet as a room.
+    const isHeard = audioClass !== 'suppressed_silence' || level >= QUIETEST_MISSED_VOICE;
+    return isHeard && level >= this.#voiceLevel / VOICE_RANGE;
+  }
+
+  #release(untilMs: number): void {
+    const endMs = this.#endOfSpeechNear(untilMs);
+    for (let { first } = this.#unconfirmed; first && first.sentAtMs < endMs; { first } = this.#unconfirmed) {
+      this.#afterSentence = first.audioClass !== 'suppressed_silence';
+      this.#unconfirmed.shift();
+    }
+  }
+
   /** The provider's times are rough: the last sound of a sentence, sent again alone, would become one of its own. */
   #endOfSpeechNear(untilMs: number): number {
     const { entries } = this.#unconfirmed;
     const next = entries.findIndex(({ sentAtMs }) => sentAtMs >= untilMs);
-    const lastClass = entries[next - 1]?.audioClass;
-    if (lastClass === 'unjudged') return entries[next + UNJUDGED_TAIL_CHUNKS]?.sentAtMs ?? untilMs;
-    if (lastClass !== 'speech') return untilMs;
+    const last = entries[next - 1];
+    if (last?.audioClass === 'unjudged') return entries[next + UNJUDGED_TAIL_CHUNKS]?.sentAtMs ?? untilMs;
+    const isSpeech = (entry: Entry) => entry.audioClass === 'speech' || this.#isVoice(entry);
+    if (!last || !isSpeech(last)) return untilMs;
     const tail = entries.slice(next, next + SENTENCE_TAIL_CHUNKS + 1);
-    return tail.find(({ audioClass }) => audioClass !== 'speech')?.sentAtMs ?? untilMs;
+    // Over music our detector hears no end.
+    const end = tail.find((entry) => !isSpeech(entry)) ?? tail.find((entry) => !this.#isVoice(entry));
+    return end?.sentAtMs ?? untilMs;
   }
 
   /** What follows a confirmed sentence without a pause is only its end. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
+import type { AudioClass, OutgoingChunk } from './ingress-buffer.ts';
 import { RealtimePcmIngress, type IngressState } from './pcm-ingress.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
 
@@ -18,11 +19,11 @@ function upload(provider: ProviderId) {
   const ingress = new RealtimePcmIngress(
     () => assert.ok(!socket.broken, 'socket closed'),
     () => !socket.backlogged,
-    (pcm, replay) => wire.push(`${pcm[0]}${replay ? 'r' : ''}`),
+    ({ pcm, replay }) => wire.push(`${pcm[0]}${replay ? 'r' : ''}`),
   );
   const chunk = new Int16Array(1600);
-  const say = (number: number, state: IngressState, zeroFill = false) =>
-    ingress.executeContinuous(provider, state, chunk.fill(number), zeroFill);
+  const say = (number: number, state: IngressState, zeroFill = false, audioClass?: AudioClass) =>
+    ingress.executeContinuous(provider, state, chunk.fill(number), zeroFill, audioClass);
   return { ingress, socket, wire, say };
 }
 
@@ -81,16 +82,65 @@ test('held input goes as silence; a microphone not yet accepted, or after the st
   assert.deepEqual(wire, ['0', '4']);
 });
 
-test('a provider has stalled only while fresh speech has long gone unanswered', () => {
-  const stall = new ResponseStallDetector();
-  const send = (level: number, fromMs: number, toMs: number, replay = false) => {
-    for (let at = fromMs + 100; at <= toMs; at += 100) stall.sent(new Int16Array(1600).fill(level), at, replay);
+/** What the upload tells the detector of ever the same sound. */
+function hearing(stall: ResponseStallDetector) {
+  const pcm = new Int16Array(1600);
+  let sentAtMs = 0;
+  return (fromMs: number, toMs: number, sound: Partial<OutgoingChunk> = {}) => {
+    for (let atMs = fromMs + 100; atMs <= toMs; atMs += 100, sentAtMs += 100)
+      stall.sent({ pcm, audioClass: 'speech', replay: false, isVoice: true, sentAtMs, ...sound }, atMs);
     return stall.stalled(toMs);
   };
-  assert.equal(send(199, 0, 20_000), false);
-  assert.equal(send(5000, 20_000, 40_000, true), false);
+}
+
+test('a provider has stalled when long speech, or any for half a minute, has got no answer', () => {
+  const stall = new ResponseStallDetector();
+  const hear = hearing(stall);
+  assert.equal(hear(0, 40_000, { isVoice: false }), false);
   stall.message(40_000);
-  assert.equal(send(200, 40_000, 51_900), false);
-  assert.equal(send(200, 51_900, 52_000), true);
+  assert.equal(hear(40_000, 51_900), false);
+  assert.equal(hear(51_900, 52_000), true);
   assert.equal(stall.stalled(53_001), false);
+  assert.equal(stall.stalled(70_100), true);
+  stall.connected(71_000);
+  assert.equal(hear(71_000, 71_100, { replay: true }), false);
+  assert.equal(stall.stalled(140_000), false, 'a cough');
+});
+
+test('each stall that a new connection does not mend doubles the patience, until repeated speech is noticed', () => {
+  const stall = new ResponseStallDetector();
+  const hear = hearing(stall);
+  const waits = [1, 2, 3, 4, 5].map((connection) => {
+    const fromMs = 200_000 * connection;
+    stall.connected(fromMs);
+    let atMs = fromMs;
+    while (!hear(atMs, atMs + 1000)) atMs += 1000;
+    stall.noteStall();
+    return atMs + 1000 - fromMs;
+  });
+  assert.deepEqual(waits, [12_000, 24_000, 48_000, 96_000, 96_000]);
+  stall.connected(2_000_000);
+  stall.notices(0, 2_001_000);
+  stall.answered();
+  assert.equal(hear(2_001_000, 2_013_000), true);
+});
+
+test('after a reconnect, music that the provider has heard in silence is not sent again, but unanswered speech is', () => {
+  const { ingress, wire, say } = upload('qwen');
+  const { audioBuffer } = ingress;
+  const hear = (level: number, chunks: number) => {
+    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(1), false, 'speech');
+  };
+  hear(4000, 10);
+  audioBuffer.acknowledge(1, 1000);
+  hear(500, 20);
+  audioBuffer.forgetSilence(2000, true);
+  hear(4000, 10);
+  hear(500, 10);
+  audioBuffer.forgetSilence(5000, true);
+  wire.length = 0;
+  audioBuffer.disconnect();
+  ingress.flush(on(2));
+  assert.equal(wire.length, 25);
+  assert.deepEqual([wire[4], wire[5], wire[15]], ['500r', '4000r', '500r']);
 });

@@ -125,9 +125,9 @@ export class RealtimePcmIngress {
   flush(state: IngressState): number {
     if (!this.#acceptingInput || refusalOf(state)) return 0;
     this.audioBuffer.activate(state.activeConnectionGeneration);
-    return this.audioBuffer.drain(this.#canSend, (pcm, replay, audioClass) => {
-      this.transmit(pcm);
-      this.#onSent(pcm, replay, audioClass);
+    return this.audioBuffer.drain(this.#canSend, (chunk) => {
+      this.transmit(chunk.pcm);
+      this.#onSent(chunk);
     });
   }
 

@@ -1,36 +1,108 @@
 // Notices a provider that has stopped answering although its connection is open.
-import { rootMeanSquare } from '../microphone/chunk-health.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
+import type { OutgoingChunk } from './ingress-buffer.ts';
 
 export const UPSTREAM_STALL_TIMEOUT_MS = 12_000;
 export const UPSTREAM_STALL_VOICED_MS = 10_000;
-export const UPSTREAM_STALL_VOICED_RMS = 200;
 export const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;
+const RARE_SPEECH_TIMEOUT_MS = 30_000;
+/** After that a reconnect would be too late for the oldest speech, which is kept for two minutes. */
+const LONGEST_TIMEOUT_MS = 96_000;
+/** A cough is shorter. */
+const SHORTEST_SPEECH_MS = 200;
+const SHORTEST_HANG_MS = 6000;
+/** How much later than we a provider may hear a sentence begin. */
+const LATEST_BEGINNING_MS = 3000;
 
-/** A provider has stalled when it stays silent while the presenter has been talking for long, and still is. */
+const NONE = { durationMs: 0, fromMs: Infinity, sentAt: Infinity };
+
+/**
+ * A provider has stalled when it stays silent while the presenter has been talking for long, and still is, or for half a
+ * minute after any speech. What we take for speech may be music, though, on which every new connection is silent as well. So
+ * each stall doubles the patience, until a new connection notices at once what is repeated on it.
+ */
 export class ResponseStallDetector {
+  #patience = 1;
+  #hangMs = SHORTEST_HANG_MS;
+  /** It was silent on speech for long, here or on the last connection, and has not noticed any since. */
+  #mayHaveHung = false;
+  #connectedAt = 0;
   #lastMessageAt = 0;
+  /** Of a presenter who is talking now. */
   #voicedMs = 0;
   #lastVoicedAt = -Infinity;
+  /** The speech since the last answer: how much it is, and where in the sent audio and when it began. */
+  #unanswered = NONE;
+
+  connected(nowMs: number): void {
+    this.#connectedAt = nowMs;
+    this.answered();
+    this.message(nowMs);
+  }
 
   message(nowMs: number): void {
+    const silentSince = Math.max(this.#lastMessageAt, this.#unanswered.sentAt);
+    if (nowMs - silentSince >= this.#hangMs) this.#mayHaveHung = true;
     this.#lastMessageAt = nowMs;
     this.#voicedMs = 0;
     this.#lastVoicedAt = -Infinity;
   }
 
-  /** `isSpeech` counts a chunk of a quiet microphone, too. */
-  sent(pcm: Int16Array, nowMs: number, replay = false, isSpeech = false): void {
-    if (replay || !(isSpeech || rootMeanSquare(pcm) >= UPSTREAM_STALL_VOICED_RMS)) return;
-    this.#voicedMs += (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
+  /** The provider has come to the end of some speech. That it has noticed the beginning is no answer yet. */
+  answered(): void {
+    this.#unanswered = NONE;
+  }
+
+  /**
+   * The provider speaks of what was said at `startMs`. Returns false when it has hung for a while, and now leaves out what
+   * was said meanwhile.
+   */
+  notices(startMs: number, nowMs: number): boolean {
+    const { durationMs, fromMs } = this.#unanswered;
+    const passesOver = durationMs >= SHORTEST_SPEECH_MS && startMs - fromMs >= LATEST_BEGINNING_MS;
+    const hasHung = passesOver && this.#mayHaveHung;
+    const isNew = nowMs - this.#connectedAt < UPSTREAM_STALL_TIMEOUT_MS;
+    // What two connections have passed over was no speech, and there will be more of it.
+    if (isNew && passesOver && !hasHung) this.#hangMs *= 2;
+    if (isNew && !passesOver) this.#patience = 1;
+    this.#mayHaveHung = false;
+    return !hasHung;
+  }
+
+  sent({ pcm, audioClass, replay, isVoice, sentAtMs }: OutgoingChunk, nowMs: number): void {
+    if (!isVoice) return;
+    const chunkMs = (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
+    if (audioClass === 'speech') {
+      const { durationMs, fromMs, sentAt } = this.#unanswered;
+      this.#unanswered = {
+        durationMs: durationMs + chunkMs,
+        fromMs: Math.min(fromMs, sentAtMs),
+        sentAt: Math.min(sentAt, nowMs),
+      };
+    }
+    if (replay) return;
+    this.#voicedMs += chunkMs;
     this.#lastVoicedAt = nowMs;
   }
 
+  /** The line is slow, so the provider cannot have heard all of it yet. */
+  postpone(nowMs: number): void {
+    this.#lastMessageAt = nowMs;
+  }
+
   stalled(nowMs: number): boolean {
-    return (
-      this.#voicedMs >= UPSTREAM_STALL_VOICED_MS &&
-      nowMs - this.#lastMessageAt >= UPSTREAM_STALL_TIMEOUT_MS &&
-      nowMs - this.#lastVoicedAt <= UPSTREAM_STALL_RECENT_VOICE_MS
-    );
+    const isOver = (sinceMs: number, timeoutMs: number) =>
+      nowMs - sinceMs >= Math.min(this.#patience * timeoutMs, LONGEST_TIMEOUT_MS);
+    const isTalking =
+      this.#voicedMs >= UPSTREAM_STALL_VOICED_MS && nowMs - this.#lastVoicedAt <= UPSTREAM_STALL_RECENT_VOICE_MS;
+    const hasWaited =
+      this.#unanswered.durationMs >= SHORTEST_SPEECH_MS && isOver(this.#unanswered.sentAt, RARE_SPEECH_TIMEOUT_MS);
+    return (isTalking || hasWaited) && isOver(this.#lastMessageAt, UPSTREAM_STALL_TIMEOUT_MS);
+  }
+
+  /** The connection is given up for it. */
+  noteStall(): void {
+    this.#patience *= 2;
+    this.#mayHaveHung = true;
   }
 }

@@ -60,6 +60,8 @@ export class AudioUpload {
   #unjudgedSentAtMs = -Infinity;
   /** How much had been sent on this connection at each of the last checks, oldest first. */
   #sentMarks: number[] = [];
+  #lastMessageAtMs = -Infinity;
+  #translated = false;
   /** The provider translates a voice that our detector does not hear. */
   #missesSpeech = false;
   #lastSentAtMs = -Infinity;
@@ -70,10 +72,11 @@ export class AudioUpload {
     this.#ingress = new RealtimePcmIngress(
       (bytes) => parts.link.socket?.send({ type: 'input_audio_buffer.append', audio: bytesToBase64(bytes) }),
       () => parts.link.usable && this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES && !this.#testsSuspect,
-      (pcm, replay, audioClass) => {
+      (chunk) => {
+        const { pcm, audioClass } = chunk;
         const durationMs = pcm.byteLength / MICROPHONE_BYTES_PER_MS;
         this.#lastSentAtMs = parts.ctx.now();
-        this.#stall.sent(pcm, parts.ctx.now(), replay, audioClass === 'speech');
+        this.#stall.sent(chunk, parts.ctx.now());
         parts.ending.drain?.audioSent(durationMs);
         // Buffered and replayed speech counts too: no handoff is safe before the provider has translated it.
         parts.link.lifecycle.observeTransmittedAudio(audioClass, durationMs);
@@ -97,14 +100,29 @@ export class AudioUpload {
     return holdsSpeech || this.#parts.link.lifecycle.speech.translationDue || (this.#missesSpeech && !isEmpty);
   }
 
+  /** Like `owesSpeech`, but surer: what is left is not just music. */
+  get owesVoice(): boolean {
+    return this.#ingress.audioBuffer.holdsVoice || this.#parts.link.lifecycle.speech.translationDue;
+  }
+
   /** Audio of a lost connection is being translated again. */
   get repeats(): boolean {
     return this.#ingress.audioBuffer.repeats;
   }
 
+  /** For how long the provider has sent nothing at all. */
+  get providerSilentMs(): number {
+    return this.#parts.ctx.now() - this.#lastMessageAtMs;
+  }
+
   /** Audio waits in the buffer, or may hold speech that we could not detect and the provider has not reported yet. */
   get mayHoldUnheardSpeech(): boolean {
     return this.buffered.pendingBytes > 0 || this.#parts.ctx.now() - this.#unjudgedSentAtMs < PROVIDER_REACTION_MS;
+  }
+
+  /** Some speech on the present connection has been brought to its end. */
+  get translated(): boolean {
+    return this.#translated;
   }
 
   get counters() {
@@ -136,34 +154,59 @@ export class AudioUpload {
   }
 
   activate(generation: number): void {
-    this.noteProviderAlive();
+    this.#stall.connected(this.#parts.ctx.now());
+    this.#translated = false;
     this.#sentMarks = [];
     this.#ingress.audioBuffer.activate(generation);
   }
 
   noteProviderAlive(): void {
-    this.#stall.message(this.#parts.ctx.now());
+    this.#lastMessageAtMs = this.#parts.ctx.now();
+    this.#stall.message(this.#lastMessageAtMs);
+  }
+
+  /** The provider speaks of what was said at `startMs`. Returns false when the connection has to be given up for it. */
+  notice(startMs: number): boolean {
+    const { ctx, link } = this.#parts;
+    if (startMs > link.lifecycle.speech.transmittedMs || this.#stall.notices(startMs, ctx.now())) return true;
+    this.#reconnect();
+    return false;
+  }
+
+  noteAnswer(): void {
+    this.#stall.answered();
+  }
+
+  /** The provider is silent. All that it has not answered is sent again on a new connection. */
+  giveUpConnection(): void {
+    this.#stall.noteStall();
+    this.#reconnect();
   }
 
   /** What was said on the present connection until then has reached the audience, and need not be sent again. */
   confirm(untilMs: number): void {
-    const { generation, lifecycle } = this.#parts.link;
-    this.#missesSpeech = !lifecycle.speech.detected;
-    this.#ingress.audioBuffer.acknowledge(generation, untilMs);
+    const { link } = this.#parts;
+    this.#translated = true;
+    this.#missesSpeech = !link.lifecycle.speech.detected;
+    this.#ingress.audioBuffer.acknowledge(link.generation, untilMs);
   }
 
-  /** For the end of a connection, or an error that names a sentence. Returns true when that speech was given up. */
-  blameSpeech(blame: number, unitId?: string): boolean {
+  /** For an error that names a sentence. Returns true when that speech was given up. */
+  blameSentence(unitId: string): boolean {
     const { ctx, link } = this.#parts;
     const { speech } = link.lifecycle;
-    const { audioBuffer } = this.#ingress;
-    if (unitId) speech.recognise(unitId, ctx.requestedSilenceMs);
-    const refused = unitId ? audioBuffer.at(speech.startOf(unitId)) : audioBuffer.oldestSpeech;
-    if (!refused || !this.#suspect.accuse(refused, blame)) return false;
-    if (unitId) speech.settle(unitId);
-    this.confirm(unitId ? speech.settledMs : audioBuffer.firstPauseMs);
-    ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
+    speech.recognise(unitId, ctx.requestedSilenceMs);
+    const refused = this.#ingress.audioBuffer.at(speech.startOf(unitId));
+    if (!refused || !this.#suspect.accuse(refused, ctx.now())) return false;
+    speech.settle(unitId);
+    this.#giveUpSpeech(speech.settledMs);
     return true;
+  }
+
+  /** The provider has ended the connection, or the line has. */
+  noteEnd(): void {
+    const { firstPauseMs, oldestVoice } = this.#ingress.audioBuffer;
+    if (oldestVoice && this.#suspect.outlived(oldestVoice, this.#parts.ctx.now())) this.#giveUpSpeech(firstPauseMs);
   }
 
   disconnect(): void {
@@ -206,7 +249,7 @@ export class AudioUpload {
   get #testsSuspect(): boolean {
     const { audioBuffer } = this.#ingress;
     const isWaiting = this.#parts.ctx.now() - this.#lastSentAtMs < SUSPECT_ANSWER_MS;
-    return isWaiting && audioBuffer.nextBeginsSpeech && this.#suspect.isProbably(audioBuffer.oldestSpeech);
+    return isWaiting && audioBuffer.nextBeginsSpeech && this.#suspect.isProbably(audioBuffer.oldestVoice);
   }
 
   get #state(): IngressState {
@@ -231,20 +274,26 @@ export class AudioUpload {
   }
 
   #checkProgress(): void {
-    const { speech } = this.#parts.link.lifecycle;
+    const { ctx, link } = this.#parts;
+    const { speech } = link.lifecycle;
     const lineMoves = speech.transmittedMs > (this.#sentMarks.at(-1) ?? 0);
     // A provider cannot answer what still waits in a slow line.
-    if (lineMoves && this.buffered.pendingBytes > 0) this.noteProviderAlive();
+    if (lineMoves && this.buffered.pendingBytes > 0) this.#stall.postpone(ctx.now());
     this.#sentMarks.push(speech.transmittedMs);
-    this.#checkStall();
+    if (link.usable && this.#stall.stalled(ctx.now())) this.giveUpConnection();
     if (this.#sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
     // Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence.
-    this.#ingress.audioBuffer.forgetSilence(Math.min(this.#sentMarks.shift()!, speech.owedFromMs));
+    const withoutAnswer = this.providerSilentMs > SILENCE_KEPT_MS;
+    this.#ingress.audioBuffer.forgetSilence(Math.min(this.#sentMarks.shift()!, speech.owedFromMs), withoutAnswer);
   }
 
-  #checkStall(): void {
-    const { ctx, link, onConnectionFault } = this.#parts;
-    if (!link.usable || !this.#stall.stalled(ctx.now())) return;
+  #giveUpSpeech(untilMs: number): void {
+    this.confirm(untilMs);
+    this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
+  }
+
+  #reconnect(): void {
+    const { ctx, onConnectionFault } = this.#parts;
     ctx.events.record('provider.upstream_stalled', { timeoutMs: UPSTREAM_STALL_TIMEOUT_MS });
     onConnectionFault();
   }

@@ -18,6 +18,11 @@ import type { ProviderLink } from './provider-link.ts';
 
 /** A provider that has never answered gets only these attempts: its key or address is probably wrong. */
 const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
+/**
+ * A connection that has lasted so long, or has translated something, was sound. Others do not start the delays anew: a
+ * provider in trouble may confirm every session and end it at once, and takes only so many connections a minute.
+ */
+const SOUND_CONNECTION_MS = 15_000;
 
 interface Neighbours {
   readonly ctx: SessionContext;
@@ -37,6 +42,7 @@ export class ConnectionRecovery {
   readonly #wait: ExpeditableWait;
   #paused = false;
   #attempt = 0;
+  #resumedAtMs = -Infinity;
   #runningAttempt: AbortController | null = null;
   #stopWatchingNetwork = () => {};
 
@@ -49,7 +55,7 @@ export class ConnectionRecovery {
     return this.#paused;
   }
 
-  /** The attempts since the last ready connection; 0 while there has never been one. */
+  /** The attempts since the last sound connection; 0 while there has never been one. */
   get attempt(): number {
     return this.#attempt;
   }
@@ -58,7 +64,9 @@ export class ConnectionRecovery {
     this.#stopWatchingNetwork = this.#parts.ctx.media.onNetworkOnline(() => this.#wait.expedite());
   }
 
+  /** For a stop, which cannot wait for long. */
   retryNow(): void {
+    this.#attempt = 0;
     this.#wait.expedite(0);
   }
 
@@ -88,6 +96,7 @@ export class ConnectionRecovery {
     connector.abortPendingReplacementConnection('provider_generation_fault_sealed');
     router.resetTranslationStream({ connectionLost: true });
     upload.disconnect();
+    if (upload.translated || ctx.now() - this.#resumedAtMs >= SOUND_CONNECTION_MS) this.#attempt = 0;
     const { socket, invalidatedGeneration } = link.detach();
     readiness.render();
     this.#recordBoundary('disconnect-recovery-start');
@@ -141,9 +150,10 @@ export class ConnectionRecovery {
 
   #nextDelayMs(attempt: number): number {
     const { ending, link } = this.#parts;
-    if (attempt === 1 && ending.drain?.receiving) return 0;
     if (!link.everReady) return delayForAttempt(FIRST_READY_DELAYS_MS, attempt);
-    return delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, ++this.#attempt);
+    this.#attempt++;
+    const atOnce = this.#attempt === 1 && ending.drain?.receiving;
+    return atOnce ? 0 : delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, this.#attempt);
   }
 
   async #waitBefore(attempt: number): Promise<void> {
@@ -191,7 +201,7 @@ export class ConnectionRecovery {
     this.#recordBoundary('disconnect-recovery-ready');
     link.enter('connected');
     separateVoice.noteLineRestored();
-    this.#attempt = 0;
+    this.#resumedAtMs = ctx.now();
     ctx.window.countRecovery();
     readiness.render();
     ctx.window.showSessionStatus('真实会话已恢复', '连接已恢复，正在按顺序补发未确认音频和断线期间的暂存音频。');

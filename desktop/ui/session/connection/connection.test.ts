@@ -180,7 +180,7 @@ for (const [closeReason, reason, answer] of handshakeFailures) {
   });
 }
 
-test('a reconnect that gets no answer is given up after 20 seconds; a success starts the delays anew', async () => {
+test('a reconnect that gets no answer is given up after 20 seconds', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.answerHandshake = () => {};
   rig.provider.socket.hangUp();
@@ -188,11 +188,38 @@ test('a reconnect that gets no answer is given up after 20 seconds; a success st
   assert.deepEqual(rig.provider.socket.closedWith, [4000, 'attempt_cancelled']);
   assert.deepEqual(rig.column('provider.translation_reconnect_failed', 'reasonCode'), ['translation_attempt_timeout']);
   rig.provider.answerHandshake = null;
-  await rig.clock.advance(3000);
-  rig.provider.socket.hangUp();
-  await rig.clock.advance(2000);
-  assert.deepEqual(rig.column('provider.translation_reconnect_attempt', 'delayMs'), [1000, 2000, 1000]);
   await rig.stop();
+});
+
+test('only a connection that has translated, or lasted, starts the delays of the reconnects anew', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  for (const last of [
+    () => rig.say(),
+    () => rig.wait(100),
+    () => rig.wait(100),
+    () => rig.say(),
+    () => rig.wait(15_000),
+  ]) {
+    await last();
+    rig.provider.socket.hangUp();
+    while (!rig.session.translationRecoveryState.reconnecting || !rig.provider.socket.isOpen) await rig.wait(100);
+    await rig.wait(300);
+  }
+  assert.deepEqual(rig.column('provider.translation_reconnect_attempt', 'delayMs'), [1000, 2000, 4000, 1000, 1000]);
+  await rig.stop();
+});
+
+test('a provider that confirms each session and then fails is asked at most ten times a minute', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.lagMs = 500;
+  rig.provider.incident = (socket) =>
+    socket.later(100, () => socket.receive({ type: 'error', error: { code: 'busy' } }));
+  rig.provider.socket.hangUp();
+  await rig.say(20);
+  assert.ok(rig.provider.translationSockets.length <= 10);
+  rig.provider.incident = null;
+  await rig.stop();
+  assert.equal(rig.spoken.length, 20);
 });
 
 test('of an outage of over two minutes only the oldest speech is lost, and that is recorded', async () => {

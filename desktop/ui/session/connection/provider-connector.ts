@@ -12,7 +12,6 @@ import { ConnectionHandshake, type HandshakeEndReason } from './connection-hands
 import type { OnConnectionFault } from './fault-notices.ts';
 import type { ProviderLink, ReadyConnection } from './provider-link.ts';
 import { finishAndCloseReplacedSocket } from './retire-socket.ts';
-import { BLAME } from './suspect-speech.ts';
 import { TranslationSocket } from './translation-socket.ts';
 
 const REPLACEMENT_CLOSE_WAIT_MS = 2500;
@@ -128,7 +127,7 @@ export class ProviderConnector {
     own.socket.addEventListener('close', (close) => {
       if (link.socket === own) this.#recordClose(own, close);
       if (handshake.end('socket_closed_before_ready') || !isActive()) return;
-      upload.blameSpeech(BLAME.closed);
+      upload.noteEnd();
       onConnectionFault();
     });
   }

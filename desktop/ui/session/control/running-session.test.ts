@@ -134,6 +134,14 @@ for (const [moment, reach] of Object.entries(moments))
     assert.equal(rig.messages.at(-1), '本场已安全停止，译音与字幕已清空。');
   });
 
+test('a stop that leaves the last words untranslated says so', async () => {
+  const rig = await new ControlRig().start();
+  rig.provider.silent = true;
+  await rig.speak();
+  await rig.stop();
+  assert.match(rig.messages.at(-1)!, /^本场已安全停止.*最后说的话没能翻译完，观众没听到这部分。$/);
+});
+
 test('a correction that the host answers after the stop says nothing in the next session', async () => {
   const rig = await new ControlRig().start();
   const release = rig.hold('addSessionCorrection');

@@ -23,6 +23,7 @@ async function cancelStart(ctx: ControlContext, reason: StopReason): Promise<voi
 async function closeSession(ctx: ControlContext, reason: StopReason): Promise<void> {
   const { workbench, panels, messages } = ctx;
   const { live } = ctx.state;
+  const leftSpeech = ctx.currentSession()?.leftSpeech ?? false;
   // It counts the history rows, which go next.
   const summary = reason === 'user' && live.liveRunning ? workbench.buildSessionEndSummary() : null;
   // The bridge keeps the order, so the host has the last sentences before it closes the history.
@@ -35,7 +36,7 @@ async function closeSession(ctx: ControlContext, reason: StopReason): Promise<vo
   panels.clearChatFeed('stop');
   workbench.markCorrectionRisk(false);
   if (correctionReview.saved > 0) await refreshMemory(ctx);
-  const { message, tone, readiness } = stopTexts(reason, hostStop);
+  const { message, tone, readiness } = stopTexts(reason, hostStop, leftSpeech);
   live.releaseSessionId();
   panels.scheduleMemoryUsageRefresh();
 

@@ -5,12 +5,14 @@ import type { HostStop } from './host-stop.ts';
 
 const STOPPED = '译音与字幕已清空。';
 
-export function stopTexts(reason: StopReason, { confirmed, correctionReview }: HostStop) {
+/** `leftSpeech`: the last words were not translated. */
+export function stopTexts(reason: StopReason, { confirmed, correctionReview }: HostStop, leftSpeech: boolean) {
   const { saved, highRiskSkipped, failed } = correctionReview;
   const reasonText = sessionStopMessage(reason);
   const sentences = [
     reasonText || (confirmed && `本场已安全停止，${STOPPED}`),
     !confirmed && LIVE_NOTICES.stopUnconfirmed,
+    leftSpeech && '最后说的话没能翻译完，观众没听到这部分。',
     saved > 0 && `${saved} 条非高风险纠错已放入“待我确认”。`,
     highRiskSkipped > 0 && `${highRiskSkipped} 条价格、数字、承诺或功效类纠错按规则只用于本场，没有自动留下。`,
     failed > 0 && `${failed} 条待确认内容保存失败，已写入问题报告。`,
@@ -18,7 +20,7 @@ export function stopTexts(reason: StopReason, { confirmed, correctionReview }: H
   const nextStep = failed > 0 ? '有待确认内容保存失败，请导出问题报告。' : '如需再次开播，请先重新检查。';
   return {
     message: sentences.filter(Boolean).join(' '),
-    tone: reasonText || failed > 0 || !confirmed ? 'error' : 'success',
+    tone: reasonText || leftSpeech || failed > 0 || !confirmed ? 'error' : 'success',
     readiness: confirmed ? `本场已经安全停止，${STOPPED}${nextStep}` : LIVE_NOTICES.stopUnconfirmed,
   } as const;
 }

@@ -2,7 +2,6 @@
 import { PROVIDER_RESPONSE_EVIDENCE_KINDS } from '../../../src/shared/session-control/metrics/vocabulary.ts';
 import { asRecord, isOneOf, type PlainRecord } from '../../../src/shared/values.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
-import { BLAME } from '../connection/suspect-speech.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import { decodeFrame } from '../provider-events/frame-fields.ts';
 import { errorEventFields, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
@@ -20,6 +19,9 @@ import { RepeatedSentences } from './repeated-sentences.ts';
 import type { StreamNeighbours } from './stream-neighbours.ts';
 import { TranslationHistoryRecorder } from './translation-history-recorder.ts';
 import { TranslationStream, type SessionWide } from './translation-stream.ts';
+
+/** Events that come only at the end of some speech. */
+const ANSWERS = ['speech_stopped', 'source_final', 'translation_final'] as const;
 
 interface Neighbours extends StreamNeighbours {
   readonly ending: SessionEnding;
@@ -99,7 +101,7 @@ export class MessageRouter {
 
   /** Returns the message's event, or null when its connection is not the active one. */
   handleProviderMessage(message: string, generation: number): NormalizedProviderEvent | null {
-    const { ctx, ending, link } = this.#parts;
+    const { ctx, ending, link, upload } = this.#parts;
     if (!link.accepts(generation)) {
       const generations = { connectionGeneration: generation, activeGeneration: link.generation };
       ctx.events.record('media.provider_output_stale_generation_discarded', {
@@ -112,9 +114,20 @@ export class MessageRouter {
     const frame = decodeFrame(message);
     const event = this.#parser.parse(frame);
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
+    const reachedMs = this.#reachedMs(event);
+    if (reachedMs !== undefined && !upload.notice(reachedMs)) return event;
+    if (isOneOf(event.kind, ANSWERS)) upload.noteAnswer();
     if (event.kind === 'source_final') ending.drain?.sourceFinal();
     this.#accept(event, asRecord(frame));
     return event;
+  }
+
+  /** The place in the audio up to which the provider has come, when the event says so. */
+  #reachedMs({ kind, providerUnitId = '', startTimeMs, endTimeMs }: NormalizedProviderEvent): number | undefined {
+    const { speech } = this.#parts.link.lifecycle;
+    if (kind === 'session_finished') return speech.transmittedMs;
+    // A provider that hung at the beginning of a sentence reports only its end.
+    return kind === 'speech_stopped' && speech.startOf(providerUnitId) < 0 ? endTimeMs : startTimeMs;
   }
 
   #accept(event: NormalizedProviderEvent, frame: PlainRecord): void {
@@ -163,9 +176,9 @@ export class MessageRouter {
     const fields = errorEventFields(event);
     ctx.events.record('provider.error', { rawType, ...fields, providerTraceId });
     const code = fields.providerErrorCode === UNKNOWN_ERROR_CODE ? null : fields.providerErrorCode;
-    // An error that names a sentence leaves the connection as it was. One without a code is the gateway's, for a lost line.
-    if (providerUnitId && upload.blameSpeech(BLAME.sentenceRefused, providerUnitId)) return;
-    if (!providerUnitId) upload.blameSpeech(code ? BLAME.providerError : BLAME.closed);
+    // An error that names a sentence leaves the connection as it was.
+    if (providerUnitId && upload.blameSentence(providerUnitId)) return;
+    if (!providerUnitId) upload.noteEnd();
     const message = code ? `${errorMessage}（代码 ${code}）` : errorMessage;
     onConnectionFault({ message, providerErrorCode: code });
   }

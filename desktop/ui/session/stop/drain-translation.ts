@@ -1,4 +1,5 @@
 // Lets the provider translate all that was said before a stop, reconnecting if need be, and lets the voice play it.
+import { UPSTREAM_STALL_TIMEOUT_MS } from '../../audio/upload/response-stall-detector.ts';
 import type { AudioUpload } from '../connection/audio-upload.ts';
 import type { ConnectionRecovery } from '../connection/connection-recovery.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
@@ -26,7 +27,8 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
   if (drain.receiving) recovery.retryNow();
   separateVoice.retryNow();
   while (drain.receiving) {
-    if (!drain.finishSent) tryToSendFinish(parts, drain);
+    if (drain.finishSent) checkAnswer(parts, drain);
+    else tryToSendFinish(parts, drain);
     await drain.delay(POLL_INTERVAL_MS);
   }
 
@@ -49,6 +51,13 @@ function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: Finish
   } catch {
     recovery.sealAndRecover();
   }
+}
+
+/** The seller says nothing more, so a provider that is silent for so long will not answer. */
+function checkAnswer({ upload }: DrainedParts, drain: FinishDrain): void {
+  if (Math.min(drain.finishWaitedMs, upload.providerSilentMs) < UPSTREAM_STALL_TIMEOUT_MS) return;
+  if (upload.owesSpeech) upload.giveUpConnection();
+  else drain.translated('timeout');
 }
 
 async function allPlayed({ providerVoice, router, separateVoice }: DrainedParts): Promise<boolean> {

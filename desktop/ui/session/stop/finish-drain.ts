@@ -6,8 +6,10 @@ import { ExpeditableWait } from '../expeditable-wait.ts';
 const UPSTREAM_LIMIT_MS = 120_000;
 const PLAYBACK_LIMIT_MS = 15_000;
 
+type TranslationEnd = 'finished' | 'timeout' | 'socket_closed' | 'empty';
+
 export interface StopDrainResult {
-  readonly reason: 'finished' | 'timeout' | 'socket_closed' | 'user_immediate' | 'not_connected' | 'empty';
+  readonly reason: TranslationEnd | 'user_immediate' | 'not_connected';
   readonly waitedMs: number;
   readonly newSourceFinals: number;
   readonly flushedAudioMs: number;
@@ -20,18 +22,22 @@ export interface DrainClock {
 
 export class FinishDrain {
   readonly #clock: DrainClock;
+  readonly #owesSpeech: () => boolean;
   readonly #startedAtMs: number;
   readonly #delay: ExpeditableWait;
   readonly #result = Promise.withResolvers<StopDrainResult>();
   #phase: 'upstream' | 'audio' | 'done' = 'upstream';
   #deadline: Timer;
   #finishGeneration = 0;
-  #reason: 'finished' | 'socket_closed' | 'empty' = 'finished';
+  #finishSentAtMs = 0;
+  #reason: TranslationEnd = 'finished';
   #sourceFinals = 0;
   #audioMs = 0;
+  #leftSpeech = false;
 
-  constructor(clock: DrainClock) {
+  constructor(clock: DrainClock, owesSpeech: () => boolean) {
     this.#clock = clock;
+    this.#owesSpeech = owesSpeech;
     this.#startedAtMs = clock.now();
     this.#delay = new ExpeditableWait(clock.timers);
     this.#deadline = clock.timers.setTimer(() => this.#end('timeout'), UPSTREAM_LIMIT_MS);
@@ -53,12 +59,23 @@ export class FinishDrain {
     return this.#finishGeneration > 0;
   }
 
+  /** How long ago the finish was sent. */
+  get finishWaitedMs(): number {
+    return this.#clock.now() - this.#finishSentAtMs;
+  }
+
+  /** It has ended before all that was said was translated. */
+  get leftSpeech(): boolean {
+    return this.#leftSpeech;
+  }
+
   get result(): Promise<StopDrainResult> {
     return this.#result.promise;
   }
 
   markFinishSent(generation: number): void {
     this.#finishGeneration = generation;
+    this.#finishSentAtMs = this.#clock.now();
   }
 
   /** The connection went before the provider was through, so the next one gets the finish. */
@@ -71,7 +88,7 @@ export class FinishDrain {
   }
 
   /** No translation is due any more. What has come is still played. */
-  translated(reason: 'finished' | 'socket_closed' | 'empty'): void {
+  translated(reason: TranslationEnd): void {
     if (!this.receiving) return;
     this.#reason = reason;
     this.#enter('audio');
@@ -110,6 +127,7 @@ export class FinishDrain {
   }
 
   #end(reason: StopDrainResult['reason']): void {
+    this.#leftSpeech = this.receiving && this.#owesSpeech();
     this.#enter('done');
     const waitedMs = elapsedMs(this.#startedAtMs, this.#clock.now());
     this.#result.resolve({ reason, waitedMs, newSourceFinals: this.#sourceFinals, flushedAudioMs: this.#audioMs });

@@ -24,8 +24,8 @@ export class SessionEnding {
     this.#begun.abort();
   }
 
-  beginDrain(clock: DrainClock): FinishDrain {
-    this.#drain = new FinishDrain(clock);
+  beginDrain(clock: DrainClock, owesSpeech: () => boolean): FinishDrain {
+    this.#drain = new FinishDrain(clock, owesSpeech);
     return this.#drain;
   }
 

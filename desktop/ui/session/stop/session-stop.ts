@@ -98,7 +98,7 @@ export class SessionStop {
     health.stopSampling();
     progress.stop();
     if (mode === 'drain') {
-      const drain = ending.beginDrain(ctx);
+      const drain = ending.beginDrain(ctx, () => upload.owesVoice);
       ctx.events.record('provider.stop_drain_started', { reconnecting: link.reconnecting });
       if (!link.everReady || recovery.paused) drain.notConnected();
     }

@@ -92,6 +92,16 @@ test('a stop during an outage reconnects at once, and sends the finish behind th
   assert.ok(Number(drain?.waitedMs) < 3000, 'the stop sat out the delay of the reconnect');
 });
 
+test('a provider that hung shortly before the stop is given up after twelve seconds, and the last sentence finished', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.socket.spoilt = () => {};
+  await rig.speak();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+  const [drain] = rig.recorded('provider.stop_drain_finished');
+  assert.ok(Number(drain?.waitedMs) < 15_000, `the stop took ${Number(drain?.waitedMs)} ms`);
+});
+
 test('a stop during an outage with nothing left to translate ends at once', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   // An open microphone always leaves a tail to be translated.

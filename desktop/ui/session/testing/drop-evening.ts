@@ -1,10 +1,13 @@
-// One seeded evening in which the line drops one to three times, at any moment, and what that cost the audience.
+// One seeded evening in which the line drops one to three times, or the provider is in trouble, at any moment, and what that
+// cost the audience.
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { MUSIC, numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
+import { beginIncident } from './provider-incidents.ts';
+import { VOICE_MS } from './scripted-provider.ts';
 import { platformTextRig, ROADS, SessionRig } from './session-rig.ts';
 
-/** A stop gives up after a longer outage than this. */
-const LONGEST_DRAINED_MS = 9000;
+const INCIDENT_MS = 50_000;
 
 const roads: readonly (readonly [string, () => SessionRig])[] = [
   ...Object.entries(ROADS).map(([road, settings]) => [road, () => new SessionRig(settings)] as const),
@@ -19,9 +22,9 @@ class DropEvening {
   /** Those since the last pause: it ends the voice and the subtitles at once. */
   readonly owedToAudience = new Set<number>();
   #paused = false;
-  #restoredAtMs = 0;
   /** The separate voice was away for so long that subtitles may have stood in for it. */
   #voiceAway = false;
+  #backlogHurries = false;
 
   constructor(seed: number) {
     this.random = seededRandom(seed);
@@ -43,6 +46,7 @@ class DropEvening {
     await this.#start();
     // So old a connection is replaced in the next pause.
     if (random(6) === 0) await rig.passTime(237_000);
+    if (random(6) === 0) return this.#sufferIncident();
     const sentences = 3 + random(5);
     // Where nobody tells the end of the last sentence, that can come again after a second drop.
     const { reportsEnds, endErrorMs } = rig.provider;
@@ -59,7 +63,22 @@ class DropEvening {
       await this.#speak();
       await rig.wait(300 + 100 * random(random(2) ? 8 : 30));
     }
-    await rig.wait(Math.max(0, this.#restoredAtMs - LONGEST_DRAINED_MS - rig.clock.now()));
+    await rig.stop();
+  }
+
+  /** The seller speaks fluently or rarely, and may stop in the middle of it. */
+  async #sufferIncident(): Promise<void> {
+    const { rig, random } = this;
+    this.#backlogHurries = true;
+    // A stop gives the voice only some seconds, and nobody could tell which speech a provider has missed that reports no ends.
+    Object.assign(rig.provider, { separateVoiceMs: VOICE_MS, reportsEnds: true });
+    const longestPauseMs = random(2) ? 2500 : 20_000;
+    const untilMs = rig.clock.now() + 10_000 + random(100_000);
+    rig.clock.setTimer(() => beginIncident(rig.provider, random, INCIDENT_MS), random(10_000));
+    while (rig.clock.now() < untilMs) {
+      await this.#speak();
+      await rig.wait(600 + random(longestPauseMs));
+    }
     await rig.stop();
   }
 
@@ -88,8 +107,7 @@ class DropEvening {
     const { provider, clock } = this.rig;
     const { translationSockets, voiceSockets } = provider;
     const lost = this.random(2) ? [translationSockets, voiceSockets] : [translationSockets];
-    const outageMs = this.random(2) * this.random(this.random(4) ? LONGEST_DRAINED_MS : 60_000);
-    this.#restoredAtMs = clock.now() + outageMs;
+    const outageMs = this.random(2) * this.random(this.random(4) ? 9000 : 60_000);
     provider.down.translation = true;
     provider.down.voice = lost.length > 1;
     this.#voiceAway ||= provider.down.voice && voiceSockets.length > 0 && outageMs > 3000;
@@ -136,7 +154,8 @@ class DropEvening {
       expect('is listed', sentence, rows.filter((row) => sources.includes(row[0]) && row[1] === text).length);
       expect('is saved', sentence, translations.filter((entry) => entry.final && entry.text === text).length);
       if (!owedToAudience.has(sentence)) continue;
-      const timesHeard = heard.filter((spoken) => spoken === sentence).length;
+      const isHeard = this.#backlogHurries && rig.spoken.includes(sentence);
+      const timesHeard = heard.filter((spoken) => spoken === sentence).length || Number(isHeard);
       if (speaks && (timesHeard > 0 || !this.#voiceAway)) expect('is heard', sentence, timesHeard);
       if (this.#firstShown(sentence) < 0) findings.push(`sentence ${sentence} is never shown`);
     }
@@ -144,6 +163,7 @@ class DropEvening {
     for (const [what, order] of Object.entries({ heard, shown }))
       if (order.some((sentence, at) => sentence < order[at - 1]!))
         findings.push(`${what} in the order ${order.join(', ')}`);
+    if (rig.messages.includes(LIVE_NOTICES.sentenceRefused)) findings.push('a sentence was blamed');
     if (rows.length > new Set(rows.map(([, text]) => text)).size) findings.push('a row stands twice');
     const unfinished = translations.filter(({ final }) => !final);
     if (unfinished.length > 0 && !this.#paused)

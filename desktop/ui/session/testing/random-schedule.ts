@@ -3,9 +3,11 @@ import assert from 'node:assert/strict';
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import { MUSIC, numberIn, ROOM, sourceOf, translationOf } from './numbered-sentences.ts';
+import { beginIncident } from './provider-incidents.ts';
 import { ROADS, SessionRig } from './session-rig.ts';
 
 const STEPS = 9;
+const INCIDENT_MS = 50_000;
 
 /** The sentences that have a row, in the order of the rows. */
 const translatedIn = ({ rows }: SessionRig) => [...rows.values()].map(([, translation]) => numberIn(translation));
@@ -71,6 +73,7 @@ const ACTIONS: readonly ((evening: Evening) => unknown)[] = [
   // Whether a correction is refused is up to the session.
   ({ rig }) => void rig.session.applySessionCorrection({ 特价: 'on offer' }).catch(() => {}),
   ({ rig }) => rig.microphones.at(-1)?.emit('ended'),
+  ({ rig, random }) => beginIncident(rig.provider, random, INCIDENT_MS),
   async (evening) => {
     const { rig, random } = evening;
     await evening.drop(() => rig.session.pause());

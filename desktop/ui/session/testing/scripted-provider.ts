@@ -60,6 +60,8 @@ export class FarSocket extends ScriptedSocket {
   readonly url: URL;
   /** The `session` of the page's "session.update". */
   session: PlainRecord = {};
+  /** Runs in place of every answer, from now on. */
+  spoilt: (() => void) | null = null;
   protected readonly provider: ScriptedProvider;
 
   constructor(provider: ScriptedProvider, url: URL) {
@@ -144,10 +146,15 @@ class TranslationSocket extends FarSocket {
     if (type === 'session.update') {
       this.session = asRecord(session);
       const ready = this.#isQwen ? { type: 'session.updated', session } : { type: 'session.started' };
-      const { answerHandshake } = this.provider;
-      this.later(READY_MS, () => (answerHandshake ? answerHandshake(this) : this.receive(ready)));
+      this.later(READY_MS, () => {
+        const { answerHandshake, incident } = this.provider;
+        if (answerHandshake) return answerHandshake(this);
+        this.receive(ready);
+        incident?.(this);
+      });
     }
     if (type !== 'session.finish' || this.provider.silent) return;
+    if (this.spoilt) return this.spoilt();
     this.#endUtterance();
     const recognised = this.#recognition.take(this.provider.clock.now(), 0);
     this.#translate(recognised, 10, () => this.receive({ type: 'session.finished' }));
@@ -169,7 +176,7 @@ class TranslationSocket extends FarSocket {
     const [speechStarted] = qwenFrames(utterance, false);
     const { clock, frameGapMs, lagMs, silent } = this.provider;
     const delayMs = frameGapMs > 0 ? this.#recognition.take(clock.now(), frameGapMs) : lagMs;
-    if (this.#isQwen && !silent) this.later(delayMs, () => this.receive(speechStarted));
+    if (this.#isQwen && !silent && !this.spoilt) this.later(delayMs, () => this.receive(speechStarted));
     return utterance;
   }
 
@@ -178,6 +185,7 @@ class TranslationSocket extends FarSocket {
     const utterance = this.#utterance && { ...this.#utterance, end: this.#utterance.end + provider.endErrorMs };
     this.#utterance = null;
     if (!utterance || provider.silent) return;
+    if (this.spoilt) return this.spoilt();
     if (provider.refused.has(utterance.sentence)) return this.#refuse(utterance);
     const take = provider.translationSockets.indexOf(this);
     const withVoice = !provider.withoutVoice && textOf(this.session.modalities).includes('audio');
@@ -261,6 +269,8 @@ export class ScriptedProvider {
   silent = false;
   /** While it is set, it runs in place of the confirmation of a translation session. */
   answerHandshake: ((socket: FarSocket) => void) | null = null;
+  /** While it is set, every translation session suffers it right after its confirmation. */
+  incident: ((socket: FarSocket) => void) | null = null;
   latestSentence = 0;
 
   constructor(clock: ManualClock) {

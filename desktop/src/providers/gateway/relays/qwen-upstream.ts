@@ -3,6 +3,7 @@ import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
 import type { EndpointPurpose } from '../../../shared/providers/provider-types.ts';
 import { systemTimers, type Timer } from '../../../shared/timers.ts';
+import { watchLine } from '../../line-watch.ts';
 import { isOpen, monotonicMs, type Timing } from '../../provider-socket.ts';
 import { closeSocket, guarded, type Close } from '../sockets.ts';
 import { totalLength } from './page-brake.ts';
@@ -32,6 +33,7 @@ interface Attempt {
   readonly number: 1 | 2;
   readonly socket: WebSocket;
   readonly startedAt: number;
+  readonly stopWatching: () => void;
   opened: boolean;
   answered: boolean;
 }
@@ -47,7 +49,8 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
     const startedAt = now();
     const socket = options.dial();
     if (!socket) return undefined;
-    const attempt = { number, socket, startedAt, opened: false, answered: false };
+    const stopWatching = watchLine(socket, timers);
+    const attempt = { number, socket, startedAt, stopWatching, opened: false, answered: false };
     const whileCurrent = <Values extends unknown[]>(listener: (attempt: Attempt, ...values: Values) => void) =>
       guarded((...values: Values) => attempt === current && listener(attempt, ...values), onFailure);
     current = attempt;
@@ -135,10 +138,11 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
   }
 
   function close(how: Close): void {
-    const socket = current?.socket;
+    const attempt = current;
     current = undefined;
     timers.clearTimer(retryTimer);
-    closeSocket(socket, ...how);
+    attempt?.stopWatching();
+    closeSocket(attempt?.socket, ...how);
   }
 
   const waitingBytes = () => totalLength(queue) + (current?.socket.bufferedAmount ?? 0);

@@ -8,6 +8,7 @@ import { systemNetwork, type Dial } from '../../../base/network.ts';
 import { buildVolcengineRealtimeUrl } from '../../../shared/providers/provider-configs.ts';
 import type { Credentials, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
 import { asRecord, parseJson } from '../../../shared/values.ts';
+import { watchLine } from '../../line-watch.ts';
 import { dialOptions, isOpen, MIB, type Timing } from '../../provider-socket.ts';
 import {
   decodeResponse,
@@ -49,6 +50,7 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     url,
     dialOptions(volcengineHeaders(credentials, config.resourceId), 12_000, 4 * MIB),
   );
+  const stopWatching = watchLine(upstream, options.timers);
   const sessionId = randomUUID();
   const queuedControl: string[] = [];
   const queuedAudio: Buffer[] = [];
@@ -74,6 +76,7 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
 
   function end(how: Close): void {
     closed = true;
+    stopWatching();
     closeSocket(client, ...how);
     closeSocket(upstream, ...how);
     adjustBrake();

@@ -15,6 +15,8 @@ import { TimedFinals } from './timed-finals.ts';
 import { VolcengineVoiceUnits } from './volcengine-voice-units.ts';
 
 const provider = 'volcengine';
+/** After an outage of two minutes, so many may be recognised before the first of them is translated. */
+const REPEATED_SENTENCES = 100;
 
 /** Volcengine confirms text only in its finals, so each sentence is cut on its own. */
 const phrasesOf = (sentence: string) =>
@@ -23,7 +25,7 @@ const phrasesOf = (sentence: string) =>
 export class VolcengineSentences {
   readonly #parts: StreamNeighbours;
   readonly #stream: StreamState;
-  readonly #sources = new FinalSourceTextQueue();
+  readonly #sources = new FinalSourceTextQueue(REPEATED_SENTENCES);
   readonly #timedFinals: TimedFinals;
   readonly #voiceUnits: VolcengineVoiceUnits;
 

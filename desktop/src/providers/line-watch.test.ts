@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { test, type TestContext } from 'node:test';
+import type { WebSocket } from 'ws';
+import { mandarinSpeech } from '../../../tests/fixtures/speech/mandarin.ts';
+import { systemNetwork } from '../base/network.ts';
+import { until } from '../base/testing/until.ts';
+import { appends, appendText, commit, ttsSession, update } from './gateway/testing/page.ts';
+import { startRig } from './gateway/testing/rig.ts';
+
+const CHECK_MS = 1500;
+const TEN_SECONDS = 6 * CHECK_MS;
+
+const roads = {
+  'the translation (Qwen)': ['/api/realtime/qwen', 'qwen', update(), 'session.updated'],
+  'the translation (Volcengine)': ['/api/realtime/volcengine', 'volcengineAst', update(), 'session.started'],
+  'the separate voice (Qwen)': ['/api/tts/qwen', 'qwen', update(ttsSession), 'session.updated'],
+  'the separate voice (Volcengine)': ['/api/tts/volcengine', 'seedTts', update(ttsSession), 'session.updated'],
+} as const;
+
+async function openLine(t: TestContext, road: keyof typeof roads) {
+  const [route, service, opening, ready] = roads[road];
+  const { promise: upstream, resolve } = Promise.withResolvers<WebSocket>();
+  const dial: typeof systemNetwork.dial = (address, options) => {
+    const socket = systemNetwork.dial(address, options);
+    resolve(socket);
+    return socket;
+  };
+  const rig = await startRig(t, { gateway: { dial } });
+  const page = await rig.openPage(route);
+  if (service === 'seedTts') await page.hear('session.created');
+  page.send(opening);
+  await page.hear(ready);
+  return { clock: rig.clock, page, provider: rig[service].connections[0]!, upstream: await upstream };
+}
+
+async function answerPing({ clock, upstream }: Awaited<ReturnType<typeof openLine>>): Promise<void> {
+  clock.tick(CHECK_MS);
+  await once(upstream, 'pong');
+}
+
+for (const road of Object.keys(roads) as (keyof typeof roads)[])
+  test(`a dead line of ${road} is closed within ten seconds, also while nothing is sent`, async (t) => {
+    const line = await openLine(t, road);
+    await answerPing(line);
+    line.provider.strike({ kind: 'stall' });
+    line.clock.tick(TEN_SECONDS);
+    await until(() => line.upstream.readyState === line.upstream.CLOSED);
+    // Volcengine's voice is dialled again for the next clause, and the page need not know.
+    if (!road.includes('voice (Volc')) assert.deepEqual(await line.page.closed, [1011, 'provider closed']);
+    assert.equal(line.clock.pendingTimers, 0);
+  });
+
+test('a clause whose line dies is told to the page', async (t) => {
+  const line = await openLine(t, 'the separate voice (Volcengine)');
+  await answerPing(line);
+  line.provider.strike({ kind: 'stall' });
+  line.page.send(appendText('On sale.'), commit);
+  await line.page.hear('response.created');
+  line.clock.tick(TEN_SECONDS);
+  assert.deepEqual(await line.page.closed, [1011, 'seed tts failed']);
+});
+
+test('a service that never answers a ping is left alone', async (t) => {
+  const { clock, provider, upstream } = await openLine(t, 'the translation (Qwen)');
+  provider.strike({ kind: 'stall' });
+  clock.tick(10 * TEN_SECONDS);
+  assert.equal(upstream.readyState, upstream.OPEN);
+});
+
+test('an answer that waits behind a long upload may come later', async (t) => {
+  const line = await openLine(t, 'the translation (Qwen)');
+  await answerPing(line);
+  line.provider.strike({ kind: 'stall' });
+  line.page.send(...appends(mandarinSpeech()).slice(0, 50));
+  await line.page.handled();
+  line.clock.tick(TEN_SECONDS);
+  assert.equal(line.upstream.readyState, line.upstream.OPEN);
+  line.clock.tick(TEN_SECONDS);
+  assert.notEqual(line.upstream.readyState, line.upstream.OPEN);
+});

@@ -1,0 +1,42 @@
+// Finds a line to a provider that has died without a close. Otherwise nobody would notice before someone speaks.
+import type { WebSocket } from 'ws';
+import { systemTimers, type Timer, type Timers } from '../shared/timers.ts';
+import { isOpen } from './provider-socket.ts';
+
+const CHECK_INTERVAL_MS = 1500;
+/** Counted in checks: a computer that slept, or was busy, has missed no answer. */
+const SILENT_CHECKS = 2;
+/** What a line that can just carry the seller's speech takes from one check to the next. */
+const SLOWEST_BYTES_PER_CHECK = 48_000;
+
+/**
+ * Ends the socket when nothing at all comes through it any more, which its owner sees as an ordinary close. A server that
+ * has never answered a ping is not judged. Call the returned function when you close the socket yourself.
+ */
+export function watchLine(socket: WebSocket, timers: Timers = systemTimers): () => void {
+  let checks: Timer | undefined;
+  const stop = () => timers.clearTimer(checks);
+
+  socket.on('upgrade', ({ socket: line }) => {
+    /** Each ping says how much was sent before it, so the answer says how much has arrived. */
+    let arrivedBytes = NaN;
+    let waitingBytes = 0;
+    let readBytes = 0;
+    let silentChecks = 0;
+
+    function check(): void {
+      if (!isOpen(socket)) return;
+      const isAlive = line.bytesRead > readBytes;
+      readBytes = line.bytesRead;
+      silentChecks = isAlive ? 0 : silentChecks + 1;
+      // The next ping waits behind all that is still under way, on a slow line for many seconds.
+      if (isAlive) waitingBytes = line.bytesWritten - arrivedBytes;
+      if (silentChecks > SILENT_CHECKS + waitingBytes / SLOWEST_BYTES_PER_CHECK) socket.terminate();
+      else socket.ping(String(line.bytesWritten));
+    }
+
+    checks = timers.setRepeatingTimer(check, CHECK_INTERVAL_MS);
+    socket.on('pong', (sentBefore) => (arrivedBytes = Number(sentBefore))).on('close', stop);
+  });
+  return stop;
+}

@@ -195,6 +195,7 @@ export class AudioUpload {
   blameSentence(unitId: string): boolean {
     const { ctx, link } = this.#parts;
     const { speech } = link.lifecycle;
+    this.noteAnswer();
     speech.recognise(unitId, ctx.requestedSilenceMs);
     const refused = this.#ingress.audioBuffer.at(speech.startOf(unitId));
     if (!refused || !this.#suspect.accuse(refused, ctx.now())) return false;

@@ -73,7 +73,7 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get standingFault(): StandingFault | null {
-    const { gate, link, microphone, microphoneRecovery, output, providerVoice, recovery } = this.#parts;
+    const { gate, link, microphone, microphoneRecovery, output, progress, providerVoice, recovery } = this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
     if (link.keyRefused) return 'keyRefused';
@@ -81,7 +81,7 @@ export class LiveTranslationSession implements RunningSession {
     if (microphoneRecovery.lost) return 'microphoneLost';
     if (microphone.captureStopped) return 'captureStopped';
     if (output.unheard) return 'outputLost';
-    return providerVoice.spent ? 'voiceStopped' : null;
+    return providerVoice.spent || progress.voiceMissing ? 'voiceStopped' : null;
   }
 
   /** The pause after which Qwen ends a sentence, as it confirmed for the open connection. */

@@ -5,7 +5,7 @@ import { disturbances } from '../../../tests/audio/ear/rooms.ts';
 import { encodeBase64Pcm16 } from '../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { runDropEvening } from './testing/drop-evening.ts';
-import { sourceOf, translationOf } from './testing/numbered-sentences.ts';
+import { MUSIC, sourceOf, translationOf } from './testing/numbered-sentences.ts';
 import { qwenFrames } from './testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
 
@@ -118,7 +118,18 @@ test('a sentence that waits for the separate voice when its connection is lost h
   provider.down.voice = false;
   await rig.wait(8000);
   await rig.stop();
-  assert.equal(rig.graphs[0]!.sources.length, 1);
+  assert.deepEqual(rig.heardWhole, [1]);
+});
+
+test('a sentence that the separate voice has spoken is listed, though its source was lost with the connection', async () => {
+  const rig = await platformTextRig().start();
+  rig.provider.sourceLagMs = 3000;
+  await rig.say();
+  rig.provider.socket.hangUp();
+  await rig.say();
+  await rig.wait(3000);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], [['', translationOf(1)], ...rowsOf(2)]);
 });
 
 test('a sentence that Qwen has contradicted is not shown after its connection either', async () => {
@@ -177,6 +188,16 @@ test('a connection that is lost after the finish of a stop gets a successor, whi
   assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
 });
 
+test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;
+  await rig.say(4);
+  rig.provider.socket.hangUp();
+  await rig.say(2);
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1, 2, 3, 4, 5, 6]);
+});
+
 test('after a long silence a reconnect sends only the last of it again, ahead of the next sentence', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say();
@@ -205,7 +226,7 @@ for (const [road, settings] of Object.entries(ROADS))
     const rig = await new SessionRig(settings).start();
     await rig.speak();
     await playSong(rig, 300_000);
-    assert.equal(rig.provider.translationSockets.length, 1);
+    assert.equal(rig.recorded('provider.runtime_fault_generation_sealed').length, 0);
     rig.provider.socket.hangUp();
     await playSong(rig, 3000);
     const pendingBytes = Number(rig.recorded('provider.translation_recovered')[0]?.pendingBytes);

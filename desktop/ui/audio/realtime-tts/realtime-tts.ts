@@ -221,7 +221,7 @@ export class RealtimeTtsSession {
 
   #closed(reason: string): void {
     const connection = this.#connection;
-    this.#interrupt(reason);
+    this.#interrupt(reason, true);
     if (this.#connection !== connection) return; // The owner aborted on hearing of the interruption.
     if (this.#afterClose !== 'reconnect') return this.#ended();
     const { maxReconnectAttempts, reconnectDelayMs, timers } = this.#options;
@@ -263,10 +263,10 @@ export class RealtimeTtsSession {
     this.#connection = null;
   }
 
-  #interrupt(reason: string): void {
+  #interrupt(reason: string, connectionLost = false): void {
     const request = this.#request;
     this.#request = null;
-    if (request) this.#notify('onInterrupted', { requestId: request.id, reason });
+    if (request) this.#notify('onInterrupted', { requestId: request.id, reason, connectionLost });
   }
 
   #setStatus(status: TtsStatus): void {

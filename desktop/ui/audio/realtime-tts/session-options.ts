@@ -24,7 +24,7 @@ export interface RealtimeTtsCallbacks {
   onAudio?(audio: { requestId: string; base64: string }): void;
   onResponseDone?(requestId: string): void;
   /** The request gets no more audio, and is never sent again. */
-  onInterrupted?(interruption: { requestId: string; reason: string }): void;
+  onInterrupted?(interruption: { requestId: string; reason: string; connectionLost: boolean }): void;
   onError?(message: string): void;
 }
 

@@ -56,6 +56,11 @@ export class Admission {
     return isDeferred ? [] : null;
   }
 
+  /** For one that was admitted before, by a player that is lost. That one may have held more than can wait here. */
+  readmit(sentence: CuedSentence): void {
+    this.#deferred.push(this.#normalized(sentence));
+  }
+
   /** Settles in a later `admitNext`, when the sentence can be queued or deferred. */
   async offerWhenPossible(sentence: CuedSentence, stillValid: () => boolean): Promise<AdmissionResult> {
     if (!this.#accepting || sentence.cues.length === 0 || !stillValid()) return null;

@@ -44,6 +44,16 @@ export class Drains {
     return { droppedParentBatches, currentProtected: unheard.length < cues.length };
   }
 
+  /** They come again, so they do not count as dropped. */
+  withdraw(structuralKeys: readonly string[]): void {
+    const { admission, ledger, line } = this.#pipeline;
+    const isWithdrawn = ({ structuralKey }: { structuralKey?: string }) =>
+      structuralKey !== undefined && structuralKeys.includes(structuralKey);
+    admission.discardDeferred(isWithdrawn);
+    for (const cue of ledger.cues) if (isWithdrawn(cue.batch)) this.#pipeline.dropCue(cue.id, 'connection_lost');
+    line.startNext();
+  }
+
   /** Keeps only the sentence that is being heard. New ones are still accepted. */
   flush(reason: string) {
     const { admission, ledger } = this.#pipeline;
@@ -78,16 +88,19 @@ export class Drains {
     this.#receivedAudioDrain?.resolve();
   }
 
-  /** For a voice that has failed: removes every cue except the playing one, and returns them as subtitles. */
+  /**
+   * For a voice that has failed: removes every cue whose voice the audience will not hear to its end, and returns them
+   * as subtitles.
+   */
   takeUnplayed(reason: string): SubtitleFallbackCue[] {
     const { admission, ledger, pump } = this.#pipeline;
-    const { playing } = ledger;
-    const unplayed = ledger.cues.filter((cue) => cue !== playing);
+    const arrived = ledger.playing === pump.currentCue ? undefined : ledger.playing;
+    const unplayed = ledger.cues.filter((cue) => cue !== arrived);
     const subtitles = [...unplayed.map((cue) => ledger.asFallback(cue)), ...admission.deferredCues];
     admission.close();
     this.cancelAdmissions(true);
     for (const { id } of unplayed) this.#pipeline.dropCue(id, reason);
-    if (pump.currentCue !== playing) pump.cutShort(reason);
+    pump.cutShort(reason);
     return subtitles;
   }
 

@@ -87,8 +87,13 @@ export interface SplitTtsCallbacks {
   onQueueOverflow?(queue: { pendingItems: number; maxPendingItems: number }): void;
   /** Called once each time the backlog becomes severe. Despite the name, nothing is rejected. */
   onSevereBacklogRejected?(backlog: SevereBacklog): void;
-  /** Cues that will not be spoken: their synthesis was interrupted, or the audio graph refused their audio. */
+  /**
+   * Cues that will not be spoken: their synthesis was interrupted, or the audio graph refused their audio. They still
+   * have their place among the unplayed cues, and the owner may take all of those instead.
+   */
   onSubtitleFallback?(cues: SubtitleFallbackCue[], reason: string): void;
+  /** The cue that is being heard ends early, unless the owner takes it back with the unplayed ones. */
+  onCutShort?(): void;
   onStatus?(status: TtsStatus): void;
   onError?(message: string): void;
 }

@@ -72,7 +72,7 @@ export class PlaybackLine {
   open(metric: TimeStretchMetric, chunk: Int16Array): void {
     const plan = { metric, pendingChunks: [chunk], responseDone: false, lastScheduledEndAt: null };
     this.#plans.set(metric.itemId, { ...plan, sources: new Set() });
-    this.#startNext();
+    this.startNext();
   }
 
   append(itemId: string, chunk: Int16Array): void {
@@ -105,6 +105,15 @@ export class PlaybackLine {
     for (const itemId of this.#plans.keys()) this.cancel(itemId);
   }
 
+  /** After a `cancel` of the cue that was being heard. */
+  startNext(): void {
+    const [next] = this.#plans.values();
+    if (this.#playing || !next) return;
+    this.#playing = next;
+    this.#options.onCueStart(next.metric.itemId);
+    this.#schedulePending(next);
+  }
+
   #pendingChunks(): Int16Array[] {
     return [...this.#plans.values()].flatMap((plan) => plan.pendingChunks);
   }
@@ -112,14 +121,6 @@ export class PlaybackLine {
   #remove(plan: SplitPlaybackPlan): void {
     this.#plans.delete(plan.metric.itemId);
     if (plan === this.#playing) this.#playing = null;
-  }
-
-  #startNext(): void {
-    const [next] = this.#plans.values();
-    if (this.#playing || !next) return;
-    this.#playing = next;
-    this.#options.onCueStart(next.metric.itemId);
-    this.#schedulePending(next);
   }
 
   #schedulePending(plan: SplitPlaybackPlan): void {
@@ -171,7 +172,7 @@ export class PlaybackLine {
   #skipUnplayable(plan: SplitPlaybackPlan): void {
     this.#options.onCueUnplayable(plan.metric.itemId);
     this.#options.notify('onError', '独立发声的声音输出尚未准备完成');
-    this.#startNext();
+    this.startNext();
   }
 
   #chunkEnded(plan: SplitPlaybackPlan, chunk: ScheduledChunk): void {
@@ -191,7 +192,7 @@ export class PlaybackLine {
     onCueEnd(plan.metric);
     notify('onTimeStretchLifecycle', 'completed', plan.metric);
     if (plan.metric.applied) notify('onTimeStretchApplied', plan.metric);
-    this.#startNext();
+    this.startNext();
   }
 
   #reportSourceCount(): void {

@@ -48,6 +48,11 @@ export class SplitTtsPlayer {
     return items?.length ? this.#advanceAndReturn(items) : null;
   }
 
+  /** For what `drainUnplayedForSubtitleFallback` of another player has returned. It is never refused. */
+  readmitBatch(cues: readonly SpokenCue[], structuralKey?: string): void {
+    this.#advanceAndReturn(this.#pipeline.admission.readmit({ cues, structuralKey }));
+  }
+
   /** Waits while both the queue and the list of deferred sentences are full. */
   enqueueBatchWhenCapacityAvailable(
     cues: readonly SpokenCue[],
@@ -72,6 +77,11 @@ export class SplitTtsPlayer {
 
   cancelUnplayedBySource(structuralKey: string, reason = 'provider_source_relation_conflict') {
     return this.#advanceAndReturn(this.#drains.cancelBySource(structuralKey, reason));
+  }
+
+  /** For a lost connection, on whose successor these sentences come again whole. Even one that is being heard ends. */
+  withdrawUnfinished(structuralKeys: readonly string[]): void {
+    this.#advanceAndReturn(this.#drains.withdraw(structuralKeys));
   }
 
   flushPendingForAcousticRecovery(reason = 'acoustic_recovery') {

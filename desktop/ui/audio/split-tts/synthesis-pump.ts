@@ -99,10 +99,16 @@ export class SynthesisPump {
   }
 
   /** A cue that is already heard ends with what has arrived; any other is handed back as a subtitle. */
-  interrupt(reason: string): void {
-    if (this.currentCue === this.#options.ledger.playing) return this.cutShort(reason);
-    const synthesis = this.#take();
-    if (synthesis) this.#options.fallBackToSubtitle(synthesis.cue.id, reason);
+  interrupt(reason: string, connectionLost: boolean): void {
+    const { ledger, notify, fallBackToSubtitle } = this.#options;
+    const cue = this.#liveSynthesis()?.cue;
+    if (cue && cue === ledger.playing) {
+      // Without its connection it was only unlucky. A cue that the service cannot end would begin for ever.
+      if (connectionLost) notify('onCutShort');
+      return this.cutShort(reason);
+    }
+    this.#current = null;
+    if (cue) fallBackToSubtitle(cue.id, reason);
   }
 
   /** Ends the synthesis, and lets the audio that has arrived play. */

@@ -138,13 +138,12 @@ export class VoicePipeline {
     this.#output = null;
   }
 
-  /** Ends a cue that cannot be spoken, and returns its text to the owner to show as a subtitle. */
+  /** Returns the text of a cue that cannot be spoken to the owner, to be shown as a subtitle, and then ends the cue. */
   #fallBackToSubtitle(id: string, reason: string): void {
     const cue = this.ledger.find(id);
-    const subtitle = cue && this.ledger.asFallback(cue);
+    if (cue) this.notify('onSubtitleFallback', [this.ledger.asFallback(cue)], reason);
     this.ledger.fail(id, reason);
     this.line.cancel(id);
-    if (subtitle) this.notify('onSubtitleFallback', [subtitle], reason);
   }
 
   #request({ id, text, createdAtMs }: Cue): void {
@@ -178,8 +177,8 @@ export class VoicePipeline {
         pump.complete();
         this.advance();
       },
-      onInterrupted: ({ reason }) => {
-        pump.interrupt(reason);
+      onInterrupted: ({ reason, connectionLost }) => {
+        pump.interrupt(reason, connectionLost);
         this.advance();
       },
       onStatus: (status) => {

@@ -151,13 +151,17 @@ export class IngressAudioBuffer {
 
   /**
    * A new connection may take over from one that still works. It hears the end of the silence again, in which the
-   * seller may just have begun to speak.
+   * seller may just have begun to speak, and all that is as loud as speech but got no answer.
    */
   activate(generation: number): void {
     if (generation === this.#generation) return;
     this.#generation = generation;
     this.#sentMs = 0;
-    this.#sendAgain(this.#unconfirmed.takeAll().slice(-HANDOFF_OVERLAP_CHUNKS));
+    const entries = this.#unconfirmed.takeAll();
+    const overlapStart = Math.max(0, entries.length - HANDOFF_OVERLAP_CHUNKS);
+    const voice = entries.findIndex((entry) => this.#isVoice(entry));
+    const unanswered = voice < 0 ? overlapStart : Math.max(0, voice - SOFT_BEGINNING_MS / 100);
+    this.#sendAgain(entries.slice(Math.min(unanswered, overlapStart)));
   }
 
   /**

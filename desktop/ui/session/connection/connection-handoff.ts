@@ -13,6 +13,8 @@ import type { ProviderConnector, Replacement } from './provider-connector.ts';
 import type { ProviderLink } from './provider-link.ts';
 
 const CORRECTION_QUIET_MS = 500;
+/** So long without a word of the provider, whose last sentence is translated, is a pause as well. */
+const PROVIDER_QUIET_MS = 3000;
 /** A provider that has been silent for this long is not going to send what it still owes. */
 const ANSWER_WAIT_MS = 15_000;
 
@@ -45,18 +47,18 @@ export class ConnectionHandoff {
   }
 
   async applySessionCorrection(corrections: PhraseMap): Promise<CorrectionResult> {
-    const { ctx, link } = this.#parts;
+    const { ctx } = this.#parts;
     if (ctx.settings.apiSource === 'platform')
       throw new Error('平台接口请先停止并结算，更新词典后重新开播；本场不支持双连接纠错');
     if (ctx.provider !== 'qwen') throw new Error(LIVE_NOTICES.correctionUnsupported);
     if (!this.#canReplace) throw new Error(LIVE_NOTICES.correctionNotReady);
     if (this.#inProgress) throw new Error(LIVE_NOTICES.correctionUnderWay);
-    const handoffCheckpoint = link.lifecycle.createSafeHandoffCheckpoint(ctx.now(), CORRECTION_QUIET_MS);
-    if (handoffCheckpoint === null || this.#sentenceUnderWay) throw new Error(LIVE_NOTICES.correctionNeedsPause);
+    const isStillSafe = this.#findPause(CORRECTION_QUIET_MS);
+    if (!isStillSafe) throw new Error(LIVE_NOTICES.correctionNeedsPause);
 
     const pairs = mergeTermPhrases(corrections);
     const phrases = mergeTermPhrases(ctx.memoryContext.phrases, pairs);
-    await this.#replace({ phrases, handoffReason: 'correction' }, handoffCheckpoint).catch((cause: unknown) => {
+    await this.#replace({ phrases, handoffReason: 'correction' }, isStillSafe).catch((cause: unknown) => {
       if (errorMessage(cause) !== START_CANCELLED) throw cause;
       // New speech, a fault or a pause has cancelled the handshake, and that code tells the seller nothing.
       throw new Error(this.#canReplace ? LIVE_NOTICES.correctionNeedsPause : LIVE_NOTICES.correctionNotReady, {
@@ -69,10 +71,15 @@ export class ConnectionHandoff {
   /** A platform session has one ticket for one connection, so it never rolls over. */
   rolloverWhenDue(audioClass: AudioClass): void {
     const { ctx, link, router } = this.#parts;
+    const { lifecycle } = link;
+    const { outputSettled } = router.stream;
     const possible = ctx.provider === 'qwen' && ctx.settings.apiSource !== 'platform';
     if (!possible || this.#inProgress || !this.#canReplace) return;
-    const due = link.lifecycle.shouldRollover(ctx.now(), audioClass, router.stream.outputSettled);
-    if (due && !this.#sentenceUnderWay) void this.#rollOver();
+    const isDue =
+      lifecycle.shouldRollover(ctx.now(), audioClass, outputSettled) ||
+      (lifecycle.rolloverDue(ctx.now()) && outputSettled && this.#providerHearsPause);
+    const isStillSafe = isDue && this.#findPause();
+    if (isStillSafe) void this.#rollOver(isStillSafe);
   }
 
   get #canReplace(): boolean {
@@ -88,17 +95,35 @@ export class ConnectionHandoff {
     );
   }
 
-  async #rollOver(): Promise<void> {
+  /** Our detector takes music and the talk of helpers for speech without end. */
+  get #providerHearsPause(): boolean {
+    const { ctx, link, router } = this.#parts;
+    const { lifecycle } = link;
+    const listenedMs = lifecycle.sessionAge(ctx.now()) ?? 0;
+    return !lifecycle.speech.translationDue && Math.min(listenedMs, router.providerSilentMs) >= PROVIDER_QUIET_MS;
+  }
+
+  /** Returns null when the seller may be speaking, else the test whether the pause still lasts. */
+  #findPause(quietMs?: number): (() => boolean) | null {
+    const { ctx, link } = this.#parts;
+    const { lifecycle } = link;
+    const checkpoint = lifecycle.createSafeHandoffCheckpoint(ctx.now(), quietMs);
+    const isPause = () =>
+      (checkpoint !== null && lifecycle.isSafeHandoffCheckpointCurrent(checkpoint)) || this.#providerHearsPause;
+    const isSafe = () => isPause() && !this.#sentenceUnderWay;
+    return isSafe() ? isSafe : null;
+  }
+
+  async #rollOver(isStillSafe: () => boolean): Promise<void> {
     const { ctx, link } = this.#parts;
     const { events, now } = ctx;
     const { lifecycle } = link;
     const startedAtMs = now();
-    const handoffCheckpoint = lifecycle.createSafeHandoffCheckpoint(startedAtMs);
-    if (handoffCheckpoint === null || !lifecycle.beginRollover()) return;
+    if (!lifecycle.beginRollover()) return;
     const previousSessionAgeMs = lifecycle.sessionAge(startedAtMs);
     events.record('provider.translation_rollover_attempt', { previousSessionAgeMs });
     try {
-      await this.#replace({ phrases: link.phrases, handoffReason: 'proactive-rollover' }, handoffCheckpoint);
+      await this.#replace({ phrases: link.phrases, handoffReason: 'proactive-rollover' }, isStillSafe);
       lifecycle.completeRollover(now());
       const handoffLatencyMs = elapsedMs(startedAtMs, now());
       events.record('provider.translation_rollover_completed', { previousSessionAgeMs, handoffLatencyMs });
@@ -112,12 +137,10 @@ export class ConnectionHandoff {
     }
   }
 
-  async #replace(replacement: Replacement, checkpoint: number): Promise<void> {
-    const { connector, link } = this.#parts;
-    const isStillSafe = () => link.lifecycle.isSafeHandoffCheckpointCurrent(checkpoint) && !this.#sentenceUnderWay;
+  async #replace(replacement: Replacement, isStillSafe: () => boolean): Promise<void> {
     this.#inProgress = true;
     try {
-      await connector.replace(replacement, isStillSafe);
+      await this.#parts.connector.replace(replacement, isStillSafe);
     } finally {
       this.#inProgress = false;
     }

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import { translationOf } from '../testing/numbered-sentences.ts';
+import { MUSIC, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
 import { QWEN, ROADS, SessionRig } from '../testing/session-rig.ts';
 
@@ -89,6 +89,38 @@ for (const [handoff, happen] of Object.entries(handoffs))
     assert.equal(rig.recorded('provider.session_handoff_previous_closed').length, 1);
     assert.deepEqual(rig.column('provider.integrated_audio_sentence_done', 'naturalPlaybackCompleted'), [true]);
   });
+
+for (const speaksAfterMs of [-1000, 0, 250, 1500, 2750, 3500])
+  test(`over music and a slow line, a correction cuts no sentence that begins ${speaksAfterMs} ms after it`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    Object.assign(rig, { background: MUSIC }).provider.lagMs = 1500;
+    await rig.say();
+    await rig.wait(8000);
+    const pressed = Promise.withResolvers<unknown>();
+    const press = () => pressed.resolve(rig.session.applySessionCorrection({ 特价: 'on offer' }));
+    rig.clock.setTimer(press, Math.max(0, -speaksAfterMs));
+    await rig.wait(Math.max(0, speaksAfterMs));
+    await rig.speak(2000);
+    // It is taken, or refused when the provider notices the speech in time.
+    await Promise.allSettled([rig.until(pressed.promise)]);
+    await rig.say();
+    await correctAsSoonAsAllowed(rig);
+    await rig.stop();
+    assert.deepEqual(rig.heardWhole, [1, 2, 3]);
+    assert.equal(rig.rows.size, 3);
+  });
+
+test('over music, too, a connection is replaced in a pause when it is old', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.clock.advance(238_000);
+  rig.background = MUSIC;
+  await rig.say();
+  await rig.wait(5000);
+  await rig.say();
+  await rig.stop();
+  assert.equal(rig.recorded('provider.translation_rollover_completed').length, 1);
+  assert.deepEqual(rig.heardWhole, [1, 2]);
+});
 
 const [speechStarted, ...answer] = qwenFrames({ sentence: 9, start: 0, end: 1 }, true);
 

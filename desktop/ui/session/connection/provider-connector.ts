@@ -15,6 +15,8 @@ import { finishAndCloseReplacedSocket } from './retire-socket.ts';
 import { TranslationSocket } from './translation-socket.ts';
 
 const REPLACEMENT_CLOSE_WAIT_MS = 2500;
+/** The new connection must not hear the last syllable again. The next sentence cannot begin so soon. */
+const SENTENCE_END_ERROR_MS = 200;
 
 interface Neighbours {
   readonly ctx: SessionContext;
@@ -151,9 +153,13 @@ export class ProviderConnector {
   }
 
   #takeOver(connection: ReadyConnection, latencyMs: number, handoffReason: string): void {
-    const { link, router } = this.#parts;
+    const { link, router, upload } = this.#parts;
+    const { speech } = link.lifecycle;
     const restorePrevious = link.checkpoint();
     try {
+      speech.close();
+      speech.settleTranslated();
+      if (speech.settledMs > 0) upload.confirm(speech.settledMs + SENTENCE_END_ERROR_MS);
       router.resetTranslationStream({ connectionLost: false });
       this.#activate(connection, latencyMs, handoffReason);
     } catch (error) {

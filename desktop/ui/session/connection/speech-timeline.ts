@@ -6,6 +6,8 @@ import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
 /** More than are said in the two minutes that a lost connection may leave to be translated at once. */
 const REMEMBERED_UNITS = 256;
 
+const PACE_TOLERANCE_MS = 1000;
+
 interface Burst {
   readonly startMs: number;
   readonly endMs: number;
@@ -14,6 +16,8 @@ interface Burst {
 interface ProviderUnit {
   readonly startMs: number;
   endMs?: number;
+  /** For a unit whose end nobody has noticed: it was over by then. */
+  latestEndMs?: number;
   translated: boolean;
   /** The audience has its translation, or it has none. */
   settled: boolean;
@@ -28,6 +32,11 @@ export class SpeechTimeline {
   readonly #bursts: Burst[] = [];
   /** In the order in which they began. */
   readonly #units = new BoundedMap<string, ProviderUnit>(REMEMBERED_UNITS);
+  readonly #readyAtMs: number;
+
+  constructor(readyAtMs = 0) {
+    this.#readyAtMs = readyAtMs;
+  }
 
   get transmittedMs(): number {
     return this.#transmittedMs;
@@ -40,7 +49,7 @@ export class SpeechTimeline {
 
   /** The provider has noticed speech and not translated it yet. Our own detector may have missed it. */
   get translationDue(): boolean {
-    return [...this.#units.values()].at(-1)?.translated === false;
+    return this.#lastUnit?.translated === false;
   }
 
   get caughtUpToLatestSpeech(): boolean {
@@ -90,19 +99,39 @@ export class SpeechTimeline {
   }
 
   begin(unitId: string, startMs: number): void {
-    if (startMs >= 0 && !this.#units.has(unitId))
-      this.#units.set(unitId, { startMs, translated: false, settled: false });
+    if (startMs < 0 || this.#units.has(unitId)) return;
+    const previous = this.#lastUnit;
+    if (previous && previous.startMs < startMs) previous.endMs = Math.min(previous.endMs ?? startMs, startMs);
+    this.#units.set(unitId, { startMs, translated: false, settled: false });
   }
 
   end(unitId: string, endMs: number): void {
-    this.begin(unitId, [...this.#units.values()].at(-1)?.endMs ?? 0);
+    this.begin(unitId, this.#lastUnit?.endMs ?? 0);
     const unit = this.#units.get(unitId)!;
-    if (endMs >= unit.startMs) unit.endMs = endMs;
+    if (endMs > unit.startMs) unit.endMs = endMs;
   }
 
   /** The unit's text is complete, so it has ended, also if the provider has not said when. */
   recognise(unitId: string, silenceMs: number): void {
-    if (this.#units.get(unitId)?.endMs === undefined) this.end(unitId, this.lastSentenceEndMs(silenceMs));
+    const unit = this.#units.get(unitId);
+    if (unit?.endMs !== undefined) return;
+    // Later speech may have been sent as well, when it had waited for the connection.
+    const isOver = ({ endMs }: Burst) => endMs <= this.#transmittedMs - silenceMs;
+    const heard = unit && this.#bursts.find((burst) => burst.endMs > unit.startMs && isOver(burst));
+    this.end(unitId, heard?.endMs ?? this.lastSentenceEndMs(silenceMs));
+    // Over music our detector hears no end.
+    this.#units.get(unitId)!.latestEndMs = this.#transmittedMs;
+  }
+
+  /** The provider has heard nearly all that was sent. After an outage much more is sent at once. */
+  keptPace(nowMs: number): boolean {
+    return this.#transmittedMs <= nowMs - this.#readyAtMs + PACE_TOLERANCE_MS;
+  }
+
+  /** The provider notices nothing more on this connection, so no beginning will tell where the last unit has ended. */
+  close(): void {
+    const unit = this.#lastUnit;
+    if (unit) unit.endMs ??= unit.latestEndMs;
   }
 
   translate(unitId: string): void {
@@ -120,5 +149,14 @@ export class SpeechTimeline {
     const ids = [...this.#units.keys()];
     const last = unitId ? ids.indexOf(unitId) : ids.findIndex((id) => !this.#units.get(id)!.settled);
     for (const id of ids.slice(0, last + 1)) this.settle(id);
+  }
+
+  /** For a handoff, which drops what is still due of the sentences whose text has come. */
+  settleTranslated(): void {
+    for (const unit of this.#units.values()) unit.settled ||= unit.translated;
+  }
+
+  get #lastUnit(): ProviderUnit | undefined {
+    return [...this.#units.values()].at(-1);
   }
 }

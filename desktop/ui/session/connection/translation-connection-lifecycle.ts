@@ -44,7 +44,7 @@ export class TranslationConnectionLifecycle {
   markReady(nowMs: number): void {
     this.#hasEverBeenReady = true;
     this.#readyAtMs = nowMs;
-    this.#speech = new SpeechTimeline();
+    this.#speech = new SpeechTimeline(nowMs);
   }
 
   observeAudio(audioClass: AudioClass, nowMs: number): void {
@@ -89,11 +89,18 @@ export class TranslationConnectionLifecycle {
     return this.#readyAtMs === null ? null : Math.max(0, nowMs - this.#readyAtMs);
   }
 
-  shouldRollover(nowMs: number, audioClass: AudioClass, outputSettled: boolean): boolean {
+  /** The connection is old enough. */
+  rolloverDue(nowMs: number): boolean {
     return (
       (this.sessionAge(nowMs) ?? -1) >= this.#options.proactiveRolloverAfterMs &&
       !this.#rolloverInProgress &&
-      nowMs >= this.#rolloverRetryAfterMs &&
+      nowMs >= this.#rolloverRetryAfterMs
+    );
+  }
+
+  shouldRollover(nowMs: number, audioClass: AudioClass, outputSettled: boolean): boolean {
+    return (
+      this.rolloverDue(nowMs) &&
       outputSettled &&
       audioClass === 'suppressed_silence' &&
       this.createSafeHandoffCheckpoint(nowMs) !== null

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DEFAULT_PROVIDER_CONFIGS } from '../../../src/shared/providers/provider-configs.ts';
-import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
+import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 async function fingerprintOf(rig: SessionRig) {
   await rig.until(rig.begin());
@@ -36,6 +36,34 @@ test('the seller is told once when speech stays untranslated, and once when it f
   assert.match(notices.join(), /暂未更新.*恢复/);
   await rig.stop();
 });
+
+test('the seller is told of a voice that stays away, until it comes again, but not of one odd sentence', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const say = async (sentences: number, voice: boolean) => {
+    for (let said = 0; said < sentences; said++) {
+      rig.provider.withoutVoice = !voice;
+      await rig.say();
+      await rig.wait(3000);
+    }
+    return rig.session.standingFault;
+  };
+  await say(1, false);
+  await rig.wait(30_000);
+  assert.equal(await say(1, true), null);
+  assert.equal(await say(5, false), 'voiceStopped');
+  assert.equal(await say(1, true), null);
+  await rig.stop();
+});
+
+for (const makeRig of [() => new SessionRig(ROADS['Qwen with subtitles']), platformTextRig])
+  test(`text without a voice is as it should be when ${makeRig === platformTextRig ? 'another speaks' : 'nobody asked for one'}`, async () => {
+    const rig = await makeRig().start();
+    if (makeRig === platformTextRig) rig.provider.down.voice = true;
+    rig.provider.voiceSockets[0]?.hangUp();
+    await rig.say(10);
+    assert.equal(rig.session.standingFault, null);
+    await rig.stop();
+  });
 
 test('each Volcengine connection gives its two pieces of evidence once', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();

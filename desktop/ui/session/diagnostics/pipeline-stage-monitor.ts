@@ -32,6 +32,9 @@ export type PipelineSample = Omit<TranslationProgressSnapshot, 'segmentStartElap
 /** Since when each next step has been expected; for "playbackEnd", the moment at which it is expected. */
 type Expectations = { [Step in 'output' | 'audio' | 'schedule' | 'playbackEnd' | 'subtitle' | 'render']?: number };
 
+/** One alone may be an odd one. */
+const SILENT_SENTENCES = 2;
+
 const isAnomaly = (phase: ProgressPhase) => phase.endsWith('-not-observed');
 
 function isSuppressed({ running, stopping, paused, reconnecting, outputMode, socketState, generation }: PipelineState) {
@@ -59,10 +62,25 @@ export class PipelineStageMonitor {
   #expectedRenderId = 0;
   #confirmedRenderId = 0;
   #previousPhase: ProgressPhase = 'idle';
+  /** Translated since the last sound of the voice. */
+  #silentSentences = 0;
+  #lastTranslatedId = '';
+  #voiceMissing = false;
 
   constructor(startedAtMs: number, thresholdMs = 15_000) {
     this.#startedAtMs = startedAtMs;
     this.#thresholdMs = thresholdMs;
+  }
+
+  /** The provider sends text without its voice, so the audience hears nothing. */
+  get voiceMissing(): boolean {
+    return this.#voiceMissing;
+  }
+
+  observeTranslated(unitId: string): void {
+    // Its text may be confirmed twice.
+    if (unitId !== this.#lastTranslatedId) this.#silentSentences++;
+    this.#lastTranslatedId = unitId;
   }
 
   observe(stage: ProgressStage, nowMs: number, count = 1): void {
@@ -78,6 +96,8 @@ export class PipelineStageMonitor {
     }
     if (stage === 'providerAudio') {
       expected.audio = undefined;
+      this.#silentSentences = 0;
+      this.#voiceMissing = false;
       expected.schedule ??= nowMs;
     }
     if (stage === 'scheduled') {
@@ -113,6 +133,9 @@ export class PipelineStageMonitor {
     if (state.scheduledSources === 0) this.#expected.playbackEnd = undefined;
     if (isSuppressed(state)) this.resetPending();
     const phase = isSuppressed(state) ? 'suppressed' : this.#phaseAt(nowMs, state);
+    const isSilent = phase === 'provider-audio-not-observed' && this.#silentSentences >= SILENT_SENTENCES;
+    // A separate voice tells of its own faults.
+    if (isSilent && !state.splitTts) this.#voiceMissing = true;
     const reason = reasonOf(this.#previousPhase, phase);
     this.#previousPhase = phase;
     return {

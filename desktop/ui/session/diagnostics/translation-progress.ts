@@ -38,6 +38,10 @@ export class TranslationProgress {
     };
   }
 
+  get voiceMissing(): boolean {
+    return this.#monitor.voiceMissing;
+  }
+
   start(): void {
     const { host, now, liveStartedAtMs } = this.#parts.ctx;
     this.#segmentStartElapsedMs = Math.max(0, Math.floor(now() - liveStartedAtMs));
@@ -51,6 +55,10 @@ export class TranslationProgress {
 
   observe(stage: ProgressStage, count = 1): void {
     this.#monitor.observe(stage, this.#parts.ctx.now(), count);
+  }
+
+  observeTranslated(unitId: string): void {
+    this.#monitor.observeTranslated(unitId);
   }
 
   observeScheduled(chunk: { readonly scheduledDelayMs: number; readonly scheduledDurationMs: number }): void {

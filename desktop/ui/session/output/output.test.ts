@@ -4,7 +4,7 @@ import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
 import { translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
-import { QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
+import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 const GAVE_WAY = 'volcengine.tts.output_temporarily_unavailable';
 
@@ -153,6 +153,36 @@ test('sentences that wait for a voice that never returns are shown in their orde
   assert.deepEqual(shown(), [1, 2, 3].map(translationOf));
 });
 
+test('a stop lasts until the subtitles of a voice that went away meanwhile were shown', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.socket.receive(...[1, 2, 3].map((n) => ({ type: 'translation.done', text: translationOf(n) })));
+  const stopped = rig.session.stop();
+  await rig.wait(200);
+  rig.provider.down.voice = true;
+  rig.provider.voiceSockets[0]!.hangUp();
+  await rig.until(stopped);
+  await rig.assertReleased();
+  const shown = rig.overlays.filter(({ active }) => active).map(({ translation }) => translation);
+  assert.deepEqual([...new Set(shown)], [1, 2, 3].map(translationOf));
+});
+
+test('a stop with all translated shows what a voice that is lost with the whole line has not said', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { down, socket, voiceSockets } = rig.provider;
+  await rig.speak();
+  while (rig.recorded('translation.direct_to_tts').length === 0) await rig.wait(100);
+  await rig.wait(100);
+  down.voice = down.translation = true;
+  // An open microphone always leaves a tail to be translated.
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  socket.hangUp();
+  voiceSockets[0]!.hangUp();
+  await rig.stop();
+  assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['empty']);
+  assert.ok(rig.overlays.some(({ itemId }) => itemId?.startsWith('tts-fallback')));
+});
+
 test('an attempt to bring the voice back leaves the subtitle on the overlay', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;
@@ -190,3 +220,32 @@ for (const [road, subtitleDisplayMode, source] of [
     assert.partialDeepStrictEqual(rig.overlays.at(-1), { translation: translationOf(1), source, sessionActive: true });
     await rig.stop();
   });
+
+const LONG = 'Item 1 is a soft towel, item 2 is a warm pillow, item 3 is a thick blanket, item 4 is a good bed.';
+test('wherever the separate voice loses its connection, it says every part of a long sentence in its place', async () => {
+  for (let lostAfterMs = 0; lostAfterMs < 4000; lostAfterMs += 250) {
+    const rig = await new SessionRig(VOLCENGINE).start();
+    rig.provider.separateVoiceMs = 1000;
+    rig.provider.socket.receive(...[LONG, translationOf(5)].map((text) => ({ type: 'translation.done', text })));
+    await rig.wait(lostAfterMs);
+    rig.provider.voiceSockets[0]!.hangUp();
+    await rig.wait(8000);
+    await rig.stop();
+    assert.deepEqual(rig.heardWhole, [1, 2, 3, 4, 5], `lost after ${lostAfterMs} ms`);
+  }
+});
+
+test('a separate voice that is lost with all that it can hold says all of it when it is back', async () => {
+  const rig = await platformTextRig().start();
+  const sentences = Array.from({ length: 18 }, (_, index) => index + 1);
+  for (const sentence of sentences) {
+    const text = `${translationOf(sentence)} It is soft and warm, and it will keep its shape for many years of daily use.`;
+    rig.provider.socket.receive({ type: 'response.text.done', item_id: `translation-${sentence}`, text });
+  }
+  await rig.wait(1000);
+  rig.provider.voiceSockets[0]!.hangUp();
+  await rig.wait(30_000);
+  await rig.stop();
+  // A cue without a number counts as 0.
+  assert.deepEqual(rig.heardWhole.filter(Boolean), sentences);
+});

@@ -145,8 +145,10 @@ export class MessageRouter {
 
   #observeStage(event: NormalizedProviderEvent): void {
     const side = textSideOf(event);
-    if (side && textOfEvent(event).trim()) this.#parts.progress.observe(side);
-    if (event.audioBase64) this.#parts.progress.observe('providerAudio');
+    const { progress } = this.#parts;
+    if (side && textOfEvent(event).trim()) progress.observe(side);
+    if (event.kind === 'translation_final') progress.observeTranslated(event.providerUnitId ?? '');
+    if (event.audioBase64) progress.observe('providerAudio');
   }
 
   #route(event: NormalizedProviderEvent, frame: PlainRecord): void {

@@ -2,14 +2,17 @@
 // cost the audience.
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import { numberIn, sentenceOfVoice, sourceOf, translationOf } from './numbered-sentences.ts';
+import { MUSIC, numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
 import { beginIncident } from './provider-incidents.ts';
 import { VOICE_MS } from './scripted-provider.ts';
-import { ROADS, SessionRig } from './session-rig.ts';
+import { platformTextRig, ROADS, SessionRig } from './session-rig.ts';
 
 const INCIDENT_MS = 50_000;
 
-const roads = Object.entries(ROADS);
+const roads: readonly (readonly [string, () => SessionRig])[] = [
+  ...Object.entries(ROADS).map(([road, settings]) => [road, () => new SessionRig(settings)] as const),
+  ['Qwen on the platform with a separate voice', platformTextRig],
+];
 
 class DropEvening {
   readonly rig: SessionRig;
@@ -19,15 +22,23 @@ class DropEvening {
   /** Those since the last pause: it ends the voice and the subtitles at once. */
   readonly owedToAudience = new Set<number>();
   #paused = false;
+  /** The separate voice was away for so long that subtitles may have stood in for it. */
+  #voiceAway = false;
   #backlogHurries = false;
 
   constructor(seed: number) {
     this.random = seededRandom(seed);
-    this.rig = new SessionRig(roads[seed % roads.length]![1]);
+    this.rig = roads[seed % roads.length]![1]();
     const { provider } = this.rig;
     provider.lagMs = this.random(8) * 150;
     provider.frameGapMs = 1 + this.random(120);
     provider.endErrorMs = 100 * (this.random(4) - 1);
+    // The voice of a fast seller falls behind.
+    provider.sourceLagMs = this.random(2) * this.random(2000);
+    provider.reportsEnds = this.random(4) > 0;
+    // The end is then told by the pause that the session has asked for.
+    if (!provider.reportsEnds) provider.pauseMs = 800;
+    provider.separateVoiceMs = 400 + 200 * this.random(8);
   }
 
   async run(): Promise<void> {
@@ -37,11 +48,18 @@ class DropEvening {
     if (random(6) === 0) await rig.passTime(237_000);
     if (random(6) === 0) return this.#sufferIncident();
     const sentences = 3 + random(5);
-    const drops = Array.from({ length: 1 + random(3) }, () => random(sentences));
+    // Where nobody tells the end of the last sentence, that can come again after a second drop.
+    const { reportsEnds, endErrorMs } = rig.provider;
+    const drops = Array.from({ length: reportsEnds ? 1 + random(3) : 1 }, () => random(sentences));
+    // An end that the provider reports too early is corrected only by a detector that knows the room and hears no music.
+    const isLate = endErrorMs >= 0;
+    if (random(3) === 0 && isLate) rig.background = MUSIC;
     for (let sentence = 0; sentence < sentences; sentence++) {
       for (const drop of drops) if (drop === sentence) rig.clock.setTimer(() => this.#drop(), random(3000));
       if (random(12) === 0) void rig.session.applySessionCorrection({ 特价: 'on offer' }).catch(() => {});
       if (random(12) === 0) await this.#pause();
+      if (random(12) === 0 && isLate) rig.microphones.at(-1)!.emit('ended');
+      if (random(12) === 0) this.#unplugOutput();
       await this.#speak();
       await rig.wait(300 + 100 * random(random(2) ? 8 : 30));
     }
@@ -52,6 +70,8 @@ class DropEvening {
   async #sufferIncident(): Promise<void> {
     const { rig, random } = this;
     this.#backlogHurries = true;
+    // A stop gives the voice only some seconds, and nobody could tell which speech a provider has missed that reports no ends.
+    Object.assign(rig.provider, { separateVoiceMs: VOICE_MS, reportsEnds: true });
     const longestPauseMs = random(2) ? 2500 : 20_000;
     const untilMs = rig.clock.now() + 10_000 + random(100_000);
     rig.clock.setTimer(() => beginIncident(rig.provider, random, INCIDENT_MS), random(10_000));
@@ -68,14 +88,29 @@ class DropEvening {
     this.owedToAudience.add(sentence);
   }
 
-  /** It may take the separate voice's line too, as when the seller's network is gone. */
+  #unplugOutput(): void {
+    const { rig } = this;
+    rig.outputMissing = true;
+    rig.graphs.findLast(({ state }) => state === 'running')?.loseDevice();
+    rig.clock.setTimer(() => (rig.outputMissing = false), this.random(10_000));
+  }
+
   #drop(): void {
+    const voice = this.rig.provider.voiceSockets.at(-1);
+    if (!voice || this.random(2)) return this.#dropTranslation();
+    const faults = [() => voice.hangUp(), () => voice.receive({ type: 'error' })];
+    faults[this.random(faults.length)]!();
+  }
+
+  /** It may take the separate voice's line too, as when the seller's network is gone. */
+  #dropTranslation(): void {
     const { provider, clock } = this.rig;
     const { translationSockets, voiceSockets } = provider;
     const lost = this.random(2) ? [translationSockets, voiceSockets] : [translationSockets];
     const outageMs = this.random(2) * this.random(this.random(4) ? 9000 : 60_000);
     provider.down.translation = true;
     provider.down.voice = lost.length > 1;
+    this.#voiceAway ||= provider.down.voice && voiceSockets.length > 0 && outageMs > 3000;
     for (const sockets of lost) {
       const live = sockets.filter(({ readyState }) => readyState < 2);
       const socket = live[this.random(live.length || 1)];
@@ -92,7 +127,7 @@ class DropEvening {
     for (const sentence of this.owed) if (!saved.includes(sentence)) this.owed.delete(sentence);
     this.owedToAudience.clear();
     await rig.wait(100 * this.random(20));
-    rig.provider.down.translation = rig.provider.down.voice = false;
+    rig.provider.down.translation = rig.provider.down.voice = rig.outputMissing = false;
     this.#paused = true;
     await this.#start();
   }
@@ -112,16 +147,22 @@ class DropEvening {
     const translations = [...rig.transcript.values()].filter(({ kind }) => kind === 'translation');
     const rows = [...rig.rows.values()];
     const speaks = rig.plan.settings.outputMode === 'voice';
+    const heard = rig.heardWhole;
     for (const sentence of owed) {
-      const [source, text] = [sourceOf(sentence), translationOf(sentence)];
-      expect('is listed', sentence, rows.filter((row) => row[0] === source && row[1] === text).length);
+      const text = translationOf(sentence);
+      const sources = [sourceOf(sentence), ...(rig.provider.sourceLagMs > 0 ? [''] : [])];
+      expect('is listed', sentence, rows.filter((row) => sources.includes(row[0]) && row[1] === text).length);
       expect('is saved', sentence, translations.filter((entry) => entry.final && entry.text === text).length);
       if (!owedToAudience.has(sentence)) continue;
       const isHeard = this.#backlogHurries && rig.spoken.includes(sentence);
-      if (speaks) expect('is heard', sentence, this.#timesHeard(sentence) || Number(isHeard));
-      if (!rig.overlays.some(({ active, translation }) => active && translation?.includes(text)))
-        findings.push(`sentence ${sentence} is never shown`);
+      const timesHeard = heard.filter((spoken) => spoken === sentence).length || Number(isHeard);
+      if (speaks && (timesHeard > 0 || !this.#voiceAway)) expect('is heard', sentence, timesHeard);
+      if (this.#firstShown(sentence) < 0) findings.push(`sentence ${sentence} is never shown`);
     }
+    const shown = [...owedToAudience].toSorted((a, b) => this.#firstShown(a) - this.#firstShown(b));
+    for (const [what, order] of Object.entries({ heard, shown }))
+      if (order.some((sentence, at) => sentence < order[at - 1]!))
+        findings.push(`${what} in the order ${order.join(', ')}`);
     if (rig.messages.includes(LIVE_NOTICES.sentenceRefused)) findings.push('a sentence was blamed');
     if (rows.length > new Set(rows.map(([, text]) => text)).size) findings.push('a row stands twice');
     const unfinished = translations.filter(({ final }) => !final);
@@ -130,16 +171,9 @@ class DropEvening {
     return findings;
   }
 
-  /** How often it was heard to its end. A drop may cut it off before that. */
-  #timesHeard(sentence: number): number {
-    const heardMs = new Map<number, number>();
-    for (const { stopped, samples, startAt, endAt } of this.rig.graphs.flatMap((graph) => graph.sources)) {
-      const level = samples[samples.length >> 1]!;
-      if (stopped || sentenceOfVoice(level) !== sentence) continue;
-      heardMs.set(level, (heardMs.get(level) ?? 0) + 1000 * (endAt - startAt));
-    }
-    // Catching up shortens it a little.
-    return [...heardMs.values()].reduce((times, durationMs) => times + Math.floor((1.1 * durationMs) / VOICE_MS), 0);
+  #firstShown(sentence: number): number {
+    const text = translationOf(sentence);
+    return this.rig.overlays.findIndex(({ active, translation }) => active && translation?.includes(text));
   }
 }
 

@@ -16,6 +16,8 @@ export const voiceLevelOf = (sentence: number) => 2000 + 4 * sentence;
 export const sentenceOfVoice = (level: number) => Math.round((level - 2000) / 4);
 
 export const ROOM = chunksOf(noise(-62), 20).map((chunk) => pcm16ToFloat(chunk));
+/** Our detector takes it for speech without end, and the provider does not. */
+export const MUSIC = chunksOf(vowel(-36), 20).map((chunk) => pcm16ToFloat(chunk));
 
 const SPEECH = Array.from({ length: OFFSETS }, (_, offset) =>
   pcm16ToFloat(

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
 import { START_CANCELLED } from '../session-context.ts';
-import { numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
+import { MUSIC, numberIn, ROOM, sourceOf, translationOf } from './numbered-sentences.ts';
 import { beginIncident } from './provider-incidents.ts';
 import { ROADS, SessionRig } from './session-rig.ts';
 
@@ -65,6 +65,11 @@ const ACTIONS: readonly ((evening: Evening) => unknown)[] = [
     rig.provider.down.voice = !rig.provider.down.voice;
     if (rig.provider.voiceSockets.at(-1)?.isOpen) rig.provider.voiceSockets.at(-1)?.hangUp();
   },
+  ({ rig }) => {
+    const voice = rig.provider.voiceSockets.at(-1);
+    if (voice?.isOpen) voice.hangUp();
+  },
+  ({ rig }) => (rig.background = rig.background === ROOM ? MUSIC : ROOM),
   // Whether a correction is refused is up to the session.
   ({ rig }) => void rig.session.applySessionCorrection({ 特价: 'on offer' }).catch(() => {}),
   ({ rig }) => rig.microphones.at(-1)?.emit('ended'),

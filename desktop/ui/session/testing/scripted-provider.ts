@@ -8,6 +8,9 @@ import * as tts from '../../audio/testing/tts-frames.ts';
 import { numberIn, sentenceHeardIn, sourceOf, translationOf, voiceLevelOf } from './numbered-sentences.ts';
 
 export const VOICE_MS = 400;
+/** A voice comes in packets, and only so much faster than it is heard. */
+const VOICE_PACKETS = 4;
+const PACE_OF_SEPARATE_VOICE = 0.6;
 const OPEN_MS = 30;
 const READY_MS = 200;
 
@@ -16,8 +19,6 @@ interface Utterance {
   readonly start: number;
   end: number;
 }
-
-const VOICE_PACKETS = 4;
 
 /** The voices of two takes of a sentence differ too little for `sentenceOfVoice`. */
 export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boolean, take = 0): PlainRecord[] {
@@ -99,8 +100,15 @@ class VoiceSocket extends FarSocket {
     if (type === 'input_text_buffer.append') this.#text = textOf(text);
     if (type !== 'input_text_buffer.commit') return;
     const id = `response-${++this.#responses}`;
-    const audio = tts.audio(id, VOICE_MS, voiceLevelOf(numberIn(this.#text) || 0));
-    this.later(40, () => this.receive(tts.created(id), audio, tts.audioDone(id), tts.done(id)));
+    const { separateVoiceMs, voiceSockets } = this.provider;
+    const packetMs = separateVoiceMs / VOICE_PACKETS;
+    const level = voiceLevelOf(numberIn(this.#text) || 0) + (voiceSockets.indexOf(this) % 2);
+    this.later(40, () => this.receive(tts.created(id)));
+    for (let packet = 0; packet < VOICE_PACKETS; packet++)
+      this.later(40 + packet * packetMs * PACE_OF_SEPARATE_VOICE, () => {
+        this.receive(tts.audio(id, packetMs, level));
+        if (packet === VOICE_PACKETS - 1) this.receive(tts.audioDone(id), tts.done(id));
+      });
   }
 }
 
@@ -117,6 +125,7 @@ class Lane {
 
 const isSourceFrame = ({ type }: PlainRecord) =>
   /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
+const isSourceText = ({ type }: PlainRecord) => textOf(type).endsWith('transcription.completed');
 const isVoiceFrame = ({ type }: PlainRecord) => textOf(type).startsWith('response.audio.');
 
 class TranslationSocket extends FarSocket {
@@ -179,8 +188,21 @@ class TranslationSocket extends FarSocket {
     if (this.spoilt) return this.spoilt();
     if (provider.refused.has(utterance.sentence)) return this.#refuse(utterance);
     const take = provider.translationSockets.indexOf(this);
-    const withVoice = textOf(this.session.modalities).includes('audio');
+    const withVoice = !provider.withoutVoice && textOf(this.session.modalities).includes('audio');
     const frames = this.#isQwen ? qwenFrames(utterance, withVoice, take).slice(1) : volcengineFrames(utterance);
+    const { reportsEnds } = provider;
+    if (!reportsEnds)
+      frames.splice(
+        0,
+        frames.findIndex(({ type }) => type !== 'input_audio_buffer.speech_stopped'),
+      );
+    const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
+    this.#sendText(frames.filter((frame) => !sources.includes(frame)));
+    if (sources.length > 0) this.#translate(0, provider.sourceLagMs, () => this.receive(...sources));
+  }
+
+  #sendText(frames: readonly PlainRecord[]): void {
+    const { provider } = this;
     if (provider.frameGapMs > 0) return this.#answerSlowly(frames);
     const voice = provider.voiceLagMs > 0 ? frames.filter(isVoiceFrame) : [];
     this.#translate(0, provider.lagMs, () => this.receive(...frames.filter((frame) => !voice.includes(frame))));
@@ -229,12 +251,20 @@ export class ScriptedProvider {
   pauseMs = 300;
   /** How far off the end of a sentence is that it reports. */
   endErrorMs = 0;
+  /** Whether Qwen says where a sentence has ended. */
+  reportsEnds = true;
   /** How long the translation of each sentence takes. */
   lagMs = 0;
   /** The time between two frames of an answer; 0 sends them all at once. */
   frameGapMs = 0;
+  /** Qwen sends a sentence's source this long after its translation; at 0 ahead of it. */
+  sourceLagMs = 0;
   /** Qwen's voice begins this long after the sentence's text, and ends as long after that. */
   voiceLagMs = 0;
+  /** Qwen sends only the text. */
+  withoutVoice = false;
+  /** How long the separate voice speaks for each cue. */
+  separateVoiceMs = VOICE_MS;
   /** It takes audio, and says nothing. */
   silent = false;
   /** While it is set, it runs in place of the confirmation of a translation session. */

@@ -8,7 +8,7 @@ import type { SessionPlan } from '../session-context.ts';
 import type { SessionMedia, SessionPorts } from '../session-ports.ts';
 import { FakeCapture, FakeLiveGraph, FakeMicrophone } from './fake-media.ts';
 import { ROOM, sentenceOfVoice, speechOf } from './numbered-sentences.ts';
-import { ScriptedProvider } from './scripted-provider.ts';
+import { ScriptedProvider, VOICE_MS } from './scripted-provider.ts';
 import { SessionNotes } from './session-notes.ts';
 
 export const ROADS = {
@@ -66,6 +66,8 @@ export class SessionRig extends SessionNotes {
   sampleRate = 16_000;
   microphoneMissing = false;
   outputMissing = false;
+  /** What the microphone hears while nobody speaks. */
+  background = ROOM;
   /** Of each microphone that is opened from now on. */
   captureStuck = false;
   /** Sees each audio graph before the session does. */
@@ -97,6 +99,24 @@ export class SessionRig extends SessionNotes {
     return sentences.filter((sentence, index) => sentence !== sentences[index - 1]);
   }
 
+  /** The sentences that were heard to their end, in this order. A lost connection may cut one off before that. */
+  get heardWhole(): number[] {
+    const { separateVoiceMs, voiceSockets } = this.provider;
+    const voiceMs = voiceSockets.length > 0 ? separateVoiceMs : VOICE_MS;
+    const heardMs = new Map<number, number>();
+    const whole: number[] = [];
+    for (const { stopped, samples } of this.graphs.flatMap((graph) => graph.sources)) {
+      const level = samples[samples.length >> 1]!;
+      if (stopped) continue;
+      heardMs.set(level, (heardMs.get(level) ?? 0) + samples.length / 24);
+      // Catching up shortens it a little.
+      if (1.2 * heardMs.get(level)! < voiceMs) continue;
+      heardMs.delete(level);
+      whole.push(sentenceOfVoice(level));
+    }
+    return whole;
+  }
+
   /** Also waits until the speech detector knows the room. */
   async start(): Promise<this> {
     await this.until(this.begin());
@@ -106,7 +126,8 @@ export class SessionRig extends SessionNotes {
 
   /** The room is quiet meanwhile. */
   async wait(durationMs: number): Promise<void> {
-    for (let left = durationMs; left > 0; left -= 100) await this.capture(ROOM[this.#roomChunks++ % ROOM.length]!);
+    for (let left = durationMs; left > 0; left -= 100)
+      await this.capture(this.background[this.#roomChunks++ % this.background.length]!);
   }
 
   /** A quicker `wait`, for minutes. The microphone delivers just enough not to count as dead. */

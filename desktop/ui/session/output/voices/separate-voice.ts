@@ -1,7 +1,7 @@
 // The separate voice: its connection, and the player that speaks the cues in their order.
 import { errorMessage } from '../../../../src/shared/errors.ts';
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
-import type { SplitTtsSnapshot, SubtitleFallbackCue } from '../../../audio/split-tts/player-options.ts';
+import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
@@ -88,7 +88,7 @@ export class SeparateVoice {
   }
 
   async isIdle(): Promise<boolean> {
-    return !this.returning && ((await this.#player?.waitForPlaybackIdle(0)) ?? true);
+    return !this.returning && !this.#unsaid.showsSubtitles && ((await this.#player?.waitForPlaybackIdle(0)) ?? true);
   }
 
   get queue(): Readonly<typeof EMPTY_QUEUE> {
@@ -113,8 +113,9 @@ export class SeparateVoice {
         },
         onSubtitleFallback: (cues, reason) => {
           if (reason === 'audio_output_unavailable') reports.onSubtitleFallback?.(cues, reason);
-          else this.#onLost(player, cues);
+          else this.#onLost(player);
         },
+        onCutShort: () => this.#onLost(player),
         onStatus: (status) => this.#onStatus(player, status),
         onSnapshot: (snapshot) => player === this.#player && this.#onSnapshot(snapshot),
         onPlaybackSourceCount: (scheduledSourceCount) => (this.#queue = { ...this.#queue, scheduledSourceCount }),
@@ -171,7 +172,8 @@ export class SeparateVoice {
     this.#connected = status === 'ready' || status === 'synthesizing';
     if (!this.#connected) onReadinessChanged();
     // The voice reports "ready" after every sentence; the texts of other parts must not be overwritten each time.
-    if (status === 'ready' && !wasReady) this.#onReady(player);
+    if (status === 'ready' && wasReady) this.#unsaid.noteCueSpoken();
+    else if (status === 'ready') this.#onReady(player);
     if (status === 'failed') this.#onLost(player);
     if (status === 'reconnecting') showReconnecting(ctx);
   }
@@ -186,12 +188,11 @@ export class SeparateVoice {
       ctx.window.showWorkbenchMessage('独立译音连接已恢复；从下一句继续字幕与声音同队列输出。', 'success');
   }
 
-  /** `interrupted` are the cues that it had begun to ask for. */
-  #onLost(player: SplitTtsPlayer, interrupted: readonly SubtitleFallbackCue[] = []): void {
+  #onLost(player: SplitTtsPlayer): void {
     this.#lostPlayer = player;
     this.#connected = false;
     this.#parts.onReadinessChanged();
-    this.#unsaid.takeFrom(player, interrupted);
+    this.#unsaid.takeFrom(player);
     this.#recovery.schedule();
   }
 
@@ -200,7 +201,8 @@ export class SeparateVoice {
     const totalDropped = snapshot.droppedItems;
     const newlyDropped = totalDropped - this.#reportedDrops;
     this.#queue = snapshot;
-    if (!settings.queueProtectionEnabled || newlyDropped <= 0) return;
+    // What a lost voice drops is said by the next one.
+    if (!settings.queueProtectionEnabled || newlyDropped <= 0 || this.#player === this.#lostPlayer) return;
     this.#reportedDrops = totalDropped;
     window.showWorkbenchMessage(
       `译音积压，已跳过 ${newlyDropped} 句（本场共 ${totalDropped} 句），观众没听到这几句。`,

@@ -4,6 +4,7 @@ import type { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.t
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { SessionContext } from '../../session-context.ts';
+import type { SessionEnding } from '../../stop/session-ending.ts';
 import type { OutputGate } from '../output-gate.ts';
 import type { SubtitleOutput } from '../subtitle-output.ts';
 import { MAX_CUES } from './separate-voice-setup.ts';
@@ -11,17 +12,19 @@ import { MAX_CUES } from './separate-voice-setup.ts';
 export const PLAYBACK_END_WAIT_MS = 30_000;
 const TERMINAL_FAILURE = 'tts_terminal_failure';
 
-/** How many failures in a row the sentences wait out, while the translation's line is up. */
-const MOST_FAILURES = 2;
+/** How many failures in a row the sentences wait out, while the translation's line is up: of a silent voice, and of any. */
+const MOST_SILENT_FAILURES = 2;
+const MOST_FAILURES = 5;
 
 interface Neighbours {
   readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
   readonly gate: OutputGate;
   readonly link: ProviderLink;
   readonly subtitles: SubtitleOutput;
 }
 
-/** In as few batches as possible, because the voice's queue holds only so many. */
+/** A batch holds the cues of one sentence, up to as many as the player takes. */
 function sentencesOf(cues: readonly SubtitleFallbackCue[]) {
   const sentences: [structuralKey: string | undefined, cues: SpokenCue[]][] = [];
   for (const { structuralKey, ...cue } of cues) {
@@ -47,8 +50,12 @@ export class UnsaidSentences {
   /** Set while the sentences wait for the voice. */
   #returning: PromiseWithResolvers<void> | null = null;
   #givenUp = false;
-  /** Since the voice last spoke. One that has never connected has no such patience. */
-  #failures = MOST_FAILURES;
+  /** How many lists of subtitles still stand in for the voice, one after another. */
+  #fallbacks = 0;
+  /** Since the voice last began to speak. One that has never connected has no such patience. */
+  #silentFailures = MOST_SILENT_FAILURES;
+  /** Since a cue last came whole. */
+  #failures = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -56,6 +63,10 @@ export class UnsaidSentences {
 
   get waiting(): boolean {
     return this.#returning !== null;
+  }
+
+  get showsSubtitles(): boolean {
+    return this.#fallbacks > 0;
   }
 
   /** The voice has failed for good, and no new connection is ready yet. */
@@ -69,31 +80,39 @@ export class UnsaidSentences {
   }
 
   noteSpeaking(): void {
+    this.#silentFailures = 0;
+  }
+
+  noteCueSpoken(): void {
     this.#failures = 0;
   }
 
-  /** `interrupted` are the cues that the lost voice had begun to ask for. */
-  takeFrom(player: SplitTtsPlayer, interrupted: readonly SubtitleFallbackCue[]): void {
-    const left = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
-    this.#cues = [...interrupted, ...left, ...this.#cues];
-    if (!this.#parts.link.lost) this.#failures++;
-    if (this.#failures > MOST_FAILURES || this.#givenUp) this.#giveWayToSubtitles(player);
+  takeFrom(player: SplitTtsPlayer): void {
+    this.#cues = [...player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE), ...this.#cues];
+    const { ending, link } = this.#parts;
+    // A stop that only plays what has come does not wait for the translation's line.
+    if (!link.lost || ending.drain?.playingAudio) {
+      this.#silentFailures++;
+      this.#failures++;
+    }
+    const isPatient = this.#silentFailures <= MOST_SILENT_FAILURES && this.#failures <= MOST_FAILURES;
+    if (!isPatient || this.#givenUp) this.#giveWayToSubtitles(player);
     else this.#wait();
   }
 
   /** The translation is back after a lost connection, which has probably taken the voice with it. */
   waitAfterOutage(): void {
-    this.#failures = 0;
+    this.#silentFailures = this.#failures = 0;
     this.#wait();
   }
 
   /** Returns whether the voice had been given up. */
   giveTo(player: SplitTtsPlayer): boolean {
     const wasGivenUp = this.#givenUp;
-    if (!wasGivenUp && !this.waiting) this.#failures = 0;
+    if (!wasGivenUp && !this.waiting) this.#silentFailures = 0;
     this.#givenUp = false;
     for (const [structuralKey, cues] of sentencesOf(this.#takeCues()))
-      if (this.#parts.gate.letsThrough(structuralKey)) player.enqueueBatch(cues, structuralKey);
+      if (this.#parts.gate.letsThrough(structuralKey)) player.readmitBatch(cues, structuralKey);
     this.endWait();
     return wasGivenUp;
   }
@@ -124,6 +143,10 @@ export class UnsaidSentences {
     // The subtitles wait for the cue that is being heard.
     void gate.queueDisplay(() => this.#waitForPlaybackEnd(player));
     subtitles.queueTtsSubtitleFallback(cues, TERMINAL_FAILURE);
+    this.#fallbacks++;
+    void gate.queueDisplay(() => {
+      this.#fallbacks--;
+    });
     this.endWait();
     window.setRuntimeState('running', '直播继续 · 译音暂不可用');
     window.showSessionStatus(

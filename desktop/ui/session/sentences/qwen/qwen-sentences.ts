@@ -38,6 +38,8 @@ export class QwenSentences {
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
   #displayedSourceUnitId = '';
+  /** How much of the connection's audio has been let go of. */
+  #confirmedMs = 0;
 
   constructor(
     parts: StreamNeighbours,
@@ -61,6 +63,12 @@ export class QwenSentences {
     return this.#native.voiceDue;
   }
 
+  /** The pause after which Qwen ends a sentence. */
+  get #silenceMs(): number {
+    const { ctx, link } = this.#parts;
+    return link.qwenSilenceDurationMs ?? ctx.requestedSilenceMs;
+  }
+
   /** The finals that a lost connection still owes for sentences that the audience has heard to their end. */
   get owedFinals(): NormalizedProviderEvent[] {
     const final = { provider, kind: 'translation_final', rawType: 'connection-lost' } as const;
@@ -70,14 +78,16 @@ export class QwenSentences {
 
   /** Ends the voice of every sentence that is not whole yet: it comes again with the next connection. */
   withdrawUnfinished(): void {
-    const { gate, link, providerVoice, separateVoice } = this.#parts;
+    const { ctx, gate, link, providerVoice, separateVoice } = this.#parts;
+    const { speech } = link.lifecycle;
+    if (speech.keptPace(ctx.now())) speech.close();
+    this.#confirmLateEnds();
     const { generation } = link;
     const unitIds = [...this.#confirmed.keys()].filter((unitId) => !this.#isWhole(unitId));
+    const cueKeys = unitIds.map((unitId) => qwenCueKey(generation, unitId));
+    for (const cueKey of cueKeys) gate.withdraw(cueKey);
     providerVoice.player?.withdrawUnfinished(unitIds);
-    for (const cueKey of unitIds.map((unitId) => qwenCueKey(generation, unitId))) {
-      gate.withdraw(cueKey);
-      separateVoice.player?.cancelUnplayedBySource(cueKey);
-    }
+    separateVoice.player?.withdrawUnfinished(cueKeys);
     this.#repeats.expectAgain(unitIds.map((unitId) => ({ generation, unitId })));
   }
 
@@ -106,8 +116,10 @@ export class QwenSentences {
   accept(event: NormalizedProviderEvent): void {
     const { ctx, link } = this.#parts;
     const { kind, providerUnitId: unitId, startTimeMs, endTimeMs } = event;
-    if (kind === 'speech_started' && unitId && startTimeMs !== undefined)
+    if (kind === 'speech_started' && unitId && startTimeMs !== undefined) {
       link.lifecycle.markProviderSpeechStarted(unitId, startTimeMs);
+      this.#confirmLateEnds();
+    }
     if (kind === 'speech_stopped' && unitId && endTimeMs !== undefined)
       link.lifecycle.markProviderSpeechStopped(unitId, endTimeMs);
     if (kind === 'source_translation_link') this.#acceptLink(event);
@@ -146,13 +158,12 @@ export class QwenSentences {
   }
 
   #acceptSourceEnd(unitId: string, hasWords: boolean): void {
-    const { ctx, link, upload } = this.#parts;
-    const { speech } = link.lifecycle;
-    speech.recognise(unitId, link.qwenSilenceDurationMs ?? ctx.requestedSilenceMs);
+    const { speech } = this.#parts.link.lifecycle;
+    speech.recognise(unitId, this.#silenceMs);
     if (hasWords) return;
     // A cough gets no translation, so nothing may wait for one.
     speech.settle(unitId);
-    upload.confirm(speech.settledMs);
+    this.#confirmSettled();
   }
 
   #acceptPartial(event: NormalizedProviderEvent): void {
@@ -188,6 +199,8 @@ export class QwenSentences {
     const wasOpen = this.#pairs.translationState(provider, unitId) === 'open';
     const { accepted, pair } = this.#pairTranslationFinal(unitId, text, rawType);
     if (wasOpen && accepted) this.#clauseStreams.pushFinal(unitId, text, pair?.sourceText ?? '');
+    // It is spoken now, but its source may be lost with the connection.
+    if (accepted) window.recordTranslationHistory(this.#historyKey(unitId), '', text);
     if (!changed) return events.record('provider.duplicate_translation_final_ignored', { rawType });
     this.#showTranslation(event);
     if (unit.closed) events.record('provider.translation_final_revision_applied');
@@ -225,12 +238,22 @@ export class QwenSentences {
   /** From then on a lost connection cannot take the sentence away, and its audio need not be kept. */
   #confirmWhenWhole(unitId: string): void {
     if (!this.#isWhole(unitId)) return;
-    const { link, upload } = this.#parts;
-    const { speech } = link.lifecycle;
+    const { speech } = this.#parts.link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
+    if (sourceUnitId) speech.recognise(sourceUnitId, this.#silenceMs);
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);
-    upload.confirm(speech.settledMs);
+    this.#confirmSettled();
+  }
+
+  #confirmSettled(): void {
+    this.#confirmedMs = this.#parts.link.lifecycle.speech.settledMs;
+    this.#parts.upload.confirm(this.#confirmedMs);
+  }
+
+  /** Where a sentence has ended can come out only later. */
+  #confirmLateEnds(): void {
+    if (this.#parts.link.lifecycle.speech.settledMs > this.#confirmedMs) this.#confirmSettled();
   }
 
   #acceptLink(event: NormalizedProviderEvent): void {

@@ -12,12 +12,14 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
   const droppedIds: string[] = [];
   /** Items that the queue holds on to although they have ended. */
   const keptIds: string[] = [];
-  /** Only these can be dropped by the queue, so a step never looks at the hours of items before them. */
+  /** The oldest first. Only these can be dropped by the queue, so a step never looks at the hours of items before them. */
   const waitingIds = new Set<string>();
   let playing: { readonly id: string; remainingMs: number } | null = null;
   let maxPendingDepth = 0;
   let maxOutstandingItems = 0;
   let stoodStill = false;
+  let playedInOrder = true;
+  let droppedOnlyTheSurplus = true;
 
   const sentenceOf = (number: number) => sentences[number % sentences.length]!;
   const idFactory = () => `candidate-cue-${enqueuedIds.length}`;
@@ -36,18 +38,26 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
     waitingIds.add(id);
   }
 
-  function listDropped(): void {
-    for (const id of waitingIds) {
-      if (queue.getItem(id)?.state !== 'dropped') continue;
+  function listDropped(): string[] {
+    const dropped = [...waitingIds].filter((id) => queue.getItem(id)?.state === 'dropped');
+    for (const id of dropped) {
       waitingIds.delete(id);
       droppedIds.push(id);
       forget(id);
     }
+    return dropped;
+  }
+
+  /** A full queue makes room by its oldest items, and only by as many as there are too many. */
+  function listDroppedForRoom(): void {
+    const surplus = [...waitingIds].slice(0, Math.max(0, waitingIds.size - QUEUE_CAPACITY));
+    droppedOnlyTheSurplus &&= listDropped().join() === surplus.join();
   }
 
   function playNext(): void {
     const id = queue.dequeueForSynthesis()?.id;
     if (!id) return;
+    playedInOrder &&= id === [...waitingIds][0];
     waitingIds.delete(id);
     queue.markReady(id);
     queue.startPlayback(id);
@@ -57,7 +67,7 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
   return {
     beginStep(elapsedMs: number): void {
       while (elapsedMs >= enqueuedIds.length * interSentenceMs) enqueueNext();
-      listDropped();
+      listDroppedForRoom();
       if (!playing) playNext();
       const { pendingItems } = queue.getSnapshot();
       stoodStill ||= !playing && pendingItems > 0;
@@ -100,7 +110,7 @@ export function createSimulatedPlayback({ sentences, interSentenceMs }: Candidat
       };
       const drained =
         pendingItems === 0 && !activeItemId && keptIds.length === 0 && enqueuedIds.every((id) => ended.has(id));
-      return { drained, stoodStill, metrics };
+      return { drained, stoodStill, playedInOrder, droppedOnlyTheSurplus, metrics };
     },
   };
 }

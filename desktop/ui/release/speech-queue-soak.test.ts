@@ -52,7 +52,21 @@ for (const [request, slowness, enqueued, finished, cancelled, dropped, maxPendin
     });
   });
 
+const { dequeueForSynthesis, enqueue } = SynchronizedSpeechQueue.prototype;
+
+function passOverTheOldest(this: SynchronizedSpeechQueue) {
+  const oldest = dequeueForSynthesis.call(this);
+  return dequeueForSynthesis.call(this) ?? oldest;
+}
+
+function dropAboveThree(this: SynchronizedSpeechQueue, text: string) {
+  const item = enqueue.call(this, text);
+  return this.getSnapshot().pendingItems > 3 ? this.drop(item.id) : item;
+}
+
 const faults = [
+  ['plays a later sentence first', 'dequeueForSynthesis', passOverTheOldest, 'sentenceBoundaryOrderPreserved'],
+  ['drops sentences although it has room', 'enqueue', dropAboveThree, 'queueBounded'],
   ['keeps its waiting items', 'dropPending', () => [], 'queueDrainedAtStop'],
   ['never plays', 'dequeueForSynthesis', () => null, 'waitingSentencesPlayed'],
   ['holds on to what has ended', 'forget', () => {}, 'queueDrainedAtStop'],

@@ -70,7 +70,7 @@ export async function runCandidateSpeechQueueSoak(request: CandidateSoakRenderer
     playback.endStep(elapsed() - before);
     heap.sample();
   }
-  const { drained, stoodStill, metrics } = playback.stop();
+  const { drained, stoodStill, playedInOrder, droppedOnlyTheSurplus, metrics } = playback.stop();
   const rendererMemory = heap.finish();
   const actualElapsedMs = elapsed();
 
@@ -78,11 +78,12 @@ export async function runCandidateSpeechQueueSoak(request: CandidateSoakRenderer
     fixtureCopyHashMatchedInRenderer: fixtureSha256 === request.fixtureSha256,
     monotonicDurationReached: actualElapsedMs >= durationMs,
     productionQueueUsed: true,
-    queueBounded: metrics.maxPendingDepth <= QUEUE_CAPACITY,
+    queueBounded: metrics.maxPendingDepth <= QUEUE_CAPACITY && droppedOnlyTheSurplus,
     queueDrainedAtStop: drained,
     waitingSentencesPlayed: !stoodStill && (metrics.finished > 0 || durationMs <= longestSentenceMs),
     incompleteItemsNotPromotedToFinished: metrics.finished + metrics.cancelled + metrics.dropped === metrics.enqueued,
-    sentenceBoundaryOrderPreserved: risesStrictly(metrics.terminalStates.finishedIds.map(candidateCueIndex)),
+    sentenceBoundaryOrderPreserved:
+      playedInOrder && risesStrictly(metrics.terminalStates.finishedIds.map(candidateCueIndex)),
     rendererMemoryCollected:
       rendererMemory.initial.available && rendererMemory.final.available && rendererMemory.samples >= 2,
     rendererHealthyAtStop: true,

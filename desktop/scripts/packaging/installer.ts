@@ -46,12 +46,15 @@ const installerSettings = (output: string, icon: string) => ({
   nsis: {
     oneClick: false,
     perMachine: false,
-    allowToChangeInstallationDirectory: true,
+    // An update empties the program's folder, so it must be nobody else's.
+    allowToChangeInstallationDirectory: false,
+    include: inRepository('desktop/installer/installer.nsh'),
     deleteAppDataOnUninstall: false,
     installerLanguages: ['zh_CN'],
     artifactName: 'tingfan-setup-${version}.${ext}',
   },
-  portable: { artifactName: 'tingfan-portable-${version}.${ext}' },
+  // Each launch unpacks into a folder of its own. In a common one, a second launch would empty that of the first.
+  portable: { unpackDirName: true, artifactName: 'tingfan-portable-${version}.${ext}' },
 });
 
 /** Replaces the folder `output`. `extraSwitches` go to electron-builder. */

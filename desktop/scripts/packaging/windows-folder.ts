@@ -3,6 +3,7 @@ import { rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import manifest from '../../../package.json' with { type: 'json' };
 import { writeJsonAtomic } from '../../src/base/durable-json.ts';
+import { SHELL_TEXT } from '../../ui/messages/shell-text.ts';
 import { bridgeSources, bundle } from '../build.ts';
 import { inRepository } from '../repository.ts';
 import { copyLocalAiSetup } from './document-reader.ts';
@@ -27,12 +28,14 @@ function bundlePreload(source: string, folder: string): Promise<void> {
 
 export async function buildWindowsFolder(folder: string): Promise<void> {
   rmSync(folder, { recursive: true, force: true });
-  const { name, productName, version, description, morvikProductMode } = manifest;
+  const { name, productName, version, morvikProductMode } = manifest;
   writeJsonAtomic(join(folder, 'package.json'), {
     name,
     productName,
     version,
-    description,
+    // Windows shows these two: on the shortcut, and as the publisher among the installed applications.
+    description: '中文直播带货的实时同声传译',
+    author: { name: SHELL_TEXT.company },
     morvikProductMode,
     main: 'host.cjs',
   });

@@ -5,7 +5,7 @@ import * as esbuild from 'esbuild';
 import { temporaryPathFor } from '../src/base/replace-file.ts';
 import { joinMarkup } from './join-markup.ts';
 import { legalManifest } from './legal-manifest.ts';
-import { inRepository } from './repository.ts';
+import { inRepository, repositoryRoot } from './repository.ts';
 
 const ICON_SIZES = [16, 32, 48, 256];
 
@@ -23,17 +23,28 @@ function publish(path: string, content: Uint8Array): void {
   renameSync(temporary, path);
 }
 
-/** Bundles to classic scripts, because Chromium does not run module scripts from local files. */
-export async function bundle(options: esbuild.BuildOptions): Promise<void> {
-  const { outputFiles } = await esbuild.build({
+const PACKAGE = /^.*node_modules\/(?:@[^/]+\/)?[^/]+/;
+
+/**
+ * Bundles to classic scripts, because Chromium does not run module scripts from local files. Returns the folders of the
+ * packages whose code came in.
+ */
+export async function bundle(options: esbuild.BuildOptions): Promise<string[]> {
+  const { outputFiles, metafile } = await esbuild.build({
     bundle: true,
     format: 'iife',
     charset: 'utf8',
     logLevel: 'silent',
     ...options,
+    absWorkingDir: repositoryRoot,
+    metafile: true,
     write: false,
   });
   for (const { path, contents } of outputFiles) publish(path, contents);
+  return Object.keys(metafile.inputs).flatMap((input) => {
+    const [folder] = PACKAGE.exec(input) ?? [];
+    return folder ? inRepository(folder) : [];
+  });
 }
 
 /** The form of a bridge script that the Chromium platform puts into a page. */
@@ -70,17 +81,21 @@ async function renderIcons(folder: string): Promise<void> {
 /** Half the text takes a quarter less time to compile, and each start compiles it anew. */
 export const SHORTENED = { minifyWhitespace: true, minifyIdentifiers: true } as const;
 
-/** Every markup, script and style sheet at the top of `desktop/ui` keeps its name in `pages`, beside the pictures. */
-export async function buildPages(buildFolder: string, options: esbuild.BuildOptions = {}): Promise<void> {
+/**
+ * Every markup, script and style sheet at the top of `desktop/ui` keeps its name in `pages`, beside the pictures. Returns
+ * what `bundle` does.
+ */
+export async function buildPages(buildFolder: string, options: esbuild.BuildOptions = {}): Promise<string[]> {
   const outdir = join(buildFolder, 'pages');
   for (const markup of sources('ui/*.html')) publish(join(outdir, basename(markup)), Buffer.from(joinMarkup(markup)));
   for (const drawing of sources('src/assets/{routing,setup}/*.svg'))
     publish(join(outdir, relative(inRepository('desktop/src'), drawing)), readFileSync(drawing));
-  await Promise.all([
+  const [packages] = await Promise.all([
     bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir, ...options }),
     bundleProductUi(outdir),
     renderIcons(outdir),
   ]);
+  return packages;
 }
 
 export async function build(): Promise<void> {

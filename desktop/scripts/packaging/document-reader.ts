@@ -35,13 +35,13 @@ function withDependencies(name: string): string[] {
   return [name, ...Object.keys({ ...dependencies, ...optionalDependencies }).flatMap(withDependencies)];
 }
 
-/** The packages are copied whole, so their licence notices come along. */
-export async function buildDocumentReader(appPath: string): Promise<void> {
+/** Returns the folders of the packages that are copied or bundled. */
+export async function buildDocumentReader(appPath: string): Promise<string[]> {
   const folder = join(appPath, READER_FOLDER);
-  const shipped = [...NATIVE_PACKAGES.flatMap(withDependencies), ...PDF_DATA.map((name) => `pdfjs-dist/${name}`)];
-  for (const path of new Set(shipped))
+  const native = NATIVE_PACKAGES.flatMap(withDependencies);
+  for (const path of new Set([...native, ...PDF_DATA.map((name) => `pdfjs-dist/${name}`)]))
     cpSync(inRepository('node_modules', path), join(folder, 'node_modules', path), { recursive: true });
-  await bundle({
+  const bundled = await bundle({
     entryPoints: [inRepository('desktop/src/product-knowledge/documents/reader-process.ts')],
     outfile: join(folder, READER_FILE),
     platform: 'node',
@@ -50,6 +50,7 @@ export async function buildDocumentReader(appPath: string): Promise<void> {
     banner: { js: "const require = process.getBuiltinModule('node:module').createRequire(import.meta.url);" },
     external: NATIVE_PACKAGES,
   });
+  return [...native.map((name) => inRepository('node_modules', name)), ...bundled];
 }
 
 /** `folder` is `LOCAL_AI_SETUP_FOLDER` in a packaged build's resources, and otherwise `desktop`. */

@@ -9,6 +9,7 @@ import { writeJsonAtomic } from '../../src/base/durable-json.ts';
 import { applicationIdentity } from '../../src/host/about-application.ts';
 import { inRepository } from '../repository.ts';
 import { LOCAL_AI_SETUP_FOLDER, READER_FOLDER } from './document-reader.ts';
+import { NOTICES_FILE } from './third-party-notices.ts';
 import { buildWindowsFolder } from './windows-folder.ts';
 
 export const inInstallerTools = (path: string) => inRepository('desktop/installer/node_modules', path);
@@ -35,7 +36,9 @@ const installerSettings = (output: string, icon: string) => ({
   // Everything is bundled or copied already.
   npmRebuild: false,
   publish: null,
-  files: ['**/*', `!${READER_FOLDER}`, '!desktop/scripts'],
+  files: ['**/*', `!${READER_FOLDER}`, '!desktop/scripts', `!${NOTICES_FILE}`],
+  // Beside the program, where Electron's own licences lie.
+  extraFiles: NOTICES_FILE,
   // Neither a native library nor PowerShell can read from the archive.
   extraResources: [
     { from: '.', to: 'app.asar.unpacked', filter: `${READER_FOLDER}/**` },

@@ -10,13 +10,15 @@ const COPIED_FOLDERS = ['desktop/src/legal', 'desktop/src/assets'];
 
 export const BRIDGES_FOLDER = 'desktop/build/bridges';
 
-export async function writeShippedFiles(appPath: string): Promise<void> {
+/** Returns the folders of the packages in them. */
+export async function writeShippedFiles(appPath: string): Promise<string[]> {
   for (const folder of COPIED_FOLDERS) cpSync(inRepository(folder), join(appPath, folder), { recursive: true });
-  await Promise.all([buildDocumentReader(appPath), buildPages(join(appPath, 'desktop/build'), SHORTENED)]);
+  const packages = [buildDocumentReader(appPath), buildPages(join(appPath, 'desktop/build'), SHORTENED)];
+  return (await Promise.all(packages)).flat();
 }
 
-/** `readerFolder` is the source text of an expression: see `readerIn`. */
-export function bundleHost(entry: string, outfile: string, readerFolder: string): Promise<void> {
+/** `readerFolder` is the source text of an expression: see `readerIn`. Returns what `bundle` does. */
+export function bundleHost(entry: string, outfile: string, readerFolder: string): Promise<string[]> {
   return bundle({
     entryPoints: [inRepository(entry)],
     outfile,

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { temporaryFolder } from '../../src/base/testing/temporary-folder.ts';
+import { NOTICES_FILE, writeNotices } from './third-party-notices.ts';
 import { buildWindowsFolder } from './windows-folder.ts';
 
 test('the Windows folder is whole, and its preload script hands the page a bridge with unchanged error texts', async (t) => {
@@ -20,6 +21,11 @@ test('the Windows folder is whole, and its preload script hands the page a bridg
     assert.ok(existsSync(join(folder, file)), file);
   assert.doesNotMatch(readFileSync(join(folder, 'host.cjs'), 'utf8'), /^\/\/ (stand-ins|.*\/testing|.*\/chromium)\//m);
 
+  const notices = readFileSync(join(folder, NOTICES_FILE), 'utf8');
+  // Bundled into the host, the pages and the reader; copied; no text of its own; recorded; trained.
+  for (const name of ['ws 8', 'uqr 0', 'yauzl 3', 'sharp 0', 'saxes 5', 'voices', 'qwen-context-tokenizer'])
+    assert.match(notices, new RegExp(`^${name}.*\\n\\n=+\\n\\n.`, 'm'), name);
+
   const page: Record<string, Record<string, () => Promise<unknown>>> = {};
   const electron = {
     contextBridge: { exposeInMainWorld: (name: string, bridge: (typeof page)[string]) => (page[name] = bridge) },
@@ -29,4 +35,10 @@ test('the Windows folder is whole, and its preload script hands the page a bridg
     require: () => electron,
   });
   await assert.rejects(page.morvikHost!.getBootstrap!(), { message: '拒绝未知窗口请求' });
+});
+
+test('a package without its licence stops the build', (t) => {
+  const folder = temporaryFolder(t);
+  writeFileSync(join(folder, 'package.json'), '{"name":"unlicensed","version":"1.0.0"}');
+  assert.throws(() => writeNotices(folder, [folder]), /would be shipped without its licence/);
 });

@@ -8,12 +8,13 @@ import { bridgeSources, bundle } from '../build.ts';
 import { inRepository } from '../repository.ts';
 import { copyLocalAiSetup } from './document-reader.ts';
 import { BRIDGES_FOLDER, bundleHost, writeShippedFiles } from './shipped-files.ts';
+import { writeNotices } from './third-party-notices.ts';
 
 /** The installer puts the host into an archive, from which no native library can be loaded. The reader lies beside it. */
 const BESIDE_THE_ARCHIVE = String.raw`__dirname.replace(/\.asar$/, '.asar.unpacked')`;
 
 /** A sandboxed preload script must be one CommonJS file. */
-function bundlePreload(source: string, folder: string): Promise<void> {
+function bundlePreload(source: string, folder: string): Promise<string[]> {
   const contents = `
     import * as bridge from ${JSON.stringify(source)};
     import { exposeBridge } from './bridge-entry.ts';
@@ -40,9 +41,10 @@ export async function buildWindowsFolder(folder: string): Promise<void> {
     main: 'host.cjs',
   });
   copyLocalAiSetup(join(folder, 'desktop'));
-  await Promise.all([
+  const packages = await Promise.all([
     writeShippedFiles(folder),
     ...bridgeSources().map((source) => bundlePreload(source, join(folder, BRIDGES_FOLDER))),
     bundleHost('desktop/src/start-electron.ts', join(folder, 'host.cjs'), BESIDE_THE_ARCHIVE),
   ]);
+  writeNotices(folder, packages.flat());
 }

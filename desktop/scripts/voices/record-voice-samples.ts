@@ -58,4 +58,5 @@ for (const { id, file } of voices) {
     process.exitCode = 1;
   }
 }
-if (!process.exitCode && chosen.length === 0) console.log('No placeholder is left: CREDITS.txt beside them can go.');
+if (!process.exitCode && chosen.length === 0)
+  console.log('No placeholder is left: name the owner of the new voices in CREDITS.txt beside them.');

@@ -19,19 +19,24 @@ export async function packagedBuild(scope: Scope): Promise<string> {
   return executableIn(folder);
 }
 
-/** A copy with a fault planted in the main page's script, which is given in its readable form. */
-export async function alteredBuild(scope: Scope, alter: (script: string) => string): Promise<string> {
+/** A file below `desktop/build`, and what becomes of its text. */
+export type Plant = readonly [file: string, alter: (text: string) => string];
+
+/** A copy with planted faults. The pages' scripts are given in their readable form. */
+export async function alteredBuild(scope: Scope, plants: readonly Plant[]): Promise<string> {
   const original = await packagedBuild(scope);
   const folder = temporaryFolder(scope);
   const buildFolder = join(folder, 'resources/desktop/build');
   linkSync(original, executableIn(folder));
   cpSync(join(dirname(original), 'resources'), join(folder, 'resources'), { recursive: true });
   await buildPages(buildFolder);
-  const path = join(buildFolder, 'pages/index.js');
-  const script = readFileSync(path, 'utf8');
-  const altered = alter(script);
-  if (altered === script) throw new Error('The fault was not planted: the script is unchanged');
-  writeFileSync(path, altered);
+  for (const [file, alter] of plants) {
+    const path = join(buildFolder, file);
+    const text = readFileSync(path, 'utf8');
+    const altered = alter(text);
+    if (altered === text) throw new Error(`The fault was not planted: ${file} is unchanged`);
+    writeFileSync(path, altered);
+  }
   return executableIn(folder);
 }
 

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test, type TestContext } from 'node:test';
+import { shippedFiles } from '../../desktop/scripts/release/files-step.ts';
 import { realApiSmoke, shortSoak, startupSmoke } from '../../desktop/scripts/release/mode-steps.ts';
 import { runStep } from '../../desktop/scripts/release/run-steps.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
@@ -32,29 +33,45 @@ async function launchIsolated(
 }
 
 describe('a packaged build with a planted fault', { concurrency: 2 }, () => {
-  const pageFaults = [
-    [
-      'the start-up smoke misses a window that never starts',
-      startupSmoke,
-      /function mountShellOrTour\(.*\n/,
-      /shellShown":false/,
-    ],
-    [
-      'the soak misses a queue that never plays',
-      shortSoak,
-      /^ +dequeueForSynthesis\(\) \{\n/m,
-      /waitingSentencesPlayed":false/,
-    ],
-  ] as const;
-  for (const [title, step, place, remark] of pageFaults)
-    test(title, async (t) => {
-      const { folder, environment } = await startDesktop(t);
-      const plant = (script: string) => script.replace(place, '$&return null;\n');
-      const executable = await alteredBuild(t, plant);
-      const { result, remarks } = await runStep(step, { executable, workFolder: folder, environment });
-      assert.equal(result, 'FAILED');
-      assert.match(remarks.join(), remark);
-    });
+  test('the start-up smoke names each fault of the pages, and the look at the files each altered one', async (t) => {
+    const without = (place: RegExp | string) => (text: string) => text.replace(place, '');
+    const plants: [file: string, alter: (text: string) => string, line: string][] = [
+      ['pages/index.js', (text) => text.replace(/function mountShellOrTour\(.*\n/, '$&return null;\n'), 'shellShown'],
+      ['pages/index.html', without(/ ws:\/\/127\S+/), '主窗口的内容安全策略挡住了翻译连接'],
+      [
+        'bridges/host-bridge.js',
+        (text) => text.replace(/(?=requestMembershipVerification: async)/, 'readFile: async () => "",\n'),
+        '主窗口的接口多出 readFile',
+      ],
+      ['pages/overlay.html', without(/<meta http-equiv.*>/), '字幕窗口的内容安全策略缺失或过宽'],
+      ['pages/overlay.css', () => '', '字幕窗口没有样式'],
+      ['pages/overlay.js', without('translationLine.textContent = translation;'), '字幕窗口没有画出字幕'],
+      ['pages/startup-privacy-ui.js', () => '', '新用户无法在协议窗口点击“同意”进入应用'],
+    ];
+    const { folder, environment } = await startDesktop(t);
+    const executable = await alteredBuild(
+      t,
+      plants.map(([file, alter]) => [file, alter]),
+    );
+    const candidate = { executable, workFolder: folder, environment };
+    const smoke = await runStep(startupSmoke, candidate);
+    const files = await runStep(shippedFiles(executable), candidate);
+    assert.deepEqual([smoke.result, files.result], ['FAILED', 'FAILED']);
+    for (const [file, , line] of plants) {
+      assert.ok(smoke.remarks.join('\n').includes(line), `${line} is missing in ${smoke.remarks.join('\n')}`);
+      assert.ok(files.remarks.join('\n').includes(`another source: desktop/build/${file}`), file);
+    }
+  });
+
+  test('the soak misses a queue that never plays', async (t) => {
+    const { folder, environment } = await startDesktop(t);
+    const executable = await alteredBuild(t, [
+      ['pages/index.js', (script) => script.replace(/^ +dequeueForSynthesis\(\) \{\n/m, '$&return null;\n')],
+    ]);
+    const { result, remarks } = await runStep(shortSoak, { executable, workFolder: folder, environment });
+    assert.equal(result, 'FAILED');
+    assert.match(remarks.join(), /failed checks: .*waitingSentencesPlayed/);
+  });
 
   test('the real-API smoke misses the fixed translation of a term that was heard', async (t) => {
     const { folder, environment } = await startDesktop(t);
@@ -65,9 +82,13 @@ describe('a packaged build with a planted fault', { concurrency: 2 }, () => {
   });
 
   test('a planner that drops a word leaves no evidence', async (t) => {
-    const executable = await alteredBuild(t, (script) =>
-      script.replace(/function planSynchronizedCues\((\w+),.*\n/, '$&$1 = $1.replace("deliberately ", "");\n'),
-    );
+    const executable = await alteredBuild(t, [
+      [
+        'pages/index.js',
+        (script) =>
+          script.replace(/function planSynchronizedCues\((\w+),.*\n/, '$&$1 = $1.replace("deliberately ", "");\n'),
+      ],
+    ]);
     const { page, profile, quit } = await launchIsolated(t, executable, UI_PROFILE, () => [
       CONTROLLED_CUE_PLANNER_SMOKE_FLAG,
     ]);

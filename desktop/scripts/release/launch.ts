@@ -5,6 +5,7 @@ import { readJson } from '../../src/base/durable-json.ts';
 import type { ProcessState } from '../../src/qa/security/candidate-process.ts';
 import { waitAtMost, withDeadline } from '../../src/shared/async.ts';
 import { asRecord, type PlainRecord } from '../../src/shared/values.ts';
+import { complaintsOf } from './demanded-evidence.ts';
 
 const DEFAULT_TIMEOUT_MS = 120_000;
 const SHUTDOWN_MS = 20_000;
@@ -62,7 +63,7 @@ export function launch(executable: string, { args, environment, timeoutMs = DEFA
       const code = await inTime('exit', () => exited);
       const evidence = await written(path);
       if (evidence.outcome !== outcome)
-        throw failure(`The evidence does not say "${outcome}": ${JSON.stringify(evidence)}`);
+        throw failure(`The evidence does not say "${outcome}":\n${complaintsOf(evidence) || JSON.stringify(evidence)}`);
       if (code !== 0) throw failure(`The evidence says "${outcome}", but the program ended with ${code}.`);
       return evidence;
     },

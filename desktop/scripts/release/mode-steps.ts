@@ -1,6 +1,7 @@
 // The steps of the release check that run the smoke modes and the soak.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import manifest from '../../../package.json' with { type: 'json' };
 import { startProxy } from '../../../stand-ins/proxy/server.ts';
 import { pcmBytes } from '../../../stand-ins/wav.ts';
 import { mandarinSpeech } from '../../../tests/fixtures/speech/mandarin.ts';
@@ -10,19 +11,23 @@ import {
 } from '../../src/qa/cue-planner/packaged-cue-planner-smoke.ts';
 import { prepareSoak, soakEvidenceIn } from '../../src/qa/testing/soak-fixture.ts';
 import { asRecord, type PlainRecord } from '../../src/shared/values.ts';
+import { CUE_PLANNER_FACTS, demandTrue, SOAK_CHECKS, STARTUP_CHECKS } from './demanded-evidence.ts';
 import type { RunnableStep } from './run-steps.ts';
 import type { StepContext } from './step-context.ts';
 
 export const startupSmoke: RunnableStep = {
   name: 'start-up smoke, with a second launch that is turned away',
-  async run({ profile, launch }) {
+  async run({ profile, launch, remarks }) {
     const { path, args } = profile('packaged-ui-matrix');
     const [evidence, probe] = [join(path, 'smoke.json'), join(path, 'second-launch.json')];
     const first = launch({ args: [...args, `--smoke-test=${evidence}`, '--smoke-hold-ms=4000'] });
     // By the time of this marker the first launch holds the lock and has its log.
     await first.written(join(path, 'run-state.json'));
     await launch({ args: [...args, `--second-instance-probe=${probe}`] }).passed(probe);
-    await first.passed(evidence);
+    const { version, checks } = await first.passed(evidence);
+    remarks.push(`version: ${String(version)}`);
+    demandTrue(checks, STARTUP_CHECKS);
+    if (version !== manifest.version) throw new Error(`package.json has version ${manifest.version}.`);
   },
 };
 
@@ -62,15 +67,19 @@ export const cuePlannerSmoke: RunnableStep = {
     const evidence = await running.written(join(path, PACKAGED_CUE_PLANNER_EVIDENCE_FILE));
     if (evidence.outcome !== 'passed')
       throw new Error(`The evidence does not say "passed": ${JSON.stringify(evidence)}`);
+    demandTrue(evidence, CUE_PLANNER_FACTS);
   },
 };
 
 /** Returns the evidence. */
-export function runSoak({ profile, launch }: StepContext, durationMs: number): Promise<PlainRecord> {
+export async function runSoak({ profile, launch }: StepContext, durationMs: number): Promise<PlainRecord> {
   const { path, args } = profile('candidate-soak');
   // Longer than the program's own limit, so that its verdict comes first.
   const timeoutMs = durationMs + 180_000;
-  return launch({ args: [...args, ...prepareSoak(path, durationMs)], timeoutMs }).passed(soakEvidenceIn(path), 'PASS');
+  const soak = launch({ args: [...args, ...prepareSoak(path, durationMs)], timeoutMs });
+  const evidence = await soak.passed(soakEvidenceIn(path), 'PASS');
+  demandTrue(evidence.checks, SOAK_CHECKS);
+  return evidence;
 }
 
 export const shortSoak: RunnableStep = {

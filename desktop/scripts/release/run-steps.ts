@@ -44,7 +44,7 @@ export async function runStep(step: Step, candidate: Candidate): Promise<StepVer
   const failed = errors.length > 0;
   const kept = await context.close({ keepFolders: failed });
   const standIns = (step.standIns ?? []).map((peer) => `stand-in: ${peer}`);
-  const remarks = [...standIns, ...errors, ...kept.map((folder) => `kept: ${folder}`)];
+  const remarks = [...standIns, ...context.remarks, ...errors, ...kept.map((folder) => `kept: ${folder}`)];
   return { name, result: failed ? 'FAILED' : 'passed', remarks };
 }
 

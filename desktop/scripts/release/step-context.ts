@@ -25,6 +25,7 @@ export type StepContext = ReturnType<typeof createStepContext>;
 export function createStepContext({ executable, workFolder, environment }: Candidate) {
   const folders: string[] = [];
   const launches: Launch[] = [];
+  const remarks: string[] = [];
 
   /** A new, empty folder whose name begins with the suite's. */
   function folder(suite: string): string {
@@ -37,6 +38,8 @@ export function createStepContext({ executable, workFolder, environment }: Candi
 
   return {
     folder,
+    /** What the verdict says besides, passed or not. */
+    remarks,
 
     /** A user-data folder in which the agreement is accepted, and the switches that make the program use it. */
     profile(suite: keyof typeof PROFILE_PATHS) {

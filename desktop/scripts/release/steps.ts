@@ -1,22 +1,27 @@
 // The steps of the release check, in their order. A new mode of the application is one more row.
 import { join } from 'node:path';
-import { scanDiagnosticArtifact, scanLogs } from '../../src/qa/security/diagnostic-scan.ts';
+import { scanDiagnosticArtifact, scanLogs, scanProfile } from '../../src/qa/security/diagnostic-scan.ts';
 import {
   CONTROLLED_SECURITY_GATE_FLAG,
   DIAGNOSTIC_EXPORT_NAME,
   GATE_RESULT_NAME,
 } from '../../src/qa/security/packaged-security-gate.ts';
+import { demandTrue, SECURITY_FACTS } from './demanded-evidence.ts';
+import { shippedFiles } from './files-step.ts';
 import { migrationAudit } from './migration-step.ts';
 import { cuePlannerSmoke, realApiSmoke, shortSoak, startupSmoke } from './mode-steps.ts';
 import { isWindowsProgram, type RunnableStep, type Step } from './run-steps.ts';
 
 const securityGate: RunnableStep = {
-  name: 'security gate, and the scan of its report and log',
+  name: 'security gate, and the scan of its report, its log and its folder',
   async run({ profile, launch }) {
     const { path, args } = profile('packaged-security-gates');
-    await launch({ args: [...args, CONTROLLED_SECURITY_GATE_FLAG] }).passed(join(path, GATE_RESULT_NAME));
+    const evidence = await launch({ args: [...args, CONTROLLED_SECURITY_GATE_FLAG] }).passed(
+      join(path, GATE_RESULT_NAME),
+    );
+    demandTrue(evidence, SECURITY_FACTS);
     const { errors } = scanDiagnosticArtifact(join(path, DIAGNOSTIC_EXPORT_NAME));
-    const problems = [...errors, ...scanLogs(join(path, 'logs'))];
+    const problems = [...errors, ...scanLogs(join(path, 'logs')), ...scanProfile(path)];
     if (problems.length > 0) throw new Error(problems.join('\n'));
   },
 };
@@ -27,6 +32,7 @@ const ON_WINDOWS: Step = {
 };
 
 export const releaseSteps = (executable: string): Step[] => [
+  shippedFiles(executable),
   startupSmoke,
   realApiSmoke(),
   realApiSmoke(['直播间', 'live stream']),

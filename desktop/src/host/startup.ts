@@ -1,10 +1,9 @@
 // The start-up: the agreement, then every service in dependency order, then the bridge, and the windows last.
-import { join } from 'node:path';
 import { systemNetwork, type Network } from '../base/network.ts';
 import type { TestModes } from '../qa/modes/test-modes.ts';
 import { createSessionControl } from '../session-control/session-control.ts';
 import { applicationIdentity, productMode } from './about-application.ts';
-import { ensureStartupPrivacy } from './agreement/startup-privacy.ts';
+import { agreementTexts, ensureStartupPrivacy } from './agreement/startup-privacy.ts';
 import type { HostState } from './host-state.ts';
 import { registerIpc } from './requests/register.ts';
 import { filesOfLastRun, noteFilesOfRun } from './run-state.ts';
@@ -26,7 +25,7 @@ function askForAgreement(host: HostState) {
   return ensureStartupPrivacy({
     platform: host.platform,
     receiptPath: host.appDataPath('startup-privacy-consent.json'),
-    documentsPath: join(host.platform.lifecycle.appPath, 'desktop', 'src', 'legal'),
+    documentsPath: agreementTexts(host.platform.lifecycle),
     setWindow: (window) => (host.startupPrivacyWindow = window),
   });
 }

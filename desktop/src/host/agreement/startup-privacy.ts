@@ -1,6 +1,7 @@
 // The first-run agreement: nothing of the application starts before the user has accepted the current texts.
+import { join } from 'node:path';
 import { readJson, writeJsonAtomic } from '../../base/durable-json.ts';
-import type { PageWindow, Platform } from '../../platform/platform.ts';
+import type { Lifecycle, PageWindow, Platform } from '../../platform/platform.ts';
 import {
   DOCUMENT_KINDS,
   PRIVACY_VERSION,
@@ -20,10 +21,15 @@ import {
 
 const PROFILE = 'startup-privacy';
 
+/** The folder with the texts that the application ships. */
+export const agreementTexts = ({ appPath }: Pick<Lifecycle, 'appPath'>) => join(appPath, 'desktop', 'src', 'legal');
+
 export interface StartupPrivacyOptions {
   readonly platform: Pick<Platform, 'lifecycle' | 'profiles' | 'windows' | 'messaging'>;
   readonly receiptPath: string;
   readonly documentsPath: string;
+  /** For a test run, which shows nobody a window. */
+  readonly hidden?: boolean;
   /** Receives the agreement window, and null when it is gone. */
   readonly setWindow: (window: PageWindow | null) => void;
 }
@@ -43,7 +49,8 @@ function finishedDocuments(directory: string): PrivacyDocuments | null {
   }
 }
 
-function createAgreementWindow({ lifecycle, profiles, windows }: StartupPrivacyOptions['platform']): PageWindow {
+function createAgreementWindow({ platform, hidden }: StartupPrivacyOptions): PageWindow {
+  const { lifecycle, profiles, windows } = platform;
   const { icon, agreementBridge } = pageFiles(lifecycle);
   profiles.setRules(PROFILE, { allowMicrophone: () => false, allowRequest: () => false });
   const window = windows.create({
@@ -55,7 +62,7 @@ function createAgreementWindow({ lifecycle, profiles, windows }: StartupPrivacyO
     bounds: { width: 680, height: 690 },
     minimumSize: { width: 520, height: 560 },
   });
-  window.on('readyToShow', () => window.show());
+  if (!hidden) window.on('readyToShow', () => window.show());
   return window;
 }
 
@@ -102,7 +109,7 @@ export async function ensureStartupPrivacy(options: StartupPrivacyOptions): Prom
   if (documents && privacyReceiptMatches(readJson(options.receiptPath, null), documents))
     return { accepted: true, close() {} };
 
-  const window = createAgreementWindow(options.platform);
+  const window = createAgreementWindow(options);
   options.setWindow(window);
   window.on('closed', () => options.setWindow(null));
   return { accepted: await awaitDecision(window, documents, options), close: () => window.destroy() };

@@ -1,12 +1,14 @@
 // Fills the ports of the release tests' runs with the host's own services. An ordinary start never calls this.
 import { businessAssistantDashboard } from '../../business/assistant/dashboard.ts';
 import { marketComplianceSnapshot } from '../../business/market-rules/snapshot.ts';
+import type { PageWindow } from '../../platform/platform.ts';
 import { productKnowledgeSnapshot } from '../../product-knowledge/maintenance/publishing.ts';
 import { isObservedQwenProviderEvent } from '../../providers/gateway/provider-evidence.ts';
 import type { TestRunPorts } from '../../qa/modes/test-modes.ts';
 import { orchestrateRuntimeStartBoundary } from '../../session-control/lifecycle/start/runtime-start-boundary.ts';
 import { readRecentLogRecords } from '../../session-control/reports/log-tail.ts';
 import { appName, productMode } from '../about-application.ts';
+import { agreementTexts, ensureStartupPrivacy } from '../agreement/startup-privacy.ts';
 import type { HostState } from '../host-state.ts';
 import { addToRunState, runStartedAt } from '../run-state.ts';
 import type { HostServices } from '../services.ts';
@@ -30,6 +32,14 @@ export function testRunPorts(host: HostState, services: HostServices): TestRunPo
     overlayWindow: services.overlay.window,
     waitForLoad,
     productUiScript: pageFiles(platform.lifecycle).productUiScript,
+    updateOverlay: (subtitle) => services.overlay.updateOverlay(subtitle, { topFrame: true }),
+    openAgreement(receiptPath) {
+      const created = Promise.withResolvers<PageWindow>();
+      const documentsPath = agreementTexts(platform.lifecycle);
+      const setWindow = (window: PageWindow | null) => window && created.resolve(window);
+      const decision = ensureStartupPrivacy({ platform, receiptPath, documentsPath, setWindow, hidden: true });
+      return { window: created.promise, decision };
+    },
 
     settings: services.settings,
     profiles: services.presenterProfileStore,
@@ -59,6 +69,24 @@ export function testRunPorts(host: HostState, services: HostServices): TestRunPo
     isObservedQwenProviderEvent,
     askStartBoundary: (request) =>
       orchestrateRuntimeStartBoundary(request, sessionControl.runtimeStartBoundaryDependencies()),
+    async storeCanaries({ apiKey, cookie, transcript, translation, absolutePath }) {
+      // The vault takes keys only for an account, and nobody is signed in.
+      const membershipClient = { ...services.membershipClient, accountScope: () => 'security-gate' };
+      Object.assign(host.services, { membershipClient });
+      await services.credentialVault.save('qwen', { apiKey });
+      await services.credentialVault.save('vodivezi', {
+        apiKey,
+        sessionCookie: `sessionid=${cookie}; tt-target-idc=canary`,
+      });
+      const settings = services.settings.current();
+      services.settings.saveSettings({
+        ...settings,
+        microphoneId: absolutePath!,
+        presenterStyle: 'custom',
+        customStyle: transcript!,
+        publicChat: { ...settings.publicChat, answers: { ...settings.publicChat.answers, order: translation! } },
+      });
+    },
     recentLogRecords: () => logger.flush().then(() => readRecentLogRecords(logger.file)),
     buildCurrentSupportReport: sessionControl.buildCurrentSupportReport,
   };

@@ -42,6 +42,13 @@ function readAsset(appPath: string, name: keyof typeof ASSETS): string {
   return content.toString();
 }
 
+/** Throws unless all files are there and unchanged. */
+export const readTokenizerFiles = (appPath: string) => ({
+  licence: readAsset(appPath, 'LICENSE'),
+  config: readAsset(appPath, 'tokenizer_config.json'),
+  tokenizer: readAsset(appPath, 'tokenizer.json'),
+});
+
 function checkedText(text: unknown): string {
   if (typeof text !== 'string' || !text.isWellFormed()) throw tokenizerError('INPUT_INVALID');
   if (text.length > MAX_TEXT_CHARS) throw tokenizerError('INPUT_TOO_LARGE');
@@ -49,10 +56,9 @@ function checkedText(text: unknown): string {
 }
 
 function build(appPath: string): LiveContextTokenizer {
-  readAsset(appPath, 'LICENSE');
-  const config = JSON.parse(readAsset(appPath, 'tokenizer_config.json'));
+  const files = readTokenizerFiles(appPath);
   const { Tokenizer } = loadTokenizerLibrary();
-  const tokenizer = new Tokenizer(JSON.parse(readAsset(appPath, 'tokenizer.json')), config);
+  const tokenizer = new Tokenizer(JSON.parse(files.tokenizer), JSON.parse(files.config));
   const { model } = tokenizer;
   // The first text compiles the tokenizer's patterns, which would otherwise fall on the sale's first sentence.
   tokenizer.encode('今天 Today 1', { add_special_tokens: false });

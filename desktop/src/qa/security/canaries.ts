@@ -1,4 +1,4 @@
-// Markers of every sensitive kind. The gate logs them, and the scan of its diagnostic file must find none.
+// Markers of every sensitive kind. The gate stores and logs them, and the scan of its diagnostic file must find none.
 
 const KINDS = {
   apiKey: ['API_KEY', '7c1e'],
@@ -22,8 +22,11 @@ export function canaryDetail(): Record<string, string> {
 
 export const CANARY_RECORD = 'controlled.security.redaction_canary';
 
+/** What no file may hold in the clear. */
+export const credentialStems = () => [stemOf(KINDS.apiKey[0]), stemOf(KINDS.cookie[0])];
+
 /** What the log must never hold, whereas it may hold text that was spoken. */
-export const secretStems = () => [stemOf(KINDS.apiKey[0]), stemOf(KINDS.cookie[0]), PRIVATE_FOLDER];
+export const secretStems = () => [...credentialStems(), PRIVATE_FOLDER];
 
 /** The texts by which a canary is recognised, even when its end was cut off. */
 export const canaryStems = () => [...Object.values(KINDS).map(([kind]) => stemOf(kind)), PRIVATE_FOLDER];

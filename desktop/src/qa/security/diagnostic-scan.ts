@@ -1,9 +1,10 @@
 // Scans the gate's diagnostic file for secrets, spoken text and private paths. For whoever launched the gate.
-import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { asRecord, isPlainRecord, parseJson } from '../../shared/values.ts';
 import { walkMembers } from '../member-walk.ts';
-import { CANARY_RECORD, canaryStems, secretStems } from './canaries.ts';
+import { scanDirectoryForSensitiveMarkers } from '../migration/marker-scan.ts';
+import { CANARY_RECORD, canaryStems, credentialStems, secretStems } from './canaries.ts';
 
 const MAX_DIAGNOSTIC_BYTES = 2 * 1024 * 1024;
 
@@ -80,6 +81,13 @@ export function scanLogs(folder: string): string[] {
   if (!logs.some((text) => text.includes(CANARY_RECORD))) return ['运行日志缺少脱敏检查记录'];
   const found = secretStems().filter((stem) => logs.some((text) => text.includes(stem)));
   return found.map((stem) => `运行日志未脱敏：${stem}`);
+}
+
+/** Returns the files of the gate's folder that hold a key in the clear. The vault must be there, or none was stored. */
+export function scanProfile(folder: string): string[] {
+  if (!existsSync(join(folder, 'credentials.vault.json'))) return ['没有写入检查用的接口密钥'];
+  const files = scanDirectoryForSensitiveMarkers(folder, credentialStems());
+  return files.map((file) => `文件含有明文密钥：${relative(folder, file)}`);
 }
 
 /** Throws only when the file cannot be read. */

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { isolatedHost, readRecord } from '../testing/mode-hosts.ts';
-import { scanDiagnosticArtifact, scanLogs } from './diagnostic-scan.ts';
+import { scanDiagnosticArtifact, scanLogs, scanProfile } from './diagnostic-scan.ts';
 import { CONTROLLED_SECURITY_GATE_FLAG, DIAGNOSTIC_EXPORT_NAME, GATE_RESULT_NAME } from './packaged-security-gate.ts';
 import { classifyProviderNetworkEvidence } from './provider-network-evidence.ts';
 
@@ -32,6 +32,7 @@ test("passes behind a hidden window, with a clean report, and leaves the seller'
   });
   assert.equal(process.exitCode, 0);
   assert.deepEqual(scanLogs(join(profile, 'logs')), []);
+  assert.deepEqual(scanProfile(profile), []);
   assert.deepEqual(scanDiagnosticArtifact(join(profile, DIAGNOSTIC_EXPORT_NAME)).errors, []);
   assert.equal(platform.window('main')?.visible, false);
   assert.equal(existsSync(userData), false);

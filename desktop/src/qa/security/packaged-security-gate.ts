@@ -1,5 +1,5 @@
 // The security gate of a packaged build: a speech session through an enterprise proxy is refused without a dial, and
-// the problem report is exported for a scan, after canaries have been logged.
+// the problem report is exported for a scan, after canaries have been stored and logged.
 import { basename, dirname, join } from 'node:path';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
@@ -29,6 +29,8 @@ export interface SecurityGateRequest {
 export interface GatePorts extends RunPorts {
   /** The checks that every session start passes. Rejects when they refuse the request. */
   askStartBoundary(request: PlainRecord): Promise<unknown>;
+  /** Puts them where a seller's own keys and texts are: into the vault and the settings. */
+  storeCanaries(canaries: Readonly<Record<string, string>>): Promise<unknown>;
   /** Flushes the log first. */
   recentLogRecords(): Promise<unknown[]>;
   buildCurrentSupportReport(): Promise<object>;
@@ -65,6 +67,7 @@ async function runControlledSecurityGates(request: SecurityGateRequest, ports: G
   if (!ports.lifecycle.packaged) throw new Error('候选安全门只允许最终打包应用运行');
   const invalidBlocked = await isRefusedWith('PROXY_URL_INVALID', `http://${PROBE_HOST}`, ports);
   const unsupportedBlocked = await isRefusedWith('ENTERPRISE_PROXY_SPEECH_UNSUPPORTED', `https://${PROBE_HOST}`, ports);
+  await ports.storeCanaries(canaryDetail());
   ports.log(CANARY_RECORD, canaryDetail());
   const network = classifyProviderNetworkEvidence(await ports.recentLogRecords());
   writeJsonAtomic(request.diagnosticPath, await ports.buildCurrentSupportReport());

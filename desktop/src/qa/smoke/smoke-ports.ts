@@ -41,6 +41,13 @@ export interface StartupSmokePorts extends RunPorts, PagePorts {
   /** The built script whose value is what the main page shows. */
   readonly productUiScript: string;
   overlayWindow(): PageWindow | null;
+  /** Shows a subtitle, as the live session does. */
+  updateOverlay(subtitle: PlainRecord): unknown;
+  /** The first launch's agreement, in a hidden window. */
+  openAgreement(receiptPath: string): {
+    readonly window: Promise<PageWindow>;
+    readonly decision: Promise<{ readonly accepted: boolean }>;
+  };
   readonly settings: {
     current(): Settings;
     saveSettings(settings: Settings): Settings;

@@ -5,6 +5,7 @@ import { errorMessage } from '../../shared/errors.ts';
 import { sleep } from '../../shared/timers.ts';
 import type { PlainRecord } from '../../shared/values.ts';
 import type { FailureRecording, RunResult, TestRun } from '../modes/test-run.ts';
+import { examinePages } from './page-checks.ts';
 import { unmetProductConditions } from './product-conditions.ts';
 import { evaluateSmokeChecks } from './smoke-checks.ts';
 import * as exercises from './smoke-exercises.ts';
@@ -35,6 +36,7 @@ async function examine({ evidencePath, holdMs }: StartupSmoke, ports: StartupSmo
   const { settings } = ports;
   const exportedLogPath = `${evidencePath}.exported-log.jsonl`;
   const overlay = await exercises.readOverlay(ports);
+  const pageProblems = await exercises.watchingPages(ports, () => examinePages(ports));
   const kept = settings.current();
   const saved = settings.saveSettings(exercises.testSettingsFrom(kept));
   try {
@@ -60,6 +62,7 @@ async function examine({ evidencePath, holdMs }: StartupSmoke, ports: StartupSmo
       holdMs,
     });
     Object.assign(evidence, { checks, exportedLogPath, overlayCssBackground: overlay.background, productUi });
+    if (pageProblems.length > 0) throw new Error(pageProblems.join('\n'));
     return Object.values(checks).every(Boolean);
   } finally {
     settings.saveSettings(kept);

@@ -1,0 +1,80 @@
+// The program's files as a step of the release check. It starts nothing.
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { dirname, join, relative } from 'node:path';
+import { LOCAL_AI_SETUP_FOLDER, READER_FOLDER } from '../packaging/document-reader.ts';
+import { inInstallerTools } from '../packaging/installer.ts';
+import { bundleInjectedHost, writeResources } from '../packaging/single-executable.ts';
+import { NOTICES_FILE } from '../packaging/third-party-notices.ts';
+import { buildWindowsFolder } from '../packaging/windows-folder.ts';
+import { isWindowsProgram, type RunnableStep } from './run-steps.ts';
+import { contentProblems } from './shipped-content.ts';
+
+interface Package {
+  /** The folders that hold nothing else. */
+  readonly folders: readonly string[];
+  /** Where a file of a fresh build lies in the program. */
+  readonly placeOf: (file: string) => string;
+}
+
+const filesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((file) => statSync(join(folder, file)).isFile());
+
+const isSameFile = (one: string, other: string) =>
+  existsSync(other) && statSync(one).size === statSync(other).size && readFileSync(one).equals(readFileSync(other));
+
+/** `fresh` is a build of the same source. Returns one line for each difference. */
+function differences(fresh: string, { folders, placeOf }: Package): string[] {
+  const files = filesIn(fresh);
+  const known = new Set(files.map(placeOf));
+  const unknown = folders.flatMap((folder) =>
+    filesIn(folder)
+      .map((file) => join(folder, file))
+      .filter((path) => !known.has(path)),
+  );
+  return [
+    ...files
+      .filter((file) => !isSameFile(join(fresh, file), placeOf(file)))
+      .map((file) => `damaged, or from another source: ${file}`),
+    ...unknown.map((path) => `not from this source: ${path}`),
+  ];
+}
+
+async function windowsProblems(executable: string, fresh: string, archive: string): Promise<string[]> {
+  const resources = join(dirname(executable), 'resources');
+  createRequire(import.meta.url)(inInstallerTools('@electron/asar')).extractAll(join(resources, 'app.asar'), archive);
+  await buildWindowsFolder(fresh);
+  const beside: [start: string, place: string][] = [
+    [READER_FOLDER, join(resources, 'app.asar.unpacked', READER_FOLDER)],
+    [join('desktop', 'scripts'), join(resources, LOCAL_AI_SETUP_FOLDER, 'scripts')],
+    [NOTICES_FILE, join(dirname(executable), NOTICES_FILE)],
+  ];
+  function placeOf(file: string): string {
+    const [start, place] = beside.find(([start]) => file.startsWith(start)) ?? ['', archive];
+    return join(place, relative(start, file));
+  }
+  const folders = [archive, join(resources, 'app.asar.unpacked'), join(resources, LOCAL_AI_SETUP_FOLDER)];
+  return [...contentProblems(fresh, join(fresh, 'host.cjs')), ...differences(fresh, { folders, placeOf })];
+}
+
+async function linuxProblems(executable: string, fresh: string, hostFolder: string): Promise<string[]> {
+  const resources = join(dirname(executable), 'resources');
+  const host = join(hostFolder, 'host.cjs');
+  await Promise.all([writeResources(fresh), bundleInjectedHost(host)]);
+  return [
+    ...contentProblems(fresh, host),
+    ...differences(fresh, { folders: [resources], placeOf: (file) => join(resources, file) }),
+    ...(readFileSync(executable).includes(readFileSync(host))
+      ? []
+      : ["damaged, or from another source: the host's script"]),
+  ];
+}
+
+export const shippedFiles = (executable: string): RunnableStep => ({
+  name: 'the files: complete, without secrets, and as this source builds them',
+  async run({ folder }) {
+    const problemsOf = isWindowsProgram(executable) ? windowsProblems : linuxProblems;
+    const problems = await problemsOf(executable, folder('fresh-build'), folder('unpacked'));
+    if (problems.length > 0) throw new Error(problems.join('\n'));
+  },
+});

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { temporaryFolder } from '../../src/base/testing/temporary-folder.ts';
+import { buildWindowsFolder } from '../packaging/windows-folder.ts';
+import { contentProblems, settingProblems } from './shipped-content.ts';
+
+const folder = temporaryFolder({ after });
+const host = join(folder, 'host.cjs');
+await buildWindowsFolder(folder);
+
+test('a sound build has no problem', () => assert.deepEqual(contentProblems(folder, host), []));
+
+const empty = () => '';
+const also = (text: string) => (before: string) => `${before}${text}`;
+const plants: [file: string, alter: (text: string) => string, problem: string][] = [
+  ['desktop/build/pages/overlay.css', empty, 'missing or empty: desktop/build/pages/overlay.css'],
+  ['desktop/build/pages/startup-privacy-ui.js', empty, 'missing or empty: desktop/build/pages/startup-privacy-ui.js'],
+  ['document-reader/reader-process.mjs', empty, 'missing or empty: document-reader/reader-process.mjs'],
+  ['desktop/src/assets/voices/tina.wav', empty, 'no voice sample: Tina'],
+  [
+    'desktop/src/assets/qwen-context-tokenizer/tokenizer_config.json',
+    also(' '),
+    'the tokenizer: tokenizer_config.json differs from its pin',
+  ],
+  ['desktop/src/legal/user.txt', also('【待补】'), 'the agreements: LEGAL_DOCUMENT_NOT_READY'],
+  ['desktop/build/pages/index.js', also(`"sk-${'0f'.repeat(16)}"`), 'a key stands in index.js'],
+  ['host.cjs', also('"ws://127.0.0.1:9000"'), 'a local address stands in host.cjs: 127.0.0.1:9000'],
+];
+test('finds every planted fault, and nothing else', () => {
+  for (const [file, alter] of plants)
+    writeFileSync(join(folder, file), alter(readFileSync(join(folder, file), 'utf8')));
+  assert.deepEqual(contentProblems(folder, host).sort(), plants.map(([, , problem]) => problem).sort());
+});
+
+const settings = { webOrigin: 'https://www.a.example', membershipUrl: 'https://b.example', payments: false };
+const wrongSettings: [difference: object, problem: string][] = [
+  [{ membershipUrl: 'http://127.0.0.1:47831' }, 'membershipUrl is no public https address: http://127.0.0.1:47831'],
+  [{ webOrigin: 'https://localhost' }, 'webOrigin is no public https address: https://localhost'],
+  [{ payments: true }, 'payments are switched on'],
+];
+for (const [difference, problem] of wrongSettings)
+  test(`finds: ${problem}`, () => assert.deepEqual(settingProblems({ ...settings, ...difference }), [problem]));

@@ -1,6 +1,7 @@
 // The program's files as a step of the release check. It starts nothing.
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, mkdtempDisposableSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { LOCAL_AI_SETUP_FOLDER, READER_FOLDER } from '../packaging/document-reader.ts';
 import { inInstallerTools } from '../packaging/installer.ts';
@@ -72,9 +73,10 @@ async function linuxProblems(executable: string, fresh: string, hostFolder: stri
 
 export const shippedFiles = (executable: string): RunnableStep => ({
   name: 'the files: complete, without secrets, and as this source builds them',
-  async run({ folder }) {
+  async run() {
+    using work = mkdtempDisposableSync(join(tmpdir(), 'tingfan-files-'));
     const problemsOf = isWindowsProgram(executable) ? windowsProblems : linuxProblems;
-    const problems = await problemsOf(executable, folder('fresh-build'), folder('unpacked'));
+    const problems = await problemsOf(executable, join(work.path, 'fresh-build'), join(work.path, 'unpacked'));
     if (problems.length > 0) throw new Error(problems.join('\n'));
   },
 });

@@ -47,7 +47,7 @@ function missingFiles(appPath: string): string[] {
     ...[...pages, ...markups.flatMap(filesNamedIn), join(reader, 'reader-process.mjs')]
       .filter((path) => !isFilled(path))
       .map((path) => `missing or empty: ${path.slice(appPath.length + 1)}`),
-    ...voices.map((id) => `no voice sample: ${id}`),
+    ...(voices.length > 0 ? [`no voice sample: ${voices.join(', ')}`] : []),
     ...libraries.map((scope) => `the document reader lacks its native library of ${scope}`),
     ...failureOf('the agreements', () => loadPrivacyDocuments(join(appPath, 'desktop/src/legal'))),
     ...failureOf('the tokenizer', () => readTokenizerFiles(appPath)),

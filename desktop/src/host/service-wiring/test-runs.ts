@@ -82,6 +82,8 @@ export function testRunPorts(host: HostState, services: HostServices): TestRunPo
       services.settings.saveSettings({
         ...settings,
         microphoneId: absolutePath!,
+        // Only Qwen's voice takes a style of the seller's own.
+        provider: 'qwen',
         presenterStyle: 'custom',
         customStyle: transcript!,
         publicChat: { ...settings.publicChat, answers: { ...settings.publicChat.answers, order: translation! } },

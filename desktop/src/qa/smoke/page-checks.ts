@@ -24,7 +24,9 @@ const readingOf = (bridge: string) => `({
   styled: getComputedStyle(document.body).marginTop === '0px',
 })`;
 
+/** A transition would still show what soon is invisible. */
 const SUBTITLE_DRAWN = `(() => {
+  for (const transition of document.getAnimations()) transition.cancel();
   const line = document.getElementById('overlay-translation');
   const { top, bottom, width } = line.getBoundingClientRect();
   const inSight = width > 0 && bottom > top && top >= 0 && bottom <= innerHeight;

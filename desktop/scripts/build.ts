@@ -90,12 +90,12 @@ export async function buildPages(buildFolder: string, options: esbuild.BuildOpti
   for (const markup of sources('ui/*.html')) publish(join(outdir, basename(markup)), Buffer.from(joinMarkup(markup)));
   for (const drawing of sources('src/assets/{routing,setup}/*.svg'))
     publish(join(outdir, relative(inRepository('desktop/src'), drawing)), readFileSync(drawing));
-  const [packages] = await Promise.all([
+  const [ofPages, ofProductUi] = await Promise.all([
     bundle({ entryPoints: sources('ui/*.{ts,css}'), outdir, ...options }),
     bundleProductUi(outdir),
     renderIcons(outdir),
   ]);
-  return packages;
+  return [...ofPages, ...ofProductUi];
 }
 
 export async function build(): Promise<void> {

@@ -27,10 +27,7 @@ async function verdictWith(seed: typeof seedProfile): Promise<string> {
 test("one other letter in the product's SKU fails the audit, by that check alone", async () => {
   const verdict = await verdictWith((root) => seedProfile(root, (sku) => sku.replace('M', 'N')));
   assert.match(verdict, /^FAILED/);
-  assert.deepEqual(
-    verdict.match(/\w+(?=":false)/g)?.filter((name) => /Loaded|Path$/.test(name)),
-    ['productMarkerLoaded'],
-  );
+  assert.deepEqual(verdict.match(/(?<=failed checks: ).*/)?.[0].split(', '), ['productMarkerLoaded']);
 });
 
 test('a product that lost its name, terms and knowledge on the way fails the step', async () => {

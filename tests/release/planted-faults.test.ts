@@ -45,7 +45,7 @@ describe('a packaged build with a planted fault', { concurrency: 2 }, () => {
       ],
       ['pages/overlay.html', without(/<meta http-equiv.*>/), '字幕窗口的内容安全策略缺失或过宽'],
       ['pages/overlay.css', () => '', '字幕窗口没有样式'],
-      ['pages/overlay.js', without('translationLine.textContent = translation;'), '字幕窗口没有画出字幕'],
+      ['pages/overlay.js', (text) => text.replace(/function draw\(\w+\) \{/, '$& return;'), '字幕窗口没有画出字幕'],
       ['pages/startup-privacy-ui.js', () => '', '新用户无法在协议窗口点击“同意”进入应用'],
     ];
     const { folder, environment } = await startDesktop(t);

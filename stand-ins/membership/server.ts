@@ -111,6 +111,7 @@ export async function startMembershipService(options: MembershipServiceOptions =
   const server = createServer((request, response) => {
     // A kept connection that outlived a restart of the stand-in would fail the first request after it.
     response.setHeader('connection', 'close');
+    response.setHeader('date', new Date(now()).toUTCString());
     serve(request, response).catch((error: unknown) => {
       if (!request.readableAborted) console.error(error);
       response.destroy();

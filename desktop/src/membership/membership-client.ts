@@ -29,6 +29,7 @@ import { read } from './readers.ts';
 import { serviceAddress } from './service/address.ts';
 import { createHttp } from './service/http.ts';
 import * as replies from './service/replies.ts';
+import { createServiceClock } from './service/service-clock.ts';
 import { createSupportReports } from './support/support-reports.ts';
 import { createTickets } from './support/tickets.ts';
 
@@ -72,6 +73,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   const signIns = new Generation();
   const markAccount = () => signIns.mark();
+  const serviceClock = createServiceClock(now);
   const ask = createHttp({
     baseUrl,
     fetch,
@@ -84,6 +86,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
       await options.beforeMembershipRequest?.();
     },
     onReachable: noteReachable,
+    onDate: serviceClock.noteDate,
     onSignInRefused: (code) => void loseSignIn('session-lost', code),
   });
   const openRequests = createOpenRequests({
@@ -96,7 +99,6 @@ export function createMembershipClient(options: MembershipClientOptions) {
   const compliance = createCompliance(ask);
   const wishes = createWishes({
     ask,
-    now,
     markAccount,
     wishFile: createWishFile(options.topupIntentFilePath, options.codec),
     accountKey: () => (signIn ? accountKey(`${signIn.accountId} ${baseUrl}`) : ''),
@@ -219,9 +221,9 @@ export function createMembershipClient(options: MembershipClientOptions) {
     ...createAccount({ ask, snapshot, onCancelled: () => loseSignIn('account-cancelled', 'ACCOUNT_CANCELLED') }),
     ...createTickets(ask),
     ...createSupportReports({ ask, markAccount, isSignedIn: () => signIn !== null }),
-    ...createOrders(ask, wishes),
+    ...createOrders(ask, wishes, serviceClock),
     ...createPaymentPageRequests(ask),
-    ...createWallet(ask, wishes),
+    ...createWallet(ask, wishes, serviceClock),
     ...createPlatformClient({ ask, leases, openRequests, timers }),
   });
 }

@@ -6,20 +6,29 @@ import {
   type PaymentProvider,
   type Refund,
 } from '../../shared/membership/membership-money-types.ts';
-import { identifier, nullable, oneOf, text, time, where, whole } from '../../shared/readers.ts';
+import { identifier, nullable, oneOf, text, time, where, whole, type Reader } from '../../shared/readers.ts';
 import { reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
+import type { ServiceClock } from '../service/service-clock.ts';
 
 export const paymentProvider = oneOf(PAYMENT_PROVIDERS);
 export const amountFen = whole();
 
-export const payableFields = {
+const payableFields = reply({
   id: identifier,
   status: oneOf(ORDER_STATUSES),
   expiresAt: nullable(time),
   paymentProvider,
   qrContent: nullable(text(2048)),
-};
+});
+
+/** Reads an order whose kind has `ownFields` besides. */
+export function payable<Own extends object>(ownFields: Reader<Own>, { msUntil }: ServiceClock) {
+  return (value: unknown): PayableOrder & Own => {
+    const { expiresAt, ...order } = payableFields(value);
+    return { ...order, payableMs: expiresAt === null ? null : msUntil(expiresAt), ...ownFields(value) };
+  };
+}
 
 export const refund = reply<Refund>({
   id: identifier,

@@ -13,10 +13,11 @@ import { asRecord } from '../../shared/values.ts';
 import { read, reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
+import type { ServiceClock } from '../service/service-clock.ts';
 import {
   amountFen,
   dropUnsoundCode,
-  payableFields,
+  payable,
   paymentProvider,
   paymentSceneOf,
   refund,
@@ -36,7 +37,7 @@ const planCatalog = reply<PlanCatalog>({
 
 const orderRequest = record({ planCode, paymentProvider, agreementVersion: text(80) });
 
-const order = reply<Order>({ ...payableFields, planCode, amountFen });
+const planFields = reply({ planCode, amountFen });
 
 const refundRequest = record<RefundRequest>({ orderId: identifier, reasonCode: text(80) });
 const refundPreview = reply<RefundPreview>({ orderId: identifier, usedDays: whole(), amountFen });
@@ -45,7 +46,9 @@ const orderPath = (id: unknown) => `orders/${read(identifier, id, 'ORDER_NOT_FOU
 const refundPath = (id: unknown) => `refunds/${read(identifier, id, 'REFUND_NOT_FOUND')}`;
 const refundWithId = (id: unknown) => where(refund, (given) => given.id === id);
 
-export function createOrders(ask: Ask, wishes: Wishes) {
+export function createOrders(ask: Ask, wishes: Wishes, clock: ServiceClock) {
+  const order = payable(planFields, clock);
+
   async function askOrder(route: Parameters<Ask>[0], orderId: unknown): Promise<Order> {
     return requireSoundCode(
       await ask(

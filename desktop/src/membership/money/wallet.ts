@@ -3,7 +3,6 @@ import { codedError, errorCode } from '../../shared/errors.ts';
 import {
   MICRO_PER_FEN,
   WALLET_ENTRY_KINDS,
-  type TopupOrder,
   type TopupRequest,
   type Wallet,
   type WalletAction,
@@ -32,10 +31,11 @@ import { isOneOf } from '../../shared/values.ts';
 import { read, reply } from '../readers.ts';
 import { isAnswerLost, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
+import type { ServiceClock } from '../service/service-clock.ts';
 import {
   amountFen,
   dropUnsoundCode,
-  payableFields,
+  payable,
   paymentProvider,
   paymentSceneOf,
   refundOfOrder,
@@ -53,16 +53,8 @@ const wallet = reply<Wallet>({
   paymentProviders: optional(list(paymentProvider, 2), []),
 });
 
-const topupOrder = reply<TopupOrder>({
-  ...payableFields,
-  amountMicro: whole(1),
-  refundedMicro: optional(whole(), 0),
-});
-
-const records = reply<WalletRecords>({
-  orders: list((value) => dropUnsoundCode(topupOrder(value)), 50),
-  entries: list(reply({ at: time, kind: oneOf(WALLET_ENTRY_KINDS), amountMicro: signedMicro }), 100),
-});
+const topupFields = reply({ amountMicro: whole(1), refundedMicro: optional(whole(), 0) });
+const entry = reply({ at: time, kind: oneOf(WALLET_ENTRY_KINDS), amountMicro: signedMicro });
 
 const topupRequest = record<TopupRequest>({
   amountMicro: where(whole(1), (micro) => micro % MICRO_PER_FEN === 0),
@@ -89,7 +81,13 @@ function refuseBelowCent(fen: number): void {
   if (fen < 1) throw new MembershipClientError('MODEL_REFUND_BELOW_CENT');
 }
 
-export function createWallet(ask: Ask, wishes: Wishes) {
+export function createWallet(ask: Ask, wishes: Wishes, clock: ServiceClock) {
+  const topupOrder = payable(topupFields, clock);
+  const records = reply<WalletRecords>({
+    orders: list((value) => dropUnsoundCode(topupOrder(value)), 50),
+    entries: list(entry, 100),
+  });
+
   const actions: { readonly [Action in WalletAction]: (input?: unknown) => Promise<WalletResult<Action>> } = {
     wallet: () => ask('GET wallet', wallet),
     records: () => ask('GET wallet/records', records),

@@ -87,6 +87,24 @@ test('a wish is over when its order is, and when it was refused', async (t) => {
   assert.deepEqual(await order({ agreementVersion: 'old' }), { walletError: 'RECHARGE_POLICY_CHANGED' });
 });
 
+for (const [error, hours] of [
+  ['ahead', 1],
+  ['behind', -1],
+] as const)
+  test(`a clock that is an hour ${error} changes neither the time to pay nor the number of orders`, async (t) => {
+    const { state, clock, orders, restart } = await buyer(t);
+    const client = await restart({ now: () => clock.now() + hours * 3_600_000 });
+    const order = () => client.hostedWallet('createOrder', WISH);
+    state.next[ORDER] = { drop: true };
+    await assert.rejects(order());
+    assert.partialDeepStrictEqual(await order(), { status: 'PENDING', payableMs: 15 * 60_000 });
+    clock.tick(14.5 * 60_000);
+    assert.partialDeepStrictEqual(await client.hostedWallet('records'), { orders: [{ payableMs: 30_000 }] });
+    assert.equal(orders.length, 1);
+    await order();
+    assert.equal(orders.length, 2);
+  });
+
 test('the service may add a bonus to a top-up', async (t) => {
   const { state, orders, order } = await buyer(t);
   state.shop.bonusMicro = 5_000_000;

@@ -17,7 +17,6 @@ export interface WishOptions {
   accountKey(): string;
   markAccount(): Mark;
   assertAgreements(): Promise<void>;
-  now(): number;
 }
 
 interface Wish<Reply> {
@@ -46,13 +45,13 @@ function isDefiniteRefusal(error: unknown): boolean {
 
 export type Wishes = ReturnType<typeof createWishes>;
 
-export function createWishes({ ask, wishFile, accountKey, markAccount, assertAgreements, now }: WishOptions) {
+export function createWishes({ ask, wishFile, accountKey, markAccount, assertAgreements }: WishOptions) {
   const turns = new SerialQueue();
 
   function isPayable(order: PayableOrder): boolean {
-    const { status, paymentProvider, qrContent, expiresAt } = order;
+    const { status, paymentProvider, qrContent, payableMs } = order;
     const canBePaid = hasSoundCode(order) && (paymentProvider === 'ALIPAY' || qrContent !== null);
-    return status === 'PENDING' && canBePaid && (!expiresAt || Date.parse(expiresAt) - now() > TIME_TO_PAY_MS);
+    return status === 'PENDING' && canBePaid && (payableMs === null || payableMs > TIME_TO_PAY_MS);
   }
 
   /** Taken before any wait, so that nothing goes out with the next account's token. */

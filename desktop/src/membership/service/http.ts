@@ -53,6 +53,8 @@ export interface HttpOptions {
   markAccount(): Mark;
   beforeRequest(): Promise<unknown>;
   onReachable(reachable: boolean): void;
+  /** Gets the `Date` header of every answer. */
+  onDate(date: string | null): void;
   onSignInRefused(code: string): void;
 }
 
@@ -107,6 +109,7 @@ export function createHttp(options: HttpOptions): Ask {
       signal,
       maxBytes: request.download ? MAX_MEMBERSHIP_TICKET_ATTACHMENT_BYTES : MAX_JSON_BYTES,
     });
+    options.onDate(reply.headers.get('date'));
     return { status: reply.status, content: contentOf(reply, request) };
   }
 

@@ -29,7 +29,8 @@ export interface OrderRequest {
 export interface PayableOrder {
   readonly id: string;
   readonly status: (typeof ORDER_STATUSES)[number];
-  readonly expiresAt: string | null;
+  /** For how long it can still be paid; negative once that is over, and null when it never is. */
+  readonly payableMs: number | null;
   readonly paymentProvider: PaymentProvider;
   /** Only WeChat has one, and the host has checked it. */
   readonly qrContent: string | null;

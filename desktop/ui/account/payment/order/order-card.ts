@@ -1,13 +1,14 @@
 // Shows the order that is being paid: its code or the button for its page, the time left, and the outcome.
 import type { Mark } from '../../../../src/shared/generation.ts';
 import type { PayableOrder } from '../../../../src/shared/membership/membership-money-types.ts';
+import { steadyNow } from '../../../../src/shared/timers.ts';
 import { LatestLifetime, runEvery } from '../../../dom/lifetime.ts';
 import { on } from '../../../dom/listeners.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { errorText } from '../../../messages/user-message.ts';
 import { writeOwnMessage } from '../../../state/message-line.ts';
 import { runMoneyAction } from '../money-action.ts';
-import type { OrderFollower } from './order-follower.ts';
+import type { Followed, OrderFollower } from './order-follower.ts';
 import { orderStatusTag, orderView } from './order-view.ts';
 import { drawPaymentCode, type QrOptions } from './payment-code.ts';
 
@@ -61,8 +62,8 @@ export function createOrderCard<Order extends PayableOrder>(parts: OrderCardPart
     else parts.code.removeAttribute('src');
   }
 
-  function drawOrder(order: Order, trouble: unknown): void {
-    const view = orderView(order, Date.now());
+  function drawOrder({ order, payableUntil, trouble }: Followed<Order>): void {
+    const view = orderView(order, payableUntil && payableUntil - steadyNow());
     const { label, good } = orderStatusTag(order);
     const warning = order.status === 'PENDING' ? notice : '';
     setText(parts.title, options.titleOf(order));
@@ -86,7 +87,7 @@ export function createOrderCard<Order extends PayableOrder>(parts: OrderCardPart
     if (state !== drawnState) writeOwnMessage(line, '');
     drawnState = state;
     setHidden(parts.card, !shown);
-    if (shown) drawOrder(shown.order, shown.trouble);
+    if (shown) drawOrder(shown);
     else drawCode('');
     options.drawn();
   }
@@ -112,7 +113,8 @@ export function createOrderCard<Order extends PayableOrder>(parts: OrderCardPart
     show(order: Order, warning = ''): void {
       shownId = order.id;
       notice = warning;
-      follower.take(order);
+      // One that is followed is known better than by an answer that may be minutes old.
+      if (!follower.find(order.id)) follower.take(order);
       // For the time left.
       runEvery(1000, draw, { signal: showings.renew() });
       draw();

@@ -6,12 +6,11 @@ import { POLL_MS } from '../polling.ts';
 import { createOrderFollower, LATE_PAYMENT_MS } from './order-follower.ts';
 
 const START = Date.UTC(2026, 10, 1);
-const at = (ms: number) => new Date(START + ms).toISOString();
 
-const order = (status: PayableOrder['status'], id = 'order-a', expiresAt: string | null = null): PayableOrder => ({
+const order = (status: PayableOrder['status'], id = 'order-a', payableMs: number | null = null): PayableOrder => ({
   id,
   status,
-  expiresAt,
+  payableMs,
   paymentProvider: 'WECHAT',
   qrContent: null,
 });
@@ -39,8 +38,8 @@ async function following(...listed: PayableOrder[]) {
 test('every order that can still be paid is followed, and no other', async () => {
   const { polls } = await following(
     order('PENDING', 'waiting'),
-    order('EXPIRED', 'just-expired', at(-60_000)),
-    order('EXPIRED', 'long-expired', at(-LATE_PAYMENT_MS)),
+    order('EXPIRED', 'just-expired', -60_000),
+    order('EXPIRED', 'long-expired', -LATE_PAYMENT_MS),
     order('CLOSED', 'without-expiry'),
     order('PAYMENT_CREATE_FAILED', 'failed'),
     order('PAID', 'paid'),

@@ -18,9 +18,11 @@ interface FollowerOptions<Order> {
   now?(): number;
 }
 
-interface Followed<Order> {
+export interface Followed<Order> {
   readonly order: Order;
   readonly until: number;
+  /** When the time to pay is over, on the same clock as `until`. */
+  readonly payableUntil: number | null;
   /** The failure of the last poll, or null. */
   trouble: unknown;
 }
@@ -38,9 +40,9 @@ export function createOrderFollower<Order extends PayableOrder>(options: Followe
   function endOfFollowing(order: Order, known?: Followed<Order>): number {
     if (order.status === 'PENDING') return Infinity;
     if (order.status !== 'EXPIRED' && order.status !== 'CLOSED') return 0;
-    // Its own expiry counts only for an order that had ended before: this computer's clock may be wrong.
+    // Its own expiry counts only for an order that had ended before: the service can close one early.
     if (known) return known.until === Infinity ? now() + LATE_PAYMENT_MS : known.until;
-    return Math.min(now(), Date.parse(order.expiresAt ?? '')) + LATE_PAYMENT_MS;
+    return now() + Math.min(0, order.payableMs ?? -Infinity) + LATE_PAYMENT_MS;
   }
 
   const unpaid = () => Array.from(followed.values()).filter(({ until }) => until > now());
@@ -53,7 +55,8 @@ export function createOrderFollower<Order extends PayableOrder>(options: Followe
   function take(order: Order): void {
     const known = followed.get(order.id);
     if (!orderStatusAdvance(known?.order, order)) return;
-    followed.set(order.id, { order, until: endOfFollowing(order, known), trouble: null });
+    const payableUntil = order.payableMs === null ? null : now() + order.payableMs;
+    followed.set(order.id, { order, until: endOfFollowing(order, known), payableUntil, trouble: null });
     changed();
     pollLater();
     if (order.status === 'PAID' && known && known.order.status !== 'PAID') options.paid(order);

@@ -26,14 +26,15 @@ export const orderStatusTag = ({ status }: PayableOrder) => ({
 /** How an order is named in a list. */
 export const orderDetail = ({ id, paymentProvider }: PayableOrder) => `${PROVIDER_NAMES[paymentProvider]} · ${id}`;
 
-/** This computer's clock may be wrong, so only the service ends an order; the code stays until then. */
-function countdownText(expiresAt: string, now: number): string {
-  const seconds = Math.ceil((Date.parse(expiresAt) - now) / 1000);
+/** Only the service ends an order; the code stays until then. */
+function countdownText(leftMs: number): string {
+  const seconds = Math.ceil(leftMs / 1000);
   if (seconds <= 0) return '付款时间已到，正在确认订单状态…';
   return `请在 ${Math.floor(seconds / 60)} 分 ${String(seconds % 60).padStart(2, '0')} 秒内完成付款`;
 }
 
-export function orderView({ status, paymentProvider, qrContent, expiresAt }: PayableOrder, now: number) {
+/** `leftMs` is the time left to pay, or null when there is no limit. */
+export function orderView({ status, paymentProvider, qrContent }: PayableOrder, leftMs: number | null) {
   const waits = status === 'PENDING';
   const paysOnPage = waits && paymentProvider === 'ALIPAY';
   const code = (waits && qrContent) || '';
@@ -44,7 +45,7 @@ export function orderView({ status, paymentProvider, qrContent, expiresAt }: Pay
     code,
     paysOnPage,
     advice: howToPay || STATUSES[status].advice,
-    countdown: waits && expiresAt ? countdownText(expiresAt, now) : '',
+    countdown: waits && leftMs !== null ? countdownText(leftMs) : '',
     settled: status === 'PAID' || status === 'REFUNDED',
   };
 }

@@ -27,5 +27,4 @@ export function yuanDigits(micro: number): string {
   return `${digits.slice(0, -MICRO_DIGITS)}.${digits.slice(-MICRO_DIGITS).replace(/0{1,4}$/, '')}`;
 }
 
-export const microText = (micro: number) => `¥${yuanDigits(micro)}`;
-export const fenText = (fen: number) => microText(fen * MICRO_PER_FEN);
+export const fenText = (fen: number) => `¥${yuanDigits(fen * MICRO_PER_FEN)}`;

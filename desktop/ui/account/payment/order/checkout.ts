@@ -30,9 +30,9 @@ interface Terms {
 }
 
 interface Goods<Order> {
-  /** As the form shows it. */
-  readonly price: string;
   order(terms: Terms): Promise<Order>;
+  /** What the order has changed to the buyer's disadvantage; or empty. */
+  objectionTo(order: Order): string;
 }
 
 interface CheckoutOptions<Order extends PayableOrder> {
@@ -45,7 +45,6 @@ interface CheckoutOptions<Order extends PayableOrder> {
   readOffer(fresh: Fresh): Promise<Offer>;
   /** What the form asks for. Fails with a `MoneyRefusal` while that cannot be ordered. */
   chosenGoods(): Goods<Order>;
-  priceOf(order: Order): string;
   readonly closedText: string;
   readonly unreadText: string;
 }
@@ -92,10 +91,9 @@ export function createCheckout<Order extends PayableOrder>(options: CheckoutOpti
       const order = await fresh(goods.order(accepted));
       // The form shows again when the order is over, and one stray click must not order a second time.
       parts.accepted.checked = false;
-      const price = options.priceOf(order);
-      if (price === goods.price) return card.show(order);
-      card.show(order, `这笔订单是 ${price}，下单时显示的是 ${goods.price}，请核对后再付款。`);
-      await readOffer(fresh).catch(() => {});
+      const objection = goods.objectionTo(order);
+      card.show(order, objection && `${objection}，请核对后再付款。`);
+      if (objection) await readOffer(fresh).catch(() => {});
     } catch (error) {
       // New terms or prices may be the reason. What is shown is this failure, not one of the second look.
       await readOffer(fresh).catch(() => {});

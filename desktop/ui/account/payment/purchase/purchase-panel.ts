@@ -54,7 +54,6 @@ export function createPurchasePanel({ host, elements, state: { account } }: Mone
     },
     qr: { width: 210, margin: 1, level: 'M' },
     mark: () => markAccount(account),
-    priceOf: ({ amountFen }) => fenText(amountFen),
     closedText: NO_PLAN,
     unreadText: '套餐暂时无法读取，请点击“更新套餐”重试。',
 
@@ -69,8 +68,11 @@ export function createPurchasePanel({ host, elements, state: { account } }: Mone
       if (!plan) throw new MoneyRefusal(NO_PLAN);
       const request = { planCode: plan.code, agreementAccepted: true } as const;
       return {
-        price: fenText(plan.amountFen),
         order: async (terms) => (await host.createMembershipOrder({ ...request, ...terms })).order,
+        objectionTo: ({ amountFen }) =>
+          amountFen === plan.amountFen
+            ? ''
+            : `这笔订单是 ${fenText(amountFen)}，下单时显示的是 ${fenText(plan.amountFen)}`,
       };
     },
   });

@@ -2,7 +2,7 @@
 import type { TopupOrder, Wallet } from '../../../../src/shared/membership/membership-money-types.ts';
 import { attachListeners } from '../../../dom/listeners.ts';
 import { markLifetime } from '../../panel-action.ts';
-import { microText } from '../amounts.ts';
+import { formatBeans } from '../bean-format.ts';
 import { createCheckout } from '../order/checkout.ts';
 import type { OrderKind } from '../order/order-card.ts';
 import type { QrOptions } from '../order/payment-code.ts';
@@ -30,7 +30,6 @@ export function createTopupCheckout({ host, kind }: TopupShop, qr: QrOptions, si
     qr,
     signal,
     mark: () => markLifetime(signal),
-    priceOf: ({ amountMicro }) => microText(amountMicro),
     closedText: '充值暂未开放，如需帮助请联系客服。',
     unreadText: '余额暂时无法读取，请稍后重试。',
 
@@ -43,8 +42,12 @@ export function createTopupCheckout({ host, kind }: TopupShop, qr: QrOptions, si
     chosenGoods() {
       const amountMicro = goods.amountMicro();
       return {
-        price: microText(amountMicro),
         order: (terms) => askWallet(host, 'createOrder', { amountMicro, ...terms }),
+        // The order tells what is credited, which may hold a bonus.
+        objectionTo: ({ amountMicro: credited }) =>
+          credited < amountMicro
+            ? `这笔充值到账 ${formatBeans(credited)}，少于下单时的 ${formatBeans(amountMicro)}`
+            : '',
       };
     },
   });

@@ -31,7 +31,9 @@ test('each top-up is ordered once, and every payment is noticed after the dialog
     await withFault('POST wallet/orders', fault, () => press('去付款'));
     await page.locator('dialog[open] .error').waitFor();
     await press('去付款');
-    await sees(`充值 ¥${20 + index}.00`);
+    await sees(`充值 2,${index}00 豆`);
+    // The service's clock is weeks behind this page's.
+    await sees(/^请在 1[45] 分 \d\d 秒内完成付款$/);
     assert.equal(state.shop.orders.length, index + 1, fault);
     await press('重新选择金额');
   }
@@ -108,6 +110,14 @@ test('a price that rose and new terms are pointed out, and a payment says no mor
   await press('关闭自动续费');
   await member.withFault('POST compliance/auto-renew', 'lost', () => press('确定'));
   await sees('自动续费未开通');
+
+  // The host has not learned the page's address.
+  await member.withFault('POST compliance/auto-renew', 'lost', () => press('开通按月自动续费'));
+  await sees('签约页面没有打开，请重试。');
+  await sees('等待签约，请点击“打开签约页面”，在浏览器中完成');
+  await member.savePictures('auto-renew-unopened');
+  await press('打开签约页面');
+  await sees('等待签约，请在浏览器中完成');
 });
 
 test('a refund of a top-up is paid once for each time that it is asked for', async (t) => {

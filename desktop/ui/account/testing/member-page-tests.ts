@@ -74,7 +74,7 @@ export function memberPageTests(testFile: ImportMeta, replace?: PageSources['rep
       announce: (kind: MembershipEventKind, state: MembershipSnapshot, reasonCode?: string) =>
         tested.host.push('onMembershipEvent', { kind, state, at: '', detail: { reasonCode } }),
       /** Waits until the element's text contains `text`. */
-      shows: (selector: string, text: string) =>
+      shows: (selector: string, text: string | RegExp) =>
         tested.page.locator(selector, { hasText: text }).waitFor({ state: 'attached' }),
       untilAgreements: (status: string) =>
         tested.page.waitForFunction((args) => args.window.state.account.agreementState === args.status, {

@@ -44,7 +44,7 @@ export function payingMemberTests(testFile: ImportMeta) {
       account,
       button,
       press: (name: string) => button(name).click(),
-      sees: (text: string) => page.getByText(text).filter({ visible: true }).first().waitFor(),
+      sees: (text: string | RegExp) => page.getByText(text).filter({ visible: true }).first().waitFor(),
       agree: () => page.getByRole('checkbox', { name: /我已/ }).filter({ visible: true }).last().check(),
       display: (features: 'payment' | 'membership') =>
         page.evaluate((name) => document.body.setAttribute(`data-${name}-features`, 'visible'), features),

@@ -11,7 +11,7 @@ import { shellElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../../dom/update.ts';
 import { askOrFind } from '../../ask-or-find.ts';
 import type { NoticeDialog } from '../../compliance/notice-dialog.ts';
-import { runMoneyAction } from '../money-action.ts';
+import { MoneyRefusal, runMoneyAction } from '../money-action.ts';
 import { POLL_MS } from '../polling.ts';
 
 type Contract = AutoRenewContract | null;
@@ -19,13 +19,20 @@ type Contract = AutoRenewContract | null;
 const NO_CONTRACT = { text: '自动续费未开通', verb: '开通按月自动续费', ends: false };
 /** It may still take money, so the member can end it, but not sign a second one. */
 const UNKNOWN_STATE = { text: '自动续费状态待核对，如有疑问请联系客服', verb: '关闭自动续费', ends: true };
+const SIGNING = { text: '等待签约，请在浏览器中完成', verb: '重新打开签约页面', ends: false };
+/** The dialog has not opened the page: it was closed since, or the answer with the page's address was lost. */
+const UNOPENED = { text: '等待签约，请点击“打开签约页面”，在浏览器中完成', verb: '打开签约页面', ends: false };
 const STATES = new Map([
-  ['PENDING_SIGNATURE', { text: '等待签约，请在浏览器中完成', verb: '重新打开签约页面', ends: false }],
   ['ACTIVE', { text: '自动续费已开通', verb: '关闭自动续费', ends: true }],
   ['CANCELLED', NO_CONTRACT],
 ]);
 
-const viewOf = (contract: Contract) => (contract ? (STATES.get(contract.state) ?? UNKNOWN_STATE) : NO_CONTRACT);
+const waitsForSignature = (contract: Contract) => contract?.state === 'PENDING_SIGNATURE';
+
+function viewOf(contract: Contract, pageOpened: boolean) {
+  if (waitsForSignature(contract)) return pageOpened ? SIGNING : UNOPENED;
+  return contract ? (STATES.get(contract.state) ?? UNKNOWN_STATE) : NO_CONTRACT;
+}
 
 export function appendAutoRenew(
   host: Pick<HostBridge, 'getComplianceResource'>,
@@ -34,9 +41,10 @@ export function appendAutoRenew(
 ) {
   const { signal, mark, line } = dialog;
   const status = setAttributes(shellElement('strong'), { role: 'status' });
-  const button = shellButton('', () => void (contract && viewOf(contract).ends ? end(contract) : sign()));
+  const button = shellButton('', () => void (contract && viewOf(contract, pageOpened).ends ? end(contract) : sign()));
   const answers = new Generation();
   let contract: Contract = null;
+  let pageOpened = false;
 
   /** Undefined when the answer is none. */
   async function read(): Promise<Contract | undefined> {
@@ -47,7 +55,9 @@ export function appendAutoRenew(
   /** The signature is given in the browser, so a contract that waits for it is read again and again. */
   function show(next: Contract): void {
     contract = next;
-    const { text, verb, ends } = viewOf(next);
+    // Only the answer to the creation tells it, and not those to the polls after it.
+    pageOpened = waitsForSignature(next) && (pageOpened || next?.signing_opened === true);
+    const { text, verb, ends } = viewOf(next, pageOpened);
     setText(status, text);
     setText(button, verb);
     setDisabled(button, next?.available === false && !ends);
@@ -57,7 +67,7 @@ export function appendAutoRenew(
       const polled = await read().catch(() => undefined);
       if (latest.isCurrent()) show(polled === undefined ? next : polled);
     }
-    if (next?.state === 'PENDING_SIGNATURE') runAfter(POLL_MS, () => void poll(), { signal });
+    if (waitsForSignature(next)) runAfter(POLL_MS, () => void poll(), { signal });
   }
 
   function change(input: AutoRenewChange, failureText: string): Promise<void> {
@@ -72,6 +82,7 @@ export function appendAutoRenew(
         return found?.state === before ? undefined : found;
       };
       show(await fresh(askOrFind<Contract>(ask, findChange)));
+      if (waitsForSignature(contract) && !pageOpened) throw new MoneyRefusal('签约页面没有打开，请重试。');
     });
   }
 

@@ -5,6 +5,7 @@ import { start } from '../../desktop/src/host/main.ts';
 import { expectedGuards } from '../../desktop/src/host/testing/expected-refusals.ts';
 import { acceptAgreement, hostProcess } from '../../desktop/src/host/testing/started-host.ts';
 import { pageFiles } from '../../desktop/src/host/windows/page-files.ts';
+import { bridgeEvents } from '../../desktop/src/shared/bridge/bridge-events.ts';
 import { ManualClock } from '../../desktop/src/shared/testing/manual-clock.ts';
 import { messageOfCode } from '../../desktop/ui/messages/code-messages.ts';
 import { startMembershipService } from '../../stand-ins/membership/server.ts';
@@ -41,15 +42,15 @@ await platform.windows.create({ role: 'agreement', profile: '', title: '', bound
 const members = expectedGuards.map(({ member }) => member);
 const guardTexts = new Set(expectedGuards.flatMap(({ main, overlay, foreign }) => [main, overlay, foreign]));
 
-test('the page finds a frozen bridge of 159 requests and 16 subscriptions', async () => {
+test('the page finds a frozen bridge of exactly the listed members', async () => {
   const { frozen, names } = await (
     await page('main')
   ).evaluate(() => {
     const { morvikHost } = globalThis as unknown as BridgeByName;
     return { frozen: Object.isFrozen(morvikHost), names: Object.keys(morvikHost) };
   });
-  assert.deepEqual([frozen, members.length, names.length], [true, 159, 175]);
-  assert.deepEqual(new Set(names.filter((name) => !/^on[A-Z]/.test(name))), new Set(members));
+  assert.equal(frozen, true);
+  assert.deepEqual(new Set(names), new Set([...members, ...bridgeEvents]));
 });
 
 for (const [sender, role] of [

@@ -6,10 +6,9 @@ import { DEFAULT_SETTINGS, sanitizeSettings } from './settings-record.ts';
 
 const fresh = { ...DEFAULT_SETTINGS, providerConfigs: sanitizeProviderConfigs(null) };
 
-test('the defaults pass unchanged, all 44 keys in their order, and nothing else does', () => {
+test('the defaults pass unchanged, in their order, and nothing else does', () => {
   const sanitized = sanitizeSettings({ unknown: 1, ...DEFAULT_SETTINGS });
   assert.equal(JSON.stringify(sanitized), JSON.stringify(fresh));
-  assert.equal(Object.keys(sanitized).length, 44);
 });
 
 test('what is no record counts as one from before the platform and the prewarming', () => {

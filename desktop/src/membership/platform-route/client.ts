@@ -45,10 +45,10 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
   }
 
   /**
-   * Whether the report is not worth sending again. A service that fails on it for longer than the session can last would
+   * Returns whether the report is to be given up. A service that fails on it for longer than the session can last would
    * bar every start.
    */
-  function isHopeless(error: unknown, sessionId: string): boolean {
+  function noteFailedReport(error: unknown, sessionId: string): boolean {
     if (!(error instanceof MembershipClientError) || error.status === 0) return false;
     if (isRefusal(error) || overdueReport === sessionId) return true;
     if (failedReport !== sessionId) timers.setTimer(() => void (overdueReport = sessionId), REPORT_PATIENCE_MS);
@@ -69,7 +69,7 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
     const request = openRequests.requestOf(session_id);
 
     async function closeWithoutReport(cause: unknown): Promise<null> {
-      if (!isHopeless(cause, session_id)) {
+      if (!noteFailedReport(cause, session_id)) {
         // The session stays held, and the same report goes again, if need be by the next run.
         await kept;
         throw cause;

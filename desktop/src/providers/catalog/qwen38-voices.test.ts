@@ -6,9 +6,9 @@ import { QWEN38_VOICE_IDS, qwen38VoiceSampleFile } from './qwen38-voices.ts';
 
 const sampleOf = (id: string) => qwen38VoiceSampleFile(id, repositoryRoot);
 
-test('each of the 47 voices has a sample of its own', () => {
+test('each voice has a sample of its own', () => {
   const samples = new Set(QWEN38_VOICE_IDS.map(sampleOf));
-  assert.equal([...samples].filter((path) => path && existsSync(path)).length, 47);
+  assert.equal([...samples].filter((path) => path && existsSync(path)).length, QWEN38_VOICE_IDS.length);
 });
 
 test('only an exact id names a file', () => {

@@ -30,6 +30,22 @@ test('a session gets the most specific pair for each term that is in force, with
   assert.partialDeepStrictEqual(store.recallForSentence(sentence('杯')), { enabled: false, appliedCount: 0 });
 });
 
+test('a term with two dates is in force from the first on, and no longer at the second', (t) => {
+  const { store, clock } = openedStore(t);
+  const inSeconds = (seconds: number) => new Date(clock.now() + seconds * 1000).toISOString();
+  store.upsert(term('春茶', 'spring tea', { validFrom: inSeconds(1), validUntil: inSeconds(2) }));
+  for (const [state, applied] of [
+    ['scheduled', 0],
+    ['current', 1],
+    ['expired', 0],
+  ]) {
+    assert.equal(store.getSnapshot().entries[0]?.validityState, state);
+    assert.equal(store.getSessionContext({ targetLanguage: 'en' }).appliedCount, applied, `${state}`);
+    assert.equal(store.recallForSentence(sentence('春茶')).appliedCount, applied, `${state}`);
+    clock.tick(1000);
+  }
+});
+
 for (const [source, more, query, score] of [
   ['Logo', {}, 'ｌｏｇｏ', 1500],
   ['保温杯', { category: 'product', priority: 10 }, '这个保温杯很好', 1024 + 30 + 20],

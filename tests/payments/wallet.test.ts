@@ -22,6 +22,19 @@ async function orderTopup(yuan: string): Promise<void> {
   await press('去付款');
 }
 
+/** Waits until the header shows the service's balance, which the live screen's line must show as well. */
+async function bothBalances(): Promise<void> {
+  const read = () =>
+    main.evaluate(() =>
+      ['.tf-wallet strong', '.tf-live-billing'].map((part) => document.querySelector(part)!.textContent),
+    );
+  const [header, line] = await until(async () => {
+    const shown = await read();
+    return shown[0] === `${Math.floor(account.walletMicro / 10_000).toLocaleString('en-US')} 豆` && shown;
+  });
+  assert.ok(line!.startsWith(`余额 ${header} ·`), line!);
+}
+
 step('as shipped, the window shows no money and asks only for the plans, whatever the shop offers', async () => {
   const money = /充值|余额|豆|续费|资费/;
   assert.doesNotMatch(await main.innerText('body'), money);
@@ -36,10 +49,21 @@ step('as shipped, the window shows no money and asks only for the plans, whateve
   );
 });
 
+step('a start finds the money that was paid in on another device, and asks for none', async () => {
+  await switchPaymentsOn(main);
+  await main.reload();
+  await sees('0 豆');
+  account.walletMicro = 1_000_000;
+  await press('开始翻译');
+  await sees('100 豆');
+  assert.equal(await main.locator('dialog[open]').count(), 0);
+  await picture('home-credited');
+  account.walletMicro = 0;
+});
+
 step(
   'switched on, the start leads to the top-up, whose code is the order’s, and paying shows the balance',
   async () => {
-    await switchPaymentsOn(main);
     await main.reload();
     await sees('0 豆');
     await seller.shows('#hosted-price-lines', '每分钟约 13 豆');
@@ -71,6 +95,7 @@ step('the session spends, warns, and goes on through a top-up', async () => {
   await until(() => account.walletMicro < 1_000_000);
   await sees('余额约还能播 10 分钟');
   await inspect('live-low');
+  await bothBalances();
   await press('去充值');
   await orderTopup('50');
   assert.equal(await scanCode(), orders[1]!.qrContent);
@@ -79,6 +104,7 @@ step('the session spends, warns, and goes on through a top-up', async () => {
   payOrder(state, orders[1]!.id);
   await sees('充值成功，本场继续。');
   assert.equal(await main.isVisible('text=余额约还能播 10 分钟'), false);
+  await bothBalances();
   await picture('live-topped-up');
 });
 
@@ -98,6 +124,14 @@ step('an empty wallet stops the session after its last sentence has been spoken'
   assert.ok(account.walletMicro < 0);
   await main.locator('.tf-wallet', { hasText: /余额(0|-\d) 豆/ }).waitFor();
   await picture('summary');
+
+  await press('充值');
+  await orderTopup('50');
+  await scanCode();
+  payOrder(state, orders[2]!.id);
+  await sees('本场因余额用完而停止。');
+  assert.doesNotMatch(await main.innerText('body'), /请充值/);
+  await picture('summary-topped-up');
 });
 
 step('the records show it all, and a top-up is refunded after its preview', async () => {

@@ -77,6 +77,8 @@ export interface PaymentCalls {
   renderPaymentHeader(): void;
   stopOrderTimers(): void;
   openTopupDialog(): void;
+  /** Reads the wallet anew. Never rejects: without an answer, the balance is unknown. */
+  readBalance(): Promise<void>;
   resetLiveWallet(): void;
   /** For the host's event: keeps the running session's balance, and gives each low-balance reminder once. */
   handleDirectWallet(wallet: DirectWalletStatus): void;

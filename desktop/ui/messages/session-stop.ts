@@ -12,6 +12,9 @@ export const SESSION_STOP_MESSAGES = {
   serviceInterrupted: '同传已停止：翻译服务中断，请重试',
 } as const;
 
+/** What takes the place of `balanceExhausted` once there is a balance again. */
+export const BALANCE_WAS_EXHAUSTED = '本场因余额用完而停止。';
+
 /** The reasons that the window itself has for a stop, and what the seller is told. */
 const OWN_REASONS = {
   user: '',

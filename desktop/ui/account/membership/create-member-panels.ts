@@ -1,7 +1,6 @@
 // Puts together everything about the member: the hub, signing in, the account area, compliance and the payment section.
 import type { AccountPorts, MemberPanels } from '../account-panel-types.ts';
 import { createCompliancePanels } from '../compliance/create-compliance-panels.ts';
-import { createLiveWallet } from '../payment/live-wallet.ts';
 import { createMoneyScreens } from '../payment/money-screens.ts';
 import { createPaymentSection } from '../payment/payment-section.ts';
 import { createSelfService } from '../self-service/create-self-service.ts';
@@ -20,7 +19,6 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
   const sender = createVerificationCodeSender({ send: (request) => host.requestMembershipVerification(request) });
   const { renderMembershipStatus, ...status } = createMembershipStatus({ ...ports, service });
   const payment = createPaymentSection(ports);
-  const liveWallet = createLiveWallet(ports);
   const compliance = createCompliancePanels({ ...ports, service, agreementsChanged });
   const { complianceCenter, complianceResources } = compliance;
   const hub = createMembershipHub({
@@ -31,6 +29,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     loadMissingProfile: () => selfService.loadMissingProfile(),
     reconnected: loadMissingCatalog,
     sessionEnded: () => money.sessionEnded(),
+    walletUsedUp: () => money.walletUsedUp(),
   });
   const recheck = createMembershipRecheck({ ...ports, ...hub });
   const money = createMoneyScreens({
@@ -60,7 +59,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
   function resetAccountScopedUi(): void {
     ports.workbench.forgetLastSession();
     payment.reset();
-    liveWallet.resetLiveWallet();
+    money.liveWallet.resetLiveWallet();
     service.resetServicePanels();
     service.resetContextMemoryPanel();
     selfService.reset();
@@ -94,7 +93,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     ...status,
     ...hub,
     ...signIn,
-    ...liveWallet,
+    ...money.liveWallet,
     openRegistrationDialog: registration.openRegistrationDialog,
     openPasswordResetDialog: passwordReset.openPasswordResetDialog,
     showPaymentView: payment.showPaymentView,
@@ -102,6 +101,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     renderPaymentHeader: money.renderPaymentHeader,
     stopOrderTimers: money.stopOrderTimers,
     openTopupDialog: money.openTopupDialog,
+    readBalance: money.readBalance,
     complianceCenter,
     complianceResources,
     askForAgreements,

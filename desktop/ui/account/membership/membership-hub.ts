@@ -2,7 +2,7 @@
 import type { HostedEvent } from '../../../src/shared/membership/membership-platform-types.ts';
 import type { MembershipEvent, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
-import { SERVICE_STOP_REASONS, type StopReason } from '../../messages/session-stop.ts';
+import { isWalletStopReason, SERVICE_STOP_REASONS, type StopReason } from '../../messages/session-stop.ts';
 import { errorText } from '../../messages/user-message.ts';
 import { routeRecoveryMessage } from '../../session/routes/route-recovery-message.ts';
 import { writeMessage } from '../../state/message-line.ts';
@@ -17,6 +17,7 @@ interface HubPorts extends Omit<AccountPorts, 'host'> {
   /** The service answers again, for the same account. */
   reconnected(): void;
   sessionEnded(): void;
+  walletUsedUp(): void;
 }
 
 export function createMembershipHub(ports: HubPorts) {
@@ -35,6 +36,7 @@ export function createMembershipHub(ports: HubPorts) {
   }
 
   function requestStop(reason: StopReason): void {
+    if (isWalletStopReason(reason)) ports.walletUsedUp();
     workbench.requestStop(reason).catch(messages.showFailure);
   }
 

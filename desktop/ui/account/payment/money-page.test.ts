@@ -9,6 +9,7 @@ import type {
   WalletAction,
   WalletReply,
 } from '../../../src/shared/membership/membership-money-types.ts';
+import type { PlatformConnectionView } from '../../../src/shared/membership/membership-platform-types.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import { memberPageTests, refuse } from '../testing/member-page-tests.ts';
 
@@ -23,7 +24,7 @@ const WALLET: Wallet = {
 const WAITING = {
   id: 'order-1',
   status: 'PENDING',
-  expiresAt: null,
+  payableMs: null,
   paymentProvider: 'WECHAT',
   qrContent: 'weixin://wxpay/1',
 } as const;
@@ -138,13 +139,57 @@ test('the balance is read once a minute at most, but always after a session', as
   await until(() => asked('wallet').length === 2);
 });
 
+test('a running session and every view have one balance, which a top-up raises at once', async (t) => {
+  const { window, replies, press, shows, display, openTopup } = await openMoneyPage(t);
+  await display('payment');
+  await shows('#hosted-wallet-panel', '500 豆');
+  const balances = () =>
+    window.evaluate(({ state: { account, live } }) => [
+      account.walletSnapshot?.availableMicro,
+      Number(live.liveWallet?.sessionBalanceMicro),
+      live.liveWallet?.graceActive,
+      live.liveWallet?.estimatedRemainingSeconds,
+    ]);
+  await window.evaluate(({ account, state: { live } }) => {
+    live.keepHostedSession({ sessionId: 'live' } as PlatformConnectionView);
+    const amounts = { sessionBalanceMicro: '0', graceLeftMicro: '90000', consumptionMicroPerMinute: '100000' };
+    account.handleDirectWallet({ ...amounts, sessionId: 'live', graceActive: true, estimatedRemainingSeconds: 0 });
+  });
+  assert.deepEqual(await balances(), [0, 0, true, 0]);
+  await shows('#payment-balance', '0 豆');
+  await shows('#hosted-wallet-panel .wallet-figures', /^平台余额0 豆/);
+
+  await openTopup();
+  replies.wallet = () => ({ ...WALLET, availableMicro: 2_000_000 });
+  await press('关闭');
+  await shows('#payment-balance', '200 豆');
+  assert.deepEqual(await balances(), [2_000_000, 2_000_000, false, 1200]);
+  await shows('#hosted-wallet-panel .wallet-figures', /^平台余额200 豆/);
+
+  // An old balance must not bar a start.
+  replies.wallet = unreachable;
+  await window.evaluate(({ account }) => account.readBalance());
+  await shows('#payment-balance', '待核对');
+});
+
 test('the panel orders a package, and says why a refund must wait', async (t) => {
   const { page, replies, press, shows, display } = await openMoneyPage(t);
   await display('payment');
   await shows('#hosted-wallet-panel', '翻译服务条款：版本 v1');
   await page.check('#hosted-wallet-panel [type=checkbox]');
+  replies.createOrder = () => ({ ...TOPUP, amountMicro: 9_000_000 });
   await press('去付款');
-  await shows('#hosted-wallet-panel .order-card', '充值 ¥10.00');
+  await shows('#hosted-wallet-panel .order-card', '这笔充值到账 900 豆，少于下单时的 1,000 豆，请核对后再付款。');
+  await press('重新选择金额');
+  replies.createOrder = () => ({ ...TOPUP, id: 'order-2', amountMicro: 15_000_000 });
+  await page.check('#hosted-wallet-panel [type=checkbox]');
+  await press('去付款');
+  await shows('#hosted-wallet-panel .order-card', '充值 1,500 豆');
+  assert.equal(
+    await page.locator('#hosted-wallet-panel', { hasText: /核对|¥/ }).count(),
+    0,
+    'a bonus is no other price',
+  );
   Object.assign(replies, { getOrder: () => PAID, records: () => ({ orders: [PAID], entries: [] }) });
   await press('查询付款结果');
   await shows('#payment-success', '充值成功');

@@ -5,6 +5,7 @@ import { setTextOrHide } from '../../dom/update.ts';
 import { monthlyPurchaseEnabled, paymentsUiEnabled } from '../../state/payment-flags.ts';
 import { dayText } from '../date-text.ts';
 import { markAccount } from '../panel-action.ts';
+import { createLiveWallet } from './live-wallet.ts';
 import type { MoneyPorts } from './money-ports.ts';
 import { readUntilAnswered } from './polling.ts';
 import { createOrderHistory } from './purchase/order-history.ts';
@@ -20,7 +21,8 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
   const reads = new Generation();
   const announcements = new LatestLifetime();
   const ports: MoneyPorts = { ...given, refreshMembership, announcePayment };
-  const wallet = paymentsUiEnabled() ? createWalletScreens(ports) : null;
+  const liveWallet = createLiveWallet({ ...given, balanceReported: (micro) => wallet?.keepBalance(micro) });
+  const wallet = paymentsUiEnabled() ? createWalletScreens(ports, liveWallet) : null;
   const history = paymentsUiEnabled() ? createOrderHistory(ports) : null;
   // Always, because it also reads the plans.
   const purchase = createPurchasePanel(ports, () => void membershipPaid());
@@ -68,9 +70,13 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
   }
 
   return {
+    liveWallet,
     loadMembershipPlans: purchase.loadMembershipPlans,
     renderPaymentHeader: () => wallet?.renderPaymentHeader(),
     openTopupDialog: () => wallet?.openTopupDialog(),
+    readBalance: async () => wallet?.readBalance(),
+    /** The service has said so, by refusing to go on. */
+    walletUsedUp: () => wallet?.keepBalance(0),
     sessionEnded: () => void wallet?.refreshHostedWallet(true),
 
     /** After every membership snapshot, and when the state of the agreements changes. */

@@ -20,6 +20,7 @@ export function accountControl(ports: ControlPorts) {
       if (state.account.agreementState === 'accepted') account.openTopupDialog();
       else await complianceCenter.refreshAgreements(true);
     },
+    readBalance: () => account.readBalance(),
     openMoreAccount: async () => openAccountArea(ports, 'account'),
     openConsumption: async () => openAccountArea(ports, 'consumption'),
     openHelp: async () => openAccountArea(ports, 'help'),

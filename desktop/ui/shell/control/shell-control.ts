@@ -96,6 +96,8 @@ export interface ShellControl {
   openPasswordReset(): Promise<SignInHint | null>;
   logout(): Promise<void>;
   openTopup(): Promise<void>;
+  /** The snapshot's balance is then the wallet's present one, or unknown. */
+  readBalance(): Promise<void>;
   openMoreAccount(): Promise<void>;
   openConsumption(): Promise<void>;
   openHelp(): Promise<void>;

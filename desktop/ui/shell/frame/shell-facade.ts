@@ -101,6 +101,7 @@ const MEMBERS: Readonly<Record<keyof ShellControl, Member>> = {
   openPasswordReset: { kind: 'direct' },
   logout: { kind: 'guarded' },
   openTopup: { kind: 'wrapped' },
+  readBalance: { kind: 'wrapped' },
   openMoreAccount: { kind: 'wrapped' },
   openConsumption: { kind: 'wrapped' },
   openHelp: { kind: 'wrapped' },

@@ -4,6 +4,7 @@ import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessageOrEmpty } from '../../messages/user-message.ts';
 import type { StandingFault } from '../../state/records/running-session.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
+import { withoutPaidDemand } from './balance.ts';
 import type { WorkbenchReader } from './workbench-reader.ts';
 
 const SAVED_OUTPUT_MISSING =
@@ -38,7 +39,7 @@ export function readNotice(state: RendererState, reader: WorkbenchReader): strin
     (fault && LIVE_NOTICES[fault]) ||
     (offline && LIVE_NOTICES.membershipOffline) ||
     state.lastSession.historySaveNotice ||
-    lineNotice(reader.message()) ||
+    withoutPaidDemand(lineNotice(reader.message()), state.account) ||
     missingOutput(state, reader)
   );
 }

@@ -1,11 +1,10 @@
 // The phase of the window, and what the signed-in account may see of the running or the last session.
 import { userMessageOrEmpty } from '../../messages/user-message.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
+import { withoutPaidDemand } from './balance.ts';
 import type { ShellPhase, ShellSession } from './shell-snapshot.ts';
 
-type SessionState = Pick<RendererState, 'live' | 'lastSession'>;
-
-export function describePhase({ live, lastSession }: SessionState, runtimeFailed: boolean): ShellPhase {
+export function describePhase({ live, lastSession }: RendererState, runtimeFailed: boolean): ShellPhase {
   if (live.sessionStopGate.stopping) return 'stopping';
   if (live.liveStarting && !live.currentSession?.hasTranslationBeenReady) return 'starting';
   if (live.liveRunning) return 'live';
@@ -13,7 +12,7 @@ export function describePhase({ live, lastSession }: SessionState, runtimeFailed
   return runtimeFailed ? 'error' : 'idle';
 }
 
-export function describeSession({ live, lastSession }: SessionState, nowEpochMs: number): ShellSession {
+export function describeSession({ account, live, lastSession }: RendererState, nowEpochMs: number): ShellSession {
   const draining = live.currentSession?.draining ?? false;
   if (!lastSession.belongsToAccount)
     return { id: '', draining, elapsedSeconds: 0, costYuan: null, settlement: null, reason: '', recap: null };
@@ -25,7 +24,7 @@ export function describeSession({ live, lastSession }: SessionState, nowEpochMs:
     elapsedSeconds: live.sessionStartedAtEpochMs ? live.elapsedSeconds(nowEpochMs) : last.elapsedSeconds,
     costYuan: null,
     settlement: stop?.id === id ? stop.state : (live.hostedSession?.state ?? null),
-    reason: userMessageOrEmpty(last.reason),
+    reason: withoutPaidDemand(userMessageOrEmpty(last.reason), account),
     recap: live.sessionRecapCounters,
   };
 }

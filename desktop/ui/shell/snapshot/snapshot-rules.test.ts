@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ApiConnectionView, ProviderId } from '../../../src/shared/providers/provider-types.ts';
-import { describeBalance } from './balance.ts';
+import { SESSION_STOP_MESSAGES } from '../../messages/session-stop.ts';
+import { describeBalance, withoutPaidDemand } from './balance.ts';
 import { describeCaptions, describeComments } from './captions.ts';
 import { describeChecks, type CheckFacts } from './checks.ts';
 import { describeOutput } from './output.ts';
@@ -71,6 +72,14 @@ test('without a whole price, or with a free one, the minutes are unknown', () =>
   assert.equal(unpriced.hourlyLow, null);
   assert.equal(unpriced.estimatedMinutes, null);
   assert.equal(describeBalance(5, pricesOf(0)).estimatedMinutes, null);
+});
+
+test('a text asks for a top-up only while the balance is known to be empty or is unknown', () => {
+  const told = `${SESSION_STOP_MESSAGES.balanceExhausted} 译音与字幕已停止。`;
+  const after = (availableMicro: number) => withoutPaidDemand(told, { walletSnapshot: { availableMicro } });
+  assert.equal(after(-1), told);
+  assert.equal(after(1), '本场因余额用完而停止。 译音与字幕已停止。');
+  assert.equal(withoutPaidDemand(told, { walletSnapshot: null }), told);
 });
 
 const FINISHED = [

@@ -20,7 +20,8 @@ export class AccountRecord {
   /** A sign-in or a reconnect is under way. */
   membershipConnecting = false;
   membershipProfile: MemberProfile | null = null;
-  walletSnapshot: Wallet | null = null;
+  /** As the wallet was read, or as a running session has reported since. */
+  walletSnapshot: Pick<Wallet, 'availableMicro'> | null = null;
   /** Part of the materials panel's key, so that it drops what it read for an earlier sign-in. */
   materialsAccountGeneration = 0;
   readonly #pageGeneration = new Generation();
@@ -105,7 +106,7 @@ export class AccountRecord {
     this.membershipProfile = profile;
   }
 
-  keepWallet(wallet: Wallet | null): void {
+  keepWallet(wallet: AccountRecord['walletSnapshot']): void {
     this.walletSnapshot = wallet;
   }
 

@@ -34,8 +34,14 @@ function refuseAmount(): never {
   throw new MoneyRefusal('请选择充值金额。');
 }
 
-/** Builds the panel's content, which lasts as long as `signal`. Returns the function that reads all of it. */
-function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Promise<void> {
+interface ShownWallet {
+  /** Reads all of it. */
+  read(): Promise<void>;
+  drawBalance(micro: number): void;
+}
+
+/** Builds the panel's content, which lasts as long as `signal`. */
+function showWallet(options: WalletPanelOptions, signal: AbortSignal): ShownWallet {
   const { root, packageField, shop, qr } = options;
   const { host, kind } = shop;
   const [balance, hint] = [shellTextElement('strong', formatBeans(null)), shellElement('small', 'tf-muted')];
@@ -54,10 +60,13 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Pro
     walletRead: keepWallet,
   });
 
+  function drawBalance(micro: number): void {
+    setText(balance, formatBeans(micro));
+    setText(hint, options.balanceHint(micro));
+  }
+
   function keepWallet(read: Wallet): void {
     wallet = read;
-    setText(balance, formatBeans(read.availableMicro));
-    setText(hint, options.balanceHint(read.availableMicro));
     setText(terms, agreementVersionLabel(read.agreement?.version));
     setOptions(
       packageField,
@@ -144,23 +153,23 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): () => Pro
   );
   root.replaceChildren(content);
   whenEnded(signal, () => root.replaceChildren());
-  return read;
+  return { read, drawBalance };
 }
 
 export function createHostedWalletPanel(options: WalletPanelOptions) {
   const showings = new LatestLifetime();
   let accountId: string | null = null;
-  let read: (() => Promise<void>) | null = null;
+  let shown: ShownWallet | null = null;
 
   /** Does nothing while the panel is not displayed. Never rejects. */
   async function refresh(): Promise<void> {
     if (accountId === null || !options.root.checkVisibility()) return;
-    read ??= showWallet(options, showings.renew());
-    await read();
+    shown ??= showWallet(options, showings.renew());
+    await shown.read();
   }
 
   function clear(): void {
-    read = null;
+    shown = null;
     showings.end();
   }
 
@@ -168,13 +177,17 @@ export function createHostedWalletPanel(options: WalletPanelOptions) {
   const sizes = new ResizeObserver(() => {
     if (!options.root.checkVisibility()) clear();
     // In a later task, because a change of size inside this callback counts as an error of the page.
-    else if (!read) setTimeout(() => void (read || refresh()));
+    else if (!shown) setTimeout(() => void (shown || refresh()));
   });
   sizes.observe(options.root);
 
   return {
     refresh,
     clear,
+
+    showBalance(micro: number | null): void {
+      if (micro !== null) shown?.drawBalance(micro);
+    },
 
     setAccount(id: string | null): void {
       accountId = id;

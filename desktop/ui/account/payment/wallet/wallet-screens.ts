@@ -2,12 +2,14 @@
 import { Generation } from '../../../../src/shared/generation.ts';
 import { playableText } from '../../../../src/shared/membership/bean-pricing.ts';
 import type { TopupOrder, Wallet } from '../../../../src/shared/membership/membership-money-types.ts';
+import { steadyNow } from '../../../../src/shared/timers.ts';
 import { setDisabled } from '../../../dom/busy.ts';
 import { on } from '../../../dom/listeners.ts';
 import { setHidden, setText } from '../../../dom/update.ts';
 import { SESSION_NOTICES } from '../../../messages/known-messages.ts';
 import { markAccount } from '../../panel-action.ts';
 import { formatBeans } from '../bean-format.ts';
+import type { LiveWallet } from '../live-wallet.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { createOrderFollower } from '../order/order-follower.ts';
 import { readUntilAnswered } from '../polling.ts';
@@ -20,7 +22,7 @@ import { topupTitle } from './wallet-view.ts';
 
 const WALLET_FRESH_MS = 60_000;
 
-export function createWalletScreens(ports: MoneyPorts) {
+export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWallet, 'walletRead'>) {
   const { host, elements, shell } = ports;
   const { account, live } = ports.state;
   const refreshes = new Generation();
@@ -75,22 +77,35 @@ export function createWalletScreens(ports: MoneyPorts) {
     setText(elements.hostedPrices, priceLines(ports.currentPriceItems() ?? []).join('\n'));
   }
 
-  /** A refresh that is still under way was asked earlier, and is dropped. */
-  function keepWallet(wallet: Wallet | null): void {
+  /** For every view. A refresh that is still under way was asked earlier, and is dropped. */
+  function keepBalance(availableMicro: number | null): void {
     refreshes.advance();
-    account.keepWallet(wallet);
-    walletRefreshedAt = wallet ? Date.now() : 0;
+    account.keepWallet(availableMicro === null ? null : { availableMicro });
+    walletRefreshedAt = availableMicro === null ? 0 : steadyNow();
     renderPaymentHeader();
+    panel.showBalance(availableMicro);
     shell.notifyShell();
   }
 
+  function keepWallet(wallet: Wallet | null): void {
+    if (wallet) liveWallet.walletRead(wallet.availableMicro);
+    keepBalance(wallet && wallet.availableMicro);
+  }
+
   async function refreshHostedWallet(force = false): Promise<void> {
-    if (account.signedInAccountId === null || (!force && Date.now() - walletRefreshedAt < WALLET_FRESH_MS)) return;
-    walletRefreshedAt = Date.now();
+    if (account.signedInAccountId === null || (!force && steadyNow() - walletRefreshedAt < WALLET_FRESH_MS)) return;
+    walletRefreshedAt = steadyNow();
     const request = refreshes.advance();
     // The last balance stays; the service checks the real one at every start.
     const wallet = await askWallet(host, 'wallet').catch(() => null);
     if (wallet && request.isCurrent()) keepWallet(wallet);
+  }
+
+  /** Without an answer the balance is unknown, so that an old one bars no start. */
+  async function readBalance(): Promise<void> {
+    const signedIn = markAccount(account);
+    const wallet = await askWallet(host, 'wallet').catch(() => null);
+    if (signedIn.isCurrent()) keepWallet(wallet);
   }
 
   async function reportTopup(): Promise<void> {
@@ -100,8 +115,6 @@ export function createWalletScreens(ports: MoneyPorts) {
     const selling = live.hostedSession !== null && !live.liveStopRequested;
     dialog.close();
     panel.clear();
-    // A warning about the old balance would hide the good news, or contradict it.
-    live.keepWalletReminder(null);
     ports.announcePayment(
       selling ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,
     );
@@ -113,6 +126,8 @@ export function createWalletScreens(ports: MoneyPorts) {
   return {
     renderPaymentHeader,
     refreshHostedWallet,
+    keepBalance,
+    readBalance,
     openTopupDialog: dialog.open,
 
     setAccount(id: string | null): void {

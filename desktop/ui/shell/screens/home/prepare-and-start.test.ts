@@ -19,7 +19,17 @@ const cases: [string, SnapshotChange[], string[]][] = [
   ['the account changes meanwhile', [closed, { account: { id: 'seller-2' } }], ['showOverlay']],
   ['a session begins elsewhere', [unheard, { locked: true }], ['recheckDevices']],
   ['the service is unreachable', [{ checks: UNREADY.offline }], []],
-  ['the balance is empty', [{ ...broke, ...closed }], ['PUBLIC_BETA_NOT_READY']],
+  [
+    'the balance is empty',
+    [
+      { ...broke, ...closed },
+      { ...broke, ...closed },
+    ],
+    ['readBalance', 'PUBLIC_BETA_NOT_READY'],
+  ],
+  ['the balance was empty until a moment ago', [broke, {}], ['readBalance', 'start']],
+  ['the balance cannot be read', [broke, { balance: { yuan: null } }], ['readBalance', 'start']],
+  ['the account changes while the balance is read', [broke, { account: { id: 'seller-2' } }], ['readBalance']],
   ['the balance empties meanwhile', [closed, broke], ['showOverlay', 'PUBLIC_BETA_NOT_READY']],
   ['an own key needs no balance', [{ ...broke, service: { source: 'byok' } }], ['start']],
 ];
@@ -30,6 +40,7 @@ for (const [story, snapshots, expected] of cases)
     const note = (member: string) => async () => void calls.push(member);
     const facade = {
       getSnapshot: () => changed(IDLE, snapshots[calls.length]!),
+      readBalance: note('readBalance'),
       showOverlay: note('showOverlay'),
       recheckDevices: note('recheckDevices'),
       openTopup: note('openTopup'),

@@ -10,7 +10,10 @@ import {
   type ShellSnapshot,
 } from '../../snapshot/shell-snapshot.ts';
 
-type StartFacade = Pick<ShellFacade, 'getSnapshot' | 'showOverlay' | 'recheckDevices' | 'openTopup' | 'start'>;
+type StartFacade = Pick<
+  ShellFacade,
+  'getSnapshot' | 'readBalance' | 'showOverlay' | 'recheckDevices' | 'openTopup' | 'start'
+>;
 
 /** The microphone and the subtitle window do not count: the sequence sees to them. */
 function startBlocker({ checks }: ShellSnapshot): ShellCheck | undefined {
@@ -38,6 +41,11 @@ export async function prepareAndStart(facade: StartFacade, accountId: string | n
   function askForTopup(): Promise<void> {
     return paymentFeaturesVisible() ? facade.openTopup() : Promise.reject(codedError('PUBLIC_BETA_NOT_READY'));
   }
+
+  const asPressed = validSnapshot();
+  if (!asPressed) return;
+  // It may have been topped up since, for instance on the phone.
+  if (hasNoBalance(asPressed)) await facade.readBalance();
 
   const first = validSnapshot();
   if (!first) return;

@@ -41,7 +41,9 @@ export class ConnectionRecovery {
   readonly #parts: Neighbours;
   readonly #wait: ExpeditableWait;
   #paused = false;
+  /** Chooses the delay, and so leaves out those before the first connection. */
   #attempt = 0;
+  #shownAttempt = 0;
   #resumedAtMs = -Infinity;
   #runningAttempt: AbortController | null = null;
   #stopWatchingNetwork = () => {};
@@ -55,9 +57,9 @@ export class ConnectionRecovery {
     return this.#paused;
   }
 
-  /** The attempts since the last sound connection; 0 while there has never been one. */
+  /** The attempts since the last sound connection, or since the start. */
   get attempt(): number {
-    return this.#attempt;
+    return this.#shownAttempt;
   }
 
   watchNetwork(): void {
@@ -159,6 +161,7 @@ export class ConnectionRecovery {
   async #waitBefore(attempt: number): Promise<void> {
     const { ctx, link } = this.#parts;
     const delayMs = this.#nextDelayMs(attempt);
+    this.#shownAttempt = link.everReady ? this.#attempt : attempt;
     ctx.window.showSessionStatus(
       `正在恢复（第 ${attempt} 次连接）`,
       '断线音频在内存中暂存，最多保留 120 秒；连接恢复后优先补发尚未确认的音频。',

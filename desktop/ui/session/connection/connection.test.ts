@@ -43,6 +43,7 @@ test('a provider that was never ready gets three more attempts, and the micropho
   await rig.wait(30_000);
   assert.deepEqual(rig.column('provider.translation_reconnect_attempt', 'delayMs'), [1000, 3000, 8000]);
   assert.equal(rig.recorded('provider.translation_reconnect_exhausted').length, 1);
+  assert.equal(rig.session.translationRecoveryState.attempt, 3);
   assert.equal(rig.microphones[0]?.stopped, false);
   await rig.stop();
 });

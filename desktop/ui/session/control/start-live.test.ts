@@ -87,7 +87,7 @@ for (const [text, spoil] of failures)
     const rig = new ControlRig(PLATFORM);
     spoil(rig);
     await rig.until(rig.control.startLiveTranslation());
-    assert.equal(rig.messages.at(-1), text);
+    assert.deepEqual(rig.messages, ['', text], 'the line is emptied before');
     assert.equal(rig.shown.runtime, '启动失败');
     await rig.wait(1800);
     await rig.assertAtRest();

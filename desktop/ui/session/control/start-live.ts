@@ -27,6 +27,8 @@ export function createLiveStart(ctx: ControlContext) {
     shell.closeOnboardingTour();
     workbench.showWorkspace('anchor');
     live.beginStart();
+    // What was complained of before the start would seem to be about it.
+    messages.showWorkbenchMessage('');
     account.resetLiveWallet();
     workbench.showStarting();
     workbench.renderLiveTuningStatus();

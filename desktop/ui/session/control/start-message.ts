@@ -8,14 +8,17 @@ export interface StartedFacts {
   readonly settings: Settings;
   readonly outcome: StartOutcome;
   readonly memory: Pick<LiveMemoryContext, 'appliedCount' | 'productKnowledge'>;
+  /** The maker pays for the platform session. */
+  readonly free: boolean;
   /** The platform session's translation comes with speech. */
   readonly hostedAudio: boolean;
   readonly styleLabel: string | undefined;
 }
 
-function lead({ outputMode, apiSource, provider }: Settings): string {
+function lead({ settings: { outputMode, apiSource, provider }, free }: StartedFacts): string {
   if (outputMode === 'original') return '本场不调用语音翻译厂商';
-  if (apiSource === 'platform') return '本场使用已确认报价的平台接口，按实际模型用量计费';
+  if (apiSource === 'platform')
+    return free ? '本场使用平台接口，公测期间免费使用' : '本场使用已确认报价的平台接口，按实际模型用量计费';
   return `本场由会员手动选择${providerDisplayName(provider)}兼容接口；发生故障只暂停并提示，不自动切换`;
 }
 
@@ -54,5 +57,5 @@ function publicChatTail({ publicChat }: Settings): string {
 }
 
 export function startMessage(facts: StartedFacts): string {
-  return `${lead(facts.settings)}。${body(facts)}${publicChatTail(facts.settings)}`;
+  return `${lead(facts)}。${body(facts)}${publicChatTail(facts.settings)}`;
 }

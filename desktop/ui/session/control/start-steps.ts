@@ -11,6 +11,7 @@ import { startMessage } from './start-message.ts';
 import { checkedHostedView, hostedQuoteRequest, runtimeStartMetadata, settingsForQuote } from './start-requests.ts';
 
 const FREE_FUNDING_SOURCES = ['COMPANY_TEST', 'COMPANY_BETA'];
+const isFree = (quote: PlatformQuote) => FREE_FUNDING_SOURCES.includes(quote.funding_source);
 
 function assertStartNotCancelled({ state }: ControlContext): void {
   if (state.live.liveStopRequested) throw new Error(START_CANCELLED);
@@ -47,8 +48,10 @@ async function startHostSession(ctx: ControlContext, settings: Settings, quote: 
   if (quote) {
     live.keepHostedSession(checkedHostedView(reply.hosted, quote, settings));
     account.clearVoiceCloneSelection();
-    const free = FREE_FUNDING_SOURCES.includes(quote.funding_source);
-    workbench.showServiceStatus('hostedStatus', free ? '本场翻译已开始。' : '本场翻译已开始，按实际用量扣豆。');
+    workbench.showServiceStatus(
+      'hostedStatus',
+      isFree(quote) ? '本场翻译已开始。' : '本场翻译已开始，按实际用量扣豆。',
+    );
   }
   if (reply.publicChat) panels.applyPublicChatStatus(reply.publicChat);
   live.acceptStart(reply, settings, connections);
@@ -140,6 +143,7 @@ export async function runStartSteps(ctx: ControlContext): Promise<void> {
 
   const hostedAudio = live.hostedSession?.translationOutputMode === 'audio';
   const style = startup.bootstrapReply?.styleCatalog.presenterStyles.find(({ id }) => id === settings.presenterStyle);
-  const message = startMessage({ settings, outcome, memory, hostedAudio, styleLabel: style?.label });
+  const free = quote !== null && isFree(quote);
+  const message = startMessage({ settings, outcome, memory, free, hostedAudio, styleLabel: style?.label });
   messages.showWorkbenchMessage(message, 'success');
 }

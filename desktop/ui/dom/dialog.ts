@@ -15,6 +15,8 @@ export interface DialogOptions {
   readonly signal?: AbortSignal;
   /** Where it stands in the page; the body by default. */
   readonly parent?: HTMLElement;
+  /** Asked before Escape or the close button closes the dialog. */
+  readonly mayDismiss?: () => Promise<boolean>;
 }
 
 export interface OpenDialog {
@@ -28,12 +30,26 @@ export interface OpenDialog {
 const openDialogs = new Set<OpenDialog>();
 let dialogsOpened = 0;
 
+/** The lifetime of the topmost dialog. */
+export function topDialogSignal(): AbortSignal | undefined {
+  return Array.from(openDialogs).at(-1)?.signal;
+}
+
+/** Returns the function that gives the focus back to the control that has it now, or to its successor. */
+export function rememberFocus(): () => void {
+  const opener = document.activeElement;
+  return () => {
+    const next = findOpener(opener) ?? document.querySelector<HTMLElement>('#shell-root button');
+    if (next) focusWhenEnabled(next);
+  };
+}
+
 /** Wrap `content` in an element of the class `tf-dialog-content`. */
 export function openDialog(title: string, content: HTMLElement, options: DialogOptions = {}): OpenDialog {
-  const opener = document.activeElement;
+  const returnFocus = rememberFocus();
   const lifetime = new AbortController();
   const heading = setAttributes(shellTextElement('h2', title), { id: `tf-dialog-title-${++dialogsOpened}` });
-  const closeButton = shellIconButton('关闭', 'close', close);
+  const closeButton = shellIconButton('关闭', 'close', () => void dismiss());
   const header = shellElement('header', 'tf-dialog-header', heading, closeButton);
   const element = shellElement('dialog', options.sheet ? 'tf-dialog tf-dialog--sheet' : 'tf-dialog', header, content);
   const dialog: OpenDialog = { element, signal: lifetime.signal, close };
@@ -45,12 +61,21 @@ export function openDialog(title: string, content: HTMLElement, options: DialogO
     element.remove();
     lifetime.abort();
     options.onClose?.();
-    const next = findOpener(opener) ?? document.querySelector<HTMLElement>('#shell-root button');
-    if (next) focusWhenEnabled(next);
+    returnFocus();
+  }
+
+  async function dismiss(): Promise<void> {
+    if (!options.mayDismiss || (await options.mayDismiss())) close();
   }
 
   element.addEventListener('close', close);
-  element.addEventListener('keydown', (event) => keepTabInside(element, event));
+  element.addEventListener('keydown', (event) => {
+    keepTabInside(element, event);
+    if (event.key !== 'Escape' || event.isComposing || !options.mayDismiss) return;
+    // The browser's own cancel event cannot be stopped twice in a row.
+    event.preventDefault();
+    void dismiss();
+  });
   (options.parent ?? document.body).append(setAttributes(element, { 'aria-labelledby': heading.id }));
   openDialogs.add(dialog);
   element.showModal();

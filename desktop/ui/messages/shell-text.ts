@@ -27,6 +27,7 @@ export const SHELL_TEXT = {
   // Starting a session
   localSkip: '先进入本机翻译',
   localSkipNote: '直播软件可以稍后接入。本机翻译仍按实际用量计费。',
+  localSkipFreeNote: '直播软件可以稍后接入。',
 
   // Devices and pickers
   microphone: '麦克风',
@@ -130,6 +131,7 @@ export const SHELL_TEXT = {
   summaryStopped: '翻译已中断',
   summaryNote: '翻译已停止',
   settling: '费用核对中，稍后自动更新',
+  confirmingStop: '正在确认本场已结束，稍后自动更新',
   recapSentences: '翻译',
   recapRecoveries: '断线自动恢复',
   recapReminders: '话术提醒',
@@ -162,6 +164,7 @@ export const SHELL_TEXT = {
   openSubtitle: '打开字幕窗',
   skipAudioSetup: '先用字幕',
   skipAudioSetupNote: '先进入直播台使用字幕，费用会在开始前确认。声音接入可稍后在设置中完成。',
+  skipAudioSetupFreeNote: '先进入直播台使用字幕。声音接入可稍后在设置中完成。',
   subtitleOnly: '当前只显示字幕',
   enableVoice: '启用译音',
   enableVoiceNote: '下一场将输出译音；请按接入步骤设置直播软件，并确认观众能听见声音。',
@@ -182,6 +185,9 @@ export const SHELL_TEXT = {
   accountMoreMoneyNote: '订单、退款、账号资料、到期提醒、客服工单与注销账号',
   supportTitle: '帮助与客服',
   sendReport: '一键发送问题报告',
+  exportReport: '导出问题报告',
+  reportExported: (filePath: string) =>
+    `问题报告已导出：${filePath}。可直接通过微信发给售后，不包含接口密钥、录音或完整转写。`,
   contact: '联系客服',
   company: '砚川拾光',
   virtualAudioCredit: '虚拟声卡由 VB-Audio 提供（donationware），https://vb-audio.com/Cable/',

@@ -102,6 +102,34 @@ test('the snapshot follows a session through its phases, and shows none of it to
   await expect({ account: { id: null, label: '未登录' }, balance: { micro: null, pricingItems: null } });
 });
 
+test('a start that is being cancelled stays a start, which says so until it has ended', async (t) => {
+  const { parts, snapshot } = await openWindow(t);
+  const shown = async () => {
+    const { phase, session } = await snapshot();
+    return [phase, session.cancelling];
+  };
+  const stopped = await parts.evaluateHandle(({ state: { live, settings } }) => {
+    const held = Promise.withResolvers<void>();
+    live.beginStart();
+    live.acceptStart(
+      { id: 'session-1', historyAvailable: true, translationTuning: null, aiOpeningText: null },
+      settings.loaded,
+      live.apiConnectionPlan,
+    );
+    live.noteStopRequested();
+    live.beginStop('', 0);
+    void live.sessionStopGate.stop(() => held.promise);
+    return held;
+  });
+  assert.deepEqual(await shown(), ['starting', true]);
+  await parts.evaluate(({ state }) => state.live.endStart());
+  assert.deepEqual(await shown(), ['starting', true]);
+  await stopped.evaluate(({ resolve }) => resolve());
+  assert.deepEqual(await shown(), ['idle', false]);
+  await parts.evaluate(({ state }) => state.lastSession.noteSettlement('session-1', 'RECONCILING'));
+  assert.deepEqual(await shown(), ['summary', false]);
+});
+
 test('the notice is the workbench’s last error or warning, and never a technical text', async (t) => {
   const { parts, snapshot } = await openWindow(t);
   const noticeAfter = async (text: string, tone: 'success' | 'warning' | 'error') => {
@@ -166,7 +194,7 @@ test('alerts come one at a time, the most urgent first, and a confirmed one stay
 });
 
 test('a session’s timer and its lasting faults outlive a clock that is set back and a later message', async (t) => {
-  const { page, parts, snapshot, changeAccount } = await openWindow(t);
+  const { page, parts, call, snapshot, changeAccount } = await openWindow(t);
   const membership = await parts.evaluate(({ state: { live, account } }) => {
     live.beginStart();
     live.goLive({} as never, { epochMs: Date.now() - 90_000, monotonicMs: 1 });
@@ -181,10 +209,12 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
 
   await changeAccount({ ...membership, serverReachable: false });
   await parts.evaluate(({ messages }) => messages.showWorkbenchMessage('请稍后重试', 'error'));
-  assert.match((await snapshot()).notice, /暂时连不上会员服务，翻译仍在继续/);
+  assert.match((await snapshot()).standingWarning, /暂时连不上会员服务，翻译仍在继续/);
   await parts.evaluate(({ state: { live }, messages }) => {
     live.setOutputDeviceLost(true);
     messages.showWorkbenchMessage('收音环境已恢复稳定。');
   });
-  assert.match((await snapshot()).notice, /声音输出设备不见了/);
+  assert.match((await snapshot()).standingWarning, /^字幕窗已关闭，观众现在看不到字幕，也听不到译音。/);
+  await call('showOverlay');
+  assert.match((await snapshot()).standingWarning, /声音输出设备不见了/);
 });

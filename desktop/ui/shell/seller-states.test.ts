@@ -54,6 +54,15 @@ const states: Record<string, State> = {
       await page.locator('#shell-root').getByRole('button', { name: '返回', exact: true }).click();
     },
   },
+  'a membership that has just been renewed': {
+    async enter({ host, changeAccount }) {
+      await changeAccount(EXPIRED);
+      host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
+    },
+    says: '会员已到期；续费或恢复后才能开始翻译。',
+    wayOut: '重新检测',
+    leave: async () => {},
+  },
   'a service that is away': {
     async enter({ host, changeAccount }) {
       host.answer({ refreshMembership: away });
@@ -149,7 +158,7 @@ test('a seller who is signed out in mid-sale reads why, and signs in again while
     });
   const reason = shellOf(window).getByText('账号已在另一台设备登录，本机已退出。');
   await reason.waitFor();
-  for (const name of ['帮助', '设置', '我的'])
+  for (const name of ['设置', '我的'])
     assert.equal(await shellOf(window).getByRole('button', { name }).isDisabled(), true, name);
   await savePictures('state-signed-in-elsewhere');
 

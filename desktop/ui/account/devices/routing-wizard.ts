@@ -1,5 +1,6 @@
 // Leads the seller to an output that the streaming software hears, and remembers for which output that was confirmed.
 import { setDisabled, whileBusy, type Control } from '../../dom/busy.ts';
+import { rememberFocus } from '../../dom/dialog.ts';
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { on, type Listener } from '../../dom/listeners.ts';
 import { readLocalText, writeLocalText } from '../../dom/local-storage.ts';
@@ -45,6 +46,7 @@ export function createAudioRoutingWizard(
   let devices: readonly RoutingDevice[] | null = null;
   /** What the ticked box speaks of. */
   let shownRoute = '';
+  let returnFocus = () => {};
   root.append(dialog);
 
   const route = () => `route:${options.routeKey()}`;
@@ -100,6 +102,7 @@ export function createAudioRoutingWizard(
     draw();
     // Inside a part of the page that is not displayed, a modal dialog would block the window without being seen.
     if (root.contains(dialog) && !root.checkVisibility()) document.body.append(dialog);
+    returnFocus = rememberFocus();
     dialog.showModal();
     void runStep(detect);
   }
@@ -107,6 +110,13 @@ export function createAudioRoutingWizard(
   function close(): void {
     openings.end();
     dialog.close();
+  }
+
+  function leave(): void {
+    if (dialog.open) return;
+    openings.end();
+    // The browser itself knows only the old control, which another output has taken off the screen.
+    returnFocus();
   }
 
   function confirm(): void {
@@ -130,7 +140,7 @@ export function createAudioRoutingWizard(
     completed: () => readLocalText(STORAGE_KEY).text === route(),
     confirmedBefore: () => Boolean(readLocalText(STORAGE_KEY).text),
     listeners: [
-      on(dialog, 'close', () => dialog.open || openings.end()),
+      on(dialog, 'close', leave),
       on(outputs, 'change', chooseOutput),
       on(buttons.useComputer, 'click', () => runUnlessLive(() => options.applyApplicationOutput())),
       on(buttons.redetect, 'click', () => runStep(detect)),

@@ -6,7 +6,7 @@ import type { ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
 export function accountControl(ports: ControlPorts) {
-  const { state, account, panels } = ports;
+  const { host, state, account, panels } = ports;
   const { complianceCenter, complianceResources: resources } = account;
 
   return {
@@ -35,6 +35,7 @@ export function accountControl(ports: ControlPorts) {
     openPrivacyRequest: () => resources.privacyRequest(),
     openCancellationStatus: () => resources.cancellation(),
 
+    exportReport: () => host.exportSupportReport(),
     async sendReport() {
       const outcome = await state.account.askForAccount(() => panels.submitSupportReportFromWorkbench());
       if (outcome === 'busy') throw new Error('问题报告正在提交，请稍后再试。');

@@ -95,6 +95,7 @@ test('home tells what the next start will use when the service went away by itse
   const { page, real, parts, call, has } = window;
   await call('setLanguage', 'th');
   await call('setOnboarding', 3, true);
+  await call('showOverlay');
   await has('.tf-home');
   const silence = page.locator('.tf-home-warnings', { hasText: '豆包不能说泰语，观众只看得到字幕，听不到译音。' });
   const applyConnections = async () =>

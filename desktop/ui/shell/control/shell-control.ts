@@ -1,5 +1,6 @@
 // Everything that the shell can do. A method fails by rejecting with the Chinese sentence to show.
 import type { HostBridge } from '../../../src/shared/bridge/bridge-sides.ts';
+import type { SavedFile } from '../../../src/shared/bridge/saved-file.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { UpdateStatus } from '../../../src/shared/host/updates.ts';
 import type { CandidateDecision } from '../../../src/shared/memory/memory-types.ts';
@@ -101,6 +102,8 @@ export interface ShellControl {
   openMoreAccount(): Promise<void>;
   openConsumption(): Promise<void>;
   openHelp(): Promise<void>;
+  /** To a file, and also for a seller who cannot sign in. */
+  exportReport(): Promise<SavedFile>;
   openComplianceSettings(): Promise<unknown>;
   createComplianceSettingsView(): Promise<EmbeddedView>;
 

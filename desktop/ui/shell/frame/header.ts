@@ -39,7 +39,7 @@ export function createHeader({ facade, go, run }: ShellViewContext, openHelp: ()
       setText(balance, formatBeans(snapshot.balance.micro));
       setDisabled(records, snapshot.locked || inSetup(snapshot, 'history'));
       setDisabled(settings, inSetup(snapshot, 'settings'));
-      for (const button of [help, account]) setDisabled(button, inSetup(snapshot, 'account'));
+      setDisabled(account, inSetup(snapshot, 'account'));
       setAttributes(settings, { 'aria-pressed': route === 'settings' });
       setAttributes(account, { 'aria-pressed': route === 'account' });
     },

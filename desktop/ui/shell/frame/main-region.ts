@@ -1,4 +1,4 @@
-// The region that holds the screen. It carries the focus, typed text and scroll offset over to the next one.
+// The region that holds the screen. It carries the focus, typed text, scroll offset and highlight over to the next one.
 import { catchFocus, findByFocusKey } from '../../dom/focus-key.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
@@ -23,10 +23,12 @@ export class MainRegion {
     const typed = focused instanceof HTMLInputElement && focused.type !== 'password' ? focused.value : null;
     // Each look at an offset lays out the whole page, which the first screen would have to wait for.
     const offset = this.#screen ? this.element.scrollTop : 0;
+    const highlighted = this.element.querySelector<HTMLElement>('[data-highlighted]')?.dataset.focusKey;
     this.#screen?.dispose?.();
     this.#screen = build();
     this.element.replaceChildren(this.#screen.element);
     if (offset > 0) this.element.scrollTop = offset;
+    if (highlighted) this.highlight(highlighted);
     const successor = findByFocusKey(this.element, focused?.dataset.focusKey);
     if (successor instanceof HTMLInputElement && typed !== null) successor.value = typed;
     successor?.focus({ preventScroll: true });
@@ -44,6 +46,14 @@ export class MainRegion {
     const target = findByFocusKey(this.element, focusKey);
     target?.scrollIntoView({ block: 'nearest' });
     target?.focus({ preventScroll: true });
+  }
+
+  /** Shows the seller where to go on. The screen takes the mark away. */
+  highlight(focusKey: string): void {
+    const target = findByFocusKey(this.element, focusKey);
+    if (!target) return;
+    setAttributes(target, { 'data-highlighted': true });
+    target.scrollIntoView({ block: 'nearest' });
   }
 
   /** A button that is disabled while its action runs has lost the focus to the body, but it still counts. */

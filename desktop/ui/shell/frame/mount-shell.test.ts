@@ -3,6 +3,7 @@ import { test, type TestContext } from 'node:test';
 import type * as controls from '../../dom/controls.ts';
 import type * as dialog from '../../dom/dialog.ts';
 import type * as focusKeys from '../../dom/focus-key.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { changed, IDLE, LIVE, SIGNED_OUT_SHELL } from '../testing/sample-snapshots.ts';
 import { shellTests, type ControlAnswers } from '../testing/shell-tests.ts';
@@ -93,6 +94,24 @@ test('during a session a new warning takes the place of an old failure', async (
   assert.equal(await button('帮助').count(), 2, 'the failure itself, arriving as a notice, keeps its banner');
   await change({ notice: '声音输出设备不见了' });
   assert.equal(await bannerText(), '声音输出设备不见了');
+});
+
+test('a failure stands above a warning that still holds, until there is other news', async (t) => {
+  const { page, button, show, change, takeCalls } = await openFrame(t, {
+    recheckDevices: () => Promise.reject(new Error('x')),
+  });
+  const banners = () => page.locator('.tf-notice p').allTextContents();
+  const standingWarning = LIVE_NOTICES.membershipOffline;
+  await show(changed(LIVE, { standingWarning, notice: '收音环境较差' }));
+  assert.deepEqual(await banners(), [standingWarning]);
+  await button('检测').click();
+  await takeCalls();
+  const failure = '请先停止本场，再修改设置。';
+  assert.deepEqual(await banners(), [failure, standingWarning]);
+  await change({ notice: '译音落后约 9 秒' });
+  assert.deepEqual(await banners(), [failure, standingWarning]);
+  await change({ standingWarning: '' });
+  assert.deepEqual(await banners(), ['译音落后约 9 秒']);
 });
 
 test('another account closes the dialogs, returns home and hears nothing of a late failure', async (t) => {

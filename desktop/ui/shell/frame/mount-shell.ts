@@ -1,17 +1,19 @@
 // The frame: it holds the snapshot and the route, shows the screen that they choose, and runs the screens' actions.
 import { membershipFeaturesVisible, paymentFeaturesVisible } from '../../account/payment/payment-features.ts';
-import { closeAllDialogs } from '../../dom/dialog.ts';
+import { closeAllDialogs, topDialogSignal } from '../../dom/dialog.ts';
+import { whenEnded } from '../../dom/lifetime.ts';
 import { shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
 import type { AlertId } from '../../messages/alerts.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { userMessage } from '../../messages/user-message.ts';
+import { openReportDialog } from '../screens/setup/report-dialog.ts';
 import { openProblem, type ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { createAppearanceStore } from './appearance.ts';
 import { createHeader } from './header.ts';
 import { MainRegion } from './main-region.ts';
-import { createNoticeArea } from './notice-area.ts';
-import { chooseScreen, FIRST_PLACE, renderKey, shownAccountKey } from './screen-choice.ts';
+import { createNoticeArea, shownNotice } from './notice-area.ts';
+import { chooseScreen, FIRST_PLACE, inSetup, renderKey, shownAccountKey } from './screen-choice.ts';
 import { SCREENS } from './screen-table.ts';
 import type { ShellRoute, ShellViewContext } from './screen.ts';
 import type { ShellFacade } from './shell-facade.ts';
@@ -34,10 +36,11 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     run,
     attempt,
     go,
+    highlight: (focusKey) => main.highlight(focusKey),
     finishSummary,
   };
   const header = createHeader(context, openHelp);
-  const notice = createNoticeArea(openHelp, confirmAlert);
+  const notices = createNoticeArea(openHelp, confirmAlert);
   const main = new MainRegion();
 
   function receive(next: ShellSnapshot): void {
@@ -49,7 +52,8 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
       renderedKey = '';
     }
     // In mid-sale the seller may press nothing for an hour, and an old failure would hide every warning until then.
-    const newWarning = next.notice !== '' && next.notice !== snapshot.notice && next.notice !== errorText;
+    const notice = shownNotice(next);
+    const newWarning = notice !== '' && notice !== shownNotice(snapshot) && notice !== errorText;
     if (newWarning && next.phase === 'live') errorText = '';
     // It told why the seller's own try to mend this has failed.
     if (openProblem(snapshot) && !openProblem(next)) errorText = '';
@@ -61,7 +65,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
   function render(): void {
     if (disposed) return;
     markPaidFeatures();
-    notice.draw(errorText, snapshot);
+    notices.draw(errorText, snapshot);
     header.draw(snapshot, place.route);
     const key = renderKey(snapshot, place);
     if (key !== renderedKey) {
@@ -73,11 +77,18 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
 
   function showError(text: string): void {
     errorText = text;
-    notice.draw(errorText, snapshot);
+    notices.draw(errorText, snapshot);
+  }
+
+  function showFailure(error: unknown): void {
+    showError(userMessage(error, SHELL_TEXT.failed));
   }
 
   function report(error: unknown): void {
-    showError(userMessage(error, SHELL_TEXT.failed));
+    showFailure(error);
+    const shown = errorText;
+    // What failed in a dialog is of no interest once the seller has closed it.
+    whenEnded(topDialogSignal(), () => errorText === shown && showError(''));
   }
 
   function attempt<Result>(action: () => Promise<Result>): Promise<Result> {
@@ -93,7 +104,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
       await attempt(action);
     } catch (error) {
       // One account's failure is not shown to the next.
-      if (!disposed && snapshot.account.id === accountId) report(error);
+      if (!disposed && snapshot.account.id === accountId) showFailure(error);
     } finally {
       runningKeys.delete(key);
     }
@@ -119,12 +130,14 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
   }
 
   function openHelp(): void {
+    // Otherwise the help is part of the account screen.
+    if (inSetup(snapshot, 'account')) return openReportDialog(facade);
     go('account');
     main.reveal('account-help');
   }
 
   root.classList.add('tf-shell');
-  root.replaceChildren(skipLink(main.element), header.element, notice.element, main.element);
+  root.replaceChildren(skipLink(main.element), header.element, notices.element, main.element);
   // The facade delivers the first snapshot at once, which draws the first screen.
   const unsubscribe = facade.subscribe(receive);
 

@@ -63,7 +63,8 @@ function screenParts(snapshot: ShellSnapshot, route: ShellRoute): unknown {
   // A rebuild of the sign-in form would lose the typed password.
   if (!snapshot.authenticated) return 'sign-in';
   const { available, enabled, connected, problem } = snapshot.publicChat;
-  if (route === 'home' && isSessionActive(snapshot.phase)) return [snapshot.phase, enabled];
+  // The live screen stays while the session ends, and with it the last sentences.
+  if (route === 'home' && isSessionActive(snapshot.phase)) return [snapshot.phase === 'starting', enabled];
   const tracked = TRACKED_FIELDS.map((field) => snapshot[field]);
   return [tracked, available, enabled, connected, problem, route === 'home' && snapshot.balance];
 }

@@ -10,13 +10,15 @@ export interface ShellViewContext {
   readonly theme: AppearanceStore;
   /** The snapshot that the frame received last. Only the facade's `getSnapshot` builds a fresh one. */
   getSnapshot(): ShellSnapshot;
-  /** Shows the error in the frame's banner. */
+  /** Shows the error in the frame's banner, until the dialog closes that is open now. */
   report(error: unknown): void;
   /** Runs the action unless its key is still running, and reports its failure. Never rejects. */
   run(key: string, action: () => Promise<unknown>): Promise<void>;
   /** For an action whose caller handles the outcome: like `run`, it first takes the last failure's banner away. */
   attempt<Result>(action: () => Promise<Result>): Promise<Result>;
   go(route: ShellRoute, section?: string): void;
+  /** Brings the element with this focus key into view and marks it, also when the screen is just being built anew. */
+  highlight(focusKey: string): void;
   finishSummary(): void;
 }
 

@@ -106,6 +106,7 @@ const MEMBERS: Readonly<Record<keyof ShellControl, Member>> = {
   openConsumption: { kind: 'wrapped' },
   openHelp: { kind: 'wrapped' },
   sendReport: { kind: 'direct' },
+  exportReport: { kind: 'direct' },
   setOnboarding: { kind: 'guarded' },
   enterSupportMode: { kind: 'support' },
   exitSupportMode: { kind: 'wrapped' },

@@ -82,3 +82,21 @@ test('the account dialog borrows the account area, shows no money, and gives it 
   assert.equal(await page.locator('#membership-panel > #payment-secondary').count(), 1);
   await assert.rejects(call('openHelp'), /请先登录账号。/);
 });
+
+test('the routing dialog gives the focus back also when another output has built the screen anew', async (t) => {
+  const { page, call, snapshot, has } = await openWindow(t);
+  const shell = page.locator('#shell-root');
+  await has('#output-select option[value=default]');
+  await call('setOnboarding', 3, true);
+  await shell.getByRole('button', { name: '设置', exact: true }).click();
+  await shell.getByRole('button', { name: '声音设备' }).click();
+  const opener = shell.getByRole('button', { name: '检查声音接入' });
+  const old = await opener.elementHandle();
+  await opener.press('Enter');
+  const { id } = (await snapshot()).output;
+  await page.locator('.routing-output input:enabled:not(:checked)').last().click();
+  await page.waitForFunction((button) => !button!.isConnected, old);
+  assert.notEqual((await snapshot()).output.id, id);
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(() => (document.activeElement as HTMLElement).dataset.focusKey === 'route-test');
+});

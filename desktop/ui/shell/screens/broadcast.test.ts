@@ -26,7 +26,10 @@ test('a broadcast: one start for two presses, a hold, a stop that a second press
   assert.deepEqual(await takeCalls(), [['start'], ['setInputHeld', true]]);
 
   await button('结束翻译').dblclick();
-  await change({ phase: 'stopping', session: { draining: true } });
+  const captions = () => page.locator('.tf-caption-translation').allTextContents();
+  const lastSentences = await captions();
+  await change({ phase: 'stopping', session: { draining: true }, captions: [] });
+  assert.deepEqual(await captions(), lastSentences);
   await page.keyboard.press('Enter');
   assert.deepEqual(await takeCallsNow(), [['stop'], ['stop']]);
   stopped.resolve();
@@ -61,6 +64,26 @@ test('the second click of a double click neither cancels the start nor cuts the 
   }
 });
 
+test('a press on start that waits for a word leads to the microphone, until it was heard', async (t) => {
+  const size = { width: 640, height: 420 };
+  const { page, answers, button, change, takeCalls } = await openShell(
+    t,
+    changed(IDLE, { checks: UNREADY.noMicrophone }),
+    { size },
+  );
+  // The press finds the microphone, which builds the screen anew.
+  answers.recheckDevices = () => change({ checks: UNREADY.unheard });
+  await button('开始翻译').click();
+  await takeCalls();
+  const marked = page.locator('[data-highlighted]', { hasText: '请说句话确认音量条' });
+  const { y, height } = (await marked.boundingBox())!;
+  assert.ok(y + height <= size.height);
+  await change({ language: 'ja' });
+  assert.equal(await marked.count(), 1);
+  await change({ checks: { microphone: { status: 'ready', blocking: false } } });
+  assert.equal(await page.locator('[data-highlighted]').count(), 0);
+});
+
 test('a picker by keyboard: search, fail, choose, Escape; the focus returns to the rebuilt opener', async (t) => {
   const { page, answers, change, takeCalls, focusKey, bannerText, inspect } = await openShell(t, IDLE, {
     answers: { setVoice: refuse },
@@ -86,9 +109,14 @@ test('a picker by keyboard: search, fail, choose, Escape; the focus returns to t
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   assert.match((await page.textContent(':focus'))!, /^跟随系统/, 'a short list has no search field');
+  answers.setOutput = refuse;
+  await page.keyboard.press('Enter');
+  await takeCalls();
+  assert.equal(await bannerText(), SHELL_TEXT.failed);
   await page.keyboard.press('Escape');
   await page.locator('dialog').waitFor({ state: 'detached' });
   assert.equal(await focusKey(), 'output-selector');
+  assert.equal(await bannerText(), '', 'the closed dialog takes its failure along');
 });
 
 test('a switch whose change failed shows the saved value again', async (t) => {

@@ -1,6 +1,7 @@
 // Every state of home, live and summary must fit the window and pass axe-core. Set TINGFAN_PICTURES to look at them.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { changed, IDLE, LIVE, NEW_VERSION, STARTING, SUMMARY, UNREADY } from '../testing/sample-snapshots.ts';
@@ -34,6 +35,12 @@ const smallest: Record<string, ShellSnapshot> = {
     publicChat: { problem: '请先加密保存千问 API Key，公屏双向翻译才能工作' },
   }),
   'home-starting': changed(STARTING, { outputMode: 'subtitles' }),
+  'home-unseen': changed(IDLE, {
+    outputMode: 'subtitles',
+    language: 'uk',
+    checks: UNREADY.overlayClosed,
+    subtitle: { visible: false },
+  }),
   'live-slow': changed(LIVE, { audienceQueuedMs: 7000, session: { elapsedSeconds: 4072 } }),
   'live-scripts': changed(LIVE, {
     audienceQueuedMs: 3000,
@@ -90,7 +97,10 @@ for (const [states, size] of [
   });
 
 test('in the smallest window no notice covers a title, and a long translation leaves its source in view', async (t) => {
-  const { page, show } = await openShell(t, smallest['home-troubled']!, { size: SMALLEST_WINDOW });
+  const { page, button, show, change, takeCalls, inspect } = await openShell(t, smallest['home-troubled']!, {
+    size: SMALLEST_WINDOW,
+    answers: { setInputHeld: () => Promise.reject(new Error('两行的提示。'.repeat(10))) },
+  });
   const boxOf = async (selector: string) => (await page.locator(selector).boundingBox())!;
   const title = await boxOf('h1');
   const notice = await boxOf('.tf-update-notice');
@@ -102,7 +112,17 @@ test('in the smallest window no notice covers a title, and a long translation le
     translation: 'A very long sentence. '.repeat(20),
   };
   await show(changed(LIVE, { notice: '两行的提示。'.repeat(10), alert: 'memory-rebuilt', captions: [caption] }));
-  const banner = await boxOf('.tf-notice');
-  assert.ok(banner.y + banner.height <= (await boxOf('h1')).y);
+  async function assertTitleFree(): Promise<void> {
+    const banners = await boxOf('.tf-notice');
+    assert.ok(banners.y + banners.height <= (await boxOf('h1')).y);
+  }
+  await assertTitleFree();
   assert.ok((await boxOf('.tf-caption-source')).y >= (await boxOf('.tf-captions')).y);
+
+  await change({ standingWarning: LIVE_NOTICES.captureStopped });
+  await button('暂停翻译').click();
+  await takeCalls();
+  assert.equal(await page.locator('.tf-notice > *').count(), 3);
+  await assertTitleFree();
+  await inspect('live-three-banners');
 });

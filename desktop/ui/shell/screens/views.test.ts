@@ -23,12 +23,25 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
   [{}, { speaks: true, silence: null }],
   [
     { outputMode: 'subtitles' },
-    { speaks: false, description: '', silence: { text: '现在只显示字幕，观众听不到译音。', speakable: true } },
+    { speaks: false, description: '', silence: { text: '现在只显示字幕，观众听不到译音。', remedy: 'voice' } },
   ],
-  [{ outputMode: 'original' }, { silence: { text: '现在只播放原声，观众听不到译音。', speakable: true } }],
+  [{ outputMode: 'original' }, { silence: { text: '现在只播放原声，观众听不到译音。', remedy: 'voice' } }],
   [
     { outputMode: 'subtitles', language: 'uk', service: { label: '千问' } },
-    { silence: { text: '千问不能说乌克兰语，观众只看得到字幕，听不到译音。', speakable: false } },
+    { silence: { text: '千问不能说乌克兰语，观众只看得到字幕，听不到译音。', remedy: 'service' } },
+  ],
+  [
+    { outputMode: 'subtitles', subtitle: { visible: false } },
+    { silence: { text: '现在只用字幕，而字幕窗已关闭，观众看不到也听不到翻译。', remedy: 'subtitles' } },
+  ],
+  [
+    { outputMode: 'subtitles', language: 'uk', service: { label: '千问' }, subtitle: { visible: false } },
+    {
+      silence: {
+        text: '千问不能说乌克兰语，只能用字幕，而字幕窗已关闭，观众看不到也听不到翻译。',
+        remedy: 'subtitles',
+      },
+    },
   ],
   [{ checks: UNREADY.unheard }, { microphone: { state: 'neutral', detail: UNREADY.unheard.microphone.detail } }],
   [{ checks: UNREADY.overlayClosed }, { subtitles: { state: 'neutral', detail: '字幕窗已关闭' } }],
@@ -68,6 +81,7 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { inputHeld: true, connection: { reconnecting: true } },
     { stripText: '正在恢复连接（第1次），观众暂时听不到新的译音…' },
   ],
+  [{ connection: { reconnecting: true } }, { strip: 'reconnecting', audienceText: '' }],
   [
     { phase: 'stopping', connection: { reconnecting: true } },
     { title: '正在结束翻译', strip: null, holdLabel: '' },
@@ -127,7 +141,11 @@ viewCases('summary', SUMMARY, (snapshot) => summaryView(snapshot, false), [
   ],
   [{ session: { recap: null, costYuan: 3 } }, { recapReminders: '0 次', note: '', spent: '' }],
   [{ session: { reason: '余额已用完' } }, { heading: '翻译已中断', reason: '余额已用完', interrupted: true }],
-  [{ session: { settlement: 'DRAINING' } }, { settling: true, reason: SHELL_TEXT.settling }],
+  [{ session: { settlement: 'DRAINING' } }, { settling: true, reason: SHELL_TEXT.confirmingStop }],
+  [
+    { session: { settlement: 'DRAINING' }, publicBetaEnabled: false },
+    { settling: true, reason: SHELL_TEXT.settling },
+  ],
 ]);
 
 viewCases('paid summary', SUMMARY, (snapshot) => summaryView(snapshot, true), [

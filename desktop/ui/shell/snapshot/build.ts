@@ -11,7 +11,7 @@ import { describeBalance } from './balance.ts';
 import { describeCaptions, describeComments } from './captions.ts';
 import { describeChecks } from './checks.ts';
 import { shellLanguageChoices } from './languages.ts';
-import { readAlert, readNotice, standingFault } from './notices.ts';
+import { readAlert, readNotice, readStandingWarning, standingFault } from './notices.ts';
 import { describeOutput } from './output.ts';
 import { describeServiceChoices } from './service-choices.ts';
 import { describePhase, describeSession } from './session.ts';
@@ -92,6 +92,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     publicChat: readPublicChat(state),
     onboarding: readShellPreparation(account.audioRoutingWizard),
     virtualAudio: { installed: outputs.some(({ label }) => isVirtualDeviceLabel(label)) },
+    standingWarning: readStandingWarning(state, workbench.subtitleOverlayShown()),
     notice: readNotice(state, reader),
     success: paymentsUiEnabled() ? reader.paymentSuccess() : '',
     alert: readAlert(state),

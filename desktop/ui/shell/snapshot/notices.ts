@@ -2,7 +2,7 @@
 import type { AlertId } from '../../messages/alerts.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessageOrEmpty } from '../../messages/user-message.ts';
-import type { StandingFault } from '../../state/records/running-session.ts';
+import { STANDING_FAULTS, type StandingFault } from '../../state/records/running-session.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
 import { withoutPaidDemand } from './balance.ts';
 import type { WorkbenchReader } from './workbench-reader.ts';
@@ -30,14 +30,28 @@ function lineNotice({ text, tone }: ReturnType<WorkbenchReader['message']>): str
   return tone === 'warning' ? userMessageOrEmpty(text) : '';
 }
 
-export function readNotice(state: RendererState, reader: WorkbenchReader): string {
+function audienceWarning(state: RendererState, subtitlesShown: boolean): string {
+  const { liveRunning, activeSessionSettings } = state.live;
   const fault = standingFault(state);
+  if (fault && STANDING_FAULTS[fault] === 'nothing') return LIVE_NOTICES[fault];
+  const hearsNothing = fault !== null || activeSessionSettings?.outputMode === 'subtitles';
+  if (liveRunning && hearsNothing && !subtitlesShown) return LIVE_NOTICES.subtitlesClosed;
+  return fault ? LIVE_NOTICES[fault] : '';
+}
+
+/** It holds until its cause is gone, whatever else happens meanwhile. */
+export function readStandingWarning(state: RendererState, subtitlesShown: boolean): string {
   const offline = state.live.liveRunning && state.account.membershipState?.serverReachable === false;
   return (
     // The stop that follows it would wipe it off the line.
     state.account.signInLostNotice ||
-    (fault && LIVE_NOTICES[fault]) ||
-    (offline && LIVE_NOTICES.membershipOffline) ||
+    audienceWarning(state, subtitlesShown) ||
+    (offline ? LIVE_NOTICES.membershipOffline : '')
+  );
+}
+
+export function readNotice(state: RendererState, reader: WorkbenchReader): string {
+  return (
     state.lastSession.historySaveNotice ||
     withoutPaidDemand(lineNotice(reader.message()), state.account) ||
     missingOutput(state, reader)

@@ -49,6 +49,8 @@ export interface ShellSession {
   readonly id: string;
   /** The stop is still finishing the last sentences. */
   readonly draining: boolean;
+  /** The seller has stopped the start, which has yet to end. */
+  readonly cancelling: boolean;
   readonly elapsedSeconds: number;
   readonly costYuan: number | null;
   readonly settlement: HostedStopStatus['state'] | 'ACTIVE' | null;
@@ -131,7 +133,7 @@ export interface ShellSnapshot {
   readonly outputMode: OutputMode;
   readonly output: ShellOutput;
   readonly connection: { readonly reconnecting: boolean; readonly attempt: number };
-  /** Of the running session. The notice tells it. */
+  /** Of the running session. The standing warning tells it. */
   readonly fault: StandingFault | null;
   readonly inputHeld: boolean;
   readonly audienceQueuedMs: number | null;
@@ -153,7 +155,9 @@ export interface ShellSnapshot {
   readonly publicChat: ShellPublicChat;
   readonly onboarding: { readonly step: number; readonly completed: boolean };
   readonly virtualAudio: { readonly installed: boolean };
-  /** A warning. */
+  /** Holds until its cause is gone. */
+  readonly standingWarning: string;
+  /** Any other warning. Shown while there is no standing one. */
   readonly notice: string;
   /** Of a top-up. Shown while there is no warning. */
   readonly success: string;
@@ -163,6 +167,11 @@ export interface ShellSnapshot {
 
 export function isSessionActive(phase: ShellPhase): boolean {
   return phase === 'starting' || phase === 'live' || phase === 'stopping';
+}
+
+/** The platform's translation costs nothing during the public beta. An own key always does. */
+export function translatesForFree({ publicBetaEnabled, service }: ShellSnapshot): boolean {
+  return publicBetaEnabled && service.source === 'platform';
 }
 
 export function checkOf({ checks }: Pick<ShellSnapshot, 'checks'>, id: ShellCheck['id']): ShellCheck | undefined {

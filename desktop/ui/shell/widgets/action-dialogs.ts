@@ -1,8 +1,9 @@
 // Dialogs that end in one request. They close when it succeeds, and stay open for another try when it fails.
 import { whileBusy } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
-import { openDialog } from '../../dom/dialog.ts';
+import { openDialog, type DialogOptions } from '../../dom/dialog.ts';
 import { attachListeners, on } from '../../dom/listeners.ts';
+import { askConfirmation } from '../../dom/questions.ts';
 import { shellElement, shellTextElement, type Child } from '../../dom/shell-element.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
@@ -33,7 +34,12 @@ export interface FormDialog extends ActionDialog {
 const feedbackLine = (text = '') => setAttributes(shellTextElement('p', text, 'tf-message error'), { role: 'alert' });
 
 /** Returns the dialog's row of buttons, and the function that sends its request. */
-function openWithAction({ title, action, onDone }: ActionDialog, content: HTMLElement, button: HTMLButtonElement) {
+function openWithAction(
+  { title, action, onDone }: ActionDialog,
+  content: HTMLElement,
+  button: HTMLButtonElement,
+  options?: DialogOptions,
+) {
   const actions = shellElement(
     'div',
     'tf-actions',
@@ -41,7 +47,7 @@ function openWithAction({ title, action, onDone }: ActionDialog, content: HTMLEl
     button,
   );
   content.append(actions);
-  const dialog = openDialog(title, content);
+  const dialog = openDialog(title, content, options);
   const send = () =>
     whileBusy(button, async () => {
       await action();
@@ -65,7 +71,11 @@ export function openFormDialog(options: FormDialog): void {
   const save = Object.assign(shellButton(SHELL_TEXT.save, null, 'primary'), { type: 'submit' });
   const feedback = feedbackLine();
   const form = shellElement('form', 'tf-dialog-content tf-form', ...content, feedback);
-  const { send } = openWithAction(options, form, save);
+  const before = required.map(({ value }) => value);
+  const { send } = openWithAction(options, form, save, {
+    mayDismiss: async () =>
+      required.every(({ value }, index) => value === before[index]) || askConfirmation('放弃没有保存的内容？'),
+  });
 
   async function submit(): Promise<void> {
     const blank = required.filter((field) => !field.value.trim());

@@ -98,6 +98,7 @@ function createRow({ id }: ShellComment): Row<ShellComment> {
       setForeignText(text, comment.translation || comment.source);
       const failure = comment.translationError ? `翻译失败：${comment.translationError}` : '';
       setForeignText(original, comment.translation ? comment.source : failure);
+      original.classList.toggle('is-failure', !comment.translation);
     },
   };
 }

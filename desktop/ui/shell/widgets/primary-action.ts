@@ -32,13 +32,19 @@ const STATES = {
   summary: IDLE,
   error: IDLE,
   starting: { label: '连接中…', hint: '点击取消', icon: 'progress', tone: 'start', action: 'stop' },
+  cancelling: { label: '正在取消…', hint: '', icon: 'progress', tone: 'start', action: 'none' },
   live: { label: '结束翻译', hint: '', icon: 'stop', tone: 'stop', action: 'stop' },
   draining: { label: '正在完成剩余翻译…', hint: '点击立即结束', icon: 'progress', tone: 'stop', action: 'stop' },
   stopping: { label: '正在结束…', hint: '', icon: 'progress', tone: 'stop', action: 'none' },
 } as const;
 
-export function primaryActionState(phase: ShellPhase, draining = false): PrimaryActionState {
-  const state = STATES[phase === 'stopping' && draining ? 'draining' : phase];
+function stateKey(phase: ShellPhase, draining: boolean, cancelling: boolean): keyof typeof STATES {
+  if (phase === 'starting' && cancelling) return 'cancelling';
+  return phase === 'stopping' && draining ? 'draining' : phase;
+}
+
+export function primaryActionState(phase: ShellPhase, draining = false, cancelling = false): PrimaryActionState {
+  const state = STATES[stateKey(phase, draining, cancelling)];
   const ariaLabel = state.hint ? `${state.label}，${state.hint}` : state.label;
   return { ...state, ariaLabel, busy: state.icon === 'progress', disabled: state.action === 'none' };
 }
@@ -66,7 +72,7 @@ export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void
     element: shellElement('div', compact ? 'tf-primary-action is-compact' : 'tf-primary-action', button, caption),
     button,
     update({ phase, session }, startBlocked = false) {
-      const state = primaryActionState(phase, session.draining);
+      const state = primaryActionState(phase, session.draining, session.cancelling);
       action = state.action;
       setDisabled(button, state.disabled || (action === 'start' && startBlocked));
       setAttributes(button, {

@@ -1,5 +1,5 @@
 // What keeps the seller from starting, with the button that leads on. Home, the set-up and the account screen share it.
-import { setDisabled } from '../../dom/busy.ts';
+import { setDisabled, whileBusy } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
 import { withFocusKey } from '../../dom/focus-key.ts';
 import { setHidden, setText } from '../../dom/update.ts';
@@ -20,16 +20,23 @@ const LABELS: Readonly<Record<Remedy, string>> = {
 /** `idle` is the remedy that leads nowhere from the screen at hand, and gets no button. */
 export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
   const { facade, getSnapshot, go, run } = context;
+  const recheck = () => run('devices', facade.recheckDevices);
   const remedies: Readonly<Record<Remedy, () => unknown>> = {
-    recheck: () => run('devices', facade.recheckDevices),
+    recheck,
     agreements: () => run('agreements', facade.reviewAgreements),
     account: () => go('account'),
     service: () => go('settings', 'translation'),
   };
   const follow = () => void remedies[openProblem(getSnapshot())?.remedy ?? 'recheck']();
   const action = withFocusKey(shellButton(null, follow, 'text'), 'problem-remedy');
+  // A member may have just renewed, in a browser or on the phone.
+  const recheckAccount = withFocusKey(
+    shellButton(SHELL_TEXT.recheck, () => void whileBusy(recheckAccount, recheck), 'text'),
+    'problem-recheck',
+  );
   const element = shellBanner('', 'warning', action);
   const text = element.querySelector('p')!;
+  action.before(recheckAccount);
 
   return {
     element,
@@ -40,7 +47,8 @@ export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
       setText(text, problem.detail);
       setText(action, LABELS[problem.remedy]);
       setHidden(action, problem.remedy === idle);
-      setDisabled(action, snapshot.locked);
+      setHidden(recheckAccount, problem.remedy !== 'account');
+      for (const button of [recheckAccount, action]) setDisabled(button, snapshot.locked);
     },
   };
 }

@@ -46,6 +46,8 @@ export class LiveRecord {
   liveRunning = false;
   /** Stays set after the stop, until the next start. */
   liveStopRequested = false;
+  /** The stop was requested before the translation was ready. */
+  startCancelled = false;
   translationPaused = false;
   inputHeld = false;
   outputDeviceLost = false;
@@ -82,6 +84,11 @@ export class LiveRecord {
     return this.liveRunning || this.liveStarting;
   }
 
+  /** A start is under way, and its translation has not been ready yet. */
+  get connecting(): boolean {
+    return this.liveStarting && !this.currentSession?.hasTranslationBeenReady;
+  }
+
   /** There is something to stop: a session runs, starts, or its object still exists. */
   get stoppable(): boolean {
     return this.runningOrStarting || this.currentSession !== null;
@@ -101,6 +108,7 @@ export class LiveRecord {
     this.#clearSessionFields();
     this.liveStarting = true;
     this.liveStopRequested = false;
+    this.startCancelled = false;
     this.outputDeviceLost = false;
     this.runtimeSessionId = '';
   }
@@ -201,6 +209,7 @@ export class LiveRecord {
   }
 
   noteStopRequested(): void {
+    this.startCancelled ||= this.connecting;
     this.liveStopRequested = true;
   }
 

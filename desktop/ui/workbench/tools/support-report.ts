@@ -2,6 +2,7 @@
 import { setDisabled } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { setAttributes, setHidden, setText } from '../../dom/update.ts';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import type { PanelPort, PanelPorts } from '../panel-ports.ts';
 
@@ -49,8 +50,7 @@ export function createSupportReport({ host, elements, state, messages, actions }
     return actions.runAction({ controls, failureText: '问题报告导出失败' }, async () => {
       const saved = await host.exportSupportReport();
       if (saved.canceled) return;
-      const text = `问题报告已导出：${saved.filePath}。可直接通过微信发给售后，不包含接口密钥、录音或完整转写。`;
-      messages.showMemberMessage(text, 'success');
+      messages.showMemberMessage(SHELL_TEXT.reportExported(saved.filePath), 'success');
     });
   }
 

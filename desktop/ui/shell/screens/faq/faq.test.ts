@@ -34,6 +34,10 @@ test('a question saved while the screen was rebuilt survives the next save', asy
   await fillIn('多久发货', ' ');
   assert.equal(await page.getByRole('alert').textContent(), SHELL_TEXT.required);
   await inspect('faq-dialog');
+  await page.keyboard.press('Escape');
+  await inspect('faq-discard');
+  await page.keyboard.press('Escape');
+  assert.equal(await page.getByLabel(SHELL_TEXT.faqQuestion).inputValue(), '多久发货');
   await change({ checks: { microphone: { status: 'pending' } } });
   await fillIn('多久发货', ' 两天 ');
   await button('添加问答').click();

@@ -1,7 +1,7 @@
 // The saved sessions of the signed-in account. Failures are told in the screen's own lines, never in the banner.
 import type { TranslationHistoryMetadata } from '../../../../src/shared/memory/translation-history.ts';
 import { shellButton } from '../../../dom/controls.ts';
-import { findByFocusKey, withFocusKey } from '../../../dom/focus-key.ts';
+import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellIcon } from '../../../dom/icons.ts';
 import { LatestLifetime } from '../../../dom/lifetime.ts';
 import { formatLocalTime } from '../../../dom/local-time.ts';
@@ -21,7 +21,9 @@ export function renderHistoryView({ facade, go }: ShellViewContext): Screen {
   const lifetime = new AbortController();
   const views = new LatestLifetime(lifetime.signal);
   let openRecordId: string | null = null;
+  let listedIds: readonly string[] = [];
   const heading = pageHeading(TITLE, () => (openRecordId === null ? go('home') : void showList()));
+  const back = heading.element.querySelector('button')!;
   const status = setAttributes(shellElement('p'), { role: 'status' });
   const summary = shellElement(
     'div',
@@ -46,11 +48,13 @@ export function renderHistoryView({ facade, go }: ShellViewContext): Screen {
   async function showList(): Promise<void> {
     const signal = views.renew();
     if (signal.aborted) return;
-    const closedId = openRecordId;
+    const closed = openRecordId === null ? -1 : listedIds.indexOf(openRecordId);
     openRecordId = null;
     setText(heading.title, TITLE);
     setText(status, '正在读取翻译记录…');
     content.replaceChildren();
+    // The control that had the focus is gone.
+    if (closed >= 0) back.focus();
     const records = await facade.listTranslationHistory().catch(() => null);
     if (signal.aborted) return;
     if (!records) return setText(status, '翻译记录未能读取，请重试。');
@@ -58,7 +62,9 @@ export function renderHistoryView({ facade, go }: ShellViewContext): Screen {
     setText(status, `共 ${records.length} 场，点击查看完整原文与译文。`);
     const rows = records.map((record) => recordRow(record, () => showRecord(record)));
     content.append(shellElement('div', 'tf-card tf-history-list', ...rows));
-    findByFocusKey(content, `record-${closedId}`)?.focus();
+    listedIds = records.map(({ id }) => id);
+    // After a deletion, its successor stands in the same place.
+    if (closed >= 0) rows[Math.min(closed, rows.length - 1)]!.focus();
   }
 
   function showRecord(record: TranslationHistoryMetadata): void {
@@ -68,8 +74,7 @@ export function renderHistoryView({ facade, go }: ShellViewContext): Screen {
     setText(status, '');
     content.replaceChildren(renderRecord(facade, record, () => void showList()));
     element.parentElement?.scrollTo({ top: 0 });
-    // The row that had the focus is gone.
-    heading.element.querySelector('button')?.focus();
+    back.focus();
   }
 
   void showList();

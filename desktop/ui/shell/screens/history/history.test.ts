@@ -100,7 +100,7 @@ test('an empty record is exported and deleted; each failure is told in place', a
 });
 
 test('an unreadable record says so, and can only be deleted', async (t) => {
-  const { answers, button, press, inspect } = await openHistory(t);
+  const { answers, button, press, focusKey, inspect } = await openHistory(t);
   answers.listTranslationHistory = () => [LONG, { ...EMPTY, status: 'unreadable' }];
   await press('翻译记录');
   await inspect('history-unreadable');
@@ -111,6 +111,7 @@ test('an unreadable record says so, and can only be deleted', async (t) => {
   answers.listTranslationHistory = () => [LONG];
   await press('删除本场记录');
   assert.match(await press('删除'), /^共 1 场/);
+  assert.equal(await focusKey(), 'record-long');
 });
 
 test('a page that arrives after the account changed is not shown', async (t) => {

@@ -7,7 +7,7 @@ import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
-import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { checkOf, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
 import { createPrimaryAction, stopSession } from '../../widgets/primary-action.ts';
 import { createProblemLine } from '../../widgets/problem-line.ts';
@@ -16,11 +16,15 @@ import { createSettingSwitch, SUBTITLE_WINDOW_SETTING } from '../../widgets/sett
 import { createUpdateNotice } from '../../widgets/update-notice.ts';
 import { homeView } from './home-view.ts';
 import { isStartBlocked, prepareAndStart } from './prepare-and-start.ts';
-import { createReadinessRow } from './readiness-row.ts';
+import { createReadinessRow, MICROPHONE_KEY } from './readiness-row.ts';
 import { createSilenceLine } from './silence-line.ts';
 
+/** A start goes no further until the microphone was heard. */
+const waitsForWord = (snapshot: ShellSnapshot) =>
+  !isStartBlocked(snapshot) && checkOf(snapshot, 'microphone')?.status === 'pending';
+
 export function renderHomeView(context: ShellViewContext): Screen {
-  const { facade, getSnapshot, go, run } = context;
+  const { facade, getSnapshot, go, highlight, run } = context;
   const updateNotice = createUpdateNotice(context);
   const primary = createPrimaryAction((action) => (action === 'stop' ? stopSession(context) : void start()));
   const description = shellElement('p', 'tf-home-description');
@@ -42,6 +46,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
     const accountId = getSnapshot().account.id;
     await whileBusy(primary.button, () => run('start', () => prepareAndStart(facade, accountId)));
     update(getSnapshot());
+    if (waitsForWord(facade.getSnapshot())) highlight(MICROPHONE_KEY);
   }
 
   function update(snapshot: ShellSnapshot): void {

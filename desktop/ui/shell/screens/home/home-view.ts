@@ -16,8 +16,8 @@ export interface Readiness {
 
 export interface Silence {
   readonly text: string;
-  /** The voice only has to be switched on. */
-  readonly speakable: boolean;
+  /** What the viewers get once the button is pressed: subtitles, the voice, or a service that can speak. */
+  readonly remedy: 'subtitles' | 'voice' | 'service';
 }
 
 const onOrOff = (on: boolean) => (on ? SHELL_TEXT.enabled : SHELL_TEXT.disabled);
@@ -41,13 +41,18 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
 }
 
 /** Null while the viewers will hear the translation. */
-function silence({ outputMode, language, languages, service }: ShellSnapshot): Silence | null {
+function silence({ outputMode, language, languages, service, subtitle }: ShellSnapshot): Silence | null {
   if (outputMode === 'voice') return null;
-  const speakable = languages.some(({ id }) => id === language);
-  if (outputMode === 'original') return { text: '现在只播放原声，观众听不到译音。', speakable };
-  return speakable
-    ? { text: '现在只显示字幕，观众听不到译音。', speakable }
-    : { text: `${service.label}不能说${languageName(language)}，观众只看得到字幕，听不到译音。`, speakable };
+  const remedy = languages.some(({ id }) => id === language) ? 'voice' : 'service';
+  if (outputMode === 'original') return { text: '现在只播放原声，观众听不到译音。', remedy };
+  const mute = `${service.label}不能说${languageName(language)}`;
+  if (!subtitle.visible) {
+    const cause = remedy === 'voice' ? '现在只用字幕' : `${mute}，只能用字幕`;
+    return { text: `${cause}，而字幕窗已关闭，观众看不到也听不到翻译。`, remedy: 'subtitles' };
+  }
+  return remedy === 'voice'
+    ? { text: '现在只显示字幕，观众听不到译音。', remedy }
+    : { text: `${mute}，观众只看得到字幕，听不到译音。`, remedy };
 }
 
 /** A problem is told also to a seller who has no key for the relay. */

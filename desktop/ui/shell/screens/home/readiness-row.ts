@@ -11,6 +11,8 @@ import { showMark, stateMark } from '../../widgets/blocks.ts';
 import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
 import type { Readiness } from './home-view.ts';
 
+export const MICROPHONE_KEY = 'ready-microphone';
+
 type Items = Readonly<Record<'microphone' | 'routing' | 'subtitles', Readiness>>;
 
 /** Fills `element`, and returns the function that draws it. */
@@ -37,7 +39,7 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
   const routingDetail = shellElement('span', 'tf-muted tf-ellipsis');
   const routingLink = shellTextElement('span', SHELL_TEXT.settings, 'tf-ready-link');
 
-  const microphone = shellElement('div');
+  const microphone = withFocusKey(shellElement('div'), MICROPHONE_KEY);
   const routing = withFocusKey(
     shellButton(null, () => go('settings', 'routing'), 'ready'),
     'ready-routing',
@@ -56,6 +58,7 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
       drawRouting(items.routing);
       drawSubtitles(items.subtitles);
       showLevel(meter, microphoneLevel);
+      if (items.microphone.state !== 'neutral') setAttributes(microphone, { 'data-highlighted': null });
       // A press on start goes no further until the microphone was heard, and the seller must know what it waits for.
       setTextOrHide(speakNow, microphoneListening && items.microphone.state === 'neutral' ? '请说句话确认音量条' : '');
       setText(routingDetail, detail);

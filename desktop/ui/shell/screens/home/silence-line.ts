@@ -8,19 +8,32 @@ import type { ShellViewContext } from '../../frame/screen.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
 import type { Silence } from './home-view.ts';
 
+const LABELS: Readonly<Record<Silence['remedy'], string>> = {
+  subtitles: SHELL_TEXT.openSubtitle,
+  voice: SHELL_TEXT.enableVoice,
+  service: '去设置',
+};
+
 export function createSilenceLine({ facade, go, run }: ShellViewContext) {
-  let speakable = false;
-  const mend = () => (speakable ? void run('voice-output', facade.enableVoiceOutput) : go('settings', 'translation'));
-  const action = withFocusKey(shellButton(null, mend, 'text'), 'home-silence');
+  let remedy: Silence['remedy'] = 'voice';
+  const remedies: Readonly<Record<Silence['remedy'], () => unknown>> = {
+    subtitles: () => run('overlay', facade.showOverlay),
+    voice: () => run('voice-output', facade.enableVoiceOutput),
+    service: () => go('settings', 'translation'),
+  };
+  const action = withFocusKey(
+    shellButton(null, () => void remedies[remedy](), 'text'),
+    'home-silence',
+  );
   const element = shellBanner('', 'warning', action);
   return {
     element,
     draw(silence: Silence | null, locked: boolean): void {
       setHidden(element, !silence);
       if (!silence) return;
-      speakable = silence.speakable;
+      remedy = silence.remedy;
       setText(element.querySelector('p')!, silence.text);
-      setText(action, speakable ? SHELL_TEXT.enableVoice : '去设置');
+      setText(action, LABELS[remedy]);
       setDisabled(action, locked);
     },
   };

@@ -58,7 +58,8 @@ export function renderLiveView(context: ShellViewContext): Screen {
     strip.draw(view.strip, view.stripText);
     billing?.draw(snapshot);
     footer.draw(view, snapshot);
-    captions.draw(snapshot.captions);
+    // The session clears its texts before it has ended, and the seller would be invited to speak.
+    if (snapshot.phase !== 'stopping' || snapshot.captions.length > 0) captions.draw(snapshot.captions);
   }
 
   return { element, update };

@@ -49,7 +49,7 @@ function activity({ phase, inputHeld, fault }: ShellSnapshot) {
 /** An empty text means that its element is hidden. */
 export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
   const { phase, outputMode, inputHeld } = snapshot;
-  const lag = snapshot.fault ? null : audienceLag(snapshot.audienceQueuedMs);
+  const lag = snapshot.fault || recovery.reconnecting ? null : audienceLag(snapshot.audienceQueuedMs);
   const speaks = outputMode !== 'subtitles';
   const holdLabel = inputHeld ? SHELL_TEXT.resumeTranslation : SHELL_TEXT.holdTranslation;
   return {

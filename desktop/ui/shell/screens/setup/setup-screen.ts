@@ -7,6 +7,7 @@ import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, type SelectOption } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
+import { translatesForFree } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { LANGUAGE_SETTING, openSettingPicker } from '../../widgets/selector.ts';
 import { renderRoutingSteps } from '../routing/routing-guide.ts';
@@ -37,10 +38,16 @@ function rail(current: number): HTMLElement {
 }
 
 function skipBlock(context: ShellViewContext): HTMLElement {
+  const snapshot = context.getSnapshot();
   const complete = () => context.facade.setOnboarding(LAST_STEP, true);
-  const skip = actionButton(context, SHELL_TEXT.localSkip, MOVE_KEY, complete, 'primary', context.getSnapshot().locked);
-  const note = shellTextElement('small', SHELL_TEXT.localSkipNote, 'tf-muted');
-  return shellElement('div', 'tf-setup-skip', withFocusKey(skip, 'setup-skip'), note);
+  const skip = actionButton(context, SHELL_TEXT.localSkip, MOVE_KEY, complete, 'primary', snapshot.locked);
+  const note = translatesForFree(snapshot) ? SHELL_TEXT.localSkipFreeNote : SHELL_TEXT.localSkipNote;
+  return shellElement(
+    'div',
+    'tf-setup-skip',
+    withFocusKey(skip, 'setup-skip'),
+    shellTextElement('small', note, 'tf-muted'),
+  );
 }
 
 function renderLanguageStep(context: ShellViewContext): Screen {

@@ -125,6 +125,21 @@ test('the sign-in goes on where a registration or a password reset has ended', a
   await inspect('setup-after-registration');
 });
 
+test('a seller who cannot sign in saves the problem report from the help', async (t) => {
+  const { page, answers, button, takeCalls, inspect } = await openShell(t, SIGNED_OUT_SHELL, { size: SMALLEST_WINDOW });
+  const outcome = page.getByRole('dialog').getByRole('status');
+  await button('帮助').click();
+  answers.exportReport = () => Promise.reject(new Error('EACCES'));
+  await button('导出问题报告').click();
+  await takeCalls();
+  assert.match((await outcome.textContent())!, /^本机文件无法写入/);
+  answers.exportReport = () => ({ canceled: false, filePath: 'D:\\报告.json' });
+  await button('导出问题报告').click();
+  await takeCalls();
+  assert.match((await outcome.textContent())!, /^问题报告已导出：D:\\报告.json。/);
+  await inspect('setup-help');
+});
+
 test('preparing goes on after a failed call, but not for another account', async (t) => {
   const { answers, button, change, takeCalls, bannerText } = await openShell(t, atStep(2));
   answers.recheckDevices = () => Promise.reject(new Error('refused'));

@@ -5,7 +5,7 @@ import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
-import { openProblem, standsInTheWay, type ShellCheck } from '../../snapshot/shell-snapshot.ts';
+import { openProblem, standsInTheWay, translatesForFree, type ShellCheck } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellCheckCard } from '../../widgets/blocks.ts';
 import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
@@ -18,6 +18,7 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   const { account, checks, virtualAudio } = snapshot;
   const problem = createProblemLine(context, 'service');
   const blocked = checks.some(standsInTheWay);
+  const skipNote = translatesForFree(snapshot) ? SHELL_TEXT.skipAudioSetupFreeNote : SHELL_TEXT.skipAudioSetupNote;
   const meter = microphoneLevelMeter();
   const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
   const prepare = shellButton(SHELL_TEXT.prepare, () => {
@@ -41,7 +42,7 @@ export function renderSoundStep(context: ShellViewContext): Screen {
       !virtualAudio.installed &&
         actionButton(context, SHELL_TEXT.skipAudioSetup, 'subtitle-setup', facade.continueWithSubtitles),
     ),
-    !virtualAudio.installed && shellTextElement('small', SHELL_TEXT.skipAudioSetupNote, 'tf-muted'),
+    !virtualAudio.installed && shellTextElement('small', skipNote, 'tf-muted'),
   );
   const element = shellElement(
     'div',

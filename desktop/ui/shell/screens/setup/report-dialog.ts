@@ -1,0 +1,40 @@
+// The help of a seller who cannot sign in: the problem report as a file, to be passed on to customer service.
+import { whileBusy } from '../../../dom/busy.ts';
+import { shellButton, statusLine } from '../../../dom/controls.ts';
+import { openDialog } from '../../../dom/dialog.ts';
+import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { setClass, setText } from '../../../dom/update.ts';
+import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { userMessage } from '../../../messages/user-message.ts';
+import type { ShellFacade } from '../../frame/shell-facade.ts';
+
+export function openReportDialog({ exportReport }: Pick<ShellFacade, 'exportReport'>): void {
+  const status = statusLine();
+  const save = shellButton(SHELL_TEXT.exportReport, () => void whileBusy(save, exportToFile), 'primary');
+
+  function say(text: string, tone = ''): void {
+    setText(status, text);
+    setClass(status, `tf-message ${tone}`);
+  }
+
+  async function exportToFile(): Promise<void> {
+    say('');
+    try {
+      const saved = await exportReport();
+      if (!saved.canceled) say(SHELL_TEXT.reportExported(saved.filePath), 'success');
+    } catch (error) {
+      say(userMessage(error, SHELL_TEXT.failed), 'error');
+    }
+  }
+
+  openDialog(
+    SHELL_TEXT.supportTitle,
+    shellElement(
+      'div',
+      'tf-dialog-content',
+      shellTextElement('p', '登录不了时，可以把问题报告导出到这台电脑，再发给客服。'),
+      status,
+      shellElement('div', 'tf-actions', save),
+    ),
+  );
+}

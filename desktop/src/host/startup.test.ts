@@ -186,6 +186,12 @@ test('a damaged sign-in is left as it is, and told of', async (t) => {
   assert.equal(readFileSync(file, 'utf8'), '{"cut": "of');
 });
 
+test('a history that cannot be listed stops no start', async (t) => {
+  const userData = temporaryFolder(t);
+  writeFileSync(join(userData, 'translation-history'), '');
+  assert.equal((await startedHost(t, { userData })).process.exitCode, undefined);
+});
+
 test('a full disk stops no start, and a save names it', async (t) => {
   const { start, ask } = prepareHost(t);
   t.mock.method(fs, 'writeFileSync', () => assert.fail('ENOSPC: no space left on device, write'));

@@ -69,10 +69,15 @@ function isThere(folder: string, name: string): boolean {
 
 /** The history has a folder for each account. */
 function historyFolders(folder: string): string[] {
-  const history = join(folder, HISTORY_FOLDER);
-  if (!existsSync(history)) return [];
-  const accounts = readdirSync(history, { withFileTypes: true }).filter((entry) => entry.isDirectory());
-  return [HISTORY_FOLDER, ...accounts.map(({ name }) => `${HISTORY_FOLDER}/${name}`)];
+  try {
+    const accounts = readdirSync(join(folder, HISTORY_FOLDER), { withFileTypes: true }).filter((one) =>
+      one.isDirectory(),
+    );
+    return [HISTORY_FOLDER, ...accounts.map(({ name }) => `${HISTORY_FOLDER}/${name}`)];
+  } catch {
+    // There is none yet, or Windows does not let it be read. A sale needs no history.
+    return [];
+  }
 }
 
 /** For damage that stays: of each subject the seller is told in one run only. */

@@ -15,6 +15,7 @@ import { platformRoute, speak } from './platform-route.ts';
 
 const HEARTBEAT = 'POST platform-sessions/:id/heartbeat';
 const STOP = 'POST platform-sessions/:id/stop';
+const RETIRE = 'POST platform-sessions/retire';
 const OWN_KEY = { model: 'seed-liveinterpret-2.0', target_language: 'en' };
 const UNAVAILABLE = { code: 'SERVICE_UNAVAILABLE', status: 503 };
 
@@ -345,6 +346,16 @@ test('an unconfirmed stop is repeated until the service confirms it, and the win
     return codes().at(-1) === 'HOSTED_STOPPED';
   });
   assert.notEqual(reports().at(-1)?.usage.audio_input_token, '0');
+});
+
+test('a final report that the service refuses for good does not keep the window at its summary', async (t) => {
+  const { clock, state, sessions, codes } = await running(t);
+  const unknown = { code: 'NOT_FOUND', status: 404 };
+  Object.assign(state.next, { [STOP]: unknown, [RETIRE]: unknown });
+  assert.equal((await sessions.stopPlatformSession())?.state, 'RECONCILING');
+  state.next[RETIRE] = unknown;
+  clock.tick(SETTLE_AGAIN_MS);
+  await until(() => codes().at(-1) === 'HOSTED_STOPPED');
 });
 
 test('an unconfirmed stop bars the next start until a refresh settles it', async (t) => {

@@ -99,19 +99,18 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
   /** Null when the transport holds no session. Never fails, and repeats an unconfirmed stop until it is confirmed. */
   async function stopPlatformSession(): Promise<PlatformSettlement | null> {
     const settlement = await directTransport.stop();
-    if (settlement?.state === 'RECONCILING') settleLater(settlement.id);
+    if (settlement?.state === 'RECONCILING') {
+      timers.clearTimer(settlingAgain);
+      settlingAgain = timers.setTimer(() => void settleAgain(settlement.id), SETTLE_AGAIN_MS);
+    }
     return settlement;
   }
 
-  function settleLater(sessionId: string): void {
-    timers.clearTimer(settlingAgain);
-    settlingAgain = timers.setTimer(() => void settleAgain(sessionId), SETTLE_AGAIN_MS);
-  }
-
   async function settleAgain(sessionId: string): Promise<void> {
-    const status = await getHostedStatus();
-    if (status?.state === 'RECONCILING') settleLater(sessionId);
-    else options.onSettled({ sessionId, state: 'CLOSED', code: 'HOSTED_STOPPED', transport: 'direct' });
+    await getHostedStatus();
+    // A final report that the service refuses for good is given up: it closes the session by itself, and may never say so.
+    if (directTransport.publicView()?.id !== sessionId)
+      options.onSettled({ sessionId, state: 'CLOSED', code: 'HOSTED_STOPPED', transport: 'direct' });
   }
 
   async function getHostedStatus() {

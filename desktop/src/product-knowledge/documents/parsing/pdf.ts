@@ -6,6 +6,7 @@ import { createCanvas } from '@napi-rs/canvas';
 import { getDocument, OPS, PDFWorker, type PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 // @ts-expect-error -- the package has no types for its worker
 import { WorkerMessageHandler } from 'pdfjs-dist/legacy/build/pdf.worker.mjs';
+import type { PDFOperatorList } from 'pdfjs-dist/types/src/display/api.js';
 import { errorMessage } from '../../../shared/errors.ts';
 import { DOCUMENT_REFUSALS, pdfPageRefusal } from '../../../shared/product-knowledge/document-refusals.ts';
 import { asRecord } from '../../../shared/values.ts';
@@ -20,6 +21,9 @@ const STREAM_ERROR = 5;
 const IMAGE_OPERATIONS = new Set<number>(
   Object.entries(OPS).flatMap(([name, operation]) => (/^paint.*Image/.test(name) ? [operation] : [])),
 );
+
+/** The outline of one letter takes some hundred numbers. */
+const MAX_BLANK_OUTLINES = 100 * MIN_PAGE_CHARS;
 
 const libraryFolder = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
 
@@ -77,16 +81,22 @@ async function renderPage(page: PDFPageProxy): Promise<Buffer> {
   return canvas.encode('png');
 }
 
+/** Printers have letters turned into shapes, which look like text and hold none. */
+function showsShapes({ fnArray, argsArray }: PDFOperatorList): boolean {
+  const paths = argsArray.flatMap((values, index) => (fnArray[index] === OPS.constructPath ? values[1] : []));
+  return paths.reduce((sum, path) => sum + (path?.length ?? 0), 0) > MAX_BLANK_OUTLINES;
+}
+
 async function readPage(page: PDFPageProxy, { whole }: WatchedWorker, content: DocumentContent): Promise<void> {
   const name = `第 ${page.pageNumber} 页`;
   const damaged = pdfPageRefusal('content', page.pageNumber);
   const text = await whole(textOfPage(page), damaged);
   content.addText(`${name}文字`, text);
-  const { fnArray } = await whole(page.getOperatorList(), damaged);
-  const showsPicture = fnArray.some((operation) => IMAGE_OPERATIONS.has(operation));
+  const drawing = await whole(page.getOperatorList(), damaged);
+  const showsPicture = drawing.fnArray.some((operation) => IMAGE_OPERATIONS.has(operation));
   if (text.trim().length < MIN_PAGE_CHARS || showsPicture) {
     const picture = await whole(renderPage(page), pdfPageRefusal('picture', page.pageNumber));
-    await content.addImage(`${name}图片文字`, picture, !showsPicture);
+    await content.addImage(`${name}图片文字`, picture, !showsPicture && !showsShapes(drawing));
   }
   page.cleanup();
 }

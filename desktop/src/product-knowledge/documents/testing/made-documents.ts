@@ -25,6 +25,7 @@ const pdfStream = (fields: string, data: Buffer) =>
 
 export const pageWith = (text: string) => deflateSync(`BT /F 12 Tf 20 200 Td (${text}) Tj ET`);
 export const SHOWS_PICTURE = deflateSync('q 320 0 0 220 0 0 cm /Picture Do Q');
+export const SHOWS_OUTLINED_TEXT = deflateSync(`0 0 m ${'10 90 60 90 60 20 c '.repeat(400)} f`);
 
 /** Each page is its drawing commands, compressed. They may use one JPEG, whose declared size need not be true. */
 export function pdfOf(pages: readonly Buffer[], { jpeg = Buffer.alloc(0) as Buffer, width = 640, height = 440 } = {}) {

@@ -70,9 +70,8 @@ function isThere(folder: string, name: string): boolean {
 /** The history has a folder for each account. */
 function historyFolders(folder: string): string[] {
   try {
-    const accounts = readdirSync(join(folder, HISTORY_FOLDER), { withFileTypes: true }).filter((one) =>
-      one.isDirectory(),
-    );
+    const entries = readdirSync(join(folder, HISTORY_FOLDER), { withFileTypes: true });
+    const accounts = entries.filter((entry) => entry.isDirectory());
     return [HISTORY_FOLDER, ...accounts.map(({ name }) => `${HISTORY_FOLDER}/${name}`)];
   } catch {
     // There is none yet, or Windows does not let it be read. A sale needs no history.

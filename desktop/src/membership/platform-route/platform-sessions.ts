@@ -108,7 +108,7 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
 
   async function settleAgain(sessionId: string): Promise<void> {
     await getHostedStatus();
-    // A final report that the service refuses for good is given up: it closes the session by itself, and may never say so.
+    // If the final report was refused for good, it is given up, and no answer will ever confirm the stop.
     if (directTransport.publicView()?.id !== sessionId)
       options.onSettled({ sessionId, state: 'CLOSED', code: 'HOSTED_STOPPED', transport: 'direct' });
   }

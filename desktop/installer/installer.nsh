@@ -28,15 +28,80 @@
       nsExec::Exec '"$SYSDIR\taskkill.exe" /F /IM "${APP_EXECUTABLE_FILENAME}"'
       Pop $R1
       Sleep 1000
+      !insertmacro readProgramLock
     ${endIf}
+    # One that runs as administrator, for example.
+    ${while} $R0 == 32
+      MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "$(appCannotBeClosed)" /SD IDCANCEL IDRETRY +2
+      Quit
+      !insertmacro readProgramLock
+    ${endWhile}
   ${endIf}
 !macroend
 
-# An update and an uninstall empty the program's folder. The switch `/D=` can name one with files of the seller.
-!macro customInit
-  ${DirState} $INSTDIR $R0
-  ${if} $R0 == 1
-  ${andIfNot} ${FileExists} "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
-    StrCpy $INSTDIR "$INSTDIR\${APP_FILENAME}"
+# What the installer put there, and nothing else: an older version may lie in a folder of the seller's own choice, among
+# their files. By default the whole folder would be emptied.
+!macro customRemoveFiles
+  SetOutPath $TEMP
+  RMDir /r "$INSTDIR\resources\app.asar.unpacked"
+  RMDir /r "$INSTDIR\resources\product-import-setup"
+  Delete "$INSTDIR\resources\app.asar"
+  Delete "$INSTDIR\resources\elevate.exe"
+  RMDir "$INSTDIR\resources"
+  Delete "$INSTDIR\locales\*.pak"
+  RMDir "$INSTDIR\locales"
+  Delete "$INSTDIR\chrome_100_percent.pak"
+  Delete "$INSTDIR\chrome_200_percent.pak"
+  Delete "$INSTDIR\resources.pak"
+  Delete "$INSTDIR\icudtl.dat"
+  Delete "$INSTDIR\snapshot_blob.bin"
+  Delete "$INSTDIR\v8_context_snapshot.bin"
+  Delete "$INSTDIR\d3dcompiler_47.dll"
+  Delete "$INSTDIR\dxcompiler.dll"
+  Delete "$INSTDIR\dxil.dll"
+  Delete "$INSTDIR\ffmpeg.dll"
+  Delete "$INSTDIR\libEGL.dll"
+  Delete "$INSTDIR\libGLESv2.dll"
+  Delete "$INSTDIR\vk_swiftshader.dll"
+  Delete "$INSTDIR\vk_swiftshader_icd.json"
+  Delete "$INSTDIR\vulkan-1.dll"
+  Delete "$INSTDIR\LICENSE.electron.txt"
+  Delete "$INSTDIR\LICENSES.chromium.html"
+  Delete "$INSTDIR\LICENSES.third-party.txt"
+  Delete "$INSTDIR\uninstallerIcon.ico"
+  Delete "$INSTDIR\${APP_EXECUTABLE_FILENAME}"
+  Delete "$INSTDIR\${UNINSTALL_FILENAME}"
+  RMDir "$INSTDIR"
+!macroend
+
+# An update runs the uninstaller that it finds, and that of an older version empties the folder.
+!macro replaceUninstaller ROOT_KEY
+  ReadRegStr $R0 ${ROOT_KEY} "${INSTALL_REGISTRY_KEY}" InstallLocation
+  ${if} ${FileExists} "$R0\${UNINSTALL_FILENAME}"
+    File "/oname=$R0\${UNINSTALL_FILENAME}" "${UNINSTALLER_OUT_FILE}"
   ${endIf}
+!macroend
+
+# The installer unpacks into the temporary folder, copies from there, and does not notice a full disk: it would end without
+# an error, and the seller would have no program.
+!macro demandSpace FOLDER COPIES
+  ${GetRoot} "${FOLDER}" $R0
+  ${DriveSpace} "$R0\" "/D=F /S=M" $R1
+  IntOp $R2 ${APP_64_UNPACKED_SIZE} / 1000
+  IntOp $R2 $R2 * ${COPIES}
+  ${if} $R1 < $R2
+    MessageBox MB_OK|MB_ICONSTOP "磁盘 $R0 空间不足：安装需要 $R2 MB，现在只剩 $R1 MB。请清理磁盘后再安装。" /SD IDOK
+    SetErrorLevel 2
+    Quit
+  ${endIf}
+!macroend
+
+!macro customInit
+  !insertmacro demandSpace $TEMP 3
+  !insertmacro demandSpace $INSTDIR 1
+  # Only an administrator may write to the second one.
+  SetOverwrite try
+  !insertmacro replaceUninstaller HKCU
+  !insertmacro replaceUninstaller HKLM
+  SetOverwrite on
 !macroend

@@ -49,7 +49,7 @@ const installerSettings = (output: string, icon: string) => ({
   nsis: {
     oneClick: false,
     perMachine: false,
-    // An update empties the program's folder, so it must be nobody else's.
+    // Otherwise the program could come to lie among the seller's files.
     allowToChangeInstallationDirectory: false,
     include: inRepository('desktop/installer/installer.nsh'),
     deleteAppDataOnUninstall: false,

@@ -1,6 +1,6 @@
 // The installer's settings, around a stand-in for Electron. What comes out cannot run, but its files can be read.
 import assert from 'node:assert/strict';
-import { appendFileSync, cpSync, mkdirSync } from 'node:fs';
+import { appendFileSync, cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -31,8 +31,13 @@ test('the program holds every file as this source builds it, a damaged one is no
   const sound = await runStep(shippedFiles(executable), candidate);
   assert.equal(sound.result, 'passed', verdictText(sound));
   appendFileSync(at('output/win-unpacked/resources/app.asar.unpacked/document-reader/reader-process.mjs'), '!');
+  mkdirSync(at('output/win-unpacked/resources/app'));
+  writeFileSync(at('output/win-unpacked/resources/app/index.js'), '');
   const { remarks } = await runStep(shippedFiles(executable), candidate);
-  assert.equal(remarks[0], 'damaged, or from another source: document-reader/reader-process.mjs');
+  assert.deepEqual(remarks[0]?.split('\n'), [
+    'damaged, or from another source: document-reader/reader-process.mjs',
+    `not from this source: ${at('output/win-unpacked/resources/app/index.js')}`,
+  ]);
 
   const fuses: Fuses = createRequire(import.meta.url)(inInstallerTools('@electron/fuses'));
   const [runAsNode, , nodeOptions, inspect] = Object.values(await fuses.getCurrentFuseWire(executable));

@@ -12,8 +12,9 @@ import { isWindowsProgram, type RunnableStep } from './run-steps.ts';
 import { contentProblems } from './shipped-content.ts';
 
 interface Package {
-  /** The folders that hold nothing else. */
+  /** The folders that hold nothing else, but for the files in `others`. */
   readonly folders: readonly string[];
+  readonly others?: readonly string[];
   /** Where a file of a fresh build lies in the program. */
   readonly placeOf: (file: string) => string;
 }
@@ -25,9 +26,9 @@ const isSameFile = (one: string, other: string) =>
   existsSync(other) && statSync(one).size === statSync(other).size && readFileSync(one).equals(readFileSync(other));
 
 /** `fresh` is a build of the same source. Returns one line for each difference. */
-function differences(fresh: string, { folders, placeOf }: Package): string[] {
+function differences(fresh: string, { folders, others = [], placeOf }: Package): string[] {
   const files = filesIn(fresh);
-  const known = new Set(files.map(placeOf));
+  const known = new Set([...files.map(placeOf), ...others]);
   const unknown = folders.flatMap((folder) =>
     filesIn(folder)
       .map((file) => join(folder, file))
@@ -41,9 +42,20 @@ function differences(fresh: string, { folders, placeOf }: Package): string[] {
   ];
 }
 
+function unpack(packed: string, folder: string): void {
+  const { extractAll } = createRequire(import.meta.url)(inInstallerTools('@electron/asar'));
+  try {
+    extractAll(packed, folder);
+  } catch {
+    // Its error has ten lines for each file.
+    throw new Error(`missing or damaged: ${packed}`);
+  }
+}
+
 async function windowsProblems(executable: string, fresh: string, archive: string): Promise<string[]> {
   const resources = join(dirname(executable), 'resources');
-  createRequire(import.meta.url)(inInstallerTools('@electron/asar')).extractAll(join(resources, 'app.asar'), archive);
+  const packed = join(resources, 'app.asar');
+  unpack(packed, archive);
   await buildWindowsFolder(fresh);
   const beside: [start: string, place: string][] = [
     [READER_FOLDER, join(resources, 'app.asar.unpacked', READER_FOLDER)],
@@ -54,8 +66,10 @@ async function windowsProblems(executable: string, fresh: string, archive: strin
     const [start, place] = beside.find(([start]) => file.startsWith(start)) ?? ['', archive];
     return join(place, relative(start, file));
   }
-  const folders = [archive, join(resources, 'app.asar.unpacked'), join(resources, LOCAL_AI_SETUP_FOLDER)];
-  return [...contentProblems(fresh, join(fresh, 'host.cjs')), ...differences(fresh, { folders, placeOf })];
+  // Electron would start a folder `resources/app` in place of the archive.
+  const folders = [archive, resources];
+  const others = [packed, join(resources, 'elevate.exe')];
+  return [...contentProblems(fresh, join(fresh, 'host.cjs')), ...differences(fresh, { folders, others, placeOf })];
 }
 
 async function linuxProblems(executable: string, fresh: string, hostFolder: string): Promise<string[]> {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { temporaryFolder } from '../../src/base/testing/temporary-folder.ts';
@@ -18,7 +18,13 @@ const plants: [file: string, alter: (text: string) => string, problem: string][]
   ['desktop/build/pages/overlay.css', empty, 'missing or empty: desktop/build/pages/overlay.css'],
   ['desktop/build/pages/startup-privacy-ui.js', empty, 'missing or empty: desktop/build/pages/startup-privacy-ui.js'],
   ['document-reader/reader-process.mjs', empty, 'missing or empty: document-reader/reader-process.mjs'],
-  ['desktop/src/assets/voices/tina.wav', empty, 'no voice sample: Tina'],
+  [
+    'desktop/build/pages/assets/setup/boat-at-dawn.svg',
+    empty,
+    'missing or empty: desktop/build/pages/assets/setup/boat-at-dawn.svg',
+  ],
+  ['desktop/src/assets/voices/tina.wav', () => '<html>404 Not Found</html>'.repeat(9), 'no voice sample: Tina'],
+  ['desktop/src/assets/.env', also('KEY=1'), 'not for a seller: desktop/src/assets/.env'],
   [
     'desktop/src/assets/qwen-context-tokenizer/tokenizer_config.json',
     also(' '),
@@ -27,10 +33,17 @@ const plants: [file: string, alter: (text: string) => string, problem: string][]
   ['desktop/src/legal/user.txt', also('【待补】'), 'the agreements: LEGAL_DOCUMENT_NOT_READY'],
   ['desktop/build/pages/index.js', also(`"sk-${'0f'.repeat(16)}"`), 'a key stands in index.js'],
   ['host.cjs', also('"ws://127.0.0.1:9000"'), 'a local address stands in host.cjs: 127.0.0.1:9000'],
+  [
+    'desktop/build/pages/overlay.js',
+    also('"http://10.0.0.5/"'),
+    'a local address stands in overlay.js: http://10.0.0.5',
+  ],
 ];
 test('finds every planted fault, and nothing else', () => {
-  for (const [file, alter] of plants)
-    writeFileSync(join(folder, file), alter(readFileSync(join(folder, file), 'utf8')));
+  for (const [file, alter] of plants) {
+    const path = join(folder, file);
+    writeFileSync(path, alter(existsSync(path) ? readFileSync(path, 'utf8') : ''));
+  }
   assert.deepEqual(contentProblems(folder, host).sort(), plants.map(([, , problem]) => problem).sort());
 });
 

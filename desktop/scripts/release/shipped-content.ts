@@ -9,11 +9,14 @@ import { QWEN38_VOICE_IDS, qwen38VoiceSampleFile } from '../../src/providers/cat
 import { errorMessage } from '../../src/shared/errors.ts';
 import { monthlyPurchaseEnabled, paymentsUiEnabled } from '../../ui/state/payment-flags.ts';
 
-const WAV_HEADER_BYTES = 44;
+/** The header takes 44 bytes. */
+const WAV = /^RIFF.{4}WAVE.{33}/s;
 
 /** Alibaba's and Volcengine's keys, private keys, and signed tokens. */
 const KEY = /\bsk-[a-z0-9]{16,}|\b(?:LTAI|AKLT)[a-z0-9]{12,}|BEGIN [A-Z ]*PRIVATE KEY|\beyJ[\w-]{10,}\.eyJ/i;
-const LOCAL_ADDRESS = /\b(?:localhost|127\.0\.0\.1|0\.0\.0\.0|192\.168\.\d+\.\d+|10\.\d+\.\d+\.\d+):\d{2,5}\b/g;
+const LOCAL_HOST = String.raw`\b(?:localhost|127\.0\.0\.1|0\.0\.0\.0|192\.168\.\d+\.\d+|10\.\d+\.\d+\.\d+)`;
+/** With a port, or with a scheme and without one. The pages' policies and the gateway's own address have neither. */
+const LOCAL_ADDRESS = new RegExp(String.raw`${LOCAL_HOST}:\d{2,5}\b|(?:http|ws)s?://${LOCAL_HOST}(?![\w.:-])`, 'g');
 
 const isFilled = (path: string | undefined) => path !== undefined && existsSync(path) && statSync(path).size > 0;
 
@@ -26,25 +29,29 @@ function failureOf(what: string, load: () => unknown): string[] {
   }
 }
 
-/** The files that a page's markup names, beside it. */
-const filesNamedIn = (markup: string) =>
-  [...readFileSync(markup, 'utf8').matchAll(/<(?:link|script|img)[^>]* (?:href|src)="([^"]+)"/g)].map(([, name]) =>
-    join(dirname(markup), name!),
-  );
+/** The files that a page's markup or script names, beside it. */
+const filesNamedIn = (page: string) =>
+  [
+    ...readFileSync(page, 'utf8').matchAll(
+      /<(?:link|script|img)[^>]* (?:href|src)="([^"]+)"|["'`](assets\/[\w./-]+\.svg)["'`]/g,
+    ),
+  ].map(([, inMarkup, inScript]) => join(dirname(page), (inMarkup ?? inScript)!));
 
 function missingFiles(appPath: string): string[] {
   const pages = Object.values(pageFiles({ appPath }));
   const markups = pages.filter((path) => path.endsWith('.html') && existsSync(path));
+  const besideMarkups = markups.flatMap(filesNamedIn);
+  const scripts = besideMarkups.filter((path) => path.endsWith('.js') && existsSync(path));
   const reader = join(appPath, 'document-reader');
   const voices = QWEN38_VOICE_IDS.filter((id) => {
     const sample = qwen38VoiceSampleFile(id, appPath);
-    return !isFilled(sample) || statSync(sample!).size <= WAV_HEADER_BYTES;
+    return !isFilled(sample) || !WAV.test(readFileSync(sample!, 'latin1'));
   });
   const libraries = ['@img', '@napi-rs'].filter(
     (scope) => globSync(`node_modules/${scope}/**/*.node`, { cwd: reader }).length === 0,
   );
   return [
-    ...[...pages, ...markups.flatMap(filesNamedIn), join(reader, 'reader-process.mjs')]
+    ...[...pages, ...besideMarkups, ...scripts.flatMap(filesNamedIn), join(reader, 'reader-process.mjs')]
       .filter((path) => !isFilled(path))
       .map((path) => `missing or empty: ${path.slice(appPath.length + 1)}`),
     ...(voices.length > 0 ? [`no voice sample: ${voices.join(', ')}`] : []),
@@ -66,7 +73,8 @@ function secretsIn(path: string): string[] {
 }
 
 function forbiddenContent(appPath: string, host: string): string[] {
-  const files = globSync('**/*.*', { cwd: appPath, exclude: ['**/node_modules'] });
+  // `*` alone leaves out names like ".env".
+  const files = globSync('**/{*,.*}', { cwd: appPath, exclude: ['**/node_modules'] });
   const foreign = files.filter((file) => /\.(ts|map|env|pem|key)$|testing|stand-in/.test(file));
   // The tokenizer's files are large, and pinned.
   const texts = files.filter((file) => /\.(js|mjs|json|html|css|txt)$/.test(file) && !/tokenizer/.test(file));

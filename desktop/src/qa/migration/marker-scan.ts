@@ -48,9 +48,20 @@ function filesBelow(folder: string): string[] {
   });
 }
 
-/** Returns the sorted paths of the files that contain a marker. */
+/** What base64 makes of the marker within a longer text: three letters become four, so there are three ways to begin. */
+const encodedForms = (marker: string) =>
+  [0, 1, 2].map((before) => {
+    const text = Buffer.from('.'.repeat(before) + marker);
+    return text.toString('base64').slice(before && 4, Math.floor(text.length / 3) * 4);
+  });
+
+/** Returns the sorted paths of the files that contain a marker, be it in base64, as the vault keeps its keys. */
 export function scanDirectoryForSensitiveMarkers(rootPath: string, sensitiveMarkers: readonly string[]): string[] {
-  const markers = sensitiveMarkers.filter(Boolean).map((marker) => Buffer.from(marker));
+  const markers = sensitiveMarkers
+    .filter(Boolean)
+    // A few letters of base64 stand in any large file by chance.
+    .flatMap((marker) => [marker, ...encodedForms(marker).filter((form) => form.length >= 8)])
+    .map((marker) => Buffer.from(marker));
   if (markers.length === 0 || !existsSync(rootPath)) return [];
   return filesBelow(rootPath)
     .filter((path) => fileContains(path, markers))

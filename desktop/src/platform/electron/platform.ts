@@ -17,6 +17,7 @@ import type * as Desktop from '../platform.ts';
 import { createRequestRouter } from '../request-router.ts';
 import { REQUEST_CHANNEL } from './channels.ts';
 import { ElectronWindow } from './page-window.ts';
+import { removeAbandonedCopies } from './portable-copies.ts';
 import { isRequestAllowed } from './request-filter.ts';
 
 const CLIPBOARD_WRITE = 'clipboard-sanitized-write';
@@ -30,6 +31,9 @@ const ONLY_WEB_SOCKETS = { proxyRules: 'http://127.0.0.1:9', proxyBypassRules: '
 
 /** Chromium itself waits for seconds, or minutes after many changes. What was not written, a killed program loses. */
 const PAGE_STORAGE_WRITE_MS = 1000;
+
+/** By then the home screen stands, and the disk is free. */
+const PORTABLE_CLEANUP_DELAY_MS = 60_000;
 
 /** Switches off the defaults of Electron that can end a live session or hide a fault. */
 function removeDefaults(): void {
@@ -89,6 +93,8 @@ function createLifecycle(): Desktop.Lifecycle {
     async ready() {
       await app.whenReady();
       nativeTheme.themeSource = 'system';
+      if (process.env.PORTABLE_EXECUTABLE_FILE)
+        setTimeout(() => void removeAbandonedCopies(process.execPath), PORTABLE_CLEANUP_DELAY_MS).unref();
     },
     setIdentity: (id) => app.setAppUserModelId(id),
     quit: () => app.quit(),

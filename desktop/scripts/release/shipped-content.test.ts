@@ -47,10 +47,16 @@ test('finds every planted fault, and nothing else', () => {
   assert.deepEqual(contentProblems(folder, host).sort(), plants.map(([, , problem]) => problem).sort());
 });
 
-const settings = { webOrigin: 'https://www.a.example', membershipUrl: 'https://b.example', payments: false };
+const settings = {
+  webOrigin: 'https://www.a.example',
+  membershipUrl: 'https://b.example',
+  chatRelayHost: 'c.example',
+  payments: false,
+};
 const wrongSettings: [difference: object, problem: string][] = [
   [{ membershipUrl: 'http://127.0.0.1:47831' }, 'membershipUrl is no public https address: http://127.0.0.1:47831'],
   [{ webOrigin: 'https://localhost' }, 'webOrigin is no public https address: https://localhost'],
+  [{ chatRelayHost: 'localhost' }, 'chatRelayHost is no public https address: https://localhost'],
   [{ payments: true }, 'payments are switched on'],
 ];
 for (const [difference, problem] of wrongSettings)

@@ -87,11 +87,12 @@ function forbiddenContent(appPath: string, host: string): string[] {
 interface ReleaseSettings {
   readonly webOrigin: string;
   readonly membershipUrl: string;
+  readonly chatRelayHost: string;
   readonly payments: boolean;
 }
 
-export function settingProblems({ webOrigin, membershipUrl, payments }: ReleaseSettings): string[] {
-  const unsafe = Object.entries({ webOrigin, membershipUrl }).filter(
+export function settingProblems({ webOrigin, membershipUrl, chatRelayHost, payments }: ReleaseSettings): string[] {
+  const unsafe = Object.entries({ webOrigin, membershipUrl, chatRelayHost: `https://${chatRelayHost}` }).filter(
     ([, address]) => !/^https:\/\/[^/:]+\.[a-z]+$/.test(address),
   );
   return [

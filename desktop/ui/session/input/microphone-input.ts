@@ -129,13 +129,15 @@ export class MicrophoneInput {
 
   /** A stream that is heard already is heard until this one delivers. */
   async #hear(microphone: Microphone, generation: number, withoutEcho: Microphone | null = null): Promise<void> {
-    const { media } = this.#parts.ctx;
+    const { media, timers } = this.#parts.ctx;
     let capture: MicrophoneCapture | undefined;
     try {
       this.#assertCurrent(generation);
       const [track] = microphone.stream.getAudioTracks();
       if (!track) throw new Error('麦克风没有可用的音频轨道');
+      const flushed = this.#branch?.flush(timers);
       capture = await media.captureMicrophone(microphone.stream, speechDetectorPolicy.inputHighPassHz);
+      await flushed;
       this.#assertCurrent(generation);
       this.#listenTo({ ...microphone, track, capture, generation });
       this.#withoutEcho = withoutEcho;

@@ -149,13 +149,18 @@ export class MicrophoneInput {
     }
   }
 
-  /** The cable is also played aloud. */
+  /** The cable is also played aloud, or the sound comes so late that the canceller, too, takes it for speech. */
+  #onVoiceHeard(): void {
+    // Again with every chunk: as long as it lasts, no other message may take its place.
+    this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceInMicrophone, 'error');
+    if (this.#withoutEcho) void this.#cancelEcho(this.#withoutEcho);
+  }
+
   async #cancelEcho(microphone: Microphone): Promise<void> {
     const { ctx, input, onMicrophoneFault } = this.#parts;
     const { generation } = input;
     this.#mayLeaveEcho = false;
     this.#withoutEcho = null;
-    ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceInMicrophone, 'error');
     ctx.events.record('audio.input_background_retry_requested', { reasonCode: 'voice-in-microphone' });
     try {
       await this.#hear(microphone, generation);
@@ -203,7 +208,7 @@ export class MicrophoneInput {
         continue;
       }
       chunks.handlePcmChunk(chunk, capturedAtMs);
-      if (this.#withoutEcho && echo.hearsRoom(chunk, capturedAtMs)) void this.#cancelEcho(this.#withoutEcho);
+      if (echo.hearsRoom(chunk, capturedAtMs)) this.#onVoiceHeard();
     }
   }
 

@@ -43,7 +43,7 @@ export async function captureMicrophone(stream: MediaStream, highPassHz: number)
   }
   const { sampleRate, numberOfChannels } = first.value;
   const highPasses = Array.from({ length: numberOfChannels }, () => createHighPass(highPassHz, sampleRate));
-  const flushed = Promise.withResolvers<void>();
+  let flushed = Promise.withResolvers<void>();
   let flushedFromMs = Infinity;
   /** Between the track's clock and ours, from the block that came soonest. */
   let clockLeadMs = Infinity;
@@ -80,6 +80,7 @@ export async function captureMicrophone(stream: MediaStream, highPassHz: number)
     listen: (onBlock) => void passOn(onBlock),
     flush() {
       flushedFromMs = performance.now();
+      flushed = Promise.withResolvers();
       return flushed.promise;
     },
   };

@@ -55,12 +55,17 @@ export class CaptureBranch {
     for (const stage of this.#mixedStages) stage.disconnect();
   }
 
+  /** Settles when all that was captured before this call has been passed on. A busy page gets it late. */
+  async flush(timers: Timers): Promise<void> {
+    await waitAtMost(this.#capture.flush(), TAIL_LIMIT_MS, timers);
+  }
+
   /** Closes it. The tail is the audio that had not come out yet: on its way to this page, or no whole chunk. */
   async takeTail(timers: Timers): Promise<MicrophoneTailSnapshot> {
     const chunks: Int16Array[] = [];
     this.#onChunks = (late) => void chunks.push(...late);
     try {
-      await waitAtMost(this.#capture.flush(), TAIL_LIMIT_MS, timers);
+      await this.flush(timers);
     } finally {
       this.close();
     }

@@ -129,13 +129,15 @@ export class MicrophoneInput {
 
   /** A stream that is heard already is heard until this one delivers. */
   async #hear(microphone: Microphone, generation: number, withoutEcho: Microphone | null = null): Promise<void> {
-    const { media } = this.#parts.ctx;
+    const { media, timers } = this.#parts.ctx;
     let capture: MicrophoneCapture | undefined;
     try {
       this.#assertCurrent(generation);
       const [track] = microphone.stream.getAudioTracks();
       if (!track) throw new Error('麦克风没有可用的音频轨道');
+      const flushed = this.#branch?.flush(timers);
       capture = await media.captureMicrophone(microphone.stream, speechDetectorPolicy.inputHighPassHz);
+      await flushed;
       this.#assertCurrent(generation);
       this.#listenTo({ ...microphone, track, capture, generation });
       this.#withoutEcho = withoutEcho;
@@ -147,13 +149,18 @@ export class MicrophoneInput {
     }
   }
 
-  /** The cable is also played aloud. */
+  /** The cable is also played aloud, or the sound comes so late that the canceller, too, takes it for speech. */
+  #onVoiceHeard(): void {
+    // Again with every chunk: as long as it lasts, no other message may take its place.
+    this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceInMicrophone, 'error');
+    if (this.#withoutEcho) void this.#cancelEcho(this.#withoutEcho);
+  }
+
   async #cancelEcho(microphone: Microphone): Promise<void> {
     const { ctx, input, onMicrophoneFault } = this.#parts;
     const { generation } = input;
     this.#mayLeaveEcho = false;
     this.#withoutEcho = null;
-    ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceInMicrophone, 'error');
     ctx.events.record('audio.input_background_retry_requested', { reasonCode: 'voice-in-microphone' });
     try {
       await this.#hear(microphone, generation);
@@ -201,7 +208,7 @@ export class MicrophoneInput {
         continue;
       }
       chunks.handlePcmChunk(chunk, capturedAtMs);
-      if (this.#withoutEcho && echo.hearsRoom(chunk, capturedAtMs)) void this.#cancelEcho(this.#withoutEcho);
+      if (echo.hearsRoom(chunk, capturedAtMs)) this.#onVoiceHeard();
     }
   }
 

@@ -49,10 +49,9 @@ export class FakeCapture implements MicrophoneCapture {
     if (!this.pageBusy) this.#deliver();
   }
 
-  flush(): Promise<void> {
-    if (this.stuck) return new Promise(() => {});
+  async flush(): Promise<void> {
+    await (this.stuck ? new Promise(() => {}) : null);
     this.#deliver();
-    return Promise.resolve();
   }
 
   close(): void {

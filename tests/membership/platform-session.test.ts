@@ -4,6 +4,7 @@ import { test, type TestContext } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { OFFLINE_GRACE_MS } from '../../desktop/src/membership/lease.ts';
 import { DIAL_SPACING_MS } from '../../desktop/src/membership/platform-route/bound-session.ts';
+import { REPORT_PATIENCE_MS } from '../../desktop/src/membership/platform-route/client.ts';
 import { READY_WITHIN_MS } from '../../desktop/src/membership/platform-route/direct-connection.ts';
 import { SETTLE_AGAIN_MS } from '../../desktop/src/membership/platform-route/platform-sessions.ts';
 import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
@@ -345,6 +346,21 @@ test('an unconfirmed stop is repeated until the service confirms it, and the win
     return codes().at(-1) === 'HOSTED_STOPPED';
   });
   assert.notEqual(reports().at(-1)?.usage.audio_input_token, '0');
+});
+
+test('a stop that is never confirmed holds the window for three minutes', async (t) => {
+  const { clock, state, page, sessions, reports, codes } = await running(t);
+  await speak(page);
+  state.next[STOP] = { lostUntil: Promise.resolve() };
+  assert.equal((await sessions.stopPlatformSession())?.state, 'RECONCILING');
+  const stoppedAt = clock.now();
+  await until(() => {
+    state.next[STOP] = { lostUntil: Promise.resolve() };
+    clock.tick(SETTLE_AGAIN_MS / 10);
+    return codes().at(-1) === 'HOSTED_STOPPED';
+  });
+  assert.ok(clock.now() - stoppedAt >= REPORT_PATIENCE_MS);
+  assert.deepEqual(reports(), []);
 });
 
 test('an unconfirmed stop bars the next start until a refresh settles it', async (t) => {

@@ -109,9 +109,11 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
   }
 
   async function settleAgain(sessionId: string): Promise<void> {
-    const status = await getHostedStatus();
-    if (status?.state === 'RECONCILING') settleLater(sessionId);
-    else options.onSettled({ sessionId, state: 'CLOSED', code: 'HOSTED_STOPPED', transport: 'direct' });
+    await getHostedStatus();
+    // The transport lets go of a session that the service must have closed by itself. The window must not wait longer.
+    if (directTransport.publicView()?.id === sessionId) return settleLater(sessionId);
+    timers.clearTimer(settlingAgain);
+    options.onSettled({ sessionId, state: 'CLOSED', code: 'HOSTED_STOPPED', transport: 'direct' });
   }
 
   async function getHostedStatus() {

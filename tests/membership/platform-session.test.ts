@@ -4,6 +4,7 @@ import { test, type TestContext } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { OFFLINE_GRACE_MS } from '../../desktop/src/membership/lease.ts';
 import { DIAL_SPACING_MS } from '../../desktop/src/membership/platform-route/bound-session.ts';
+import { REPORT_PATIENCE_MS } from '../../desktop/src/membership/platform-route/client.ts';
 import { READY_WITHIN_MS } from '../../desktop/src/membership/platform-route/direct-connection.ts';
 import { SETTLE_AGAIN_MS } from '../../desktop/src/membership/platform-route/platform-sessions.ts';
 import { DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
@@ -356,6 +357,21 @@ test('a final report that the service refuses for good does not keep the window 
   state.next[RETIRE] = unknown;
   clock.tick(SETTLE_AGAIN_MS);
   await until(() => codes().at(-1) === 'HOSTED_STOPPED');
+});
+
+test('a stop that is never confirmed holds the window for three minutes', async (t) => {
+  const { clock, state, page, sessions, reports, codes } = await running(t);
+  await speak(page);
+  state.next[STOP] = { lostUntil: Promise.resolve() };
+  assert.equal((await sessions.stopPlatformSession())?.state, 'RECONCILING');
+  const stoppedAt = clock.now();
+  await until(() => {
+    state.next[STOP] = { lostUntil: Promise.resolve() };
+    clock.tick(SETTLE_AGAIN_MS / 10);
+    return codes().at(-1) === 'HOSTED_STOPPED';
+  });
+  assert.ok(clock.now() - stoppedAt >= REPORT_PATIENCE_MS);
+  assert.deepEqual(reports(), []);
 });
 
 test('an unconfirmed stop bars the next start until a refresh settles it', async (t) => {

@@ -144,8 +144,9 @@ export function createLeases(options: LeaseOptions) {
 
   /** An own-key start is never handed a platform lease: it would run without heartbeats. */
   async function settlePlatformLease(hold: PlatformHold): Promise<void> {
-    if (!hold.stopping || (await endDirectSession())?.state === 'RECONCILING') throw failure('ACTIVE_TASK_CONFLICT');
-    if (held === hold) drop();
+    if (hold.stopping && (await endDirectSession())?.state !== 'RECONCILING' && held === hold) drop();
+    // A stop that is given up has let go of the lease, too.
+    if (held === hold) throw failure('ACTIVE_TASK_CONFLICT');
   }
 
   async function begin(request: TranslationRequest): Promise<Lease> {

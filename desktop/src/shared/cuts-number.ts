@@ -10,8 +10,10 @@ type Row = readonly [before: RegExp, after: RegExp];
 const PARTED: readonly Row[] = [
   // 29.90, 20:30
   [new RegExp(`\\p{Nd}${SEPARATOR.source}?$`, 'u'), /^\p{Nd}/u],
-  // 1 299, where a space stands before exactly three digits; 5 €
-  [/\p{Nd}$/u, /^\s?[\p{Sc}%％‰°℃℉]|^\s\p{Nd}{3}(?!\p{Nd})/u],
+  // 5 €
+  [/\p{Nd}$/u, /^\s?[\p{Sc}%％‰°℃℉]/u],
+  // 1 299, where a space stands before exactly three digits. More than four such groups are a list, as of sizes.
+  [/(?<=\p{Nd})(?<!\p{Nd}(?:\s\p{Nd}{3}){3})$/u, /^\s\p{Nd}{3}(?!\p{Nd}|(?:\s\p{Nd}{3}){3})/u],
   // $ 5, No. 5
   [new RegExp(`(?:\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^\s?\p{Nd}/u],
   // 3. 12. 2026, 3. prosince, 3. Dezember
@@ -33,8 +35,8 @@ export function cutsNumber(text: string, position: number, growing = false): boo
   let cut = position;
   if (SEPARATOR.test(text.charAt(position))) cut++;
   else if (/\s/.test(text.charAt(position - 1))) cut--;
-  const before = text.slice(Math.max(0, cut - 8), cut);
-  const after = text.slice(cut, cut + 5);
+  const before = text.slice(Math.max(0, cut - 16), cut);
+  const after = text.slice(cut, cut + 16);
   const parted = ([left, right]: Row) => left.test(before) && right.test(after);
   return PARTED.some(parted) || (growing && UNDECIDED.some(parted));
 }

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
+import type { RequestFault } from '../../../../stand-ins/membership/state.ts';
 import { OTHER_LOGIN, signedInMember } from '../testing/member.ts';
+import { REPORT_PATIENCE_MS } from './client.ts';
 import { ZERO_USAGE, type DirectSessionRequest } from './contract.ts';
 
 const START = 'POST platform-sessions';
@@ -98,6 +100,27 @@ test('a session whose grant was lost in a crash is retired by the next run', asy
   assert.deepEqual(await restarted.settlePendingPlatformRequest(), { id, state: 'CLOSED', transport: 'direct' });
   assert.equal(await (await restart()).settlePendingPlatformRequest(), null);
 });
+
+const unconfirmed: Record<string, RequestFault> = {
+  'no answer': { lostUntil: Promise.resolve() },
+  'no acknowledgement': { raw: '{}' },
+};
+for (const [what, fault] of Object.entries(unconfirmed))
+  test(`a stop that gets ${what} bars a start for three minutes, and the next one still reports the use`, async (t) => {
+    const { client, clock, state } = await signedInMember(t);
+    const { session_id } = await client.startDirectSession(request());
+    const final = { session_id, sequence: 1, usage: { ...ZERO_USAGE, audio_input_token: '7' } };
+    const stopInVain = async () => {
+      state.next['POST platform-sessions/:id/stop'] = fault;
+      await assert.rejects(client.stopDirectSession(final));
+    };
+    await stopInVain();
+    await assert.rejects(client.startDirectSession(request()), CONFLICT);
+    clock.tick(REPORT_PATIENCE_MS);
+    await stopInVain();
+    await client.startDirectSession(request());
+    assert.deepEqual(state.platformSessions[0]!.reports, [{ sequence: 1, usage: final.usage, final: true }]);
+  });
 
 test('an acknowledgement must echo the report; an unsound balance alone does not void it', async (t) => {
   const { client, state } = await signedInMember(t);

@@ -44,16 +44,11 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
     return catalog;
   }
 
-  /**
-   * Returns whether the report is to be given up. A service that fails on it for longer than the session can last would
-   * bar every start.
-   */
-  function noteFailedReport(error: unknown, sessionId: string): boolean {
-    if (!(error instanceof MembershipClientError) || error.status === 0) return false;
-    if (isRefusal(error) || overdueReport === sessionId) return true;
+  /** Returns whether it has failed for longer than the session can last. Until then it bars every start. */
+  function noteFailedReport(sessionId: string): boolean {
     if (failedReport !== sessionId) timers.setTimer(() => void (overdueReport = sessionId), REPORT_PATIENCE_MS);
     failedReport = sessionId;
-    return false;
+    return overdueReport === sessionId;
   }
 
   /**
@@ -69,13 +64,14 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
     const request = openRequests.requestOf(session_id);
 
     async function closeWithoutReport(cause: unknown): Promise<null> {
-      if (!noteFailedReport(cause, session_id)) {
-        // The session stays held, and the same report goes again, if need be by the next run.
+      if (isAlreadyClosed(cause)) return null;
+      if (isRefusal(cause)) {
+        if (request && (await openRequests.end({ ...request, usage: null })).closed) return null;
+      } else {
+        // The same report goes again, also after it is overdue: then before the next start, or by the next run.
         await kept;
-        throw cause;
+        if (!noteFailedReport(session_id)) throw cause;
       }
-      if (isAlreadyClosed(cause) || (request && (await openRequests.end({ ...request, usage: null })).closed))
-        return null;
       leases.releasePlatform(session_id);
       throw new ReportGivenUpError(errorMessage(cause), { cause });
     }

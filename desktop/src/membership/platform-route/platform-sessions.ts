@@ -108,9 +108,11 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
 
   async function settleAgain(sessionId: string): Promise<void> {
     await getHostedStatus();
-    // If the final report was refused for good, it is given up, and no answer will ever confirm the stop.
-    if (directTransport.publicView()?.id !== sessionId)
-      options.onSettled({ sessionId, state: 'CLOSED', code: 'HOSTED_STOPPED', transport: 'direct' });
+    // It is given up when its final report is refused for good, or when the service must have closed it by itself. No answer
+    // will ever confirm such a stop, and the window must not wait longer.
+    if (directTransport.publicView()?.id === sessionId) return;
+    timers.clearTimer(settlingAgain);
+    options.onSettled({ sessionId, state: 'CLOSED', code: 'HOSTED_STOPPED', transport: 'direct' });
   }
 
   async function getHostedStatus() {

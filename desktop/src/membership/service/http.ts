@@ -67,6 +67,8 @@ interface Answer {
 function contentOf({ ok, headers, body }: BoundedReply, { download }: RequestOptions): unknown {
   if (!body) return undefined;
   if (ok && download) return { mediaType: headers.get('content-type'), bytes: new Uint8Array(body) };
+  // A heartbeat may be answered with a bare 204. A reader that needs a field still refuses it.
+  if (ok && body.length === 0) return {};
   return body.length > MAX_JSON_BYTES ? undefined : parseJson(body.toString());
 }
 

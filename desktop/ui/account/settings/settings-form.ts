@@ -1,7 +1,7 @@
 // The settings form: filled from the saved record, and read back over it. It is real state, also while hidden.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { setValue } from '../../dom/update.ts';
-import { serviceChangeText } from '../../messages/service-change.ts';
+import { SERVICE_CHANGE, serviceChangeText } from '../../messages/service-change.ts';
 import { selectedOutputMode } from '../../state/form-readers.ts';
 import type { ConnectionEditor } from '../service/connection-editor.ts';
 import type { ChosenService } from '../service/service-readers.ts';
@@ -72,6 +72,11 @@ export function createSettingsForm(
     if (text) messages.showWorkbenchMessage(text, 'warning');
   }
 
+  /** For the moment when the seller has chosen something else, or the other service was not saved. */
+  function withdrawServiceChange(): void {
+    if (SERVICE_CHANGE.test(elements.message.textContent)) messages.showWorkbenchMessage('');
+  }
+
   function fill(settings: Settings): void {
     fields.common.write(settings);
     fields.ownKeys.write(settings);
@@ -126,6 +131,7 @@ export function createSettingsForm(
       return {
         choice: () => languages.fitToService(chosen),
         apply(stored) {
+          if (!isSameChoice(chosen, wanted)) withdrawServiceChange();
           wanted = chosen;
           applyAroundEdits(stored, { ...(filled ?? sent), ...Object.fromEntries(covered) });
         },
@@ -138,6 +144,7 @@ export function createSettingsForm(
       return () => {
         fill(kept);
         filled = before;
+        withdrawServiceChange();
       };
     },
     collectSettings(): Settings {

@@ -62,3 +62,10 @@ for (const [language, sentence, ...numbers] of SELLERS_NUMBERS)
           );
       }
     });
+
+test('a list of sizes is no long number, and may be cut between them', () => {
+  const sizes = 'Sizes 110 120 130 140 150 160 170';
+  const cues = planSynchronizedCues(sizes, '', { fontSize: 60 }).map(({ translatedText }) => translatedText);
+  assert.ok(cues.length > 1);
+  assert.equal(cues.join(' '), sizes);
+});

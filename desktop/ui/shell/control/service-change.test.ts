@@ -77,6 +77,7 @@ test('what the seller changes on the other service wins', async (t) => {
   await call('setServiceSource', 'byok');
   await call('setLanguage', 'fr');
   assert.equal(await stored(window), 'fr voice');
+  assert.equal((await window.snapshot()).notice, '');
   await call('setServiceSource', 'platform');
   assert.equal(await stored(window), 'fr voice');
 
@@ -87,6 +88,14 @@ test('what the seller changes on the other service wins', async (t) => {
   assert.equal(await stored(window), 'th subtitles');
   await call('enableVoiceOutput');
   assert.equal(await stored(window), 'th voice');
+});
+
+test('a change of service that was not saved leaves no word of what it would have changed', async (t) => {
+  const window = await openWindow(t);
+  await window.call('setLanguage', 'th');
+  window.host.answer({ saveSettings: () => Promise.reject(new Error('磁盘已满')) });
+  await assert.rejects(window.call('setServiceSource', 'byok'), /磁盘已满/);
+  assert.deepEqual([await used(window), (await window.snapshot()).notice], ['th voice', '']);
 });
 
 test('home tells what the next start will use when the service went away by itself, and the start uses it', async (t) => {

@@ -78,8 +78,8 @@ export async function openPlatformSession(
   }
 
   // A stop that the service has not confirmed is repeated here, or it would bar every start.
-  if (route.holdsSession() && (runtime.snapshot() || (await route.stopPlatformSession())?.state === 'RECONCILING'))
-    throw new Error('上一场平台结算尚未确认，请先刷新结算状态');
+  if (route.holdsSession() && !runtime.snapshot()) await route.stopPlatformSession();
+  if (route.holdsSession()) throw new Error('上一场平台结算尚未确认，请先刷新结算状态');
   if (cancelled()) throw new Error('平台启动已取消，请重新开始');
   try {
     return await bindOrGiveBack(await route.requestSession(confirmed));

@@ -26,9 +26,11 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
   if (link.lost && !upload.owesSpeech) drain.translated('empty');
   if (drain.receiving) recovery.retryNow();
   separateVoice.retryNow();
+  let patienceMs = UPSTREAM_STALL_TIMEOUT_MS;
   while (drain.receiving) {
-    if (drain.finishSent) checkAnswer(parts, drain);
-    else tryToSendFinish(parts, drain);
+    if (!drain.finishSent) tryToSendFinish(parts, drain);
+    // One that is only slow would otherwise be asked anew again and again, and never come to the end.
+    else if (providerHangs(parts, drain, patienceMs)) patienceMs *= 2;
     await drain.delay(POLL_INTERVAL_MS);
   }
 
@@ -53,11 +55,12 @@ function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: Finish
   }
 }
 
-/** The seller says nothing more, so a provider that is silent for so long will not answer. */
-function checkAnswer({ upload }: DrainedParts, drain: FinishDrain): void {
-  if (Math.min(drain.finishWaitedMs, upload.providerSilentMs) < UPSTREAM_STALL_TIMEOUT_MS) return;
+/** The seller says nothing more, so a provider that is silent for so long may not answer at all. */
+function providerHangs({ upload }: DrainedParts, drain: FinishDrain, patienceMs: number): boolean {
+  if (Math.min(drain.finishWaitedMs, upload.providerSilentMs) < patienceMs) return false;
   if (upload.owesSpeech) upload.giveUpConnection();
   else drain.translated('timeout');
+  return true;
 }
 
 async function allPlayed({ providerVoice, router, separateVoice }: DrainedParts): Promise<boolean> {

@@ -102,6 +102,16 @@ test('a provider that hung shortly before the stop is given up after twelve seco
   assert.ok(Number(drain?.waitedMs) < 15_000, `the stop took ${Number(drain?.waitedMs)} ms`);
 });
 
+test('a provider that needs longer than that for a sentence still gets the time to finish it', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    rig.provider.lagMs = 20_000;
+    await rig.speak();
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1]);
+  }
+});
+
 test('a stop during an outage with nothing left to translate ends at once', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   // An open microphone always leaves a tail to be translated.

@@ -222,8 +222,9 @@ async function playSong(rig: SessionRig, durationMs: number): Promise<void> {
 }
 
 for (const [road, settings] of Object.entries(ROADS))
-  test(`${road}: music in a pause of five minutes ends no connection, and little of it is sent again after a drop`, async () => {
+  test(`${road}: music before the first sentence or in a pause of five minutes ends no connection, and little of it is sent again after a drop`, async () => {
     const rig = await new SessionRig(settings).start();
+    await playSong(rig, 60_000);
     await rig.speak();
     await playSong(rig, 300_000);
     assert.equal(rig.recorded('provider.runtime_fault_generation_sealed').length, 0);
@@ -236,6 +237,19 @@ for (const [road, settings] of Object.entries(ROADS))
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
   });
+
+test('a provider that hangs from the start is noticed when the seller begins to speak over the opening music', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.socket.spoilt = () => {};
+  await playSong(rig, 60_000);
+  for (let sentence = 1; sentence <= 6; sentence++) {
+    await rig.speak(2500);
+    await playSong(rig, 500);
+  }
+  await playSong(rig, 3000);
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6));
+  await rig.stop();
+});
 
 test('a sentence of a seller who speaks rarely outlives a provider that hangs', async () => {
   const rig = await new SessionRig(QWEN).start();

@@ -22,6 +22,7 @@ export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silenc
 export interface OutgoingChunk {
   readonly pcm: Int16Array;
   readonly audioClass: AudioClass;
+  readonly level: number;
   /** It was sent before, on a connection that is gone. */
   readonly replay: boolean;
   /** It is as loud as the speech that the provider has translated so far. */
@@ -100,6 +101,11 @@ export class IngressAudioBuffer {
 
   get isEmpty(): boolean {
     return this.#all.length === 0;
+  }
+
+  /** The provider has translated some speech, so it is known how loud the seller is. */
+  get knowsVoice(): boolean {
+    return this.#voiceLevel > 0;
   }
 
   /** Something may have been said in the audio that it holds. */
@@ -257,7 +263,8 @@ export class IngressAudioBuffer {
     const last = entries[next - 1];
     if (last?.audioClass === 'unjudged') return entries[next + UNJUDGED_TAIL_CHUNKS]?.sentAtMs ?? untilMs;
     const isSpeech = (entry: Entry) => entry.audioClass === 'speech' || this.#isVoice(entry);
-    if (!last || !isSpeech(last)) return untilMs;
+    const isPause = !entries.slice(Math.max(0, next - PAUSE_CHUNKS), next).some((entry) => this.#isVoice(entry));
+    if (!last || !isSpeech(last) || (isPause && this.#isVoice(entries[next]!))) return untilMs;
     const tail = entries.slice(next, next + SENTENCE_TAIL_CHUNKS + 1);
     // Over music our detector hears no end.
     const end = tail.find((entry) => !isSpeech(entry)) ?? tail.find((entry) => !this.#isVoice(entry));

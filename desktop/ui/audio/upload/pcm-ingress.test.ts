@@ -88,7 +88,7 @@ function hearing(stall: ResponseStallDetector) {
   let sentAtMs = 0;
   return (fromMs: number, toMs: number, sound: Partial<OutgoingChunk> = {}) => {
     for (let atMs = fromMs + 100; atMs <= toMs; atMs += 100, sentAtMs += 100)
-      stall.sent({ pcm, audioClass: 'speech', replay: false, isVoice: true, sentAtMs, ...sound }, atMs);
+      stall.sent({ pcm, audioClass: 'speech', level: 4000, replay: false, isVoice: true, sentAtMs, ...sound }, atMs);
     return stall.stalled(toMs);
   };
 }
@@ -143,4 +143,22 @@ test('after a reconnect, music that the provider has heard in silence is not sen
   ingress.flush(on(2));
   assert.equal(wire.length, 25);
   assert.deepEqual([wire[4], wire[5], wire[15]], ['500r', '4000r', '500r']);
+});
+
+test('a short word that follows a sentence over music is not taken for its last syllable', () => {
+  const { ingress, wire, say } = upload('qwen');
+  const hear = (level: number, chunks: number) => {
+    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(1), false, 'speech');
+  };
+  hear(4000, 10);
+  ingress.audioBuffer.acknowledge(1, 1000);
+  hear(4000, 5);
+  hear(500, 5);
+  hear(4000, 2);
+  hear(500, 5);
+  ingress.audioBuffer.acknowledge(1, 2000);
+  wire.length = 0;
+  ingress.audioBuffer.disconnect();
+  ingress.flush(on(2));
+  assert.deepEqual(wire.slice(0, 3), ['4000r', '4000r', '500r']);
 });

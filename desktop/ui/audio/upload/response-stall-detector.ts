@@ -85,6 +85,12 @@ export class ResponseStallDetector {
     this.#lastVoicedAt = nowMs;
   }
 
+  /** All that was sent so far was music. */
+  forgetSpeech(): void {
+    this.#unanswered = NONE;
+    this.#voicedMs = 0;
+  }
+
   /** The line is slow, so the provider cannot have heard all of it yet. */
   postpone(nowMs: number): void {
     this.#lastMessageAt = nowMs;

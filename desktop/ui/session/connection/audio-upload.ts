@@ -2,7 +2,7 @@
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
-import type { AudioClass, IngressBufferSnapshot } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass, IngressBufferSnapshot, OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
 import {
   RealtimePcmIngress,
   SOCKET_BACKLOG_LIMIT_BYTES,
@@ -15,6 +15,7 @@ import {
   UPSTREAM_STALL_RECENT_VOICE_MS,
   UPSTREAM_STALL_TIMEOUT_MS,
 } from '../../audio/upload/response-stall-detector.ts';
+import { SpeechRhythm } from '../../audio/upload/speech-rhythm.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
@@ -54,6 +55,7 @@ export class AudioUpload {
   readonly #parts: Neighbours;
   readonly #ingress: RealtimePcmIngress;
   readonly #stall = new ResponseStallDetector();
+  readonly #rhythm = new SpeechRhythm();
   readonly #suspect = new SuspectSpeech();
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
@@ -76,7 +78,7 @@ export class AudioUpload {
         const { pcm, audioClass } = chunk;
         const durationMs = pcm.byteLength / MICROPHONE_BYTES_PER_MS;
         this.#lastSentAtMs = parts.ctx.now();
-        this.#stall.sent(chunk, parts.ctx.now());
+        this.#noteSent(chunk);
         parts.ending.drain?.audioSent(durationMs);
         // Buffered and replayed speech counts too: no handoff is safe before the provider has translated it.
         parts.link.lifecycle.observeTransmittedAudio(audioClass, durationMs);
@@ -272,6 +274,14 @@ export class AudioUpload {
       onConnectionFault({ message: SEND_FAILED, providerErrorCode: null });
       return null;
     }
+  }
+
+  #noteSent(chunk: OutgoingChunk): void {
+    const nowMs = this.#parts.ctx.now();
+    if (this.#ingress.audioBuffer.knowsVoice) return this.#stall.sent(chunk, nowMs);
+    for (const heard of this.#rhythm.take(chunk)) this.#stall.sent(heard, nowMs);
+    // What came between its breaks was no speech either.
+    if (this.#rhythm.isMusic) this.#stall.forgetSpeech();
   }
 
   #checkProgress(): void {

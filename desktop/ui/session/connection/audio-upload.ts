@@ -31,6 +31,10 @@ const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
 const PROVIDER_REACTION_MS = 3000;
 const SUSPECT_ANSWER_MS = 5000;
+/** In PCM16 units: a voice may be as loud, and then cannot be told from the music. */
+const LOUD_MUSIC = 1000;
+/** Soon enough for all that was said in it, which is kept for two minutes. */
+const HIDDEN_SPEECH_WAIT_MS = 90_000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
@@ -277,8 +281,11 @@ export class AudioUpload {
   }
 
   #noteSent(chunk: OutgoingChunk): void {
-    const nowMs = this.#parts.ctx.now();
-    if (this.#ingress.audioBuffer.knowsVoice) return this.#stall.sent(chunk, nowMs);
+    const { ctx, link } = this.#parts;
+    const nowMs = ctx.now();
+    const unansweredMs = Math.min(link.lifecycle.sessionAge(nowMs) ?? 0, this.providerSilentMs);
+    const mayHideSpeech = chunk.level >= LOUD_MUSIC && unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
+    if (this.#ingress.audioBuffer.knowsVoice || mayHideSpeech) return this.#stall.sent(chunk, nowMs);
     for (const heard of this.#rhythm.take(chunk)) this.#stall.sent(heard, nowMs);
     // What came between its breaks was no speech either.
     if (this.#rhythm.isMusic) this.#stall.forgetSpeech();

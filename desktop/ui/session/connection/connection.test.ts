@@ -134,12 +134,14 @@ test('sentences that faults cut off do not use up the parser', async () => {
 
 test('a provider that stays silent under long speech is replaced', async () => {
   const rig = await new SessionRig(QWEN).start();
+  // Before the first sentence a sound without any pause passes for music.
+  await rig.say();
   rig.provider.silent = true;
-  await rig.speak(11_000);
+  await rig.speak(12_000);
   rig.provider.silent = false;
   assert.equal(rig.recorded('provider.upstream_stalled').length, 1);
   await rig.stop();
-  assert.deepEqual(rig.spoken, [1]);
+  assert.deepEqual(rig.spoken, [1, 2]);
 });
 
 const handshakeFailures: [closeReason: string, reason: string, answer: (socket: FarSocket) => void][] = [

@@ -131,6 +131,9 @@ test('a session starts and stops with the relay dead, silent or sending rubbish,
     relay.say('hello');
     await until(() => standIns.text.faults.length === 0);
     relay.send('x'.repeat(70_000));
+    relay.say('still here');
+    await until(async () => (await ask('getPublicChatStatus')).receivedCount === 2);
+    relay.dropAll();
     await reach('reconnecting');
   }
   await start();

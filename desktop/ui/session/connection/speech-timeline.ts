@@ -74,6 +74,11 @@ export class SpeechTimeline {
     return this.#units.values().find(({ settled }) => !settled)?.startMs ?? Infinity;
   }
 
+  /** In the order in which they began. */
+  get owedUnitIds(): string[] {
+    return [...this.#units].flatMap(([id, { settled }]) => (settled ? [] : [id]));
+  }
+
   transmit(audioClass: AudioClass, durationMs: number): void {
     const burst = this.#burstActive ? this.#bursts.pop() : undefined;
     const startMs = burst?.startMs ?? this.#transmittedMs;

@@ -34,6 +34,7 @@ export class MessageRouter {
   readonly #parser: ProviderEventParser;
   readonly #history: TranslationHistoryRecorder;
   readonly #sessionWide: SessionWide;
+  readonly #repeatedSources: RepeatedSentences;
   readonly #kindCounts: Record<string, number> = {};
   #stream: TranslationStream;
   #eventCount = 0;
@@ -52,6 +53,7 @@ export class MessageRouter {
         now: ctx.now,
         idPrefix: `${ctx.translationHistoryNamespace}:`,
         startedAt: ctx.liveStartedAtMs,
+        isRepeating: () => parts.upload.repeats,
       },
     );
     this.#sessionWide = {
@@ -63,6 +65,7 @@ export class MessageRouter {
       repeats: new RepeatedSentences(() => parts.upload.repeats),
       firstClause: new FirstClauseDiagnostic(parts),
     };
+    this.#repeatedSources = new RepeatedSentences(() => parts.upload.repeats);
     this.#stream = new TranslationStream(parts, this.#sessionWide);
   }
 
@@ -85,13 +88,15 @@ export class MessageRouter {
 
   /** For a handoff or a lost connection. What has been translated stays in the output; all else belongs to the next. */
   resetTranslationStream({ connectionLost }: { readonly connectionLost: boolean }): void {
-    const { progress, providerVoice, subtitles } = this.#parts;
+    const { link, progress, providerVoice, subtitles } = this.#parts;
     progress.resetPending();
     this.#parser.discardOpenUnits();
     this.#stream.end();
     if (connectionLost) {
       for (const final of this.#stream.owedFinals) this.#accept(final, {});
       this.#stream.withdrawUnfinished();
+      const { generation, lifecycle } = link;
+      this.#repeatedSources.expectAgain(lifecycle.speech.owedUnitIds.map((unitId) => ({ generation, unitId })));
       this.#history.expectOpenEntriesAgain();
     }
     this.#stream = new TranslationStream(this.#parts, this.#sessionWide);
@@ -138,8 +143,10 @@ export class MessageRouter {
 
   #saveText(event: NormalizedProviderEvent, generation: number): void {
     const { providerUnitId: unitId } = event;
-    if (!unitId || textSideOf(event) !== 'translation') return this.#history.accept(event, generation);
-    const first = this.#sessionWide.repeats.firstIdOf({ generation, unitId });
+    const side = textSideOf(event);
+    if (!unitId || !side) return this.#history.accept(event, generation);
+    const repeats = side === 'source' ? this.#repeatedSources : this.#sessionWide.repeats;
+    const first = repeats.firstIdOf({ generation, unitId });
     this.#history.accept({ ...event, providerUnitId: first.unitId }, first.generation);
   }
 

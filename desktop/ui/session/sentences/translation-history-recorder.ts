@@ -15,6 +15,8 @@ export interface RecorderOptions {
   readonly now?: () => number;
   /** Keeps the entries of a resumed session apart from those before the pause, whose ids begin the same way. */
   readonly idPrefix?: string;
+  /** Whether audio of a lost connection is being translated again. */
+  readonly isRepeating?: () => boolean;
   /** A reading of `now`. A resumed session passes that of the first recorder. */
   readonly startedAt?: number;
 }
@@ -40,6 +42,10 @@ export class TranslationHistoryRecorder {
   readonly #openIds = new Map<string, string>();
   /** The entry of each sentence with times, since the provider may repeat its final while the next is open. */
   readonly #timedIds = new BoundedMap<string, string>(REMEMBERED_ENTRIES);
+  /** By their time, the source texts of sentences that have times but no translation yet. */
+  readonly #unanswered = new Map<number, string>();
+  /** Of a lost connection, in the order in which the next one will bring their texts again. */
+  #repeatedIds: string[] = [];
   /** Open entries whose text will be replaced, not continued. */
   readonly #restartedIds = new Set<string>();
   #sequence = 0;
@@ -48,10 +54,16 @@ export class TranslationHistoryRecorder {
   #closed = false;
 
   constructor(write: WriteEntries, failed: () => void, options: RecorderOptions = {}) {
-    const { timers = systemTimers, now = Date.now, idPrefix = '', startedAt = now() } = options;
+    const {
+      timers = systemTimers,
+      now = Date.now,
+      idPrefix = '',
+      startedAt = now(),
+      isRepeating = () => false,
+    } = options;
     this.#write = write;
     this.#failed = failed;
-    this.#options = { timers, now, idPrefix, startedAt };
+    this.#options = { timers, now, idPrefix, startedAt, isRepeating };
   }
 
   accept(event: NormalizedProviderEvent, generation: number): void {
@@ -61,6 +73,10 @@ export class TranslationHistoryRecorder {
     const final = isFinalText(event);
     const lane = `${idPrefix}${generation}:${event.provider}:${kind}`;
     const id = this.#idOf(event, kind, lane);
+    if (!event.providerUnitId) {
+      if (!final) this.#openIds.set(kind, id);
+      else if (this.#openIds.get(kind) === id) this.#openIds.delete(kind);
+    }
     const known = this.#entries.get(id);
     if (known?.final && !final) return;
     const text = textAfter(event, this.#restartedIds.delete(id) ? undefined : known?.text);
@@ -68,16 +84,16 @@ export class TranslationHistoryRecorder {
 
     this.#entries.set(id, { id, kind, text, final, atMs: known?.atMs ?? Math.max(0, Math.round(now() - startedAt)) });
     this.#pendingIds.add(id);
-    if (!event.providerUnitId) {
-      if (!final) this.#openIds.set(kind, id);
-      else if (this.#openIds.get(kind) === id) this.#openIds.delete(kind);
-    }
     this.#timer ??= timers.setTimer(() => void this.flush(), FLUSH_DELAY_MS);
   }
 
   /** After a lost connection the provider hears the unfinished sentences again, from their beginning. */
   expectOpenEntriesAgain(): void {
-    for (const id of this.#openIds.values()) this.#restartedIds.add(id);
+    const open = this.#openIds.get('source');
+    this.#repeatedIds = [...this.#unanswered.values(), ...(open ? [open] : []), ...this.#repeatedIds];
+    this.#unanswered.clear();
+    this.#openIds.delete('source');
+    for (const { id, final } of this.#entries.values()) if (!final) this.#restartedIds.add(id);
   }
 
   /** Resolves when every write so far has ended. A failed write is reported through `failed` and tried again later. */
@@ -99,11 +115,19 @@ export class TranslationHistoryRecorder {
   #idOf({ providerUnitId, startTimeMs, endTimeMs }: NormalizedProviderEvent, kind: string, lane: string): string {
     if (providerUnitId) return `${lane}:unit:${providerUnitId}`;
     const openId = this.#openIds.get(kind);
-    if (startTimeMs === undefined || endTimeMs === undefined) return openId ?? `${lane}:local:${++this.#sequence}`;
+    if (startTimeMs === undefined || endTimeMs === undefined)
+      return openId ?? this.#repeatedId(kind) ?? `${lane}:local:${++this.#sequence}`;
     const timedId = `${lane}:time:${startTimeMs}:${endTimeMs}`;
-    const id = this.#timedIds.get(timedId) ?? openId ?? timedId;
+    const id = this.#timedIds.get(timedId) ?? openId ?? this.#repeatedId(kind) ?? timedId;
     this.#timedIds.set(timedId, id);
+    if (kind === 'source') this.#unanswered.set(startTimeMs, id);
+    else for (const atMs of this.#unanswered.keys()) if (atMs <= startTimeMs) this.#unanswered.delete(atMs);
     return id;
+  }
+
+  #repeatedId(kind: string): string | undefined {
+    if (!this.#options.isRepeating()) this.#repeatedIds = [];
+    return kind === 'source' ? this.#repeatedIds.shift() : undefined;
   }
 
   async #writeAll(ids: readonly string[]): Promise<void> {

@@ -145,6 +145,7 @@ class DropEvening {
     const expect = (what: string, sentence: number, times: number, expected = 1) =>
       times !== expected && findings.push(`sentence ${sentence} ${what} ${times} times`);
     const translations = [...rig.transcript.values()].filter(({ kind }) => kind === 'translation');
+    const sourceTexts = [...rig.transcript.values()].flatMap(({ kind, text }) => (kind === 'source' ? text : []));
     const rows = [...rig.rows.values()];
     const speaks = rig.plan.settings.outputMode === 'voice';
     const heard = rig.heardWhole;
@@ -153,6 +154,8 @@ class DropEvening {
       const sources = [sourceOf(sentence), ...(rig.provider.sourceLagMs > 0 ? [''] : [])];
       expect('is listed', sentence, rows.filter((row) => sources.includes(row[0]) && row[1] === text).length);
       expect('is saved', sentence, translations.filter((entry) => entry.final && entry.text === text).length);
+      const savedSources = sourceTexts.filter((saved) => saved === sourceOf(sentence)).length;
+      if (savedSources > 0 || rig.provider.sourceLagMs === 0) expect('is saved in Chinese', sentence, savedSources);
       if (!owedToAudience.has(sentence)) continue;
       const isHeard = this.#backlogHurries && rig.spoken.includes(sentence);
       const timesHeard = heard.filter((spoken) => spoken === sentence).length || Number(isHeard);

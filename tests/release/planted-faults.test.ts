@@ -43,6 +43,7 @@ describe('a packaged build with a planted fault', { concurrency: 2 }, () => {
         (text) => text.replace(/(?=requestMembershipVerification: async)/, 'readFile: async () => "",\n'),
         '主窗口的接口多出 readFile',
       ],
+      ['pages/index.css', (text) => text.replaceAll('.tf-shell', '.tf-lost'), '主窗口的界面没有样式'],
       ['pages/overlay.html', without(/<meta http-equiv.*>/), '字幕窗口的内容安全策略缺失或过宽'],
       ['pages/overlay.css', () => '', '字幕窗口没有样式'],
       ['pages/overlay.js', (text) => text.replace(/function draw\(\w+\) \{/, '$& return;'), '字幕窗口没有画出字幕'],

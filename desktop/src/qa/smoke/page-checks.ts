@@ -24,6 +24,9 @@ const readingOf = (bridge: string) => `({
   styled: getComputedStyle(document.body).marginTop === '0px',
 })`;
 
+/** The screens have a sheet of their own, and get their layout when the shell is mounted. */
+const SCREENS_LAID_OUT = "getComputedStyle(document.getElementById('shell-root')).display === 'grid'";
+
 /** A transition would still show what soon is invisible. */
 const SUBTITLE_DRAWN = `(() => {
   for (const transition of document.getAnimations()) transition.cancel();
@@ -103,11 +106,14 @@ async function agreementProblems(ports: StartupSmokePorts): Promise<string[]> {
 }
 
 async function subtitleIsDrawn(overlay: PageWindow, ports: StartupSmokePorts): Promise<boolean> {
-  ports.updateOverlay(SUBTITLE);
+  const { timers, updateOverlay } = ports;
+  // Repeatedly, because the main page clears the subtitle once more when it has started.
+  const showing = timers.setRepeatingTimer(() => updateOverlay(SUBTITLE), 5 * POLL_MS);
   try {
     return await becomesTrue(overlay, SUBTITLE_DRAWN, ports);
   } finally {
-    ports.updateOverlay({});
+    timers.clearTimer(showing);
+    updateOverlay({});
   }
 }
 
@@ -115,7 +121,7 @@ async function subtitleIsDrawn(overlay: PageWindow, ports: StartupSmokePorts): P
 export async function examinePages(ports: StartupSmokePorts): Promise<string[]> {
   const main = await ports.waitForLoad(ports.mainWindow());
   const overlay = await ports.waitForLoad(ports.overlayWindow());
-  const [ofPages, reachesGateway, drawsSubtitle] = await Promise.all([
+  const [ofPages, reachesGateway, drawsSubtitle, laysOutScreens] = await Promise.all([
     Promise.all([
       pageProblems('主窗口', main, 'morvikHost', MORVIK_HOST),
       pageProblems('字幕窗口', overlay, 'morvikHost', MORVIK_HOST),
@@ -123,10 +129,12 @@ export async function examinePages(ports: StartupSmokePorts): Promise<string[]> 
     ]),
     main.evaluate(MAY_REACH_GATEWAY),
     subtitleIsDrawn(overlay, ports),
+    becomesTrue(main, SCREENS_LAID_OUT, ports),
   ]);
   return [
     ...ofPages.flat(),
     ...(reachesGateway === true ? [] : ['主窗口的内容安全策略挡住了翻译连接']),
+    ...(laysOutScreens ? [] : ['主窗口的界面没有样式']),
     ...(drawsSubtitle ? [] : ['字幕窗口没有画出字幕']),
   ];
 }

@@ -68,8 +68,8 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get translationRecoveryState(): { readonly reconnecting: boolean; readonly attempt: number } {
-    const { link, recovery } = this.#parts;
-    return { reconnecting: link.reconnecting, attempt: recovery.attempt };
+    const { attempt, isOutage } = this.#parts.recovery;
+    return { reconnecting: isOutage, attempt };
   }
 
   get standingFault(): StandingFault | null {

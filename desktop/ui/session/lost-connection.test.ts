@@ -5,7 +5,7 @@ import { disturbances } from '../../../tests/audio/ear/rooms.ts';
 import { encodeBase64Pcm16 } from '../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { runDropEvening } from './testing/drop-evening.ts';
-import { MUSIC, sourceOf, translationOf } from './testing/numbered-sentences.ts';
+import { MUSIC, ROOM, sourceOf, translationOf } from './testing/numbered-sentences.ts';
 import { qwenFrames } from './testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
 
@@ -236,6 +236,26 @@ for (const [road, settings] of Object.entries(ROADS))
     await playSong(rig, 2000);
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
+  });
+
+for (const [road, settings] of Object.entries(ROADS))
+  test(`${road}: an opening song that pauses like a seller is no outage, and little of it is sent twice`, async () => {
+    const rig = await new SessionRig(settings).start();
+    for (let line = 1; line <= 100; line++) {
+      rig.background = MUSIC;
+      await rig.wait(2500);
+      rig.background = ROOM;
+      await rig.wait(500);
+    }
+    const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
+    assert.ok(repeatedBytes.reduce((sum, bytes) => sum + bytes, 0) < 45 * 32_000, `${repeatedBytes.join()} bytes`);
+    await rig.say();
+    assert.deepEqual(
+      rig.messages.filter((text) => text.includes('翻译连接')),
+      [],
+    );
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1));
   });
 
 test('a provider that hangs from the start is noticed when the seller begins to speak over the opening music', async () => {

@@ -30,6 +30,7 @@ export type SessionParts = ReturnType<typeof createSessionParts>;
 export function createSessionParts(ctx: SessionContext) {
   // The only calls from a part to a later one.
   const onConnectionFault: OnConnectionFault = (reported) => recovery.sealAndRecover(reported);
+  const onConnectionSpent = (): void => recovery.renew();
   const onMicrophoneFault = (): void => void microphoneRecovery.begin();
   const onReadinessChanged = (): void => readiness.render();
 
@@ -42,7 +43,7 @@ export function createSessionParts(ctx: SessionContext) {
   const output = new AudioOutput({ ctx, ending });
   const progress = new TranslationProgress({ ctx, gate, link });
   const subtitles = new SubtitleOutput({ ctx, gate, link, progress });
-  const upload = new AudioUpload({ ctx, ending, input, link, onConnectionFault, progress });
+  const upload = new AudioUpload({ ctx, ending, input, link, onConnectionFault, onConnectionSpent, progress });
   const analysis = new InputAnalysis({ ctx, ending, input, latencies, link, onMicrophoneFault, progress });
   const providerVoice = new ProviderVoice({ ctx, echo, latencies, link, output, progress, subtitles });
   const separateVoice = new SeparateVoice({

@@ -13,6 +13,8 @@ const VOICE_RANGE = 4;
 /** How quickly a voice that has become quieter is believed, from one sentence to the next. */
 const VOICE_DECAY = 0.9;
 const SOFT_BEGINNING_MS = 500;
+/** A provider may notice speech so late. */
+const UNSURE_END_MS = 3000;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
 
@@ -191,6 +193,11 @@ export class IngressAudioBuffer {
   forgetSilence(untilMs: number, withoutAnswer = false): void {
     const speech = withoutAnswer ? this.oldestVoice : this.oldestSpeech;
     this.#release(Math.min(untilMs, (speech?.sentAtMs ?? Infinity) - (withoutAnswer ? SOFT_BEGINNING_MS : 0)));
+  }
+
+  /** The provider has come to the end of what was sent, and found no speech. The last of it may be the beginning of some. */
+  forgetUnanswered(): void {
+    this.#release(this.#sentMs - UNSURE_END_MS);
   }
 
   /** Audio that this connection never confirmed is sent first on the next one. */

@@ -31,6 +31,7 @@ const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
 const PROVIDER_REACTION_MS = 3000;
 const SUSPECT_ANSWER_MS = 5000;
+const FINISH_ANSWER_MS = 3000;
 /** In PCM16 units: a voice may be as loud, and then cannot be told from the music. */
 const LOUD_MUSIC = 1000;
 /** Soon enough for all that was said in it, which is kept for two minutes. */
@@ -44,6 +45,7 @@ interface Neighbours {
   readonly input: InputStopLifecycle;
   readonly link: ProviderLink;
   readonly onConnectionFault: OnConnectionFault;
+  readonly onConnectionSpent: () => void;
   readonly progress: TranslationProgress;
 }
 
@@ -64,6 +66,10 @@ export class AudioUpload {
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
   #unjudgedSentAtMs = -Infinity;
+  /** When the provider was told to finish: one that hangs does not answer even that. */
+  #askedAtMs: number | null = null;
+  /** A provider that was sound has found no speech in what sounds like some. */
+  #hearsMusic = false;
   /** How much had been sent on this connection at each of the last checks, oldest first. */
   #sentMarks: number[] = [];
   #lastMessageAtMs = -Infinity;
@@ -77,7 +83,11 @@ export class AudioUpload {
     this.#parts = parts;
     this.#ingress = new RealtimePcmIngress(
       (bytes) => parts.link.socket?.send({ type: 'input_audio_buffer.append', audio: bytesToBase64(bytes) }),
-      () => parts.link.usable && this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES && !this.#testsSuspect,
+      () =>
+        parts.link.usable &&
+        this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES &&
+        !this.asksForSign &&
+        !this.#testsSuspect,
       (chunk) => {
         const { pcm, audioClass } = chunk;
         const durationMs = pcm.byteLength / MICROPHONE_BYTES_PER_MS;
@@ -131,6 +141,11 @@ export class AudioUpload {
     return this.#translated;
   }
 
+  /** The provider has yet to show that it does not hang. It gets no more audio. */
+  get asksForSign(): boolean {
+    return this.#askedAtMs !== null;
+  }
+
   get counters() {
     const counters = this.#ingress.snapshot();
     return {
@@ -162,6 +177,7 @@ export class AudioUpload {
   activate(generation: number): void {
     this.#stall.connected(this.#parts.ctx.now());
     this.#translated = false;
+    this.#askedAtMs = null;
     this.#sentMarks = [];
     this.#ingress.audioBuffer.activate(generation);
   }
@@ -173,9 +189,13 @@ export class AudioUpload {
 
   /** The provider speaks of what was said at `startMs`. Returns false when the connection has to be given up for it. */
   notice(startMs: number): boolean {
-    const { ctx, link } = this.#parts;
-    if (startMs > link.lifecycle.speech.transmittedMs || this.#stall.notices(startMs, ctx.now())) return true;
-    this.#reconnect();
+    const { ctx, link, onConnectionSpent } = this.#parts;
+    const { audioBuffer } = this.#ingress;
+    if (startMs > link.lifecycle.speech.transmittedMs) return true;
+    if (this.#hearsMusic && !audioBuffer.knowsVoice) this.#stall.answered();
+    if (this.#stall.notices(startMs, ctx.now())) return true;
+    if (audioBuffer.knowsVoice) this.#reconnect();
+    else onConnectionSpent();
     return false;
   }
 
@@ -214,6 +234,14 @@ export class AudioUpload {
   noteEnd(): void {
     const { firstPauseMs, oldestVoice } = this.#ingress.audioBuffer;
     if (oldestVoice && this.#suspect.outlived(oldestVoice, this.#parts.ctx.now())) this.#giveUpSpeech(firstPauseMs);
+  }
+
+  /** The provider does not hang. It has come to the end of the audio, or speaks of something in it. */
+  takeSign(isEnd: boolean): void {
+    // What two connections have heard in silence was no speech.
+    if (isEnd && this.#hearsMusic) this.#ingress.audioBuffer.forgetUnanswered();
+    this.#hearsMusic ||= isEnd;
+    this.#parts.onConnectionSpent();
   }
 
   disconnect(): void {
@@ -298,11 +326,26 @@ export class AudioUpload {
     // A provider cannot answer what still waits in a slow line.
     if (lineMoves && this.buffered.pendingBytes > 0) this.#stall.postpone(ctx.now());
     this.#sentMarks.push(speech.transmittedMs);
-    if (link.usable && this.#stall.stalled(ctx.now())) this.giveUpConnection();
+    if (link.usable) this.#checkStall();
     if (this.#sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
     // Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence.
     const withoutAnswer = this.providerSilentMs > SILENCE_KEPT_MS;
     this.#ingress.audioBuffer.forgetSilence(Math.min(this.#sentMarks.shift()!, speech.owedFromMs), withoutAnswer);
+  }
+
+  #checkStall(): void {
+    const { ctx, ending, link } = this.#parts;
+    const nowMs = ctx.now();
+    if (this.#askedAtMs !== null) {
+      if (nowMs - this.#askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
+    } else if (this.#ingress.audioBuffer.knowsVoice || ending.begun) {
+      if (this.#stall.stalled(nowMs)) this.giveUpConnection();
+    } else if (this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {
+      // The seller may be silent, and a song is playing.
+      this.#stall.noteStall();
+      this.#askedAtMs = nowMs;
+      link.socket?.send({ type: 'session.finish' });
+    }
   }
 
   #giveUpSpeech(untilMs: number): void {

@@ -46,11 +46,17 @@ export class ConnectionRecovery {
   #shownAttempt = 0;
   #resumedAtMs = -Infinity;
   #runningAttempt: AbortController | null = null;
+  #isRenewal = false;
   #stopWatchingNetwork = () => {};
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
     this.#wait = new ExpeditableWait(parts.ctx.timers);
+  }
+
+  /** The seller has to know of it. */
+  get isOutage(): boolean {
+    return this.#parts.link.reconnecting && !this.#isRenewal;
   }
 
   get paused(): boolean {
@@ -85,6 +91,12 @@ export class ConnectionRecovery {
     // First the texts: the countdown of the reconnect is what should stay.
     if (reported) tellFault(this.#parts.ctx, reported);
     if (this.#seal()) void this.recover();
+  }
+
+  /** The connection was sound, but is over. The seller hears of it only if the first attempt fails. */
+  renew(): void {
+    this.#isRenewal = this.#seal();
+    if (this.#isRenewal) void this.recover();
   }
 
   /**
@@ -159,6 +171,8 @@ export class ConnectionRecovery {
   }
 
   async #waitBefore(attempt: number): Promise<void> {
+    if (this.#isRenewal && attempt === 1) return;
+    this.#isRenewal = false;
     const { ctx, link } = this.#parts;
     const delayMs = this.#nextDelayMs(attempt);
     this.#shownAttempt = link.everReady ? this.#attempt : attempt;
@@ -205,12 +219,18 @@ export class ConnectionRecovery {
     link.enter('connected');
     separateVoice.noteLineRestored();
     this.#resumedAtMs = ctx.now();
-    ctx.window.countRecovery();
     readiness.render();
-    ctx.window.showSessionStatus('真实会话已恢复', '连接已恢复，正在按顺序补发未确认音频和断线期间的暂存音频。');
-    ctx.window.showWorkbenchMessage('翻译连接已恢复，暂存音频按顺序继续发送。', 'success');
+    if (!this.#isRenewal) this.#tellRestored();
+    this.#isRenewal = false;
     ctx.events.record('provider.translation_recovered', { attempts, elapsedMs, ...upload.buffered });
     upload.flushBufferedPcm();
+  }
+
+  #tellRestored(): void {
+    const { window } = this.#parts.ctx;
+    window.countRecovery();
+    window.showSessionStatus('真实会话已恢复', '连接已恢复，正在按顺序补发未确认音频和断线期间的暂存音频。');
+    window.showWorkbenchMessage('翻译连接已恢复，暂存音频按顺序继续发送。', 'success');
   }
 
   #recordBoundary(reason: string): void {

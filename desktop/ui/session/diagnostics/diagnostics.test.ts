@@ -28,7 +28,7 @@ test('the seller is told once when speech stays untranslated, and once when it f
   const rig = await new SessionRig(QWEN).start();
   rig.provider.silent = true;
   await rig.speak();
-  await rig.wait(30_000);
+  await rig.wait(20_000);
   rig.provider.silent = false;
   await rig.say(3);
   const notices = rig.messages.filter((message) => message.includes('翻译进度'));

@@ -119,6 +119,10 @@ export class MessageRouter {
     const frame = decodeFrame(message);
     const event = this.#parser.parse(frame);
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
+    if (upload.asksForSign && event.kind !== 'ignored') {
+      upload.takeSign(event.kind === 'session_finished');
+      return event;
+    }
     const reachedMs = this.#reachedMs(event);
     if (reachedMs !== undefined && !upload.notice(reachedMs)) return event;
     if (isOneOf(event.kind, ANSWERS)) upload.noteAnswer();

@@ -77,7 +77,7 @@ export function createCandidateTable(database: Database) {
     VALUES ('live-correction', ?, ?, ?)`);
   const expected = database.statement<{ id: string; suggestion: string }>(`
     SELECT source_reference AS id, evidence_excerpt AS suggestion FROM memory_evidence
-    WHERE evidence_kind = 'live-correction' ORDER BY id`);
+    WHERE evidence_kind = 'live-correction' ORDER BY id DESC LIMIT ?`);
   const expectNoMore = database.statement(
     "DELETE FROM memory_evidence WHERE evidence_kind = 'live-correction' AND source_reference = ?",
   );
@@ -101,7 +101,8 @@ export function createCandidateTable(database: Database) {
       expect.run(id, suggestion, at);
     },
     expectNoMore: (id: string) => void expectNoMore.run(id),
-    expected: () => expected.all(),
+    /** The latest first. */
+    expected: (limit: number) => expected.all(limit),
     /** From its approval on, a candidate's evidence also belongs to the entry. */
     resolve(candidate: MemoryCandidate): void {
       save.run(rowOf(candidate));

@@ -2,9 +2,11 @@
 import { errorMessage } from '../../../shared/errors.ts';
 import type { CorrectionReview, SessionCorrection } from '../../../shared/memory/session-memory-types.ts';
 import { parseJson } from '../../../shared/values.ts';
+import { MAX_MEMORY_CANDIDATES } from '../limits.ts';
 import { change, type StoreParts } from '../store-parts.ts';
 import { saveCandidate } from '../stored/candidates.ts';
 import { normalizedCandidate } from '../stored/term-requests.ts';
+import { MAX_SESSION_CORRECTIONS } from './corrections.ts';
 
 function candidateOf({ sourceText, targetText, targetLanguage, scope }: SessionCorrection) {
   return {
@@ -61,9 +63,15 @@ export function createCorrectionReview(parts: StoreParts) {
       return { saved, highRiskSkipped: corrections.length - harmless.length, failed: harmless.length - saved };
     },
 
-    /** For the corrections of sessions that ended with the program. */
+    /**
+     * For the corrections of sessions that ended with the program, and those that found the list full. Thousands can
+     * wait for room, and all of them would hold up the start: it takes as many as one session leaves, the latest first.
+     */
     saveLeftoverCorrections(): void {
-      for (const { id, suggestion } of candidates.expected()) propose(id, parseJson(suggestion));
+      for (const { id, suggestion } of candidates.expected(MAX_SESSION_CORRECTIONS)) {
+        if (candidates.countPending() >= MAX_MEMORY_CANDIDATES) return;
+        propose(id, parseJson(suggestion));
+      }
     },
   };
 }

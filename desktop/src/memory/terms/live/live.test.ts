@@ -179,3 +179,22 @@ for (const [what, end] of endings)
     store.close();
     assert.deepEqual(openedStore(t, { filePath }).store.getSnapshot().candidates, []);
   });
+
+test('corrections that found the list full wait without a try at each start, and come once there is room', (t) => {
+  const { store: full, filePath } = openedStore(t);
+  full.importData(fileOf([], { candidates: manyTerms(500, { status: 'pending' }) }));
+  full.beginSession({ sessionId: 's' });
+  for (const sourceText of ['盖子', '吸管']) full.addSessionCorrection({ sessionId: 's', sourceText, targetText: 'x' });
+  assert.partialDeepStrictEqual(full.endSession('s'), { correctionReview: { saved: 0, failed: 2 } });
+  full.close();
+
+  const { store, events } = openedStore(t, { filePath });
+  assert.deepEqual(
+    events.map(({ type }) => type),
+    ['memory.database_ready'],
+  );
+  store.resolveCandidate(store.getSnapshot().candidates[0]!.id, 'reject');
+  store.close();
+  const pending = openedStore(t, { filePath }).store.listCandidates({ status: 'pending', limit: 500 });
+  assert.equal(pending.filter(({ category }) => category === 'correction').length, 1);
+});

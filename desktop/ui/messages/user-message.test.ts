@@ -54,6 +54,11 @@ const cases: [string, unknown, string][] = [
     '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“待我确认”。',
     '同传已停止：翻译服务中断，请重试',
   ],
+  [
+    'a stop whose corrections wait for room',
+    '本场已安全停止，译音与字幕已清空。 1 条纠错还没放进“待我确认”，因为那里已满。请在“设置”的“专用词”里处理，下次打开软件时会自动补上。',
+    '本场已安全停止，译音与字幕已清空。 1 条纠错还没放进“待我确认”，因为那里已满。请在“设置”的“专用词”里处理，下次打开软件时会自动补上。',
+  ],
   ['ticket images with an unknown reason', `${UPLOADED}C:\\secret`, UPLOADED + GENERIC],
   [
     'ticket images with a host text',

@@ -192,6 +192,8 @@ export interface SessionCorrectionResult {
 export interface CorrectionReview {
   readonly saved: number;
   readonly highRiskSkipped: number;
+  /** For room among those that wait for the seller. They are kept, and come at a later start of the program. */
+  readonly waiting: number;
   readonly failed: number;
 }
 

@@ -2,7 +2,7 @@
 import type { CorrectionReview } from '../../../src/shared/memory/session-memory-types.ts';
 import type { ControlContext } from './control-ports.ts';
 
-const NO_REVIEW: CorrectionReview = { saved: 0, highRiskSkipped: 0, failed: 0 };
+const NO_REVIEW: CorrectionReview = { saved: 0, highRiskSkipped: 0, waiting: 0, failed: 0 };
 
 export interface HostStop {
   /** The host has ended its side of the session. */

@@ -160,9 +160,9 @@ test('a stop tells what became of the corrections, and shows those that wait for
   const rig = await new ControlRig().start();
   await rig.correct('盖子', 'lid');
   assert.equal(rig.correctionForm.targetText, '');
-  rig.correctionReview = { saved: 1, highRiskSkipped: 1, failed: 1 };
+  rig.correctionReview = { saved: 1, highRiskSkipped: 1, waiting: 1, failed: 1 };
   await rig.stop();
-  assert.match(rig.messages.at(-1)!, /。 1 条非高风险.* 1 条价格、数字.* 1 条待确认内容保存失败/);
+  assert.match(rig.messages.at(-1)!, /。 1 条非高风险.* 1 条价格、数字.* 1 条纠错还没放进.* 1 条待确认内容保存失败/);
   assert.deepEqual(rig.sent('applyMemorySnapshot'), [{ candidates: [] }]);
 });
 

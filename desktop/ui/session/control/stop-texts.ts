@@ -7,7 +7,7 @@ const STOPPED = '译音与字幕已清空。';
 
 /** `leftSpeech`: the last words were not translated. */
 export function stopTexts(reason: StopReason, { confirmed, correctionReview }: HostStop, leftSpeech: boolean) {
-  const { saved, highRiskSkipped, failed } = correctionReview;
+  const { saved, highRiskSkipped, waiting, failed } = correctionReview;
   const reasonText = sessionStopMessage(reason);
   const sentences = [
     reasonText || (confirmed && `本场已安全停止，${STOPPED}`),
@@ -15,12 +15,14 @@ export function stopTexts(reason: StopReason, { confirmed, correctionReview }: H
     leftSpeech && '最后说的话没能翻译完，观众没听到这部分。',
     saved > 0 && `${saved} 条非高风险纠错已放入“待我确认”。`,
     highRiskSkipped > 0 && `${highRiskSkipped} 条价格、数字、承诺或功效类纠错按规则只用于本场，没有自动留下。`,
+    waiting > 0 &&
+      `${waiting} 条纠错还没放进“待我确认”，因为那里已满。请在“设置”的“专用词”里处理，下次打开软件时会自动补上。`,
     failed > 0 && `${failed} 条待确认内容保存失败，已写入问题报告。`,
   ];
   const nextStep = failed > 0 ? '有待确认内容保存失败，请导出问题报告。' : '如需再次开播，请先重新检查。';
   return {
     message: sentences.filter(Boolean).join(' '),
-    tone: reasonText || leftSpeech || failed > 0 || !confirmed ? 'error' : 'success',
+    tone: reasonText || leftSpeech || waiting > 0 || failed > 0 || !confirmed ? 'error' : 'success',
     readiness: confirmed ? `本场已经安全停止，${STOPPED}${nextStep}` : LIVE_NOTICES.stopUnconfirmed,
   } as const;
 }

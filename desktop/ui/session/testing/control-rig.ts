@@ -40,7 +40,7 @@ export class ControlRig extends SessionRig {
   };
   readonly correctionForm = { sourceText: '', targetText: '' };
   /** What the host tells of the corrections at each stop. */
-  correctionReview: CorrectionReview = { saved: 0, highRiskSkipped: 0, failed: 0 };
+  correctionReview: CorrectionReview = { saved: 0, highRiskSkipped: 0, waiting: 0, failed: 0 };
   readonly control: LiveControls;
   /** The id of the session that the host has open. */
   hostSession: string | null = null;

@@ -1,10 +1,9 @@
 // What becomes of a session's corrections after it: they wait for the seller's confirmation, except for the risky ones.
-import { errorMessage } from '../../../shared/errors.ts';
+import { errorCode, errorMessage } from '../../../shared/errors.ts';
 import type { CorrectionReview, SessionCorrection } from '../../../shared/memory/session-memory-types.ts';
 import { parseJson } from '../../../shared/values.ts';
-import { MAX_MEMORY_CANDIDATES } from '../limits.ts';
 import { change, type StoreParts } from '../store-parts.ts';
-import { saveCandidate } from '../stored/candidates.ts';
+import { CANDIDATES_FULL, saveCandidate } from '../stored/candidates.ts';
 import { normalizedCandidate } from '../stored/term-requests.ts';
 import { MAX_SESSION_CORRECTIONS } from './corrections.ts';
 
@@ -26,8 +25,8 @@ function candidateOf({ sourceText, targetText, targetLanguage, scope }: SessionC
 export function createCorrectionReview(parts: StoreParts) {
   const { database, candidates, now, log } = parts;
 
-  /** Returns whether it was saved. If not, it stays on disk, and the next start of the program tries again. */
-  function propose(id: string, suggestion: unknown): boolean {
+  /** One that is not saved stays on disk, and a later start of the program tries again. */
+  function propose(id: string, suggestion: unknown): 'saved' | 'waiting' | 'failed' {
     try {
       const request = normalizedCandidate(suggestion);
       const { candidate, replacedExisting } = change(parts, (at) => {
@@ -35,10 +34,10 @@ export function createCorrectionReview(parts: StoreParts) {
         return saveCandidate(parts, request, at);
       });
       log('memory.candidate_created', { id: candidate.id, highRisk: candidate.highRisk, replacedExisting });
-      return true;
+      return 'saved';
     } catch (error) {
       log('memory.live_correction_review_failed', { reason: errorMessage(error) || 'unknown' });
-      return false;
+      return errorCode(error) === CANDIDATES_FULL ? 'waiting' : 'failed';
     }
   }
 
@@ -59,8 +58,14 @@ export function createCorrectionReview(parts: StoreParts) {
 
     saveLiveCorrectionsForReview(corrections: readonly SessionCorrection[]): CorrectionReview {
       const harmless = corrections.filter(({ highRisk }) => !highRisk);
-      const saved = harmless.filter((correction) => propose(correction.id, candidateOf(correction))).length;
-      return { saved, highRiskSkipped: corrections.length - harmless.length, failed: harmless.length - saved };
+      const outcomes = harmless.map((correction) => propose(correction.id, candidateOf(correction)));
+      const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;
+      return {
+        saved: count('saved'),
+        highRiskSkipped: corrections.length - harmless.length,
+        waiting: count('waiting'),
+        failed: count('failed'),
+      };
     },
 
     /**
@@ -68,10 +73,8 @@ export function createCorrectionReview(parts: StoreParts) {
      * wait for room, and all of them would hold up the start: it takes as many as one session leaves, the latest first.
      */
     saveLeftoverCorrections(): void {
-      for (const { id, suggestion } of candidates.expected(MAX_SESSION_CORRECTIONS)) {
-        if (candidates.countPending() >= MAX_MEMORY_CANDIDATES) return;
-        propose(id, parseJson(suggestion));
-      }
+      for (const { id, suggestion } of candidates.expected(MAX_SESSION_CORRECTIONS))
+        if (propose(id, parseJson(suggestion)) === 'waiting') return;
     },
   };
 }

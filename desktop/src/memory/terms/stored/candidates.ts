@@ -1,4 +1,5 @@
 // Suggestions that wait for the seller. None of them reaches a live session before it is approved.
+import { codedError } from '../../../shared/errors.ts';
 import { CANDIDATE_STATUSES, type MemoryCandidate } from '../../../shared/memory/memory-types.ts';
 import { asRecord, isOneOf, recordOf, roundedBetween, type PlainRecord } from '../../../shared/values.ts';
 import { MAX_MEMORY_CANDIDATES } from '../limits.ts';
@@ -6,6 +7,8 @@ import { CANDIDATE_ID_PATTERN } from '../request-rules.ts';
 import { change, type StoreParts } from '../store-parts.ts';
 import { saveEdit } from './entries.ts';
 import { normalizedCandidate, normalizedEntry, type NormalizedCandidate } from './term-requests.ts';
+
+export const CANDIDATES_FULL = 'CANDIDATES_FULL';
 
 /** What the seller may still change when approving. The risk is not among it. */
 const EDITABLE = [
@@ -21,7 +24,7 @@ const EDITABLE = [
 
 function newCandidate({ candidates, newId }: StoreParts, request: NormalizedCandidate, at: string): MemoryCandidate {
   if (candidates.countPending() >= MAX_MEMORY_CANDIDATES)
-    throw new Error(`待确认记忆已达到 ${MAX_MEMORY_CANDIDATES} 条上限`);
+    throw codedError(CANDIDATES_FULL, `待确认记忆已达到 ${MAX_MEMORY_CANDIDATES} 条上限`);
   const id = newId('cand');
   if (!CANDIDATE_ID_PATTERN.test(id)) throw new Error('候选记忆编号生成失败');
   return { id, ...request, status: 'pending', memoryId: null, createdAt: at, resolvedAt: null };

@@ -23,6 +23,7 @@ export async function buildCurrentSupportReport(ports: SessionControlPorts): Pro
     accessTo('qwen', providers),
     accessTo('volcengine', providers),
   ]);
+  const recentEvents = await readRecentLogRecords(logger.file);
   return buildSupportReport({
     ...ports.installation,
     settings: ports.settings.current(),
@@ -33,6 +34,6 @@ export async function buildCurrentSupportReport(ports: SessionControlPorts): Pro
     runtime: ports.runtime.snapshot(),
     sessionMetrics: { current: metrics.getCurrent(), recent: metrics.getRecent() },
     diagnosticHealth: { logger: logger.health(), metrics: metrics.persistenceHealth() },
-    recentEvents: readRecentLogRecords(logger.file),
+    recentEvents,
   });
 }

@@ -1,8 +1,8 @@
 // Reads the newest records of the operations log for a report.
-import { closeSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs';
+import { open, readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { redactForLog } from '../../base/redaction.ts';
-import { isPlainRecord, parseJson, roundedBetween } from '../../shared/values.ts';
+import { isPlainRecord, parseJson, roundedBetween, type PlainRecord } from '../../shared/values.ts';
 import { MAX_RECENT_EVENTS, newestEvents, reportableType, sessionBoundEvent } from './support-events.ts';
 
 /** A live session fills it in minutes, so what a report needs is also searched for in the log before it. */
@@ -23,37 +23,44 @@ function telltaleLinesIn(bytes: Buffer): string[] {
   return Array.from(new Set(starts), (start) => bytes.toString('utf8', start, bytes.indexOf('\n', start)));
 }
 
-/** All lines of the file's tail, and the telltale ones before it. */
-function readLines(filePath: string): string[] {
-  const file = openSync(filePath, 'r');
+const recordsIn = (lines: readonly string[]) => lines.map(parseJson).filter(isPlainRecord);
+
+/**
+ * The records of the file's tail, and the telltale ones before it; lines that are no record are left out. After a long
+ * evening that is a search of megabytes, so the live sound gets a turn after each block.
+ */
+async function readRecords(filePath: string): Promise<PlainRecord[]> {
+  const file = await open(filePath);
   const block = Buffer.alloc(MAX_LOG_TAIL_BYTES);
-  const read = (from: number, to: number) =>
-    block.subarray(0, readSync(file, block, 0, Math.min(block.length, to - from), from));
+  async function read(from: number, to: number): Promise<Buffer> {
+    const { bytesRead } = await file.read(block, 0, Math.min(block.length, to - from), from);
+    return block.subarray(0, bytesRead);
+  }
   try {
-    const { size } = fstatSync(file);
+    const { size } = await file.stat();
     const cut = Math.max(0, size - MAX_LOG_TAIL_BYTES);
-    const end = read(cut, size);
+    const end = await read(cut, size);
     // The first line of the tail is usually cut off, and belongs to the part before it.
     const wholeFrom = cut === 0 ? 0 : afterLineBreak(end.indexOf('\n'), end.length);
-    const tail = end.toString('utf8', wholeFrom).split(/\r?\n/);
+    const tail = recordsIn(end.toString('utf8', wholeFrom).split(/\r?\n/));
 
-    const earlier: string[] = [];
+    const earlier: PlainRecord[] = [];
     for (let position = 0; position < cut + wholeFrom;) {
-      const bytes = read(position, cut + wholeFrom);
+      const bytes = await read(position, cut + wholeFrom);
       const whole = bytes.subarray(0, afterLineBreak(bytes.lastIndexOf('\n'), bytes.length));
-      earlier.push(...telltaleLinesIn(whole));
+      earlier.push(...recordsIn(telltaleLinesIn(whole)));
       position += whole.length || Infinity;
     }
     return [...earlier, ...tail];
   } finally {
-    closeSync(file);
+    await file.close();
   }
 }
 
 /** The log goes on in a new file each day and whenever one is full. The problem may stand at the end of the last one. */
-function fileBefore(filePath: string): string[] {
+async function fileBefore(filePath: string): Promise<string[]> {
   const stemOf = (path: string) => basename(path, '.jsonl');
-  const earlier = readdirSync(dirname(filePath)).filter(
+  const earlier = (await readdir(dirname(filePath))).filter(
     (name) => name.endsWith('.jsonl') && stemOf(name) < stemOf(filePath),
   );
   const stems = earlier.map(stemOf).sort();
@@ -61,21 +68,12 @@ function fileBefore(filePath: string): string[] {
 }
 
 /** A report is most needed when the disk is in trouble, so what cannot be read is left out. */
-function unlessUnreadable<Item>(read: () => Item[]): Item[] {
-  try {
-    return read();
-  } catch {
-    return [];
-  }
-}
+const unlessUnreadable = <Item>(reading: Promise<Item[]>): Promise<Item[]> => reading.catch(() => []);
 
-/** Lines that are no record are left out. */
-export function readRecentLogRecords(filePath: string, limit?: unknown): unknown[] {
-  const files = [...unlessUnreadable(() => fileBefore(filePath)), filePath];
-  const records = files
-    .flatMap((file) => unlessUnreadable(() => readLines(file)))
-    .map(parseJson)
-    .filter(isPlainRecord);
+export async function readRecentLogRecords(filePath: string, limit?: unknown): Promise<unknown[]> {
+  const records: PlainRecord[] = [];
+  for (const file of [...(await unlessUnreadable(fileBefore(filePath))), filePath])
+    records.push(...(await unlessUnreadable(readRecords(file))));
   return newestEvents(records, roundedBetween(limit, 1, MAX_RECENT_EVENTS, MAX_RECENT_EVENTS)).map(
     (record) => sessionBoundEvent(record) ?? redactForLog(record),
   );

@@ -13,9 +13,9 @@ import { buildSupportReport } from './support-report.ts';
 
 const at = '2026-01-01T00:00:00.000Z';
 
-test('only whole records from the end of the log are read', (t) => {
+test('only whole records from the end of the log are read', async (t) => {
   const path = join(temporaryFolder(t), 'log.jsonl');
-  assert.deepEqual(readRecentLogRecords(path), []);
+  assert.deepEqual(await readRecentLogRecords(path), []);
   const long = Array.from({ length: 200 }, (_, index) => JSON.stringify({ index, filler: 'x'.repeat(10_000) }));
   const hung = JSON.stringify({
     at,
@@ -25,17 +25,17 @@ test('only whole records from the end of the log are read', (t) => {
   });
   writeFileSync(path, [...long, 'null', '[]', '{"cut', '', hung].join('\r\n'));
 
-  const { recentEvents } = buildSupportReport({ recentEvents: readRecentLogRecords(path) });
+  const { recentEvents } = buildSupportReport({ recentEvents: await readRecentLogRecords(path) });
   assert.equal(recentEvents.length, 53);
   assert.partialDeepStrictEqual(recentEvents.slice(-2), [
     { index: 199 },
     { sessionReference: sha256Digest('desktop-1-1') },
   ]);
   assert.doesNotMatch(JSON.stringify(recentEvents), /desktop-1-1|private/);
-  assert.equal(readRecentLogRecords(path, 1).length, 1);
+  assert.equal((await readRecentLogRecords(path, 1)).length, 1);
 });
 
-test('a problem stays in the report after hours of routine records, also in the log file before', (t) => {
+test('a problem stays in the report after hours of routine records, also in the log file before', async (t) => {
   const folder = temporaryFolder(t);
   const names = ['desktop-2026-01-01', 'desktop-2026-01-02', 'desktop-2026-01-02-001'];
   const [longAgo, full, current] = names.map((name) => join(folder, `${name}.jsonl`));
@@ -46,7 +46,14 @@ test('a problem stays in the report after hours of routine records, also in the 
   writeFileSync(full!, [line('renderer.provider.error', 2), ...routine, line('runtime.stopped', 3), ''].join('\n'));
   writeFileSync(current!, [line('runtime.started', 4), ...routine.slice(0, 200), ''].join('\n'));
 
-  const local = buildSupportReport({ recentEvents: readRecentLogRecords(current!) });
+  let turns = 0;
+  let nextTurn = setImmediate(function count() {
+    turns++;
+    nextTurn = setImmediate(count);
+  });
+  const local = buildSupportReport({ recentEvents: await readRecentLogRecords(current!) });
+  clearImmediate(nextTurn);
+  assert.ok(turns > 2, 'the search held up the event loop, which also relays the live sound');
   assert.equal(local.recentEvents.length, 120);
   const { recentEvents } = buildCloudSupportReport(local);
   assert.deepEqual(
@@ -59,7 +66,7 @@ test('a problem stays in the report after hours of routine records, also in the 
   );
 });
 
-test('the only trace of a problem outlasts the records of the sentences after it', (t) => {
+test('the only trace of a problem outlasts the records of the sentences after it', async (t) => {
   const path = join(temporaryFolder(t), 'log.jsonl');
   const line = (type: string, detail: object) => JSON.stringify({ at, type: `renderer.${type}`, detail });
   const rejected = { providerErrorCategory: 'auth', providerErrorCode: 'InvalidApiKey' };
@@ -70,7 +77,7 @@ test('the only trace of a problem outlasts the records of the sentences after it
   ];
   const sentences = Array.from({ length: 8000 }, (_, index) => line('provider.integrated_audio_scheduled', { index }));
   writeFileSync(path, [...problems, ...sentences, ''].join('\n'));
-  const local = buildSupportReport({ recentEvents: readRecentLogRecords(path) });
+  const local = buildSupportReport({ recentEvents: await readRecentLogRecords(path) });
   assert.equal(local.recentEvents.length, 120);
   assert.partialDeepStrictEqual(local.recentEvents.slice(0, 3), [
     { detail: rejected },

@@ -50,6 +50,16 @@ test('a search filters both lists, also after a rebuild', async (t) => {
   assert.deepEqual(await shown(), [SHELL_TEXT.noResults, '青松保温杯']);
 });
 
+test('of hundreds of terms only those in view are laid out: in a session, the sound would wait for the rest', async (t) => {
+  const many = Array.from({ length: 500 }, (_, index) => term(`t${index}`, `第${index}号商品`, `item ${index}`));
+  const { page, shown } = await openTerms(t, { listTerms: () => many });
+  assert.equal((await shown()).length, PENDING.length + many.length);
+  const laidOut = await page
+    .locator('.tf-entry > div')
+    .evaluateAll((rows) => rows.filter((row) => row.checkVisibility({ contentVisibilityAuto: true })).length);
+  assert.ok(laidOut > 0 && laidOut < 50, `${laidOut} rows`);
+});
+
 test('a list that could not be read says so, also during a search', async (t) => {
   const { page, shown, bannerText } = await openTerms(t, { listTerms: refuse, listPendingTerms: () => [] });
   await page.getByLabel('搜索专用词').fill('a');

@@ -75,9 +75,10 @@ export function createCandidateTable(database: Database) {
   const expect = database.statement(`
     INSERT INTO memory_evidence (evidence_kind, source_reference, evidence_excerpt, created_at)
     VALUES ('live-correction', ?, ?, ?)`);
-  const expected = database.statement<{ id: string; suggestion: string }>(`
-    SELECT source_reference AS id, evidence_excerpt AS suggestion FROM memory_evidence
-    WHERE evidence_kind = 'live-correction' ORDER BY id DESC LIMIT ?`);
+  const expected = database.statement<{ row: number; id: string; suggestion: string }>(`
+    SELECT id AS row, source_reference AS id, evidence_excerpt AS suggestion FROM memory_evidence
+    WHERE evidence_kind = 'live-correction' ORDER BY memory_evidence.id DESC LIMIT ?`);
+  const evidenceAfter = database.statement('SELECT 1 FROM memory_evidence WHERE candidate_id = ? AND id > ?');
   const expectNoMore = database.statement(
     "DELETE FROM memory_evidence WHERE evidence_kind = 'live-correction' AND source_reference = ?",
   );
@@ -103,6 +104,11 @@ export function createCandidateTable(database: Database) {
     expectNoMore: (id: string) => void expectNoMore.run(id),
     /** The latest first. */
     expected: (limit: number) => expected.all(limit),
+    /** Whether a pending candidate for the same term was suggested after this row of evidence. */
+    suggestedSince(term: MemoryTerm, row: number): boolean {
+      const candidate = pendingByKey.get(keyColumns(term));
+      return candidate !== undefined && evidenceAfter.get(candidate.id, row) !== undefined;
+    },
     /** From its approval on, a candidate's evidence also belongs to the entry. */
     resolve(candidate: MemoryCandidate): void {
       save.run(rowOf(candidate));

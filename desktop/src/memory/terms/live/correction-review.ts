@@ -25,15 +25,21 @@ function candidateOf({ sourceText, targetText, targetLanguage, scope }: SessionC
 export function createCorrectionReview(parts: StoreParts) {
   const { database, candidates, now, log } = parts;
 
-  /** One that is not saved stays on disk, and a later start of the program tries again. */
-  function propose(id: string, suggestion: unknown): 'saved' | 'waiting' | 'failed' {
+  /**
+   * One that is not saved stays on disk, and a later start of the program tries again. `row` is its place there: it must
+   * not replace what the seller has wanted for the same term since.
+   */
+  function propose(id: string, suggestion: unknown, row = Infinity): 'saved' | 'waiting' | 'failed' {
     try {
       const request = normalizedCandidate(suggestion);
-      const { candidate, replacedExisting } = change(parts, (at) => {
+      const saved = change(parts, (at) => {
         candidates.expectNoMore(id);
-        return saveCandidate(parts, request, at);
+        return candidates.suggestedSince(request, row) ? null : saveCandidate(parts, request, at);
       });
-      log('memory.candidate_created', { id: candidate.id, highRisk: candidate.highRisk, replacedExisting });
+      if (saved) {
+        const { candidate, replacedExisting } = saved;
+        log('memory.candidate_created', { id: candidate.id, highRisk: candidate.highRisk, replacedExisting });
+      }
       return 'saved';
     } catch (error) {
       log('memory.live_correction_review_failed', { reason: errorMessage(error) || 'unknown' });
@@ -73,8 +79,8 @@ export function createCorrectionReview(parts: StoreParts) {
      * wait for room, and all of them would hold up the start: it takes as many as one session leaves, the latest first.
      */
     saveLeftoverCorrections(): void {
-      for (const { id, suggestion } of candidates.expected(MAX_SESSION_CORRECTIONS))
-        if (propose(id, parseJson(suggestion)) === 'waiting') return;
+      for (const { id, suggestion, row } of candidates.expected(MAX_SESSION_CORRECTIONS))
+        if (propose(id, parseJson(suggestion), row) === 'waiting') return;
     },
   };
 }

@@ -180,18 +180,24 @@ for (const [what, end] of endings)
     assert.deepEqual(openedStore(t, { filePath }).store.getSnapshot().candidates, []);
   });
 
-test('corrections that found the list full wait on disk, are not all tried at each start, and come once there is room', (t) => {
+test('corrections that found the list full are not all tried at each start, and the latest come once there is room', (t) => {
   const { store: full, filePath } = openedStore(t);
   full.importData(fileOf([], { candidates: manyTerms(500, { status: 'pending' }) }));
-  full.beginSession({ sessionId: 's' });
-  for (const sourceText of ['盖子', '吸管']) full.addSessionCorrection({ sessionId: 's', sourceText, targetText: 'x' });
-  assert.partialDeepStrictEqual(full.endSession('s'), { correctionReview: { saved: 0, waiting: 2, failed: 0 } });
+  for (const targetText of ['cover', 'lid']) {
+    full.beginSession({ sessionId: 's' });
+    for (const sourceText of ['盖子', '杯盖']) full.addSessionCorrection({ sessionId: 's', sourceText, targetText });
+    assert.partialDeepStrictEqual(full.endSession('s'), { correctionReview: { saved: 0, waiting: 2, failed: 0 } });
+  }
   full.close();
 
   const { store, events } = openedStore(t, { filePath });
   assert.equal(events.filter(({ type }) => type === 'memory.live_correction_review_failed').length, 1);
-  store.resolveCandidate(store.getSnapshot().candidates[0]!.id, 'reject');
+  for (const { id } of store.getSnapshot().candidates.slice(0, 3)) store.resolveCandidate(id, 'reject');
   store.close();
   const pending = openedStore(t, { filePath }).store.listCandidates({ status: 'pending', limit: 500 });
-  assert.equal(pending.filter(({ category }) => category === 'correction').length, 1);
+  const corrected = pending.filter(({ category }) => category === 'correction');
+  assert.deepEqual(
+    corrected.map(({ targetText }) => targetText),
+    ['lid', 'lid'],
+  );
 });

@@ -50,9 +50,9 @@ export function openSqlite(path: string, pragmas: readonly string[] = []): Datab
 
 /**
  * A checkpoint waits for the disk twice, and usually comes every 1000 pages. Here it is left to the next ordinary
- * transaction or the close, unless the log has reached 256 MB, which takes longer than a day's sale.
+ * transaction or the close, unless the log has reached 128 MB, which takes the memory over 2500 sentences.
  */
-const WITHOUT_WAITING = { busy_timeout: 0, synchronous: 'NORMAL', wal_autocheckpoint: 64_000 };
+const WITHOUT_WAITING = { busy_timeout: 0, synchronous: 'NORMAL', wal_autocheckpoint: 32_000 };
 
 const pragmaText = (values: readonly (readonly [name: string, value: unknown])[]) =>
   values.map(([name, value]) => `PRAGMA ${name} = ${String(value)}`).join('; ');

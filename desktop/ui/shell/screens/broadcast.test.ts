@@ -163,6 +163,21 @@ test('a new second touches only the clock, and comments wait for a seller who ha
   ]);
 });
 
+test('of a flood of comments each draw adds the newest two, until all are there', async (t) => {
+  const flood = (from: number) =>
+    Array.from({ length: 20 }, (_, index) => ({ ...LIVE.comments[0]!, id: `c${from + index}` }));
+  const { page, change } = await openShell(t, changed(LIVE, { comments: flood(0) }));
+  const shown = () => page.locator('.tf-comment').evaluateAll((rows) => rows.map((row) => row.dataset.commentId));
+  assert.equal((await shown()).length, 20);
+  await change({ comments: flood(20) });
+  assert.deepEqual(await shown(), ['c38', 'c39']);
+  for (let elapsedSeconds = 1; elapsedSeconds < 10; elapsedSeconds++) await change({ session: { elapsedSeconds } });
+  assert.deepEqual(
+    await shown(),
+    flood(20).map(({ id }) => id),
+  );
+});
+
 test('during a session the seller reads a prepared answer and corrects the last sentence', async (t) => {
   const entries = ['多久发货', '包不包邮', '尺码怎么选'].map((question) => ({
     question,

@@ -12,6 +12,12 @@ import { shellBanner, shellEmptyState } from './blocks.ts';
 
 const FOLLOW_WITHIN_PX = 40;
 
+/**
+ * How many new comments a draw adds; older ones wait for the next. Characters without a font take the browser a hundred
+ * times as long as others, and the sound waits for it: with all at once, viewers could stop the translation.
+ */
+const MOST_NEW = 2;
+
 export interface CommentsPanel {
   readonly element: HTMLElement;
   update(comments: readonly ShellComment[], notice: ChatNotice | null): void;
@@ -28,7 +34,10 @@ export function createCommentsPanel(): CommentsPanel {
     placeholder: shellEmptyState('chat', SHELL_TEXT.chatEmpty),
   });
   let following = true;
+  /** Empty while a comment waits for the next draw. */
   let drawn = '';
+  /** A new panel shows at once what there is. */
+  let mostNew = Infinity;
   /** The offset that this code set or saw last. Any other offset is the seller's doing. */
   let knownOffset = 0;
 
@@ -60,12 +69,8 @@ export function createCommentsPanel(): CommentsPanel {
     setText(banner.querySelector('p')!, text);
   }
 
-  function update(comments: readonly ShellComment[], notice: ChatNotice | null): void {
-    if (notice) showNotice(notice);
-    setHidden(banner, !notice);
-    const text = JSON.stringify(comments);
-    if (text === drawn) return;
-    drawn = text;
+  /** Also lays them out, and keeps the seller's place. */
+  function draw(comments: readonly ShellComment[]): void {
     // The scroll event comes only with the next frame.
     noteScroll();
     if (following) {
@@ -77,6 +82,17 @@ export function createCommentsPanel(): CommentsPanel {
     const distance = (anchor?.offsetTop ?? 0) - offset;
     rows.draw(comments);
     scrollTo(anchor?.isConnected ? anchor.offsetTop - distance : offset);
+  }
+
+  function update(comments: readonly ShellComment[], notice: ChatNotice | null): void {
+    if (notice) showNotice(notice);
+    setHidden(banner, !notice);
+    const text = JSON.stringify(comments);
+    if (text === drawn) return;
+    const waiting = comments.filter(({ id }) => !rows.elementOf(id)).slice(0, -mostNew);
+    draw(comments.filter((comment) => !waiting.includes(comment)));
+    mostNew = MOST_NEW;
+    drawn = waiting.length === 0 ? text : '';
   }
 
   setFollowing(true);

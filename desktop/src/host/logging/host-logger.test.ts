@@ -58,6 +58,22 @@ test('the log and the metrics get the same redacted records, named after their s
   );
 });
 
+test('a lively chat leaves room in the log, and the metrics get all of it', async (t) => {
+  const { logger, measured, linesOf } = hostLogger(t);
+  const crowds = ['public_chat.comment_received', 'business_assistant.comment_rejected'];
+  for (let comment = 0; comment < 500; comment++) for (const type of crowds) logger.write(type);
+  logger.write('public_chat.reply_failed');
+  logger.write('provider.error');
+  await logger.close();
+  assert.equal(measured.length, 1002);
+  assert.deepEqual(
+    linesOf('logs')
+      .slice(59)
+      .map((line) => (JSON.parse(line) as OperationalLogRecord).type),
+    [crowds[1], 'public_chat.reply_failed', 'provider.error'],
+  );
+});
+
 test('a packaged build writes no spoken text', async (t) => {
   const { userData, logger } = hostLogger(t, true);
   assert.equal(logger.writeLocalAnalysisTranscript({ sourceText: '你好' }), false);

@@ -14,6 +14,29 @@ const LOCAL_ANALYSIS_LIMITS = {
   retentionDays: 3,
 };
 
+const MINUTE_MS = 60_000;
+const MOST_OF_A_CHAT_TYPE = 30;
+/** A comment that the assistant cannot group, such as a bare emoji, leaves a record too. */
+const CHAT_TYPE = /^(?:public_chat\.|business_assistant\.comment_)/;
+
+/**
+ * Of each record type of the chat, the log takes the first ones of every minute: the viewers decide how many there are, and
+ * a lively room would push the seller's own problem out of the log and the reports.
+ */
+function createChatLimit(now: () => number) {
+  const counts = new Map<string, number>();
+  let minute = 0;
+  return function isAdmitted({ type }: OperationalLogRecord): boolean {
+    if (!CHAT_TYPE.test(type)) return true;
+    const current = Math.floor(now() / MINUTE_MS);
+    if (current !== minute) counts.clear();
+    minute = current;
+    const count = (counts.get(type) ?? 0) + 1;
+    counts.set(type, count);
+    return count <= MOST_OF_A_CHAT_TYPE;
+  };
+}
+
 export interface LoggerOptions {
   readonly userData: string;
   readonly packaged: boolean;
@@ -50,7 +73,14 @@ export function createLogger(options: LoggerOptions) {
     return datedRecord(type, sessionId, redactForLog(options.stampDetail(type, detail)));
   }
 
-  const write = createProviderGatewayMetricsBridge({ buildRecord, enqueueRecord: operations.enqueue, recordMetrics });
+  const isAdmitted = createChatLimit(now);
+  const write = createProviderGatewayMetricsBridge({
+    buildRecord,
+    enqueueRecord(record) {
+      if (isAdmitted(record)) operations.enqueue(record);
+    },
+    recordMetrics,
+  });
 
   // Only a write prunes the folder, and old transcripts must be deleted even when nobody speaks in this run.
   const retentionCheck = { rawTextPersisted: false, cleanupTriggeredOnDevelopmentStart: true };

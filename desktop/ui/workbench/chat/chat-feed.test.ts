@@ -105,3 +105,12 @@ test('the counters equal a grouping of the whole session after every event', () 
       assert.equal(feed.questionCount(state), groupChatItems(feed.allItems(), state).length, `${state} at ${step}`);
   }
 });
+
+test('a crowded room takes no more memory after its first 20,000 comments', () => {
+  const feed = new ChatFeed();
+  for (let number = 0; number < 20_010; number++) feed.apply(comment(`${number}`, `question ${number}`));
+  assert.deepEqual(
+    [feed.allItems().length, feed.allItems()[0]?.id, feed.questionCount('waiting')],
+    [20_000, '10', 20_000],
+  );
+});

@@ -23,6 +23,8 @@ import {
 
 const KEPT_ITEMS = 20;
 const KEPT_SENTENCE_KEYS = 64;
+/** A crowded room writes a million comments in an evening. All of them together would take the page's memory. */
+const KEPT_RECORDS = 20_000;
 
 /** One question, however many viewers asked it. */
 export type ChatGroup = ReturnType<typeof groupChatItems<PublicChatFeedItem>>[number];
@@ -52,7 +54,7 @@ export class ChatFeed {
     return this.#kept;
   }
 
-  /** The oldest first. */
+  /** The last 20,000, the oldest first. */
   allItems(): readonly ChatRecord[] {
     return [...this.#byId.values()];
   }
@@ -62,7 +64,7 @@ export class ChatFeed {
     return groupChatItems(this.#kept, state);
   }
 
-  /** Of the whole session, so it may be higher than the number of groups. */
+  /** Of all items, so it may be higher than the number of groups. */
   questionCount(state: ChatDisplayState): number {
     return this.#questions[state].size;
   }
@@ -133,8 +135,15 @@ export class ChatFeed {
     this.#byId.set(item.id, chatRecordOf(item));
     if (former) this.#leaveQuestion(former);
     this.#joinQuestion(item);
+    if (this.#byId.size > KEPT_RECORDS) this.#forgetOldest();
     this.#kept = former ? this.#kept.map((kept) => (kept.id === item.id ? item : kept)) : [item, ...this.#kept];
     trimKeepingSelected(this.#kept, this.#selectedId, KEPT_ITEMS);
+  }
+
+  #forgetOldest(): void {
+    const [oldest] = this.#byId.values();
+    this.#leaveQuestion(oldest!);
+    this.#byId.delete(oldest!.id);
   }
 
   #joinQuestion(item: ChatRecord): void {

@@ -27,9 +27,13 @@ export function purge({ database, ftsIndexAvailable }: StoreParts): void {
 }
 
 /** Makes one change of the stored memory: all of it or nothing, at one time, and with one step of the revision. */
-export function change<Result>({ database, settings, now }: StoreParts, work: (at: string) => Result): Result {
+export function change<Result>(
+  { database, settings, now }: StoreParts,
+  work: (at: string) => Result,
+  transaction = database.transaction,
+): Result {
   const at = now();
-  return database.transaction(() => {
+  return transaction(() => {
     const result = work(at);
     settings.raiseRevision(at);
     return result;

@@ -27,15 +27,17 @@ export function createCorrectionReview(parts: StoreParts) {
 
   /**
    * One that is not saved stays on disk, and a later start of the program tries again. `row` is its place there: it must
-   * not replace what the seller has wanted for the same term since.
+   * not replace what the seller has wanted for the same term since. The seller waits for the end of the session, so this
+   * waits for no lock.
    */
   function propose(id: string, suggestion: unknown, row = Infinity): 'saved' | 'waiting' | 'failed' {
     try {
       const request = normalizedCandidate(suggestion);
-      const saved = change(parts, (at) => {
+      const save = (at: string) => {
         candidates.expectNoMore(id);
         return candidates.suggestedSince(request, row) ? null : saveCandidate(parts, request, at);
-      });
+      };
+      const saved = change(parts, save, database.transactionWithoutWaiting);
       if (saved) {
         const { candidate, replacedExisting } = saved;
         log('memory.candidate_created', { id: candidate.id, highRisk: candidate.highRisk, replacedExisting });

@@ -100,6 +100,21 @@ test('while another program holds the lock a recall falls back, and afterwards i
   assert.throws(() => store.safeRecallForSentence(sentence('杯', { apiKey: '' })), /不允许的密钥字段/);
 });
 
+test('a locked database holds up no stop: the corrections come to review at the next start', (t) => {
+  const { store, filePath } = openedStore(t);
+  store.beginSession({ sessionId: 's' });
+  for (const sourceText of ['盖子', '吸管', '杯套'])
+    store.addSessionCorrection({ sessionId: 's', sourceText, targetText: 'part' });
+  using other = new DatabaseSync(filePath);
+  other.exec('BEGIN IMMEDIATE');
+  const startedAt = performance.now();
+  assert.equal(store.endSession('s').correctionReview.failed, 3);
+  assert.ok(performance.now() - startedAt < 1000);
+  other.exec('ROLLBACK');
+  store.close();
+  assert.equal(openedStore(t, { filePath }).store.getSnapshot().candidates.length, 3);
+});
+
 test('corrections are bounded in number and size, and survive a refused transfer', (t) => {
   const { store } = openedStore(t);
   store.beginSession({ sessionId: 's' });

@@ -100,11 +100,11 @@ step('a stop that the service refuses at first keeps its summary, and the retry 
   const refusal = { code: 'SERVICE_UNAVAILABLE', status: 503 };
   Object.assign(standIns.membership.state, { next: Object.create({ [route]: refusal }) });
   await press('结束翻译');
-  await button('重试停止并刷新结算').waitFor();
+  await button('重新确认').waitFor();
   assert.equal(await button('返回直播台').isDisabled(), true);
   await picture('settling');
   Object.assign(standIns.membership.state, { next });
-  await press('重试停止并刷新结算');
+  await press('重新确认');
   await press('返回直播台');
   assert.equal(platformSessions.at(-1)?.active, false);
 });

@@ -137,6 +137,7 @@ export const SHELL_TEXT = {
   recapReminders: '话术提醒',
   recapRemindersNote: '提醒过的说法，下次可以换一种讲法。',
   retrySettlement: '重试停止并刷新结算',
+  retryStop: '重新确认',
   restart: '返回直播台',
 
   // Subtitle settings

@@ -37,7 +37,7 @@ test('a broadcast: one start for two presses, a hold, a stop that a second press
   await show(changed(SUMMARY, { session: { settlement: 'RECONCILING' } }));
   assert.deepEqual(await page.locator('dd:visible').allTextContents(), ['约 1 小时 48 分钟', '862 句', '1 次', '2 次']);
   assert.equal(await button('返回直播台').isDisabled(), true);
-  await button('重试停止并刷新结算').click();
+  await button('重新确认').click();
   assert.deepEqual(await takeCalls(), [['stop']]);
   await show(SUMMARY);
   await button('返回直播台').click();

@@ -141,10 +141,13 @@ viewCases('summary', SUMMARY, (snapshot) => summaryView(snapshot, false), [
   ],
   [{ session: { recap: null, costYuan: 3 } }, { recapReminders: '0 次', note: '', spent: '' }],
   [{ session: { reason: '余额已用完' } }, { heading: '翻译已中断', reason: '余额已用完', interrupted: true }],
-  [{ session: { settlement: 'DRAINING' } }, { settling: true, reason: SHELL_TEXT.confirmingStop }],
+  [
+    { session: { settlement: 'DRAINING' } },
+    { settling: true, reason: SHELL_TEXT.confirmingStop, retry: SHELL_TEXT.retryStop },
+  ],
   [
     { session: { settlement: 'DRAINING' }, publicBetaEnabled: false },
-    { settling: true, reason: SHELL_TEXT.settling },
+    { settling: true, reason: SHELL_TEXT.settling, retry: SHELL_TEXT.retrySettlement },
   ],
 ]);
 

@@ -4,7 +4,7 @@ import { setDisabled } from '../../../dom/busy.ts';
 import { shellButton, type ButtonVariant } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
-import { setAttributes, setHidden, setText } from '../../../dom/update.ts';
+import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
@@ -21,7 +21,7 @@ export function renderSummaryView({ facade, finishSummary, go, run }: ShellViewC
   const reason = setAttributes(shellElement('p', 'tf-summary-reason'), { role: 'status' });
   const figures = FIGURES.map((key) => ({ key, ...createFigure(SHELL_TEXT[key]) }));
   const note = shellElement('p', 'tf-message');
-  const retry = button('retry', SHELL_TEXT.retrySettlement, () => void run('settlement', () => facade.stop()));
+  const retry = button('retry', '', () => void run('settlement', () => facade.stop()));
   const records = button('history', '查看翻译记录', () => go('history'));
   const finish = button('finish', SHELL_TEXT.restart, finishSummary, 'primary');
   const askForHelp = () => void run('session-feedback', () => facade.openHelp());
@@ -48,7 +48,7 @@ export function renderSummaryView({ facade, finishSummary, go, run }: ShellViewC
     setText(reason, view.reason);
     for (const { key, draw } of figures) draw(view[key]);
     setText(note, view.note);
-    setHidden(retry, !view.settling);
+    setTextOrHide(retry, view.retry);
     setDisabled(finish, view.settling);
   }
 

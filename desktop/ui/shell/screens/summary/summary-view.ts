@@ -9,13 +9,16 @@ export function summaryView({ session, balance, publicBetaEnabled }: ShellSnapsh
   const { sentences = 0, recoveries = 0, reminders = 0 } = session.recap ?? {};
   const settling = session.settlement === 'DRAINING' || session.settlement === 'RECONCILING';
   // A free session has no charge to check, but its end still has to be confirmed.
-  const settlingText = publicBetaEnabled ? SHELL_TEXT.confirmingStop : SHELL_TEXT.settling;
+  const [settlingText, retry] = publicBetaEnabled
+    ? [SHELL_TEXT.confirmingStop, SHELL_TEXT.retryStop]
+    : [SHELL_TEXT.settling, SHELL_TEXT.retrySettlement];
   const cost = settling ? SHELL_TEXT.settling : formatYuan(session.costYuan);
   return {
     interrupted: session.reason !== '',
     settling,
     heading: session.reason ? SHELL_TEXT.summaryStopped : SHELL_TEXT.summary,
     reason: settling ? settlingText : session.reason || SHELL_TEXT.summaryNote,
+    retry: settling ? retry : '',
     elapsed: formatApproxDuration(session.elapsedSeconds),
     recapSentences: `${sentences} 句`,
     recapRecoveries: `${recoveries} 次`,

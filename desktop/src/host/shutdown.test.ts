@@ -14,7 +14,7 @@ import { prepareHost, startedHost } from './testing/started-host.ts';
 const markerPath = (userData: string) => join(userData, 'run-state.json');
 const endedCleanly = (userData: string) => asRecord(readJson(markerPath(userData), null)).clean;
 
-test('closing the main window ends the live session, its lease, the power blocker and the gateway', async (t) => {
+test('a logoff ends the live session without a question, its lease, the power blocker and the gateway', async (t) => {
   const { platform, service, userData, ask, log } = await signedInHost(t);
   const { directGateway } = await ask('getBootstrap');
   const { id } = await ask('startRuntime', { apiSource: 'platform', outputMode: 'original' });
@@ -22,8 +22,9 @@ test('closing the main window ends the live session, its lease, the power blocke
   assert.equal(platform.power.blocking(blocker), true);
   assert.equal(endedCleanly(userData), false);
 
-  platform.window('main')!.close();
+  platform.lifecycle.quit();
   await platform.exited;
+  assert.deepEqual(platform.dialogs.questions, []);
 
   assert.partialDeepStrictEqual(log().slice(-3), [
     { type: 'runtime.stopped', sessionId: id, detail: { reason: 'app_quit' } },

@@ -15,6 +15,16 @@ function applyChangedSettings({ state, account, workbench }: MainWindow, setting
     workbench.invalidatePreflight();
 }
 
+async function endSessionAndClose({ state, workbench }: MainWindow): Promise<void> {
+  const { sessionStopGate } = state.live;
+  try {
+    // Another request would cut off the last sentence of a stop that is under way.
+    await (sessionStopGate.stopping ? sessionStopGate.waitForStop() : workbench.requestStop());
+  } finally {
+    window.close();
+  }
+}
+
 export function subscribeToHostEvents(parts: MainWindow): void {
   const { state, messages, account, workbench, panels } = parts;
   const host: Subscriptions = parts.host;
@@ -26,6 +36,7 @@ export function subscribeToHostEvents(parts: MainWindow): void {
   subscribe('onSettingsChanged', (settings) => applyChangedSettings(parts, settings));
   // Otherwise the shell would still call it open, and the next start would not open it again.
   subscribe('onOverlayClosed', workbench.hideSubtitleOverlay);
+  subscribe('onCloseConfirmed', () => endSessionAndClose(parts));
   subscribe('onMembershipEvent', account.handleMembershipEvent);
   subscribe('onDirectWallet', account.handleDirectWallet);
   subscribe('onHostedEvent', account.handleHostedEvent);

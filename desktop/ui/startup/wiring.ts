@@ -10,7 +10,7 @@ function pageListeners({ state, account, workbench }: MainWindow): Listener[] {
     account.watchOutputDevice(await account.refreshAudioDevices(false));
   }
 
-  /** The page cannot wait while it unloads: the host completes the stop. */
+  /** The page cannot wait while it unloads: the host completes the stop. Before that, the window may still stay open. */
   function unload(): Promise<void> | undefined {
     account.stopOrderTimers();
     account.stopVoicePreview();
@@ -20,7 +20,7 @@ function pageListeners({ state, account, workbench }: MainWindow): Listener[] {
 
   return [
     on(navigator.mediaDevices, 'devicechange', followDevices),
-    on(window, 'beforeunload', unload),
+    on(window, 'pagehide', unload),
     // Also for a form that has no listener of its own: `attachListeners` keeps it from really submitting.
     on(document, 'submit', () => {}),
   ];

@@ -1,10 +1,11 @@
-// When the whole host opens its windows, and what it does when a page dies.
+// When the whole host opens its windows, and what it does when one is closed or its page dies.
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
 import { until } from '../../base/testing/until.ts';
 import { prepareHost, startedHost } from '../testing/started-host.ts';
 
 const [OPEN_AGAIN, GIVE_UP] = [0, 1];
+const [KEEP_TRANSLATING, END_AND_QUIT] = [0, 1];
 
 test('the overlay opens once the home screen stands, and an earlier request to show it opens no second one', async (t) => {
   const { start, platform, ask } = prepareHost(t);
@@ -15,6 +16,26 @@ test('the overlay opens once the home screen stands, and an earlier request to s
   await ask('updateOverlay', { active: false });
   assert.equal(services.overlay!.window(), shown);
   await until(() => shown!.visible);
+});
+
+test('closing the main window in a sale asks first, and after a yes leaves the end to the page', async (t) => {
+  const { platform, host, pushed } = await startedHost(t);
+  const { dialogs } = platform;
+  const window = platform.window('main')!;
+  host.runtime.start({});
+  const answers = [KEEP_TRANSLATING, END_AND_QUIT];
+  dialogs.answer = () => answers.shift()!;
+  for (const confirmations of [0, 1]) {
+    window.close();
+    window.close();
+    await until(() => dialogs.questions.length === confirmations + 1);
+    await new Promise(setImmediate);
+    assert.deepEqual([window.destroyed, pushed('onCloseConfirmed').length], [false, confirmations]);
+  }
+  // The page may hang.
+  window.close();
+  await platform.exited;
+  assert.equal(dialogs.questions.length, 2);
 });
 
 async function crashInSale(t: TestContext, role: 'main' | 'overlay', button: number) {

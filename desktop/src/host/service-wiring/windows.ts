@@ -2,6 +2,7 @@
 import { errorMessage } from '../../shared/errors.ts';
 import type { HostState } from '../host-state.ts';
 import type { HostServices, Logging, PersistentState, SessionServices, WindowControls } from '../services.ts';
+import { createCloseQuestion } from '../windows/close-question.ts';
 import { wantsPageAgain } from '../windows/crashed-page.ts';
 import { createMainWindowControl } from '../windows/main-window.ts';
 import { createOverlayControl } from '../windows/overlay-window.ts';
@@ -19,6 +20,13 @@ export function createWindowControls(
   const common = { platform, log, isQuitting, flushMetrics: () => void earlier.sessionMetrics.flush() };
   const mainWindow = createMainWindowControl({
     ...common,
+    onClosing: createCloseQuestion({
+      dialogs: platform.dialogs,
+      window: host.mainWindow,
+      isQuitting,
+      liveSessionId: host.liveSessionId,
+      onConfirmed: () => host.push('onCloseConfirmed', null),
+    }),
     onMoved: () => overlay.followMainWindow(),
     onReloaded: () => void earlier.sessionControl.endPageSession('page_reloaded').catch(logFailure),
     onPageGone: () => void afterMainPageGone().catch(logFailure),

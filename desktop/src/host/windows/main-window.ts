@@ -1,5 +1,5 @@
 // The main control window. Closing it ends the application, and the other windows follow its display.
-import type { Display, PageWindow, Platform } from '../../platform/platform.ts';
+import type { Display, PageWindow, Platform, WindowEvents } from '../../platform/platform.ts';
 import { smallerSize, type Rectangle } from '../../shared/geometry.ts';
 import { clamp } from '../../shared/values.ts';
 import { appName } from '../about-application.ts';
@@ -25,6 +25,7 @@ function firstBounds(workArea: Rectangle): Rectangle {
 export interface MainWindowOptions extends PageWatchOptions {
   readonly platform: Pick<Platform, 'lifecycle' | 'windows' | 'displays'>;
   readonly isQuitting: () => boolean;
+  readonly onClosing: WindowEvents['closing'];
   /** Called on every move. Pass the overlay's `followMainWindow` here. */
   readonly onMoved: () => void;
   /** The window has a new page, and what the old one held is gone. */
@@ -52,6 +53,7 @@ export function createMainWindowControl(options: MainWindowOptions) {
     current = window;
     let hasLoaded = false;
     if (show) window.on('readyToShow', () => window.show());
+    window.on('closing', options.onClosing);
     window.on('moved', options.onMoved);
     window.on('loaded', () => {
       if (hasLoaded) options.onReloaded();

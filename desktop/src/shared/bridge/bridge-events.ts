@@ -24,6 +24,8 @@ export interface BridgeEvents {
   onOverlayRendered: OverlayRenderContext;
   /** The seller closed the overlay's window itself, for example from the task bar. */
   onOverlayClosed: null;
+  /** In the middle of a sale, the seller wants to end it and close the main window. */
+  onCloseConfirmed: null;
   onSettingsChanged: Settings;
   onMembershipEvent: MembershipEvent;
   onPublicChatEvent: PublicChatEvent;
@@ -43,6 +45,7 @@ export const bridgeEvents = [
   'onOverlayPayload',
   'onOverlayRendered',
   'onOverlayClosed',
+  'onCloseConfirmed',
   'onSettingsChanged',
   'onMembershipEvent',
   'onPublicChatEvent',

@@ -40,7 +40,7 @@ export function createDesk(t: TestContext, desktop: Partial<MemoryPlatformOption
     isQuitting: () => host.quitting,
   };
   const onMoved = () => overlay.followMainWindow();
-  const main = createMainWindowControl({ ...common, onMoved, onReloaded: () => {} });
+  const main = createMainWindowControl({ ...common, onMoved, onClosing() {}, onReloaded() {} });
   const { displayForMainWindow } = main;
   const overlay = createOverlayControl({
     ...common,

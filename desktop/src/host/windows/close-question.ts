@@ -1,0 +1,42 @@
+// Closing the main window ends a running sale, and a stray click must not: the seller is asked first.
+import type { Dialogs, PageWindow } from '../../platform/platform.ts';
+import { SingleFlight } from '../../shared/async.ts';
+import { appName } from '../about-application.ts';
+
+export interface CloseQuestionPorts {
+  readonly dialogs: Dialogs;
+  readonly window: () => PageWindow | null;
+  readonly isQuitting: () => boolean;
+  readonly liveSessionId: () => string | null;
+  /** The page is to end the session with its last sentence, and then to close the window. */
+  readonly onConfirmed: () => void;
+}
+
+/** For the window's `closing` event. After a yes, a second try closes at once, whatever the page does. */
+export function createCloseQuestion({ dialogs, window, onConfirmed, ...host }: CloseQuestionPorts) {
+  const question = new SingleFlight<void>();
+  let confirmedId: string | null = null;
+
+  async function ask(sessionId: string): Promise<void> {
+    const answer = await dialogs.ask({
+      over: window(),
+      kind: 'question',
+      title: appName,
+      message: '正在翻译，要结束翻译并退出吗？',
+      detail: '退出后，观众听不到译音，也看不到字幕。平台直播不会因此自动结束。',
+      buttons: ['继续翻译', '结束并退出'],
+      defaultButton: 0,
+      cancelButton: 0,
+    });
+    if (answer !== 1) return;
+    confirmedId = sessionId;
+    onConfirmed();
+  }
+
+  return (keep: () => void): void => {
+    const sessionId = host.liveSessionId();
+    if (host.isQuitting() || sessionId === null || sessionId === confirmedId) return;
+    keep();
+    void question.run(() => ask(sessionId));
+  };
+}

@@ -14,6 +14,7 @@ const ingested = (highFrequency: boolean) => ['onBusinessAssistantEvent', { kind
 const cases = [
   ['chat', { id: 'a', text: 'how much', categoryLabel: '价格' }, [ingested(true)]],
   ['chat', { id: 'a', text: 'hello' }, [ingested(false)]],
+  ['chat', { id: 'a', text: 'how much', categoryLabel: '价格', ofSeller: true }, []],
   ['chat', { id: 'seen', text: 'hello' }, []],
   [
     'chat',

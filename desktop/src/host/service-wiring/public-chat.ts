@@ -16,7 +16,7 @@ export function reactToPublicChat(
   assistant: Pick<BusinessAssistant, 'ingestComment'>,
   event: PublicChatEvent,
 ): void {
-  if (event.kind === 'chat') {
+  if (event.kind === 'chat' && !event.detail.ofSeller) {
     const { id, text, categoryId, categoryLabel } = event.detail;
     try {
       const comment = { sourceMessageId: id, text, category: categoryId, question: categoryLabel || text };

@@ -1,5 +1,5 @@
 // What belongs to one room, also while its line is lost for a moment: the latest comments and the reply previews.
-import { BoundedMap } from '../../shared/bounded.ts';
+import { BoundedMap, BoundedSet } from '../../shared/bounded.ts';
 import type { PublicChatReplyPreview } from '../../shared/public-chat/public-chat-replies.ts';
 import type { VodIveziChatEvent } from '../relay/relay-frames.ts';
 import { forgetBefore, setNewest } from '../rules/aging.ts';
@@ -9,6 +9,7 @@ export const PREVIEW_TTL_MS = 5 * 60_000;
 const MAX_STORED_CHAT_MESSAGES = 100;
 const CHAT_MESSAGE_TTL_MS = 30 * 60_000;
 const MAX_STORED_PREVIEWS = 50;
+const MAX_SEEN_MESSAGES = 3000;
 
 /** Its `id` is our own, not the relay's. The translation goes to the main window and is not kept here. */
 export interface PublicChatMessage extends VodIveziChatEvent {
@@ -27,6 +28,7 @@ export interface StoredPreview extends PublicChatReplyPreview {
 export class ChatRoom {
   readonly id: string;
   readonly #messages = new BoundedMap<string, PublicChatMessage>(MAX_STORED_CHAT_MESSAGES);
+  readonly #seenIds = new BoundedSet<string>(MAX_SEEN_MESSAGES);
   readonly #previews = new BoundedMap<string, StoredPreview>(MAX_STORED_PREVIEWS);
   readonly #now: () => number;
 
@@ -36,6 +38,7 @@ export class ChatRoom {
   }
 
   keepMessage(message: PublicChatMessage): void {
+    this.#seenIds.add(message.id);
     setNewest(this.#messages, message.id, message);
     this.#prune();
   }
@@ -43,6 +46,11 @@ export class ChatRoom {
   keepPreview(preview: StoredPreview): void {
     this.#previews.set(preview.previewId, preview);
     this.#prune();
+  }
+
+  /** After a reconnect the relay can repeat older comments than are kept here. */
+  hasSeen(id: string): boolean {
+    return this.#seenIds.has(id);
   }
 
   message(id: string): PublicChatMessage | undefined {

@@ -119,11 +119,11 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
 
   const viewerKey = viewerKeyOf(comment);
   const identified = { ...comment, id: localIdOf(comment, viewerKey) };
-  // After a reconnect the relay can repeat older comments than the reply rules remember.
-  if (scope.room.message(identified.id)) return emit('status', {});
+  if (scope.room.hasSeen(identified.id)) return emit('status', {});
   const detectedLanguage = detectPublicChatLanguage(text);
+  const ofSeller = isOfSeller(comment, ports.getSettings().channel);
   const decision = scope.policy.evaluate(identified, {
-    automaticAllowed: !scope.isPaused() && !isOfSeller(comment, ports.getSettings().channel),
+    automaticAllowed: !scope.isPaused() && !ofSeller,
     languageConfirmed: detectedLanguage.confidence === 'high',
   });
   const outcome = decision.action === 'reply' ? 'matched' : decision.reason;
@@ -134,6 +134,7 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
   const message = { ...identified, viewerKey, receivedAt, detectedLanguage };
   scope.room.keepMessage(message);
   const { categoryId = '', categoryLabel = '' } = decision;
-  emit('chat', { ...describe(message), text, outcome, categoryId, categoryLabel, translationState: 'translating' });
+  const about = { ...describe(message), text, ofSeller, categoryId, categoryLabel };
+  emit('chat', { ...about, outcome, translationState: 'translating' });
   queueIncomingTranslation(scope, message, decision);
 }

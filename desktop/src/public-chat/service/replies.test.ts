@@ -20,7 +20,8 @@ test('the comments that the relay repeats after a reconnect are not answered aga
   await connect();
   relay.say('how much', 'ann', 'asked-once');
   await until(() => details('reply')[0]?.delivered);
-  clock.tick(180_000);
+  // A quiet room: the relay still remembers a question that the program keeps no longer.
+  clock.tick(31 * 60_000);
   relay.dropAll();
   await reach('reconnecting');
   clock.tick(1000);
@@ -41,7 +42,10 @@ test("the seller's own comment is shown and gets no reply, and the viewer after 
     details('reply').map(({ nickname }) => nickname),
     ['ann'],
   );
-  assert.equal(details('chat').length, 2);
+  assert.deepEqual(
+    details('chat').map(({ ofSeller }) => ofSeller),
+    [true, false],
+  );
   assert.equal(relay.posted.length, 1);
 });
 

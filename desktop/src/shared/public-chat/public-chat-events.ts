@@ -33,6 +33,8 @@ interface Categorized {
 
 export interface ChatDetail extends AboutComment, Categorized {
   readonly text: string;
+  /** The seller wrote it, so it is no question of a viewer. */
+  readonly ofSeller: boolean;
   readonly outcome: 'matched' | IgnoreReason;
   readonly translationState: 'translating';
 }

@@ -75,6 +75,11 @@ test('a sentence answers everyone who asked the selected question, also beyond t
   assert.equal(feed.questionCount('spoken'), 1);
 });
 
+test("the seller's own comment is no open question", () => {
+  const feed = feedOf(comment('a', 'one'), comment('b', 'only today!', { ofSeller: true }));
+  assert.deepEqual(STATES.map(feed.questionCount, feed), [1, 0, 0, 1]);
+});
+
 test('different questions stay apart when their translations fail alike', () => {
   const texts = ['how much', 'what size', 'How much?'];
   const feed = feedOf(...texts.flatMap((text, id) => [comment(`${id}`, text), untranslated(`${id}`, '额度已用完')]));

@@ -63,6 +63,7 @@ export function commentItem({ at, detail }: PublicChatEvent<'chat'>): PublicChat
     languageConfidence: detail.languageConfidence,
     categoryId: detail.categoryId,
     state: detail.outcome === 'matched' ? 'matched' : 'waiting',
+    ...(detail.ofSeller && { state: 'no-reply', detailReason: '主播自己的评论，不是观众问题' }),
   };
 }
 

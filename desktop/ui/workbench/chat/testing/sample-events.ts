@@ -53,6 +53,7 @@ export const comment = (id: string, text: string, more: Partial<ChatDetail> = {}
     ...UNCATEGORIZED,
     id,
     text,
+    ofSeller: false,
     outcome: 'no-match',
     translationState: 'translating',
     ...more,

@@ -6,6 +6,7 @@ import { MESSAGE_PATTERN_RULES } from '../messages/message-patterns.ts';
 import { PASS_THROUGH_MESSAGES } from '../messages/pass-through.ts';
 import { SIGNED_OUT, signedIn } from '../state/testing/sample-membership.ts';
 import { POLL_INTERVAL_MS } from './mount-shell-control.ts';
+import { withoutPaidDemand } from './snapshot/balance.ts';
 import { mountedShellTests } from './testing/mounted-shell.ts';
 
 const openWindow = mountedShellTests();
@@ -150,7 +151,10 @@ test('the notice is the workbench’s last error or warning, and never a technic
       }),
     texts,
   );
-  assert.deepEqual(shown, texts);
+  assert.deepEqual(
+    shown,
+    texts.map((text) => withoutPaidDemand(text, { walletSnapshot: null })),
+  );
 });
 
 test('a failure leaves the banner when its cause is mended', async (t) => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ApiConnectionView, ProviderId } from '../../../src/shared/providers/provider-types.ts';
+import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
 import { SESSION_STOP_MESSAGES } from '../../messages/session-stop.ts';
 import { describeBalance, withoutPaidDemand } from './balance.ts';
 import { describeCaptions, describeComments } from './captions.ts';
@@ -76,11 +77,20 @@ test('without a whole price, or with a free one, the minutes are unknown', () =>
 
 test('a text asks for a top-up only while the balance is known to be empty or is unknown', () => {
   const told = `${SESSION_STOP_MESSAGES.balanceExhausted} 译音与字幕已停止。`;
-  const after = (availableMicro: number) => withoutPaidDemand(told, { walletSnapshot: { availableMicro } });
+  const sold = { topUps: true, memberships: true };
+  const after = (availableMicro: number) => withoutPaidDemand(told, { walletSnapshot: { availableMicro } }, sold);
   assert.equal(after(-1), told);
   assert.equal(after(1), '本场因余额用完而停止。 译音与字幕已停止。');
-  assert.equal(withoutPaidDemand(told, { walletSnapshot: null }), told);
+  assert.equal(withoutPaidDemand(told, { walletSnapshot: null }, sold), told);
 });
+
+for (const [code, text] of [
+  ['WALLET_INSUFFICIENT', '可用翻译余额不足，请联系客服。'],
+  ['MEMBERSHIP_REQUIRED', '当前账号尚未开通会员，请联系客服。'],
+  ['MEMBERSHIP_EXPIRED', '会员已到期，请联系客服。'],
+] as const)
+  test(`where nothing is sold, ${code} reads ${text}`, () =>
+    assert.equal(withoutPaidDemand(USER_MESSAGES_BY_CODE[code], { walletSnapshot: null }), text));
 
 const FINISHED = [
   { key: 'a', source: '一', translation: 'One' },

@@ -156,6 +156,25 @@ test('the stop question closes when the session ends behind it, and stops nothin
   assert.deepEqual(await parts.evaluate(({ script }) => script.stops), ['hosted_connection_stopped']);
 });
 
+test('a window that is closed in a sale first finishes the last sentence, also of a stop under way', async (t) => {
+  const { page, host, parts, has, press } = await openWindow(t);
+  await press('start-button');
+  await has('#header-runtime.running');
+  const drain = await parts.evaluateHandle(({ workbench, script }) => {
+    const held = Promise.withResolvers<void>();
+    script.drained = held.promise;
+    // Only the application's own window may close itself.
+    window.close = () => document.body.setAttribute('data-closed', '');
+    void workbench.requestStop();
+    return held;
+  });
+  await host.push('onCloseConfirmed', null);
+  assert.deepEqual(await parts.evaluate(({ script }) => script.stops), ['user']);
+  assert.equal(await page.locator('[data-closed]').count(), 0);
+  await drain.evaluate(({ resolve }) => resolve());
+  await has('body[data-closed]');
+});
+
 test('leaving setup drops edits and secrets, but never what the host has stored meanwhile', async (t) => {
   const { page, host, parts, press } = await openWindow(t);
   const stored = await parts.evaluate(({ state, elements }) => {

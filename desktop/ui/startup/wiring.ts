@@ -10,7 +10,7 @@ function pageListeners({ state, account, workbench }: MainWindow): Listener[] {
     account.watchOutputDevice(await account.refreshAudioDevices(false));
   }
 
-  /** The page cannot wait while it unloads: the host completes the stop. Before that, the window may still stay open. */
+  /** The page cannot wait while it goes: the host completes the stop. At `beforeunload` the seller may still keep it. */
   function unload(): Promise<void> | undefined {
     account.stopOrderTimers();
     account.stopVoicePreview();

@@ -18,6 +18,8 @@ export function createCloseQuestion({ dialogs, window, onConfirmed, ...host }: C
   let confirmedId: string | null = null;
 
   async function ask(sessionId: string): Promise<void> {
+    // The task bar also closes a minimized window, which would hide its question.
+    window()?.present();
     const answer = await dialogs.ask({
       over: window(),
       kind: 'question',

@@ -49,6 +49,12 @@ export class ManualClock implements Timers {
     this.#time = end;
   }
 
+  /** The computer stands still. Every timer that fell due meanwhile runs once, with the next `tick` or `advance`. */
+  freeze(durationMs: number): void {
+    this.#time += durationMs;
+    for (const timer of this.#pending) timer.dueAt = Math.max(timer.dueAt, this.#time);
+  }
+
   #add(timer: PendingTimer): Timer {
     this.#pending.add(timer);
     return timer;

@@ -21,6 +21,8 @@ export const ttsCloses = {
 /** "handshake" limits the opening and the closing of a session; "synthesis" limits the running request. */
 type Deadline = 'handshake' | 'synthesis';
 
+const CHECK_INTERVAL_MS = 1000;
+
 interface ConnectionListeners {
   onMessage(data: unknown): void;
   onError(): void;
@@ -53,9 +55,17 @@ export class TtsConnection {
     this.#socket.send(text);
   }
 
+  /** Checks are counted, and not time: while the computer sleeps or is stuck, no answer can be heard. */
   setDeadline(deadline: Deadline, delayMs: number, expire: () => void): void {
+    let passedMs = 0;
+    const check = () => {
+      passedMs += CHECK_INTERVAL_MS;
+      if (passedMs < delayMs) return;
+      this.clearDeadline(deadline);
+      expire();
+    };
     this.clearDeadline(deadline);
-    this.#deadlines.set(deadline, this.#timers.setTimer(expire, delayMs));
+    this.#deadlines.set(deadline, this.#timers.setRepeatingTimer(check, CHECK_INTERVAL_MS));
   }
 
   clearDeadline(deadline: Deadline): void {

@@ -132,6 +132,15 @@ test('audio does not renew the time that a response has', async () => {
   assert.deepEqual(socket().closedWith, [4002, 'synthesis_timeout']);
 });
 
+test('a response outlasts a computer that stands still in it', async () => {
+  const { socket, clock, news } = await synthesizing();
+  clock.tick(5000);
+  clock.freeze(60_000);
+  clock.tick(5000);
+  socket().receive(...wholeResponse('r'));
+  assert.equal(news().at(-1), 'done cue');
+});
+
 test('a provider error ends the session for good', async () => {
   const { socket, sockets, clock, news } = await synthesizing();
   socket().receive(serviceError);

@@ -2,7 +2,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { disturbances } from '../../../tests/audio/ear/rooms.ts';
-import { encodeBase64Pcm16 } from '../audio/testing/signals.ts';
+import { pcm16ToFloat } from '../audio/pcm16.ts';
+import { chunksOf, encodeBase64Pcm16, vowel } from '../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { runDropEvening } from './testing/drop-evening.ts';
 import { MUSIC, ROOM, sourceOf, translationOf } from './testing/numbered-sentences.ts';
@@ -268,6 +269,16 @@ test('a provider that hangs from the start is noticed when the seller begins to 
   }
   await playSong(rig, 3000);
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6));
+  await rig.stop();
+});
+
+test('a bang that the provider ignores costs no more reconnects once its sound is no longer kept', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  for (const chunk of chunksOf(vowel(-27), 5)) await rig.capture(pcm16ToFloat(chunk));
+  await rig.wait(300_000);
+  const stalls = rig.recorded('provider.upstream_stalled').length;
+  assert.ok(stalls <= 2, `${stalls} reconnects`);
   await rig.stop();
 });
 

@@ -112,8 +112,10 @@ export class AudioUpload {
 
   /** Something was said that may not have been translated yet. */
   get owesSpeech(): boolean {
-    const { holdsSpeech, isEmpty } = this.#ingress.audioBuffer;
-    return holdsSpeech || this.#parts.link.lifecycle.speech.translationDue || (this.#missesSpeech && !isEmpty);
+    const { holdsSpeech, holdsVoice, isEmpty } = this.#ingress.audioBuffer;
+    // A stop asks no third connection to translate what is only music.
+    const holdsSome = this.#parts.ending.drain?.askedAnew ? holdsVoice : holdsSpeech;
+    return holdsSome || this.#parts.link.lifecycle.speech.translationDue || (this.#missesSpeech && !isEmpty);
   }
 
   /** Like `owesSpeech`, but surer: what is left is not just music. */
@@ -326,6 +328,8 @@ export class AudioUpload {
     // A provider cannot answer what still waits in a slow line.
     if (lineMoves && this.buffered.pendingBytes > 0) this.#stall.postpone(ctx.now());
     this.#sentMarks.push(speech.transmittedMs);
+    // A new connection would not get what is no longer kept.
+    if (!this.#ingress.audioBuffer.holdsVoice) this.#stall.answered();
     if (link.usable) this.#checkStall();
     if (this.#sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
     // Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence.

@@ -30,6 +30,7 @@ export class FinishDrain {
   #deadline: Timer;
   #finishGeneration = 0;
   #finishSentAtMs = 0;
+  #askedAnew = false;
   #reason: TranslationEnd = 'finished';
   #sourceFinals = 0;
   #audioMs = 0;
@@ -59,6 +60,11 @@ export class FinishDrain {
     return this.#finishGeneration > 0;
   }
 
+  /** A second connection has to finish what the first one did not. */
+  get askedAnew(): boolean {
+    return this.#askedAnew;
+  }
+
   /** How long ago the finish was sent. */
   get finishWaitedMs(): number {
     return this.#clock.now() - this.#finishSentAtMs;
@@ -81,6 +87,7 @@ export class FinishDrain {
   /** The connection went before the provider was through, so the next one gets the finish. */
   finishLost(): void {
     this.#finishGeneration = 0;
+    this.#askedAnew = true;
   }
 
   providerFinished(generation: number): void {

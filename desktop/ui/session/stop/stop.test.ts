@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { START_CANCELLED } from '../session-context.ts';
-import { speechOf } from '../testing/numbered-sentences.ts';
+import { MUSIC, speechOf } from '../testing/numbered-sentences.ts';
+import type { FarSocket } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 const drainEnds: [string, string, (rig: SessionRig) => unknown][] = [
@@ -100,6 +101,18 @@ test('a provider that hung shortly before the stop is given up after twelve seco
   assert.deepEqual(rig.spoken, [1]);
   const [drain] = rig.recorded('provider.stop_drain_finished');
   assert.ok(Number(drain?.waitedMs) < 15_000, `the stop took ${Number(drain?.waitedMs)} ms`);
+});
+
+test('a stop over music asks a second connection to finish, and no third', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.background = MUSIC;
+  await rig.say();
+  await rig.wait(5000);
+  const hangUpOnFinish = (socket: FarSocket) => (socket.spoilt = () => socket.hangUp());
+  hangUpOnFinish(rig.provider.socket);
+  rig.provider.incident = hangUpOnFinish;
+  await rig.stop();
+  assert.equal(rig.provider.translationSockets.length, 2);
 });
 
 test('a provider that needs longer than that for a sentence still gets the time to finish it', async () => {

@@ -151,6 +151,19 @@ test('the translated voice that comes back into the microphone is replaced by si
   assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [5]);
 });
 
+test('over a cable, a microphone whose second stream is silent is heard on the first', async () => {
+  const rig = new SessionRig({ ...QWEN, outputDeviceId: 'cable' });
+  rig.laterStreamsSilent = true;
+  await rig.start();
+  assert.deepEqual(
+    rig.microphones.map(({ stopped }) => stopped),
+    [false, true],
+  );
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+});
+
 test('over a cable the echo canceller is heard only once the microphone hears the voice, and from then on', async () => {
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
   const [withoutEcho, plain] = rig.microphones;

@@ -127,9 +127,13 @@ export class MicrophoneInput {
     if (!this.#parts.input.accepts(generation)) throw new Error(START_CANCELLED);
   }
 
-  /** A stream that is heard already is heard until this one delivers. */
+  /**
+   * A stream that is heard already is heard until this one delivers. Some drivers open a second stream and send nothing on
+   * it; then `withoutEcho` is heard.
+   */
   async #hear(microphone: Microphone, generation: number, withoutEcho: Microphone | null = null): Promise<void> {
-    const { media, timers } = this.#parts.ctx;
+    const { ctx, input } = this.#parts;
+    const { media, timers } = ctx;
     let capture: MicrophoneCapture | undefined;
     try {
       this.#assertCurrent(generation);
@@ -143,9 +147,10 @@ export class MicrophoneInput {
       this.#withoutEcho = withoutEcho;
     } catch (error) {
       releaseStream(microphone.stream);
-      if (withoutEcho) releaseStream(withoutEcho.stream);
       capture?.close();
-      throw error;
+      if (!withoutEcho) throw error;
+      if (input.accepts(generation)) this.#mayLeaveEcho = false;
+      await this.#hear(withoutEcho, generation);
     }
   }
 

@@ -4,6 +4,7 @@ import { DEFAULT_SETTINGS } from '../../../src/host/settings/settings-record.ts'
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import type { Timer, Timers } from '../../../src/shared/timers.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { SessionPlan } from '../session-context.ts';
 import type { SessionMedia, SessionPorts } from '../session-ports.ts';
 import { FakeCapture, FakeLiveGraph, FakeMicrophone } from './fake-media.ts';
@@ -70,6 +71,8 @@ export class SessionRig extends SessionNotes {
   background = ROOM;
   /** Of each microphone that is opened from now on. */
   captureStuck = false;
+  /** Nothing comes from any microphone stream but the first. */
+  laterStreamsSilent = false;
   /** Sees each audio graph before the session does. */
   prepareGraph: (graph: FakeLiveGraph) => unknown = () => {};
   /** Tells the session that the network is back, as the browser does. */
@@ -228,7 +231,8 @@ export class SessionRig extends SessionNotes {
         this.prepareGraph(graph);
         return graph;
       },
-      captureMicrophone: async () => {
+      captureMicrophone: async (stream) => {
+        if (this.laterStreamsSilent && stream !== this.microphones[0]) throw new Error(LIVE_NOTICES.microphoneSilent);
         const capture = new FakeCapture(this.clock, this.sampleRate);
         capture.stuck = this.captureStuck;
         this.captures.push(capture);

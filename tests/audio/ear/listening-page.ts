@@ -18,6 +18,8 @@ export async function listen(order: SessionOrder): Promise<void> {
   startedAtMs = performance.now();
 }
 
+export const timesOf = (type: string) => live.events.filter((event) => event.type === type).map(({ atMs }) => atMs);
+
 /** The first sound is where the recording began. */
 export async function heard() {
   const shareOfCore = busyMs / (performance.now() - startedAtMs);

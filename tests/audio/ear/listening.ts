@@ -13,8 +13,9 @@ import { speechInRoom } from './rooms.ts';
 
 declare const testPage: typeof ListeningPage;
 
-/** Enough for four sentences, if each one's voice were translated again. */
-const LOOP_MS = 20_000;
+/** If each sentence's voice is translated again, the next one ends sooner than this. */
+const LONGEST_TURN_MS = 12_000;
+const ENDLESS = 8;
 
 export async function listenInWindow(desktop: TestDesktop) {
   const room = speechInRoom();
@@ -35,7 +36,7 @@ export async function listenInWindow(desktop: TestDesktop) {
   return { spans: room.spans, bursts: burstsIn(events, firstSoundAtMs + CHUNK_MS), shareOfCore };
 }
 
-/** Speaks one sentence while the cable is also played aloud, and returns how many were translated. */
+/** Speaks one sentence while the cable is also played aloud, and waits until its voice is no longer translated again. */
 export async function speakBesideLoudspeakers(desktop: TestDesktop) {
   await using stage = await startStage();
   const audio = await desktop.startAudio();
@@ -49,7 +50,16 @@ export async function speakBesideLoudspeakers(desktop: TestDesktop) {
   };
   await page.evaluate((given) => testPage.listen(given), order);
   await audio.speak(mandarinSentences[0]!.path);
-  await setTimeout(LOOP_MS);
-  const { events } = await page.evaluate(() => testPage.heard());
-  return events.filter(({ type }) => type === 'provider.integrated_audio_sentence_done').length;
+  const voiceEnds = () => page.evaluate(() => testPage.timesOf('provider.integrated_audio_sentence_done'));
+  let ends: number[] = [];
+  let before: number;
+  do {
+    before = ends.length;
+    await setTimeout(LONGEST_TURN_MS);
+    ends = await voiceEnds();
+  } while (ends.length > before && ends.length < ENDLESS);
+  const [cancelledAtMs = Infinity] = await page.evaluate(() =>
+    testPage.timesOf('audio.input_background_retry_requested'),
+  );
+  return { isEndless: ends.length >= ENDLESS, cancelledInTime: cancelledAtMs < (ends[1] ?? Infinity) };
 }

@@ -30,6 +30,7 @@ const LOCKED_FROM_THE_START = [
   'device',
   'provider',
   'language',
+  'outputModeChoices',
   'voice',
   'voicePreset',
   'voicePreview',
@@ -55,7 +56,8 @@ export function createRuntimeDisplay(ports: Ports) {
 
   /** Enables only what it had disabled itself: a panel may have its own reason to keep a control disabled. */
   function lockControls(controls: readonly LockedControl[]): void {
-    for (const key of new Set([...locked, ...controls])) setDisabled(elements[key], controls.includes(key));
+    for (const key of new Set([...locked, ...controls]))
+      for (const control of [elements[key]].flat()) setDisabled(control, controls.includes(key));
     locked = controls;
   }
 

@@ -69,11 +69,15 @@ export function createRuntimeDisplay(ports: Ports) {
     const { pauseTranslation: button } = elements;
     const settings = live.activeSessionSettings;
     const pausable = settings?.apiSource !== 'platform' && settings?.outputMode !== 'original';
-    const shown = pausable && readPageMark('runtime-state') === 'running' && live.liveRunning && !live.liveStarting;
+    const shown =
+      (pausable || live.inputHeld) &&
+      readPageMark('runtime-state') === 'running' &&
+      live.liveRunning &&
+      !live.liveStarting;
     setHidden(button, !shown);
     setDisabled(button, !shown || live.translationPauseGate.stopping || live.liveStopRequested);
-    setText(button, live.translationPaused ? '继续翻译' : '暂停翻译');
-    setAttributes(button, { 'aria-pressed': live.translationPaused });
+    setText(button, live.paused ? '继续翻译' : '暂停翻译');
+    setAttributes(button, { 'aria-pressed': live.paused });
   }
 
   function showState(runtime: RuntimeState, label: string): void {

@@ -84,6 +84,11 @@ test('the snapshot follows a session through its phases, and shows none of it to
   await expect({ phase: 'live', captions, audienceQueuedMs: 1200, microphoneLevel: 0.4, session: { id: 'session-1' } });
   await call('setInputHeld', true);
   await expect({ inputHeld: true, audienceQueuedMs: null });
+  await call('setInputHeld', false);
+  await parts.evaluate(({ session }) => session.toggleTranslationPause());
+  await expect({ inputHeld: true });
+  await call('setInputHeld', false);
+  await expect({ inputHeld: false });
 
   const drain = await parts.evaluateHandle(({ state: { live } }) => {
     const held = Promise.withResolvers<void>();

@@ -13,7 +13,7 @@ export interface ShellPorts {
   readonly elements: UiElements;
   readonly state: RendererState;
   readonly messages: MessageLine;
-  readonly session: Pick<LiveControls, 'startLiveTranslation' | 'submitLiveCorrection'>;
+  readonly session: Pick<LiveControls, 'startLiveTranslation' | 'toggleTranslationPause' | 'submitLiveCorrection'>;
   readonly account: AccountPanels;
   readonly workbench: Workbench;
   readonly panels: Pick<Panels, 'applyMemorySnapshot' | 'publicChatItems' | 'submitSupportReportFromWorkbench'>;

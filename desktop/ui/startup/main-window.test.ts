@@ -109,6 +109,7 @@ test('start, cancel, start, pause and two stops: the controls follow, and a chec
   await press('start-button');
   await has('#header-runtime.running');
   assert.equal(await page.isDisabled('#microphone-select'), true);
+  assert.equal(await page.locator('[name=output-mode]:enabled').count(), 0);
   assert.equal(await page.isDisabled('#preflight-button'), true);
   await parts.evaluate(({ session }) => session.toggleTranslationPause());
   await has('#pause-translation-button[aria-pressed=true]', '继续翻译');

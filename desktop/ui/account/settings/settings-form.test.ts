@@ -129,7 +129,7 @@ test('a custom address is asked about once, and a refusal saves nothing', async 
   assert.equal(host.calls('requestAdvancedEndpointConsent').length, 2);
 });
 
-test('chained changes run in order, survive a failure, and are refused by a session that began meanwhile', async (t) => {
+test('chained changes run in order; one that a session refused refuses the next start, and only that', async (t) => {
   const { rig } = await openSettings(t);
   const outcome = await rig.evaluate(async ({ panels, state }) => {
     const results = await Promise.allSettled([
@@ -139,11 +139,12 @@ test('chained changes run in order, survive a failure, and are refused by a sess
       panels.runSettingsMutation(async () => state.live.beginStart()),
       panels.saveSettingsPatch({ targetLanguage: 'de' }),
     ]);
-    const last = await panels.settingsMutationChain().catch((error: Error) => error.message);
-    return { states: results.map(({ status }) => status), last, settings: state.settings.loaded };
+    const start = () => panels.settingsMutationChain().catch((error: Error) => error.message);
+    const starts = [await start(), await start()];
+    return { states: results.map(({ status }) => status), starts, settings: state.settings.loaded };
   });
   assert.deepEqual(outcome.states, ['fulfilled', 'rejected', 'fulfilled', 'fulfilled', 'rejected']);
-  assert.equal(outcome.last, '请先停止本场，再修改设置。');
+  assert.deepEqual(outcome.starts, ['请先停止本场，再修改设置。', undefined]);
   assert.partialDeepStrictEqual(outcome.settings, { targetLanguage: 'ja', speechRate: 1.5, apiSource: 'platform' });
 });
 

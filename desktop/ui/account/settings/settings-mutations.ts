@@ -43,9 +43,19 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
     return done;
   }
 
-  /** What failed before this sign-in must not refuse every start after it. */
-  function settingsMutationChain(): Promise<void> {
-    return account.isAccountUnchanged(last.context) ? last.change : last.change.catch(() => {});
+  /**
+   * A failed change refuses one start, whose seller may believe that it was made. The next press starts with what the
+   * window shows. What failed before this sign-in refuses none.
+   */
+  async function settingsMutationChain(): Promise<void> {
+    const awaited = last;
+    const sameAccount = account.isAccountUnchanged(awaited.context);
+    try {
+      await awaited.change;
+    } catch (error) {
+      if (last === awaited) last = { ...awaited, change: Promise.resolve() };
+      if (sameAccount) throw error;
+    }
   }
 
   async function saveSettingsPatchInContext(patch: Partial<Settings>, context: PageContext): Promise<Settings> {

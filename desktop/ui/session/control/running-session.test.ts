@@ -82,6 +82,17 @@ test('a pause translates nothing, and the resume goes on with the same session, 
   assert.equal(rig.transcript.size, 4);
 });
 
+test('the same button lets go of an input that the shell holds', async () => {
+  const rig = await new ControlRig().start();
+  rig.state.live.setInputHeld(true);
+  await rig.say();
+  await toggle(rig);
+  await rig.say();
+  assert.equal(rig.state.live.paused, false);
+  assert.deepEqual(rig.spoken, [2]);
+  await rig.stop();
+});
+
 test('a resume that fails stays paused, and can be tried again', async () => {
   const rig = await new ControlRig().start();
   await toggle(rig);

@@ -5,6 +5,8 @@ import type { LiveTranslationSession } from '../live-translation-session.ts';
 import type { StartOutcome } from '../start/start-session.ts';
 import type { ControlContext } from './control-ports.ts';
 
+const RESUMED = '翻译已继续，只处理现在开始的新口播；暂停期间内容没有缓存或补译。';
+
 async function pauseLiveTranslation(ctx: ControlContext, session: LiveTranslationSession): Promise<void> {
   const { workbench, messages } = ctx;
   const { live } = ctx.state;
@@ -33,7 +35,7 @@ function showResumed(ctx: ControlContext, startupState: StartOutcome): void {
   workbench.renderLiveTuningStatus();
   workbench.renderPauseButton();
   if (startupState === 'recovering') messages.showWorkbenchMessage(LIVE_NOTICES.resumedWhileReconnecting, 'error');
-  else messages.showWorkbenchMessage('翻译已继续，只处理现在开始的新口播；暂停期间内容没有缓存或补译。', 'success');
+  else messages.showWorkbenchMessage(RESUMED, 'success');
   ctx.events().record('runtime.translation_user_resumed', { startupState });
 }
 
@@ -67,6 +69,11 @@ async function pauseOrResume(ctx: ControlContext): Promise<void> {
   const { live } = ctx.state;
   const settings = live.activeSessionSettings;
   if (!live.liveRunning || live.liveStarting || live.liveStopRequested || settings?.outputMode === 'original') return;
+  // The shell pauses by holding the input, on every route.
+  if (live.inputHeld) {
+    live.setInputHeld(false);
+    return ctx.messages.showWorkbenchMessage(RESUMED, 'success');
+  }
   if (settings?.apiSource === 'platform')
     return ctx.messages.showWorkbenchMessage(LIVE_NOTICES.platformCannotPause, 'error');
   const session = ctx.currentSession();

@@ -35,7 +35,11 @@ export function sessionControl(ports: ControlPorts) {
       await refreshSettlement();
     },
     async setInputHeld(held) {
-      if (state.live.setInputHeld(held)) notifyShell();
+      // The workbench's pause has ended the session object, and letting the input go would not bring it back.
+      if (!held && state.live.translationPaused) return session.toggleTranslationPause();
+      if (!state.live.setInputHeld(held)) return;
+      workbench.renderPauseButton();
+      notifyShell();
     },
     async correctCurrent(source, target, persist) {
       const { correctionAllowed, correctionHint } = getSnapshot();

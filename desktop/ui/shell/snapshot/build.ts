@@ -40,7 +40,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
   const { targetLanguage, outputMode } = live.locked ? settings : account.choiceForService();
   const signedIn = state.account.signedInAccountId !== null;
   const ownSession = state.lastSession.belongsToAccount;
-  const inputHeld = live.liveRunning && live.inputHeld;
+  const inputHeld = live.liveRunning && live.paused;
   const speaking = live.liveRunning && !live.sessionStopGate.stopping && outputMode === 'voice' && !inputHeld;
   const outputs = reader.outputs();
   const output = describeOutput(outputs, settings.outputDeviceId, reader.chosenOutputLabel());

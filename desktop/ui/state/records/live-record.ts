@@ -89,6 +89,11 @@ export class LiveRecord {
     return this.liveStarting && !this.currentSession?.hasTranslationBeenReady;
   }
 
+  /** By the shell, which holds the input, or by the workbench, which ends the session object. */
+  get paused(): boolean {
+    return this.inputHeld || this.translationPaused;
+  }
+
   /** There is something to stop: a session runs, starts, or its object still exists. */
   get stoppable(): boolean {
     return this.runningOrStarting || this.currentSession !== null;

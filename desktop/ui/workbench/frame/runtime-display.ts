@@ -30,6 +30,7 @@ const LOCKED_FROM_THE_START = [
   'device',
   'provider',
   'language',
+  'outputModeChoices',
   'voice',
   'voicePreset',
   'voicePreview',
@@ -55,7 +56,8 @@ export function createRuntimeDisplay(ports: Ports) {
 
   /** Enables only what it had disabled itself: a panel may have its own reason to keep a control disabled. */
   function lockControls(controls: readonly LockedControl[]): void {
-    for (const key of new Set([...locked, ...controls])) setDisabled(elements[key], controls.includes(key));
+    for (const key of new Set([...locked, ...controls]))
+      for (const control of [elements[key]].flat()) setDisabled(control, controls.includes(key));
     locked = controls;
   }
 
@@ -67,11 +69,15 @@ export function createRuntimeDisplay(ports: Ports) {
     const { pauseTranslation: button } = elements;
     const settings = live.activeSessionSettings;
     const pausable = settings?.apiSource !== 'platform' && settings?.outputMode !== 'original';
-    const shown = pausable && readPageMark('runtime-state') === 'running' && live.liveRunning && !live.liveStarting;
+    const shown =
+      (pausable || live.inputHeld) &&
+      readPageMark('runtime-state') === 'running' &&
+      live.liveRunning &&
+      !live.liveStarting;
     setHidden(button, !shown);
     setDisabled(button, !shown || live.translationPauseGate.stopping || live.liveStopRequested);
-    setText(button, live.translationPaused ? '继续翻译' : '暂停翻译');
-    setAttributes(button, { 'aria-pressed': live.translationPaused });
+    setText(button, live.paused ? '继续翻译' : '暂停翻译');
+    setAttributes(button, { 'aria-pressed': live.paused });
   }
 
   function showState(runtime: RuntimeState, label: string): void {

@@ -216,6 +216,19 @@ for (const usage of unreadable)
     await assert.rejects(open(), /409/);
   });
 
+const nothingUsed = { input_tokens: 5, output_tokens: 0, input_tokens_details: { audio_tokens: 5 } };
+for (const response of [
+  { status: 'failed', usage: null },
+  { status: 'cancelled' },
+  { status: 'completed', usage: { ...nothingUsed, output_tokens_details: null } },
+])
+  test(`a response that gave nothing does not end the session: ${JSON.stringify(response)}`, async (t) => {
+    const { qwen, page, codes } = await running(t);
+    qwen.connections[0]!.strike({ kind: 'frame', frame: JSON.stringify({ type: 'response.done', response }) });
+    await page.hear('response.done');
+    assert.deepEqual(codes(), ['DIRECT_READY']);
+  });
+
 test('a report whose answer was lost goes again unchanged, and the wallet pays each token once', async (t) => {
   const { state, start, openReady, transport, reports, balances, codes } = await platformRoute(t);
   state.platform.fundingSource = 'WALLET';

@@ -4,10 +4,12 @@ import type { Log } from '../../base/log.ts';
 import type { Dial } from '../../base/network.ts';
 import { codedError } from '../../shared/errors.ts';
 import type { Timers } from '../../shared/timers.ts';
-import { asRecord } from '../../shared/values.ts';
+import { asRecord, isOneOf } from '../../shared/values.ts';
 import { endpoint } from './contract.ts';
 
 export const READY_WITHIN_MS = 20_000;
+/** Such a response may state no usage. The running total of the next one includes whatever it has cost. */
+const BROKEN_OFF = ['failed', 'incomplete', 'cancelled'];
 
 /** What the platform route sets of the options of the providers' Qwen relay. */
 export interface DirectRelayOptions {
@@ -65,7 +67,9 @@ export function openDirectConnection(page: WebSocket, options: DirectConnectionO
   function watch(frame: unknown, token: string): void {
     if (JSON.stringify(frame).includes(JSON.stringify(token).slice(1, -1))) throw codedError('DIRECT_TOKEN_ECHOED');
     const { type, response } = asRecord(frame);
-    if (type === 'response.done') options.onUsage(asRecord(response).usage);
+    const { status, usage } = asRecord(response);
+    const statesUsage = usage != null || !isOneOf(status, BROKEN_OFF);
+    if (type === 'response.done' && statesUsage) options.onUsage(usage);
     if (type !== 'session.updated' || ready) return;
     ready = true;
     timers.clearTimer(deadline);

@@ -9,7 +9,7 @@ import type { FinalUsage, UsageReport } from './contract.ts';
 import type { UsageAcknowledgement } from './replies.ts';
 
 const tokens = optional(whole(), 0);
-const details = record({ text_tokens: tokens, audio_tokens: tokens });
+const details = optional(record({ text_tokens: tokens, audio_tokens: tokens }), { text_tokens: 0, audio_tokens: 0 });
 
 const providerUsage = record({
   input_tokens: whole(),

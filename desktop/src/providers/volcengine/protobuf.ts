@@ -1,6 +1,7 @@
 // As much of the protobuf wire format as Volcengine's speech translation needs: varints and length-delimited fields.
 
 const WIRE = { VARINT: 0, FIXED64: 1, BYTES: 2, FIXED32: 5 } as const;
+/** So many hold 63 bits. A negative number takes one more, which holds its sign. */
 const MAX_VARINT_BYTES = 9;
 
 export const NO_BYTES = Buffer.alloc(0);
@@ -42,13 +43,14 @@ export function readFields(message: Buffer): Fields {
   const bytes = new Map<number, Buffer>();
   let offset = 0;
 
+  /** A negative number is read as 0, as it is written. */
   function readVarint(): number {
     let value = 0;
-    for (let index = 0, scale = 1; index < MAX_VARINT_BYTES; index++, scale *= 0x80) {
+    for (let index = 0, scale = 1; index <= MAX_VARINT_BYTES; index++, scale *= 0x80) {
       const byte = message[offset++];
       if (byte === undefined) throw new Error('Unexpected end of protobuf message');
       value += (byte & 0x7f) * scale;
-      if (byte < 0x80) return value;
+      if (byte < 0x80) return index < MAX_VARINT_BYTES ? value : 0;
     }
     throw new Error('Invalid protobuf varint');
   }

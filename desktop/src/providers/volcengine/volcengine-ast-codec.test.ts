@@ -62,6 +62,7 @@ const tolerated = [
   ['a field of the other wire type', '12 01 05 10 03', { event: 3 }],
   ['fixed-size fields, the last cut off', '09 0000000000000000 0D 00000000 10 04 09 00', { event: 4 }],
   ['a number beyond 32 bits', '28 80 80 80 80 80 01', { startTime: 2 ** 35 }],
+  ['a negative number', '28 FF FF FF FF FF FF FF FF FF 01 10 05', { startTime: 0, event: 5 }],
   ['a key of 63 bits', 'FA FF FF FF FF FF FF FF 7F 01 FF 10 05', { event: 5 }],
   ['broken UTF-8', '22 01 FF', { text: '\ufffd' }],
 ] as const;
@@ -70,7 +71,7 @@ for (const [what, hex, expected] of tolerated)
 
 const refused = [
   ['10 80', 'Unexpected end of protobuf message'],
-  ['10 80 80 80 80 80 80 80 80 80 01', 'Invalid protobuf varint'],
+  ['10 80 80 80 80 80 80 80 80 80 80 01', 'Invalid protobuf varint'],
   ['22 02 41', 'Invalid protobuf field length'],
   ['0A 01 13', 'Unsupported protobuf wire type: 3'],
 ] as const;

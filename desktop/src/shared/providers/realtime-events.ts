@@ -166,8 +166,9 @@ export type VolcengineTranslationEvent =
   | {
       readonly type: 'source_transcript.done' | 'translation.done';
       readonly text: string;
-      readonly start_time: number;
-      readonly end_time: number;
+      /** Both, or neither. */
+      readonly start_time?: number;
+      readonly end_time?: number;
     }
   | { readonly type: 'response.audio.started' | 'response.audio.done' | 'session.finished' }
   | { readonly type: 'response.audio.delta'; readonly delta: string }

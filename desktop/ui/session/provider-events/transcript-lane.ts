@@ -3,8 +3,8 @@ import { textOfEvent, timingKey, type NormalizedProviderEvent } from './provider
 import { joinedAddition, normalizeProviderText, overlapAddition } from './provider-text.ts';
 
 interface FinalTextUnit {
-  /** A unit with a key is a sentence of its own. One without may repeat the end of the text before it. */
-  readonly keyed: boolean;
+  /** It has a key, or came piece by piece. Any other unit may repeat the end of the text before it. */
+  readonly ownSentence: boolean;
   text: string;
   /** What the unit adds to the units before it. The stable text is all additions in a row. */
   addition: string;
@@ -48,6 +48,7 @@ export class TranscriptLane {
 
   /** Returns what the final put into the stable text: the empty text when that knew all of it already. */
   applyFinal(event: NormalizedProviderEvent): string {
+    const endsPieces = this.#provisional !== '';
     this.#provisional = this.#safeEnd = this.#liveEnd = '';
     const text = normalizeProviderText(textOfEvent(event));
     if (!text) return '';
@@ -55,7 +56,7 @@ export class TranscriptLane {
     const index = this.#indexByKey.get(key);
     if (index !== undefined) return this.#revise(index, text);
 
-    const unit = { keyed: key !== '', text, addition: '' };
+    const unit = { ownSentence: key !== '' || endsPieces, text, addition: '' };
     unit.addition = this.#additionOf(unit, this.#units.length);
     if (!unit.addition) return '';
     if (key) this.#indexByKey.set(key, this.#units.length);
@@ -72,9 +73,9 @@ export class TranscriptLane {
     return text;
   }
 
-  #additionOf({ keyed, text }: FinalTextUnit, index: number): string {
+  #additionOf({ ownSentence, text }: FinalTextUnit, index: number): string {
     const before = this.#endOf(index, text.length);
-    return keyed ? joinedAddition(before, text) : overlapAddition(before, text);
+    return ownSentence ? joinedAddition(before, text) : overlapAddition(before, text);
   }
 
   /** At least `length` characters from the end of the first `count` units, or all that they have. */

@@ -32,6 +32,22 @@ test('a sentence that the seller says twice is spoken twice, but a repeated fram
   assert.equal(rig.recorded('translation.direct_to_tts').length, 2);
 });
 
+test('without times every sentence is spoken as well, also one that the seller says twice', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  for (const sentence of [1, 2, 2])
+    rig.provider.socket.receive(
+      { type: 'source_transcript.text', text: '第' },
+      { type: 'source_transcript.done', text: sourceOf(sentence) },
+      { type: 'translation.text', text: 'Item ' },
+      { type: 'translation.done', text: translationOf(sentence) },
+    );
+  await rig.stop();
+  assert.deepEqual(
+    [...rig.rows.values()],
+    [1, 2, 2].map((sentence) => [sourceOf(sentence), translationOf(sentence)]),
+  );
+});
+
 test("Volcengine's growing line reads as its final will", async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   const pieces = ['The jacket ', 'is only', ' $29', '.', '90 ', 'very', ' very cheap.'];

@@ -24,15 +24,17 @@ export function astSessionOf(session: unknown, socketTarget: string): Omit<Start
 
 export function mapVolcengineAstResponse(response: AstResponse, providerTraceId = ''): VolcengineTranslationEvent {
   const { text, message, statusCode: status_code, startTime: start_time, endTime: end_time } = response;
+  // Without times. Given as 0, they would make all sentences one.
+  const times = end_time > 0 ? { start_time, end_time } : {};
   switch (response.event) {
     case EVENTS.SOURCE_TRANSCRIPT_PARTIAL:
       return { type: 'source_transcript.text', text };
     case EVENTS.SOURCE_TRANSCRIPT_FINAL:
-      return { type: 'source_transcript.done', text, start_time, end_time };
+      return { type: 'source_transcript.done', text, ...times };
     case EVENTS.TRANSLATION_PARTIAL:
       return { type: 'translation.text', text };
     case EVENTS.TRANSLATION_FINAL:
-      return { type: 'translation.done', text, start_time, end_time };
+      return { type: 'translation.done', text, ...times };
     case EVENTS.AUDIO_RESPONSE_STARTED:
       return { type: 'response.audio.started' };
     case EVENTS.AUDIO_RESPONSE_FINISHED:

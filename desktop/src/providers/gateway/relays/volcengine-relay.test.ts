@@ -83,16 +83,17 @@ test('odd messages of either side are reported and leave the sockets open', asyn
   const { page, provider } = await openSocket(t);
   page.send('{', 'null', { type: 'input_audio_buffer.append', audio: 5 });
   await page.handled();
-  for (const response of [{}, { event: 250, mutedDurationMs: 900 }, { event: 153 }])
+  for (const response of [{}, { event: 250, mutedDurationMs: 900 }, { event: 655, text: 'Hi' }, { event: 153 }])
     provider.strike({ kind: 'frame', frame: astResponse.encode(response) });
   page.send(update());
   await page.hear('session.started');
-  assert.deepEqual(page.events.slice(0, 3), [
+  assert.deepEqual(page.events.slice(0, 4), [
     failure('本机界面发送了无效 JSON'),
     { type: 'provider.event', event: 0, status_code: 0, message: '' },
     { type: 'audio.muted', muted_duration_ms: 900 },
+    { type: 'translation.done', text: 'Hi' },
   ]);
-  assert.deepEqual(page.events[3]?.error, { message: '火山引擎会话失败', code: 0 });
+  assert.deepEqual(page.events[4]?.error, { message: '火山引擎会话失败', code: 0 });
 });
 
 const failures: [string, { page?: object; provider?: LineFault }, string][] = [

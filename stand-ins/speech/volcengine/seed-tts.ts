@@ -50,7 +50,11 @@ function converse(call: Call): Conversation<SeedTtsRequest> {
     if (!text.trim()) throw new Error('Invalid request: the session has no text.');
     send(response(seedEvents.sentenceStart, id, { text }));
     void synthesize(call, text, delivery, {
-      audio: (pcm) => send(audioFrame(id, pcm)),
+      audio(pcm) {
+        // A frame may end anywhere, also in the middle of a sample.
+        send(audioFrame(id, pcm.subarray(0, -1)));
+        send(audioFrame(id, pcm.subarray(-1)));
+      },
       ended() {
         session = null;
         send(response(seedEvents.sentenceEnd, id, { text }));

@@ -1,9 +1,9 @@
 // The far end of a session's sockets. It listens to the uploaded audio and answers the sentences that it really heard.
+import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { asRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 import { decodeBase64Pcm16 } from '../../audio/pcm16.ts';
 import { ScriptedSocket } from '../../audio/testing/scripted-socket.ts';
-import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
 import * as tts from '../../audio/testing/tts-frames.ts';
 import { numberIn, sentenceHeardIn, sourceOf, translationOf, voiceLevelOf } from './numbered-sentences.ts';
 
@@ -24,8 +24,14 @@ interface Utterance {
 export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boolean, take = 0): PlainRecord[] {
   const [source, item_id] = [`source-${sentence}`, `translation-${sentence}`];
   const text = translationOf(sentence);
-  const samples = new Int16Array((VOICE_MS / VOICE_PACKETS) * 24).fill(voiceLevelOf(sentence) + (take % 2));
-  const packet = () => ({ type: 'response.audio.delta', item_id, delta: encodeBase64Pcm16(samples) });
+  const voice = new Uint8Array(new Int16Array(VOICE_MS * 24).fill(voiceLevelOf(sentence) + (take % 2)).buffer);
+  const size = voice.length / VOICE_PACKETS;
+  /** Each but the last ends in the middle of a sample. */
+  const packet = (_: unknown, index: number) => ({
+    type: 'response.audio.delta',
+    item_id,
+    delta: bytesToBase64(voice.subarray(index && index * size + 1, (index + 1) * size + 1)),
+  });
   return [
     { type: 'input_audio_buffer.speech_started', item_id: source, audio_start_ms: start },
     { type: 'input_audio_buffer.speech_stopped', item_id: source, audio_end_ms: end },

@@ -3,9 +3,11 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
+import { bytesToBase64 } from '../../../shared/base64.ts';
 import { TTS_SAMPLE_RATE, type VolcengineTtsEvent } from '../../../shared/providers/realtime-events.ts';
 import { collapseWhitespace } from '../../../shared/text.ts';
 import { asRecord, parseJson } from '../../../shared/values.ts';
+import { wholeSamples } from '../../../shared/whole-samples.ts';
 import { isSpeedRatio, MAX_CLAUSE_LENGTH } from '../../volcengine/volcengine-tts-options.ts';
 import { safeError } from '../safe-error.ts';
 import { seedTtsFor, type SeedTtsOptions, type TtsClient } from '../seed-tts.ts';
@@ -99,11 +101,15 @@ export function createVolcengineTtsRelay(client: WebSocket, options: VolcengineT
     send({ type: 'response.created', response: { id } });
     // Dials only if the connection was lost since the last clause. Nothing of this one has been heard yet.
     await upstream.connect();
+    const wholeOf = wholeSamples();
     const { audioBytes, audioChunkCount, firstAudioMs } = await upstream.synthesize({
       text,
       speedRatio,
       requestId: randomUUID(),
-      onAudio: (pcm) => send({ type: 'response.audio.delta', response_id: id, delta: pcm.toString('base64') }),
+      onAudio(packet) {
+        const delta = bytesToBase64(wholeOf(packet));
+        if (delta) send({ type: 'response.audio.delta', response_id: id, delta });
+      },
     });
     stage = 'configured';
     const response = { id, audio_bytes: audioBytes, audio_chunks: audioChunkCount, first_audio_ms: firstAudioMs };

@@ -1,5 +1,7 @@
 // Plays the speech that comes with the translation, counts what becomes of it, and falls back to subtitles when it fails.
+import { base64ToBytes } from '../../../../src/shared/base64.ts';
 import { isOneOf } from '../../../../src/shared/values.ts';
+import { wholeSamples } from '../../../../src/shared/whole-samples.ts';
 import { IntegratedSentencePlayer } from '../../../audio/integrated/integrated-sentence-player.ts';
 import type {
   DropReason,
@@ -7,7 +9,6 @@ import type {
   IntegratedPlayerCallbacks,
   SentenceReference,
 } from '../../../audio/integrated/player-options.ts';
-import { decodeBase64Pcm16 } from '../../../audio/pcm16.ts';
 import { providerDisplayName } from '../../../messages/provider-name.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
@@ -44,20 +45,14 @@ interface Neighbours {
   readonly subtitles: SubtitleOutput;
 }
 
-function decodePacket(base64: string): Int16Array | null {
-  try {
-    return decodeBase64Pcm16(base64);
-  } catch {
-    return null;
-  }
-}
-
 export class ProviderVoice {
   readonly #parts: Neighbours;
   #player: IntegratedSentencePlayer | null = null;
   /** Why a degrade is due; it happens when the sentence being heard has ended. */
   #degradeReason: string | null = null;
   #degraded = false;
+  /** The sentence whose packets arrive, and what puts their samples together. */
+  #arriving = { unitId: '', wholeOf: wholeSamples() };
   readonly #dropReasons: Record<string, number> = {};
   readonly #counts = {
     integratedAudioChunksReceived: 0,
@@ -130,9 +125,10 @@ export class ProviderVoice {
     this.#player?.requestSubtitleOnly(reason);
   }
 
-  acceptIntegratedAudio(base64: string): void {
+  acceptIntegratedAudio(base64: string, unitId = ''): void {
     const { ctx, latencies } = this.#parts;
-    const samples = decodePacket(base64);
+    if (unitId !== this.#arriving.unitId) this.#arriving = { unitId, wholeOf: wholeSamples() };
+    const samples = this.#decode(base64);
     const decodedSamples = samples?.length ?? 0;
     this.#counts.integratedAudioChunksReceived++;
     this.#counts.integratedAudioBytesReceived += 2 * decodedSamples;
@@ -152,6 +148,15 @@ export class ProviderVoice {
     this.#counts.integratedAudioChunksDropped += chunkCount;
     this.#dropReasons[reason] = (this.#dropReasons[reason] ?? 0) + 1;
     this.#parts.ctx.events.record('provider.integrated_audio_dropped', { reason, decodedSamples, chunkCount });
+  }
+
+  #decode(base64: string): Int16Array | null {
+    try {
+      const { buffer, length } = this.#arriving.wholeOf(base64ToBytes(base64));
+      return new Int16Array(buffer, 0, length / 2);
+    } catch {
+      return null;
+    }
   }
 
   #callbacks(): IntegratedPlayerCallbacks {

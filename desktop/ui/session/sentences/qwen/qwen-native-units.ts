@@ -68,7 +68,7 @@ export class QwenNativeUnits {
     if (kind === 'audio_done') return this.#closeAudio(unitId);
     if (!audioBase64) return;
     if (unitId !== this.#audioUnitId) this.#openAudio(unitId);
-    providerVoice.acceptIntegratedAudio(audioBase64);
+    providerVoice.acceptIntegratedAudio(audioBase64, unitId);
   }
 
   /** A sentence that the player refuses is open all the same: the player drops its packets and waits for its end. */

@@ -33,6 +33,21 @@ for (const [road, settings] of Object.entries(ROADS))
     assert.ok(rig.provider.translationSockets.length <= connections, 'it went on reconnecting');
   });
 
+for (const refusal of [
+  { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } },
+  { type: 'error', error: { code: 'data_inspection_failed' } },
+])
+  test(`a sentence that Qwen refuses with "${refusal.type}" is tried once more, then told, and costs no other`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    Object.assign(rig.provider, { refusal }).refused.add(2);
+    await rig.say(5);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4, 5));
+    assert.deepEqual(rig.spoken, [1, 3, 4, 5]);
+    assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length, 1);
+    assert.equal(rig.provider.translationSockets.length, 2);
+  });
+
 for (const closesOnRefusal of [false, true])
   test(`in fluent speech, one sentence that the provider answers with ${closesOnRefusal ? 'a close' : 'an error'} costs no other`, async () => {
     const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();

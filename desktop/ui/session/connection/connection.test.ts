@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { asRecord } from '../../../src/shared/values.ts';
 import { qwenFrames, type FarSocket } from '../testing/scripted-provider.ts';
-import { QWEN, SessionRig } from '../testing/session-rig.ts';
+import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 const sentPhrases = ({ provider }: SessionRig) =>
   asRecord(asRecord(provider.socket.session.translation).corpus).phrases;
@@ -130,6 +130,16 @@ test('sentences that faults cut off do not use up the parser', async () => {
   await rig.say(2);
   await rig.stop();
   assert.deepEqual(rig.spoken, [1, 2]);
+});
+
+test('a provider that ends the session of its own accord is left at once, also when the socket stays open', async () => {
+  for (const road of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(road).start();
+    rig.provider.socket.receive({ type: 'session.finished' });
+    await rig.wait(1500);
+    assert.equal(rig.provider.translationSockets.length, 2);
+    await rig.stop();
+  }
 });
 
 test('a provider that stays silent under long speech is replaced', async () => {

@@ -133,10 +133,13 @@ export class ProviderConnector {
   }
 
   #deliver(text: string, generation: number): void {
-    const { ending, router, upload } = this.#parts;
+    const { ending, onConnectionFault, router, upload } = this.#parts;
     upload.noteProviderAlive();
     const event = router.handleProviderMessage(text, generation);
-    if (event?.kind === 'session_finished') ending.drain?.providerFinished(generation);
+    if (event?.kind !== 'session_finished') return;
+    if (ending.drain?.finishSent) ending.drain.providerFinished(generation);
+    // It has ended the session of its own accord, hears nothing more, and may leave the socket open.
+    else onConnectionFault();
   }
 
   #recordClose({ generation }: TranslationSocket, { code, wasClean, reason }: SocketClose): void {

@@ -51,6 +51,8 @@ export interface NormalizedProviderEvent extends ProviderErrorMetadata, Provider
   readonly provisionalMode?: 'append';
   readonly audioBase64?: string;
   readonly errorMessage?: string;
+  /** An error that concerns what was said, and not the connection. It may name the translation that it broke off. */
+  readonly refusesSpeech?: boolean;
 }
 
 /** What an event's type contributes; the provider, the raw type and the times are added to it. */

@@ -4,7 +4,7 @@ import {
   LEGACY_ERROR_TYPE,
   qwenSafeProviderErrorCode,
 } from '../../../src/shared/providers/qwen-frames.ts';
-import { asRecord, isPlainRecord, type PlainRecord } from '../../../src/shared/values.ts';
+import { asRecord, isOneOf, isPlainRecord, type PlainRecord } from '../../../src/shared/values.ts';
 import { decodeFrame, providerEventText, providerTimes } from './frame-fields.ts';
 import { providerErrorMetadata } from './provider-error.ts';
 import type { EventContent, NormalizedProviderEvent, ProviderEventParser } from './provider-event.ts';
@@ -14,6 +14,9 @@ const MAX_UNIT_CHARACTERS = 65_536;
 const MAX_UNIT_EVENTS = 8192;
 const MAX_OPEN_UNITS = 64;
 const SERVICE_ERROR = '千问服务返回错误';
+const BROKEN_OFF = ['failed', 'incomplete'];
+/** Said by the provider's check of contents, which names no sentence. */
+const REFUSED_CONTENT = /data.?inspection/i;
 
 const IGNORED: EventContent = { kind: 'ignored' };
 const failure = (errorMessage: string): EventContent => ({ kind: 'error', errorMessage });
@@ -24,6 +27,19 @@ function linkOf(frame: PlainRecord): EventContent {
   const sourceProviderUnitId = safeProviderId(frame.previous_item_id);
   if (type !== 'message' || role !== 'assistant' || !translationProviderUnitId || !sourceProviderUnitId) return IGNORED;
   return { kind: 'source_translation_link', translationProviderUnitId, sourceProviderUnitId };
+}
+
+/** A response that was not completed. Its sentence would be missing without a word. */
+function brokenOff({ response }: PlainRecord): EventContent {
+  const { id, output, status, status_details } = asRecord(response);
+  if (!isOneOf(status, BROKEN_OFF)) return IGNORED;
+  const [item] = Array.isArray(output) ? output : [];
+  return {
+    ...failure(SERVICE_ERROR),
+    ...providerErrorMetadata('qwen', asRecord(status_details)),
+    translationProviderUnitId: safeProviderId(asRecord(item).id) ?? safeProviderId(id),
+    refusesSpeech: true,
+  };
 }
 
 const growingText = (frame: PlainRecord) => ({
@@ -50,7 +66,9 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     if (type !== 'error' && !type.includes('.failed')) return { ...base, ...this.#contentOf(type, decoded) };
     const rawType = qwenSafeProviderErrorCode(type);
     const providerUnitId = safeProviderId(decoded.item_id);
-    return { ...base, rawType, providerUnitId, ...failure(SERVICE_ERROR), ...providerErrorMetadata(provider, decoded) };
+    const metadata = providerErrorMetadata(provider, decoded);
+    const refusesSpeech = REFUSED_CONTENT.test(metadata.providerErrorCode ?? '');
+    return { ...base, rawType, providerUnitId, refusesSpeech, ...failure(SERVICE_ERROR), ...metadata };
   }
 
   discardOpenUnits(): void {
@@ -72,6 +90,8 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
         return { kind: 'speech_stopped', providerUnitId: item };
       case 'conversation.item.created':
         return linkOf(frame);
+      case 'response.done':
+        return brokenOff(frame);
       case 'response.audio.started':
         return { kind: 'audio_started', providerUnitId };
       case 'response.audio.delta':

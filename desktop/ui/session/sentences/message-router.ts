@@ -183,13 +183,14 @@ export class MessageRouter {
 
   #reportError(event: NormalizedProviderEvent): void {
     const { ctx, onConnectionFault, upload } = this.#parts;
-    const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误', providerUnitId } = event;
+    const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误', refusesSpeech } = event;
+    const unitId = event.providerUnitId ?? (refusesSpeech ? this.#stream.speechBehind(event) : undefined);
     const fields = errorEventFields(event);
     ctx.events.record('provider.error', { rawType, ...fields, providerTraceId });
     const code = fields.providerErrorCode === UNKNOWN_ERROR_CODE ? null : fields.providerErrorCode;
     // An error that names a sentence leaves the connection as it was.
-    if (providerUnitId && upload.blameSentence(providerUnitId)) return;
-    if (!providerUnitId) upload.noteEnd();
+    if (unitId === '' || (unitId && upload.blameSentence(unitId))) return;
+    if (!unitId) upload.noteEnd();
     const message = code ? `${errorMessage}（代码 ${code}）` : errorMessage;
     onConnectionFault({ message, providerErrorCode: code });
   }

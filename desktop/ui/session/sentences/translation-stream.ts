@@ -75,6 +75,11 @@ export class TranslationStream implements StreamState {
     return this.#sentences instanceof QwenSentences ? this.#sentences.owedFinals : [];
   }
 
+  /** The unit of the speech that an error refuses; empty when its translation has come whole. */
+  speechBehind({ translationProviderUnitId = '' }: NormalizedProviderEvent): string {
+    return this.#sentences instanceof QwenSentences ? this.#sentences.speechBehind(translationProviderUnitId) : '';
+  }
+
   /** The connection is lost. What it has not brought to its end will be translated again. */
   withdrawUnfinished(): void {
     if (this.#sentences instanceof QwenSentences) this.#sentences.withdrawUnfinished();

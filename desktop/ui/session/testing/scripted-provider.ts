@@ -235,11 +235,11 @@ class TranslationSocket extends FarSocket {
   }
 
   #refuse({ sentence }: Utterance): void {
-    const { lagMs, closesOnRefusal } = this.provider;
+    const { lagMs, closesOnRefusal, refusal } = this.provider;
     if (closesOnRefusal) return this.later(lagMs, () => this.hangUp(1011));
     const type = this.#isQwen ? 'conversation.item.input_audio_transcription.failed' : 'error';
     const error = { code: 'internal_error', message: 'The audio could not be processed' };
-    this.later(lagMs, () => this.receive({ type, item_id: `source-${sentence}`, error }));
+    this.later(lagMs, () => this.receive(refusal ?? { type, item_id: `source-${sentence}`, error }));
   }
 }
 
@@ -253,6 +253,8 @@ export class ScriptedProvider {
   readonly refused = new Set<number>();
   /** Without an error before that. */
   closesOnRefusal = false;
+  /** What it says of them, where that does not name the sentence. */
+  refusal: PlainRecord | null = null;
   /** The silence that ends a sentence. */
   pauseMs = 300;
   /** How far off the end of a sentence is that it reports. */

@@ -76,6 +76,13 @@ export class QwenSentences {
     return spoken.map(([providerUnitId, stableText]) => ({ ...final, providerUnitId, stableText }));
   }
 
+  /** Of a translation that was broken off before it was linked, it is the oldest speech that is owed. */
+  speechBehind(translationUnitId: string): string {
+    if (this.#confirmed.get(translationUnitId)) return '';
+    const { owedUnitIds } = this.#parts.link.lifecycle.speech;
+    return this.#relations.sourceForTranslation(translationUnitId) || (owedUnitIds[0] ?? '');
+  }
+
   /** Ends the voice of every sentence that is not whole yet: it comes again with the next connection. */
   withdrawUnfinished(): void {
     const { ctx, gate, link, providerVoice, separateVoice } = this.#parts;

@@ -4,7 +4,7 @@ export type Frame = string | Uint8Array;
 
 /** The WebSocket never opens. */
 export type OpeningFault =
-  | { readonly kind: 'refuse'; readonly status: number }
+  | { readonly kind: 'refuse'; readonly status: number; readonly body?: string }
   | { readonly kind: 'drop-opening' }
   | { readonly kind: 'hold-opening' };
 

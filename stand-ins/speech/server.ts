@@ -82,8 +82,9 @@ export interface Service<Request> {
   converse(call: Call): Conversation<Request>;
 }
 
-function refuse(socket: Duplex, status: number): void {
-  socket.end(`HTTP/1.1 ${status} ${STATUS_CODES[status]}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+function refuse(socket: Duplex, status: number, body = ''): void {
+  const head = `HTTP/1.1 ${status} ${STATUS_CODES[status]}\r\nConnection: close\r\n`;
+  socket.end(`${head}Content-Length: ${Buffer.byteLength(body)}\r\n\r\n${body}`);
 }
 
 function newConnection<Request>(service: Service<Request>, upgrade: IncomingMessage): Connection<Request> {
@@ -144,7 +145,7 @@ export async function startStandIn<Request>(
     if (connection.url.pathname !== service.path) return refuse(socket, 404);
     if (!key || (keys && !keys.includes(key))) return refuse(socket, 401);
     const fault = faults.shift();
-    if (fault?.kind === 'refuse') refuse(socket, fault.status);
+    if (fault?.kind === 'refuse') refuse(socket, fault.status, fault.body);
     else if (fault?.kind === 'drop-opening') socket.destroy();
     else if (fault?.kind === 'hold-opening') socket.resume();
     else webSockets.handleUpgrade(upgrade, socket, head, (opened) => talk(opened, connection, fault));

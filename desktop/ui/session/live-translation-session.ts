@@ -76,7 +76,7 @@ export class LiveTranslationSession implements RunningSession {
     const { gate, link, microphone, microphoneRecovery, output, progress, providerVoice, recovery } = this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
-    if (link.keyRefused) return 'keyRefused';
+    if (link.refusal) return link.refusal === 'quota' ? 'quotaSpent' : 'keyRefused';
     if (recovery.paused && !link.everReady) return 'neverConnected';
     if (microphoneRecovery.lost) return 'microphoneLost';
     if (microphone.captureStopped) return 'captureStopped';

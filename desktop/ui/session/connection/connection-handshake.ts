@@ -3,7 +3,7 @@ import { errorMessage } from '../../../src/shared/errors.ts';
 import { newEventId } from '../../../src/shared/identifiers.ts';
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
-import { parseJson } from '../../../src/shared/values.ts';
+import { asRecord, parseJson, textOf } from '../../../src/shared/values.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import {
@@ -11,7 +11,7 @@ import {
   ProviderHandshakeFailure,
   type HandshakePhase,
 } from '../provider-events/handshake-failure.ts';
-import { errorEventFields, isOwnKeyRefusal } from '../provider-events/provider-error.ts';
+import { errorEventFields, ownAccountRefusal } from '../provider-events/provider-error.ts';
 import { createProviderEventParser } from '../provider-events/provider-event-parser.ts';
 import {
   buildQwenTranslationSessionUpdate,
@@ -117,7 +117,9 @@ export class ConnectionHandshake {
     if (event.kind === 'session_ready') this.#confirm(frame);
     if (event.kind !== 'error') return;
     events.record('provider.translation_session_rejected', { phase, ...errorEventFields(event) });
-    if (phase === 'initial-handshake') this.#parts.link.noteRejection(isOwnKeyRefusal(settings, event));
+    const { code, message } = asRecord(asRecord(frame).error);
+    const told = [event.providerErrorCategory, code, message].map(textOf).join(' ');
+    if (phase === 'initial-handshake') this.#parts.link.noteRejection(ownAccountRefusal(settings, told));
     this.#abort('provider_rejected', new ProviderHandshakeFailure(phase, providerLabel, event.providerErrorCode));
   }
 

@@ -50,6 +50,8 @@ test('a provider that was never ready gets three more attempts, and the micropho
 
 const rejections = [
   ['Unexpected server response: 401', 'keyRefused'],
+  ['Unexpected server response: 403 (quota)', 'quotaSpent'],
+  ['You exceeded your current quota', 'quotaSpent'],
   ['internal error', 'neverConnected'],
 ] as const;
 for (const [message, fault] of rejections)

@@ -1,5 +1,6 @@
 // Which connection is the session's own at this moment. Only that one gets audio, and only its output counts.
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
+import type { AccountRefusal } from '../../../src/shared/providers/account-refusal.ts';
 import { ProviderIngressWitness } from '../diagnostics/provider-ingress-witness.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import type { SessionContext } from '../session-context.ts';
@@ -29,7 +30,7 @@ export class ProviderLink {
   #socket: TranslationSocket | null = null;
   #lastReady: ReadyConnection | null = null;
   #phase: LinkPhase = 'connected';
-  #keyRefused = false;
+  #refusal: AccountRefusal | null = null;
 
   constructor(parts: Neighbours) {
     const { events, provider } = parts.ctx;
@@ -67,9 +68,9 @@ export class ProviderLink {
     return this.#phase === 'reconnecting';
   }
 
-  /** The connection is lost, and the provider's last answer was a refusal of the seller's key. */
-  get keyRefused(): boolean {
-    return this.lost && this.#keyRefused;
+  /** The connection is lost, and this is why the provider's last answer refused the seller's own account. */
+  get refusal(): AccountRefusal | null {
+    return this.lost ? this.#refusal : null;
   }
 
   get everReady(): boolean {
@@ -87,11 +88,11 @@ export class ProviderLink {
 
   enter(phase: LinkPhase): void {
     this.#phase = phase;
-    if (!this.lost) this.#keyRefused = false;
+    if (!this.lost) this.#refusal = null;
   }
 
-  noteRejection(keyRefused: boolean): void {
-    this.#keyRefused = keyRefused;
+  noteRejection(refusal: AccountRefusal | null): void {
+    this.#refusal = refusal;
   }
 
   issueGeneration(): number {

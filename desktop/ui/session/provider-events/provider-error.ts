@@ -1,9 +1,10 @@
 // Reduces a provider's error to codes, a category and a length: its message might repeat a key or a sentence.
 import type { Settings } from '../../../src/shared/host/settings.ts';
+import { accountRefusalIn } from '../../../src/shared/providers/account-refusal.ts';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { qwenProtocolLooksSensitive, qwenSafeProviderErrorCode } from '../../../src/shared/providers/qwen-frames.ts';
 import { isSha256 } from '../../../src/shared/sha256.ts';
-import { asRecord, isOneOf, textOf, type PlainRecord } from '../../../src/shared/values.ts';
+import { asRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 import type { ProviderErrorMetadata } from './provider-event.ts';
 
 /** Stands for a code or a type that is missing or unsafe. */
@@ -52,13 +53,9 @@ export function providerErrorMetadata(provider: ProviderId, record: PlainRecord)
   };
 }
 
-/** On the platform route the key is not the seller's, and nothing that the seller could change. */
-export function isOwnKeyRefusal(
-  { apiSource }: Pick<Settings, 'apiSource'>,
-  error: Pick<ProviderErrorMetadata, 'providerErrorCategory'> | string,
-): boolean {
-  const category = typeof error === 'string' ? categoryOf(error) : error.providerErrorCategory;
-  return apiSource !== 'platform' && isOneOf(category, ['authentication', 'auth']);
+/** On the platform route the account is not the seller's, and nothing that the seller could change. */
+export function ownAccountRefusal({ apiSource }: Pick<Settings, 'apiSource'>, providerText: string) {
+  return apiSource === 'platform' ? null : accountRefusalIn(providerText);
 }
 
 /** The metadata as the runtime events carry it, with a value in every field. */

@@ -81,7 +81,7 @@ test('broken and late packets of the Qwen voice are counted, and the sentence is
   const rig = await new SessionRig(QWEN).start();
   const frames = qwenFrames({ sentence: 6, start: 0, end: 1 }, true);
   const packet = frames.find(({ type }) => type === 'response.audio.delta');
-  rig.provider.socket.receive({ ...packet, delta: 'AA==' }, ...frames, packet);
+  rig.provider.socket.receive({ ...packet, delta: '%' }, ...frames, packet);
   await rig.stop();
   assert.deepEqual(rig.column('provider.integrated_audio_dropped', 'reason'), [
     'decode-failed',

@@ -3,6 +3,7 @@
 /** Why the audience gets no voice now, and what it still gets. Each is the name of its text in `LIVE_NOTICES`. */
 export const STANDING_FAULTS = {
   keyRefused: 'nothing',
+  quotaSpent: 'nothing',
   neverConnected: 'nothing',
   microphoneLost: 'nothing',
   captureStopped: 'nothing',

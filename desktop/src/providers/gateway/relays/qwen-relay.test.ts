@@ -177,6 +177,13 @@ for (const code of [1006, 4000])
     assert.deepEqual(await page.closed, [1011, 'provider closed']);
   });
 
+test('a close that refuses the account is told as such', async (t) => {
+  const { page, provider } = await openSession(t);
+  provider.strike({ kind: 'close', code: 1007, reason: 'planted: your account is not in good standing' });
+  await page.closed;
+  assert.deepEqual(page.heard('error'), [failure('Closed by the provider (quota)')]);
+});
+
 for (const [pageCode, providerCode] of [
   [1000, 1000],
   [4000, 1001],

@@ -24,6 +24,7 @@ import {
 } from '../sockets.ts';
 import { createPageBrake } from './page-brake.ts';
 import { createQwenUpstream } from './qwen-upstream.ts';
+import { refusalNote } from './refusal.ts';
 
 const KINDS = {
   translation: { logPrefix: 'direct.qwen', handshakeMs: 8500, buildUrl: buildQwenRealtimeUrl },
@@ -87,6 +88,8 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     onFailure: fail,
     onClose(code, reason) {
       log('closed', describeProviderSocketClose(code, reason));
+      const refusal = refusalNote(reason.toString());
+      if (refusal && !onPlatform) sendError(client, { message: `Closed by the provider${refusal}` });
       end(afterProviderClose(code));
     },
   });

@@ -12,6 +12,7 @@ import {
   queuedQwenOpeningReplayUnsafe,
   shouldRetryQwenTranslationOpening,
 } from './qwen-opening-retry.ts';
+import { explainRefusal } from './refusal.ts';
 
 const RETRY_DELAY_MS = 200;
 
@@ -49,6 +50,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
     const startedAt = now();
     const socket = options.dial();
     if (!socket) return undefined;
+    explainRefusal(socket);
     const stopWatching = watchLine(socket, timers);
     const attempt = { number, socket, startedAt, stopWatching, opened: false, answered: false };
     const whileCurrent = <Values extends unknown[]>(listener: (attempt: Attempt, ...values: Values) => void) =>

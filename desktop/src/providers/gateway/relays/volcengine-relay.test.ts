@@ -116,7 +116,13 @@ for (const [what, cause, message] of failures)
   });
 
 test('a refusal and a lost connection close the page with 1011', async (t) => {
-  const rig = await startRig(t, { standIns: { faults: [{ kind: 'refuse', status: 429 }, { kind: 'drop' }] } });
+  const outOfMoney = { kind: 'refuse', status: 403, body: '{"error":"planted quota exceeded"}' } as const;
+  const rig = await startRig(t, {
+    standIns: { faults: [outOfMoney, { kind: 'refuse', status: 429 }, { kind: 'drop' }] },
+  });
+  const unpaid = await rig.openPage(PATH);
+  await unpaid.closed;
+  assert.deepEqual(unpaid.events, [failure('Unexpected server response: 403 (quota)')]);
   const refused = await rig.openPage(PATH);
   assert.deepEqual(await refused.closed, [1011, 'provider failed']);
   assert.deepEqual(refused.events, [failure('Unexpected server response: 429')]);

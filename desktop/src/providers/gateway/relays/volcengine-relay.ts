@@ -31,6 +31,7 @@ import {
   type Close,
 } from '../sockets.ts';
 import { createPageBrake, totalLength } from './page-brake.ts';
+import { explainRefusal, refusalNote } from './refusal.ts';
 import { astSessionOf, mapVolcengineAstResponse, volcengineActualDialEvidence } from './volcengine-events.ts';
 
 export interface VolcengineRelayOptions extends Timing {
@@ -50,6 +51,7 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     url,
     dialOptions(volcengineHeaders(credentials, config.resourceId), 12_000, 4 * MIB),
   );
+  explainRefusal(upstream);
   const stopWatching = watchLine(upstream, options.timers);
   const sessionId = randomUUID();
   const queuedControl: string[] = [];
@@ -142,6 +144,12 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     if (finishRequested) finish();
   }
 
+  function handleClose(code: number, reason: Buffer): void {
+    const refusal = refusalNote(reason.toString());
+    if (refusal) sendError(client, { message: `Closed by the provider${refusal}` });
+    end(afterProviderClose(code));
+  }
+
   client
     .on('message', guarded(fromPage, fail))
     .on('error', () => end(CLOSE.pageFailed))
@@ -151,5 +159,5 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     .on('open', guarded(handleOpen, fail))
     .on('message', guarded(fromProvider, fail))
     .on('error', fail)
-    .on('close', (code) => end(afterProviderClose(code)));
+    .on('close', handleClose);
 }

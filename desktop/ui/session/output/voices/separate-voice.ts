@@ -8,7 +8,7 @@ import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
 import type { TranslationProgress } from '../../diagnostics/translation-progress.ts';
 import { elapsedMs } from '../../events/rounding.ts';
 import type { EchoGuard } from '../../input/echo-guard.ts';
-import { isOwnKeyRefusal } from '../../provider-events/provider-error.ts';
+import { ownAccountRefusal } from '../../provider-events/provider-error.ts';
 import { ttsStreamUrl } from '../../routes/session-addresses.ts';
 import { START_CANCELLED, type SessionContext } from '../../session-context.ts';
 import type { SessionEnding } from '../../stop/session-ending.ts';
@@ -126,7 +126,7 @@ export class SeparateVoice {
     const url = () => ttsStreamUrl(ctx.settings, ctx.apiConnectionPlan.voice, ctx.socketTargets());
     const failure = await Promise.try(() => player.connect(url())).then(() => null, errorMessage);
     if (gate.stopping) throw new Error(START_CANCELLED);
-    this.#keyRefused = failure !== null && isOwnKeyRefusal(ctx.settings, failure);
+    this.#keyRefused = ownAccountRefusal(ctx.settings, failure ?? '') === 'authentication';
     if (failure !== null) {
       this.#onStatus(player, 'failed');
       events.recordVoice(voiceProvider, '.prewarm.independent_tts_unavailable', { errorLength: failure.length });

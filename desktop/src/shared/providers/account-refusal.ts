@@ -1,0 +1,17 @@
+// Tells from a provider's own words whether it refuses the account itself, which only its owner can change.
+
+/** The first that matches counts: a used-up quota often comes with the status 403 as well. */
+const REASONS = [
+  [
+    'quota',
+    /quota|throttl|rate.?limit|too many|\b429\b|arrear|good standing|\bbalance\b|insufficient|free.?tier|限流|配额|余额|欠费/i,
+  ],
+  ['authentication', /auth|forbidden|credential|api.?key|\b40[13]\b|鉴权|密钥/i],
+] as const;
+
+/** Each name is recognized again by its own pattern, so it can stand for the provider's text. */
+export type AccountRefusal = (typeof REASONS)[number][0];
+
+export function accountRefusalIn(text: string): AccountRefusal | null {
+  return REASONS.find(([, words]) => words.test(text))?.[0] ?? null;
+}

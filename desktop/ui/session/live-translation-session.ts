@@ -73,7 +73,8 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get standingFault(): StandingFault | null {
-    const { gate, link, microphone, microphoneRecovery, output, progress, providerVoice, recovery } = this.#parts;
+    const { gate, link, microphone, microphoneRecovery, output, progress, providerVoice, recovery, separateVoice } =
+      this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
     if (link.refusal) return link.refusal === 'quota' ? 'quotaSpent' : 'keyRefused';
@@ -81,6 +82,7 @@ export class LiveTranslationSession implements RunningSession {
     if (microphoneRecovery.lost) return 'microphoneLost';
     if (microphone.captureStopped) return 'captureStopped';
     if (output.unheard) return 'outputLost';
+    if (separateVoice.unavailable) return 'voiceUnavailable';
     return providerVoice.spent || progress.voiceMissing ? 'voiceStopped' : null;
   }
 

@@ -61,7 +61,7 @@ for (const makeRig of [() => new SessionRig(ROADS['Qwen with subtitles']), platf
     if (makeRig === platformTextRig) rig.provider.down.voice = true;
     rig.provider.voiceSockets[0]?.hangUp();
     await rig.say(10);
-    assert.equal(rig.session.standingFault, null);
+    assert.notEqual(rig.session.standingFault, 'voiceStopped');
     await rig.stop();
   });
 

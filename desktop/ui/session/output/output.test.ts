@@ -16,8 +16,10 @@ test('without its separate voice a session goes on with subtitles, and the voice
   while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
   await rig.wait(3000);
   assert.equal(rig.overlays.at(-1)?.translation, translationOf(2));
+  assert.equal(rig.session.standingFault, 'voiceUnavailable');
   rig.provider.down.voice = false;
   await rig.wait(12_000);
+  assert.equal(rig.session.standingFault, null);
   await rig.say();
   await rig.stop();
   assert.deepEqual(rig.spoken, [3]);

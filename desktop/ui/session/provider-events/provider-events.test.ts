@@ -86,6 +86,7 @@ test('the 3.8 model confirms its turn detection in a place of its own', () => {
   const turn_detection = { type: 'server_vad', silence_duration_ms: 600 };
   const confirmed = (session: object) => confirmedSilenceDurationMs({ type: 'session.updated', session });
   assert.equal(confirmed({ model: QWEN38_MODEL, audio: { input: { turn_detection } } }), 600);
+  assert.equal(confirmed({ model: `${QWEN38_MODEL}-2026-12-01`, audio: { input: { turn_detection } } }), 600);
   assert.equal(confirmed({ model: QWEN38_MODEL, turn_detection }), null);
 });
 

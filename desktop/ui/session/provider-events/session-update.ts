@@ -56,9 +56,10 @@ export function buildQwenTranslationSessionUpdate(
 function turnDetectionOf(frame: unknown): PlainRecord {
   const classified = classifyQwenServerFrame(decodeFrame(frame));
   if (classified.kind !== 'event' || classified.type !== 'session.updated') return {};
-  const session = asRecord(classified.record.session);
-  const holder = session.model === QWEN38_MODEL ? asRecord(asRecord(session.audio).input) : session;
-  return asRecord(holder.turn_detection);
+  const { audio, model, turn_detection } = asRecord(classified.record.session);
+  const of38 = asRecord(asRecord(audio).input).turn_detection;
+  // An echo may also name the model's dated version, or none.
+  return asRecord(model === QWEN38_MODEL ? of38 : (turn_detection ?? of38));
 }
 
 export function confirmsServerVad(frame: unknown): boolean {

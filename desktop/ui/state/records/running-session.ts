@@ -9,6 +9,7 @@ export const STANDING_FAULTS = {
   captureStopped: 'nothing',
   outputLost: 'subtitles',
   voiceStopped: 'subtitles',
+  voiceUnavailable: 'subtitles',
 } as const;
 
 export type StandingFault = keyof typeof STANDING_FAULTS;

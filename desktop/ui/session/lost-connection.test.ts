@@ -12,8 +12,9 @@ import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/
 
 const rowsOf = (...sentences: number[]) => sentences.map((n) => [sourceOf(n), translationOf(n)]);
 
-test('in 40 evenings with connections lost at any moment, each sentence is saved, spoken and shown once', async () => {
-  for (let seed = 1; seed <= 40; seed++)
+test('in 41 evenings with connections lost at any moment, each sentence is saved, spoken and shown once', async () => {
+  // The last one loses a connection in the middle of a sample.
+  for (const seed of [...Array(40).keys(), 30_020])
     assert.deepEqual((await runDropEvening(seed)).findings, [], `the evening with the seed ${seed}`);
 });
 

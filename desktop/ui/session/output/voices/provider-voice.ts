@@ -52,7 +52,7 @@ export class ProviderVoice {
   #degradeReason: string | null = null;
   #degraded = false;
   /** The sentence whose packets arrive, and what puts their samples together. */
-  #arriving = { unitId: '', wholeOf: wholeSamples() };
+  #arriving = { key: '', wholeOf: wholeSamples() };
   readonly #dropReasons: Record<string, number> = {};
   readonly #counts = {
     integratedAudioChunksReceived: 0,
@@ -126,8 +126,10 @@ export class ProviderVoice {
   }
 
   acceptIntegratedAudio(base64: string, unitId = ''): void {
-    const { ctx, latencies } = this.#parts;
-    if (unitId !== this.#arriving.unitId) this.#arriving = { unitId, wholeOf: wholeSamples() };
+    const { ctx, latencies, link } = this.#parts;
+    // A lost connection may leave half a sample behind, which would turn the repeated sentence into noise.
+    const key = `${link.generation}:${unitId}`;
+    if (key !== this.#arriving.key) this.#arriving = { key, wholeOf: wholeSamples() };
     const samples = this.#decode(base64);
     const decodedSamples = samples?.length ?? 0;
     this.#counts.integratedAudioChunksReceived++;

@@ -4,7 +4,7 @@ import type { RequestFault } from '../../../stand-ins/membership/state.ts';
 import { until } from '../base/testing/until.ts';
 import { OFFLINE_GRACE_MS } from './lease.ts';
 import { IDLE_REFRESH_MS, type MembershipClientOptions } from './membership-client.ts';
-import { DEMO_LOGIN, signedInMember } from './testing/member.ts';
+import { DEMO_LOGIN, OTHER_LOGIN, signedInMember } from './testing/member.ts';
 
 const REQUEST = { model: 'seed-liveinterpret-2.0', target_language: 'en' };
 const HEARTBEAT = 'POST translation-sessions/:id/heartbeat';
@@ -137,13 +137,17 @@ for (const [code, before] of endings)
     assert.equal(client.snapshot().activeTranslation, false);
   });
 
-test('a sign-in elsewhere cuts the running lease', async (t) => {
-  const { otherInstallation, beatAfter } = await translating(t);
+test('a sign-in elsewhere cuts the running lease, and bars no later sale, also after another member', async (t) => {
+  const { client, otherInstallation, beatAfter } = await translating(t);
   await (await otherInstallation()).login(DEMO_LOGIN);
   assert.deepEqual(await beatAfter(), [
     'session-lost SESSION_REPLACED',
     'finish-current-sentence-and-stop SESSION_REPLACED',
   ]);
+  await client.login(OTHER_LOGIN);
+  await client.logout();
+  await client.login(DEMO_LOGIN);
+  await client.startTranslation(REQUEST);
 });
 
 test('what the service did not hear is ended before the next start, also by the next run', async (t) => {

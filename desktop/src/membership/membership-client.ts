@@ -66,8 +66,8 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   let installId = '';
   let signIn: SignIn | null = null;
-  /** Of the last sign-in. Its member may sign in again, and then ends what the loss of the sign-in has cut off. */
-  let leftOpen: Pick<SignIn, 'accountId' | 'openRequests'> | null = null;
+  /** By account. Its member may sign in again, also after somebody else, and then ends what the loss of the sign-in cut off. */
+  const leftOpen = new Map<string, SignIn['openRequests']>();
   let lastCheckedAt: string | null = null;
   let serverReachable: boolean | null = null;
 
@@ -136,7 +136,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   /** The only function that changes the account. Work still in progress for the old account is stale from here on. */
   function switchTo(next: SignIn | null, kind: MembershipEventKind, reasonCode?: string): Promise<void> {
-    if (signIn) leftOpen = { accountId: signIn.accountId, openRequests: signIn.openRequests };
+    if (signIn) leftOpen.set(signIn.accountId, signIn.openRequests);
     signIn = next;
     signIns.advance();
     lastCheckedAt = next && isoNow();
@@ -188,7 +188,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
   async function login(input: unknown): Promise<MembershipSnapshot> {
     const granted = await ask('POST auth/login', replies.login, { access: 'login', body: read(loginRequest, input) });
     // If the file cannot be written, the member is signed in for this run only.
-    const openRequests = leftOpen?.accountId === granted.accountId ? leftOpen.openRequests : [];
+    const openRequests = leftOpen.get(granted.accountId) ?? [];
     await switchTo({ ...granted, openRequests }, 'logged-in').catch(() => {});
     return snapshot();
   }

@@ -32,6 +32,8 @@ export interface PanelsForAccount {
   refreshMaterials(): void;
   /** Hides the problem report's notice and enables its button, after a change of account. */
   resetSupportReport(): void;
+  /** The next save would store them for the next member. */
+  forgetTypedChatKeys(): void;
 }
 
 export interface ShellForAccount {

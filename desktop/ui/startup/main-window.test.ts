@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { PRIVACY_VERSION } from '../../src/shared/host/agreements.ts';
-import { SIGNED_OUT } from '../state/testing/sample-membership.ts';
+import { signedIn, SIGNED_OUT } from '../state/testing/sample-membership.ts';
 import { windowTests } from './testing/window-tests.ts';
 
 const openWindow = windowTests(import.meta);
@@ -46,6 +46,18 @@ test('a window that opened without a network reads the platform’s catalog once
   host.answer({ getHostedCatalog: () => real.ask('getHostedCatalog') });
   await announce(true);
   await has('#readiness-title', '必要配置已保存');
+});
+
+test('no key or password that one member has typed is there for the next', async (t) => {
+  const { page, changeAccount } = await openWindow(t);
+  // A member cannot see the form of the sign-in.
+  const secrets = page.locator('input[type=password]:not(#member-password)');
+  const typed = () =>
+    secrets.evaluateAll((fields: HTMLInputElement[]) => fields.filter(({ value }) => value).map(({ id }) => id));
+  await secrets.evaluateAll((fields: HTMLInputElement[]) => fields.forEach((field) => (field.value = 'typed')));
+  assert.notDeepEqual(await typed(), []);
+  await changeAccount(signedIn('another'));
+  assert.deepEqual(await typed(), []);
 });
 
 test('another source takes the verdict of the former one off the card', async (t) => {

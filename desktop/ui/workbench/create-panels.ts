@@ -42,6 +42,7 @@ export function createPanels(given: Omit<PanelPorts, 'actions'>) {
     renderReplyComposer: chat.renderReplyComposer,
     lockPublicChatConfig: chat.lockPublicChatConfig,
     saveTypedChatKeys: chat.saveTypedChatKeys,
+    forgetTypedChatKeys: chat.forgetTypedChatKeys,
     showPublicChatPreflightResult: chat.showPublicChatPreflightResult,
 
     startMaterialsPanel: materials.startMaterialsPanel,

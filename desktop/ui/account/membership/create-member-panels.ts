@@ -64,6 +64,7 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     service.resetContextMemoryPanel();
     selfService.reset();
     panels.resetSupportReport();
+    panels.forgetTypedChatKeys();
     // Every signed-out snapshot comes here, and must not take away a form that the seller is filling in.
     if (account.signedInAccountId === null) return;
     registration.close();

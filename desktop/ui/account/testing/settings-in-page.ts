@@ -43,6 +43,7 @@ export async function startSettingsPanels({ bridge: host }: { readonly bridge: H
       isEditingMemoryEntry: () => false,
       refreshMaterials: nothing,
       resetSupportReport: nothing,
+      forgetTypedChatKeys: nothing,
     },
     shell: { selectTranslationService: later, notifyShell: nothing },
     ensureVodIvezi: async () => notes.chatConsent,

@@ -46,12 +46,16 @@ export function createChatSettings(ports: ChatSettingsPorts & { applyPublicChatS
   const showPublicChatPreflightResult = (result: PublicChatPreflightResult) =>
     showOnBothLines(preflightResultLine(result));
 
+  function forgetTypedChatKeys(): void {
+    for (const field of [apiKey, sessionCookie]) setValue(field, '');
+  }
+
   /** Returns false when the seller declines the consent. */
   async function saveCredentials(): Promise<boolean> {
     if (!(await account.complianceCenter.ensureVodIvezi())) return false;
     const typed = { apiKey: apiKey.value, sessionCookie: sessionCookie.value };
     account.applyCredentialStatuses({ vodivezi: await host.saveCredentials('vodivezi', typed) });
-    for (const field of [apiKey, sessionCookie]) setValue(field, '');
+    forgetTypedChatKeys();
     return true;
   }
 
@@ -103,6 +107,7 @@ export function createChatSettings(ports: ChatSettingsPorts & { applyPublicChatS
   return {
     lockFields,
     saveTypedChatKeys,
+    forgetTypedChatKeys,
     showPublicChatPreflightResult,
     listeners: [
       on(save, 'click', saveFromButton),

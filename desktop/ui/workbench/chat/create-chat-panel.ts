@@ -81,6 +81,7 @@ export function createChatPanel(ports: Ports) {
     markSelectedQuestionAnswered,
     clearChatFeed,
     saveTypedChatKeys: settings.saveTypedChatKeys,
+    forgetTypedChatKeys: settings.forgetTypedChatKeys,
     showPublicChatPreflightResult: settings.showPublicChatPreflightResult,
     renderChatFeed: list.renderChatFeed,
     renderReplyComposer: composer.renderReplyComposer,

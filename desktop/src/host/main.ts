@@ -1,4 +1,5 @@
 // The entry of the host: one instance for each user-data folder, its start-up, and its handling of desktop events.
+import { mkdtempSync, rmdirSync } from 'node:fs';
 import { writeJsonAtomic } from '../base/durable-json.ts';
 import type { Platform } from '../platform/platform.ts';
 import { readTestModes, type TestModes } from '../qa/modes/test-modes.ts';
@@ -7,6 +8,16 @@ import { asRecord } from '../shared/values.ts';
 import { createHostState, type HostOptions, type HostState } from './host-state.ts';
 import { finalizeShutdown } from './shutdown.ts';
 import { handleStartupFailure } from './startup-failure.ts';
+
+/** The lock is also refused where the folder takes no files. Then no first process has a window to bring forward. */
+function whyFolderTakesNoFiles({ appDataPath }: HostState): unknown {
+  try {
+    rmdirSync(mkdtempSync(appDataPath('launch-')));
+    return null;
+  } catch (error) {
+    return error;
+  }
+}
 
 function leaveAsSecondLaunch({ platform, launch }: HostState): void {
   if (launch.secondInstanceProbePath)
@@ -80,7 +91,10 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
     const modes = readTestModes(host.process.argv, host.process.env, lifecycle.applicationData);
     if (modes.userData) lifecycle.replaceUserData(modes.userData);
     if (!lifecycle.takeSingleInstance()) {
-      leaveAsSecondLaunch(host);
+      const failure = whyFolderTakesNoFiles(host);
+      const advice = `数据文件夹无法写入，软件不能启动。请检查磁盘空间和这个文件夹的权限，或联系客服：${lifecycle.userData()}`;
+      if (failure) await handleStartupFailure(host, modes, failure, advice);
+      else leaveAsSecondLaunch(host);
       return host;
     }
     activeModes = modes;

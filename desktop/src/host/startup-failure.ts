@@ -35,7 +35,7 @@ export async function handleStartupFailure(
   process.stderr.write(`${redactSecrets(message)}\n`);
   modes?.writeFailureRecord(error, platform.lifecycle);
   process.exitCode = 1;
-  const sellerWaits = host.businessInitialized && !host.quitting && !modes?.mainWindowHidden;
+  const sellerWaits = modes && !modes.mainWindowHidden && !host.quitting;
   // The box may fail for the same reason as the start, which must end all the same.
   if (sellerWaits) await Promise.allSettled([platform.dialogs.showError(appName, advice)]);
   platform.lifecycle.quit();

@@ -100,6 +100,14 @@ test('the second process fails when its evidence cannot be written', async (t) =
   assert.equal(process.exitCode, 1);
 });
 
+test('a launch that gets no lock because its folder takes no files says so', async (t) => {
+  const userData = join(import.meta.filename, '汀帆同传');
+  const { platform, process } = await startedHost(t, { secondLaunch: true, firstStart: true, userData });
+  await platform.exited;
+  assert.match(platform.dialogs.errors[0]!.message, /^数据文件夹无法写入.*汀帆同传$/);
+  assert.equal(process.exitCode, 1);
+});
+
 test('an incomplete set of blind-test variables stops the start before anything is written', async (t) => {
   const env = { MORVIK_H1_EXPECTED_SOURCE_INVENTORY_SHA256: 'a'.repeat(64) };
   const { platform, process, userData } = await startedHost(t, { env, firstStart: true });
@@ -117,11 +125,12 @@ test('a main page that cannot be loaded is told to the seller, and ends the appl
   await platform.exited;
 });
 
-test('an agreement page that cannot be loaded fails the start', async (t) => {
+test('an agreement page that cannot be loaded fails the start, and the seller is told', async (t) => {
   const { platform, process, start } = prepareHost(t, { firstStart: true });
   rmSync(pageFiles(platform.lifecycle).agreementPage);
   await start();
   await platform.exited;
+  assert.match(platform.dialogs.errors[0]!.message, /^软件未能启动/);
   assert.equal(process.exitCode, 1);
 });
 

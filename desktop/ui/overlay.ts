@@ -49,6 +49,15 @@ function confirmAtNextFrame(payload: OverlayPayload): void {
   });
 }
 
+/** On a display of another scale the window may keep its size in the page's pixels, which raises no `resize`. */
+function reportAtEachScale(): void {
+  const followScale = () => {
+    reporter.reportEvenIfUnchanged();
+    reportAtEachScale();
+  };
+  matchMedia(`(resolution: ${devicePixelRatio}dppx)`).addEventListener('change', followScale, { once: true });
+}
+
 morvikHost.onOverlayPayload((payload) => {
   // The host repeats its payload whenever it has forgotten the rectangle. A page that keeps its timers at full speed
   // while hidden gets no other sign that its window was hidden and shown again.
@@ -61,5 +70,6 @@ morvikHost.onOverlayPayload((payload) => {
 });
 new ResizeObserver(() => reporter.report()).observe(caption);
 addEventListener('resize', () => reporter.reportEvenIfUnchanged());
+reportAtEachScale();
 document.addEventListener('visibilitychange', () => reporter.reportEvenIfUnchanged());
 performance.mark(STARTED_MARK);

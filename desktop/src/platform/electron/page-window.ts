@@ -115,6 +115,8 @@ export class ElectronWindow implements PageWindow {
 
   setBounds(bounds: Rectangle) {
     this.#ifOpen?.setBounds(bounds, false);
+    // Windows scales a window once more when it arrives on a display of another scale. The second time it is there already.
+    this.#ifOpen?.setBounds(bounds, false);
   }
 
   contentSize() {

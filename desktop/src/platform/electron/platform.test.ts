@@ -84,6 +84,14 @@ test('the overlay is above the other windows once it is shown', () => {
   assert.equal(BrowserWindow.latest.onTop, true);
 });
 
+test('a window keeps its size when it is moved to a display of another scale, and back', () => {
+  for (const x of [-900, 100]) {
+    const bounds = { x, y: 0, width: 600, height: 180 };
+    window.setBounds(bounds);
+    assert.deepEqual(native.bounds, bounds);
+  }
+});
+
 for (const [name, delays] of [
   ['query-session-end', 1],
   ['session-end', 0],

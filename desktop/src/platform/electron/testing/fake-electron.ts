@@ -69,6 +69,7 @@ export class BrowserWindow extends EventEmitter {
   readonly ignoreMouseCalls: unknown[][] = [];
   shown = false;
   onTop = false;
+  bounds = { x: 0, y: 0, width: 0, height: 0 };
   readonly webContents = Object.assign(new EventEmitter(), {
     getURL: () => '',
     setWindowOpenHandler() {},
@@ -88,6 +89,13 @@ export class BrowserWindow extends EventEmitter {
   showInactive() {
     this.shown = true;
     this.emit('show');
+  }
+
+  /** Left of the primary display lies one of 150 %. As on Windows, a window that arrives there is scaled once more. */
+  setBounds(bounds: typeof this.bounds) {
+    const scaleOf = ({ x }: typeof bounds) => (x < 0 ? 1.5 : 1);
+    const growth = scaleOf(bounds) / scaleOf(this.bounds);
+    this.bounds = { ...bounds, width: bounds.width * growth, height: bounds.height * growth };
   }
 
   /** As on Linux, a window that is not on the screen yet stays as it is. */

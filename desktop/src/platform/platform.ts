@@ -192,6 +192,8 @@ export interface Displays {
   primary(): Display;
   /** The display that shows most of the rectangle. */
   matching(bounds: Rectangle): Display;
+  /** One was added or removed, or has another size, scale or taskbar. */
+  onChange(listener: () => void): void;
 }
 
 /** Keeps the machine from suspending the application. */

@@ -42,6 +42,7 @@ export function createWindowControls(
     onRendered: (context) => host.push('onOverlayRendered', context),
     onPageGone: () => void afterOverlayPageGone().catch(logFailure),
   });
+  platform.displays.onChange(() => overlay.followMainWindow('displays-changed'));
   const riskReminder = createRiskReminder({ windows: platform.windows, displayForMainWindow, isQuitting, timers });
 
   function logFailure(error: unknown): void {

@@ -28,6 +28,10 @@ export function isBoundsFullyWithinWorkArea(bounds: Rectangle | undefined, workA
   );
 }
 
+/** A display of another scale may round each value. */
+export const isSamePlace = (a: Rectangle, b: Rectangle) =>
+  (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(a[side] - b[side]) <= 2);
+
 /** Centred above the bottom edge. On a low display the margin shrinks first, then the height. */
 export function calculateOverlayBounds(
   workArea: Rectangle,

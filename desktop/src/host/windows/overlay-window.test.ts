@@ -62,12 +62,38 @@ test('it stays where it was dragged, and follows the main window to another disp
   overlay.setOverlayVisible(true);
   assert.deepEqual(window.bounds(), { x: -1680, y: 1192, width: 800, height: 200 });
   mainWindow.setBounds({ x: 0, y: 0, width: 1100, height: 680 });
-  const bounds = { x: 283, y: 480, width: 800, height: 200 };
-  assert.deepEqual(window.bounds(), bounds);
+  assert.deepEqual(window.bounds(), dragged);
   assert.deepEqual(host.records.at(-1), [
     'overlay.display_placement',
-    { reason: 'main-window-moved', repositioned: true, targetDisplayId: 'laptop', bounds },
+    { reason: 'main-window-moved', repositioned: true, targetDisplayId: 'laptop', bounds: dragged },
   ]);
+});
+
+test('a smaller display takes it in, and the former one gets it back as it was', async (t) => {
+  const { platform, window } = await shownOverlay(t);
+  const placed = { x: 60, y: 500, width: 1200, height: 200 };
+  window.setBounds(placed);
+  const show = (width: number, height: number) =>
+    platform.changeDisplays([{ id: 'laptop', workArea: { x: 0, y: 0, width, height } }]);
+  show(1024, 600);
+  assert.deepEqual(window.bounds(), { x: 0, y: 352, width: 1024, height: 200 });
+  show(1366, 728);
+  assert.deepEqual(window.bounds(), placed);
+
+  window.setBounds({ ...placed, y: 10 });
+  show(1920, 1040);
+  assert.equal(window.bounds().y, 10);
+});
+
+test('after a crash of its page it opens where the seller had it', async (t) => {
+  const { overlay, window, loaded } = await shownOverlay(t);
+  const placed = { x: 60, y: 10, width: 1200, height: 200 };
+  window.setBounds(placed);
+  window.events.emit('pageGone', { reason: 'crashed', exitCode: 1 });
+  window.destroy();
+  overlay.setOverlayVisible(true);
+  await loaded();
+  assert.deepEqual(overlay.window()!.bounds(), placed);
 });
 
 test('only the caption takes the mouse, and not even that with click-through on', async (t) => {

@@ -5,11 +5,7 @@ import type { OverlayRenderContext, OverlayReply } from '../../shared/host/overl
 import type { Settings } from '../../shared/host/settings.ts';
 import { asRecord } from '../../shared/values.ts';
 import { clipCaptionArea } from './caption-area.ts';
-import {
-  calculateOverlayBounds,
-  DEFAULT_OVERLAY_SIZE,
-  resolveOverlayBoundsForDisplay,
-} from './overlay-window-placement.ts';
+import { isSamePlace, resolveOverlayBoundsForDisplay } from './overlay-window-placement.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';
 import { secureWindow, type PageWatchOptions } from './secure-window.ts';
@@ -44,6 +40,9 @@ export function createOverlayControl(options: OverlayOptions) {
   let current: PageWindow | null = null;
   let captionArea: Rectangle | null = null;
   let showWhenReady = false;
+  /** The last move by the host. Until the seller touches the overlay, it belongs where it was before. */
+  let displaced: { readonly from: Rectangle; readonly to: Rectangle } | null = null;
+  let boundsAtCrash: Rectangle | undefined;
 
   const feed = createSubtitleFeed({
     savedFontSize: () => getSettings().subtitleFontSize,
@@ -75,8 +74,14 @@ export function createOverlayControl(options: OverlayOptions) {
 
   function positionOverlayOnMainDisplay(window: PageWindow, reason: string): void {
     const { id, workArea } = displayForMainWindow();
-    const { bounds, repositioned } = resolveOverlayBoundsForDisplay({ workArea, currentBounds: window.bounds() });
-    if (repositioned) window.setBounds(bounds);
+    const shown = window.bounds();
+    const currentBounds = displaced && isSamePlace(shown, displaced.to) ? displaced.from : shown;
+    const { bounds } = resolveOverlayBoundsForDisplay({ workArea, currentBounds });
+    const repositioned = !isSamePlace(bounds, shown);
+    if (repositioned) {
+      window.setBounds(bounds);
+      displaced = { from: currentBounds, to: bounds };
+    }
     log('overlay.display_placement', { reason, repositioned, targetDisplayId: id, bounds });
   }
 
@@ -94,6 +99,7 @@ export function createOverlayControl(options: OverlayOptions) {
     window.on('shown', pushLatestPayload);
     window.on('hidden', () => setCaptionArea(null));
     window.on('pageGone', () => {
+      boundsAtCrash = window.bounds();
       setCaptionArea(null);
       options.onPageGone();
     });
@@ -111,7 +117,8 @@ export function createOverlayControl(options: OverlayOptions) {
   }
 
   function createOverlayWindow(show = false): PageWindow {
-    const bounds = calculateOverlayBounds(displayForMainWindow().workArea, DEFAULT_OVERLAY_SIZE);
+    const { workArea } = displayForMainWindow();
+    const { bounds } = resolveOverlayBoundsForDisplay({ workArea, currentBounds: boundsAtCrash });
     const window = platform.windows.create({
       role: 'overlay',
       profile: DEFAULT_PROFILE,
@@ -138,8 +145,8 @@ export function createOverlayControl(options: OverlayOptions) {
     applyOverlayMousePolicy,
 
     /** A hidden overlay is placed when it is next shown. */
-    followMainWindow(): void {
-      if (current?.visible) positionOverlayOnMainDisplay(current, 'main-window-moved');
+    followMainWindow(reason = 'main-window-moved'): void {
+      if (current?.visible) positionOverlayOnMainDisplay(current, reason);
     },
 
     setOverlayVisible(visible: boolean): { visible: boolean } {

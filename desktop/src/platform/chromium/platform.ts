@@ -159,6 +159,8 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
     displays: {
       primary: () => windowSystem().primaryDisplay,
       matching: (bounds) => bestMatchingDisplay(windowSystem().displays, bounds),
+      // They are read once.
+      onChange() {},
     },
     power: createPower((on) =>
       started?.openWindows

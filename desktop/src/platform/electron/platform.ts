@@ -214,6 +214,11 @@ export function createElectronPlatform(): Desktop.Platform {
     displays: {
       primary: () => asDisplay(screen.getPrimaryDisplay()),
       matching: (bounds) => asDisplay(screen.getDisplayMatching(bounds)),
+      onChange(listener) {
+        screen.on('display-added', listener);
+        screen.on('display-removed', listener);
+        screen.on('display-metrics-changed', listener);
+      },
     },
     power: {
       block: () => powerSaveBlocker.start('prevent-app-suspension'),

@@ -185,7 +185,8 @@ export interface MemoryPlatformOptions {
 }
 
 export function createMemoryPlatform(options: MemoryPlatformOptions) {
-  const { displays = [{ id: '1', workArea: { x: 0, y: 0, width: 1920, height: 1040 } }] } = options;
+  let { displays = [{ id: '1', workArea: { x: 0, y: 0, width: 1920, height: 1040 } }] } = options;
+  let displaysChanged = () => {};
   const router = createRequestRouter();
   const events = new Listeners<Desktop.LifecycleEvents>();
   const rules = new Map<string, Desktop.PageRules>();
@@ -239,7 +240,11 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
     messaging: router,
     dialogs: createMemoryDialogs(),
     protectedStrings: createMemoryProtectedStrings(),
-    displays: { primary: () => displays[0], matching: (bounds) => bestMatchingDisplay(displays, bounds) },
+    displays: {
+      primary: () => displays[0],
+      matching: (bounds) => bestMatchingDisplay(displays, bounds),
+      onChange: (listener) => void (displaysChanged = listener),
+    },
     power: {
       block: () => (blockers.add(++lastBlocker), lastBlocker),
       release: (id) => void blockers.delete(id),
@@ -252,6 +257,10 @@ export function createMemoryPlatform(options: MemoryPlatformOptions) {
     /** A test raises what only a real desktop would: `events.emit('secondLaunch')`. */
     events,
     rules,
+    changeDisplays(next: typeof displays) {
+      displays = next;
+      displaysChanged();
+    },
     /** How often the host has asked to be started again after its end. */
     relaunches: () => launches,
     /** Settles when a real process would have ended. */

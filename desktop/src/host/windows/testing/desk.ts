@@ -51,6 +51,7 @@ export function createDesk(t: TestContext, desktop: Partial<MemoryPlatformOption
     isStopping: () => host.stopping,
     onRendered: (context) => void host.rendered.push(context),
   });
+  platform.displays.onChange(() => overlay.followMainWindow('displays-changed'));
   const reminder = createRiskReminder({ ...common, windows: platform.windows, displayForMainWindow, timers: clock });
   /** Lets pending page loads finish. */
   const loaded = () => clock.advance(0);

@@ -255,17 +255,21 @@ for (const [road, settings] of Object.entries(ROADS))
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
   });
 
+async function playPausingSong(rig: SessionRig, lines: number, music = MUSIC): Promise<void> {
+  for (let line = 1; line <= lines; line++) {
+    rig.background = music;
+    await rig.wait(2500);
+    rig.background = ROOM;
+    await rig.wait(500);
+  }
+}
+
 for (const [road, settings] of Object.entries(ROADS))
-  test(`${road}: an opening song that pauses like a seller is no outage, and little of it is sent twice`, async () => {
+  test(`${road}: an opening song that pauses like a seller is no outage, and little of it goes out ahead of the first words`, async () => {
     const rig = await new SessionRig(settings).start();
-    for (let line = 1; line <= 100; line++) {
-      rig.background = MUSIC;
-      await rig.wait(2500);
-      rig.background = ROOM;
-      await rig.wait(500);
-    }
+    await playPausingSong(rig, 100);
     const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
-    assert.ok(repeatedBytes.reduce((sum, bytes) => sum + bytes, 0) < 45 * 32_000, `${repeatedBytes.join()} bytes`);
+    assert.ok(Math.max(...repeatedBytes) < 40 * 32_000, `${repeatedBytes.join()} bytes`);
     await rig.say();
     assert.deepEqual(
       rig.messages.filter((text) => text.includes('翻译连接')),
@@ -274,6 +278,47 @@ for (const [road, settings] of Object.entries(ROADS))
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(1));
   });
+
+for (const [pauseMs, rest] of [
+  [0, 'goes on with what is said next'],
+  [100_000, 'is asked to finish in the pause after them'],
+] as const)
+  test(`the first words after an opening song outlive a provider that hung on them, and ${rest}`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    await playPausingSong(rig, 5);
+    rig.provider.silent = true;
+    await rig.say(4);
+    rig.provider.silent = false;
+    await rig.wait(pauseMs);
+    await rig.say(2);
+    await rig.wait(3000);
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6));
+    await rig.stop();
+  });
+
+test('after an opening song as loud as speech, a provider that is only slow is not given up for ever', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.lagMs = 7000;
+  await playPausingSong(
+    rig,
+    5,
+    MUSIC.map((chunk) => chunk.map((sample) => 3 * sample)),
+  );
+  await rig.say(10);
+  assert.deepEqual([...rig.rows.values()][0], rowsOf(1)[0]);
+  await rig.stop();
+});
+
+test('the seller is told when the new session that follows an opening song does not come', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.answerHandshake = () => {};
+  await playPausingSong(rig, 5);
+  assert.equal(rig.session.translationRecoveryState.reconnecting, true);
+  rig.provider.answerHandshake = null;
+  await rig.wait(20_000);
+  assert.equal(rig.session.translationRecoveryState.reconnecting, false);
+  await rig.stop();
+});
 
 test('a provider that hangs from the start is noticed when the seller begins to speak over the opening music', async () => {
   const rig = await new SessionRig(QWEN).start();

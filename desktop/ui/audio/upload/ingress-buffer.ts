@@ -15,6 +15,8 @@ const VOICE_DECAY = 0.9;
 const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
+/** Half a minute. It goes out ahead of the seller's next words. */
+const DOUBTFUL_CHUNKS = 300;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
 
@@ -195,9 +197,27 @@ export class IngressAudioBuffer {
     this.#release(Math.min(untilMs, (speech?.sentAtMs ?? Infinity) - (withoutAnswer ? SOFT_BEGINNING_MS : 0)));
   }
 
-  /** The provider has come to the end of what was sent, and found no speech. The last of it may be the beginning of some. */
+  /** Whether some speech long before `startMs` was about as loud as what is said there, and so no music. */
+  heardVoiceBefore(startMs: number): boolean {
+    const { entries } = this.#unconfirmed;
+    const present = entries.filter(({ sentAtMs }) => sentAtMs >= startMs);
+    const quietestVoice = Math.max(0, ...present.map(({ level }) => level)) / VOICE_RANGE;
+    return entries.some(
+      ({ audioClass, level, sentAtMs }) =>
+        audioClass === 'speech' && level >= quietestVoice && startMs - sentAtMs >= UNSURE_END_MS,
+    );
+  }
+
+  /**
+   * The provider has come to the end of what was sent, and found no speech. The last of it may be the beginning of some, and
+   * while it came the provider may have hung. So the latest sound that no other connection has heard is kept, too.
+   */
   forgetUnanswered(): void {
-    this.#release(this.#sentMs - UNSURE_END_MS);
+    const heardOnce = this.#unconfirmed.entries.filter(
+      ({ audioClass, replay }) => audioClass !== 'suppressed_silence' && !replay,
+    );
+    const [doubtful] = heardOnce.slice(-DOUBTFUL_CHUNKS);
+    this.#release(Math.min(this.#sentMs - UNSURE_END_MS, doubtful?.sentAtMs ?? Infinity));
   }
 
   /** Audio that this connection never confirmed is sent first on the next one. */

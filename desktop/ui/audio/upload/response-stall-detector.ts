@@ -24,6 +24,8 @@ const NONE = { durationMs: 0, fromMs: Infinity, sentAt: Infinity };
 export class ResponseStallDetector {
   #patience = 1;
   #hangMs = SHORTEST_HANG_MS;
+  /** The connections that were given up one after another because they left something out. They may only be slow. */
+  #givenUp = 0;
   /** It was silent on speech for long, here or on the last connection, and has not noticed any since. */
   #mayHaveHung = false;
   #connectedAt = 0;
@@ -42,7 +44,7 @@ export class ResponseStallDetector {
 
   message(nowMs: number): void {
     const silentSince = Math.max(this.#lastMessageAt, this.#unanswered.sentAt);
-    if (nowMs - silentSince >= this.#hangMs) this.#mayHaveHung = true;
+    if (nowMs - silentSince >= this.#hangMs * 2 ** this.#givenUp) this.#mayHaveHung = true;
     this.#lastMessageAt = nowMs;
     this.#voicedMs = 0;
     this.#lastVoicedAt = -Infinity;
@@ -66,6 +68,7 @@ export class ResponseStallDetector {
     if (isNew && passesOver && !hasHung) this.#hangMs *= 2;
     if (isNew && !passesOver) this.#patience = 1;
     this.#mayHaveHung = false;
+    this.#givenUp = hasHung ? this.#givenUp + 1 : 0;
     return !hasHung;
   }
 

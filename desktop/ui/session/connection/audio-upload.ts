@@ -194,7 +194,8 @@ export class AudioUpload {
     const { ctx, link, onConnectionSpent } = this.#parts;
     const { audioBuffer } = this.#ingress;
     if (startMs > link.lifecycle.speech.transmittedMs) return true;
-    if (this.#hearsMusic && !audioBuffer.knowsVoice) this.#stall.answered();
+    const hasHeardMusic = this.#hearsMusic && !audioBuffer.knowsVoice;
+    if (hasHeardMusic && !audioBuffer.heardVoiceBefore(startMs)) this.#stall.answered();
     if (this.#stall.notices(startMs, ctx.now())) return true;
     if (audioBuffer.knowsVoice) this.#reconnect();
     else onConnectionSpent();

@@ -23,6 +23,8 @@ const FIRST_READY_DELAYS_MS = [1000, 3000, 8000];
  * provider in trouble may confirm every session and end it at once, and takes only so many connections a minute.
  */
 const SOUND_CONNECTION_MS = 15_000;
+/** The seller need not hear of a renewal, which usually takes half a second. On a dead line it takes 20 seconds to fail. */
+const UNNOTICED_MS = 3000;
 
 interface Neighbours {
   readonly ctx: SessionContext;
@@ -47,6 +49,7 @@ export class ConnectionRecovery {
   #resumedAtMs = -Infinity;
   #runningAttempt: AbortController | null = null;
   #isRenewal = false;
+  #renewedAtMs = -Infinity;
   #stopWatchingNetwork = () => {};
 
   constructor(parts: Neighbours) {
@@ -56,7 +59,9 @@ export class ConnectionRecovery {
 
   /** The seller has to know of it. */
   get isOutage(): boolean {
-    return this.#parts.link.reconnecting && !this.#isRenewal;
+    const { ctx, link } = this.#parts;
+    const isUnnoticed = this.#isRenewal && ctx.now() - this.#renewedAtMs < UNNOTICED_MS;
+    return link.reconnecting && !isUnnoticed;
   }
 
   get paused(): boolean {
@@ -93,8 +98,9 @@ export class ConnectionRecovery {
     if (this.#seal()) void this.recover();
   }
 
-  /** The connection was sound, but is over. The seller hears of it only if the first attempt fails. */
+  /** The connection was sound, but is over. The seller hears of it only if the first attempt fails or takes long. */
   renew(): void {
+    this.#renewedAtMs = this.#parts.ctx.now();
     this.#isRenewal = this.#seal();
     if (this.#isRenewal) void this.recover();
   }

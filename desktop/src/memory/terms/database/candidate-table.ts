@@ -78,7 +78,9 @@ export function createCandidateTable(database: Database) {
   const expected = database.statement<{ row: number; id: string; suggestion: string }>(`
     SELECT id AS row, source_reference AS id, evidence_excerpt AS suggestion FROM memory_evidence
     WHERE evidence_kind = 'live-correction' ORDER BY memory_evidence.id DESC LIMIT ?`);
-  const evidenceAfter = database.statement('SELECT 1 FROM memory_evidence WHERE candidate_id = ? AND id > ?');
+  const suggestedAfter = database.statement(`
+    SELECT 1 FROM memory_evidence AS evidence JOIN memory_candidates AS candidate ON candidate.id = candidate_id
+    WHERE evidence.id > :row AND ${HAS_KEY}`);
   const expectNoMore = database.statement(
     "DELETE FROM memory_evidence WHERE evidence_kind = 'live-correction' AND source_reference = ?",
   );
@@ -104,11 +106,8 @@ export function createCandidateTable(database: Database) {
     expectNoMore: (id: string) => void expectNoMore.run(id),
     /** The latest first. */
     expected: (limit: number) => expected.all(limit),
-    /** Whether a pending candidate for the same term was suggested after this row of evidence. */
-    suggestedSince(term: MemoryTerm, row: number): boolean {
-      const candidate = pendingByKey.get(keyColumns(term));
-      return candidate !== undefined && evidenceAfter.get(candidate.id, row) !== undefined;
-    },
+    /** Whether the same term was suggested after this row of evidence, also when the seller has decided on that since. */
+    suggestedSince: (term: MemoryTerm, row: number) => suggestedAfter.get({ ...keyColumns(term), row }) !== undefined,
     /** From its approval on, a candidate's evidence also belongs to the entry. */
     resolve(candidate: MemoryCandidate): void {
       save.run(rowOf(candidate));

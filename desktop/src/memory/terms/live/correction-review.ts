@@ -49,22 +49,26 @@ export function createCorrectionReview(parts: StoreParts) {
     }
   }
 
+  /** On the live path. */
+  function keep(correction: SessionCorrection): void {
+    const { id, highRisk } = correction;
+    try {
+      database.transactionWithoutWaiting(() => {
+        if (highRisk) candidates.expectNoMore(id);
+        else candidates.expect(id, JSON.stringify(candidateOf(correction)), now());
+      });
+    } catch (error) {
+      // Only a crash would lose it now: the session has it, too.
+      log('memory.live_correction_not_kept', { reason: errorMessage(error) });
+    }
+  }
+
   return {
-    /** On the live path. */
-    keep(correction: SessionCorrection): void {
-      const { id, highRisk } = correction;
-      try {
-        database.transactionWithoutWaiting(() => {
-          if (highRisk) candidates.expectNoMore(id);
-          else candidates.expect(id, JSON.stringify(candidateOf(correction)), now());
-        });
-      } catch (error) {
-        // Only a crash would lose it now: the session has it, too.
-        log('memory.live_correction_not_kept', { reason: errorMessage(error) });
-      }
-    },
+    keep,
 
     saveLiveCorrectionsForReview(corrections: readonly SessionCorrection[]): CorrectionReview {
+      // One that has to wait for room comes from the disk, and another program may have locked that when it was made.
+      corrections.forEach(keep);
       const harmless = corrections.filter(({ highRisk }) => !highRisk);
       const outcomes = harmless.map((correction) => propose(correction.id, candidateOf(correction)));
       const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;

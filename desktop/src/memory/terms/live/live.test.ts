@@ -216,3 +216,34 @@ test('corrections that found the list full are not all tried at each start, and 
     ['lid', 'lid'],
   );
 });
+
+test('what finds the list full comes as it was corrected last, and not once the seller has decided on a later one', (t) => {
+  const { store: full, filePath } = openedStore(t);
+  full.importData(fileOf([], { candidates: manyTerms(500, { status: 'pending' }) }));
+  const pending = (store: typeof full) => store.listCandidates({ status: 'pending', limit: 500 });
+  const approve = (text: string) =>
+    full.resolveCandidate(pending(full).find(({ sourceText }) => sourceText === text)!.id, 'approve');
+  full.beginSession({ sessionId: 's' });
+  const correct = (sourceText: string, targetText: string) =>
+    full.addSessionCorrection({ sessionId: 's', sourceText, targetText });
+  correct('盖子', 'cover');
+  correct('吸管', 'tube');
+  {
+    using other = new DatabaseSync(filePath);
+    other.exec('BEGIN IMMEDIATE');
+    correct('吸管', 'straw');
+  }
+  full.endSession('s');
+  approve('第0号商品');
+  full.beginSession({ sessionId: 's' });
+  correct('盖子', 'lid');
+  full.endSession('s');
+  approve('盖子');
+  full.close();
+
+  const corrected = pending(openedStore(t, { filePath }).store).filter(({ category }) => category === 'correction');
+  assert.deepEqual(
+    corrected.map(({ targetText }) => targetText),
+    ['straw'],
+  );
+});

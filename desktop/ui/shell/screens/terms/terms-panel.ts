@@ -89,6 +89,7 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
     use,
     saved.element,
   );
+  element.toggleAttribute('data-locked', readOnly);
   return { element, dispose: () => lifetime.abort() };
 }
 

@@ -50,13 +50,17 @@ test('a search filters both lists, also after a rebuild', async (t) => {
   assert.deepEqual(await shown(), [SHELL_TEXT.noResults, '青松保温杯']);
 });
 
-test('of hundreds of terms only those in view are laid out: in a session, the sound would wait for the rest', async (t) => {
+test('in a session only the terms in view are laid out, as the sound would wait for hundreds; a screen reader needs them all', async (t) => {
   const many = Array.from({ length: 500 }, (_, index) => term(`t${index}`, `第${index}号商品`, `item ${index}`));
-  const { page, shown } = await openTerms(t, { listTerms: () => many });
+  const { page, change, shown } = await openTerms(t, { listTerms: () => many });
+  const countLaidOut = () =>
+    page
+      .locator('.tf-entry > div')
+      .evaluateAll((rows) => rows.filter((row) => row.checkVisibility({ contentVisibilityAuto: true })).length);
+  assert.equal(await countLaidOut(), PENDING.length + many.length);
+  await change({ locked: true });
   assert.equal((await shown()).length, PENDING.length + many.length);
-  const laidOut = await page
-    .locator('.tf-entry > div')
-    .evaluateAll((rows) => rows.filter((row) => row.checkVisibility({ contentVisibilityAuto: true })).length);
+  const laidOut = await countLaidOut();
   assert.ok(laidOut > 0 && laidOut < 50, `${laidOut} rows`);
 });
 

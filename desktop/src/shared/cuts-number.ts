@@ -1,9 +1,14 @@
 // Whether a cut would part a number. Half a price or half a time misleads whoever hears or reads it.
 
+/** The currencies that stand before their amount as a word: "Rp. 99.000". */
+export const CURRENCY_WORD = String.raw`(?<!\p{L})(?:Rp|RM|Rs)`;
+
 const SEPARATOR = /[.,:'’．，：\u066b\u066c]/;
 const ABBREVIATION = String.raw`(?<!\p{L})(?:no|nr|núm|approx|ca|max|min)\.`;
 /** The other languages that write "3. Dezember" have their months in lower case. */
 const GERMAN_MONTH = '(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)';
+
+const CHINESE_NUMERAL = '[〇零一二两三四五六七八九十百千万萬亿億]';
 
 type Row = readonly [before: RegExp, after: RegExp];
 
@@ -18,12 +23,23 @@ const PARTED: readonly Row[] = [
   [new RegExp(`(?:\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^\s?\p{Nd}/u],
   // 3. 12. 2026, 3. prosince, 3. Dezember
   [/\p{Nd}\.$/u, new RegExp(`^\\s(?:\\p{Nd}|\\p{Ll}|${GERMAN_MONTH})`, 'u')],
+  // 一百二十八块, 1万2
+  [new RegExp(`${CHINESE_NUMERAL}$`), /^[\p{L}\p{Nd}]/u],
+  // 九块九, 9块钱, 百分之五
+  [
+    new RegExp(`(?:(?:\\p{Nd}|${CHINESE_NUMERAL})[块元点]|分之)$`, 'u'),
+    new RegExp(`^(?:\\p{Nd}|钱|${CHINESE_NUMERAL})`, 'u'),
+  ],
+  // 1만 2천 원, 1 triệu 280 nghìn
+  [/\p{Nd}\s?(?:[만천억]|triệu|juta|ล้าน)$/iu, /^\s?[\p{Nd}원]/u],
 ];
 
 /** The end of a growing text that may still become one of these. */
 const UNDECIDED: readonly Row[] = [
   [new RegExp(`(?:\\p{Nd}${SEPARATOR.source}?|\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^$/],
   [/\p{Nd}$/u, /^\s\p{Nd}{1,2}$/u],
+  // 8 p.m.
+  [/\p{Nd}\s?\p{L}\.$/u, /^$/],
   [/\p{Nd}\.$/u, /^\s[JFMASOND]\p{L}?$/u],
 ];
 

@@ -1,5 +1,5 @@
 // Measures a text's width in the overlay, and ranks the places where it may be cut by how well they read.
-import { cutsNumber } from '../../../src/shared/cuts-number.ts';
+import { CURRENCY_WORD, cutsNumber } from '../../../src/shared/cuts-number.ts';
 import { finiteBetween, clamp } from '../../../src/shared/values.ts';
 import { findAtomicSpans, type TextSpan } from './atomic-spans.ts';
 
@@ -18,6 +18,8 @@ const WIDTHS = [
 ] as const;
 
 const WORD_END_RANK = 2;
+/** Not forbidden: a large subtitle may have no room for the word and its amount. */
+const AFTER_CURRENCY = new RegExp(String.raw`${CURRENCY_WORD}\.?\s?$`, 'iu');
 const RANKS = [
   [/[.!?。！？；;]/u, 4],
   [/[,，:：、]/u, 3],
@@ -84,7 +86,9 @@ export function rankCueBoundaries(text: string): CueBoundary[] {
     .map((grapheme) => {
       const rank = RANKS.find(([pattern]) => pattern.test(grapheme.text))?.[1] ?? 0;
       units += grapheme.units;
-      return { index: grapheme.end, rank: afterWords.has(grapheme.end) ? Math.max(rank, WORD_END_RANK) : rank, units };
+      const readsBest = afterWords.has(grapheme.end) ? Math.max(rank, WORD_END_RANK) : rank;
+      const isAfterCurrency = AFTER_CURRENCY.test(text.slice(Math.max(0, grapheme.end - 5), grapheme.end));
+      return { index: grapheme.end, rank: isAfterCurrency ? 0 : readsBest, units };
     })
     .filter(({ index }) => !spans.some(({ start, end }) => start < index && index < end) && !cutsNumber(text, index));
 }

@@ -83,10 +83,18 @@ for (const [text, piece] of unbreakable)
     assert.ok(pieces.includes(piece), pieces.join(' | '));
   });
 
-test('a cut steps around a price, and leaves no cue of punctuation alone', () => {
-  assert.deepEqual(textsOf('Grab one, US$29.90 today', 52), ['Grab one,', 'US$29.90 today']);
-  assert.deepEqual(textsOf('今天下单送好礼！', 72), ['今天下单送好', '礼！']);
-});
+const steppedAround = [
+  [52, 'Grab one, US$29.90 today', ['Grab one,', 'US$29.90 today']],
+  [52, 'Hari ini cuma Rp 99.000 saja', ['Hari ini cuma', 'Rp 99.000 saja']],
+  [52, '今日はたったの2万4000円です', ['今日はたったの', '2万4000円です']],
+  [52, '오늘은 단돈 1만 2천 원입니다', ['오늘은 단돈', '1만 2천 원입니다']],
+  [72, '今天只要九块九包邮哦', ['今天只要', '九块九包邮哦']],
+] as const;
+for (const [fontSize, text, cues] of steppedAround)
+  test(`a cut steps around the price of "${text}"`, () => assert.deepEqual(textsOf(text, fontSize), cues));
+
+test('a cut leaves no cue of punctuation alone', () =>
+  assert.deepEqual(textsOf('今天下单送好礼！', 72), ['今天下单送好', '礼！']));
 
 test('the budget follows the font size, and halves where the overlay goes to one line', () =>
   assert.deepEqual([10, 24, undefined, 51, 52, 99].map(subtitleVisualBudget), [48, 46, 32, 21, 10, 7]));

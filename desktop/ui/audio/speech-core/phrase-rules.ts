@@ -1,5 +1,5 @@
 // Where a translation may be cut so that each piece can be spoken by itself without changing its meaning.
-import { cutsNumber } from '../../../src/shared/cuts-number.ts';
+import { CURRENCY_WORD, cutsNumber } from '../../../src/shared/cuts-number.ts';
 
 const wordList = (words: string) => words.split(',').map((word) => word.trim());
 
@@ -8,7 +8,7 @@ export const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
 /** Punctuation, "♪" or "😊" alone gives no sound, and a synthesis without sound counts as a failure of the voice. */
 export const isSpeakable = (text: string) => /[\p{L}\p{N}]/u.test(text);
 
-const BOUNDARY = /(?<strong>[!?。！？；;]|\.(?=\s|$))|[:：,，]/g;
+const BOUNDARY = new RegExp(String.raw`(?<strong>[!?。！？；;]|(?<!${CURRENCY_WORD})\.(?=\s|$))|[:：,，]`, 'giu');
 
 /** The boundaries of a text from `start` on, each with the position just behind it. */
 export function boundariesOf(text: string, start: number, growing: boolean): { end: number; strong: boolean }[] {

@@ -29,6 +29,8 @@ const COMPARES = 'multiple-pronouns-require-confirmation? 保温杯';
 const texts = [
   ['这个多少钱', 'explicit-current-product: 保温杯'],
   ['这个 ｐａｎ 1 多少钱', 'unique-name-or-alias: 不粘锅'],
+  ['CUP-12 多少钱', 'no-name-or-pronoun-detected? '],
+  ['CUP-1 2个多少钱', 'unique-name-or-alias: 保温杯'],
   ['水杯和不粘锅一起买', 'multiple-named-products? 保温杯,不粘锅'],
   ['电水壶多少钱', 'no-name-or-pronoun-detected? '],
   ['这个和那个哪个好', COMPARES],
@@ -75,11 +77,10 @@ for (const withdrawal of ['disabled', 'imported anew'])
 
 test('a frequent question is answered only when all its samples mean one product', (t) => {
   const { store } = shop(t);
-  const ask = () =>
-    outcome(
-      store.resolveHighFrequencyQuestion({ question: '多少钱', samples: [{ text: '水杯多少钱' }, { text: ' ' }] }),
-    );
+  const ask = (text = '水杯多少钱') =>
+    outcome(store.resolveHighFrequencyQuestion({ question: '多少钱', samples: [{ text }, { text: ' ' }] }));
   assert.equal(ask(), 'unique-approved-product: 保温杯');
+  assert.equal(ask('CUP-12 多少钱'), 'multiple-named-products? 保温杯');
   store.switchCurrentProduct(pan.id);
   assert.equal(ask(), 'high-frequency-question-matches-multiple-products? 保温杯,不粘锅');
   store.clearCurrentProduct();

@@ -77,18 +77,23 @@ export function createReferenceResolver({ entries, catalog, currentProduct }: Pr
     );
   }
 
-  function resolveProductReference(input: unknown, options?: ReferenceOptions): ProductReferenceResolution {
+  function resolveReference(input: unknown, options?: ReferenceOptions, ofViewer = false): ProductReferenceResolution {
     const text = requiredText(input, '待解析话术', 2000);
     assertNoSecretMaterial(asRecord(options), '商品指代解析请求');
     if (options?.explicitProductId) return resolveExplicit(options.explicitProductId);
 
-    const named = catalog.matchNamedProducts(text).map(productSummary);
-    const byName = resolveAmong(named, 'unique-name-or-alias', 'multiple-named-products');
+    const { named, withinNumbers } = catalog.matchNamedProducts(text);
+    const byName = resolveAmong(named.map(productSummary), 'unique-name-or-alias', 'multiple-named-products');
     if (byName) return byName;
+    // A viewer who asks for number 12, when only number 1 is known, means neither that nor the current product.
+    if (ofViewer && withinNumbers.length > 0)
+      return manualResolution('multiple-named-products', withinNumbers.map(productSummary));
     if (hasAmbiguousProductReference(text))
       return manualResolution('multiple-pronouns-require-confirmation', currentProduct.recentApprovedCandidates());
     return hasDemonstrative(text) ? resolveDemonstrative() : noReference();
   }
+
+  const resolveProductReference = (text: unknown, options?: ReferenceOptions) => resolveReference(text, options);
 
   /** Every sample must mean the same product. One that points at none means the current product. */
   function resolveHighFrequencyQuestion(question: unknown): ProductReferenceResolution {
@@ -96,7 +101,7 @@ export function createReferenceResolver({ entries, catalog, currentProduct }: Pr
     const current = currentProduct.approvedCurrent();
     const meant = new Map<string, ProductSummary>();
     for (const text of sampleTexts(question)) {
-      const resolution = resolveProductReference(text);
+      const resolution = resolveReference(text, {}, true);
       if (resolution.status === 'manual-confirmation-required') return resolution;
       const product = resolution.resolvedProduct ?? current;
       if (!product) return manualResolution('no-current-product');

@@ -23,6 +23,13 @@ const copyOf = (entry: ProductKnowledgeEntry): ProductKnowledgeEntry => ({
 const nameKeys = ({ sku, name, aliases }: ProductKnowledgeEntry) =>
   [sku, name, ...aliases].map(normalizeKey).filter(Boolean);
 
+/** False for a key that only occurs within a longer number: "A1" in "A12". */
+function standsAlone(text: string, key: string): boolean {
+  const pattern = Array.from(key).join(String.raw`[\p{P}\p{S}\s]*`);
+  const whole = new RegExp(String.raw`(?<!\p{Nd}(?=\p{Nd}))${pattern}(?!(?<=\p{Nd})\p{Nd})`, 'u');
+  return whole.test(text.normalize('NFKC').toLowerCase());
+}
+
 export function createCatalog(database: Database, entries: ProductTable) {
   const products = keptUntilChange(database, () =>
     entries.all().map((entry) => ({ entry: deepFreeze(entry), keys: nameKeys(entry) })),
@@ -38,12 +45,17 @@ export function createCatalog(database: Database, entries: ProductTable) {
         .map(({ entry }) => copyOf(entry));
     },
 
-    /** The approved products whose SKU, name or alias occurs in the text. They are the kept ones, frozen. */
-    matchNamedProducts(text: string): ProductKnowledgeEntry[] {
+    /**
+     * The approved products whose SKU, name or alias occurs in the text. They are the kept ones, frozen. Those that occur
+     * only within a longer number are no match, but show that the text names something that is not here.
+     */
+    matchNamedProducts(text: string): Record<'named' | 'withinNumbers', ProductKnowledgeEntry[]> {
       const textKey = normalizeKey(text);
-      return products()
-        .filter(({ entry, keys }) => entry.status === 'approved' && keys.some((key) => textKey.includes(key)))
-        .map(({ entry }) => entry);
+      const occurs = (key: string) => textKey.includes(key);
+      const found = products().filter(({ entry, keys }) => entry.status === 'approved' && keys.some(occurs));
+      const groups = Map.groupBy(found, ({ keys }) => keys.some((key) => occurs(key) && standsAlone(text, key)));
+      const entriesOf = (isNamed: boolean) => (groups.get(isNamed) ?? []).map(({ entry }) => entry);
+      return { named: entriesOf(true), withinNumbers: entriesOf(false) };
     },
   };
 }

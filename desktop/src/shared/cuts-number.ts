@@ -23,8 +23,8 @@ const PARTED: readonly Row[] = [
   [new RegExp(`(?:\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^\s?\p{Nd}/u],
   // 3. 12. 2026, 3. prosince, 3. Dezember
   [/\p{Nd}\.$/u, new RegExp(`^\\s(?:\\p{Nd}|\\p{Ll}|${GERMAN_MONTH})`, 'u')],
-  // 一百二十八块, 1万2
-  [new RegExp(`${CHINESE_NUMERAL}$`), /^[\p{L}\p{Nd}]/u],
+  // 一百二十八块, 1万2. A run of more than twelve numerals is a list, too.
+  [new RegExp(`${CHINESE_NUMERAL}(?<!${CHINESE_NUMERAL}{13})$`), /^[\p{L}\p{Nd}]/u],
   // 九块九, 9块钱, 百分之五
   [
     new RegExp(`(?:(?:\\p{Nd}|${CHINESE_NUMERAL})[块元点]|分之)$`, 'u'),

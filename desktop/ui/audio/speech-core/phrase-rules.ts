@@ -8,7 +8,9 @@ export const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
 /** Punctuation, "♪" or "😊" alone gives no sound, and a synthesis without sound counts as a failure of the voice. */
 export const isSpeakable = (text: string) => /[\p{L}\p{N}]/u.test(text);
 
-const BOUNDARY = new RegExp(String.raw`(?<strong>[!?。！？；;]|(?<!${CURRENCY_WORD})\.(?=\s|$))|[:：,，]`, 'giu');
+/** The full stop of "Rp. 99.000" ends no sentence. */
+const FULL_STOP = String.raw`(?<!${CURRENCY_WORD}(?=\.(?:$|\s\p{Nd})))\.(?=\s|$)`;
+const BOUNDARY = new RegExp(`(?<strong>[!?。！？；;]|${FULL_STOP})|[:：,，]`, 'giu');
 
 /** The boundaries of a text from `start` on, each with the position just behind it. */
 export function boundariesOf(text: string, start: number, growing: boolean): { end: number; strong: boolean }[] {

@@ -10,6 +10,7 @@ const cases: [text: string, options: TtsPhraseSegmenterOptions, released: string
   ['It costs 1,000 yuan, and 3.5 kilos.', stableOnly, ['It costs 1,000 yuan,', 'and 3.5 kilos.']],
   ['The price for you is 1,', stableOnly, []],
   ['Cuma Rp. 99.000 hari ini. Ayo', stableOnly, ['Cuma Rp. 99.000 hari ini.']],
+  ['Only 99 Rs. Order now', stableOnly, ['Only 99 Rs.']],
   ['We go live at 8 p.', stableOnly, []],
   ['Yes, it fits; hurry！好', stableOnly, ['Yes, it fits;', 'hurry！']],
   ['Welcome to our live room, all', { ...stableOnly, emitWeakBoundaries: false }, []],

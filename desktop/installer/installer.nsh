@@ -14,7 +14,16 @@
     MessageBox MB_OKCANCEL|MB_ICONEXCLAMATION "$(appRunning)" /SD IDOK IDOK +2
     Quit
     DetailPrint "$(appClosing)"
-    # Closes its windows, as the seller would.
+    # As at a logoff: it ends a sale with its shutdown. Closing its window alone only makes it ask whether to end the sale.
+    StrCpy $R1 0
+    ${do}
+      FindWindow $R1 "Chrome_WidgetWin_1" "${PRODUCT_NAME}" 0 $R1
+      ${if} $R1 == 0
+        ${break}
+      ${endIf}
+      SendMessage $R1 ${WM_QUERYENDSESSION} 0 1 /TIMEOUT=5000
+    ${loop}
+    # What did not hear that gets its windows closed, as the seller would.
     nsExec::Exec '"$SYSDIR\taskkill.exe" /IM "${APP_EXECUTABLE_FILENAME}"'
     Pop $R1
     ${for} $R2 1 120

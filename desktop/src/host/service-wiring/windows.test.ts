@@ -38,6 +38,18 @@ test('closing the main window in a sale asks first, and after a yes leaves the e
   assert.equal(dialogs.questions.length, 2);
 });
 
+test('a page that hangs after the yes keeps the program, and what the sale costs, for no more than minutes', async (t) => {
+  const { platform, host, clock, pushed } = await startedHost(t);
+  host.runtime.start({});
+  platform.dialogs.answer = () => END_AND_QUIT;
+  platform.window('main')!.close();
+  await until(() => pushed('onCloseConfirmed').length);
+  clock.tick(120_000);
+  assert.equal(host.quitting, false);
+  clock.tick(30_000);
+  await platform.exited;
+});
+
 async function crashInSale(t: TestContext, role: 'main' | 'overlay', button: number) {
   const run = await startedHost(t);
   const { platform, host } = run;

@@ -26,6 +26,8 @@ export function createWindowControls(
       isQuitting,
       liveSessionId: host.liveSessionId,
       onConfirmed: () => host.push('onCloseConfirmed', null),
+      quit: platform.lifecycle.quit,
+      timers,
     }),
     onMoved: () => overlay.followMainWindow(),
     onReloaded: () => void earlier.sessionControl.endPageSession('page_reloaded').catch(logFailure),

@@ -1,7 +1,11 @@
 // Closing the main window ends a running sale, and a stray click must not: the seller is asked first.
 import type { Dialogs, PageWindow } from '../../platform/platform.ts';
 import { SingleFlight } from '../../shared/async.ts';
+import type { Timers } from '../../shared/timers.ts';
 import { appName } from '../about-application.ts';
+
+/** The page gives the last words two minutes, and their sound a few seconds more. */
+const PAGE_LIMIT_MS = 150_000;
 
 export interface CloseQuestionPorts {
   readonly dialogs: Dialogs;
@@ -10,10 +14,13 @@ export interface CloseQuestionPorts {
   readonly liveSessionId: () => string | null;
   /** The page is to end the session with its last sentence, and then to close the window. */
   readonly onConfirmed: () => void;
+  /** For a page that hangs: its session would go on, and cost money. */
+  readonly quit: () => void;
+  readonly timers: Timers;
 }
 
 /** For the window's `closing` event. After a yes, a second try closes at once, whatever the page does. */
-export function createCloseQuestion({ dialogs, window, onConfirmed, ...host }: CloseQuestionPorts) {
+export function createCloseQuestion({ dialogs, window, onConfirmed, timers, ...host }: CloseQuestionPorts) {
   const question = new SingleFlight<void>();
   let confirmedId: string | null = null;
 
@@ -33,6 +40,7 @@ export function createCloseQuestion({ dialogs, window, onConfirmed, ...host }: C
     if (answer !== 1) return;
     confirmedId = sessionId;
     onConfirmed();
+    timers.setTimer(() => host.liveSessionId() === sessionId && host.quit(), PAGE_LIMIT_MS);
   }
 
   return (keep: () => void): void => {

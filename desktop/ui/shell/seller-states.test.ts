@@ -45,7 +45,7 @@ const states: Record<string, State> = {
   },
   'a membership that is renewed in a browser': {
     enter: ({ changeAccount }) => changeAccount(EXPIRED),
-    says: '会员已到期；续费或恢复后才能开始翻译。',
+    says: '会员已到期；请联系客服。',
     wayOut: '查看账号',
     async leave({ host, page }) {
       host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
@@ -59,7 +59,7 @@ const states: Record<string, State> = {
       await changeAccount(EXPIRED);
       host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
     },
-    says: '会员已到期；续费或恢复后才能开始翻译。',
+    says: '会员已到期；请联系客服。',
     wayOut: '重新检测',
     leave: async () => {},
   },

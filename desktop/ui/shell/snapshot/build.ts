@@ -7,7 +7,7 @@ import { chatNotice } from '../../workbench/chat/chat-notice.ts';
 import { readShellPreparation } from '../control/preparation.ts';
 import type { ShellPorts } from '../shell-ports.ts';
 import type { UpdateNoticeState } from '../widgets/update-notice-state.ts';
-import { describeBalance } from './balance.ts';
+import { describeBalance, withoutPaidDemand } from './balance.ts';
 import { describeCaptions, describeComments } from './captions.ts';
 import { describeChecks } from './checks.ts';
 import { shellLanguageChoices } from './languages.ts';
@@ -114,6 +114,7 @@ function readAccount({ account }: RendererState): ShellAccount {
 }
 
 function readChecks({ state, account, workbench, reader }: SnapshotSources, outputIsVirtual: boolean): ShellCheck[] {
+  const obstacle = account.startObstacle();
   return describeChecks({
     microphoneCount: account.microphoneCount(),
     microphone: reader.chosenMicrophone(),
@@ -121,7 +122,7 @@ function readChecks({ state, account, workbench, reader }: SnapshotSources, outp
     routeConfirmed: account.audioRoutingWizard.completed(),
     outputIsVirtual,
     overlayVisible: workbench.subtitleOverlayShown(),
-    accountObstacle: account.startObstacle(),
+    accountObstacle: obstacle && { ...obstacle, text: withoutPaidDemand(obstacle.text, state.account) },
     // The reset at a change of account empties it, so it can only name the account that is signed in.
     serviceUnsaved: state.service.unsavedServiceAccountId !== null,
     keyMissing: state.settings.loaded.apiSource === 'byok' && !account.isTranslationServiceReady(state.settings.loaded),

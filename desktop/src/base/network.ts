@@ -1,4 +1,6 @@
 // The last step of every connection to the speech providers, the text models and the chat relay.
+import { setDefaultResultOrder } from 'node:dns';
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { WebSocket, type ClientOptions } from 'ws';
 
 export type Dial = (url: string, options: ClientOptions) => WebSocket;
@@ -14,3 +16,15 @@ export const systemNetwork: Network = Object.freeze<Network>({
   dial: (url, options) => new WebSocket(url, options),
   fetch: (url, init) => fetch(url, init),
 });
+
+/** A VPN from abroad answers after 300 ms, and an uplink that the streaming software has filled after two seconds. */
+const ADDRESS_TIMEOUT_MS = 2500;
+
+/**
+ * For this process. Node leaves an address after 250 ms for the next one, and never comes back: over a slow line it would
+ * end at an IPv6 address, which many a network announces and does not carry. So those come second, too.
+ */
+export function waitForSlowLines(): void {
+  setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TIMEOUT_MS);
+  setDefaultResultOrder('ipv4first');
+}

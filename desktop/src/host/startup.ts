@@ -1,5 +1,5 @@
 // The start-up: the agreement, then every service in dependency order, then the bridge, and the windows last.
-import { systemNetwork, type Network } from '../base/network.ts';
+import { systemNetwork, waitForSlowLines, type Network } from '../base/network.ts';
 import type { TestModes } from '../qa/modes/test-modes.ts';
 import { createSessionControl } from '../session-control/session-control.ts';
 import { applicationIdentity, productMode } from './about-application.ts';
@@ -45,6 +45,7 @@ async function createServices(
   const logging = add(initializeLogging(host));
   // Probes and events go on speaking of a real provider; this record keeps such a run from passing for one.
   if (network !== systemNetwork) host.log('app.provider_dial_replaced');
+  waitForSlowLines();
   if (dataIsMissing) reportDamage(host, 'files-missing');
   setDamagedFilesAside(host);
   const state = add(loadPersistentState(host));

@@ -1,6 +1,6 @@
 // One running stretch of live translation, from a start or a resume to a stop or a pause. It is started only once.
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
-import type { RunningSession, StandingFault } from '../state/records/running-session.ts';
+import type { ConnectionFacts, RunningSession, StandingFault } from '../state/records/running-session.ts';
 import type { CorrectionResult } from './connection/connection-handoff.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
 import { createSessionParts, type SessionParts } from './session-parts.ts';
@@ -67,9 +67,9 @@ export class LiveTranslationSession implements RunningSession {
     return this.#parts.link.everReady;
   }
 
-  get translationRecoveryState(): { readonly reconnecting: boolean; readonly attempt: number } {
-    const { attempt, isOutage } = this.#parts.recovery;
-    return { reconnecting: isOutage, attempt };
+  get translationRecoveryState(): ConnectionFacts {
+    const { recovery, upload } = this.#parts;
+    return { reconnecting: recovery.isOutage, attempt: recovery.attempt, unsentMs: upload.unsentMs };
   }
 
   get standingFault(): StandingFault | null {

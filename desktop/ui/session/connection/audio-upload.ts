@@ -110,6 +110,10 @@ export class AudioUpload {
     return this.buffered.pendingBytes === 0 && this.#socketBacklog === 0;
   }
 
+  get unsentMs(): number {
+    return this.buffered.pendingBytes / MICROPHONE_BYTES_PER_MS;
+  }
+
   /** Something was said that may not have been translated yet. */
   get owesSpeech(): boolean {
     const { holdsSpeech, holdsVoice, isEmpty } = this.#ingress.audioBuffer;

@@ -18,6 +18,7 @@ const ordinary: Record<string, ShellSnapshot> = {
     connection: { reconnecting: true, attempt: 2 },
     publicChat: { enabled: false },
   }),
+  'live-upload-slow': changed(LIVE, { connection: { unsentMs: 119_000 } }),
   'live-held': changed(LIVE, { inputHeld: true, audienceQueuedMs: null }),
   summary: SUMMARY,
 };

@@ -82,6 +82,11 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { stripText: '正在恢复连接（第1次），观众暂时听不到新的译音…' },
   ],
   [{ connection: { reconnecting: true } }, { strip: 'reconnecting', audienceText: '' }],
+  [{ connection: { unsentMs: 5999 } }, { strip: null, audienceText: '观众已跟上' }],
+  [
+    { connection: { unsentMs: 17_000 } },
+    { stripText: '网络上传太慢，译文晚 17 秒以上。请检查网络和 VPN', audienceText: '' },
+  ],
   [
     { phase: 'stopping', connection: { reconnecting: true } },
     { title: '正在结束翻译', strip: null, holdLabel: '' },

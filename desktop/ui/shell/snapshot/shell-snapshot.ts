@@ -7,7 +7,7 @@ import type { SelectOption } from '../../dom/update.ts';
 import type { AlertId } from '../../messages/alerts.ts';
 import type { HostedStopStatus } from '../../state/records/last-session-record.ts';
 import type { RecapCounters } from '../../state/records/live-record.ts';
-import type { StandingFault } from '../../state/records/running-session.ts';
+import type { ConnectionFacts, StandingFault } from '../../state/records/running-session.ts';
 import type { ChatNotice } from '../../workbench/chat/chat-notice.ts';
 
 export type ShellPhase = 'idle' | 'starting' | 'live' | 'stopping' | 'summary' | 'error';
@@ -132,7 +132,7 @@ export interface ShellSnapshot {
   readonly languages: readonly SelectOption[];
   readonly outputMode: OutputMode;
   readonly output: ShellOutput;
-  readonly connection: { readonly reconnecting: boolean; readonly attempt: number };
+  readonly connection: ConnectionFacts;
   /** Of the running session. The standing warning tells it. */
   readonly fault: StandingFault | null;
   readonly inputHeld: boolean;

@@ -14,11 +14,18 @@ export const STANDING_FAULTS = {
 
 export type StandingFault = keyof typeof STANDING_FAULTS;
 
+export interface ConnectionFacts {
+  readonly reconnecting: boolean;
+  readonly attempt: number;
+  /** How much of the microphone's sound the line has yet to take. It keeps two minutes, and the rest is lost. */
+  readonly unsentMs: number;
+}
+
 export interface RunningSession {
   /** Its stop is waiting for the last sentences. */
   readonly draining: boolean;
   readonly hasTranslationBeenReady: boolean;
-  readonly translationRecoveryState: { readonly reconnecting: boolean; readonly attempt: number };
+  readonly translationRecoveryState: ConnectionFacts;
   readonly standingFault: StandingFault | null;
   /** The pause length that the provider confirmed; null without a usable connection. */
   readonly currentQwenSilenceDurationMs: number | null;

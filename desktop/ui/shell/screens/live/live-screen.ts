@@ -24,7 +24,12 @@ export function renderLiveView(context: ShellViewContext): Screen {
   const dot = setAttributes(shellElement('span', 'tf-live-dot'), { 'aria-hidden': true });
   const audience = createStatusLine('tf-audience', { 'caught-up': 'check', behind: null, 'slow-down': 'alert' });
   const billing = paymentFeaturesVisible() ? createBillingBlock(context) : null;
-  const strip = createStatusLine('tf-connection', { reconnecting: 'alert', restored: 'check', held: null });
+  const strip = createStatusLine('tf-connection', {
+    reconnecting: 'alert',
+    restored: 'check',
+    held: null,
+    slow: 'alert',
+  });
   const captions = createCaptionArea();
   const comments = context.getSnapshot().publicChat.enabled ? createCommentsPanel() : null;
   const footer = createFooter(context);

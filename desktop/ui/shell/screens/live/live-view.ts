@@ -2,7 +2,7 @@
 import type { DirectWalletStatus } from '../../../../src/shared/membership/membership-platform-types.ts';
 import { formatBeans } from '../../../account/payment/bean-format.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import { audienceLag, type AudienceLag } from '../../../session/audience-lag.ts';
+import { audienceLag, SLOW_DOWN_FROM_MS, type AudienceLag } from '../../../session/audience-lag.ts';
 import { STANDING_FAULTS } from '../../../state/records/running-session.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { choiceLabel, formatClock } from '../../widgets/formatters.ts';
@@ -29,13 +29,15 @@ export function nextRecovery(previous: Recovery, { phase, connection, fault }: S
   return { reconnecting, restoredUntil: restored ? now + RESTORED_NOTICE_MS : previous.restoredUntil };
 }
 
-function connectionStrip({ connection, inputHeld }: ShellSnapshot, recovery: Recovery, now: number) {
+function connectionStrip({ connection, fault, inputHeld }: ShellSnapshot, recovery: Recovery, now: number) {
   if (recovery.reconnecting) {
     const text = `正在恢复连接（第${Math.max(1, connection.attempt)}次），观众暂时听不到新的译音…`;
     return { strip: 'reconnecting', stripText: text } as const;
   }
   if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
-  return inputHeld ? ({ strip: 'held', stripText: SHELL_TEXT.heldNote } as const) : { strip: null, stripText: '' };
+  if (inputHeld) return { strip: 'held', stripText: SHELL_TEXT.heldNote } as const;
+  if (fault || connection.unsentMs < SLOW_DOWN_FROM_MS) return { strip: null, stripText: '' };
+  return { strip: 'slow', stripText: SHELL_TEXT.slowUpload(Math.round(connection.unsentMs / 1000)) } as const;
 }
 
 const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault !== null && STANDING_FAULTS[fault] === 'subtitles';
@@ -49,12 +51,15 @@ function activity({ phase, inputHeld, fault }: ShellSnapshot) {
 /** An empty text means that its element is hidden. */
 export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
   const { phase, outputMode, inputHeld } = snapshot;
-  const lag = snapshot.fault || recovery.reconnecting ? null : audienceLag(snapshot.audienceQueuedMs);
+  const connection = connectionStrip(snapshot, recovery, now);
+  // The voice may have played all that has come, while most of what was said is still on its way up.
+  const isUnknown = snapshot.fault || recovery.reconnecting || connection.strip === 'slow';
+  const lag = isUnknown ? null : audienceLag(snapshot.audienceQueuedMs);
   const speaks = outputMode !== 'subtitles';
   const holdLabel = inputHeld ? SHELL_TEXT.resumeTranslation : SHELL_TEXT.holdTranslation;
   return {
     ...activity(snapshot),
-    ...connectionStrip(snapshot, recovery, now),
+    ...connection,
     clock: formatClock(snapshot.session.elapsedSeconds),
     audienceLevel: lag?.level ?? null,
     audienceText: lag ? AUDIENCE_TEXTS[lag.level](lag.seconds) : '',

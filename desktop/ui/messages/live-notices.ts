@@ -15,7 +15,7 @@ export const LIVE_NOTICES = {
   keyRefused: `${KEY_REFUSED}，现在没有翻译。请结束翻译后${USE_ANOTHER_SERVICE}`,
   quotaSpent: `自备接口欠费、额度用完或用得太频繁，现在没有翻译。请充值后重新开始，或结束翻译后${USE_ANOTHER_SERVICE}`,
   keyRefusedAtStart: `${KEY_REFUSED}，翻译没有开始。请${USE_ANOTHER_SERVICE}`,
-  neverConnected: '连不上翻译服务，现在没有翻译。请检查网络，结束翻译后重新开始；仍失败时请联系客服。',
+  neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',
   microphoneLost: '麦克风不见了，现在说的话不会被翻译。请插好麦克风，翻译会自动继续。',
   microphoneSilent: '麦克风没有声音传来。请重新插一下麦克风，或换一个麦克风后再开始。',
   captureStopped: '麦克风没有声音传来，现在说的话不会被翻译。正在自动重新打开；一直不恢复时，请重新插一下麦克风。',

@@ -2,6 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { safeError, withoutCredentials } from './safe-error.ts';
 
+const lineFailure = (code: string, text: string, syscall?: string) =>
+  Object.assign(new Error(text), syscall ? { code, syscall } : { code });
+
 const cases: [unknown, string][] = [
   [new Error('sent bearer  abc.def, twice'), 'sent Bearer [REDACTED] twice'],
   [
@@ -13,6 +16,11 @@ const cases: [unknown, string][] = [
   // A pattern that backtracks over these spaces would hold the host for minutes.
   [`secret${' '.repeat(1_000_000)};`, 'secret'.padEnd(500)],
   [new Error(''), 'fallback'],
+  [lineFailure('EPROTO', 'write EPROTO 40171C5D:error:0A00010B:wrong version number', 'write'), 'socket EPROTO'],
+  [
+    lineFailure('ERR_TLS_CERT_ALTNAME_INVALID', "Host: x. is not in the cert's altnames: DNS:auth.hotel.test"),
+    'socket ERR_TLS_CERT_ALTNAME_INVALID',
+  ],
   [undefined, 'fallback'],
 ];
 for (const [error, text] of cases)

@@ -1,4 +1,5 @@
 // Keeping secrets out of the texts that the gateway shows or logs.
+import { errorCode } from '../../shared/errors.ts';
 import type { Credentials } from '../../shared/providers/provider-types.ts';
 import { textOf } from '../../shared/values.ts';
 
@@ -8,8 +9,17 @@ const NAMED_SECRET = /((?:(?:api|access|app)[ _-]?(?:key|token|id)|secret|passwo
 /** Shorter values could also match harmless text or Base64 audio. */
 const MIN_SECRET_LENGTH = 8;
 
+/**
+ * Of a line that failed below the provider only the code remains. The text may hold any number, or the names in the
+ * certificate of a portal ("auth.…"), and whoever looks for a refused key in it would find one.
+ */
+function textOfError(error: Error): string {
+  const code = errorCode(error);
+  return 'syscall' in error || /CERT|UNABLE_TO_VERIFY/.test(code) ? `socket ${code}` : error.message;
+}
+
 export function safeError(error: unknown, fallback: string): string {
-  const text = error instanceof Error ? error.message : textOf(error);
+  const text = error instanceof Error ? textOfError(error) : textOf(error);
   return text.replace(BEARER, 'Bearer [REDACTED]').replace(NAMED_SECRET, '$1[REDACTED]').slice(0, 500) || fallback;
 }
 

@@ -2,7 +2,6 @@
 import { randomUUID } from 'node:crypto';
 import { systemNetwork, type Dial } from '../../../base/network.ts';
 import { withDeadline } from '../../../shared/async.ts';
-import { errorCode } from '../../../shared/errors.ts';
 import { newEventId } from '../../../shared/identifiers.ts';
 import {
   buildQwenRealtimeUrl,
@@ -50,14 +49,6 @@ interface Exchange {
   readonly isAcceptance: (data: Buffer, isBinary: boolean) => boolean;
 }
 
-/**
- * The system's own text would mislead the classifier: it names the host and port, but does not say that the network
- * failed.
- */
-function socketFailure(error: Error, service: string): Error {
-  return new Error('syscall' in error ? `socket ${errorCode(error)}` : safeError(error, `${service}真实接口连接失败`));
-}
-
 async function runExchange(exchange: Exchange, options: ExchangeOptions): Promise<PhaseResult> {
   const { timers = systemTimers, now = monotonicMs, dial = systemNetwork.dial } = options;
   const { service } = exchange;
@@ -74,7 +65,7 @@ async function runExchange(exchange: Exchange, options: ExchangeOptions): Promis
   socket
     .on('open', () => socket.send(exchange.opening))
     .on('message', guarded(receive, reject))
-    .on('error', (error) => reject(socketFailure(error, service)))
+    .on('error', (error) => reject(new Error(safeError(error, `${service}真实接口连接失败`))))
     .on('close', () => reject(new Error(`${service}在鉴权完成前关闭连接`)));
   // The first text is classified as a refused key, which would be wrong for a provider that was never reached.
   const timeoutError = () =>

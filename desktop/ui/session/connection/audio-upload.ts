@@ -76,7 +76,6 @@ export class AudioUpload {
   #translated = false;
   /** The provider translates a voice that our detector does not hear. */
   #missesSpeech = false;
-  #lastSentAtMs = -Infinity;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
 
   constructor(parts: Neighbours) {
@@ -91,7 +90,6 @@ export class AudioUpload {
       (chunk) => {
         const { pcm, audioClass } = chunk;
         const durationMs = pcm.byteLength / MICROPHONE_BYTES_PER_MS;
-        this.#lastSentAtMs = parts.ctx.now();
         this.#noteSent(chunk);
         parts.ending.drain?.audioSent(durationMs);
         // Buffered and replayed speech counts too: no handoff is safe before the provider has translated it.
@@ -150,6 +148,11 @@ export class AudioUpload {
   /** The provider has yet to show that it does not hang. It gets no more audio. */
   get asksForSign(): boolean {
     return this.#askedAtMs !== null;
+  }
+
+  /** Gives up a provider that has left the question unanswered. */
+  awaitSign(): void {
+    if (this.#askedAtMs !== null && this.#parts.ctx.now() - this.#askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
   }
 
   get counters() {
@@ -287,10 +290,11 @@ export class AudioUpload {
     return this.#parts.link.socket?.socket.bufferedAmount ?? 0;
   }
 
-  /** A suspect goes out alone, or it would take the blame for the sentence after it. */
+  /** A suspect, which is sent first, goes out alone, or it would take the blame for the sentence after it. */
   get #testsSuspect(): boolean {
+    const { ctx, link } = this.#parts;
     const { audioBuffer } = this.#ingress;
-    const isWaiting = this.#parts.ctx.now() - this.#lastSentAtMs < SUSPECT_ANSWER_MS;
+    const isWaiting = (link.lifecycle.sessionAge(ctx.now()) ?? 0) < SUSPECT_ANSWER_MS;
     return isWaiting && audioBuffer.nextBeginsSpeech && this.#suspect.isProbably(audioBuffer.oldestVoice);
   }
 
@@ -345,8 +349,8 @@ export class AudioUpload {
   #checkStall(): void {
     const { ctx, ending, link } = this.#parts;
     const nowMs = ctx.now();
-    if (this.#askedAtMs !== null) {
-      if (nowMs - this.#askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
+    if (this.asksForSign) {
+      this.awaitSign();
     } else if (this.#ingress.audioBuffer.knowsVoice || ending.begun) {
       if (this.#stall.stalled(nowMs)) this.giveUpConnection();
     } else if (this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {

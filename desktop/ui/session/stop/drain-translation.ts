@@ -45,6 +45,7 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
 /** The finish may go out only behind the last byte of audio, and again on a new connection when that one is lost. */
 function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: FinishDrain): void {
   if (!link.usable) return void recovery.recover();
+  upload.awaitSign();
   upload.flushBufferedPcm();
   if (!link.usable || !upload.allSent) return;
   drain.markFinishSent(link.generation);

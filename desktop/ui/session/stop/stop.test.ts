@@ -1,9 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { START_CANCELLED } from '../session-context.ts';
-import { MUSIC, speechOf } from '../testing/numbered-sentences.ts';
+import { MUSIC, ROOM, speechOf } from '../testing/numbered-sentences.ts';
 import type { FarSocket } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
+
+/** Of an opening song that pauses like a seller. */
+async function playLine(rig: SessionRig, pauseMs = 500): Promise<void> {
+  rig.background = MUSIC;
+  await rig.wait(2500);
+  rig.background = ROOM;
+  await rig.wait(pauseMs);
+}
 
 const drainEnds: [string, string, (rig: SessionRig) => unknown][] = [
   ['nothing', 'timeout', () => {}],
@@ -113,6 +121,31 @@ test('a stop over music asks a second connection to finish, and no third', async
   rig.provider.incident = hangUpOnFinish;
   await rig.stop();
   assert.equal(rig.provider.translationSockets.length, 2);
+});
+
+test('a stop soon after a silent provider was asked to finish waits three seconds for it, and loses no word', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  let isAsked = false;
+  rig.provider.socket.spoilt = () => (isAsked = true);
+  while (!isAsked) await playLine(rig);
+  await rig.speak();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+  const [drain] = rig.recorded('provider.stop_drain_finished');
+  assert.ok(Number(drain?.waitedMs) < 5000, `the stop took ${Number(drain?.waitedMs)} ms`);
+});
+
+test('the first sentence after an opening song is spoken although the line broke down four times in it', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  for (let line = 1; line <= 10; line++) {
+    await playLine(rig, 1500);
+    if (line % 2 === 0 && line < 10) rig.provider.socket.hangUp();
+  }
+  await rig.speak();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+  const [drain] = rig.recorded('provider.stop_drain_finished');
+  assert.ok(Number(drain?.waitedMs) < 10_000, `the stop took ${Number(drain?.waitedMs)} ms`);
 });
 
 test('a provider that needs longer than that for a sentence still gets the time to finish it', async () => {

@@ -7,6 +7,9 @@ import { createSessionParts, type SessionParts } from './session-parts.ts';
 import type { SessionPorts } from './session-ports.ts';
 import { startSession, type StartOutcome } from './start/start-session.ts';
 
+/** The attempts that a provider may refuse before the seller is told. They take seven seconds. */
+const PASSING_REFUSALS = 3;
+
 export class LiveTranslationSession implements RunningSession {
   readonly #parts: SessionParts;
 
@@ -77,7 +80,10 @@ export class LiveTranslationSession implements RunningSession {
       this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
-    if (link.refusal) return link.refusal === 'quota' ? 'quotaSpent' : 'keyRefused';
+    if (link.refusal === 'authentication') return 'keyRefused';
+    // A limit on the requests, or on the connections at a time, often passes by itself.
+    const lasts = recovery.paused || recovery.attempt > PASSING_REFUSALS;
+    if (link.refusal === 'quota' && lasts) return 'quotaSpent';
     if (recovery.paused && !link.everReady) return 'neverConnected';
     if (microphoneRecovery.lost) return 'microphoneLost';
     if (microphone.captureStopped) return 'captureStopped';

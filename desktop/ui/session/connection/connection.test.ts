@@ -64,6 +64,17 @@ for (const [message, fault] of rejections)
     await rig.stop();
   });
 
+test('a limit on the connections is told only when it lasts', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { message: 'HTTP 429' } });
+  rig.provider.socket.hangUp();
+  await rig.wait(5000);
+  assert.equal(rig.session.standingFault, null);
+  await rig.wait(10_000);
+  assert.equal(rig.session.standingFault, 'quotaSpent');
+  await rig.stop();
+});
+
 test('a key that is refused only for a while leaves no fault', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { message: 'HTTP 403' } });

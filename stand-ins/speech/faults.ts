@@ -4,7 +4,8 @@ export type Frame = string | Uint8Array;
 
 /** The WebSocket never opens. */
 export type OpeningFault =
-  | { readonly kind: 'refuse'; readonly status: number; readonly body?: string }
+  /** `unfinished`: more of the body seems to follow. */
+  | { readonly kind: 'refuse'; readonly status: number; readonly body?: string; readonly unfinished?: boolean }
   | { readonly kind: 'drop-opening' }
   | { readonly kind: 'hold-opening' };
 

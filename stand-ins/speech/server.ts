@@ -82,9 +82,10 @@ export interface Service<Request> {
   converse(call: Call): Conversation<Request>;
 }
 
-function refuse(socket: Duplex, status: number, body = ''): void {
+function refuse(socket: Duplex, status: number, body = '', unfinished = false): void {
   const head = `HTTP/1.1 ${status} ${STATUS_CODES[status]}\r\nConnection: close\r\n`;
-  socket.end(`${head}Content-Length: ${Buffer.byteLength(body)}\r\n\r\n${body}`);
+  socket.write(`${head}Content-Length: ${Buffer.byteLength(body) + Number(unfinished)}\r\n\r\n${body}`);
+  if (!unfinished) socket.end();
 }
 
 function newConnection<Request>(service: Service<Request>, upgrade: IncomingMessage): Connection<Request> {
@@ -145,7 +146,7 @@ export async function startStandIn<Request>(
     if (connection.url.pathname !== service.path) return refuse(socket, 404);
     if (!key || (keys && !keys.includes(key))) return refuse(socket, 401);
     const fault = faults.shift();
-    if (fault?.kind === 'refuse') refuse(socket, fault.status, fault.body);
+    if (fault?.kind === 'refuse') refuse(socket, fault.status, fault.body, fault.unfinished);
     else if (fault?.kind === 'drop-opening') socket.destroy();
     else if (fault?.kind === 'hold-opening') socket.resume();
     else webSockets.handleUpgrade(upgrade, socket, head, (opened) => talk(opened, connection, fault));

@@ -50,7 +50,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
     const startedAt = now();
     const socket = options.dial();
     if (!socket) return undefined;
-    explainRefusal(socket);
+    explainRefusal(socket, timers);
     const stopWatching = watchLine(socket, timers);
     const attempt = { number, socket, startedAt, stopWatching, opened: false, answered: false };
     const whileCurrent = <Values extends unknown[]>(listener: (attempt: Attempt, ...values: Values) => void) =>

@@ -2,8 +2,11 @@
 import type { IncomingMessage } from 'node:http';
 import type { WebSocket } from 'ws';
 import { accountRefusalIn } from '../../../shared/providers/account-refusal.ts';
+import { systemTimers, type Timers } from '../../../shared/timers.ts';
 
 const LONGEST_ANSWER = 4096;
+/** Some servers leave the line open. The time limit of the opening would then pass for the reason. */
+const ANSWER_WITHIN_MS = 1000;
 
 /** Returns what the page may know of the provider's text: whether it refuses the account, and why. */
 export function refusalNote(text: string): string {
@@ -12,11 +15,13 @@ export function refusalNote(text: string): string {
 }
 
 /** Without this, the error of a refused socket has only the status. */
-export function explainRefusal(socket: WebSocket): void {
+export function explainRefusal(socket: WebSocket, timers: Timers = systemTimers): void {
   socket.on('unexpected-response', (_request, answer: IncomingMessage) => {
     const { statusCode = 0 } = answer;
+    const deadline = timers.setTimer(() => answer.destroy(), ANSWER_WITHIN_MS);
     let body = '';
     function fail(): void {
+      timers.clearTimer(deadline);
       // A proxy or a server in trouble says nothing about the account.
       const note = statusCode >= 400 && statusCode < 500 ? refusalNote(body) : '';
       socket.emit('error', new Error(`Unexpected server response: ${statusCode}${note}`));

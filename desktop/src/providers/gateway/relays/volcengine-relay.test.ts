@@ -115,13 +115,13 @@ for (const [what, cause, message] of failures)
     assert.deepEqual(rig.logged('direct.volcengine.failed'), [{ message }]);
   });
 
-test('a refusal and a lost connection close the page with 1011', async (t) => {
-  const outOfMoney = { kind: 'refuse', status: 403, body: '{"error":"planted quota exceeded"}' } as const;
+test('a refusal, also one whose answer never ends, and a lost connection close the page with 1011', async (t) => {
+  const outOfMoney = { kind: 'refuse', status: 403, body: 'planted quota exceeded', unfinished: true } as const;
   const rig = await startRig(t, {
     standIns: { faults: [outOfMoney, { kind: 'refuse', status: 429 }, { kind: 'drop' }] },
   });
   const unpaid = await rig.openPage(PATH);
-  await unpaid.closed;
+  while (unpaid.events.length === 0) await rig.clock.advance(100);
   assert.deepEqual(unpaid.events, [failure('Unexpected server response: 403 (quota)')]);
   const refused = await rig.openPage(PATH);
   assert.deepEqual(await refused.closed, [1011, 'provider failed']);

@@ -51,7 +51,7 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     url,
     dialOptions(volcengineHeaders(credentials, config.resourceId), 12_000, 4 * MIB),
   );
-  explainRefusal(upstream);
+  explainRefusal(upstream, options.timers);
   const stopWatching = watchLine(upstream, options.timers);
   const sessionId = randomUUID();
   const queuedControl: string[] = [];

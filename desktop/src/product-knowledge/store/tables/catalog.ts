@@ -23,10 +23,12 @@ const copyOf = (entry: ProductKnowledgeEntry): ProductKnowledgeEntry => ({
 const nameKeys = ({ sku, name, aliases }: ProductKnowledgeEntry) =>
   [sku, name, ...aliases].map(normalizeKey).filter(Boolean);
 
-/** False for a key that only occurs within a longer number: "A1" in "A12". */
+const WITHIN_NUMBER = String.raw`\p{Nd}(?=\p{Nd})|[十百零](?=[一二三四五六七八九]号)`;
+
+/** False for a key that only occurs within a longer number: "A1" in "A12", "一号" in "十一号". */
 function standsAlone(text: string, key: string): boolean {
   const pattern = Array.from(key).join(String.raw`[\p{P}\p{S}\s]*`);
-  const whole = new RegExp(String.raw`(?<!\p{Nd}(?=\p{Nd}))${pattern}(?!(?<=\p{Nd})\p{Nd})`, 'u');
+  const whole = new RegExp(String.raw`(?<!${WITHIN_NUMBER})${pattern}(?!(?<=\p{Nd})\p{Nd})`, 'u');
   return whole.test(text.normalize('NFKC').toLowerCase());
 }
 

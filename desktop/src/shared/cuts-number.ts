@@ -12,7 +12,7 @@ const CHINESE_NUMERAL = '[〇零一二两三四五六七八九十百千万萬亿
 
 type Row = readonly [before: RegExp, after: RegExp];
 
-const PARTED: readonly Row[] = [
+const PARTED_DIGITS: readonly Row[] = [
   // 29.90, 20:30
   [new RegExp(`\\p{Nd}${SEPARATOR.source}?$`, 'u'), /^\p{Nd}/u],
   // 5 €
@@ -23,12 +23,15 @@ const PARTED: readonly Row[] = [
   [new RegExp(`(?:\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^\s?\p{Nd}/u],
   // 3. 12. 2026, 3. prosince, 3. Dezember
   [/\p{Nd}\.$/u, new RegExp(`^\\s(?:\\p{Nd}|\\p{Ll}|${GERMAN_MONTH})`, 'u')],
+];
+
+const PARTED_WORDS: readonly Row[] = [
   // 一百二十八块, 1万2. A run of more than twelve numerals is a list, too.
   [new RegExp(`${CHINESE_NUMERAL}(?<!${CHINESE_NUMERAL}{13})$`), /^[\p{L}\p{Nd}]/u],
-  // 九块九, 9块钱, 百分之五
+  // 九块九毛九, 9块钱, 百分之五
   [
-    new RegExp(`(?:(?:\\p{Nd}|${CHINESE_NUMERAL})[块元点]|分之)$`, 'u'),
-    new RegExp(`^(?:\\p{Nd}|钱|${CHINESE_NUMERAL})`, 'u'),
+    new RegExp(`(?:(?:\\p{Nd}|${CHINESE_NUMERAL})[块元点毛角分]|分之)$`, 'u'),
+    new RegExp(`^(?:\\p{Nd}|[钱之]|${CHINESE_NUMERAL})`, 'u'),
   ],
   // 1만 2천 원, 1 triệu 280 nghìn
   [/\p{Nd}\s?(?:[만천억]|triệu|juta|ล้าน)$/iu, /^\s?[\p{Nd}원]/u],
@@ -43,16 +46,23 @@ const UNDECIDED: readonly Row[] = [
   [/\p{Nd}\.$/u, /^\s[JFMASOND]\p{L}?$/u],
 ];
 
-/**
- * While the text still grows, a cut after a digit counts as inside the number until the next characters show that it is
- * not. A cut in front of a separator or behind a space is the same as the one on its other side.
- */
-export function cutsNumber(text: string, position: number, growing = false): boolean {
+function partsAny(rows: readonly Row[], text: string, position: number): boolean {
   let cut = position;
   if (SEPARATOR.test(text.charAt(position))) cut++;
   else if (/\s/.test(text.charAt(position - 1))) cut--;
   const before = text.slice(Math.max(0, cut - 16), cut);
   const after = text.slice(cut, cut + 16);
-  const parted = ([left, right]: Row) => left.test(before) && right.test(after);
-  return PARTED.some(parted) || (growing && UNDECIDED.some(parted));
+  return rows.some(([left, right]) => left.test(before) && right.test(after));
 }
+
+export const cutsDigits = (text: string, position: number) => partsAny(PARTED_DIGITS, text, position);
+
+/** Whether the cut would part the words of a price, as in "1 juta | 250 ribu". */
+export const cutsNumberWords = (text: string, position: number) => partsAny(PARTED_WORDS, text, position);
+
+/**
+ * While the text still grows, a cut after a digit counts as inside the number until the next characters show that it is
+ * not. A cut in front of a separator or behind a space is the same as the one on its other side.
+ */
+export const cutsNumber = (text: string, position: number, growing = false) =>
+  partsAny([...PARTED_DIGITS, ...PARTED_WORDS, ...(growing ? UNDECIDED : [])], text, position);

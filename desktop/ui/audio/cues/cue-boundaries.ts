@@ -1,5 +1,5 @@
 // Measures a text's width in the overlay, and ranks the places where it may be cut by how well they read.
-import { CURRENCY_WORD, cutsNumber } from '../../../src/shared/cuts-number.ts';
+import { CURRENCY_WORD, cutsDigits, cutsNumberWords } from '../../../src/shared/cuts-number.ts';
 import { finiteBetween, clamp } from '../../../src/shared/values.ts';
 import { findAtomicSpans, type TextSpan } from './atomic-spans.ts';
 
@@ -18,6 +18,8 @@ const WIDTHS = [
 ] as const;
 
 const WORD_END_RANK = 2;
+/** Puts every place between the words of a price below all others. */
+const WITHIN_PRICE = -4;
 /** Not forbidden: a large subtitle may have no room for the word and its amount. */
 const AFTER_CURRENCY = new RegExp(String.raw`${CURRENCY_WORD}\.?\s?$`, 'iu');
 const RANKS = [
@@ -66,7 +68,7 @@ export function visualWidth(text: string): number {
 
 export interface CueBoundary {
   readonly index: number;
-  /** 4 after a sentence, 3 after a clause, 2 after a word, 1 between wide signs, else 0. */
+  /** 4 after a sentence, 3 after a clause, 2 after a word, 1 between wide signs, below 0 within a price, else 0. */
   readonly rank: number;
   /** The width of the text before it. */
   readonly units: number;
@@ -76,6 +78,8 @@ function wordEnds(text: string): Set<number> {
   const segments = Intl.Segmenter ? [...new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)] : [];
   return new Set(segments.filter(({ isWordLike }) => isWordLike).map(({ index, segment }) => index + segment.length));
 }
+
+export const isBesidePrices = ({ rank }: CueBoundary) => rank >= 0;
 
 /** In order; the last one is the end of the text. */
 export function rankCueBoundaries(text: string): CueBoundary[] {
@@ -88,7 +92,8 @@ export function rankCueBoundaries(text: string): CueBoundary[] {
       units += grapheme.units;
       const readsBest = afterWords.has(grapheme.end) ? Math.max(rank, WORD_END_RANK) : rank;
       const isAfterCurrency = AFTER_CURRENCY.test(text.slice(Math.max(0, grapheme.end - 5), grapheme.end));
-      return { index: grapheme.end, rank: isAfterCurrency ? 0 : readsBest, units };
+      const withinPrice = cutsNumberWords(text, grapheme.end) ? WITHIN_PRICE : 0;
+      return { index: grapheme.end, rank: (isAfterCurrency ? 0 : readsBest) + withinPrice, units };
     })
-    .filter(({ index }) => !spans.some(({ start, end }) => start < index && index < end) && !cutsNumber(text, index));
+    .filter(({ index }) => !spans.some(({ start, end }) => start < index && index < end) && !cutsDigits(text, index));
 }

@@ -89,9 +89,18 @@ const steppedAround = [
   [52, '今日はたったの2万4000円です', ['今日はたったの', '2万4000円です']],
   [52, '오늘은 단돈 1만 2천 원입니다', ['오늘은 단돈', '1만 2천 원입니다']],
   [72, '今天只要九块九包邮哦', ['今天只要', '九块九包邮哦']],
+  [72, '这款三明治机百分之百好用', ['这款三明治机', '百分之百好用']],
 ] as const;
 for (const [fontSize, text, cues] of steppedAround)
   test(`a cut steps around the price of "${text}"`, () => assert.deepEqual(textsOf(text, fontSize), cues));
+
+const tooWide = [
+  [64, '가격은 1만2천900원입니다', ['가격은 1만2천', '900원입니다']],
+  [72, '原价两万四千块，1万2千8百块一套', ['原价两万四千块', '，1万2千', '8百块一套']],
+] as const;
+for (const [fontSize, text, cues] of tooWide)
+  test(`at ${fontSize} px the price of "${text}" has no room, and is cut`, () =>
+    assert.deepEqual(textsOf(text, fontSize), cues));
 
 test('a cut leaves no cue of punctuation alone', () =>
   assert.deepEqual(textsOf('今天下单送好礼！', 72), ['今天下单送好', '礼！']));

@@ -3,6 +3,7 @@ import { characterLength, collapseWhitespace } from '../../../src/shared/text.ts
 import { finiteBetween } from '../../../src/shared/values.ts';
 import { isSpeakable } from '../speech-core/phrase-rules.ts';
 import {
+  isBesidePrices,
   rankCueBoundaries,
   SPACE_WIDTH,
   subtitleVisualBudget,
@@ -94,9 +95,20 @@ export function planGreedyCuts(
   return { cuts };
 }
 
-/** Each cut goes where it reads best among the places that still let the rest fit into the cues that remain. */
+/** A price in words can be wider than a large subtitle. It is cut only where the text fits in no other way. */
 export function splitIntoVisualCues(text: string, visualBudget: number, maxCues: number): string[] {
   const boundaries = rankCueBoundaries(text);
+  const besidePrices = boundaries.filter(isBesidePrices);
+  try {
+    return splitAt(besidePrices, text, visualBudget, maxCues);
+  } catch (error) {
+    if (besidePrices.length === boundaries.length) throw error;
+    return splitAt(boundaries, text, visualBudget, maxCues);
+  }
+}
+
+/** Each cut goes where it reads best among the places that still let the rest fit into the cues that remain. */
+function splitAt(boundaries: readonly CueBoundary[], text: string, visualBudget: number, maxCues: number): string[] {
   const greedy = planGreedyCuts(text, boundaries, BEGINNING, visualBudget);
   const refusal = (code: keyof typeof PLANNING_FAILURES, facts: Partial<PlanningFacts>) =>
     new SynchronizedSubtitlePlanningError(code, { visualBudget, maxCues, ...facts });
@@ -113,7 +125,7 @@ export function splitIntoVisualCues(text: string, visualBudget: number, maxCues:
     const { index, units } = start;
     const reachable = withinReach(boundaries, start, visualBudget);
     if (reachable.at(-1)?.index === text.length) return [...cues, text.slice(index)];
-    const eligible = reachable.filter(restFits);
+    const eligible = reachable.filter((cut) => isSpeakable(text.slice(index, cut.index)) && restFits(cut));
     if (eligible.length === 0) throw tooMany();
     const wellFilled = eligible.filter((cut) => cut.units - units >= WELL_FILLED * visualBudget);
     const cut = best(
@@ -128,7 +140,7 @@ export function splitIntoVisualCues(text: string, visualBudget: number, maxCues:
 /** Divides the source in the proportions of the cues' widths, at the best-reading place near each share. */
 export function alignSourceToCues(sourceText: string, cueWidths: readonly number[]): string[] {
   const source = collapseWhitespace(sourceText);
-  const boundaries = rankCueBoundaries(source);
+  const boundaries = rankCueBoundaries(source).filter(isBesidePrices);
   const end = boundaries.pop() ?? BEGINNING;
   const totalWidth = cueWidths.reduce((sum, width) => sum + width, 0);
   const rankWorth = Math.max(0.2, 0.015 * end.units);

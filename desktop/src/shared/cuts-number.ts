@@ -1,10 +1,10 @@
 // Whether a cut would part a number. Half a price or half a time misleads whoever hears or reads it.
 
-/** The currencies that stand before their amount as a word: "Rp. 99.000". */
-export const CURRENCY_WORD = String.raw`(?<!\p{L})(?:Rp|RM|Rs)`;
+/** The currencies that stand before their amount as a word: "Rp. 99.000", "RM 99", "Rs 99". */
+export const CURRENCY_WORD = String.raw`(?<!\p{L})[Rr][PpMmSs]`;
 
 const SEPARATOR = /[.,:'’．，：\u066b\u066c]/;
-const ABBREVIATION = String.raw`(?<!\p{L})(?:no|nr|núm|approx|ca|max|min)\.`;
+const ABBREVIATION = String.raw`(?<!\p{L})(?:no|nr|núm|app?rox|ca|m[aá]x|m[ií]n)\.`;
 /** The other languages that write "3. Dezember" have their months in lower case. */
 const GERMAN_MONTH = '(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)';
 
@@ -41,8 +41,6 @@ const PARTED_WORDS: readonly Row[] = [
 const UNDECIDED: readonly Row[] = [
   [new RegExp(`(?:\\p{Nd}${SEPARATOR.source}?|\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^$/],
   [/\p{Nd}$/u, /^\s\p{Nd}{1,2}$/u],
-  // 8 p.m.
-  [/\p{Nd}\s?\p{L}\.$/u, /^$/],
   [/\p{Nd}\.$/u, /^\s[JFMASOND]\p{L}?$/u],
 ];
 

@@ -1,6 +1,7 @@
 // Measures a text's width in the overlay, and ranks the places where it may be cut by how well they read.
 import { CURRENCY_WORD, cutsDigits, cutsNumberWords } from '../../../src/shared/cuts-number.ts';
 import { finiteBetween, clamp } from '../../../src/shared/values.ts';
+import { INITIAL } from '../speech-core/phrase-rules.ts';
 import { findAtomicSpans, type TextSpan } from './atomic-spans.ts';
 
 /** Scripts of full-width signs, or of words without spaces between them. */
@@ -20,8 +21,8 @@ const WIDTHS = [
 const WORD_END_RANK = 2;
 /** Puts every place between the words of a price below all others. */
 const WITHIN_PRICE = -4;
-/** Not forbidden: a large subtitle may have no room for the word and its amount. */
-const AFTER_CURRENCY = new RegExp(String.raw`${CURRENCY_WORD}\.?\s?$`, 'iu');
+/** "Rp. 99.000", "z. B." Not forbidden: a large subtitle may have no room for both parts. */
+const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\s?`, 'gu');
 const RANKS = [
   [/[.!?。！？；;]/u, 4],
   [/[,，:：、]/u, 3],
@@ -85,15 +86,19 @@ export const isBesidePrices = ({ rank }: CueBoundary) => rank >= 0;
 export function rankCueBoundaries(text: string): CueBoundary[] {
   const spans = findAtomicSpans(text);
   const afterWords = wordEnds(text);
+  const tied = [...text.matchAll(TIED_TO_NEXT)].map(({ index, 0: match }) => ({
+    start: index,
+    end: index + match.length,
+  }));
   let units = 0;
   return segmentVisualGraphemes(text)
     .map((grapheme) => {
       const rank = RANKS.find(([pattern]) => pattern.test(grapheme.text))?.[1] ?? 0;
       units += grapheme.units;
       const readsBest = afterWords.has(grapheme.end) ? Math.max(rank, WORD_END_RANK) : rank;
-      const isAfterCurrency = AFTER_CURRENCY.test(text.slice(Math.max(0, grapheme.end - 5), grapheme.end));
+      const isTied = tied.some(({ start, end }) => start < grapheme.end && grapheme.end <= end);
       const withinPrice = cutsNumberWords(text, grapheme.end) ? WITHIN_PRICE : 0;
-      return { index: grapheme.end, rank: (isAfterCurrency ? 0 : readsBest) + withinPrice, units };
+      return { index: grapheme.end, rank: (isTied ? 0 : readsBest) + withinPrice, units };
     })
     .filter(({ index }) => !spans.some(({ start, end }) => start < index && index < end) && !cutsDigits(text, index));
 }

@@ -88,11 +88,13 @@ const steppedAround = [
   [52, 'Hari ini cuma Rp 99.000 saja', ['Hari ini cuma', 'Rp 99.000 saja']],
   [52, '今日はたったの2万4000円です', ['今日はたったの', '2万4000円です']],
   [52, '오늘은 단돈 1만 2천 원입니다', ['오늘은 단돈', '1만 2천 원입니다']],
+  [56, 'Die Jacke passt z. B. zu Jeans', ['Die Jacke passt', 'z. B. zu Jeans']],
   [72, '今天只要九块九包邮哦', ['今天只要', '九块九包邮哦']],
   [72, '这款三明治机百分之百好用', ['这款三明治机', '百分之百好用']],
 ] as const;
 for (const [fontSize, text, cues] of steppedAround)
-  test(`a cut steps around the price of "${text}"`, () => assert.deepEqual(textsOf(text, fontSize), cues));
+  test(`a cut steps around the price or abbreviation of "${text}"`, () =>
+    assert.deepEqual(textsOf(text, fontSize), cues));
 
 const tooWide = [
   [64, '가격은 1만2천900원입니다', ['가격은 1만2천', '900원입니다']],

@@ -8,9 +8,11 @@ export const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
 /** Punctuation, "♪" or "😊" alone gives no sound, and a synthesis without sound counts as a failure of the voice. */
 export const isSpeakable = (text: string) => /[\p{L}\p{N}]/u.test(text);
 
-/** The full stop of "Rp. 99.000" ends no sentence. */
-const FULL_STOP = String.raw`(?<!${CURRENCY_WORD}(?=\.(?:$|\s\p{Nd})))\.(?=\s|$)`;
-const BOUNDARY = new RegExp(`(?<strong>[!?。！？；;]|${FULL_STOP})|[:：,，]`, 'giu');
+/** "Rp. 99.000" */
+const CURRENCY = String.raw`${CURRENCY_WORD}(?=\.(?:$|\s\p{Nd}))`;
+/** "8 p. m. y", "z. B. zu", but not "ạ.", with which a polite sentence ends in Vietnamese. */
+export const INITIAL = String.raw`(?<!\p{L})[A-Za-zА-Яа-я](?=\.(?:$|\s\p{Ll}|\s\p{Lu}(?:\.|$)))`;
+const BOUNDARY = new RegExp(String.raw`(?<strong>[!?。！？；;]|(?<!${CURRENCY}|${INITIAL})\.(?=\s|$))|[:：,，]`, 'gu');
 
 /** The boundaries of a text from `start` on, each with the position just behind it. */
 export function boundariesOf(text: string, start: number, growing: boolean): { end: number; strong: boolean }[] {

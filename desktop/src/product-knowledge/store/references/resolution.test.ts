@@ -12,7 +12,7 @@ const outwardPhrases = [
 function shop(t: TestContext) {
   const { store, clock } = openStore(t);
   addApproved(store, { ...cup, outwardPhrases });
-  addApproved(store, { ...pan, aliases: ['一号链接'] });
+  addApproved(store, { ...pan, aliases: ['一号链接', '3'] });
   store.upsert({ id: 'product_kettle', sku: 'K-1', name: '电水壶' });
   store.switchCurrentProduct(cup.id);
   return { store, clock, resolve: (text: string) => outcome(store.resolveProductReference(text)) };
@@ -31,6 +31,8 @@ const texts = [
   ['这个 ｐａｎ 1 多少钱', 'unique-name-or-alias: 不粘锅'],
   ['CUP-12 多少钱', 'no-name-or-pronoun-detected? '],
   ['CUP-1 2个多少钱', 'unique-name-or-alias: 保温杯'],
+  ['number 3 price', 'unique-name-or-alias: 不粘锅'],
+  ['这个买3件多少钱', 'explicit-current-product: 保温杯'],
   ['一号链接多少钱', 'unique-name-or-alias: 不粘锅'],
   ['十一号链接多少钱', 'no-name-or-pronoun-detected? '],
   ['水杯和不粘锅一起买', 'multiple-named-products? 保温杯,不粘锅'],

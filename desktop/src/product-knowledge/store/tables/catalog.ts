@@ -32,6 +32,12 @@ function standsAlone(text: string, key: string): boolean {
   return whole.test(text.normalize('NFKC').toLowerCase());
 }
 
+const UNIT = String.raw`\s*(?:块\p{Nd}?|[元折件个只双套条盒瓶包袋箱支片斤克公厘米升岁天码%])|[a-z]`;
+const AMOUNT = new RegExp(String.raw`(?<!\p{Nd})\p{Nd}+(?:\.\p{Nd}+)?(?:${UNIT})`, 'gu');
+
+/** Whether each number in the text counts something, as in "买2件多少钱", which does not ask for the product "2". */
+const hasOnlyAmounts = (text: string) => !/\p{Nd}/u.test(text.normalize('NFKC').toLowerCase().replace(AMOUNT, ''));
+
 export function createCatalog(database: Database, entries: ProductTable) {
   const products = keptUntilChange(database, () =>
     entries.all().map((entry) => ({ entry: deepFreeze(entry), keys: nameKeys(entry) })),
@@ -53,7 +59,8 @@ export function createCatalog(database: Database, entries: ProductTable) {
      */
     matchNamedProducts(text: string): Record<'named' | 'withinNumbers', ProductKnowledgeEntry[]> {
       const textKey = normalizeKey(text);
-      const occurs = (key: string) => textKey.includes(key);
+      const ignoresNumbers = hasOnlyAmounts(text);
+      const occurs = (key: string) => textKey.includes(key) && !(ignoresNumbers && /^\p{Nd}+$/u.test(key));
       const found = products().filter(({ entry, keys }) => entry.status === 'approved' && keys.some(occurs));
       const groups = Map.groupBy(found, ({ keys }) => keys.some((key) => occurs(key) && standsAlone(text, key)));
       const entriesOf = (isNamed: boolean) => (groups.get(isNamed) ?? []).map(({ entry }) => entry);

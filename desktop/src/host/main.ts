@@ -1,5 +1,5 @@
 // The entry of the host: one instance for each user-data folder, its start-up, and its handling of desktop events.
-import { mkdtempSync, rmdirSync } from 'node:fs';
+import fs from 'node:fs';
 import { writeJsonAtomic } from '../base/durable-json.ts';
 import type { Platform } from '../platform/platform.ts';
 import { readTestModes, type TestModes } from '../qa/modes/test-modes.ts';
@@ -9,10 +9,14 @@ import { createHostState, type HostOptions, type HostState } from './host-state.
 import { finalizeShutdown } from './shutdown.ts';
 import { handleStartupFailure } from './startup-failure.ts';
 
-/** The lock is also refused where the folder takes no files. Then no first process has a window to bring forward. */
+/**
+ * The lock is also refused where the folder takes no files. Then no first process has a window to bring forward. One that
+ * runs has Chromium's "lockfile" there, and the disk may have become full since.
+ */
 function whyFolderTakesNoFiles({ appDataPath }: HostState): unknown {
+  if (fs.existsSync(appDataPath('lockfile'))) return null;
   try {
-    rmdirSync(mkdtempSync(appDataPath('launch-')));
+    fs.rmdirSync(fs.mkdtempSync(appDataPath('launch-')));
     return null;
   } catch (error) {
     return error;

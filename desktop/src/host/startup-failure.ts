@@ -35,7 +35,8 @@ export async function handleStartupFailure(
   process.stderr.write(`${redactSecrets(message)}\n`);
   modes?.writeFailureRecord(error, platform.lifecycle);
   process.exitCode = 1;
-  const sellerWaits = modes && !modes.mainWindowHidden && !host.quitting;
+  // An isolated folder is that of a release test, which may show its window and has nobody to close the box.
+  const sellerWaits = modes && !modes.userData && !modes.mainWindowHidden && !host.quitting;
   // The box may fail for the same reason as the start, which must end all the same.
   if (sellerWaits) await Promise.allSettled([platform.dialogs.showError(appName, advice)]);
   platform.lifecycle.quit();

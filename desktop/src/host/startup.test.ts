@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import fs, { existsSync, globSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { readJson } from '../base/durable-json.ts';
 import { temporaryFolder } from '../base/testing/temporary-folder.ts';
 import { until } from '../base/testing/until.ts';
+import { ENABLE_FLAG, PATH_PREFIX } from '../qa/modes/packaged-smoke-user-data.ts';
 import { privacyRequestKind } from '../shared/host/agreements.ts';
 import { prepareHost, startedHost, type TestHostOptions } from './testing/started-host.ts';
 import { pageFiles } from './windows/page-files.ts';
@@ -108,6 +109,15 @@ test('a launch that gets no lock because its folder takes no files says so', asy
   assert.equal(process.exitCode, 1);
 });
 
+test('a second launch says nothing while the first process runs on a disk that has become full', async (t) => {
+  const run = prepareHost(t, { secondLaunch: true });
+  writeFileSync(join(run.userData, 'lockfile'), '');
+  t.mock.method(fs, 'mkdtempSync', () => assert.fail('ENOSPC: no space left on device, mkdtemp'));
+  await run.start();
+  await run.platform.exited;
+  assert.deepEqual([run.platform.dialogs.errors, run.process.exitCode], [[], undefined]);
+});
+
 test('an incomplete set of blind-test variables stops the start before anything is written', async (t) => {
   const env = { MORVIK_H1_EXPECTED_SOURCE_INVENTORY_SHA256: 'a'.repeat(64) };
   const { platform, process, userData } = await startedHost(t, { env, firstStart: true });
@@ -132,6 +142,18 @@ test('an agreement page that cannot be loaded fails the start, and the seller is
   await platform.exited;
   assert.match(platform.dialogs.errors[0]!.message, /^软件未能启动/);
   assert.equal(process.exitCode, 1);
+});
+
+test('no box waits for a seller where a release test fails to start', async (t) => {
+  const profile = join(temporaryFolder(t), 'test-results/packaged-crash-recovery-1/profile');
+  mkdirSync(profile, { recursive: true });
+  const argv = [ENABLE_FLAG, PATH_PREFIX + profile];
+  const userData = join(temporaryFolder(t), '汀帆同传');
+  const { platform, process, start } = prepareHost(t, { firstStart: true, argv, userData });
+  rmSync(pageFiles(platform.lifecycle).agreementPage);
+  await start();
+  await platform.exited;
+  assert.deepEqual([platform.dialogs.errors, process.exitCode], [[], 1]);
 });
 
 const failures: [string, RegExp, TestHostOptions][] = [

@@ -148,6 +148,9 @@ test('a sign-in elsewhere cuts the running lease, and bars no later sale, also a
   await client.logout();
   await client.login(DEMO_LOGIN);
   await client.startTranslation(REQUEST);
+  // Without a sign-out between them.
+  await client.login(DEMO_LOGIN);
+  await client.startTranslation(REQUEST);
 });
 
 test('what the service did not hear is ended before the next start, also by the next run', async (t) => {

@@ -135,13 +135,17 @@ export function createMembershipClient(options: MembershipClientOptions) {
   }
 
   /** The only function that changes the account. Work still in progress for the old account is stale from here on. */
-  function switchTo(next: SignIn | null, kind: MembershipEventKind, reasonCode?: string): Promise<void> {
+  function switchTo(
+    next: Omit<SignIn, 'openRequests'> | null,
+    kind: MembershipEventKind,
+    reasonCode?: string,
+  ): Promise<void> {
     if (signIn) leftOpen.set(signIn.accountId, signIn.openRequests);
-    signIn = next;
+    signIn = next && { ...next, openRequests: leftOpen.get(next.accountId) ?? [] };
     signIns.advance();
     lastCheckedAt = next && isoNow();
     const cutLease = leases.drop();
-    const saved = sessionFile.save(next);
+    const saved = sessionFile.save(signIn);
     emit(kind, reasonCode);
     if (cutLease) emit('finish-current-sentence-and-stop', reasonCode);
     return saved;
@@ -188,8 +192,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
   async function login(input: unknown): Promise<MembershipSnapshot> {
     const granted = await ask('POST auth/login', replies.login, { access: 'login', body: read(loginRequest, input) });
     // If the file cannot be written, the member is signed in for this run only.
-    const openRequests = leftOpen.get(granted.accountId) ?? [];
-    await switchTo({ ...granted, openRequests }, 'logged-in').catch(() => {});
+    await switchTo(granted, 'logged-in').catch(() => {});
     return snapshot();
   }
 

@@ -85,6 +85,29 @@ test('a smaller display takes it in, and the former one gets it back as it was',
   assert.equal(window.bounds().y, 10);
 });
 
+test('changing displays leave it on the one to which the seller has dragged it, and else beside the main window', async (t) => {
+  const { platform, main, window } = await shownOverlay(t);
+  const mainWindow = main.createMainWindow();
+  const laptop = { id: 'laptop', workArea: { x: 0, y: 0, width: 1366, height: 728 } };
+  const side = { id: 'side', workArea: SIDE_AREA };
+  const lowerSide = { ...side, workArea: { ...SIDE_AREA, height: 1360 } };
+  const onSide = { x: -2000, y: 1000, width: 1200, height: 240 };
+  const onLaptop = { x: 83, y: 440, width: 1200, height: 240 };
+  window.setBounds(onSide);
+  for (const [displays, place] of [
+    [[laptop, lowerSide], onSide],
+    [[laptop], onLaptop],
+    [[laptop, side], onSide],
+  ] as const) {
+    platform.changeDisplays(displays);
+    assert.deepEqual(window.bounds(), place);
+  }
+
+  mainWindow.setBounds(laptop.workArea);
+  platform.changeDisplays([laptop, lowerSide]);
+  assert.deepEqual(window.bounds(), onLaptop);
+});
+
 test('after a crash of its page it opens where the seller had it', async (t) => {
   const { overlay, window, loaded } = await shownOverlay(t);
   const placed = { x: 60, y: 10, width: 1200, height: 200 };

@@ -16,7 +16,7 @@ const MINIMUM_SIZE = { width: 640, height: 180 };
 const SMALLEST_SHAPE = { x: 0, y: 0, width: 1, height: 1 };
 
 export interface OverlayOptions extends PageWatchOptions {
-  readonly platform: Pick<Platform, 'lifecycle' | 'windows'>;
+  readonly platform: Pick<Platform, 'lifecycle' | 'windows' | 'displays'>;
   readonly displayForMainWindow: () => Display;
   readonly getSettings: () => Pick<Settings, 'overlayClickThrough' | 'subtitleFontSize'>;
   /** Null while no live session runs. */
@@ -40,8 +40,11 @@ export function createOverlayControl(options: OverlayOptions) {
   let current: PageWindow | null = null;
   let captionArea: Rectangle | null = null;
   let showWhenReady = false;
-  /** The last move by the host. Until the seller touches the overlay, it belongs where it was before. */
-  let displaced: { readonly from: Rectangle; readonly to: Rectangle } | null = null;
+  /**
+   * The last move by the host. Until the seller touches the overlay, it belongs where it was before. It returns there with the
+   * main window, or `withDisplays` if only they had changed.
+   */
+  let displaced: { readonly from: Rectangle; readonly to: Rectangle; readonly withDisplays: boolean } | null = null;
   let boundsAtCrash: Rectangle | undefined;
 
   const feed = createSubtitleFeed({
@@ -72,15 +75,18 @@ export function createOverlayControl(options: OverlayOptions) {
     applyOverlayMousePolicy();
   }
 
+  /** When only the displays have changed, it stays on the one to which the seller may have dragged it. */
   function positionOverlayOnMainDisplay(window: PageWindow, reason: string): void {
-    const { id, workArea } = displayForMainWindow();
     const shown = window.bounds();
-    const currentBounds = displaced && isSamePlace(shown, displaced.to) ? displaced.from : shown;
+    const lastMove = displaced && isSamePlace(shown, displaced.to) ? displaced : null;
+    const currentBounds = lastMove?.from ?? shown;
+    const withDisplays = reason === 'displays-changed' && (lastMove?.withDisplays ?? true);
+    const { id, workArea } = withDisplays ? platform.displays.matching(currentBounds) : displayForMainWindow();
     const { bounds } = resolveOverlayBoundsForDisplay({ workArea, currentBounds });
     const repositioned = !isSamePlace(bounds, shown);
     if (repositioned) {
       window.setBounds(bounds);
-      displaced = { from: currentBounds, to: bounds };
+      displaced = { from: currentBounds, to: bounds, withDisplays };
     }
     log('overlay.display_placement', { reason, repositioned, targetDisplayId: id, bounds });
   }

@@ -17,6 +17,10 @@ export const LIVE_NOTICES = {
   keyRefusedAtStart: `${KEY_REFUSED}，翻译没有开始。请${USE_ANOTHER_SERVICE}`,
   neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',
   microphoneLost: '麦克风不见了，现在说的话不会被翻译。请插好麦克风，翻译会自动继续。',
+  microphoneForbidden:
+    '电脑不再允许使用麦克风，现在说的话不会被翻译。请在系统的隐私设置里允许使用麦克风，翻译会自动继续。',
+  microphoneTaken:
+    '麦克风打不开，可能正被其他程序独占，现在说的话不会被翻译。请关闭那个程序或重新插好麦克风，翻译会自动继续。',
   microphoneSilent: '麦克风没有声音传来。请重新插一下麦克风，或换一个麦克风后再开始。',
   captureStopped: '麦克风没有声音传来，现在说的话不会被翻译。正在自动重新打开；一直不恢复时，请重新插一下麦克风。',
   outputLost: '声音输出设备不见了，观众现在听不到译音。请检查虚拟声卡或耳机，接好后译音会自动恢复。',

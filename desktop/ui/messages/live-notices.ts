@@ -45,6 +45,7 @@ export const LIVE_NOTICES = {
   echo: '检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。',
   voiceInMicrophone:
     '麦克风听到了译音，已自动打开回声消除。请戴耳机，或在直播软件里关掉译音的外放，否则译音可能被再翻译一遍。',
+  outputMissing: '没找到上次使用的声音输出设备，观众会听不到译音。请接好设备，或重新选择译音输出。',
   outputCannotOpen: '所选同传声音输出设备无法打开；请检查虚拟音频设备后重试，平台直播不受影响',
   outputCannotStart: '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响',
   outputSuspended: '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响',
@@ -57,8 +58,12 @@ export const LIVE_NOTICES = {
   openingNotSpoken: '开场语音提示未能生成，请重试。',
 } as const;
 
-/** Notices with figures in them. */
+export const microphoneReplaced = (label: string) =>
+  `麦克风已改用“${label}”，因为上次选的没有接好，或是虚拟声卡。要换别的，请在“设置”里选择。`;
+
+/** Notices with figures or names in them. */
 export const LIVE_NOTICE_PATTERNS = [
+  /^麦克风已改用“.{1,200}”，因为上次选的没有接好，或是虚拟声卡。要换别的，请在“设置”里选择。$/,
   /^译音积压，已跳过 \d{1,4} 句（本场共 \d{1,5} 句），观众没听到这几句。$/,
   /^译音落后约 \d{1,4} 秒，稍停一下再说，观众就能跟上。$/,
   /^检测到收音数据中断，最长间隔 \d{1,7} ms；请检查设备负载或弱网环境。$/,

@@ -2,6 +2,7 @@
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import type { DeviceRead } from '../../account/settings-panel-types.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { liveMixPlan } from '../../session/devices/live-mix-plan.ts';
 import { speakerFeedbackHint } from '../../session/devices/speaker-feedback-hint.ts';
 import { audioSinkSelectable } from '../../state/form-readers.ts';
@@ -56,6 +57,9 @@ export function checkAudioRoute(saved: Settings, devices: DeviceRead, { messages
     sinkSelectionSupported: audioSinkSelectable(),
   });
   if (errors.length > 0) throw new Error(errors[0]);
+  const { outputMode, outputDeviceId } = saved;
+  if (outputMode === 'voice' && outputDeviceId && !devices.outputDeviceIds.includes(outputDeviceId))
+    throw new Error(LIVE_NOTICES.outputMissing);
   return warnings[0];
 }
 

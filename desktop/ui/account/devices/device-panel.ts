@@ -1,7 +1,6 @@
 // Puts the device lists, the live mix and the routing wizard together, with the actions that pick a device.
 import { on } from '../../dom/listeners.ts';
 import { shellElement } from '../../dom/shell-element.ts';
-import { microphoneReplaced } from '../../messages/live-notices.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import { readSelectOptions } from '../../state/form-readers.ts';
 import { writeMessage } from '../../state/message-line.ts';
@@ -61,14 +60,11 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
     lists.clearHeardMicrophone();
     await lists.refreshAudioDevices(true);
     const devices = await navigator.mediaDevices.enumerateDevices();
-    const savedId = settings.loaded.microphoneId;
-    const id = choosePhysicalMicrophone(devices, savedId);
+    const id = choosePhysicalMicrophone(devices, settings.loaded.microphoneId);
     if (!id) throw new Error('没找到实体麦克风，请插好麦克风后重新检测。');
-    if (id === savedId) return;
+    if (id === settings.loaded.microphoneId) return;
     await save(id);
-    const { microphoneLabel } = await lists.refreshAudioDevices(true);
-    // It stays chosen when the other one is back.
-    if (savedId) ports.messages.showWorkbenchMessage(microphoneReplaced(microphoneLabel), 'warning');
+    await lists.refreshAudioDevices(true);
   }
 
   async function listRoutingDevices() {

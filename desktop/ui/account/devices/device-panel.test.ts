@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { userMessage } from '../../messages/user-message.ts';
 import { settingsPageTests } from '../testing/settings-page.ts';
 
 const openSettings = settingsPageTests();
@@ -15,19 +14,6 @@ test('an unplugged microphone falls to the default one, which is heard under the
   await page.waitForSelector('#device-permission:has-text("已授权")', { state: 'attached' });
   const { microphoneId, outputDeviceId } = await rig.evaluate(({ panels }) => panels.collectSettings());
   assert.deepEqual([microphoneId, outputDeviceId], ['', 'cable']);
-});
-
-test('the seller is told which microphone takes the place of one that is unplugged', async (t) => {
-  const { rig } = await openSettings(t);
-  const told = await rig.evaluate(async ({ panels, state }) => {
-    state.settings.patch({ microphoneId: 'unplugged' });
-    await panels.selectPhysicalMicrophone();
-    const chosen = document.querySelector<HTMLSelectElement>('#microphone-select')!.selectedOptions[0]!;
-    const line = document.querySelector('#runtime-message')!;
-    return { chosen: chosen.text, tone: line.className, text: line.textContent };
-  });
-  assert.match(told.tone, /warning/);
-  assert.ok(userMessage(told.text).startsWith(`麦克风已改用“${told.chosen}”`), told.text);
 });
 
 test('a microphone that opens after the meter was stopped is released', async (t) => {

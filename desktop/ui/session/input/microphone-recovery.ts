@@ -16,7 +16,7 @@ const RETRY_DELAYS_MS = [0, 1000, 3000];
 const LATER_RETRY_DELAY_MS = 2000;
 const ATTEMPT_LIMIT_MS = 10_000;
 
-/** To plug it in again helps only against the last of them. */
+/** For each of them the seller must do something else. */
 function faultOf(error: unknown): StandingFault {
   const name = readStringField(error, 'name');
   if (name === 'NotAllowedError') return 'microphoneForbidden';

@@ -1,4 +1,5 @@
 // The microphone, the sound output, and the way into the streaming software.
+import { namesOneDevice } from '../../account/devices/device-choice.ts';
 import { microphoneReplaced } from '../../messages/live-notices.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
@@ -30,7 +31,8 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       }
       // The other one stays chosen when this one is back. Told last, since the service's check empties the message line.
       const { id, label } = reader.chosenMicrophone();
-      if (microphoneId && id !== microphoneId) messages.showWorkbenchMessage(microphoneReplaced(label), 'warning');
+      if (namesOneDevice(microphoneId) && id !== microphoneId)
+        messages.showWorkbenchMessage(microphoneReplaced(label), 'warning');
     },
     runRouteTest: async () => account.audioRoutingWizard.open(),
     confirmRoute: async () => account.audioRoutingWizard.confirm(),

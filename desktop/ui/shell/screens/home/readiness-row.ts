@@ -13,7 +13,7 @@ import type { Readiness } from './home-view.ts';
 
 export const MICROPHONE_KEY = 'ready-microphone';
 
-/** Of the level bar: a voice that does not reach the half of it, from which on the microphone counts as heard. */
+/** Above this share of the level bar somebody speaks. Only above half of it does the microphone count as heard. */
 const FAINT_LEVEL = 0.3;
 
 type Items = Readonly<Record<'microphone' | 'routing' | 'subtitles', Readiness>>;

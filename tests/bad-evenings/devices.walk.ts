@@ -42,7 +42,7 @@ test('the microphone is unplugged for a while: the seller is told, and the trans
   await shell.sell(2);
 });
 
-test('the output device is gone: the subtitles go on, the voice returns with it, and home names the loss', async (t) => {
+test('the output device is gone: the subtitles go on, the voice returns with it, and no sale begins without it', async (t) => {
   const { seller, shell } = await beginEvening(t, 'qwen');
   await shell.start();
   await shell.sell(0);
@@ -65,9 +65,16 @@ test('the output device is gone: the subtitles go on, the voice returns with it,
   seller.audio.unplug('cable');
   await deviceChangeNoticed(seller, DEVICE_LABELS.cable, false);
   await shell.sees('没找到上次使用的声音输出设备', 'output-gone-home');
+  await shell.pressStart();
+  await seller.told('没找到上次使用的声音输出设备');
   seller.audio.plugIn('cable');
   await deviceChangeNoticed(seller, DEVICE_LABELS.cable, true);
   await shell.noLongerSees('没找到上次使用的声音输出设备');
+  await shell.start();
+  const sameCable = await seller.audio.recordCable();
+  await shell.sell(3);
+  await heard(sameCable, SALE[3]!);
+  await sameCable.stop();
 });
 
 const UNPLUGGED_TIMES = 20;

@@ -17,6 +17,10 @@ export const LIVE_NOTICES = {
   keyRefusedAtStart: `${KEY_REFUSED}，翻译没有开始。请${USE_ANOTHER_SERVICE}`,
   neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',
   microphoneLost: '麦克风不见了，现在说的话不会被翻译。请插好麦克风，翻译会自动继续。',
+  microphoneForbidden:
+    '电脑不再允许使用麦克风，现在说的话不会被翻译。请在系统的隐私设置里允许使用麦克风，翻译会自动继续。',
+  microphoneTaken:
+    '麦克风打不开，可能正被其他程序独占，现在说的话不会被翻译。请关闭那个程序或重新插好麦克风，翻译会自动继续。',
   microphoneSilent: '麦克风没有声音传来。请重新插一下麦克风，或换一个麦克风后再开始。',
   captureStopped: '麦克风没有声音传来，现在说的话不会被翻译。正在自动重新打开；一直不恢复时，请重新插一下麦克风。',
   outputLost: '声音输出设备不见了，观众现在听不到译音。请检查虚拟声卡或耳机，接好后译音会自动恢复。',
@@ -41,6 +45,7 @@ export const LIVE_NOTICES = {
   echo: '检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。',
   voiceInMicrophone:
     '麦克风听到了译音，已自动打开回声消除。请戴耳机，或在直播软件里关掉译音的外放，否则译音可能被再翻译一遍。',
+  outputMissing: '没找到上次使用的声音输出设备，观众会听不到译音。请接好设备，或重新选择译音输出。',
   outputCannotOpen: '所选同传声音输出设备无法打开；请检查虚拟音频设备后重试，平台直播不受影响',
   outputCannotStart: '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响',
   outputSuspended: '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响',
@@ -53,8 +58,12 @@ export const LIVE_NOTICES = {
   openingNotSpoken: '开场语音提示未能生成，请重试。',
 } as const;
 
-/** Notices with figures in them. */
+export const microphoneReplaced = (label: string) =>
+  `麦克风已改用“${label}”，因为上次选的没有接好，或是虚拟声卡。要换别的，请在“设置”里选择。`;
+
+/** Notices with figures or names in them. */
 export const LIVE_NOTICE_PATTERNS = [
+  /^麦克风已改用“.{1,200}”，因为上次选的没有接好，或是虚拟声卡。要换别的，请在“设置”里选择。$/,
   /^译音积压，已跳过 \d{1,4} 句（本场共 \d{1,5} 句），观众没听到这几句。$/,
   /^译音落后约 \d{1,4} 秒，稍停一下再说，观众就能跟上。$/,
   /^检测到收音数据中断，最长间隔 \d{1,7} ms；请检查设备负载或弱网环境。$/,

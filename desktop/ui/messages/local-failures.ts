@@ -10,7 +10,10 @@ export const LOCAL_FAILURE_RULES: readonly (readonly [pattern: RegExp, text: str
   ],
   [/^没有找到可用麦克风|^Requested device not found/, '没找到实体麦克风，请插好麦克风后重新检测。'],
   [/^Permission (?:denied|dismissed)/, '没有使用麦克风的权限。请在系统的隐私设置里允许使用麦克风，再重新检测。'],
-  [/^Could not start audio source/, '麦克风无法打开，可能正被其他程序独占。请关闭那个程序或重新插好麦克风后重试。'],
+  [
+    /^(?:Could not start audio source|Device in use)/,
+    '麦克风无法打开，可能正被其他程序独占。请关闭那个程序或重新插好麦克风后重试。',
+  ],
   [
     /^请先保存.{2}当前接口凭证|^请先填写当前中转接口地址/,
     '自备接口还没有填好。请在“设置”里改用平台服务，或联系客服填写密钥。',

@@ -34,6 +34,11 @@ const cases: [string, unknown, string][] = [
     '没找到实体麦克风，请插好麦克风后重新检测。',
   ],
   [
+    'a microphone that another program has to itself',
+    new DOMException('Device in use', 'NotReadableError'),
+    '麦克风无法打开，可能正被其他程序独占。请关闭那个程序或重新插好麦克风后重试。',
+  ],
+  [
     'the preflight without a key',
     '请先保存豆包当前接口凭证',
     '自备接口还没有填好。请在“设置”里改用平台服务，或联系客服填写密钥。',

@@ -85,7 +85,7 @@ export class LiveTranslationSession implements RunningSession {
     const lasts = recovery.paused || recovery.attempt > PASSING_REFUSALS;
     if (link.refusal === 'quota' && lasts) return 'quotaSpent';
     if (recovery.paused && !link.everReady) return 'neverConnected';
-    if (microphoneRecovery.lost) return 'microphoneLost';
+    if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
     if (output.unheard) return 'outputLost';
     if (separateVoice.unavailable) return 'voiceUnavailable';

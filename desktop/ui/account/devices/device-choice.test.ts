@@ -11,9 +11,12 @@ const input = (deviceId: string, label: string, groupId = deviceId): ListedDevic
 const output = (deviceId: string, label: string): ListedDevice => ({ ...input(deviceId, label), kind: 'audiooutput' });
 const [desk, headset, cable] = [input('desk', '桌面麦克风'), input('headset', '耳麦'), input('cable', 'CABLE Output')];
 
+const [mix, jack] = [input('mix', '立体声混音 (Realtek)', 'card'), input('jack', '麦克风 (Realtek)', 'card')];
+
 const microphones = [
   ['the saved one', [desk, headset], 'headset', 'headset'],
   ['the one behind the default', [input('default', '默认 - 耳麦', 'headset'), desk, headset], 'gone', 'headset'],
+  ['no other input of its sound card', [input('default', '默认 - 麦克风 (Realtek)', 'card'), mix, jack], '', 'jack'],
   ['the first, when the default is a cable', [input('default', 'CABLE Output', 'cable'), cable, desk], '', 'desk'],
   ['never a saved cable', [cable, desk], 'cable', 'desk'],
   ['none without a name', [input('hidden', ''), output('speakers', '扬声器')], '', null],

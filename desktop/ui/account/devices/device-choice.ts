@@ -11,14 +11,19 @@ export function isPhysicalMicrophoneLabel(label: string): boolean {
   return label !== '' && !isVirtualDeviceLabel(label) && !/cable output/i.test(label);
 }
 
-/** The saved one, else the one behind the system's default, else the first. */
+/**
+ * The saved one, else the one behind the system's default, else the first. One sound card is one group, with all of its
+ * inputs, even the one that records what the computer plays. The default's label ends with the name of the right one.
+ */
 export function choosePhysicalMicrophone(devices: readonly ListedDevice[], savedId: string): string | null {
   const physical = devices.filter(({ kind, label }) => kind === 'audioinput' && isPhysicalMicrophoneLabel(label));
-  const defaultGroup = physical.find(({ deviceId }) => deviceId === 'default')?.groupId;
+  const systemDefault = physical.find(({ deviceId }) => deviceId === 'default');
   const named = physical.filter(({ deviceId }) => namesOneDevice(deviceId));
+  const inDefaultGroup = named.filter(({ groupId }) => groupId === systemDefault?.groupId);
   const chosen =
     named.find(({ deviceId }) => deviceId === savedId) ??
-    named.find(({ groupId }) => groupId === defaultGroup) ??
+    inDefaultGroup.find(({ label }) => systemDefault?.label.endsWith(label)) ??
+    inDefaultGroup[0] ??
     named[0];
   return chosen?.deviceId ?? null;
 }

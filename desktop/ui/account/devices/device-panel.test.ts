@@ -4,15 +4,16 @@ import { settingsPageTests } from '../testing/settings-page.ts';
 
 const openSettings = settingsPageTests();
 
-test('an unplugged microphone falls to the default one, which is heard under the empty id', async (t) => {
+test('an unplugged microphone falls to the default one, which is heard under the empty id; an output stays chosen', async (t) => {
   const { page, rig } = await openSettings(t);
   assert.equal(await rig.evaluate(({ panels }) => panels.heardMicrophoneId()), null);
-  await rig.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged' }));
+  await rig.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged', outputDeviceId: 'cable' }));
   await page.click('#device-button');
   await page.waitForFunction(({ panels }) => panels.heardMicrophoneId() === '', rig);
   // The meter may hear the microphone before the lists have been read.
   await page.waitForSelector('#device-permission:has-text("已授权")', { state: 'attached' });
-  assert.equal(await rig.evaluate(({ panels }) => panels.collectSettings().microphoneId), '');
+  const { microphoneId, outputDeviceId } = await rig.evaluate(({ panels }) => panels.collectSettings());
+  assert.deepEqual([microphoneId, outputDeviceId], ['', 'cable']);
 });
 
 test('a microphone that opens after the meter was stopped is released', async (t) => {

@@ -45,10 +45,18 @@ const rate = (select: HTMLSelectElement): Field<number> => ({
   read: number(select).read,
 });
 
+const offers = (select: HTMLSelectElement, id: string) => Array.from(select.options).some(({ value }) => value === id);
+
 /** The empty id is the system's default. Until devices are listed, the select cannot show a saved one. */
 const device = (select: HTMLSelectElement): Field<string> => ({
-  write: (id) => setValue(select, Array.from(select.options).some(({ value }) => value === id) ? id : ''),
+  write: (id) => setValue(select, offers(select, id) ? id : ''),
   read: (saved) => (select.length > 1 ? select.value : saved),
+});
+
+/** One that is unplugged stays chosen: the streaming software listens to it, and to no other. */
+const output = (select: HTMLSelectElement): Field<string> => ({
+  write: device(select).write,
+  read: (saved) => select.value || (offers(select, saved) ? '' : saved),
 });
 
 /** Keys without a field stay as saved, and so does the order of the keys. */
@@ -91,7 +99,7 @@ export function createFormFields(elements: UiElements) {
       apiSource: choice(elements.apiSource),
       targetLanguage: choice(elements.language),
       microphoneId: device(elements.microphone),
-      outputDeviceId: device(elements.output),
+      outputDeviceId: output(elements.output),
       outputMode: { write: (mode) => chooseOutputMode(elements, mode), read: () => selectedOutputMode(elements) },
       speechRate: rate(elements.rate),
       liveMixEnabled: flag(elements.liveMixEnabled),

@@ -89,6 +89,12 @@ test('a microphone that is plugged in a minute later is opened by itself, and th
   rig.microphones[0]!.emit('ended');
   await rig.wait(60_000);
   assert.equal(rig.session.standingFault, 'microphoneLost');
+  rig.microphoneError = 'NotReadableError';
+  await rig.wait(2000);
+  assert.equal(rig.session.standingFault, 'microphoneTaken');
+  rig.microphoneError = 'NotAllowedError';
+  await rig.wait(2000);
+  assert.equal(rig.session.standingFault, 'microphoneForbidden');
   assert.equal(rig.recorded('audio.input_recovery_failed').length, 3);
   rig.microphoneMissing = false;
   await rig.wait(2000);

@@ -1,6 +1,8 @@
 // Opens the microphone again after it was unplugged, muted or went dead, or when no sound comes any more for whatever
 // reason. The session goes on whether or not that works.
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
+import { readStringField } from '../../messages/user-message.ts';
+import type { StandingFault } from '../../state/records/running-session.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionReadiness } from '../start/session-readiness.ts';
@@ -13,6 +15,13 @@ const RETRY_DELAYS_MS = [0, 1000, 3000];
 /** A seller needs longer than those attempts to plug a microphone in again. */
 const LATER_RETRY_DELAY_MS = 2000;
 const ATTEMPT_LIMIT_MS = 10_000;
+
+/** For each of them the seller must do something else. */
+function faultOf(error: unknown): StandingFault {
+  const name = readStringField(error, 'name');
+  if (name === 'NotAllowedError') return 'microphoneForbidden';
+  return name === 'NotReadableError' ? 'microphoneTaken' : 'microphoneLost';
+}
 
 interface Neighbours {
   readonly ctx: SessionContext;
@@ -27,16 +36,16 @@ export class MicrophoneRecovery {
   readonly #parts: Neighbours;
   readonly #flight = new SingleFlight<void>();
   readonly #wait: ExpeditableWait;
-  #lost = false;
+  #fault: StandingFault | null = null;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
     this.#wait = new ExpeditableWait(parts.ctx.timers);
   }
 
-  /** The last attempt could not open the microphone. */
-  get lost(): boolean {
-    return this.#lost;
+  /** Why the last attempt could not open the microphone. */
+  get fault(): StandingFault | null {
+    return this.#fault;
   }
 
   /** The first attempt closes the microphone inside this call. */
@@ -62,12 +71,9 @@ export class MicrophoneRecovery {
       if (delayMs > 0) await this.#wait.wait(delayMs);
       if (this.#unwanted) return;
       analysis.restart();
-      this.#lost = await withDeadline(() => microphone.start(), limit).then(
-        () => false,
-        () => true,
-      );
+      this.#fault = await withDeadline(() => microphone.start(), limit).then(() => null, faultOf);
       if (this.#unwanted) return;
-      if (!this.#lost) return this.#reportReacquired(attempt);
+      if (!this.#fault) return this.#reportReacquired(attempt);
       // The later attempts would only fill the log.
       if (attempt <= RETRY_DELAYS_MS.length) this.#reportFailed(attempt);
     }

@@ -66,6 +66,7 @@ export class SessionRig extends SessionNotes {
   readonly captures: FakeCapture[] = [];
   sampleRate = 16_000;
   microphoneMissing = false;
+  microphoneError = 'NotFoundError';
   outputMissing = false;
   /** What the microphone hears while nobody speaks. */
   background = ROOM;
@@ -243,7 +244,7 @@ export class SessionRig extends SessionNotes {
         return this.subscribe(listener);
       },
       getUserMedia: async () => {
-        if (this.microphoneMissing) throw new Error('Requested device not found');
+        if (this.microphoneMissing) throw new DOMException('Requested device not found', this.microphoneError);
         return this.microphones[this.microphones.push(new FakeMicrophone()) - 1]!;
       },
     };

@@ -1,8 +1,10 @@
 // The microphone, the sound output, and the way into the streaming software.
+import { namesOneDevice } from '../../account/devices/device-choice.ts';
+import { microphoneReplaced } from '../../messages/live-notices.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
-export function deviceControl({ host, state, account, reader }: ControlPorts) {
+export function deviceControl({ host, state, messages, account, reader }: ControlPorts) {
   async function recheckService(): Promise<void> {
     await account.reconnectMembershipService();
     if (account.isPlatformSource()) await account.refreshHostedCatalog();
@@ -20,12 +22,17 @@ export function deviceControl({ host, state, account, reader }: ControlPorts) {
       await account.refreshAudioDevices(true);
     },
     async recheckDevices() {
+      const { microphoneId } = state.settings.loaded;
       try {
         await account.selectPhysicalMicrophone();
       } finally {
         // Also without a microphone: it is the way back when the service was away.
         if (state.account.signedInAccountId !== null) await recheckService();
       }
+      // The other one stays chosen when this one is back. Told last, since the service's check empties the message line.
+      const { id, label } = reader.chosenMicrophone();
+      if (namesOneDevice(microphoneId) && id !== microphoneId)
+        messages.showWorkbenchMessage(microphoneReplaced(label), 'warning');
     },
     runRouteTest: async () => account.audioRoutingWizard.open(),
     confirmRoute: async () => account.audioRoutingWizard.confirm(),

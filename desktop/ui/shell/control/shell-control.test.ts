@@ -53,6 +53,15 @@ test('what is not on offer is refused, and nothing is saved', async (t) => {
   assert.deepEqual(host.calls('saveSettings'), []);
 });
 
+test('the seller is told which microphone has taken the place of one that is unplugged', async (t) => {
+  const { parts, call, snapshot } = await openWindow(t);
+  await parts.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged' }));
+  await call('recheckDevices');
+  const { microphone, microphones, notice } = await snapshot();
+  const { label } = microphones.find(({ id }) => id === microphone)!;
+  assert.ok(notice.startsWith(`麦克风已改用“${label}”`), notice);
+});
+
 test('a service whose settings could not be saved blocks the start until it is chosen again', async (t) => {
   let qwen = '';
   const { host, real, call, snapshot, storedSettings } = await openWindow(t, {

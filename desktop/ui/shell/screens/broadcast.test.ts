@@ -68,7 +68,7 @@ test('a press on start that waits for a word leads to the microphone, until it w
   const size = { width: 640, height: 420 };
   const { page, answers, button, change, takeCalls } = await openShell(
     t,
-    changed(IDLE, { checks: UNREADY.noMicrophone }),
+    changed(IDLE, { checks: UNREADY.noMicrophone, microphoneLevel: 0 }),
     { size },
   );
   // The press finds the microphone, which builds the screen anew.
@@ -80,6 +80,8 @@ test('a press on start that waits for a word leads to the microphone, until it w
   assert.ok(y + height <= size.height);
   await change({ language: 'ja' });
   assert.equal(await marked.count(), 1);
+  await change({ microphoneLevel: 0.4 });
+  await page.locator('[data-highlighted]', { hasText: '声音太小，请调高麦克风音量' }).waitFor();
   await change({ checks: { microphone: { status: 'ready', blocking: false } } });
   assert.equal(await page.locator('[data-highlighted]').count(), 0);
 });

@@ -7,9 +7,6 @@ import type { RendererState } from '../../state/renderer-state.ts';
 import { withoutPaidDemand } from './balance.ts';
 import type { WorkbenchReader } from './workbench-reader.ts';
 
-const SAVED_OUTPUT_MISSING =
-  '没找到上次使用的声音输出设备，译音会改从系统默认设备播放。请接好设备，或重新选择译音输出。';
-
 export function standingFault({ live }: RendererState): StandingFault | null {
   if (!live.liveRunning) return null;
   return live.currentSession?.standingFault ?? (live.outputDeviceLost ? 'outputLost' : null);
@@ -21,7 +18,7 @@ function missingOutput({ live, account, settings }: RendererState, reader: Workb
   const listed = reader.outputs().flatMap(({ id }) => id || []);
   // Nothing is listed while the devices cannot be read.
   const missing = outputDeviceId !== '' && listed.length > 0 && !listed.includes(outputDeviceId);
-  return missing && outputMode === 'voice' && account.signedInAccountId !== null ? SAVED_OUTPUT_MISSING : '';
+  return missing && outputMode === 'voice' && account.signedInAccountId !== null ? LIVE_NOTICES.outputMissing : '';
 }
 
 /** An error was looked up when it was written. */

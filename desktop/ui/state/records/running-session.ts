@@ -6,6 +6,8 @@ export const STANDING_FAULTS = {
   quotaSpent: 'nothing',
   neverConnected: 'nothing',
   microphoneLost: 'nothing',
+  microphoneForbidden: 'nothing',
+  microphoneTaken: 'nothing',
   captureStopped: 'nothing',
   outputLost: 'subtitles',
   voiceStopped: 'subtitles',

@@ -38,7 +38,7 @@ export function createLivePreflight(ports: Ports) {
     area = 'audio';
     const devices = await steps.checkMicrophone(ports);
     area = 'configuration';
-    // Again: reading the devices has put the default one in the place of one that is unplugged.
+    // Again: reading the devices has put the default microphone in the place of one that is unplugged.
     const saved = await account.saveSettingsFromForm(false);
     area = 'audio';
     const mixWarning = steps.checkAudioRoute(saved, devices, ports);

@@ -1,7 +1,9 @@
 // The preflight's checks of the membership, the devices and the service. Each fails with the seller's text.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
+import { sleep } from '../../../src/shared/timers.ts';
 import type { DeviceRead } from '../../account/settings-panel-types.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { liveMixPlan } from '../../session/devices/live-mix-plan.ts';
 import { speakerFeedbackHint } from '../../session/devices/speaker-feedback-hint.ts';
 import { audioSinkSelectable } from '../../state/form-readers.ts';
@@ -12,7 +14,7 @@ import { checkOwnKeys, checkPlatformService } from './service-check.ts';
 
 export type StepPorts = Port<'host', 'refreshMembership'> &
   Port<'elements', 'hostedVoice'> &
-  Port<'state', 'account' | 'probe' | 'service'> &
+  Port<'state', 'account' | 'probe' | 'service' | 'settings'> &
   Port<'messages', 'showWorkbenchMessage'> &
   Port<
     'account',
@@ -39,9 +41,21 @@ export async function checkMembership(ports: StepPorts): Promise<void> {
   if (!account.membershipAllowsStart()) throw new Error(membershipRefusal(state.account.membershipState));
 }
 
-export async function checkMicrophone({ account }: StepPorts): Promise<DeviceRead> {
-  const devices = await account.refreshAudioDevices(true);
+/** A headset may change its mode as its microphone opens, and its output is gone until it has. */
+const OUTPUT_READS = 10;
+const OUTPUT_READ_INTERVAL_MS = 500;
+
+function lacksOutput({ outputMode, outputDeviceId }: Settings, { outputDeviceIds }: DeviceRead): boolean {
+  return outputMode === 'voice' && outputDeviceId !== '' && !outputDeviceIds.includes(outputDeviceId);
+}
+
+export async function checkMicrophone({ state, account }: StepPorts): Promise<DeviceRead> {
+  let devices = await account.refreshAudioDevices(true);
   if (devices.microphoneCount === 0) throw new Error('没有找到可用麦克风，请插好设备后重试');
+  for (let reads = 0; reads < OUTPUT_READS && lacksOutput(state.settings.loaded, devices); reads++) {
+    await sleep(OUTPUT_READ_INTERVAL_MS);
+    devices = await account.refreshAudioDevices(false);
+  }
   return devices;
 }
 
@@ -56,6 +70,7 @@ export function checkAudioRoute(saved: Settings, devices: DeviceRead, { messages
     sinkSelectionSupported: audioSinkSelectable(),
   });
   if (errors.length > 0) throw new Error(errors[0]);
+  if (lacksOutput(saved, devices)) throw new Error(LIVE_NOTICES.outputMissing);
   return warnings[0];
 }
 

@@ -13,6 +13,9 @@ import type { Readiness } from './home-view.ts';
 
 export const MICROPHONE_KEY = 'ready-microphone';
 
+/** Above this share of the level bar somebody speaks. Only above half of it does the microphone count as heard. */
+const FAINT_LEVEL = 0.3;
+
 type Items = Readonly<Record<'microphone' | 'routing' | 'subtitles', Readiness>>;
 
 /** Fills `element`, and returns the function that draws it. */
@@ -45,6 +48,7 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
     'ready-routing',
   );
   const subtitles = shellElement('div');
+  let faint = false;
   const drawMicrophone = readinessItem(microphone, SHELL_TEXT.microphone, meter, speakNow, recheck);
   const drawRouting = readinessItem(routing, SHELL_TEXT.liveSoftware, routingDetail, routingLink);
   const drawSubtitles = readinessItem(subtitles, '字幕', openOverlay);
@@ -60,7 +64,10 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
       showLevel(meter, microphoneLevel);
       if (items.microphone.state !== 'neutral') setAttributes(microphone, { 'data-highlighted': null });
       // A press on start goes no further until the microphone was heard, and the seller must know what it waits for.
-      setTextOrHide(speakNow, microphoneListening && items.microphone.state === 'neutral' ? '请说句话确认音量条' : '');
+      const unheard = microphoneListening && items.microphone.state === 'neutral';
+      faint = unheard && (faint || microphoneLevel > FAINT_LEVEL);
+      const prompt = faint ? '声音太小，请调高麦克风音量' : '请说句话确认音量条';
+      setTextOrHide(speakNow, unheard ? prompt : '');
       setText(routingDetail, detail);
       setAttributes(routing, { 'aria-label': `${SHELL_TEXT.liveSoftware}：${detail}，打开直播软件接入设置` });
       setHidden(recheck, items.microphone.state === 'ready');

@@ -1,6 +1,6 @@
 // The last step of every connection to the speech providers, the text models and the chat relay.
 import { setDefaultResultOrder } from 'node:dns';
-import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
+import net from 'node:net';
 import { WebSocket, type ClientOptions } from 'ws';
 
 export type Dial = (url: string, options: ClientOptions) => WebSocket;
@@ -25,6 +25,6 @@ const ADDRESS_TIMEOUT_MS = 2500;
  * end at an IPv6 address, which many a network announces and does not carry. So those come second, too.
  */
 export function waitForSlowLines(): void {
-  setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TIMEOUT_MS);
+  net.setDefaultAutoSelectFamilyAttemptTimeout?.(ADDRESS_TIMEOUT_MS);
   setDefaultResultOrder('ipv4first');
 }

@@ -17,6 +17,9 @@ const OPENING_LIMIT_MS = 5000;
 /** For at least five seconds the browser would reuse its old stream, which Linux may have moved to the speakers. */
 const FIRST_DEVICE_RETRY_MS = 7000;
 const DEVICE_RETRY_MS = 2000;
+const SILENCED_CHECK_MS = 1000;
+/** Less than the shortest standstill that silences a graph. */
+const SILENCING_STANDSTILL_MS = 3000;
 
 export interface OutputStages {
   readonly graph: MovableGraph;
@@ -59,6 +62,8 @@ export class AudioOutput {
   #stages: OutputStages | null = null;
   #deviceLost = false;
   #deviceRetry: Timer | null = null;
+  #silencedChecks: Timer | null = null;
+  #checkedAtMs = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -89,6 +94,8 @@ export class AudioOutput {
       await this.#run(graph, playsSound(plan) ? ctx.settings.outputDeviceId : NO_DEVICE);
       this.#stages = buildStages(new MovableGraph(graph, () => void this.surviveDeviceLoss()), plan);
       this.#watch.start();
+      this.#checkedAtMs = ctx.now();
+      this.#silencedChecks = ctx.timers.setRepeatingTimer(() => void this.#replaceSilencedGraph(), SILENCED_CHECK_MS);
       this.#report(graph, plan);
     } catch (error) {
       await closeGraph(graph);
@@ -102,7 +109,7 @@ export class AudioOutput {
     this.#stages = null;
     this.#closing.abort();
     this.#watch.stop();
-    this.#parts.ctx.timers.clearTimer(this.#deviceRetry);
+    for (const timer of [this.#deviceRetry, this.#silencedChecks]) this.#parts.ctx.timers.clearTimer(timer);
     stages?.playbackGain.disconnect();
     stages?.mixLimiter.disconnect();
     if (stages) await closeGraph(stages.graph);
@@ -141,6 +148,21 @@ export class AudioOutput {
     const runs = await this.#moveTo(NO_DEVICE);
     if (!runs && this.#stages) this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
     this.#waitForDevice(FIRST_DEVICE_RETRY_MS);
+  }
+
+  /**
+   * While the whole page stands still, as on a computer that is short of memory, the device still asks its graph for sound.
+   * Once more has been asked for than the browser can queue, it takes every later block for a late one: such a graph runs on,
+   * and is never heard again.
+   */
+  async #replaceSilencedGraph(): Promise<void> {
+    const { now, settings } = this.#parts.ctx;
+    const { graph, plan } = this.#stages!;
+    const stoodStill = now() - this.#checkedAtMs >= SILENCING_STANDSTILL_MS;
+    this.#checkedAtMs = now();
+    if (!stoodStill || !playsSound(plan) || this.#deviceLost) return;
+    this.#reportStandstill(graph);
+    if (!(await this.#moveTo(settings.outputDeviceId))) await this.surviveDeviceLoss();
   }
 
   #waitForDevice(delayMs: number): void {

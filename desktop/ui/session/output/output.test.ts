@@ -100,6 +100,20 @@ for (const [road, loss] of [
     assert.equal(rig.rows.size, 2);
   });
 
+test('after a standstill of the page the voice plays on at the same device, on a graph that is heard', async () => {
+  const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
+  await rig.speak();
+  while (rig.graphs[0]!.sources.length === 0) await rig.wait(100);
+  rig.clock.freeze(5000);
+  await rig.wait(2000);
+  await rig.say();
+  const graphs = rig.graphs.map(({ state, sinkId }) => `${state} ${sinkId}`);
+  assert.deepEqual(graphs, ['closed cable', 'running cable']);
+  assert.equal(rig.session.standingFault, null);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
 test('a graph that cannot run without its device is told of, and a stop still ends', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak();

@@ -53,6 +53,13 @@ function buildStages(graph: MovableGraph, plan: LiveMixPlan): OutputStages {
 /** A graph that cannot be closed is closed already. */
 const closeGraph = (graph: AudioGraph) => graph.close().catch(() => {});
 
+/** What each graph's device answers. Closing a graph before that crashes the page. */
+const openings = new WeakMap<AudioGraph, Promise<void> | undefined>();
+
+function closeWhenOpened(graph: AudioGraph): void {
+  void Promise.allSettled([openings.get(graph)]).then(() => closeGraph(graph));
+}
+
 const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.routeTranslationToOutput;
 
 export class AudioOutput {
@@ -98,7 +105,7 @@ export class AudioOutput {
       this.#silencedChecks = ctx.timers.setRepeatingTimer(() => void this.#replaceSilencedGraph(), SILENCED_CHECK_MS);
       this.#report(graph, plan);
     } catch (error) {
-      await closeGraph(graph);
+      closeWhenOpened(graph);
       ending.assertStartAllowed();
       throw error;
     }
@@ -129,7 +136,12 @@ export class AudioOutput {
   async #run(graph: LiveAudioGraph, sink: AudioSink): Promise<void> {
     const { ctx } = this.#parts;
     const limit = { timeoutMs: OPENING_LIMIT_MS, timers: ctx.timers, signal: this.#closing.signal };
-    await withDeadline(() => graph.setSinkId?.(sink), limit).catch((cause: unknown) => {
+    const open = () => {
+      const opening = graph.setSinkId?.(sink);
+      openings.set(graph, opening);
+      return opening;
+    };
+    await withDeadline(open, limit).catch((cause: unknown) => {
       throw new Error(LIVE_NOTICES.outputCannotOpen, { cause });
     });
     const failure = await withDeadline(() => graph.resume(), limit).then(() => null, errorMessage);
@@ -162,7 +174,8 @@ export class AudioOutput {
     this.#checkedAtMs = now();
     if (!stoodStill || !playsSound(plan) || this.#deviceLost) return;
     this.#reportStandstill(graph);
-    if (!(await this.#moveTo(settings.outputDeviceId))) await this.surviveDeviceLoss();
+    // The old graph may still be heard, so a slow computer does not count as a lost device.
+    if (!(await this.#moveTo(settings.outputDeviceId))) this.#checkedAtMs = -Infinity;
   }
 
   #waitForDevice(delayMs: number): void {
@@ -185,7 +198,7 @@ export class AudioOutput {
       this.#stages!.graph.moveTo(graph);
       return true;
     } catch {
-      await closeGraph(graph);
+      closeWhenOpened(graph);
       return false;
     }
   }

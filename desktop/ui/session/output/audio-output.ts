@@ -17,6 +17,9 @@ const OPENING_LIMIT_MS = 5000;
 /** For at least five seconds the browser would reuse its old stream, which Linux may have moved to the speakers. */
 const FIRST_DEVICE_RETRY_MS = 7000;
 const DEVICE_RETRY_MS = 2000;
+const SILENCED_CHECK_MS = 1000;
+/** Less than the shortest standstill that silences a graph. */
+const SILENCING_STANDSTILL_MS = 3000;
 
 export interface OutputStages {
   readonly graph: MovableGraph;
@@ -50,6 +53,13 @@ function buildStages(graph: MovableGraph, plan: LiveMixPlan): OutputStages {
 /** A graph that cannot be closed is closed already. */
 const closeGraph = (graph: AudioGraph) => graph.close().catch(() => {});
 
+/** What each graph's device answers. Closing a graph before that crashes the page. */
+const openings = new WeakMap<AudioGraph, Promise<void> | undefined>();
+
+function closeWhenOpened(graph: AudioGraph): void {
+  void Promise.allSettled([openings.get(graph)]).then(() => closeGraph(graph));
+}
+
 const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.routeTranslationToOutput;
 
 export class AudioOutput {
@@ -59,6 +69,8 @@ export class AudioOutput {
   #stages: OutputStages | null = null;
   #deviceLost = false;
   #deviceRetry: Timer | null = null;
+  #silencedChecks: Timer | null = null;
+  #checkedAtMs = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -89,9 +101,11 @@ export class AudioOutput {
       await this.#run(graph, playsSound(plan) ? ctx.settings.outputDeviceId : NO_DEVICE);
       this.#stages = buildStages(new MovableGraph(graph, () => void this.surviveDeviceLoss()), plan);
       this.#watch.start();
+      this.#checkedAtMs = ctx.now();
+      this.#silencedChecks = ctx.timers.setRepeatingTimer(() => void this.#replaceSilencedGraph(), SILENCED_CHECK_MS);
       this.#report(graph, plan);
     } catch (error) {
-      await closeGraph(graph);
+      closeWhenOpened(graph);
       ending.assertStartAllowed();
       throw error;
     }
@@ -102,7 +116,7 @@ export class AudioOutput {
     this.#stages = null;
     this.#closing.abort();
     this.#watch.stop();
-    this.#parts.ctx.timers.clearTimer(this.#deviceRetry);
+    for (const timer of [this.#deviceRetry, this.#silencedChecks]) this.#parts.ctx.timers.clearTimer(timer);
     stages?.playbackGain.disconnect();
     stages?.mixLimiter.disconnect();
     if (stages) await closeGraph(stages.graph);
@@ -122,7 +136,12 @@ export class AudioOutput {
   async #run(graph: LiveAudioGraph, sink: AudioSink): Promise<void> {
     const { ctx } = this.#parts;
     const limit = { timeoutMs: OPENING_LIMIT_MS, timers: ctx.timers, signal: this.#closing.signal };
-    await withDeadline(() => graph.setSinkId?.(sink), limit).catch((cause: unknown) => {
+    const open = () => {
+      const opening = graph.setSinkId?.(sink);
+      openings.set(graph, opening);
+      return opening;
+    };
+    await withDeadline(open, limit).catch((cause: unknown) => {
       throw new Error(LIVE_NOTICES.outputCannotOpen, { cause });
     });
     const failure = await withDeadline(() => graph.resume(), limit).then(() => null, errorMessage);
@@ -141,6 +160,22 @@ export class AudioOutput {
     const runs = await this.#moveTo(NO_DEVICE);
     if (!runs && this.#stages) this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
     this.#waitForDevice(FIRST_DEVICE_RETRY_MS);
+  }
+
+  /**
+   * While the whole page stands still, as on a computer that is short of memory, the device still asks its graph for sound.
+   * Once more has been asked for than the browser can queue, it takes every later block for a late one: such a graph runs on,
+   * and is never heard again.
+   */
+  async #replaceSilencedGraph(): Promise<void> {
+    const { now, settings } = this.#parts.ctx;
+    const { graph, plan } = this.#stages!;
+    const stoodStill = now() - this.#checkedAtMs >= SILENCING_STANDSTILL_MS;
+    this.#checkedAtMs = now();
+    if (!stoodStill || !playsSound(plan) || this.#deviceLost) return;
+    this.#reportStandstill(graph);
+    // The old graph may still be heard, so a slow computer does not count as a lost device.
+    if (!(await this.#moveTo(settings.outputDeviceId))) this.#checkedAtMs = -Infinity;
   }
 
   #waitForDevice(delayMs: number): void {
@@ -163,7 +198,7 @@ export class AudioOutput {
       this.#stages!.graph.moveTo(graph);
       return true;
     } catch {
-      await closeGraph(graph);
+      closeWhenOpened(graph);
       return false;
     }
   }

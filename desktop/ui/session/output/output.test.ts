@@ -100,6 +100,26 @@ for (const [road, loss] of [
     assert.equal(rig.rows.size, 2);
   });
 
+test('after a standstill of the page the voice plays on at the same device, on a graph that is heard', async () => {
+  const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
+  await rig.speak();
+  while (rig.graphs[0]!.sources.length === 0) await rig.wait(100);
+  rig.outputMissing = true;
+  rig.clock.freeze(5000);
+  await rig.wait(1500);
+  assert.equal(rig.session.standingFault, null);
+  rig.outputMissing = false;
+  await rig.say();
+  const open = rig.graphs.filter(({ state }) => state !== 'closed');
+  assert.deepEqual(
+    open.map(({ sinkId }) => sinkId),
+    ['cable'],
+  );
+  assert.notEqual(open[0], rig.graphs[0]);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
 test('a graph that cannot run without its device is told of, and a stop still ends', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak();
@@ -112,15 +132,23 @@ test('a graph that cannot run without its device is told of, and a stop still en
 });
 
 for (const road of [QWEN, VOLCENGINE])
-  test(`${road.provider}: a device that goes in mid-voice, and never answers, costs no sentence that waits`, async () => {
+  test(`${road.provider}: a device that goes in mid-voice, and answers too late, costs no sentence that waits`, async () => {
     const rig = await new SessionRig({ ...road, outputDeviceId: 'cable' }).start();
     await rig.speak();
     while (rig.graphs[0]!.sources.length === 0) await rig.wait(100);
-    rig.prepareGraph = (graph) => (graph.setSinkId = () => new Promise(() => {}));
+    const statesAtAnswer: AudioContextState[] = [];
+    rig.prepareGraph = (graph) => {
+      graph.setSinkId = async () => {
+        await new Promise<void>((answer) => rig.clock.setTimer(answer, 6000));
+        statesAtAnswer.push(graph.state);
+      };
+    };
     rig.graphs[0]!.loseDevice();
     await rig.say();
     rig.prepareGraph = () => {};
     await rig.wait(20_000);
+    // A graph that is closed before that crashes the page.
+    assert.deepEqual(statesAtAnswer, ['running']);
     assert.equal(rig.session.standingFault, null);
     await rig.stop();
     assert.deepEqual(rig.spoken, [1, 2]);

@@ -82,7 +82,8 @@ test('a stop while the output device is being opened cancels the start', async (
   rig.prepareGraph = (graph) => (graph.setSinkId = () => opened.promise);
   const cancelled = assert.rejects(rig.begin(), { message: START_CANCELLED });
   await rig.clock.advance(0);
-  await rig.stop();
+  await rig.until(rig.session.stop());
+  assert.equal(rig.graphs[0]!.state, 'running', 'closed before the device answered, which crashes the page');
   opened.resolve();
   await cancelled;
   await rig.assertReleased();

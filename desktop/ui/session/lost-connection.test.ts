@@ -228,14 +228,18 @@ test('after a long silence a reconnect sends only the last of it again, ahead of
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
-/** A song that is 18 dB quieter than the seller. */
-const song = disturbances.music(-36);
-const SONG = Array.from({ length: 100 }, (_, chunk) =>
-  Float32Array.from({ length: 1600 }, (_, sample) => song(1600 * chunk + sample)),
-);
+function songOf(levelDb: number): Float32Array[] {
+  const song = disturbances.music(levelDb);
+  return Array.from({ length: 100 }, (_, chunk) =>
+    Float32Array.from({ length: 1600 }, (_, sample) => song(1600 * chunk + sample)),
+  );
+}
 
-async function playSong(rig: SessionRig, durationMs: number): Promise<void> {
-  for (let chunk = 0; chunk < durationMs / 100; chunk++) await rig.capture(SONG[chunk % SONG.length]!);
+/** It is 18 dB quieter than the seller. */
+const SONG = songOf(-36);
+
+async function playSong(rig: SessionRig, durationMs: number, song = SONG): Promise<void> {
+  for (let chunk = 0; chunk < durationMs / 100; chunk++) await rig.capture(song[chunk % song.length]!);
 }
 
 for (const [road, settings] of Object.entries(ROADS))
@@ -318,6 +322,24 @@ test('the seller is told when the new session that follows an opening song does 
   await rig.wait(20_000);
   assert.equal(rig.session.translationRecoveryState.reconnecting, false);
   await rig.stop();
+});
+
+test('a song that is only 10 dB quieter than the seller ends no connection in a pause', async () => {
+  const loudSong = songOf(-32);
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    for (let sentence = 1; sentence <= 3; sentence++) {
+      await rig.speak();
+      await playSong(rig, 4000, loudSong);
+    }
+    await playSong(rig, 300_000, loudSong);
+    assert.equal(rig.recorded('provider.runtime_fault_generation_sealed').length, 0);
+    rig.provider.socket.spoilt = () => {};
+    await rig.speak(2500);
+    await playSong(rig, 60_000, loudSong);
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4), 'a provider that hangs was not noticed');
+    await rig.stop();
+  }
 });
 
 test('a provider that hangs from the start is noticed when the seller begins to speak over the opening music', async () => {

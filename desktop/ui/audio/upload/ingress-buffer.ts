@@ -12,6 +12,11 @@ const PAUSE_CHUNKS = 3;
 const VOICE_RANGE = 4;
 /** How quickly a voice that has become quieter is believed, from one sentence to the next. */
 const VOICE_DECAY = 0.9;
+/** A sound that is half as loud as the voice may be the voice, however loud the room is. */
+const ROOM_RANGE = 2;
+/** How much louder a room may become than it has been. */
+const ROOM_MARGIN = 1.5;
+const ROOM_DECAY = 0.99;
 const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
@@ -31,6 +36,8 @@ export interface OutgoingChunk {
   readonly replay: boolean;
   /** It is as loud as the speech that the provider has translated so far. */
   readonly isVoice: boolean;
+  /** As loud as its stressed syllables, of which every sentence has some. */
+  readonly isStressed: boolean;
   /** Where it begins in the audio of the connection. */
   readonly sentAtMs: number;
 }
@@ -102,6 +109,9 @@ export class IngressAudioBuffer {
   #afterSentence = false;
   /** That of the speech which the provider has translated; 0 before the first sentence. */
   #voiceLevel = 0;
+  /** That of music, rain or a helper: of what the provider has passed over between two sentences. */
+  #roomLevel = 0;
+  #lastPassedLevel = 0;
 
   get isEmpty(): boolean {
     return this.#all.length === 0;
@@ -174,6 +184,16 @@ export class IngressAudioBuffer {
     this.#sendAgain(entries.slice(Math.min(unanswered, overlapStart)));
   }
 
+  /** Between these places of the connection the provider has noticed no speech, although it has before and after them. */
+  passOver(fromMs: number, untilMs: number): void {
+    const passed = this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs >= fromMs && sentAtMs < untilMs);
+    const [, , loud] = passed.map(({ level }) => level).toSorted((a, b) => b - a);
+    if (loud === undefined) return;
+    // What is loud only once is a laugh, and not the room.
+    this.#roomLevel = Math.max(Math.min(loud, this.#lastPassedLevel), ROOM_DECAY * this.#roomLevel);
+    this.#lastPassedLevel = loud;
+  }
+
   /**
    * What was sent before `untilMs`, counted in the audio of that connection, has been translated, and is let go of. Ignores
    * a confirmation from any connection but the active one.
@@ -235,7 +255,8 @@ export class IngressAudioBuffer {
   drain(canSend: () => boolean, send: OutgoingChunkListener): number {
     let bytes = 0;
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
-      send({ ...entry, isVoice: this.#isVoice(entry), sentAtMs: this.#sentMs });
+      const isStressed = entry.level >= this.#voiceLevel / ROOM_RANGE;
+      send({ ...entry, isVoice: this.#isVoice(entry), isStressed, sentAtMs: this.#sentMs });
       bytes += this.#pending.shift();
       entry.sentAtMs = this.#sentMs;
       this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;
@@ -272,7 +293,8 @@ export class IngressAudioBuffer {
     if (this.#voiceLevel === 0) return audioClass === 'speech' || audioClass === 'unjudged';
     // Our detector may miss a voice, but not one that is as quiet as a room.
     const isHeard = audioClass !== 'suppressed_silence' || level >= QUIETEST_MISSED_VOICE;
-    return isHeard && level >= this.#voiceLevel / VOICE_RANGE;
+    const room = Math.min(ROOM_MARGIN * this.#roomLevel, this.#voiceLevel / ROOM_RANGE);
+    return isHeard && level >= Math.max(this.#voiceLevel / VOICE_RANGE, room);
   }
 
   #release(untilMs: number): void {

@@ -8,6 +8,8 @@ export const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;
 const RARE_SPEECH_TIMEOUT_MS = 30_000;
 /** After that a reconnect would be too late for the oldest speech, which is kept for two minutes. */
 const LONGEST_TIMEOUT_MS = 96_000;
+/** Who pauses for longer is no longer talking. */
+const LONGEST_BREATH_MS = 3000;
 /** A cough is shorter. */
 const SHORTEST_SPEECH_MS = 200;
 const SHORTEST_HANG_MS = 6000;
@@ -72,10 +74,10 @@ export class ResponseStallDetector {
     return !hasHung;
   }
 
-  sent({ pcm, audioClass, replay, isVoice, sentAtMs }: OutgoingChunk, nowMs: number): void {
+  sent({ pcm, audioClass, replay, isVoice, isStressed, sentAtMs }: OutgoingChunk, nowMs: number): void {
     if (!isVoice) return;
     const chunkMs = (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
-    if (audioClass === 'speech') {
+    if (audioClass === 'speech' && isStressed) {
       const { durationMs, fromMs, sentAt } = this.#unanswered;
       this.#unanswered = {
         durationMs: durationMs + chunkMs,
@@ -84,6 +86,7 @@ export class ResponseStallDetector {
       };
     }
     if (replay) return;
+    if (nowMs - this.#lastVoicedAt > LONGEST_BREATH_MS) this.#voicedMs = 0;
     this.#voicedMs += chunkMs;
     this.#lastVoicedAt = nowMs;
   }

@@ -32,6 +32,8 @@ const DROP_REPORT_INTERVAL_MS = 5000;
 const PROVIDER_REACTION_MS = 3000;
 const SUSPECT_ANSWER_MS = 5000;
 const FINISH_ANSWER_MS = 3000;
+/** A provider's times are rough. */
+const SENTENCE_EDGE_MS = 1000;
 /** In PCM16 units: a voice may be as loud, and then cannot be told from the music. */
 const LOUD_MUSIC = 1000;
 /** Soon enough for all that was said in it, which is kept for two minutes. */
@@ -68,6 +70,8 @@ export class AudioUpload {
   #unjudgedSentAtMs = -Infinity;
   /** When the provider was told to finish: one that hangs does not answer even that. */
   #askedAtMs: number | null = null;
+  /** Where the last speech that the provider has noticed on this connection has ended; null while nobody knows. */
+  #noticedUntilMs: number | null = 0;
   /** A provider that was sound has found no speech in what sounds like some. */
   #hearsMusic = false;
   /** How much had been sent on this connection at each of the last checks, oldest first. */
@@ -187,6 +191,7 @@ export class AudioUpload {
     this.#stall.connected(this.#parts.ctx.now());
     this.#translated = false;
     this.#askedAtMs = null;
+    this.#noticedUntilMs = 0;
     this.#sentMarks = [];
     this.#ingress.audioBuffer.activate(generation);
   }
@@ -203,14 +208,19 @@ export class AudioUpload {
     if (startMs > link.lifecycle.speech.transmittedMs) return true;
     const hasHeardMusic = this.#hearsMusic && !audioBuffer.knowsVoice;
     if (hasHeardMusic && !audioBuffer.heardVoiceBefore(startMs)) this.#stall.answered();
-    if (this.#stall.notices(startMs, ctx.now())) return true;
+    if (this.#stall.notices(startMs, ctx.now())) {
+      this.#learnRoom(startMs);
+      return true;
+    }
     if (audioBuffer.knowsVoice) this.#reconnect();
     else onConnectionSpent();
     return false;
   }
 
-  noteAnswer(): void {
+  /** The speech before `endMs` is over, if the provider says where. */
+  noteAnswer(endMs?: number): void {
     this.#stall.answered();
+    if (endMs !== undefined) this.#noticedUntilMs = Math.max(endMs, this.#noticedUntilMs ?? 0);
   }
 
   /** The provider is silent. All that it has not answered is sent again on a new connection. */
@@ -317,6 +327,12 @@ export class AudioUpload {
       onConnectionFault({ message: SEND_FAILED, providerErrorCode: null });
       return null;
     }
+  }
+
+  #learnRoom(startMs: number): void {
+    if (this.#noticedUntilMs === null || startMs < this.#noticedUntilMs) return;
+    this.#ingress.audioBuffer.passOver(this.#noticedUntilMs + SENTENCE_EDGE_MS, startMs - SENTENCE_EDGE_MS);
+    this.#noticedUntilMs = null;
   }
 
   #noteSent(chunk: OutgoingChunk): void {

@@ -125,7 +125,7 @@ export class MessageRouter {
     }
     const reachedMs = this.#reachedMs(event);
     if (reachedMs !== undefined && !upload.notice(reachedMs)) return event;
-    if (isOneOf(event.kind, ANSWERS)) upload.noteAnswer();
+    if (isOneOf(event.kind, ANSWERS)) upload.noteAnswer(event.endTimeMs);
     if (event.kind === 'source_final') ending.drain?.sourceFinal();
     this.#accept(event, asRecord(frame));
     return event;

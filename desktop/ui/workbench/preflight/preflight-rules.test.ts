@@ -5,6 +5,7 @@ import type { DirectStatuses } from '../../../src/shared/providers/provider-type
 import type { PreflightCheck } from '../../../src/shared/public-chat/public-chat-status.ts';
 import { ProbeRecord } from '../../state/records/probe-record.ts';
 import { judgeChatProbe, type ChatVerdict } from './chat-preflight.ts';
+import { checkMicrophone, type StepPorts } from './preflight-steps.ts';
 import { passedPreflightTexts, serviceStatus } from './preflight-texts.ts';
 import { fingerprintOf, probeAgeMs } from './probe-reuse.ts';
 import { checkOwnKeys, checkPlatformService, type OwnKeyFacts, type PlatformFacts } from './service-check.ts';
@@ -131,4 +132,16 @@ test('a live mix names its volumes, and its warning takes the place of the succe
   assert.match(texts.binding[1], /^CABLE · 原声 26% · 译音 关闭；/);
   assert.match(texts.message, /确认。 注意：原声为 0。$/);
   assert.equal(texts.tone, 'normal');
+});
+
+test('a missing output is waited for, but not once the start is cancelled', async () => {
+  const live = { liveStopRequested: false };
+  const settings = { loaded: { ...saved, outputDeviceId: 'headset' } };
+  let reads = 0;
+  async function refreshAudioDevices() {
+    live.liveStopRequested = ++reads === 2;
+    return { microphoneCount: 1, outputDeviceIds: [] };
+  }
+  await checkMicrophone({ state: { live, settings }, account: { refreshAudioDevices } } as unknown as StepPorts);
+  assert.equal(reads, 2);
 });

@@ -14,7 +14,7 @@ import { checkOwnKeys, checkPlatformService } from './service-check.ts';
 
 export type StepPorts = Port<'host', 'refreshMembership'> &
   Port<'elements', 'hostedVoice'> &
-  Port<'state', 'account' | 'probe' | 'service' | 'settings'> &
+  Port<'state', 'account' | 'live' | 'probe' | 'service' | 'settings'> &
   Port<'messages', 'showWorkbenchMessage'> &
   Port<
     'account',
@@ -50,9 +50,14 @@ function lacksOutput({ outputMode, outputDeviceId }: Settings, { outputDeviceIds
 }
 
 export async function checkMicrophone({ state, account }: StepPorts): Promise<DeviceRead> {
+  const { live, settings } = state;
+  // That of the last session stays set until the next start.
+  const stoppedBefore = live.liveStopRequested;
   let devices = await account.refreshAudioDevices(true);
   if (devices.microphoneCount === 0) throw new Error('没有找到可用麦克风，请插好设备后重试');
-  for (let reads = 0; reads < OUTPUT_READS && lacksOutput(state.settings.loaded, devices); reads++) {
+  for (let reads = 0; reads < OUTPUT_READS && lacksOutput(settings.loaded, devices); reads++) {
+    // Whoever cancels a start to choose another output can do so only once it has ended.
+    if (live.liveStopRequested !== stoppedBefore) break;
     await sleep(OUTPUT_READ_INTERVAL_MS);
     devices = await account.refreshAudioDevices(false);
   }

@@ -63,6 +63,8 @@ const SEED_TTS_FORBIDDEN: Category = {
 
 /** The first row that matches the lower-cased text applies. */
 const categories: readonly (readonly [RegExp, Category])[] = [
+  // The note on a refusal that looks like one of the key, but for which another key would not help.
+  [/(?<!429) \(quota\)$/, QUOTA],
   [
     /credential|(?:api|access|app).?key|app.?id|auth|forbidden|401|403|鉴权|密钥|凭证/s,
     { code: 'authentication', message: '鉴权失败' },

@@ -55,13 +55,21 @@ test('a good key: Seed TTS has to say a word, unless only subtitles are wanted',
 const refuse = (status: number): Fault => ({ kind: 'refuse', status });
 const says = (words: string): Fault => ({ kind: 'error', message: `planted words: ${words}` });
 const AUTHENTICATION = ['authentication', '鉴权失败', false] as const;
+const SPENT = ['quota-or-rate-limit', '配额或限流失败', false] as const;
 
 type Service = 'qwen' | 'volcengineAst' | 'seedTts';
 const faults: [Service, Fault, readonly [code: string, message: string, retryable: boolean], observed: boolean][] = [
   ['qwen', refuse(401), AUTHENTICATION, false],
-  ['qwen', refuse(429), ['quota-or-rate-limit', '配额或限流失败', true], false],
+  ['qwen', { kind: 'refuse', status: 403, body: 'planted Arrearage' }, SPENT, false],
+  ['qwen', { kind: 'close', code: 1007, reason: 'planted Arrearage' }, SPENT, false],
+  [
+    'qwen',
+    { kind: 'refuse', status: 429, body: 'Throttling.RateQuota' },
+    ['quota-or-rate-limit', '配额或限流失败', true],
+    false,
+  ],
   ['qwen', says('Incorrect API key provided'), AUTHENTICATION, true],
-  ['qwen', says('free quota used up'), ['quota-or-rate-limit', '配额或限流失败', false], true],
+  ['qwen', says('free quota used up'), SPENT, true],
   ['qwen', { kind: 'close', code: 1008 }, AUTHENTICATION, false],
   ['qwen', { kind: 'drop-opening' }, ['network', '网络连接失败', true], false],
   ['qwen', { kind: 'frame', frame: '[]' }, ['protocol', '千问接口协议响应异常', false], true],
@@ -72,7 +80,7 @@ const faults: [Service, Fault, readonly [code: string, message: string, retryabl
     true,
   ],
   ['volcengineAst', refuse(401), AUTHENTICATION, false],
-  ['volcengineAst', says('quota exceeded'), ['quota-or-rate-limit', '配额或限流失败', false], true],
+  ['volcengineAst', says('quota exceeded'), SPENT, true],
   ['volcengineAst', says('resource not granted'), ['entitlement-or-resource', '服务开通或资源权限失败', false], true],
   ['volcengineAst', { kind: 'malformed' }, ['protocol', '接口协议响应异常', false], true],
   ['seedTts', refuse(401), AUTHENTICATION, true],

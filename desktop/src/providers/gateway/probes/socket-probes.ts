@@ -27,6 +27,7 @@ import {
   VOLCENGINE_AST_EVENTS,
 } from '../../volcengine/volcengine-ast-codec.ts';
 import { qwenHeaders, volcengineHeaders } from '../headers.ts';
+import { explainRefusal, refusalNote } from '../relays/refusal.ts';
 import { safeError, withoutCredentials } from '../safe-error.ts';
 import { closeSocket, guarded } from '../sockets.ts';
 import { classifyQwenProbeFrame, markProbeFailureObservation } from './probe-failures.ts';
@@ -62,11 +63,14 @@ async function runExchange(exchange: Exchange, options: ExchangeOptions): Promis
   }
 
   const socket = dial(exchange.url, dialOptions(exchange.headers, PROBE_TIMEOUT_MS, MIB));
+  explainRefusal(socket, timers);
   socket
     .on('open', () => socket.send(exchange.opening))
     .on('message', guarded(receive, reject))
     .on('error', (error) => reject(new Error(safeError(error, `${service}真实接口连接失败`))))
-    .on('close', () => reject(new Error(`${service}在鉴权完成前关闭连接`)));
+    .on('close', (_code, reason) =>
+      reject(new Error(`${service}在鉴权完成前关闭连接${refusalNote(reason.toString())}`)),
+    );
   // The first text is classified as a refused key, which would be wrong for a provider that was never reached.
   const timeoutError = () =>
     new Error(isOpen(socket) ? `${service}真实鉴权会话等待超时` : 'Opening handshake has timed out');

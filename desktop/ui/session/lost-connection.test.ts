@@ -6,7 +6,7 @@ import { pcm16ToFloat } from '../audio/pcm16.ts';
 import { chunksOf, encodeBase64Pcm16, vowel } from '../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { runDropEvening } from './testing/drop-evening.ts';
-import { MUSIC, ROOM, sourceOf, translationOf } from './testing/numbered-sentences.ts';
+import { MUSIC, ROOM, sourceOf, speechOf, translationOf } from './testing/numbered-sentences.ts';
 import { qwenFrames } from './testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
 
@@ -341,6 +341,26 @@ test('a song that is only 10 dB quieter than the seller ends no connection in a 
     await rig.stop();
   }
 });
+
+for (const [room, between] of Object.entries({
+  'a quiet room': ROOM,
+  'a room where a loud song has ended': songOf(-32),
+}))
+  test(`in ${room}, a provider that hangs is noticed although the seller has turned away from the microphone`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    for (let sentence = 1; sentence <= 4; sentence++) {
+      await rig.speak();
+      await playSong(rig, 4000, between);
+    }
+    rig.provider.socket.spoilt = () => {};
+    const softSpeech = speechOf(5).map((sample) => sample / 3);
+    for (let sentence = 0; sentence < 15; sentence++) {
+      await playSong(rig, 600, [softSpeech]);
+      await rig.wait(2400);
+    }
+    assert.equal(rig.provider.translationSockets.length, 2);
+    await rig.stop();
+  });
 
 test('a provider that hangs from the start is noticed when the seller begins to speak over the opening music', async () => {
   const rig = await new SessionRig(QWEN).start();

@@ -17,6 +17,8 @@ const ROOM_RANGE = 2;
 /** How much louder a room may become than it has been. */
 const ROOM_MARGIN = 1.5;
 const ROOM_DECAY = 0.99;
+/** Music and rain are never so much quieter than they have been, unless they are over. */
+const ROOM_DEPTH = 8;
 const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
@@ -36,8 +38,6 @@ export interface OutgoingChunk {
   readonly replay: boolean;
   /** It is as loud as the speech that the provider has translated so far. */
   readonly isVoice: boolean;
-  /** As loud as its stressed syllables, of which every sentence has some. */
-  readonly isStressed: boolean;
   /** Where it begins in the audio of the connection. */
   readonly sentAtMs: number;
 }
@@ -109,7 +109,7 @@ export class IngressAudioBuffer {
   #afterSentence = false;
   /** That of the speech which the provider has translated; 0 before the first sentence. */
   #voiceLevel = 0;
-  /** That of music, rain or a helper: of what the provider has passed over between two sentences. */
+  /** That of music or rain: of what the provider has passed over between two sentences. */
   #roomLevel = 0;
   #lastPassedLevel = 0;
 
@@ -255,8 +255,9 @@ export class IngressAudioBuffer {
   drain(canSend: () => boolean, send: OutgoingChunkListener): number {
     let bytes = 0;
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
-      const isStressed = entry.level >= this.#voiceLevel / ROOM_RANGE;
-      send({ ...entry, isVoice: this.#isVoice(entry), isStressed, sentAtMs: this.#sentMs });
+      // What it has hidden since may be the seller, who has turned away from the microphone.
+      if (entry.level < this.#roomLevel / ROOM_DEPTH) this.#roomLevel = 0;
+      send({ ...entry, isVoice: this.#isVoice(entry), sentAtMs: this.#sentMs });
       bytes += this.#pending.shift();
       entry.sentAtMs = this.#sentMs;
       this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;

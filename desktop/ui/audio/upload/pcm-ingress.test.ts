@@ -84,7 +84,7 @@ test('held input goes as silence; a microphone not yet accepted, or after the st
 
 /** What the upload tells the detector of ever the same sound. */
 function hearing(stall: ResponseStallDetector) {
-  const speech = { audioClass: 'speech', level: 4000, replay: false, isVoice: true, isStressed: true } as const;
+  const speech = { audioClass: 'speech', level: 4000, replay: false, isVoice: true } as const;
   const pcm = new Int16Array(1600);
   let sentAtMs = 0;
   return (fromMs: number, toMs: number, sound: Partial<OutgoingChunk> = {}) => {
@@ -106,12 +106,6 @@ test('a provider has stalled when long speech, or any for half a minute, has got
   stall.connected(71_000);
   assert.equal(hear(71_000, 71_100, { replay: true }), false);
   assert.equal(stall.stalled(140_000), false, 'a cough');
-});
-
-test('a helper whose loudest syllables are as loud as soft ones of the seller is no speech without an answer', () => {
-  const hear = hearing(new ResponseStallDetector());
-  for (let atMs = 0; atMs < 300_000; atMs += 5000)
-    assert.equal(hear(atMs, atMs + 800, { isStressed: false }), false, `${atMs} ms`);
 });
 
 test('each stall that a new connection does not mend doubles the patience, until repeated speech is noticed', () => {

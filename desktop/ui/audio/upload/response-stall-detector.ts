@@ -74,10 +74,10 @@ export class ResponseStallDetector {
     return !hasHung;
   }
 
-  sent({ pcm, audioClass, replay, isVoice, isStressed, sentAtMs }: OutgoingChunk, nowMs: number): void {
+  sent({ pcm, audioClass, replay, isVoice, sentAtMs }: OutgoingChunk, nowMs: number): void {
     if (!isVoice) return;
     const chunkMs = (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
-    if (audioClass === 'speech' && isStressed) {
+    if (audioClass === 'speech') {
       const { durationMs, fromMs, sentAt } = this.#unanswered;
       this.#unanswered = {
         durationMs: durationMs + chunkMs,

@@ -16,7 +16,6 @@ const VOICE_DECAY = 0.9;
 const ROOM_RANGE = 2;
 /** How much louder a room may become than it has been. */
 const ROOM_MARGIN = 1.5;
-const ROOM_DECAY = 0.99;
 /** Music and rain are never so much quieter than they have been, unless they are over. */
 const ROOM_DEPTH = 8;
 const SOFT_BEGINNING_MS = 500;
@@ -189,8 +188,8 @@ export class IngressAudioBuffer {
     const passed = this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs >= fromMs && sentAtMs < untilMs);
     const [, , loud] = passed.map(({ level }) => level).toSorted((a, b) => b - a);
     if (loud === undefined) return;
-    // What is loud only once is a laugh, and not the room.
-    this.#roomLevel = Math.max(Math.min(loud, this.#lastPassedLevel), ROOM_DECAY * this.#roomLevel);
+    // What is loud only once is a laugh or a sentence that the provider has missed, and not the room.
+    this.#roomLevel = Math.min(loud, this.#lastPassedLevel);
     this.#lastPassedLevel = loud;
   }
 

@@ -2,6 +2,7 @@
 import type { GatewayConnection } from '../../desktop/src/shared/providers/provider-types.ts';
 import { systemTimers } from '../../desktop/src/shared/timers.ts';
 import type { BlockListener, MicrophoneCapture } from '../../desktop/ui/audio/microphone/microphone-capture.ts';
+import type { LiveAudioGraph } from '../../desktop/ui/audio/playback/audio-graph.ts';
 import { browserMedia } from '../../desktop/ui/session/browser-media.ts';
 import type { SessionPlan } from '../../desktop/ui/session/session-context.ts';
 import type { SessionHost, SessionPorts } from '../../desktop/ui/session/session-ports.ts';
@@ -16,8 +17,8 @@ export interface SessionOrder {
 const now = () => performance.now();
 
 export class PageSession extends SessionNotes {
-  /** The session's graph. A test may watch it, or play on it, before the session starts. */
-  readonly graph = new AudioContext({ latencyHint: 'interactive' });
+  /** Sees each audio graph before the session does. */
+  prepareGraph: (graph: LiveAudioGraph) => unknown = () => {};
   /** Replaces members of the host that only takes notes. */
   hostCalls: Partial<SessionHost> = {};
   /** Takes the session's listener, and returns the one that hears the microphone in its place. */
@@ -37,7 +38,11 @@ export class PageSession extends SessionNotes {
       window: this.window(),
       media: {
         ...browserMedia,
-        createAudioGraph: () => this.graph,
+        createAudioGraph: () => {
+          const graph = browserMedia.createAudioGraph();
+          this.prepareGraph(graph);
+          return graph;
+        },
         captureMicrophone: async (...microphone) => {
           const capture = await browserMedia.captureMicrophone(...microphone);
           return { ...capture, listen: (listener) => capture.listen(this.overhear(listener, capture)) };

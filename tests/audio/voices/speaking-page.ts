@@ -23,17 +23,22 @@ function noteSubtitles(): void {
       return updateOverlay(request);
     },
   };
-  const createSource = live.graph.createBufferSource.bind(live.graph);
-  live.graph.createBufferSource = () => {
-    const source = createSource();
-    const start = source.start.bind(source);
-    source.start = (when) => {
-      subtitles.at(-1)!.samples += source.buffer!.length;
-      subtitles.at(-1)!.unendedChunks++;
-      start(when);
+  live.prepareGraph = (graph) => {
+    const createSource = graph.createBufferSource.bind(graph);
+    graph.createBufferSource = () => {
+      const source = createSource();
+      const start = source.start.bind(source);
+      source.start = (when, offset) => {
+        // With an offset it goes on where another graph has left it.
+        if (offset === undefined) {
+          subtitles.at(-1)!.samples += (source.buffer as AudioBuffer).length;
+          subtitles.at(-1)!.unendedChunks++;
+        }
+        start(when, offset);
+      };
+      source.addEventListener('ended', () => subtitles.at(-1)!.unendedChunks--);
+      return source;
     };
-    source.addEventListener('ended', () => subtitles.at(-1)!.unendedChunks--);
-    return source;
   };
 }
 

@@ -116,6 +116,12 @@ export class IngressAudioBuffer {
     return this.#all.length === 0;
   }
 
+  /** What no connection has got yet. What is sent again does not count: it reaches a new connection within seconds. */
+  get unsentMs(): number {
+    const unsent = this.#pending.entries.filter(({ replay }) => !replay);
+    return unsent.reduce((bytes, { pcm }) => bytes + pcm.byteLength, 0) / MICROPHONE_BYTES_PER_MS;
+  }
+
   /** The provider has translated some speech, so it is known how loud the seller is. */
   get knowsVoice(): boolean {
     return this.#voiceLevel > 0;

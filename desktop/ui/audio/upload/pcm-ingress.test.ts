@@ -38,6 +38,7 @@ test('after a reconnect all that was not confirmed arrives again, in order and b
   ingress.audioBuffer.disconnect();
   assert.equal(ingress.audioBuffer.acknowledge(0), false);
   assert.equal(say(4, reconnecting).decision.reason, 'reconnecting');
+  assert.equal(ingress.audioBuffer.unsentMs, 100, 'the line is not slow for what it gets again');
   const { counters, frameCounters, bytesSent } = say(5, on(2));
   assert.equal(wire.join(' '), '1 2 3 3r 4 5');
   assert.deepEqual([counters.localPreflight, counters.captured, frameCounters.captured], [1, 3, 1]);

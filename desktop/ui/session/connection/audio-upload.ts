@@ -113,7 +113,7 @@ export class AudioUpload {
   }
 
   get unsentMs(): number {
-    return this.buffered.pendingBytes / MICROPHONE_BYTES_PER_MS;
+    return this.#ingress.audioBuffer.unsentMs;
   }
 
   /** Something was said that may not have been translated yet. */

@@ -25,6 +25,7 @@ const ADDRESS_TIMEOUT_MS = 2500;
  * end at an IPv6 address, which many a network announces and does not carry. So those come second, too.
  */
 export function waitForSlowLines(): void {
+  // An older Node has no such limit to change.
   net.setDefaultAutoSelectFamilyAttemptTimeout?.(ADDRESS_TIMEOUT_MS);
   setDefaultResultOrder('ipv4first');
 }

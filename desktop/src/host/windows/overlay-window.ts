@@ -75,8 +75,11 @@ export function createOverlayControl(options: OverlayOptions) {
     applyOverlayMousePolicy();
   }
 
-  /** When only the displays have changed, it stays on the one to which the seller may have dragged it. */
-  function positionOverlayOnMainDisplay(window: PageWindow, reason: string): void {
+  /**
+   * It belongs on the main window's display. When only the displays have changed, it stays where the seller may have dragged
+   * it.
+   */
+  function positionOverlay(window: PageWindow, reason: string): void {
     const shown = window.bounds();
     const lastMove = displaced && isSamePlace(shown, displaced.to) ? displaced : null;
     const currentBounds = lastMove?.from ?? shown;
@@ -92,7 +95,7 @@ export function createOverlayControl(options: OverlayOptions) {
   }
 
   function reveal(window: PageWindow, reason: string): void {
-    positionOverlayOnMainDisplay(window, reason);
+    positionOverlay(window, reason);
     window.show({ focus: false });
   }
 
@@ -152,7 +155,7 @@ export function createOverlayControl(options: OverlayOptions) {
 
     /** A hidden overlay is placed when it is next shown. */
     followMainWindow(reason = 'main-window-moved'): void {
-      if (current?.visible) positionOverlayOnMainDisplay(current, reason);
+      if (current?.visible) positionOverlay(current, reason);
     },
 
     setOverlayVisible(visible: boolean): { visible: boolean } {

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { createCertificate, trustCertificate } from '../../../../stand-ins/certificate.ts';
 import { newAccount, TOKEN_PREFIX } from '../../../../stand-ins/membership/state.ts';
 import { until } from '../../base/testing/until.ts';
 import { IDLE_REFRESH_MS } from '../../membership/membership-client.ts';
@@ -105,6 +109,21 @@ for (const [what, content] of Object.entries(unreadableSignIns))
     assert.equal((await third.ask('getBootstrap')).membership.authenticated, true);
     await third.quit();
   });
+
+test('where the clock is years off, the seller is told of it, and not only that the service is away', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 0 });
+  const certificate = createCertificate();
+  t.mock.timers.reset();
+  trustCertificate(certificate);
+  const server = createServer(certificate);
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => server.close());
+  const { port } = server.address() as AddressInfo;
+  const { ask, quit } = await startedHost(t, { env: { MORVIK_MEMBERSHIP_URL: `https://127.0.0.1:${port}` } });
+  await assert.rejects(ask('loginMembership', DEMO_LOGIN), { message: ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE });
+  assert.partialDeepStrictEqual((await ask('getBootstrap')).operationalWarnings, [{ code: 'clock-wrong' }]);
+  await quit();
+});
 
 test("a developer's local service that is not ready is shown once, and looked for again unless live", async (t) => {
   t.mock.property(process, 'platform', 'win32');

@@ -7,7 +7,7 @@ import { endsAccountWork } from '../../membership/platform-route/platform-sessio
 import { ensureLocalMembershipService } from '../../membership/service/local-service.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import type { MembershipEvent, MembershipSnapshot } from '../../shared/membership/membership-types.ts';
-import { asRecord } from '../../shared/values.ts';
+import { asRecord, isOneOf } from '../../shared/values.ts';
 import { osName } from '../about-application.ts';
 import type { HostState } from '../host-state.ts';
 import type { MembershipRuntime } from '../services.ts';
@@ -46,6 +46,17 @@ async function beforeMembershipRequest(host: HostState): Promise<void> {
   if (result.status === 'started') host.log('membership.local_service_recovered', result);
 }
 
+/** Where the computer's battery is empty, its clock begins years ago, and no service's certificate is valid then. */
+async function fetchWithRightClock(host: HostState, ...request: Parameters<typeof fetch>): Promise<Response> {
+  try {
+    return await fetch(...request);
+  } catch (error) {
+    const code = errorCode(asRecord(error).cause);
+    if (isOneOf(code, ['CERT_NOT_YET_VALID', 'CERT_HAS_EXPIRED'])) reportDamage(host, 'clock-wrong');
+    throw error;
+  }
+}
+
 const membershipStatus = ({ membership }: MembershipSnapshot) => membership?.status ?? 'UNKNOWN';
 
 /** Events also come during the start-up, before the later services exist. */
@@ -81,6 +92,7 @@ export async function initializeMembershipClient(host: HostState): Promise<Membe
     endDirectSession: async () => services.directTransport?.stop() ?? null,
     beforeMembershipRequest: () => beforeMembershipRequest(host),
     onEvent: (event) => reactToMembership(host, event),
+    fetch: (...request) => fetchWithRightClock(host, ...request),
     timers: host.timers,
   });
   await membershipClient.initialize().catch((error: unknown) => {

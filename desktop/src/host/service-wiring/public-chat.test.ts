@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createBusinessAssistant } from '../../business/assistant/business-assistant.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
+import { startedHost } from '../testing/started-host.ts';
 import { reactToPublicChat } from './public-chat.ts';
 
 function assistantWithTwoComments() {
@@ -30,3 +31,13 @@ for (const [kind, detail, expected] of cases)
     reactToPublicChat({ log: note, push: note }, assistantWithTwoComments(), { kind, detail } as PublicChatEvent);
     assert.deepEqual(told, [...expected, ['onPublicChatEvent', { kind, detail }]]);
   });
+
+test('the frequent questions stay when the clock is set', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const { host, quit } = await startedHost(t);
+  const { businessAssistant } = host.services;
+  businessAssistant!.ingestComment({ sourceMessageId: 'first', text: '价格' });
+  t.mock.timers.setTime(Date.now() + 8 * 3_600_000);
+  assert.equal(businessAssistant!.snapshot().windowMessageCount, 1);
+  await quit();
+});

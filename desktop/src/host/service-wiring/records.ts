@@ -11,6 +11,7 @@ import {
   SOURCE_WITNESS_RUN_ID_ENV,
   sourceWitnessLifecycleDetail,
 } from '../../session-control/metrics/source-witness.ts';
+import { steadyNow } from '../../shared/timers.ts';
 import { createEndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
 import type { HostState } from '../host-state.ts';
 import { createLogger } from '../logging/host-logger.ts';
@@ -110,6 +111,6 @@ export function initializeStores(host: HostState, state: PersistentState, networ
     ...initializeProductKnowledgeStore(host, recognition),
     marketComplianceStore: initializeMarketComplianceStore(host),
     liveAcceptanceStore: createLiveAcceptanceStore({ filePath: appDataPath('live-acceptance-v1.json') }),
-    businessAssistant: createBusinessAssistant(),
+    businessAssistant: createBusinessAssistant({ now: steadyNow }),
   };
 }

@@ -54,6 +54,15 @@ test('the business assistant hears the comments, and lets a harmless reply go wi
   assert.deepEqual(relay.posted, [{ channel: 'shop.one', text: 'Pure cotton' }]);
 });
 
+test('a comment has the time that the seller reads on the computer, also when its clock was set during the run', async (t) => {
+  const { relay, pushed, goLive } = await chatHost(t);
+  await goLive();
+  t.mock.timers.enable({ apis: ['Date'], now: Date.UTC(2040, 0, 1) });
+  relay.say('how much');
+  const { at } = await until(() => pushed('onPublicChatEvent').find((event) => event.kind === 'chat'));
+  assert.match(at, /^2040-01-01/);
+});
+
 test("the session's metrics count the chat's translations, and those that its limits refused", async (t) => {
   const { ask, relay, goLive } = await chatHost(t, { incomingTranslationRequestsPerMinute: 1 });
   await goLive();

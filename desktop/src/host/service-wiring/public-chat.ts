@@ -59,7 +59,8 @@ export function initializePublicChat(
     translator: createQwenPublicChatTranslator({ fetch, timers, logger, getTranslationConnection }),
     reviewReply: businessAnalysis(host, services).buildBusinessTranslationAnalysis,
     logger,
-    onEvent: (event) => reactToPublicChat(host, services.businessAssistant, event),
+    // The seller reads the time on the computer, and the chat's own clock does not follow when that is set.
+    onEvent: (event) => reactToPublicChat(host, services.businessAssistant, { ...event, at: new Date().toISOString() }),
     timers,
     WebSocketImpl: socketClassOf(dial),
     fetch,

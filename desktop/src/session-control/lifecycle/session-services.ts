@@ -70,11 +70,11 @@ export function beginBlindTestSession(
   blindTest.beginSession(record.id, deepFreeze(context));
 }
 
-export function connectPublicChat({ publicChat, settings, log, push, now }: Ports): void {
+export function connectPublicChat({ publicChat, settings, log, push }: Ports): void {
   if (!settings.current().publicChat.enabled) return;
   publicChat.start().catch((failure: unknown) => {
     const error = errorMessage(failure) || '公屏双向翻译启动失败';
-    const at = new Date(now()).toISOString();
+    const at = new Date().toISOString();
     log('public_chat.start_failed', { reason: error });
     push('onPublicChatEvent', { kind: 'startup-error', at, detail: { error }, status: publicChat.snapshot() });
   });

@@ -8,6 +8,8 @@ const KEPT = '原文件已另存保留';
 
 /** What a start found wrong, by the code of the operational warning. */
 export const DAMAGE_MESSAGES = {
+  'clock-wrong':
+    '电脑的日期或时间可能不对，所以连不上服务。请在 Windows 设置的“日期和时间”里校准后重试；仍失败时请联系客服。',
   'api-connections-damaged':
     '本机保存的自备接口设置已损坏，且没有可用的备份。请在“设置”里改用平台服务，或联系客服重新添加。',
   'api-connections-restored': '自备接口设置曾损坏，已从上一版备份恢复。请在开播前核对“设置”里的翻译服务。',
@@ -26,8 +28,6 @@ export const DAMAGE_MESSAGES = {
     '有翻译记录无法读取；文件仍保留在本机，其他记录不受影响。需要找回时请联系客服，不需要时可在“翻译记录”里删除。',
   'model-outdated':
     '千问翻译模型没能自动升级，自备接口仍用旧模型，可能无法翻译；设置保持原样。请改用平台服务，或联系客服处理。',
-  'clock-wrong':
-    '电脑的日期或时间可能不对，所以连不上服务。请在 Windows 设置的“日期和时间”里校准后重试；仍失败时请联系客服。',
 } as const;
 
 export type DamageCode = keyof typeof DAMAGE_MESSAGES;

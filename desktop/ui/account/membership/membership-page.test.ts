@@ -67,6 +67,17 @@ test('a failed reconnect keeps its hint, and a late one does not bring the accou
   assert.equal(await page.isVisible('#member-recovery-actions'), false);
 });
 
+test('the alert about a wrong clock stays until the service answers', async (t) => {
+  const unreachable = { ...signedIn(), serverReachable: false };
+  const { window, announce } = await openMemberPage(t, {}, unreachable);
+  const alert = () => window.evaluate(({ state }) => state.alerts.mostUrgent);
+  await window.evaluate(({ state }) => state.alerts.raise('clock-wrong'));
+  await announce('status-refresh-failed', unreachable);
+  assert.equal(await alert(), 'clock-wrong');
+  await announce('status-refreshed', signedIn());
+  assert.equal(await alert(), undefined);
+});
+
 test('the account area outlives a snapshot of the public beta, shows no money, and the shell hears last', async (t) => {
   const { page, window } = await openMemberPage(t);
   const lastCall = await window.evaluate(({ account, calls }, snapshot) => {

@@ -47,7 +47,7 @@ async function beforeMembershipRequest(host: HostState): Promise<void> {
 }
 
 /** Where the computer's battery is empty, its clock begins years ago, and no service's certificate is valid then. */
-async function fetchWithRightClock(host: HostState, ...request: Parameters<typeof fetch>): Promise<Response> {
+async function fetchOrBlameClock(host: HostState, ...request: Parameters<typeof fetch>): Promise<Response> {
   try {
     return await fetch(...request);
   } catch (error) {
@@ -92,7 +92,7 @@ export async function initializeMembershipClient(host: HostState): Promise<Membe
     endDirectSession: async () => services.directTransport?.stop() ?? null,
     beforeMembershipRequest: () => beforeMembershipRequest(host),
     onEvent: (event) => reactToMembership(host, event),
-    fetch: (...request) => fetchWithRightClock(host, ...request),
+    fetch: (...request) => fetchOrBlameClock(host, ...request),
     timers: host.timers,
   });
   await membershipClient.initialize().catch((error: unknown) => {

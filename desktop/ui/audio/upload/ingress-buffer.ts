@@ -21,8 +21,8 @@ const ROOM_DEPTH = 8;
 const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
-/** Half a minute. It goes out ahead of the seller's next words. */
-const DOUBTFUL_CHUNKS = 300;
+/** It goes out ahead of the seller's next words. */
+const DOUBTFUL_CHUNKS = 120;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
 
@@ -237,12 +237,12 @@ export class IngressAudioBuffer {
    * The provider has come to the end of what was sent, and found no speech. The last of it may be the beginning of some, and
    * while it came the provider may have hung. So the latest sound that no other connection has heard is kept, too.
    */
-  forgetUnanswered(): void {
+  forgetUnanswered(untilMs = this.#sentMs - UNSURE_END_MS): void {
     const heardOnce = this.#unconfirmed.entries.filter(
       ({ audioClass, replay }) => audioClass !== 'suppressed_silence' && !replay,
     );
-    const [doubtful] = heardOnce.slice(-DOUBTFUL_CHUNKS);
-    this.#release(Math.min(this.#sentMs - UNSURE_END_MS, doubtful?.sentAtMs ?? Infinity));
+    const [doubtful] = this.knowsVoice ? [] : heardOnce.slice(-DOUBTFUL_CHUNKS);
+    this.#release(Math.min(untilMs, doubtful?.sentAtMs ?? Infinity));
   }
 
   /** Audio that this connection never confirmed is sent first on the next one. */

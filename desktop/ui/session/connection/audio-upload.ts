@@ -193,6 +193,7 @@ export class AudioUpload {
     this.#askedAtMs = null;
     this.#noticedUntilMs = 0;
     this.#sentMarks = [];
+    if (this.#hearsMusic) this.#ingress.audioBuffer.forgetUnanswered();
     this.#ingress.audioBuffer.activate(generation);
   }
 
@@ -206,14 +207,13 @@ export class AudioUpload {
     const { ctx, link, onConnectionSpent } = this.#parts;
     const { audioBuffer } = this.#ingress;
     if (startMs > link.lifecycle.speech.transmittedMs) return true;
-    const hasHeardMusic = this.#hearsMusic && !audioBuffer.knowsVoice;
-    if (hasHeardMusic && !audioBuffer.heardVoiceBefore(startMs)) this.#stall.answered();
+    if (this.#hearsMusic && (audioBuffer.knowsVoice || !audioBuffer.heardVoiceBefore(startMs))) this.#stall.answered();
     if (this.#stall.notices(startMs, ctx.now())) {
       this.#learnRoom(startMs);
       return true;
     }
-    if (audioBuffer.knowsVoice) this.#reconnect();
-    else onConnectionSpent();
+    if (this.#hearsMusic) audioBuffer.forgetUnanswered(startMs);
+    onConnectionSpent();
     return false;
   }
 
@@ -355,6 +355,7 @@ export class AudioUpload {
     this.#sentMarks.push(speech.transmittedMs);
     // A new connection would not get what is no longer kept.
     if (!this.#ingress.audioBuffer.holdsVoice) this.#stall.answered();
+    if (!this.#ingress.audioBuffer.holdsSpeech && this.providerSilentMs >= UPSTREAM_STALL_TIMEOUT_MS) this.#hearsMusic = false;
     if (link.usable) this.#checkStall();
     if (this.#sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
     // Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence.
@@ -367,7 +368,7 @@ export class AudioUpload {
     const nowMs = ctx.now();
     if (this.asksForSign) {
       this.awaitSign();
-    } else if (this.#ingress.audioBuffer.knowsVoice || ending.begun) {
+    } else if (ending.begun) {
       if (this.#stall.stalled(nowMs)) this.giveUpConnection();
     } else if (this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {
       // The seller may be silent, and a song is playing.

@@ -21,8 +21,10 @@ const ROOM_DEPTH = 8;
 const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
-/** It goes out ahead of the seller's next words. */
-const DOUBTFUL_CHUNKS = 120;
+/** How much louder than the music something must be that was said over it. */
+const MUSIC_MARGIN = 1.5;
+/** A single chunk is a bang or a drum. */
+const SHORTEST_SPEECH_CHUNKS = 2;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
 
@@ -111,6 +113,8 @@ export class IngressAudioBuffer {
   /** That of music or rain: of what the provider has passed over between two sentences. */
   #roomLevel = 0;
   #lastPassedLevel = 0;
+  /** That of what two connections have heard in silence, which was no speech. */
+  #musicLevel = 0;
 
   get isEmpty(): boolean {
     return this.#all.length === 0;
@@ -184,8 +188,8 @@ export class IngressAudioBuffer {
     this.#sentMs = 0;
     const entries = this.#unconfirmed.takeAll();
     const overlapStart = Math.max(0, entries.length - HANDOFF_OVERLAP_CHUNKS);
-    const voice = entries.findIndex((entry) => this.#isVoice(entry));
-    const unanswered = voice < 0 ? overlapStart : Math.max(0, voice - SOFT_BEGINNING_MS / 100);
+    const [speech] = this.#unheardIn(entries);
+    const unanswered = speech ? Math.max(0, entries.indexOf(speech) - SOFT_BEGINNING_MS / 100) : overlapStart;
     this.#sendAgain(entries.slice(Math.min(unanswered, overlapStart)));
   }
 
@@ -219,30 +223,27 @@ export class IngressAudioBuffer {
    */
   forgetSilence(untilMs: number, withoutAnswer = false): void {
     const speech = withoutAnswer ? this.oldestVoice : this.oldestSpeech;
+    // The song is over.
+    if (withoutAnswer && !this.oldestSpeech) this.#musicLevel = 0;
     this.#release(Math.min(untilMs, (speech?.sentAtMs ?? Infinity) - (withoutAnswer ? SOFT_BEGINNING_MS : 0)));
   }
 
-  /** Whether some speech long before `startMs` was about as loud as what is said there, and so no music. */
-  heardVoiceBefore(startMs: number): boolean {
-    const { entries } = this.#unconfirmed;
-    const present = entries.filter(({ sentAtMs }) => sentAtMs >= startMs);
-    const quietestVoice = Math.max(0, ...present.map(({ level }) => level)) / VOICE_RANGE;
-    return entries.some(
-      ({ audioClass, level, sentAtMs }) =>
-        audioClass === 'speech' && level >= quietestVoice && startMs - sentAtMs >= UNSURE_END_MS,
-    );
+  /** Whether there is something long before `untilMs` that may have been said. */
+  holdsUnheard(untilMs: number): boolean {
+    return this.#unheardIn(this.#passedOver(untilMs)).length > 0;
   }
 
   /**
-   * The provider has come to the end of what was sent, and found no speech. The last of it may be the beginning of some, and
-   * while it came the provider may have hung. So the latest sound that no other connection has heard is kept, too.
+   * The provider has heard all that was sent before `untilMs`, and found no speech. It may have hung for a while, though. So
+   * what is louder than the music so far is kept, and sent to one more connection.
    */
-  forgetUnanswered(untilMs = this.#sentMs - UNSURE_END_MS): void {
-    const heardOnce = this.#unconfirmed.entries.filter(
-      ({ audioClass, replay }) => audioClass !== 'suppressed_silence' && !replay,
-    );
-    const [doubtful] = this.knowsVoice ? [] : heardOnce.slice(-DOUBTFUL_CHUNKS);
-    this.#release(Math.min(untilMs, doubtful?.sentAtMs ?? Infinity));
+  forgetUnanswered(untilMs: number): void {
+    const passedOver = this.#passedOver(Math.min(untilMs, this.#sentMs));
+    const heardTwice = passedOver.filter(({ replay }) => replay).map(({ level }) => level);
+    const [, loud = 0] = heardTwice.toSorted((a, b) => b - a);
+    this.#musicLevel = Math.max(loud, this.#musicLevel);
+    const [speech] = this.#unheardIn(passedOver);
+    this.#release(speech ? speech.sentAtMs - SOFT_BEGINNING_MS : (passedOver.at(-1)?.sentAtMs ?? 0));
   }
 
   /** Audio that this connection never confirmed is sent first on the next one. */
@@ -301,6 +302,16 @@ export class IngressAudioBuffer {
     const isHeard = audioClass !== 'suppressed_silence' || level >= QUIETEST_MISSED_VOICE;
     const room = Math.min(ROOM_MARGIN * this.#roomLevel, this.#voiceLevel / ROOM_RANGE);
     return isHeard && level >= Math.max(this.#voiceLevel / VOICE_RANGE, room);
+  }
+
+  #passedOver(untilMs: number): Entry[] {
+    return this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs < untilMs - UNSURE_END_MS);
+  }
+
+  /** What may be speech that a provider has missed. */
+  #unheardIn(entries: readonly Entry[]): Entry[] {
+    const loud = entries.filter((entry) => this.#isVoice(entry) && entry.level > MUSIC_MARGIN * this.#musicLevel);
+    return loud.length < SHORTEST_SPEECH_CHUNKS ? [] : loud;
   }
 
   #release(untilMs: number): void {

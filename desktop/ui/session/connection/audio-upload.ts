@@ -72,8 +72,6 @@ export class AudioUpload {
   #askedAtMs: number | null = null;
   /** Where the last speech that the provider has noticed on this connection has ended; null while nobody knows. */
   #noticedUntilMs: number | null = 0;
-  /** A provider that was sound has found no speech in what sounds like some. */
-  #hearsMusic = false;
   /** How much had been sent on this connection at each of the last checks, oldest first. */
   #sentMarks: number[] = [];
   #lastMessageAtMs = -Infinity;
@@ -193,7 +191,6 @@ export class AudioUpload {
     this.#askedAtMs = null;
     this.#noticedUntilMs = 0;
     this.#sentMarks = [];
-    if (this.#hearsMusic) this.#ingress.audioBuffer.forgetUnanswered();
     this.#ingress.audioBuffer.activate(generation);
   }
 
@@ -207,12 +204,12 @@ export class AudioUpload {
     const { ctx, link, onConnectionSpent } = this.#parts;
     const { audioBuffer } = this.#ingress;
     if (startMs > link.lifecycle.speech.transmittedMs) return true;
-    if (this.#hearsMusic && (audioBuffer.knowsVoice || !audioBuffer.heardVoiceBefore(startMs))) this.#stall.answered();
+    if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
     if (this.#stall.notices(startMs, ctx.now())) {
       this.#learnRoom(startMs);
       return true;
     }
-    if (this.#hearsMusic) audioBuffer.forgetUnanswered(startMs);
+    audioBuffer.forgetUnanswered(Math.min(startMs, link.lifecycle.speech.owedFromMs));
     onConnectionSpent();
     return false;
   }
@@ -258,10 +255,9 @@ export class AudioUpload {
 
   /** The provider does not hang. It has come to the end of the audio, or speaks of something in it. */
   takeSign(isEnd: boolean): void {
-    // What two connections have heard in silence was no speech.
-    if (isEnd && this.#hearsMusic) this.#ingress.audioBuffer.forgetUnanswered();
-    this.#hearsMusic ||= isEnd;
-    this.#parts.onConnectionSpent();
+    const { link, onConnectionSpent } = this.#parts;
+    if (isEnd) this.#ingress.audioBuffer.forgetUnanswered(link.lifecycle.speech.owedFromMs);
+    onConnectionSpent();
   }
 
   disconnect(): void {
@@ -355,7 +351,6 @@ export class AudioUpload {
     this.#sentMarks.push(speech.transmittedMs);
     // A new connection would not get what is no longer kept.
     if (!this.#ingress.audioBuffer.holdsVoice) this.#stall.answered();
-    if (!this.#ingress.audioBuffer.holdsSpeech && this.providerSilentMs >= UPSTREAM_STALL_TIMEOUT_MS) this.#hearsMusic = false;
     if (link.usable) this.#checkStall();
     if (this.#sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
     // Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence.

@@ -57,6 +57,8 @@ interface Entry extends SentAudio {
   readonly audioClass: AudioClass;
   readonly level: number;
   replay: boolean;
+  /** A connection that was sound has found no speech in it. */
+  passedOver: boolean;
   sentAtMs: number;
 }
 
@@ -113,7 +115,7 @@ export class IngressAudioBuffer {
   /** That of music or rain: of what the provider has passed over between two sentences. */
   #roomLevel = 0;
   #lastPassedLevel = 0;
-  /** That of what two connections have heard in silence, which was no speech. */
+  /** That of what two sound connections have heard in silence: it was no speech. */
   #musicLevel = 0;
 
   get isEmpty(): boolean {
@@ -174,7 +176,15 @@ export class IngressAudioBuffer {
   enqueue(pcm: Int16Array, audioClass: AudioClass): void {
     const capturedAtMs = this.#capturedMs;
     const level = rootMeanSquare(pcm);
-    this.#pending.push({ pcm: pcm.slice(), audioClass, level, capturedAtMs, replay: false, sentAtMs: 0 });
+    this.#pending.push({
+      pcm: pcm.slice(),
+      audioClass,
+      level,
+      capturedAtMs,
+      replay: false,
+      passedOver: false,
+      sentAtMs: 0,
+    });
     this.#capturedMs += pcm.byteLength / MICROPHONE_BYTES_PER_MS;
   }
 
@@ -230,7 +240,7 @@ export class IngressAudioBuffer {
 
   /** Whether there is something long before `untilMs` that may have been said. */
   holdsUnheard(untilMs: number): boolean {
-    return this.#unheardIn(this.#passedOver(untilMs)).length > 0;
+    return this.#unheardIn(this.#heardBefore(untilMs)).length > 0;
   }
 
   /**
@@ -238,12 +248,13 @@ export class IngressAudioBuffer {
    * what is louder than the music so far is kept, and sent to one more connection.
    */
   forgetUnanswered(untilMs: number): void {
-    const passedOver = this.#passedOver(Math.min(untilMs, this.#sentMs));
-    const heardTwice = passedOver.filter(({ replay }) => replay).map(({ level }) => level);
+    const heard = this.#heardBefore(Math.min(untilMs, this.#sentMs));
+    const heardTwice = heard.filter(({ passedOver }) => passedOver).map(({ level }) => level);
     const [, loud = 0] = heardTwice.toSorted((a, b) => b - a);
     this.#musicLevel = Math.max(loud, this.#musicLevel);
-    const [speech] = this.#unheardIn(passedOver);
-    this.#release(speech ? speech.sentAtMs - SOFT_BEGINNING_MS : (passedOver.at(-1)?.sentAtMs ?? 0));
+    for (const entry of heard) entry.passedOver = true;
+    const [speech] = this.#unheardIn(heard);
+    this.#release(speech ? speech.sentAtMs - SOFT_BEGINNING_MS : (heard.at(-1)?.sentAtMs ?? 0));
   }
 
   /** Audio that this connection never confirmed is sent first on the next one. */
@@ -304,7 +315,7 @@ export class IngressAudioBuffer {
     return isHeard && level >= Math.max(this.#voiceLevel / VOICE_RANGE, room);
   }
 
-  #passedOver(untilMs: number): Entry[] {
+  #heardBefore(untilMs: number): Entry[] {
     return this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs < untilMs - UNSURE_END_MS);
   }
 

@@ -313,6 +313,25 @@ test('after an opening song as loud as speech, a provider that is only slow is n
   await rig.stop();
 });
 
+for (const settings of [QWEN, VOLCENGINE])
+  test(`${settings.provider}: over a song nearly as loud as the seller, only its beginning is sent twice, and nobody reads of a reconnect`, async () => {
+    const rig = await new SessionRig(settings).start();
+    const loud = MUSIC.map((chunk) => chunk.map((sample) => 3 * sample));
+    for (const lines of [20, 50, 10]) {
+      await playPausingSong(rig, lines, loud);
+      rig.background = loud;
+      await rig.say(3);
+    }
+    const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
+    assert.ok(repeatedBytes.reduce((sum, bytes) => sum + bytes, 0) < 60 * 32_000, `${repeatedBytes.join()} bytes`);
+    assert.deepEqual(
+      rig.messages.filter((text) => text.includes('翻译连接')),
+      [],
+    );
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 9 }, (_, index) => index + 1)));
+  });
+
 test('the seller is told when the new session that follows an opening song does not come', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.answerHandshake = () => {};

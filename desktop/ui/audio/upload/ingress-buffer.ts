@@ -23,8 +23,6 @@ const SOFT_BEGINNING_MS = 500;
 const UNSURE_END_MS = 3000;
 /** How much louder than the music something must be that was said over it. */
 const MUSIC_MARGIN = 1.5;
-/** A single chunk is a bang or a drum. */
-const SHORTEST_SPEECH_CHUNKS = 2;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
 
@@ -321,8 +319,7 @@ export class IngressAudioBuffer {
 
   /** What may be speech that a provider has missed. */
   #unheardIn(entries: readonly Entry[]): Entry[] {
-    const loud = entries.filter((entry) => this.#isVoice(entry) && entry.level > MUSIC_MARGIN * this.#musicLevel);
-    return loud.length < SHORTEST_SPEECH_CHUNKS ? [] : loud;
+    return entries.filter((entry) => this.#isVoice(entry) && entry.level > MUSIC_MARGIN * this.#musicLevel);
   }
 
   #release(untilMs: number): void {

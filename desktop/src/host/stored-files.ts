@@ -40,6 +40,7 @@ const OTHER_FILES = [
   'live-acceptance-v1.json',
   'membership-topup-intents.vault.json',
   'session-metrics-latest.json',
+  'session-metrics-latest.json.bak',
 ];
 
 /** On Windows, the attribute "read-only" takes it away. */

@@ -193,6 +193,8 @@ test('a seller whose browser profile was lost hears what has to be filled in aga
 test('alerts come one at a time, the most urgent first, and a confirmed one stays away', async (t) => {
   const { host, call, snapshot } = await openWindow(t);
   const warn = (code: string) => host.push('onOperationalWarning', { code, message: '', droppedRecords: 0, at: '' });
+  await warn('session-metrics-write');
+  assert.equal((await snapshot()).alert, null);
   for (const code of ['queue-overflow', 'products-damaged', 'write-failed']) await warn(code);
   for (const id of ['disk-full', 'products-damaged'] as const) {
     assert.equal((await snapshot()).alert, id);

@@ -17,7 +17,9 @@ export async function getBootstrap(
   services: HostServices,
   modes: TestModes,
 ): Promise<BootstrapReply> {
-  const credentialStatuses = await services.credentialVault.statuses();
+  const { statuses } = services.credentialVault;
+  // It fails when the account changes meanwhile. A start soon learns that the sign-in has ended, and must go on without it.
+  const credentialStatuses = await statuses().catch(statuses);
   const directStatuses = await services.providerGateway.statuses();
   const publicChatConfiguration = await services.publicChatService.configuration();
   const apiConnections = await apiConnectionSnapshot(services);

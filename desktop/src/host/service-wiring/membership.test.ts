@@ -37,6 +37,18 @@ test('signing out hides the connections, voids what was under way, and tells the
   assert.equal((await ask('loginMembership', DEMO_LOGIN)).apiConnections.connections.length, 1);
 });
 
+test('a sign-in that ends while the main window starts does not keep it from starting', async (t) => {
+  const { ask, platform } = await signedInHost(t);
+  await ask('saveCredentials', 'qwen', { apiKey: API_KEY });
+  const { decrypt } = platform.protectedStrings;
+  t.mock.method(platform.protectedStrings, 'decrypt', async (bytes: Buffer) => {
+    await ask('logoutMembership');
+    return decrypt(bytes);
+  });
+  const { credentialStatuses, membership } = await ask('getBootstrap');
+  assert.deepEqual([credentialStatuses.qwen.configured, membership.authenticated], [false, false]);
+});
+
 test("the chat and a custom endpoint stay for their member, and never block the next member's saves", async (t) => {
   const { ask, pushed, platform, service } = await signedInHost(t);
   const { identifier: phone, password } = OTHER_LOGIN;

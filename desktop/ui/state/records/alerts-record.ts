@@ -5,7 +5,8 @@ import { isOneOf } from '../../../src/shared/values.ts';
 import { ALERT_MESSAGES, type AlertId } from '../../messages/alerts.ts';
 
 const ALERT_IDS = Object.keys(ALERT_MESSAGES) as AlertId[];
-const WRITE_FAILURES = ['low-disk', 'write-failed', 'session-metrics-write'];
+/** The log's alone. The metrics are written so often that a virus scanner meets a write now and then, on a disk with space. */
+const WRITE_FAILURES = ['low-disk', 'write-failed'];
 
 export class AlertsRecord {
   readonly #raised = new Set<AlertId>();

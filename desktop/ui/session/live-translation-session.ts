@@ -53,6 +53,10 @@ export class LiveTranslationSession implements RunningSession {
     void this.#parts.output.surviveDeviceLoss();
   }
 
+  noteNetworkReturned(): void {
+    this.#parts.recovery.retrySoon();
+  }
+
   cancelExpectedSubtitleRender(): void {
     this.#parts.progress.cancelExpectedSubtitleRender();
   }

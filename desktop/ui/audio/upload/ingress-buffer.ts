@@ -63,6 +63,11 @@ class AudioQueue {
   bytes = 0;
   droppedBytes = 0;
   #entries: Entry[] = [];
+  readonly #onDrop: (entry: Entry) => void;
+
+  constructor(onDrop: (entry: Entry) => void = () => {}) {
+    this.#onDrop = onDrop;
+  }
 
   get entries(): readonly Entry[] {
     return this.#entries;
@@ -75,7 +80,10 @@ class AudioQueue {
   push(entry: Entry): void {
     this.#entries.push(entry);
     this.bytes += entry.pcm.byteLength;
-    while (this.bytes > INGRESS_BUFFER_CAPACITY_BYTES) this.droppedBytes += this.shift();
+    while (this.bytes > INGRESS_BUFFER_CAPACITY_BYTES) {
+      this.#onDrop(this.#entries[0]!);
+      this.droppedBytes += this.shift();
+    }
   }
 
   /** Removes the first entry and returns its size. */
@@ -99,7 +107,7 @@ export interface IngressBufferSnapshot {
 }
 
 export class IngressAudioBuffer {
-  readonly #pending = new AudioQueue();
+  readonly #pending = new AudioQueue((entry) => (this.#lostSpeech ||= this.#isVoice(entry)));
   readonly #unconfirmed = new AudioQueue();
   #generation = 0;
   #capturedMs = 0;
@@ -111,6 +119,7 @@ export class IngressAudioBuffer {
   /** That of music or rain: of what the provider has passed over between two sentences. */
   #roomLevel = 0;
   #lastPassedLevel = 0;
+  #lostSpeech = false;
 
   get isEmpty(): boolean {
     return this.#all.length === 0;
@@ -269,6 +278,13 @@ export class IngressAudioBuffer {
       this.#unconfirmed.push(entry);
     }
     return bytes;
+  }
+
+  /** Whether something was said since the last call that no connection will get any more. */
+  takeLostSpeech(): boolean {
+    const lost = this.#lostSpeech;
+    this.#lostSpeech = false;
+    return lost;
   }
 
   snapshot(): IngressBufferSnapshot {

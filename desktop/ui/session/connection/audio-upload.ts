@@ -285,7 +285,10 @@ export class AudioUpload {
   }
 
   flushBufferedPcm(): void {
-    const { onConnectionFault, progress } = this.#parts;
+    const { ctx, link, onConnectionFault, progress } = this.#parts;
+    // Told when the line is back: only then can the seller say it again.
+    if (link.usable && this.#ingress.audioBuffer.takeLostSpeech())
+      ctx.window.showWorkbenchMessage(LIVE_NOTICES.speechLost, 'error');
     try {
       // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
       const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });

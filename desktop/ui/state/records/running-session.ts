@@ -34,6 +34,8 @@ export interface RunningSession {
   /** How much of the provider's voice waits to be played; null with a separate voice. */
   readonly audienceQueuedMs: number | null;
   noteOutputDeviceLost(): void;
+  /** Another service can be reached again. */
+  noteNetworkReturned(): void;
   cancelExpectedSubtitleRender(): void;
   finishStopImmediately(): void;
   interruptWalletAudioDrain(): void;

@@ -1,6 +1,7 @@
 // One running stretch of live translation, from a start or a resume to a stop or a pause. It is started only once.
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
 import type { ConnectionFacts, RunningSession, StandingFault } from '../state/records/running-session.ts';
+import { CAUGHT_UP_BELOW_MS } from './audience-lag.ts';
 import type { CorrectionResult } from './connection/connection-handoff.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
 import { createSessionParts, type SessionParts } from './session-parts.ts';
@@ -102,8 +103,14 @@ export class LiveTranslationSession implements RunningSession {
     return link.usable && !gate.stopping ? link.qwenSilenceDurationMs : null;
   }
 
-  /** Null unless the provider's own voice is playing. */
+  get hasLostSpeech(): boolean {
+    return this.#parts.upload.hasLostSpeech;
+  }
+
   get audienceQueuedMs(): number | null {
-    return this.#parts.providerVoice.player?.queuedAudioMs() ?? null;
+    const { providerVoice, upload } = this.#parts;
+    const queuedMs = providerVoice.player?.queuedAudioMs() ?? null;
+    // With hardly anything to play, the audience would seem to have caught up.
+    return (queuedMs ?? 0) < CAUGHT_UP_BELOW_MS && upload.isLate ? null : queuedMs;
   }
 }

@@ -161,6 +161,12 @@ export class IngressAudioBuffer {
     return this.#speechIn(this.#unconfirmed.entries).find((entry) => this.#isVoice(entry));
   }
 
+  /** How long ago the oldest speech was said that has not been translated; 0 without any. */
+  get oldestVoiceAgeMs(): number {
+    const oldest = this.#speechIn(this.#all).find((entry) => this.#isVoice(entry));
+    return oldest ? this.#capturedMs - oldest.capturedAtMs : 0;
+  }
+
   /** Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. */
   get firstPauseMs(): number {
     const { entries } = this.#unconfirmed;

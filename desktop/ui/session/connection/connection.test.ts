@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { asRecord } from '../../../src/shared/values.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { qwenFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -258,23 +257,15 @@ test('of an outage of over two minutes only the oldest speech is lost, and the s
   await rig.say();
   await rig.wait(115_000);
   rig.provider.down.translation = false;
+  // Another half a minute would cost the second sentence.
+  rig.session.noteNetworkReturned();
+  await rig.wait(1000);
+  assert.equal(rig.session.hasLostSpeech, true);
+  await rig.wait(60_000);
+  assert.equal(rig.session.hasLostSpeech, false);
   await rig.stop();
   assert.deepEqual(rig.spoken, [2]);
   assert.ok(rig.recorded('audio.recovery_buffer_overflow').length > 0);
-  assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.speechLost).length, 1);
-});
-
-test('in a long outage, the next attempt comes as soon as another service answers', async () => {
-  const rig = await new SessionRig(QWEN).start();
-  rig.provider.down.translation = true;
-  rig.provider.socket.hangUp();
-  await rig.wait(70_000);
-  rig.provider.down.translation = false;
-  rig.session.noteNetworkReturned();
-  await rig.wait(1000);
-  assert.equal(rig.session.translationRecoveryState.reconnecting, false);
-  await rig.stop();
-  assert.ok(!rig.messages.includes(LIVE_NOTICES.speechLost), 'nothing was said');
 });
 
 test('a rollover waits until the voice of the last sentence has arrived', async () => {

@@ -43,6 +43,7 @@ export function readStandingWarning(state: RendererState, subtitlesShown: boolea
     // The stop that follows it would wipe it off the line.
     state.account.signInLostNotice ||
     audienceWarning(state, subtitlesShown) ||
+    (state.live.currentSession?.hasLostSpeech ? LIVE_NOTICES.speechLost : '') ||
     (offline ? LIVE_NOTICES.membershipOffline : '')
   );
 }

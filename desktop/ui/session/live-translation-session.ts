@@ -1,7 +1,6 @@
 // One running stretch of live translation, from a start or a resume to a stop or a pause. It is started only once.
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
 import type { ConnectionFacts, RunningSession, StandingFault } from '../state/records/running-session.ts';
-import { CAUGHT_UP_BELOW_MS } from './audience-lag.ts';
 import type { CorrectionResult } from './connection/connection-handoff.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
 import { createSessionParts, type SessionParts } from './session-parts.ts';
@@ -109,8 +108,7 @@ export class LiveTranslationSession implements RunningSession {
 
   get audienceQueuedMs(): number | null {
     const { providerVoice, upload } = this.#parts;
-    const queuedMs = providerVoice.player?.queuedAudioMs() ?? null;
-    // With hardly anything to play, the audience would seem to have caught up.
-    return (queuedMs ?? 0) < CAUGHT_UP_BELOW_MS && upload.isLate ? null : queuedMs;
+    // With little to play, the audience would seem to have caught up.
+    return upload.isLate ? null : (providerVoice.player?.queuedAudioMs() ?? null);
   }
 }

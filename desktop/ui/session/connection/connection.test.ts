@@ -167,6 +167,22 @@ test('a provider that stays silent under long speech is replaced', async () => {
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('nobody has caught up while a sentence of 20 seconds ago waits for its translation', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  rig.provider.silent = true;
+  await rig.speak();
+  await rig.wait(15_000);
+  assert.equal(rig.session.audienceQueuedMs, 0);
+  await rig.wait(6000);
+  assert.equal(rig.session.audienceQueuedMs, null);
+  rig.provider.silent = false;
+  await rig.wait(15_000);
+  assert.equal(rig.session.audienceQueuedMs, 0);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
 const handshakeFailures: [closeReason: string, reason: string, answer: (socket: FarSocket) => void][] = [
   ['provider_rejected', 'provider-rejected', (socket) => socket.receive({ type: 'error' })],
   ['server_vad_unconfirmed', 'protocol-boundary', (socket) => socket.receive({ type: 'session.updated', session: {} })],

@@ -23,6 +23,23 @@ test('the chat comes back after a lost line, refuses an ended room, joins the ne
   assert.partialDeepStrictEqual(log(), [{ type: 'public_chat.stopped', detail: { reason: 'app_quit' } }]);
 });
 
+test('the chat comes back with the network after an outage that was longer than all its tries', async (t) => {
+  const { relay, clock, service, services, goLive, reach } = await chatHost(t);
+  await goLive();
+  relay.dialFaults.push(...Array.from({ length: 5 }, () => 'drop-opening' as const));
+  relay.dropAll();
+  for (const [index, delayMs] of [1000, 2000, 5000, 10_000, 20_000].entries()) {
+    await until(() => services.publicChatService.snapshot().reconnectCount === index + 1);
+    clock.tick(delayMs);
+  }
+  await reach('error');
+  service.state.next['POST translation-sessions/:id/heartbeat'] = { lostUntil: Promise.resolve() };
+  clock.tick(60_000);
+  await until(() => services.membershipClient.snapshot().serverReachable === false);
+  clock.tick(60_000);
+  await reach('connected');
+});
+
 for (const answerLost of [false, true])
   test(`a reply with a price needs the confirmation and is posted once${answerLost ? ', also when the answer is lost' : ''}`, async (t) => {
     const { ask, relay, pushed, goLive } = await chatHost(t, { autoReplyEnabled: false });

@@ -53,6 +53,10 @@ export class LiveTranslationSession implements RunningSession {
     void this.#parts.output.surviveDeviceLoss();
   }
 
+  noteNetworkReturned(): void {
+    this.#parts.recovery.retrySoon();
+  }
+
   cancelExpectedSubtitleRender(): void {
     this.#parts.progress.cancelExpectedSubtitleRender();
   }
@@ -98,8 +102,13 @@ export class LiveTranslationSession implements RunningSession {
     return link.usable && !gate.stopping ? link.qwenSilenceDurationMs : null;
   }
 
-  /** Null unless the provider's own voice is playing. */
+  get hasLostSpeech(): boolean {
+    return this.#parts.upload.hasLostSpeech;
+  }
+
   get audienceQueuedMs(): number | null {
-    return this.#parts.providerVoice.player?.queuedAudioMs() ?? null;
+    const { providerVoice, upload } = this.#parts;
+    // With little to play, the audience would seem to have caught up.
+    return upload.isLate ? null : (providerVoice.player?.queuedAudioMs() ?? null);
   }
 }

@@ -221,6 +221,12 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
   await changeAccount({ ...membership, serverReachable: false });
   await parts.evaluate(({ messages }) => messages.showWorkbenchMessage('请稍后重试', 'error'));
   assert.match((await snapshot()).standingWarning, /暂时连不上会员服务，翻译仍在继续/);
+  const attach = (session: object) =>
+    parts.evaluate(({ state: { live } }, running) => live.attachSession(running as never), session);
+  await attach({ translationRecoveryState: { reconnecting: true } });
+  assert.match((await snapshot()).standingWarning, /观众现在听不到译音；恢复后会补上最近两分钟说的话/);
+  await attach({ hasLostSpeech: true });
+  assert.match((await snapshot()).standingWarning, /有些话没能翻译，观众没听到/);
   await parts.evaluate(({ state: { live }, messages }) => {
     live.setOutputDeviceLost(true);
     messages.showWorkbenchMessage('收音环境已恢复稳定。');

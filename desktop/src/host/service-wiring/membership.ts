@@ -63,6 +63,7 @@ const membershipStatus = ({ membership }: MembershipSnapshot) => membership?.sta
 function reactToMembership({ services, log, push }: HostState, event: MembershipEvent): void {
   const { kind, state, detail } = event;
   services.platformSessions?.onMembershipEvent(event);
+  services.publicChatService?.noteNetwork(state.serverReachable !== false);
   if (endsAccountWork(event)) {
     services.contextMemory?.endMemberWork(state.authenticated);
     void services.translationMaterials?.clear();

@@ -20,6 +20,9 @@ test('a relay that stays dead is tried five times; a minute on the line gives th
   }
   await reach('error');
   assert.match(service.snapshot().lastError, /有限重连已结束/);
+
+  for (const isUp of [true, false, true]) service.noteNetwork(isUp);
+  await reach('connected');
 });
 
 test('a membership service that cannot be reached is a lost line, at the start and at a reconnect; a refusal is final', async (t) => {

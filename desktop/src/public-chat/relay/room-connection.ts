@@ -55,6 +55,8 @@ export class RoomConnection {
   #closed = false;
   #reconnectTimer: Timer | null = null;
   #reconnectAttempt = 0;
+  #exhausted = false;
+  #networkLost = false;
   #liveWaitDeadline: number | null = null;
   #endedRoomId = '';
 
@@ -81,6 +83,16 @@ export class RoomConnection {
       // The library's error may quote the address, and with it the key.
       this.#reconnect();
     }
+  }
+
+  /** Whether another service answers. An outage of the seller's own network uses up the tries, and then gives them back. */
+  noteNetwork(isUp: boolean): void {
+    const returned = isUp && this.#networkLost;
+    this.#networkLost = !isUp;
+    if (!returned || !this.#exhausted) return;
+    this.#exhausted = false;
+    this.#reconnectAttempt = 0;
+    void this.connect();
   }
 
   close(reason: string): void {
@@ -233,6 +245,7 @@ export class RoomConnection {
     if (this.#expireLiveWait()) return;
     const delayMs = RECONNECT_DELAYS_MS[this.#reconnectAttempt];
     if (delayMs === undefined) {
+      this.#exhausted = true;
       this.#giveUp('公屏暂不可用，语音翻译与平台直播继续；本轮有限重连已结束');
       return this.#ports.logger('public_chat.reconnect_exhausted', { attempts: this.#reconnectAttempt });
     }

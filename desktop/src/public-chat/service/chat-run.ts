@@ -61,6 +61,7 @@ export function createChatRun(context: RunContext, settings: PublicChatSettings)
     /** Null while no room is confirmed. */
     roomScope: () => (connected ? scope : null),
     connect: () => connection.connect(),
+    noteNetwork: (isUp: boolean) => connection.noteNetwork(isUp),
     end(reason: string): void {
       life.abort();
       queue.close();

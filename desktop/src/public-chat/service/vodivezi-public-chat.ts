@@ -186,6 +186,7 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
     start,
     stop,
     setPaused,
+    noteNetwork: (isUp: boolean) => run?.noteNetwork(isUp),
   });
 }
 

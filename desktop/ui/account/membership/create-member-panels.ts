@@ -27,7 +27,10 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     resetAccountScopedUi,
     renderMembership,
     loadMissingProfile: () => selfService.loadMissingProfile(),
-    reconnected: loadMissingCatalog,
+    reconnected() {
+      state.live.currentSession?.noteNetworkReturned();
+      loadMissingCatalog();
+    },
     sessionEnded: () => money.sessionEnded(),
     walletUsedUp: () => money.walletUsedUp(),
   });

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
 import type { PlatformConnectionView } from '../../../src/shared/membership/membership-platform-types.ts';
 import { WALLET_REMINDERS } from '../../messages/known-messages.ts';
+import type { RunningSession } from '../../state/records/running-session.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import { accountChange, agreements, memberPageTests, PHONE, refuse } from '../testing/member-page-tests.ts';
 
@@ -119,6 +120,19 @@ test("the host's events stop only the running session, each with its reason", as
     'membership_WALLET_INSUFFICIENT',
     'membership_inactive',
   ]);
+});
+
+test('a running session hears once when the service can be reached again', async (t) => {
+  const { window, announce } = await openMemberPage(t);
+  const told = await window.evaluateHandle(({ state: { live } }) => {
+    const calls: string[] = [];
+    const session: Partial<RunningSession> = { noteNetworkReturned: () => calls.push('returned') };
+    live.attachSession(session as RunningSession);
+    return calls;
+  });
+  for (const serverReachable of [true, false, false, true, true])
+    await announce('heartbeat', { ...signedIn(), serverReachable });
+  assert.deepEqual(await told.jsonValue(), ['returned']);
 });
 
 test('a low balance is told for the running session only, and again in the next one', async (t) => {

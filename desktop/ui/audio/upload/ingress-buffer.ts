@@ -65,6 +65,11 @@ class AudioQueue {
   bytes = 0;
   droppedBytes = 0;
   #entries: Entry[] = [];
+  readonly #onDrop: (entry: Entry) => void;
+
+  constructor(onDrop: (entry: Entry) => void = () => {}) {
+    this.#onDrop = onDrop;
+  }
 
   get entries(): readonly Entry[] {
     return this.#entries;
@@ -77,7 +82,10 @@ class AudioQueue {
   push(entry: Entry): void {
     this.#entries.push(entry);
     this.bytes += entry.pcm.byteLength;
-    while (this.bytes > INGRESS_BUFFER_CAPACITY_BYTES) this.droppedBytes += this.shift();
+    while (this.bytes > INGRESS_BUFFER_CAPACITY_BYTES) {
+      this.#onDrop(this.#entries[0]!);
+      this.droppedBytes += this.shift();
+    }
   }
 
   /** Removes the first entry and returns its size. */
@@ -101,7 +109,7 @@ export interface IngressBufferSnapshot {
 }
 
 export class IngressAudioBuffer {
-  readonly #pending = new AudioQueue();
+  readonly #pending = new AudioQueue((entry) => (this.#lostSpeech ||= this.#isVoice(entry)));
   readonly #unconfirmed = new AudioQueue();
   #generation = 0;
   #capturedMs = 0;
@@ -115,6 +123,7 @@ export class IngressAudioBuffer {
   #lastPassedLevel = 0;
   /** That of what two sound connections have heard in silence: it was no speech. */
   #musicLevel = 0;
+  #lostSpeech = false;
 
   get isEmpty(): boolean {
     return this.#all.length === 0;
@@ -154,6 +163,12 @@ export class IngressAudioBuffer {
   /** Of that, the oldest that is as loud as the seller. */
   get oldestVoice(): SentAudio | undefined {
     return this.#speechIn(this.#unconfirmed.entries).find((entry) => this.#isVoice(entry));
+  }
+
+  /** How long ago the oldest speech was said that has not been translated; 0 without any. */
+  get oldestVoiceAgeMs(): number {
+    const oldest = this.#speechIn(this.#all).find((entry) => this.#isVoice(entry));
+    return oldest ? this.#capturedMs - oldest.capturedAtMs : 0;
   }
 
   /** Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. */
@@ -279,6 +294,13 @@ export class IngressAudioBuffer {
       this.#unconfirmed.push(entry);
     }
     return bytes;
+  }
+
+  /** Whether something was said since the last call that no connection will get any more. */
+  takeLostSpeech(): boolean {
+    const lost = this.#lostSpeech;
+    this.#lostSpeech = false;
+    return lost;
   }
 
   snapshot(): IngressBufferSnapshot {

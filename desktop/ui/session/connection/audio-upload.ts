@@ -29,6 +29,10 @@ const SEND_FAILED = '真实翻译连接在发送音频时中断；音频已暂�
 const CHUNK_BYTES = 100 * MICROPHONE_BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
+/** Long enough for a seller who is busy with a customer. */
+const LOSS_NOTICE_MS = 60_000;
+/** A long sentence and its translation take less. */
+const LATE_TRANSLATION_MS = 20_000;
 const PROVIDER_REACTION_MS = 3000;
 const SUSPECT_ANSWER_MS = 5000;
 const FINISH_ANSWER_MS = 3000;
@@ -79,6 +83,7 @@ export class AudioUpload {
   /** The provider translates a voice that our detector does not hear. */
   #missesSpeech = false;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
+  #toldLossAtMs = -Infinity;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -108,6 +113,16 @@ export class AudioUpload {
   /** Nothing waits, neither in the buffer nor in the socket. */
   get allSent(): boolean {
     return this.buffered.pendingBytes === 0 && this.#socketBacklog === 0;
+  }
+
+  /** The line is back, and some of what was said meanwhile is gone. The seller can say it again now. */
+  get hasLostSpeech(): boolean {
+    return this.#parts.ctx.now() - this.#toldLossAtMs < LOSS_NOTICE_MS;
+  }
+
+  /** Something was said so long ago that its translation is late. */
+  get isLate(): boolean {
+    return this.#ingress.audioBuffer.oldestVoiceAgeMs >= LATE_TRANSLATION_MS;
   }
 
   get unsentMs(): number {
@@ -281,7 +296,8 @@ export class AudioUpload {
   }
 
   flushBufferedPcm(): void {
-    const { onConnectionFault, progress } = this.#parts;
+    const { ctx, link, onConnectionFault, progress } = this.#parts;
+    if (link.usable && this.#ingress.audioBuffer.takeLostSpeech()) this.#toldLossAtMs = ctx.now();
     try {
       // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
       const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });

@@ -74,7 +74,12 @@ export class ConnectionRecovery {
   }
 
   watchNetwork(): void {
-    this.#stopWatchingNetwork = this.#parts.ctx.media.onNetworkOnline(() => this.#wait.expedite());
+    this.#stopWatchingNetwork = this.#parts.ctx.media.onNetworkOnline(() => this.retrySoon());
+  }
+
+  /** The network is back. The browser tells only that the computer has one, and not that of a router. */
+  retrySoon(): void {
+    this.#wait.expedite();
   }
 
   /** For a stop, which cannot wait for long. */

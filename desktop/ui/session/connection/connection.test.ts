@@ -167,6 +167,22 @@ test('a provider that stays silent under long speech is replaced', async () => {
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('nobody has caught up while a sentence of 20 seconds ago waits for its translation', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  rig.provider.silent = true;
+  await rig.speak();
+  await rig.wait(15_000);
+  assert.equal(rig.session.audienceQueuedMs, 0);
+  await rig.wait(6000);
+  assert.equal(rig.session.audienceQueuedMs, null);
+  rig.provider.silent = false;
+  await rig.wait(15_000);
+  assert.equal(rig.session.audienceQueuedMs, 0);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
 const handshakeFailures: [closeReason: string, reason: string, answer: (socket: FarSocket) => void][] = [
   ['provider_rejected', 'provider-rejected', (socket) => socket.receive({ type: 'error' })],
   ['server_vad_unconfirmed', 'protocol-boundary', (socket) => socket.receive({ type: 'session.updated', session: {} })],
@@ -248,7 +264,7 @@ test('a provider that confirms each session and then fails is asked at most ten 
   assert.equal(rig.spoken.length, 20);
 });
 
-test('of an outage of over two minutes only the oldest speech is lost, and that is recorded', async () => {
+test('of an outage of over two minutes only the oldest speech is lost, and the seller is told', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.down.translation = true;
   rig.provider.socket.hangUp();
@@ -257,6 +273,12 @@ test('of an outage of over two minutes only the oldest speech is lost, and that 
   await rig.say();
   await rig.wait(115_000);
   rig.provider.down.translation = false;
+  // Another half a minute would cost the second sentence.
+  rig.session.noteNetworkReturned();
+  await rig.wait(1000);
+  assert.equal(rig.session.hasLostSpeech, true);
+  await rig.wait(60_000);
+  assert.equal(rig.session.hasLostSpeech, false);
   await rig.stop();
   assert.deepEqual(rig.spoken, [2]);
   assert.ok(rig.recorded('audio.recovery_buffer_overflow').length > 0);

@@ -36,14 +36,21 @@ function audienceWarning(state: RendererState, subtitlesShown: boolean): string 
   return fault ? LIVE_NOTICES[fault] : '';
 }
 
+function offlineWarning({ live, account }: RendererState): string {
+  if (!live.liveRunning || account.membershipState?.serverReachable !== false) return '';
+  return live.currentSession?.translationRecoveryState.reconnecting
+    ? LIVE_NOTICES.outage
+    : LIVE_NOTICES.membershipOffline;
+}
+
 /** It holds until its cause is gone, whatever else happens meanwhile. */
 export function readStandingWarning(state: RendererState, subtitlesShown: boolean): string {
-  const offline = state.live.liveRunning && state.account.membershipState?.serverReachable === false;
   return (
     // The stop that follows it would wipe it off the line.
     state.account.signInLostNotice ||
     audienceWarning(state, subtitlesShown) ||
-    (offline ? LIVE_NOTICES.membershipOffline : '')
+    (state.live.currentSession?.hasLostSpeech ? LIVE_NOTICES.speechLost : '') ||
+    offlineWarning(state)
   );
 }
 

@@ -31,9 +31,13 @@ export interface RunningSession {
   readonly standingFault: StandingFault | null;
   /** The pause length that the provider confirmed; null without a usable connection. */
   readonly currentQwenSilenceDurationMs: number | null;
-  /** How much of the provider's voice waits to be played; null with a separate voice. */
+  /** An outage was too long for all that was said in it. True for a minute after it. */
+  readonly hasLostSpeech: boolean;
+  /** How much of the provider's voice waits to be played; null with a separate voice, and while its translation is late. */
   readonly audienceQueuedMs: number | null;
   noteOutputDeviceLost(): void;
+  /** Another service can be reached again. */
+  noteNetworkReturned(): void;
   cancelExpectedSubtitleRender(): void;
   finishStopImmediately(): void;
   interruptWalletAudioDrain(): void;

@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { VIRTUAL_SCREEN } from '../../desktop/scripts/virtual-display.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
+import { OPENING_SIZE } from '../../desktop/src/platform/chromium/browser/browser-program.ts';
 import { halves, words, X11Connection } from '../../desktop/src/platform/chromium/x11/x11-connection.ts';
 import type { Rectangle } from '../../desktop/src/shared/geometry.ts';
 import { encodePng } from './png.ts';
@@ -29,7 +30,7 @@ export interface ScreenWindow {
 }
 
 export interface Screen {
-  /** The windows that are shown or minimized, the frontmost last. */
+  /** The windows that the application shows or has minimized, the frontmost last. */
   windows(): Promise<ScreenWindow[]>;
   window(role: string): Promise<ScreenWindow | undefined>;
   /** Writes a PNG file of the whole screen, or of a part. For one page alone there is Playwright's `screenshot`. */
@@ -47,7 +48,10 @@ export interface Screen {
   disconnect(): void;
 }
 
-/** Undefined when the window went away meanwhile. */
+/**
+ * Undefined when the window went away meanwhile, and while the browser is still opening it: then it is seen before the
+ * application has placed it or wants it shown.
+ */
 async function describe(x11: X11Connection, id: number): Promise<ScreenWindow | undefined> {
   const [name, states, frame, [active], size, place] = await Promise.all([
     x11.property(id, 'WM_CLASS'),
@@ -59,10 +63,12 @@ async function describe(x11: X11Connection, id: number): Promise<ScreenWindow | 
   ]);
   if (!size || !place) return undefined;
   const [x, y] = [place.readInt16LE(12), place.readInt16LE(14)];
+  const [width, height] = [size.readUInt16LE(16), size.readUInt16LE(18)];
+  if (width === OPENING_SIZE.width && height === OPENING_SIZE.height) return undefined;
   return {
     id,
     role: String(name).split(/[.\0]/)[0]!,
-    bounds: { x, y, width: size.readUInt16LE(16), height: size.readUInt16LE(18) },
+    bounds: { x, y, width, height },
     framed: frame.some((extent) => extent > 0),
     focused: active === id,
     minimized: states.includes(await x11.atom('_NET_WM_STATE_HIDDEN')),

@@ -58,12 +58,14 @@ test('a subtitle lies over another program, which still gets every click beside 
   await update({ active: true, translation: 'Welcome, everyone!' });
   await main.evaluate(() => morvikHost.showOverlay());
 
-  const { x, y, width, height } = (await until(() => screen.window('overlay'))).bounds;
-  const onCaption = { x: x + 60, y: y + height - 40 };
-  const aboveCaption = { x: x + width / 2, y: y + 40 };
+  // The window manager may still move a window that has just appeared.
+  const { onCaption, aboveCaption } = await until(async () => {
+    const { x, y, width, height } = (await until(() => screen.window('overlay'))).bounds;
+    const points = { onCaption: { x: x + 60, y: y + height - 40 }, aboveCaption: { x: x + width / 2, y: y + 40 } };
+    return isDark(await screen.colourAt(points.onCaption)) && points;
+  });
   const showsOtherProgram = (point: typeof onCaption) =>
     until(async () => (await screen.colourAt(point)) === '#0000ff');
-  await until(async () => isDark(await screen.colourAt(onCaption)));
   await showsOtherProgram(aboveCaption);
 
   await screen.click(onCaption);

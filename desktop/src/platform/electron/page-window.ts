@@ -65,6 +65,8 @@ export class ElectronWindow implements PageWindow {
     this.native = new BrowserWindow(nativeOptions(options, session));
     // Some window managers forget it of a window that they have not shown yet.
     if (options.alwaysOnTop) this.native.on('show', () => this.native.setAlwaysOnTop(true, options.alwaysOnTop));
+    // Showing the desktop also minimizes the subtitles, which the viewers go on reading.
+    if (options.alwaysOnTop) this.native.on('minimize', () => this.native.showInactive());
     ElectronWindow.#byPage.set(this.native.webContents, this);
     this.#lockPage();
     this.#forwardEvents();
@@ -171,7 +173,13 @@ export class ElectronWindow implements PageWindow {
     native.on('ready-to-show', () => events.emit('readyToShow'));
     native.on('show', () => events.emit('shown'));
     native.on('hide', () => events.emit('hidden'));
-    native.on('move', () => events.emit('moved'));
+    let place = native.getBounds();
+    native.on('move', () => {
+      const before = place;
+      place = native.getBounds();
+      // Windows also calls it a move when a window is minimized or restored.
+      if (place.x !== before.x || place.y !== before.y) events.emit('moved');
+    });
     native.on('resize', () => events.emit('resized'));
     native.on('closed', () => events.emit('closed'));
     native.on('unresponsive', () => events.emit('unresponsive'));

@@ -78,10 +78,24 @@ test('click-through asks for no forwarded movement, which would hook the mouse o
   assert.deepEqual(native.ignoreMouseCalls, [[true]]);
 });
 
-test('the overlay is above the other windows once it is shown', () => {
+test('the overlay is above the other windows once it is shown, and cannot be minimized', () => {
   const options = { role: 'overlay', profile: '', title: '字幕', bounds: { width: 8, height: 6 } } as const;
   platform.windows.create({ ...options, alwaysOnTop: 'floating' }).show({ focus: false });
-  assert.equal(BrowserWindow.latest.onTop, true);
+  const overlay = BrowserWindow.latest;
+  assert.equal(overlay.onTop, true);
+  overlay.shown = false;
+  overlay.emit('minimize');
+  assert.equal(overlay.shown, true);
+});
+
+test('a window that is minimized or restored has not moved', (t) => {
+  const moved = t.mock.fn();
+  window.on('moved', moved);
+  native.emit('move');
+  assert.equal(moved.mock.callCount(), 0);
+  native.bounds = { ...native.bounds, x: 40 };
+  native.emit('move');
+  assert.equal(moved.mock.callCount(), 1);
 });
 
 test('a window keeps its size when it is moved to a display of another scale, and back', () => {

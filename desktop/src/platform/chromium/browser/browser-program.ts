@@ -54,7 +54,8 @@ const NO_BACKGROUND_THROTTLING = [
 ];
 
 /** The browser shows every window at once; until it has been hidden, it is at least small and out of the way. */
-const OPEN_OUT_OF_SIGHT = ['--window-size=200,100', '--window-position=9999,9999'];
+export const OPENING_SIZE = { width: 200, height: 100 } as const;
+const OPEN_OUT_OF_SIGHT = [`--window-size=${OPENING_SIZE.width},${OPENING_SIZE.height}`, '--window-position=9999,9999'];
 
 export function browserSwitches(folder: string, proxyPort: number): string[] {
   return [

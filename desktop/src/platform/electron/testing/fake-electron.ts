@@ -86,6 +86,10 @@ export class BrowserWindow extends EventEmitter {
     return false;
   }
 
+  getBounds() {
+    return this.bounds;
+  }
+
   showInactive() {
     this.shown = true;
     this.emit('show');

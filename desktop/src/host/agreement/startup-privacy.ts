@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { readJson, writeJsonAtomic } from '../../base/durable-json.ts';
 import type { Lifecycle, PageWindow, Platform } from '../../platform/platform.ts';
+import { smallerSize } from '../../shared/geometry.ts';
 import {
   DOCUMENT_KINDS,
   PRIVACY_VERSION,
@@ -9,7 +10,6 @@ import {
   type PrivacyDocuments,
   type StartupPrivacyCalls,
 } from '../../shared/host/agreements.ts';
-import { smallerSize } from '../../shared/geometry.ts';
 import { isSha256Hex } from '../../shared/sha256.ts';
 import { pageFiles } from '../windows/page-files.ts';
 import {

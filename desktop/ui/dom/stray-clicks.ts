@@ -10,5 +10,6 @@ export function ignoreStrayClicks(page: Document): void {
     event.preventDefault();
     event.stopPropagation();
   };
-  page.addEventListener('click', ignore, { capture: true });
+  // The press alone would already select text, or open a list.
+  for (const type of ['mousedown', 'click'] as const) page.addEventListener(type, ignore, { capture: true });
 }

@@ -1,4 +1,4 @@
-// The region that holds the screen. It carries the focus, typed text, scroll offset and highlight over to the next one.
+// The region that holds the screen. Focus, typed text and highlight go over to the next one; the scroll offset stays with its page.
 import { catchFocus, findByFocusKey } from '../../dom/focus-key.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';

@@ -7,6 +7,7 @@ import {
 } from '../src/shared/host/agreements.ts';
 import { elementById } from './dom/element-by-id.ts';
 import { ignoreHeldKeys } from './dom/held-keys.ts';
+import { ignoreStrayClicks } from './dom/stray-clicks.ts';
 
 declare const startupPrivacy: StartupPrivacyBridge;
 
@@ -66,4 +67,5 @@ onClick('review', () => showSection('welcome', documentButton('user')));
 onClick('quit', startupPrivacy.decline);
 onClick('accept', accept);
 ignoreHeldKeys(document);
+ignoreStrayClicks(document);
 void loadDocuments();

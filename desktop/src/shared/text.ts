@@ -19,6 +19,11 @@ export function foldText(text: string): string {
   return collapseWhitespace(text.normalize('NFKC'));
 }
 
+/** A number, address or key as it was meant: full-width signs made plain, and no white space or invisible signs of a copy. */
+export function plainIdentifier(text: string): string {
+  return text.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '');
+}
+
 /** The length in code points, so that an emoji or a rare Chinese character counts once. */
 export function characterLength(text: string): number {
   return Array.from(text).length;

@@ -7,14 +7,14 @@ import type * as controls from './controls.ts';
 import type * as dialog from './dialog.ts';
 import type * as questions from './questions.ts';
 import type * as builder from './shell-element.ts';
+import type * as strayClicks from './stray-clicks.ts';
 
-const openPage = pageTests<typeof dialog & typeof questions & typeof controls & typeof builder & typeof busy>(
-  import.meta,
-  {
-    modules: ['./dialog.ts', './questions.ts', './controls.ts', './shell-element.ts', './busy.ts'],
-    body: '<div id="shell-root"><button>首页</button></div><button id="opener">打开</button>',
-  },
-);
+const openPage = pageTests<
+  typeof dialog & typeof questions & typeof controls & typeof builder & typeof busy & typeof strayClicks
+>(import.meta, {
+  modules: ['./dialog.ts', './questions.ts', './controls.ts', './shell-element.ts', './busy.ts', './stray-clicks.ts'],
+  body: '<div id="shell-root"><button>首页</button></div><button id="opener">打开</button>',
+});
 
 const focused = (page: Page) =>
   page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
@@ -46,6 +46,33 @@ test('focuses the first usable control, keeps Tab inside, and returns the focus 
   await page.getByRole('dialog', { name: '选择声音' }).press('Escape');
   await page.locator('dialog').waitFor({ state: 'detached' });
   assert.equal(await focused(page), '打开');
+});
+
+test('a double click presses one control, also when a dialog opens or closes under the pointer', async (t) => {
+  const { page, ui } = await openPage(t);
+  const pressed = await ui.evaluateHandle(({ openDialog, shellButton, shellElement, ignoreStrayClicks }) => {
+    const names: string[] = [];
+    const cover = (button: HTMLElement) => {
+      button.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%';
+      return button;
+    };
+    ignoreStrayClicks(document);
+    cover(document.querySelector<HTMLElement>('#opener')!).addEventListener('click', () => {
+      names.push('opener');
+      const choice = shellButton('选择', () => {
+        names.push('choice');
+        if (names.length > 3) opened.close();
+      });
+      const opened = openDialog('选择声音', shellElement('div', '', cover(choice)));
+    });
+    return names;
+  });
+  await page.mouse.dblclick(300, 300);
+  assert.deepEqual(await pressed.jsonValue(), ['opener']);
+  await page.mouse.dblclick(300, 300);
+  assert.deepEqual(await pressed.jsonValue(), ['opener', 'choice', 'choice'], 'within one dialog both clicks count');
+  await page.mouse.dblclick(300, 300);
+  assert.deepEqual(await pressed.jsonValue(), ['opener', 'choice', 'choice', 'choice']);
 });
 
 test('an opener that is disabled when its dialog closes gets the focus once it is enabled', async (t) => {

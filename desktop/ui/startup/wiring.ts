@@ -1,6 +1,7 @@
 // Attaches the listeners of every panel and of the page itself, and then begins the start-up.
 import { ignoreHeldKeys } from '../dom/held-keys.ts';
 import { attachListeners, on, type Listener } from '../dom/listeners.ts';
+import { ignoreStrayClicks } from '../dom/stray-clicks.ts';
 import { bootstrapRenderer } from './bootstrap-renderer.ts';
 import { subscribeToHostEvents } from './host-events.ts';
 import type { MainWindow } from './main-window.ts';
@@ -28,6 +29,7 @@ function pageListeners({ state, account, workbench }: MainWindow): Listener[] {
 
 export function wireWorkbenchEvents(parts: MainWindow): void {
   ignoreHeldKeys(document);
+  ignoreStrayClicks(document);
   attachListeners([...parts.listeners, ...pageListeners(parts)], parts.messages.showFailure);
   subscribeToHostEvents(parts);
   void bootstrapRenderer(parts);

@@ -21,8 +21,9 @@ function installation(t: TestContext) {
   const receiptPath = join(appPath, 'startup-privacy-consent.json');
   cpSync(SHIPPED, documentsPath, { recursive: true });
 
-  function start() {
-    const platform = createMemoryPlatform({ userData: appPath, appPath });
+  function start(display = { width: 1920, height: 1040 }) {
+    const displays = [{ id: '1', workArea: { x: 0, y: 0, ...display } }] as const;
+    const platform = createMemoryPlatform({ userData: appPath, appPath, displays });
     const handed: (PageWindow | null)[] = [];
     const setWindow = (window: PageWindow | null) => void handed.push(window);
     const decision = ensureStartupPrivacy({ platform, receiptPath, documentsPath, setWindow });
@@ -35,6 +36,12 @@ function installation(t: TestContext) {
 test('the shipped texts name their title and the version that the receipt binds', () => {
   for (const { title, version, body } of Object.values(documents))
     assert.ok(body.startsWith(`汀帆同传${title}\n版本：${version}\n`));
+});
+
+test('the window is no larger than a small display with large text, so its buttons stay in sight', (t) => {
+  const { bounds, minimumSize } = installation(t).start({ width: 911, height: 464 }).window.options;
+  assert.deepEqual(bounds, { width: 680, height: 464 });
+  assert.deepEqual(minimumSize, { width: 520, height: 464 });
 });
 
 const unfinished = [

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { readJson, writeJsonAtomic } from '../../base/durable-json.ts';
 import type { Lifecycle, PageWindow, Platform } from '../../platform/platform.ts';
+import { smallerSize } from '../../shared/geometry.ts';
 import {
   DOCUMENT_KINDS,
   PRIVACY_VERSION,
@@ -25,7 +26,7 @@ const PROFILE = 'startup-privacy';
 export const agreementTexts = ({ appPath }: Pick<Lifecycle, 'appPath'>) => join(appPath, 'desktop', 'src', 'legal');
 
 export interface StartupPrivacyOptions {
-  readonly platform: Pick<Platform, 'lifecycle' | 'profiles' | 'windows' | 'messaging'>;
+  readonly platform: Pick<Platform, 'lifecycle' | 'profiles' | 'windows' | 'displays' | 'messaging'>;
   readonly receiptPath: string;
   readonly documentsPath: string;
   /** For a test run, which shows nobody a window. */
@@ -50,8 +51,10 @@ function finishedDocuments(directory: string): PrivacyDocuments | null {
 }
 
 function createAgreementWindow({ platform, hidden }: StartupPrivacyOptions): PageWindow {
-  const { lifecycle, profiles, windows } = platform;
+  const { lifecycle, profiles, windows, displays } = platform;
   const { icon, agreementBridge } = pageFiles(lifecycle);
+  // The buttons are at its foot, which a small display with large text would cut off.
+  const { workArea } = displays.primary();
   profiles.setRules(PROFILE, { allowMicrophone: () => false, allowRequest: () => false });
   const window = windows.create({
     role: 'agreement',
@@ -59,8 +62,8 @@ function createAgreementWindow({ platform, hidden }: StartupPrivacyOptions): Pag
     title: '欢迎使用汀帆同传',
     icon,
     bridge: agreementBridge,
-    bounds: { width: 680, height: 690 },
-    minimumSize: { width: 520, height: 560 },
+    bounds: smallerSize({ width: 680, height: 690 }, workArea),
+    minimumSize: smallerSize({ width: 520, height: 560 }, workArea),
   });
   if (!hidden) window.on('readyToShow', () => window.show());
   return window;

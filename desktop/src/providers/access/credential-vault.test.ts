@@ -60,6 +60,7 @@ for (const [provider, input, stored, authMode] of accepted)
 const refused = [
   ['constructor', { apiKey: 'k' }, '不支持的接口服务'],
   ['qwen', null, '请填写千问 API Key'],
+  ['qwen', { apiKey: '密钥sk-1' }, '密钥里混进了别的字，请只复制密钥本身'],
   ['volcengine', { accessKey: 'a' }, '请填写火山引擎 API Key，或填写完整的旧版 App ID/App Key 与 Access Key'],
   ['vodivezi', { apiKey: 'k' }, '请填写一行有效的 TikTok 登录 Cookie'],
   ['context-text', { ...CONTEXT, extra: '' }, '本场记忆接口必须完整填写 API Key、接口地址和模型'],

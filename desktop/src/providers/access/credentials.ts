@@ -80,6 +80,9 @@ export function normalizeCredentials(
   );
   if (provider === 'vodivezi') return checks.validateVodIveziCredentials(credentials);
   if (!configuredCredentials(provider, credentials)) throw new Error(INCOMPLETE[provider]);
+  // No request could carry it, and the test of the connection could not say why.
+  if (Object.values(credentials).some((text) => !/^[ -~]*$/.test(text)))
+    throw new Error('密钥里混进了别的字，请只复制密钥本身');
   return credentials;
 }
 

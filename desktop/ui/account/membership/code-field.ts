@@ -2,6 +2,7 @@
 import type { Mark } from '../../../src/shared/generation.ts';
 import type { VerificationChannel, VerificationRequest } from '../../../src/shared/membership/membership-types.ts';
 import { VERIFICATION_CODE_FORM, VERIFICATION_TARGETS } from '../../../src/shared/membership/verification-rules.ts';
+import { plainIdentifier } from '../../../src/shared/text.ts';
 import { setDisabled } from '../../dom/busy.ts';
 import { setText } from '../../dom/update.ts';
 import { writeMessage } from '../../state/message-line.ts';
@@ -41,7 +42,7 @@ export function createCodeField(options: CodeFieldOptions) {
 
   function readRecipient(): { channel: VerificationChannel; target: string } | null {
     const channel = channelSelect?.value === 'EMAIL' ? 'EMAIL' : 'SMS';
-    const target = targetField.value.trim();
+    const target = plainIdentifier(targetField.value);
     if (VERIFICATION_TARGETS[channel].test(target)) return { channel, target };
     if (channel === 'SMS') return refuse(targetField, '请输入正确的 11 位手机号。', 'error');
     return refuse(targetField, '请输入正确的邮箱地址。', 'warning');
@@ -67,7 +68,7 @@ export function createCodeField(options: CodeFieldOptions) {
       if (!recipient) return null;
       if (sent?.channel !== recipient.channel || sent.target !== recipient.target)
         return refuse(button, options.noChallengeText, 'error');
-      const verificationCode = codeField.value.trim();
+      const verificationCode = plainIdentifier(codeField.value);
       if (!VERIFICATION_CODE_FORM.test(verificationCode))
         return refuse(codeField, '请输入收到的数字验证码。', 'warning');
       return { ...sent, verificationCode };

@@ -167,7 +167,7 @@ test('a registration needs a code for its own phone and the current agreements, 
   await press('code-button', '请输入正确的 11 位手机号。');
   await page.fill('#membership-registration-phone', PHONE);
   await press('code-button', '验证码已发送');
-  await page.fill('#membership-registration-code', '246810');
+  await page.fill('#membership-registration-code', ' ２４６ 810');
   await page.fill('#membership-registration-password', 'secret123');
   await announce('status-refresh-failed', SIGNED_OUT);
   await press('submit', '请分别阅读并勾选同意');
@@ -180,7 +180,8 @@ test('a registration needs a code for its own phone and the current agreements, 
   await press('submit', '服务条款已更新');
   assert.equal(await page.textContent('#registration-user-agreement-version'), '版本 v2');
   assert.equal(await page.isChecked('#registration-agreements-accepted'), false);
-  assert.equal(host.calls('registerMembership').length, 1);
+  const requests = host.calls('registerMembership').map(([request]) => request.verificationCode);
+  assert.deepEqual(requests, ['246810']);
 });
 
 test('agreements that could not be read are read again with the code, which is not sent without them', async (t) => {

@@ -98,8 +98,11 @@ export function createRegistrationDialog(ports: RegistrationPorts) {
     const { target: phone, challengeId, verificationCode } = proof;
     const password = elements.membershipRegistrationPassword.value;
     if (!password) return writeMessage(line, USER_MESSAGES_BY_CODE.INVALID_PASSWORD, 'error');
-    if (!elements.registrationAgreementsAccepted.checked)
+    if (!elements.registrationAgreementsAccepted.checked) {
+      // On a small screen it lies below the dialog's edge.
+      elements.registrationAgreementsAccepted.focus();
       return writeMessage(line, '请分别阅读并勾选同意《用户协议》和《隐私政策》。', 'error');
+    }
     const request = { phone, password, challengeId, verificationCode, agreements: acceptances(documents) };
     const action = { mark: dialog.mark(), line, controls: submitButton, failureText: '注册失败，请稍后重试。' };
     await runPanelAction(action, async (fresh) => {

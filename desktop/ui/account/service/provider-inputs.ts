@@ -6,14 +6,15 @@ import {
   type ProviderConfigs,
   type ProviderId,
 } from '../../../src/shared/providers/provider-types.ts';
+import { plainIdentifier } from '../../../src/shared/text.ts';
 import { textOf } from '../../../src/shared/values.ts';
 import { setValue } from '../../dom/update.ts';
 import type { UiElements } from '../../state/elements/ui-elements.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement;
 
-const typedValues = (fields: Readonly<Record<string, Field>>) =>
-  Object.entries(fields).map(([key, field]) => [key, field.value.trim()] as const);
+const typedValues = (fields: Readonly<Record<string, Field>>, plain: (text: string) => string) =>
+  Object.entries(fields).map(([key, field]) => [key, plain(field.value)] as const);
 
 export function createProviderInputs(elements: UiElements) {
   const configFields: { [Provider in ProviderId]: { [Key in keyof ProviderConfigs[Provider]]?: Field } } = {
@@ -54,10 +55,10 @@ export function createProviderInputs(elements: UiElements) {
     /** Keys without an input, such as the confirmed flags, stay as in `base`, and so does the order of the keys. */
     read: <Config extends Partial<ProviderConfig>>(provider: ProviderId, base: Config): Config => ({
       ...base,
-      ...Object.fromEntries(typedValues(configFields[provider])),
+      ...Object.fromEntries(typedValues(configFields[provider], (text) => text.trim())),
     }),
     typedCredentials: (provider: ProviderId): Credentials =>
-      Object.fromEntries(typedValues(secretFields[provider]).filter(([, value]) => value)),
+      Object.fromEntries(typedValues(secretFields[provider], plainIdentifier).filter(([, value]) => value)),
     holdSecrets: () => secrets.some((field) => field.value.trim()),
     emptySecrets(): void {
       for (const field of secrets) setValue(field, '');

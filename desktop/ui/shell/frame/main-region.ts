@@ -1,4 +1,4 @@
-// The region that holds the screen. It carries the focus, typed text, scroll offset and highlight over to the next one.
+// The region that holds the screen. Focus, typed text and highlight go over to the next one; the scroll offset stays with its page.
 import { catchFocus, findByFocusKey } from '../../dom/focus-key.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
@@ -7,6 +7,7 @@ import type { Screen } from './screen.ts';
 export class MainRegion {
   readonly element = setAttributes(shellElement('main', 'tf-main'), { id: 'tf-main', tabindex: -1 });
   #screen: Screen | null = null;
+  #page = '';
   #lastFocused: EventTarget | null = null;
 
   constructor() {
@@ -17,17 +18,18 @@ export class MainRegion {
     return this.#screen;
   }
 
-  /** Disposes the old screen before `build` runs. */
-  replace(build: () => Screen): void {
+  /** Disposes the old screen before `build` runs. Another `page` than before begins at its top. */
+  replace(page: string, build: () => Screen): void {
     const focused = this.#focused();
     const typed = focused instanceof HTMLInputElement && focused.type !== 'password' ? focused.value : null;
     // Each look at an offset lays out the whole page, which the first screen would have to wait for.
-    const offset = this.#screen ? this.element.scrollTop : 0;
+    const offset = this.#page ? this.element.scrollTop : 0;
     const highlighted = this.element.querySelector<HTMLElement>('[data-highlighted]')?.dataset.focusKey;
     this.#screen?.dispose?.();
     this.#screen = build();
     this.element.replaceChildren(this.#screen.element);
-    if (offset > 0) this.element.scrollTop = offset;
+    if (offset > 0) this.element.scrollTop = page === this.#page ? offset : 0;
+    this.#page = page;
     if (highlighted) this.highlight(highlighted);
     const successor = findByFocusKey(this.element, focused?.dataset.focusKey);
     if (successor instanceof HTMLInputElement && typed !== null) successor.value = typed;

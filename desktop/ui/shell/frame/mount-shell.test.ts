@@ -57,6 +57,19 @@ test('a rebuild keeps the focus, the typed text and the scroll offset, but no pa
   assert.equal(await page.getByPlaceholder('口令').inputValue(), '');
 });
 
+test('the next page begins at its top, however far the last one was scrolled', async (t) => {
+  const { page, button, change } = await openFrame(t);
+  const main = page.locator('main');
+  const offsetAfter = async (move: () => Promise<unknown>) => {
+    await main.evaluate((element) => element.scrollTo(0, 500));
+    await move();
+    return main.evaluate((element) => element.scrollTop);
+  };
+  assert.equal(await offsetAfter(() => change({ onboarding: { step: 2 } })), 0);
+  assert.equal(await offsetAfter(() => button('设置').click()), 0);
+  assert.equal(await offsetAfter(() => change({ account: { id: 'next' } })), 0);
+});
+
 test('the skip link, the help button and the routing section move the focus, and never the address', async (t) => {
   const { page, button, focusKey } = await openFrame(t);
   await page.keyboard.press('Tab');

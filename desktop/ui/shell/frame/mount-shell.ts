@@ -70,7 +70,9 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     const key = renderKey(snapshot, place);
     if (key !== renderedKey) {
       renderedKey = key;
-      main.replace(() => screens[chooseScreen(snapshot, place)](context, place.section));
+      const name = chooseScreen(snapshot, place);
+      const page = `${name} ${place.section} ${snapshot.onboarding.step}`;
+      main.replace(page, () => screens[name](context, place.section));
     }
     main.screen?.update?.(snapshot);
   }

@@ -48,19 +48,20 @@ test('a broadcast: one start for two presses, a hold, a stop that a second press
   assert.equal(await page.textContent('h1'), '这场辛苦了');
 });
 
-test('the second click of a double click neither cancels the start nor cuts the last sentences off', async (t) => {
+test('the second click of a double click neither cancels a start, cuts the last sentences off nor ends a pause', async (t) => {
   const { page, show, takeCalls } = await openShell(t, IDLE);
   const cases = [
-    [IDLE, STARTING, 'start'],
-    [LIVE, changed(LIVE, { phase: 'stopping', session: { draining: true } }), 'stop'],
+    [IDLE, 'primary-action', STARTING, ['start']],
+    [LIVE, 'primary-action', changed(LIVE, { phase: 'stopping', session: { draining: true } }), ['stop']],
+    [LIVE, 'input-hold', changed(LIVE, { inputHeld: true }), ['setInputHeld', true]],
   ] as const;
-  for (const [before, after, call] of cases) {
+  for (const [before, control, after, call] of cases) {
     await show(before);
-    await page.locator('[data-focus-key="primary-action"]').click();
+    await page.locator(`[data-focus-key="${control}"]`).click();
     await show(after);
     await page.mouse.down({ clickCount: 2 });
     await page.mouse.up({ clickCount: 2 });
-    assert.deepEqual(await takeCalls(), [[call]]);
+    assert.deepEqual(await takeCalls(), [call]);
   }
 });
 

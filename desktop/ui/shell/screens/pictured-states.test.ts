@@ -119,6 +119,11 @@ test('in the smallest window no notice covers a title, and a long translation le
   }
   await assertTitleFree();
   assert.ok((await boxOf('.tf-caption-source')).y >= (await boxOf('.tf-captions')).y);
+  // The subtitles lie over the foot of such a window, and end some 50 px above the edge.
+  for (const key of ['primary-action', 'input-hold', 'live-faq']) {
+    const { y, height } = await boxOf(`[data-focus-key="${key}"]`);
+    assert.ok(y + height / 2 > SMALLEST_WINDOW.height - 40, key);
+  }
 
   await change({ standingWarning: LIVE_NOTICES.captureStopped });
   await button('暂停翻译').click();

@@ -40,6 +40,13 @@ function ownKeyChoices({ connections, credentials }: ServiceChoiceFacts) {
   return [...saved, ...missing.map((provider) => choice(`missing:${provider}`, providerDisplayName(provider)))];
 }
 
+/** The seller cannot enter a key here, and would look for the place in vain. */
+function ownKeyHint(choices: ShellService['choices']): string {
+  return choices.every(({ disabled }) => disabled)
+    ? '自备接口还没有填好。请把“服务来源”改回“平台服务”，或联系客服填写密钥。'
+    : '使用已配置的自备接口；费用由服务商按接口用量结算，不扣平台余额。';
+}
+
 export function describeServiceChoices(facts: ServiceChoiceFacts): ShellService {
   const { settings, signedIn, resolved } = facts;
   if (settings.apiSource === 'platform') {
@@ -47,13 +54,12 @@ export function describeServiceChoices(facts: ServiceChoiceFacts): ShellService 
     return { ...PLATFORM, source: 'platform', choices: [PLATFORM], hint };
   }
   const direct = settings.connectionMode === 'direct';
+  const choices = ownKeyChoices(facts);
   return {
     id: resolved?.id ?? `legacy:${settings.provider}`,
     label: providerDisplayName(resolved?.provider ?? settings.provider),
     source: 'byok',
-    choices: ownKeyChoices(facts).map((one) => ({ ...one, disabled: one.disabled || !signedIn || !direct })),
-    hint: direct
-      ? '使用已配置的自备接口；费用由服务商按接口用量结算，不扣平台余额。'
-      : '当前使用企业翻译接口；费用由接口服务方结算。',
+    choices: choices.map((one) => ({ ...one, disabled: one.disabled || !signedIn || !direct })),
+    hint: direct ? ownKeyHint(choices) : '当前使用企业翻译接口；费用由接口服务方结算。',
   };
 }

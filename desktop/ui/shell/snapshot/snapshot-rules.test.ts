@@ -174,3 +174,10 @@ for (const [what, difference, expected] of serviceCases)
       expected,
     );
   });
+
+test('own keys that nobody has entered are not called configured, and the way back is named', () => {
+  const hint = (credentials: ServiceChoiceFacts['credentials']) =>
+    describeServiceChoices({ ...OWN_KEYS, connections: [], credentials }).hint;
+  assert.match(hint(OWN_KEYS.credentials), /^使用已配置的自备接口/);
+  assert.match(hint({}), /改回“平台服务”/);
+});

@@ -60,3 +60,13 @@ test('a confirmation stays open after a failure, and closes after the success', 
   await button('删除').click();
   await page.locator('dialog').waitFor({ state: 'detached' });
 });
+
+test('in high contrast, the knob of a switch stays visible on its fill', async (t) => {
+  const { page } = await openShell(t, IDLE);
+  await page.emulateMedia({ forcedColors: 'active', reducedMotion: 'reduce' });
+  await page.locator('.tf-switch-input').evaluate((input: HTMLInputElement) => (input.checked = true));
+  const [fill, knob] = await page
+    .locator('.tf-switch-track')
+    .evaluate((track) => [undefined, '::before'].map((part) => getComputedStyle(track, part).backgroundColor));
+  assert.notEqual(knob, fill);
+});

@@ -78,8 +78,11 @@ function createFooter(context: ShellViewContext) {
   const voice = shellElement('span', 'tf-live-voice', shellIcon('voice'), voiceName);
   const output = shellElement('span', 'tf-ellipsis');
   const primary = createPrimaryAction(() => stopSession(context), true);
-  const toggleHold = () => void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld));
-  const hold = withFocusKey(shellButton(null, toggleHold), 'input-hold');
+  const hold = withFocusKey(shellButton(null, null), 'input-hold');
+  hold.addEventListener('click', ({ detail: clickCount }) => {
+    // The second half of a double click would let the viewers hear what the seller wants to keep from them.
+    if (clickCount <= 1) void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld));
+  });
   const faq = withFocusKey(
     shellButton(SHELL_TEXT.faq, () => openFaqBoard(context)),
     'live-faq',

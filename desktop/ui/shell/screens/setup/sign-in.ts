@@ -1,4 +1,5 @@
 // The sign-in form. The password leaves its field as soon as it is sent.
+import { plainIdentifier } from '../../../../src/shared/text.ts';
 import type { SignInHint } from '../../../account/account-panel-types.ts';
 import { setDisabled, whileBusy } from '../../../dom/busy.ts';
 import { shellButton, shellField, shellInput } from '../../../dom/controls.ts';
@@ -64,7 +65,7 @@ export function renderSignIn(context: ShellViewContext): Screen {
   }
 
   async function submit(): Promise<void> {
-    setValue(identifier.input, identifier.input.value.trim());
+    setValue(identifier.input, plainIdentifier(identifier.input.value));
     if (identifierCheck.passes() && passwordCheck.passes()) await run('login', () => whileBusy(controls, signIn));
   }
 

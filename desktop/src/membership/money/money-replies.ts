@@ -7,11 +7,12 @@ import {
   type Refund,
 } from '../../shared/membership/membership-money-types.ts';
 import { identifier, nullable, oneOf, text, time, where, whole, type Reader } from '../../shared/readers.ts';
-import { reply } from '../readers.ts';
+import { readableRows, reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
 
 export const paymentProvider = oneOf(PAYMENT_PROVIDERS);
+export const paymentProviders = readableRows(paymentProvider, 20);
 export const amountFen = whole();
 
 const payableFields = reply({

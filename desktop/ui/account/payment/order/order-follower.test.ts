@@ -38,6 +38,7 @@ async function following(...listed: PayableOrder[]) {
 test('every order that can still be paid is followed, and no other', async () => {
   const { polls } = await following(
     order('PENDING', 'waiting'),
+    order('PENDING', 'never-ended', -LATE_PAYMENT_MS),
     order('EXPIRED', 'just-expired', -60_000),
     order('EXPIRED', 'long-expired', -LATE_PAYMENT_MS),
     order('CLOSED', 'without-expiry'),

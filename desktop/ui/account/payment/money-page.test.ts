@@ -140,7 +140,7 @@ test('the balance is read once a minute at most, but always after a session', as
 });
 
 test('a running session and every view have one balance, which a top-up raises at once', async (t) => {
-  const { window, replies, press, shows, display, openTopup } = await openMoneyPage(t);
+  const { window, replies, press, shows, display, settled, openTopup } = await openMoneyPage(t);
   await display('payment');
   await shows('#hosted-wallet-panel', '500 豆');
   const balances = () =>
@@ -159,12 +159,21 @@ test('a running session and every view have one balance, which a top-up raises a
   await shows('#payment-balance', '0 豆');
   await shows('#hosted-wallet-panel .wallet-figures', /^平台余额0 豆/);
 
+  const emptyWallet = () => ({ ...WALLET, availableMicro: 0 });
+  replies.wallet = emptyWallet;
   await openTopup();
   replies.wallet = () => ({ ...WALLET, availableMicro: 2_000_000 });
   await press('关闭');
   await shows('#payment-balance', '200 豆');
   assert.deepEqual(await balances(), [2_000_000, 2_000_000, false, 1200]);
   await shows('#hosted-wallet-panel .wallet-figures', /^平台余额200 豆/);
+
+  // The rest is set aside for the session.
+  replies.wallet = emptyWallet;
+  await openTopup();
+  await press('关闭');
+  await settled();
+  assert.deepEqual(await balances(), [2_000_000, 2_000_000, false, 1200]);
 
   // An old balance must not bar a start.
   replies.wallet = unreachable;

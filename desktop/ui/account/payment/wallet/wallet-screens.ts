@@ -88,8 +88,7 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   }
 
   function keepWallet(wallet: Wallet | null): void {
-    if (wallet) liveWallet.walletRead(wallet.availableMicro);
-    keepBalance(wallet && wallet.availableMicro);
+    keepBalance(wallet && liveWallet.walletRead(wallet.availableMicro));
   }
 
   async function refreshHostedWallet(force = false): Promise<void> {

@@ -105,7 +105,8 @@ test('a payment is reported once its balance can be read', async (t) => {
   await press('查询付款结果');
   await shows('dialog', '已收到付款。');
   await shows('#payment-success', '充值已到账，正在更新余额');
-  replies.wallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
+  const balances = [0, 15_000_000];
+  replies.wallet = () => ({ ...WALLET, availableMicro: balances.shift()! });
   await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
 });
 

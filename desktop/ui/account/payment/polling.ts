@@ -3,10 +3,12 @@ import type { Mark } from '../../../src/shared/generation.ts';
 import { sleep, type Timers } from '../../../src/shared/timers.ts';
 
 export const POLL_MS = 3000;
+/** A minute. */
+const MOST_READS = 20;
 
 /** Never rejects. Gives null once `mark` is stale. */
 export async function readUntilAnswered<Reply>(
-  read: () => Promise<Reply>,
+  read: () => Promise<Reply | null>,
   mark: Mark,
   timers?: Timers,
 ): Promise<Reply | null> {
@@ -16,4 +18,16 @@ export async function readUntilAnswered<Reply>(
     await sleep(POLL_MS, timers);
   }
   return null;
+}
+
+/**
+ * For `readUntilAnswered` after a payment, which the service may book some seconds after its order is paid. What is read
+ * after a minute counts in any case.
+ */
+export function onceBooked<Reply>(read: () => Promise<Reply>, isBooked: (reply: Reply) => boolean) {
+  let reads = 0;
+  return async (): Promise<Reply | null> => {
+    const reply = await read();
+    return isBooked(reply) || ++reads >= MOST_READS ? reply : null;
+  };
 }

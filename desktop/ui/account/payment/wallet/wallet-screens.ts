@@ -12,7 +12,7 @@ import { formatBeans } from '../bean-format.ts';
 import type { LiveWallet } from '../live-wallet.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { createOrderFollower } from '../order/order-follower.ts';
-import { readUntilAnswered } from '../polling.ts';
+import { onceBooked, readUntilAnswered } from '../polling.ts';
 import { priceLines } from '../price-lines.ts';
 import type { TopupShop } from './topup-checkout.ts';
 import { createSimpleTopupDialog } from './topup-dialog.ts';
@@ -109,7 +109,12 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
 
   async function reportTopup(): Promise<void> {
     ports.announcePayment('充值已到账，正在更新余额…');
-    const wallet = await readUntilAnswered(() => askWallet(host, 'wallet'), markAccount(account));
+    // Not "success, your balance is 0": the seller would pay again.
+    const readWallet = onceBooked(
+      () => askWallet(host, 'wallet'),
+      ({ availableMicro }) => availableMicro > 0,
+    );
+    const wallet = await readUntilAnswered(readWallet, markAccount(account));
     if (!wallet) return;
     const selling = live.hostedSession !== null && !live.liveStopRequested;
     dialog.close();

@@ -15,12 +15,15 @@ export const paymentProvider = oneOf(PAYMENT_PROVIDERS);
 export const paymentProviders = readableRows(paymentProvider, 20);
 export const amountFen = whole();
 
+const code = nullable(text(2048));
+
 const payableFields = reply({
   id: identifier,
   status: oneOf(ORDER_STATUSES),
   expiresAt: nullable(time),
   paymentProvider,
-  qrContent: nullable(text(2048)),
+  // An order without a code may come with an empty one.
+  qrContent: (value) => code(value || null),
 });
 
 /** Reads an order whose kind has `ownFields` besides. */

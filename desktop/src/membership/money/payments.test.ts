@@ -85,7 +85,7 @@ test('a word that this version does not know costs no more than its own row', as
   const providers = { payment_providers: ['UNIONPAY', 'WECHAT', 'ALIPAY'] };
   const [paid, waiting] = [
     { id: 'order-paid', status: 'PARTLY_REFUNDED' },
-    { id: 'order-waiting', status: 'PENDING' },
+    { id: 'order-waiting', status: 'PENDING', qr_content: '' },
   ].map((order) => ({
     ...order,
     payment_provider: 'WECHAT',

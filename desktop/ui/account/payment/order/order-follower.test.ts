@@ -51,6 +51,24 @@ test('every order that can still be paid is followed, and no other', async () =>
   );
 });
 
+test('a list that is never answered is asked for ever more seldom', async () => {
+  const clock = new ManualClock(START);
+  let asked = 0;
+  const follower = createOrderFollower<PayableOrder>({
+    timers: clock,
+    now: clock.now,
+    listOrders: () => Promise.reject(new Error(`refused ${++asked} times`)),
+    fetchOrder: () => Promise.reject(new Error('unknown')),
+    paid() {},
+  });
+  void follower.begin();
+  await clock.advance(POLL_MS);
+  assert.equal(asked, 2);
+  await clock.advance(600_000);
+  assert.ok(asked < 30, `${asked} requests in ten minutes`);
+  follower.reset();
+});
+
 test('the next poll waits for the last answer, and a failure stands until the next success', async () => {
   const { clock, polls, shown } = await following(order('PENDING'));
   await clock.advance(10 * POLL_MS);

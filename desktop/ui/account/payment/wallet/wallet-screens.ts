@@ -108,19 +108,19 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   }
 
   async function reportTopup(): Promise<void> {
+    const isSelling = () => live.hostedSession !== null && !live.liveStopRequested;
     ports.announcePayment('充值已到账，正在更新余额…');
-    // Not "success, your balance is 0": the seller would pay again.
+    // Not "success, your balance is 0": the seller would pay again. A running session reports its balance itself.
     const readWallet = onceBooked(
       () => askWallet(host, 'wallet'),
-      ({ availableMicro }) => availableMicro > 0,
+      ({ availableMicro }) => availableMicro > 0 || isSelling(),
     );
     const wallet = await readUntilAnswered(readWallet, markAccount(account));
     if (!wallet) return;
-    const selling = live.hostedSession !== null && !live.liveStopRequested;
     dialog.close();
     panel.clear();
     ports.announcePayment(
-      selling ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,
+      isSelling() ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,
     );
     keepWallet(wallet);
     void panel.refresh();

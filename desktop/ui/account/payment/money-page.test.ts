@@ -97,6 +97,16 @@ test('a bad amount orders nothing, and new terms must be accepted before they ar
   });
 });
 
+test('a top-up dialog that was opened during an outage offers its amounts after it', async (t) => {
+  const { window, replies, shows } = await openMoneyPage(t);
+  replies.wallet = unreachable;
+  await window.evaluate(({ account }) => account.openTopupDialog());
+  await shows('dialog .error', '暂时无法连接服务');
+  replies.wallet = () => WALLET;
+  await shows('dialog', '十元');
+  assert.equal(await window.evaluate(({ state }) => state.account.walletSnapshot?.availableMicro), 5_000_000);
+});
+
 test('a payment is reported once its balance can be read', async (t) => {
   const { replies, press, shows, openTopup } = await openMoneyPage(t);
   await openTopup();

@@ -10,7 +10,9 @@ export function stepsIn(page: Pick<Page, 'innerText'>) {
       if (lost) return t.skip('An earlier step has failed');
       lost = true;
       await walk().catch(async (error: Error) => {
-        throw new Error(`The window shows: ${await page.innerText('body')}`, { cause: error });
+        throw new Error(`The window shows: ${await page.innerText('body').catch(() => 'nothing, it is closed')}`, {
+          cause: error,
+        });
       });
       lost = false;
     });

@@ -104,11 +104,20 @@ test('a quote is void after a stop, a changed speech rate or its two minutes', a
 test('a grant on other terms than the quote is given back unused', async (t) => {
   const run = await sessionHost(t, 'platform');
   const request = await run.request();
-  run.service.state.platform.fundingSource = 'COMPANY_TEST';
+  run.service.state.platform.fundingSource = 'WALLET';
+  run.service.state.accounts[0]!.walletMicro = 1_000_000;
   await assert.rejects(run.ask('startRuntime', request), { message: '直连服务配置已变化，请重新开始' });
   assert.partialDeepStrictEqual(run.service.state.platformSessions, [{ reports: [{ sequence: 1, final: true }] }]);
   assert.equal(run.services.platformSessions.confirmedHostedQuote(), null);
   run.assertNothingLeft();
+});
+
+test('a session fits a quote whose payer has another name', async (t) => {
+  const run = await sessionHost(t, 'platform');
+  const request = await run.request();
+  run.service.state.platform.fundingSource = 'COMPANY_TEST';
+  await run.ask('startRuntime', request);
+  assert.equal(run.openTasks().length, 1);
 });
 
 for (const [again, fault] of [

@@ -54,7 +54,7 @@ async function openPurchase({ display, window, press, sees }: Member): Promise<v
 
 test('a membership is ordered once, and another plan is another order', async (t) => {
   const member = await openPayingMember(t);
-  const { page, state, press, sees, agree, withFault, shows } = member;
+  const { page, state, account, press, sees, agree, withFault, shows } = member;
   await openPurchase(member);
   for (const fault of faults) {
     await page.selectOption('#membership-plan-select', 'MONTHLY');
@@ -73,6 +73,11 @@ test('a membership is ordered once, and another plan is another order', async (t
     assert.equal(state.shop.orders.length, 2, fault);
   }
   payOrder(state, state.shop.orders.find(({ goods }) => 'plan_code' in goods && goods.plan_code === 'MONTHLY')!.id);
+  // The service books the payment later.
+  account.membership.status = 'NONE';
+  state.requests.length = 0;
+  await until(() => state.requests.includes('GET membership/status'));
+  account.membership.status = 'ACTIVE';
   await sees('已收到付款，会员有效期至');
 });
 

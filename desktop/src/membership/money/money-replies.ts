@@ -7,19 +7,23 @@ import {
   type Refund,
 } from '../../shared/membership/membership-money-types.ts';
 import { identifier, nullable, oneOf, text, time, where, whole, type Reader } from '../../shared/readers.ts';
-import { reply } from '../readers.ts';
+import { readableRows, reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
 
 export const paymentProvider = oneOf(PAYMENT_PROVIDERS);
+export const paymentProviders = readableRows(paymentProvider, 20);
 export const amountFen = whole();
+
+const code = nullable(text(2048));
 
 const payableFields = reply({
   id: identifier,
   status: oneOf(ORDER_STATUSES),
   expiresAt: nullable(time),
   paymentProvider,
-  qrContent: nullable(text(2048)),
+  // An order without a code may come with an empty one.
+  qrContent: (value) => code(value || null),
 });
 
 /** Reads an order whose kind has `ownFields` besides. */

@@ -10,7 +10,7 @@ import {
 } from '../../shared/membership/membership-money-types.ts';
 import { flag, identifier, list, oneOf, record, text, webAddress, where, whole } from '../../shared/readers.ts';
 import { asRecord } from '../../shared/values.ts';
-import { read, reply } from '../readers.ts';
+import { read, readableRows, reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
@@ -19,6 +19,7 @@ import {
   dropUnsoundCode,
   payable,
   paymentProvider,
+  paymentProviders,
   paymentSceneOf,
   refund,
   refundOfOrder,
@@ -29,8 +30,8 @@ import type { Wishes } from './wishes.ts';
 const planCode = oneOf(PLAN_CODES);
 
 const planCatalog = reply<PlanCatalog>({
-  plans: list(reply({ code: planCode, available: flag, amountFen }), 10),
-  paymentProviders: list(paymentProvider, 2),
+  plans: readableRows(reply({ code: planCode, available: flag, amountFen }), 20),
+  paymentProviders,
   agreementUrl: webAddress,
   agreementVersion: text(80),
 });
@@ -75,7 +76,8 @@ export function createOrders(ask: Ask, wishes: Wishes, clock: ServiceClock) {
       return { order: created, qrContent: created.qrContent, clientRequestId };
     },
 
-    listOrders: async () => (await ask('GET orders', reply({ orders: list(order, 50) }))).orders.map(dropUnsoundCode),
+    listOrders: async () =>
+      (await ask('GET orders', reply({ orders: readableRows(order, 50) }))).orders.map(dropUnsoundCode),
     getOrder: async (id: unknown) => askOrder(`GET ${orderPath(id)}`, id),
     refreshOrder: async (id: unknown) => askOrder(`POST ${orderPath(id)}/refresh`, id),
 

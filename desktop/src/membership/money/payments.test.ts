@@ -78,6 +78,42 @@ test('a reply about another order, plan or refund is refused', async (t) => {
   }
 });
 
+test('a word that this version does not know costs no more than its own row', async (t) => {
+  const { client, state } = await signedInMember(t);
+  const plan = { code: 'MONTHLY', available: true, amount_fen: 9900 };
+  const terms = { agreement_url: 'https://tingfan.example/', agreement_version: 'v1' };
+  const providers = { payment_providers: ['UNIONPAY', 'WECHAT', 'ALIPAY'] };
+  const [paid, waiting] = [
+    { id: 'order-paid', status: 'PARTLY_REFUNDED' },
+    { id: 'order-waiting', status: 'PENDING', qr_content: '' },
+  ].map((order) => ({
+    ...order,
+    payment_provider: 'WECHAT',
+    amount_micro: 10_000,
+    plan_code: 'ANNUAL',
+    amount_fen: 1,
+  }));
+  const gift = { at: '2026-01-01', kind: 'GIFT', amount_micro: 5 };
+  const known = { paymentProviders: ['WECHAT', 'ALIPAY'] };
+  const orders = [{ id: waiting!.id }];
+  const cases: [string, object, () => Promise<unknown>, object][] = [
+    ['GET wallet', { available_micro: 7, ...providers }, client.getWallet, { availableMicro: 7, ...known }],
+    ['GET plans', { plans: [{ ...plan, code: 'WEEKLY' }, plan], ...terms, ...providers }, client.getPlans, known],
+    ['GET orders', { orders: [paid, waiting] }, client.listOrders, orders],
+    [
+      'GET wallet/records',
+      // A year of daily sales.
+      { orders: [paid, waiting], entries: Array(365).fill(gift) },
+      () => client.hostedWallet('records'),
+      { orders, entries: Array(365).fill({ kind: 'OTHER', amountMicro: 5 }) },
+    ],
+  ];
+  for (const [route, reply, request, expected] of cases) {
+    state.next[route] = { raw: JSON.stringify(reply) };
+    assert.partialDeepStrictEqual(await request(), expected, route);
+  }
+});
+
 test('only a plain address of the payment host is opened', async (t) => {
   const { state, plan, topup, open, opened, pages } = await buyer(t, 'ALIPAY');
   assert.deepEqual(await open({ kind: 'MEMBERSHIP', orderId: plan.id }), { opened: true });

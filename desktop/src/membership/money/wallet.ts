@@ -16,7 +16,6 @@ import {
 import { MEMBERSHIP_NOTICES } from '../../shared/membership/membership-notices.ts';
 import {
   identifier,
-  list,
   oneOf,
   optional,
   orElse,
@@ -28,7 +27,7 @@ import {
   whole,
 } from '../../shared/readers.ts';
 import { isOneOf } from '../../shared/values.ts';
-import { read, reply } from '../readers.ts';
+import { knownWord, read, readableRows, reply } from '../readers.ts';
 import { isAnswerLost, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
@@ -37,6 +36,7 @@ import {
   dropUnsoundCode,
   payable,
   paymentProvider,
+  paymentProviders,
   paymentSceneOf,
   refundOfOrder,
   requireSoundCode,
@@ -45,16 +45,19 @@ import type { Wishes } from './wishes.ts';
 
 const signedMicro = whole(Number.MIN_SAFE_INTEGER);
 
+/** Years of daily sales. The service may give all of them. */
+const MAX_RECORDS = 10_000;
+
 const wallet = reply<Wallet>({
   // A session may run on into its grace, which leaves a debt.
   availableMicro: signedMicro,
   agreement: orElse(reply({ version: text(80), url: webAddress }), null),
-  packages: optional(list(reply({ label: text(80), amountMicro: whole(1) }), 20), []),
-  paymentProviders: optional(list(paymentProvider, 2), []),
+  packages: optional(readableRows(reply({ label: text(80), amountMicro: whole(1) }), 20), []),
+  paymentProviders: optional(paymentProviders, []),
 });
 
 const topupFields = reply({ amountMicro: whole(1), refundedMicro: optional(whole(), 0) });
-const entry = reply({ at: time, kind: oneOf(WALLET_ENTRY_KINDS), amountMicro: signedMicro });
+const entry = reply({ at: time, kind: knownWord(WALLET_ENTRY_KINDS, 'OTHER'), amountMicro: signedMicro });
 
 const topupRequest = record<TopupRequest>({
   amountMicro: where(whole(1), (micro) => micro % MICRO_PER_FEN === 0),
@@ -84,8 +87,8 @@ function refuseBelowCent(fen: number): void {
 export function createWallet(ask: Ask, wishes: Wishes, clock: ServiceClock) {
   const topupOrder = payable(topupFields, clock);
   const records = reply<WalletRecords>({
-    orders: list((value) => dropUnsoundCode(topupOrder(value)), 50),
-    entries: list(entry, 100),
+    orders: readableRows((value) => dropUnsoundCode(topupOrder(value)), MAX_RECORDS),
+    entries: readableRows(entry, MAX_RECORDS),
   });
 
   const actions: { readonly [Action in WalletAction]: (input?: unknown) => Promise<WalletResult<Action>> } = {

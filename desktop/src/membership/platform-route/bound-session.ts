@@ -3,10 +3,14 @@ import type { WebSocket } from 'ws';
 import type { Log } from '../../base/log.ts';
 import type { Dial } from '../../base/network.ts';
 import { errorCode } from '../../shared/errors.ts';
-import type { DirectWalletStatus, HostedEvent } from '../../shared/membership/membership-platform-types.ts';
+import {
+  isCompanyFunded,
+  type DirectWalletStatus,
+  type HostedEvent,
+} from '../../shared/membership/membership-platform-types.ts';
 import { sleep, type Timers } from '../../shared/timers.ts';
 import { endsPlatformSale, OFFLINE_GRACE_MS } from '../lease.ts';
-import { endpoint, isCompanyFunded, type DirectSession } from './contract.ts';
+import { endpoint, type DirectSession } from './contract.ts';
 import { openDirectConnection, type CreateRelay, type DirectConnection } from './direct-connection.ts';
 import { pinned } from './pinned-dial.ts';
 import { createUsageMeter, type UsageRequests } from './usage.ts';

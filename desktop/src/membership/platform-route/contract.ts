@@ -65,10 +65,6 @@ export interface FinalUsage {
 /** The service does not take the final report. The session may still be open, and the next start asks for its end. */
 export class ReportGivenUpError extends Error {}
 
-export function isCompanyFunded(fundingSource: string): boolean {
-  return fundingSource === 'COMPANY_TEST' || fundingSource === 'COMPANY_BETA';
-}
-
 function isPlatformHost(hostname: string): boolean {
   const workspace = hostname.endsWith(BEIJING_WORKSPACES) ? hostname.slice(0, -BEIJING_WORKSPACES.length) : '';
   return hostname === PROVIDER_HOSTS.dashscopeMainland || /^[\w-]+$/.test(workspace);

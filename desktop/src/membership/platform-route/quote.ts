@@ -4,14 +4,15 @@ import { codedError } from '../../shared/errors.ts';
 import type { Settings } from '../../shared/host/settings.ts';
 import { perMinuteBeans } from '../../shared/membership/bean-pricing.ts';
 import { ROUTE_CHANGED_MESSAGE } from '../../shared/membership/membership-errors.ts';
-import type {
-  ConfirmedQuote,
-  HostedCatalog,
-  PlatformQuote,
-  RoutePrice,
+import {
+  isCompanyFunded,
+  type ConfirmedQuote,
+  type HostedCatalog,
+  type PlatformQuote,
+  type RoutePrice,
 } from '../../shared/membership/membership-platform-types.ts';
 import { failure } from '../service/errors.ts';
-import { isCompanyFunded, type DirectSessionRequest } from './contract.ts';
+import type { DirectSessionRequest } from './contract.ts';
 
 const QUOTE_VALID_MS = 120_000;
 

@@ -105,7 +105,7 @@ export interface TopupOrder extends PayableOrder {
 
 export interface WalletEntry {
   readonly at: string;
-  readonly kind: (typeof WALLET_ENTRY_KINDS)[number];
+  readonly kind: (typeof WALLET_ENTRY_KINDS)[number] | 'OTHER';
   readonly amountMicro: number;
 }
 

@@ -42,8 +42,12 @@ export interface HostedCatalog {
   /** "BUSY": the platform is full. */
   readonly admission: string;
   readonly service_policy: ServicePolicy;
-  /** "COMPANY_TEST" and "COMPANY_BETA" cost the member nothing. */
   readonly funding_source: string;
+}
+
+/** Such a session costs the member nothing. */
+export function isCompanyFunded(fundingSource: string): boolean {
+  return fundingSource === 'COMPANY_TEST' || fundingSource === 'COMPANY_BETA';
 }
 
 export interface HostedQuoteRequest {

@@ -40,18 +40,24 @@ export function createLiveWallet({ state: { live }, shell, balanceReported }: Li
       shell.notifyShell();
     },
 
-    /** Without it, the live screen would ask for a top-up until the next report, although one was just paid. */
-    walletRead(availableMicro: number): void {
+    /**
+     * Returns the balance to show. A higher one counts at once: else the live screen would ask for a top-up until the next
+     * report, although one was just paid. A lower one is a false alarm, because the service may have set the rest aside for
+     * the session.
+     */
+    walletRead(availableMicro: number): number {
       const { liveWallet } = live;
-      if (!liveWallet) return;
-      const micro = Math.max(0, availableMicro);
+      if (!liveWallet) return availableMicro;
+      const reportedMicro = Number(liveWallet.sessionBalanceMicro);
+      if (availableMicro <= reportedMicro) return reportedMicro;
       const perMinute = Number(liveWallet.consumptionMicroPerMinute);
       keep({
         ...liveWallet,
-        sessionBalanceMicro: String(micro),
-        graceActive: liveWallet.graceActive && micro === 0,
-        estimatedRemainingSeconds: perMinute > 0 ? Math.floor((micro * 60) / perMinute) : null,
+        sessionBalanceMicro: String(availableMicro),
+        graceActive: false,
+        estimatedRemainingSeconds: perMinute > 0 ? Math.floor((availableMicro * 60) / perMinute) : null,
       });
+      return availableMicro;
     },
   };
 }

@@ -97,6 +97,16 @@ test('a bad amount orders nothing, and new terms must be accepted before they ar
   });
 });
 
+test('a top-up dialog that was opened during an outage offers its amounts after it', async (t) => {
+  const { window, replies, shows } = await openMoneyPage(t);
+  replies.wallet = unreachable;
+  await window.evaluate(({ account }) => account.openTopupDialog());
+  await shows('dialog .error', '暂时无法连接服务');
+  replies.wallet = () => WALLET;
+  await shows('dialog', '十元');
+  assert.equal(await window.evaluate(({ state }) => state.account.walletSnapshot?.availableMicro), 5_000_000);
+});
+
 test('a payment is reported once its balance can be read', async (t) => {
   const { replies, press, shows, openTopup } = await openMoneyPage(t);
   await openTopup();
@@ -105,7 +115,8 @@ test('a payment is reported once its balance can be read', async (t) => {
   await press('查询付款结果');
   await shows('dialog', '已收到付款。');
   await shows('#payment-success', '充值已到账，正在更新余额');
-  replies.wallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
+  const balances = [0, 15_000_000];
+  replies.wallet = () => ({ ...WALLET, availableMicro: balances.shift()! });
   await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
 });
 
@@ -140,7 +151,7 @@ test('the balance is read once a minute at most, but always after a session', as
 });
 
 test('a running session and every view have one balance, which a top-up raises at once', async (t) => {
-  const { window, replies, press, shows, display, openTopup } = await openMoneyPage(t);
+  const { window, replies, press, shows, display, settled, openTopup } = await openMoneyPage(t);
   await display('payment');
   await shows('#hosted-wallet-panel', '500 豆');
   const balances = () =>
@@ -159,12 +170,21 @@ test('a running session and every view have one balance, which a top-up raises a
   await shows('#payment-balance', '0 豆');
   await shows('#hosted-wallet-panel .wallet-figures', /^平台余额0 豆/);
 
+  const emptyWallet = () => ({ ...WALLET, availableMicro: 0 });
+  replies.wallet = emptyWallet;
   await openTopup();
   replies.wallet = () => ({ ...WALLET, availableMicro: 2_000_000 });
   await press('关闭');
   await shows('#payment-balance', '200 豆');
   assert.deepEqual(await balances(), [2_000_000, 2_000_000, false, 1200]);
   await shows('#hosted-wallet-panel .wallet-figures', /^平台余额200 豆/);
+
+  // The rest is set aside for the session.
+  replies.wallet = emptyWallet;
+  await openTopup();
+  await press('关闭');
+  await settled();
+  assert.deepEqual(await balances(), [2_000_000, 2_000_000, false, 1200]);
 
   // An old balance must not bar a start.
   replies.wallet = unreachable;

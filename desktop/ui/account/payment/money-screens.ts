@@ -1,5 +1,6 @@
 // Puts together the screens that sell and refund. Those that this release does not show are not even created.
 import { Generation } from '../../../src/shared/generation.ts';
+import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { LatestLifetime, runAfter } from '../../dom/lifetime.ts';
 import { setTextOrHide } from '../../dom/update.ts';
 import { monthlyPurchaseEnabled, paymentsUiEnabled } from '../../state/payment-flags.ts';
@@ -7,7 +8,7 @@ import { dayText } from '../date-text.ts';
 import { markAccount } from '../panel-action.ts';
 import { createLiveWallet } from './live-wallet.ts';
 import type { MoneyPorts } from './money-ports.ts';
-import { readUntilAnswered } from './polling.ts';
+import { onceBooked, readUntilAnswered } from './polling.ts';
 import { createOrderHistory } from './purchase/order-history.ts';
 import { createPurchasePanel } from './purchase/purchase-panel.ts';
 import { createWalletScreens } from './wallet/wallet-screens.ts';
@@ -20,7 +21,7 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
   const { paymentSuccess } = given.elements;
   const reads = new Generation();
   const announcements = new LatestLifetime();
-  const ports: MoneyPorts = { ...given, refreshMembership, announcePayment };
+  const ports: MoneyPorts = { ...given, refreshMembership: () => refreshMembership(), announcePayment };
   const liveWallet = createLiveWallet({ ...given, balanceReported: (micro) => wallet?.keepBalance(micro) });
   const wallet = paymentsUiEnabled() ? createWalletScreens(ports, liveWallet) : null;
   const history = paymentsUiEnabled() ? createOrderHistory(ports) : null;
@@ -28,11 +29,12 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
   const purchase = createPurchasePanel(ports, () => void membershipPaid());
   let accountId: string | null = null;
 
-  async function refreshMembership(): Promise<void> {
+  async function refreshMembership(isBooked: (snapshot: MembershipSnapshot) => boolean = () => true): Promise<void> {
     const [latest, signedIn] = [reads.advance(), markAccount(account)];
     const mark = { isCurrent: () => latest.isCurrent() && signedIn.isCurrent() };
     // The host reports each failure as an event.
-    const snapshot = await readUntilAnswered(() => ports.host.refreshMembership(), mark);
+    const read = onceBooked(() => ports.host.refreshMembership(), isBooked);
+    const snapshot = await readUntilAnswered(read, mark);
     if (!snapshot) return;
     account.expectMembership(false);
     ports.applyMembershipState(snapshot);
@@ -54,7 +56,8 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
     account.expectMembership(true);
     if (account.membershipState) ports.applyMembershipState(account.membershipState);
     void history?.loadOrdersAndRefunds();
-    await refreshMembership();
+    const paidUntil = account.membershipState?.membership?.endsAt;
+    await refreshMembership(({ membership }) => membership?.status === 'ACTIVE' && membership.endsAt !== paidUntil);
     const { status, endsAt } = account.membershipState?.membership ?? {};
     if (status === 'ACTIVE' && endsAt) announcePayment(`已收到付款，会员有效期至 ${dayText(endsAt)}。`);
   }

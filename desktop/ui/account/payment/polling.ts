@@ -3,17 +3,35 @@ import type { Mark } from '../../../src/shared/generation.ts';
 import { sleep, type Timers } from '../../../src/shared/timers.ts';
 
 export const POLL_MS = 3000;
+/** Between two failures. A service may never answer: every client would ask it for ever. */
+const LONGEST_PAUSE_MS = 30_000;
+/** A minute. */
+const MOST_READS = 20;
 
 /** Never rejects. Gives null once `mark` is stale. */
 export async function readUntilAnswered<Reply>(
-  read: () => Promise<Reply>,
+  read: () => Promise<Reply | null>,
   mark: Mark,
   timers?: Timers,
 ): Promise<Reply | null> {
+  let pauseMs = POLL_MS;
   while (mark.isCurrent()) {
-    const reply = await read().catch(() => null);
+    const reply = await read().catch(() => undefined);
     if (reply && mark.isCurrent()) return reply;
-    await sleep(POLL_MS, timers);
+    await sleep(pauseMs, timers);
+    pauseMs = reply === undefined ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : POLL_MS;
   }
   return null;
+}
+
+/**
+ * For `readUntilAnswered` after a payment, which the service may book some seconds after its order is paid. What is read
+ * after a minute counts in any case.
+ */
+export function onceBooked<Reply>(read: () => Promise<Reply>, isBooked: (reply: Reply) => boolean) {
+  let reads = 0;
+  return async (): Promise<Reply | null> => {
+    const reply = await read();
+    return isBooked(reply) || ++reads >= MOST_READS ? reply : null;
+  };
 }

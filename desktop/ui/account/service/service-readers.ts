@@ -1,4 +1,5 @@
 // What the form and the state say about the chosen translation service.
+import { isCompanyFunded } from '../../../src/shared/membership/membership-platform-types.ts';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { selectedOutputMode } from '../../state/form-readers.ts';
 import type { ServiceReaders, SettingsPanelPorts } from '../settings-panel-types.ts';
@@ -33,7 +34,8 @@ export function createServiceReaders({
       routeSpeaksItself(service.hostedCatalog, route, language),
     currentPriceItems() {
       const catalog = service.hostedCatalog;
-      if (!readers.isPlatformSource() || !catalog) return null;
+      // Else a start with an empty wallet would ask for a top-up, although it is free.
+      if (!readers.isPlatformSource() || !catalog || isCompanyFunded(catalog.funding_source)) return null;
       const price =
         catalog.direct_price ?? readers.selectedHostedRoute() ?? catalog.routes.find(({ available }) => available);
       return price?.components[0]?.items ?? null;

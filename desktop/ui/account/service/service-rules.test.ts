@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { HostedCatalog, PriceComponent } from '../../../src/shared/membership/membership-platform-types.ts';
 import type { ApiConnectionView, ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { QWEN38_MODEL } from '../../../src/shared/providers/realtime-events.ts';
+import { createServiceReaders } from './service-readers.ts';
 import { apiConnectionLabel, isServiceReady, routeSpeaksItself, usableRoutes } from './service-rules.ts';
 
 const component = (changes: Partial<PriceComponent> = {}): PriceComponent => ({
@@ -42,6 +43,14 @@ test('only the priced, direct route of the supported model can be used', () => {
   assert.deepEqual(usableRoutes(catalog({ available: false })), []);
   assert.deepEqual(usableRoutes(catalog({ direct_price: null })), []);
   assert.deepEqual(usableRoutes(catalog({ direct_price: route(component({ model: 'older' })) })), []);
+});
+
+test('a session that costs the member nothing has no price', () => {
+  const prices = ['WALLET', 'COMPANY_TEST'].map((funding_source) => {
+    const state = { service: { hostedCatalog: catalog({ funding_source }) } };
+    return createServiceReaders({ elements: { apiSource: { value: 'platform' } }, state } as never).currentPriceItems();
+  });
+  assert.deepEqual(prices, [good.components[0]!.items, null]);
 });
 
 const connection = (provider: ProviderId, configured: boolean) =>

@@ -1,7 +1,7 @@
 // The steps of a start, from the preflight to the running session. After every wait they look for a stop request.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
-import type { PlatformQuote } from '../../../src/shared/membership/membership-platform-types.ts';
+import { isCompanyFunded, type PlatformQuote } from '../../../src/shared/membership/membership-platform-types.ts';
 import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
 import { paymentsUiEnabled } from '../../state/payment-flags.ts';
 import type { LiveMemoryContext } from '../../state/records/live-record.ts';
@@ -9,9 +9,6 @@ import { START_CANCELLED } from '../session-context.ts';
 import type { ControlContext } from './control-ports.ts';
 import { startMessage } from './start-message.ts';
 import { checkedHostedView, hostedQuoteRequest, runtimeStartMetadata, settingsForQuote } from './start-requests.ts';
-
-const FREE_FUNDING_SOURCES = ['COMPANY_TEST', 'COMPANY_BETA'];
-const isFree = (quote: PlatformQuote) => FREE_FUNDING_SOURCES.includes(quote.funding_source);
 
 function assertStartNotCancelled({ state }: ControlContext): void {
   if (state.live.liveStopRequested) throw new Error(START_CANCELLED);
@@ -50,7 +47,7 @@ async function startHostSession(ctx: ControlContext, settings: Settings, quote: 
     account.clearVoiceCloneSelection();
     workbench.showServiceStatus(
       'hostedStatus',
-      isFree(quote) ? '本场翻译已开始。' : '本场翻译已开始，按实际用量扣豆。',
+      isCompanyFunded(quote.funding_source) ? '本场翻译已开始。' : '本场翻译已开始，按实际用量扣豆。',
     );
   }
   if (reply.publicChat) panels.applyPublicChatStatus(reply.publicChat);
@@ -143,7 +140,7 @@ export async function runStartSteps(ctx: ControlContext): Promise<void> {
 
   const hostedAudio = live.hostedSession?.translationOutputMode === 'audio';
   const style = startup.bootstrapReply?.styleCatalog.presenterStyles.find(({ id }) => id === settings.presenterStyle);
-  const free = quote !== null && isFree(quote);
+  const free = quote !== null && isCompanyFunded(quote.funding_source);
   const message = startMessage({ settings, outcome, memory, free, hostedAudio, styleLabel: style?.label });
   messages.showWorkbenchMessage(message, 'success');
 }

@@ -2,10 +2,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import { errorCode } from '../../../shared/errors.ts';
 import type { Settings } from '../../../shared/host/settings.ts';
-import type {
-  ConfirmedQuote,
-  PlatformConnectionView,
-  PlatformQuote,
+import {
+  isCompanyFunded,
+  type ConfirmedQuote,
+  type PlatformConnectionView,
+  type PlatformQuote,
 } from '../../../shared/membership/membership-platform-types.ts';
 import type { PlatformGrant, PlatformTerms, SessionControlPorts } from '../../ports.ts';
 import type { StartRequest } from './start-request.ts';
@@ -48,7 +49,8 @@ const bindingTerms = ({ configuration, funding_source, service_policy, price }: 
   configuration.source_language,
   configuration.output_mode,
   configuration.speech_rate,
-  funding_source,
+  // The catalog may not name the payer. What the seller has agreed to is a free session, or the price.
+  isCompanyFunded(funding_source),
   service_policy.mode,
   service_policy.revision,
   price.id,

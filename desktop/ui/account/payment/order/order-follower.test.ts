@@ -38,6 +38,7 @@ async function following(...listed: PayableOrder[]) {
 test('every order that can still be paid is followed, and no other', async () => {
   const { polls } = await following(
     order('PENDING', 'waiting'),
+    order('PENDING', 'never-ended', -LATE_PAYMENT_MS),
     order('EXPIRED', 'just-expired', -60_000),
     order('EXPIRED', 'long-expired', -LATE_PAYMENT_MS),
     order('CLOSED', 'without-expiry'),
@@ -48,6 +49,24 @@ test('every order that can still be paid is followed, and no other', async () =>
     polls.map(({ id }) => id),
     ['waiting', 'just-expired'],
   );
+});
+
+test('a list that is never answered is asked for ever more seldom', async () => {
+  const clock = new ManualClock(START);
+  let asked = 0;
+  const follower = createOrderFollower<PayableOrder>({
+    timers: clock,
+    now: clock.now,
+    listOrders: () => Promise.reject(new Error(`refused ${++asked} times`)),
+    fetchOrder: () => Promise.reject(new Error('unknown')),
+    paid() {},
+  });
+  void follower.begin();
+  await clock.advance(POLL_MS);
+  assert.equal(asked, 2);
+  await clock.advance(600_000);
+  assert.ok(asked < 30, `${asked} requests in ten minutes`);
+  follower.reset();
 });
 
 test('the next poll waits for the last answer, and a failure stands until the next success', async () => {

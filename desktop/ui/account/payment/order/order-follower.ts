@@ -62,6 +62,13 @@ export function createOrderFollower<Order extends PayableOrder>(options: Followe
     if (order.status === 'PAID' && known && known.order.status !== 'PAID') options.paid(order);
   }
 
+  /** A service may never end the orders that nobody paid. They gather in its list, and would all be polled. */
+  function takeList(orders: readonly Order[]): void {
+    const isLeftBehind = ({ id, status, payableMs }: Order) =>
+      !followed.has(id) && status === 'PENDING' && payableMs !== null && payableMs <= -LATE_PAYMENT_MS;
+    orders.filter((order) => !isLeftBehind(order)).forEach(take);
+  }
+
   async function poll(known: Followed<Order>, account: AbortSignal): Promise<void> {
     try {
       const order = await options.fetchOrder(known.order.id);
@@ -88,6 +95,7 @@ export function createOrderFollower<Order extends PayableOrder>(options: Followe
 
   return {
     take,
+    takeList,
     find: (orderId: string) => followed.get(orderId),
     waiting: () => Array.from(followed.values(), ({ order }) => order).filter(({ status }) => status === 'PENDING'),
 
@@ -108,7 +116,7 @@ export function createOrderFollower<Order extends PayableOrder>(options: Followe
     /** Reads the orders of the account that has signed in. Never rejects, and resolves when they are known. */
     async begin(): Promise<void> {
       const orders = await readUntilAnswered(options.listOrders, markLifetime(signal), timers);
-      orders?.forEach(take);
+      if (orders) takeList(orders);
     },
   };
 }

@@ -3,11 +3,13 @@ import type { PriceItem } from '../../../../src/shared/membership/bean-pricing.t
 import type { Wallet } from '../../../../src/shared/membership/membership-money-types.ts';
 import { shellButton, shellField, shellInput } from '../../../dom/controls.ts';
 import { openDialog, type OpenDialog } from '../../../dom/dialog.ts';
+import { runAfter } from '../../../dom/lifetime.ts';
 import { shellElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setText, setValue } from '../../../dom/update.ts';
 import { amountRule, microOfYuan, yuanDigits } from '../amounts.ts';
 import { MoneyRefusal } from '../money-action.ts';
 import type { QrOptions } from '../order/payment-code.ts';
+import { POLL_MS } from '../polling.ts';
 import { createTopupCheckout, type TopupGoods, type TopupShop } from './topup-checkout.ts';
 import { worthText } from './wallet-view.ts';
 
@@ -88,9 +90,21 @@ export function createSimpleTopupDialog(options: TopupDialogOptions) {
       if (dialog || accountId === null) return;
       const content = shellElement('div', 'tf-dialog-content');
       dialog = openDialog('充值', content, { parent: options.root, onClose });
-      const checkout = createTopupCheckout(options.shop, options.qr, dialog.signal, createAmountFields(options));
+      const { signal } = dialog;
+      let isRead = false;
+      const walletRead = (wallet: Wallet): void => {
+        isRead = true;
+        options.walletRead(wallet);
+      };
+      const fields = createAmountFields({ ...options, walletRead });
+      const checkout = createTopupCheckout(options.shop, options.qr, signal, fields);
       content.append(checkout.element);
-      void checkout.load();
+      /** Until it succeeds: the dialog has no button for it, and the sale may have minutes left. */
+      async function load(): Promise<void> {
+        await checkout.load();
+        if (!isRead) runAfter(POLL_MS, () => void load(), { signal });
+      }
+      void load();
     },
 
     setAccount(id: string | null): void {

@@ -102,7 +102,7 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): ShownWall
     const action = { mark: loads.advance(), line: recordsLine, failureText: '订单和退款进度读取失败。' };
     return runMoneyAction(action, async (fresh) => {
       const records = await fresh(askWallet(host, 'records'));
-      records.orders.forEach(kind.follower.take);
+      kind.follower.takeList(records.orders);
       entries.draw(records.entries.map(entryRecord));
       orders.draw(
         records.orders.map((order) => ({

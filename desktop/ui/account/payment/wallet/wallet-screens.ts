@@ -12,7 +12,7 @@ import { formatBeans } from '../bean-format.ts';
 import type { LiveWallet } from '../live-wallet.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { createOrderFollower } from '../order/order-follower.ts';
-import { readUntilAnswered } from '../polling.ts';
+import { onceBooked, readUntilAnswered } from '../polling.ts';
 import { priceLines } from '../price-lines.ts';
 import type { TopupShop } from './topup-checkout.ts';
 import { createSimpleTopupDialog } from './topup-dialog.ts';
@@ -88,8 +88,7 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   }
 
   function keepWallet(wallet: Wallet | null): void {
-    if (wallet) liveWallet.walletRead(wallet.availableMicro);
-    keepBalance(wallet && wallet.availableMicro);
+    keepBalance(wallet && liveWallet.walletRead(wallet.availableMicro));
   }
 
   async function refreshHostedWallet(force = false): Promise<void> {
@@ -109,14 +108,19 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   }
 
   async function reportTopup(): Promise<void> {
+    const isSelling = () => live.hostedSession !== null && !live.liveStopRequested;
     ports.announcePayment('充值已到账，正在更新余额…');
-    const wallet = await readUntilAnswered(() => askWallet(host, 'wallet'), markAccount(account));
+    // Not "success, your balance is 0": the seller would pay again. A running session reports its balance itself.
+    const readWallet = onceBooked(
+      () => askWallet(host, 'wallet'),
+      ({ availableMicro }) => availableMicro > 0 || isSelling(),
+    );
+    const wallet = await readUntilAnswered(readWallet, markAccount(account));
     if (!wallet) return;
-    const selling = live.hostedSession !== null && !live.liveStopRequested;
     dialog.close();
     panel.clear();
     ports.announcePayment(
-      selling ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,
+      isSelling() ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,
     );
     keepWallet(wallet);
     void panel.refresh();

@@ -5,7 +5,13 @@ import { minuteText } from '../../date-text.ts';
 import { formatBeans, formatBeansPrecise } from '../bean-format.ts';
 import type { MoneyRecord } from '../money-list.ts';
 
-const ENTRY_NAMES: Readonly<Record<WalletEntry['kind'], string>> = { TOPUP: '充值', USAGE: '同传消费', REFUND: '退款' };
+/** A known kind has its sign, whichever way the service writes the amount. */
+const ENTRIES: Readonly<Record<WalletEntry['kind'], { name: string; sign?: 1 | -1 }>> = {
+  TOPUP: { name: '充值', sign: 1 },
+  USAGE: { name: '同传消费', sign: -1 },
+  REFUND: { name: '退款', sign: -1 },
+  OTHER: { name: '余额变动' },
+};
 
 /** In beans, because the order tells what is credited: with a bonus, that is more than the price. */
 export const topupTitle = ({ amountMicro }: Pick<TopupOrder, 'amountMicro'>) => `充值 ${formatBeans(amountMicro)}`;
@@ -16,8 +22,9 @@ export function worthText(micro: number, balanceMicro: number, prices: readonly 
   return [`到账 ${formatBeans(micro)}`, playable].filter(Boolean).join('，');
 }
 
-/** The kind gives the sign, whichever way the service writes the amount. */
 export function entryRecord({ at, kind, amountMicro }: WalletEntry, index: number): MoneyRecord {
-  const amount = `${kind === 'TOPUP' ? '+' : '−'}${formatBeansPrecise(Math.abs(amountMicro))}`;
-  return { id: String(index), title: ENTRY_NAMES[kind], detail: minuteText(at), amount };
+  const { name, sign } = ENTRIES[kind];
+  const micro = sign ? sign * Math.abs(amountMicro) : amountMicro;
+  const amount = `${micro > 0 ? '+' : ''}${formatBeansPrecise(micro)}`;
+  return { id: String(index), title: name, detail: minuteText(at), amount };
 }

@@ -171,8 +171,10 @@ export class AudioOutput {
     const { now, settings } = this.#parts.ctx;
     const { graph, plan } = this.#stages!;
     const stoodStill = now() - this.#checkedAtMs >= SILENCING_STANDSTILL_MS;
+    // Kept for when the device is back: the graph that was just being opened for it is silenced as well.
+    if (stoodStill && this.#deviceLost) return;
     this.#checkedAtMs = now();
-    if (!stoodStill || !playsSound(plan) || this.#deviceLost) return;
+    if (!stoodStill || !playsSound(plan)) return;
     this.#reportStandstill(graph);
     // The old graph may still be heard, so a slow computer does not count as a lost device.
     if (!(await this.#moveTo(settings.outputDeviceId))) this.#checkedAtMs = -Infinity;

@@ -120,6 +120,23 @@ test('after a standstill of the page the voice plays on at the same device, on a
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('a standstill while a lost device is being opened again leaves the voice on a graph that is heard', async () => {
+  const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
+  rig.graphs[0]!.loseDevice();
+  rig.prepareGraph = (graph) => {
+    graph.setSinkId = () => new Promise((answer) => void rig.clock.setTimer(answer, 300));
+  };
+  const [, unheard] = rig.graphs;
+  while (rig.graphs.at(-1) === unheard) await rig.wait(100);
+  const frozen = rig.graphs.at(-1)!;
+  rig.clock.freeze(4000);
+  await rig.wait(5000);
+  assert.equal(rig.session.standingFault, null);
+  assert.equal(frozen.state, 'closed');
+  assert.equal(rig.graphs.at(-1)!.state, 'running');
+  await rig.stop();
+});
+
 test('a graph that cannot run without its device is told of, and a stop still ends', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak();

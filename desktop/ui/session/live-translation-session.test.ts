@@ -58,6 +58,12 @@ function withVoiceSocket({ provider, clock }: SessionRig, afterMs: number, run: 
   }, 1);
 }
 
+function refuseVoice(rig: SessionRig, status: number): void {
+  const refusal = { type: 'error', error: { message: `Seed TTS WebSocket rejected (HTTP ${status})` } };
+  rig.provider.down.voice = true;
+  withVoiceSocket(rig, 0, (socket) => socket.receive(refusal));
+}
+
 const refusedStarts: [string, SessionRig, (rig: SessionRig) => unknown, RegExp][] = [
   [
     'no separate voice',
@@ -71,17 +77,19 @@ const refusedStarts: [string, SessionRig, (rig: SessionRig) => unknown, RegExp][
     'an opening without a voice',
     new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }),
     (rig) => (rig.provider.down.voice = true),
-    /未能生成/,
+    /连不上译音服务/,
   ],
   [
     'an opening whose voice refuses the key',
     new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }),
-    (rig) => {
-      const refusal = { type: 'error', error: { message: 'Seed TTS WebSocket rejected (HTTP 401)' } };
-      rig.provider.down.voice = true;
-      withVoiceSocket(rig, 0, (socket) => socket.receive(refusal));
-    },
+    (rig) => refuseVoice(rig, 401),
     /密钥被翻译服务拒绝/,
+  ],
+  [
+    'an opening whose voice has spent its quota',
+    new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }),
+    (rig) => refuseVoice(rig, 429),
+    /额度用完/,
   ],
   [
     'an opening whose voice is lost before it has spoken',

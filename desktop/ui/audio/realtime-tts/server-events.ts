@@ -1,5 +1,6 @@
 // Reads one message of the voice socket. Nothing of it is trusted: what breaks a rule becomes a protocol error.
 import { errorMessage } from '../../../src/shared/errors.ts';
+import { accountRefusalIn, type AccountRefusal } from '../../../src/shared/providers/account-refusal.ts';
 import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../src/shared/providers/qwen-frames.ts';
 import { asRecord, isPlainRecord, parseJson, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 
@@ -24,10 +25,12 @@ export type TtsServerEvent =
     } & Partial<QwenLegacyErrorMetadata>)
   | { readonly type: 'response_protocol_error'; readonly message: string };
 
-/** The provider's error text is never passed on: it can contain a key or the spoken text. */
 const serviceError = { type: 'error', message: 'TTS service returned an error', recoverable: false } as const;
-const keyRefusal = { ...serviceError, message: 'TTS service refused the API key' };
-const REFUSING_STATUS = /\b40[13]\b/;
+
+/** The provider's error text is never passed on: it can contain a key or the spoken text. */
+function serviceFailure(refusal: AccountRefusal | null) {
+  return refusal ? { ...serviceError, message: `TTS service refused the account: ${refusal}` } : serviceError;
+}
 
 export function parseServerMessage(data: unknown): TtsServerEvent {
   try {
@@ -61,7 +64,7 @@ function readEvent(data: unknown): TtsServerEvent {
     case 'response.done':
       return { type: 'response_done', ...responseFields(value) };
     case 'error':
-      return REFUSING_STATUS.test(textOf(asRecord(value.error).message)) ? keyRefusal : serviceError;
+      return serviceFailure(accountRefusalIn(textOf(asRecord(value.error).message)));
     default:
       return { type: 'ignored' };
   }

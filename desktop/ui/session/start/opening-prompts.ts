@@ -7,6 +7,7 @@ import type { SessionParts } from '../session-parts.ts';
 
 const OPENING_TIMEOUT_MS = 30_000;
 const NOT_PLAYED = '开场语音提示未播完，本次同传尚未开始。';
+const REFUSED = { authentication: LIVE_NOTICES.keyRefusedAtStart, quota: LIVE_NOTICES.quotaSpentAtStart };
 
 export function hasOpening(ctx: SessionContext): boolean {
   return Boolean(ctx.aiOpeningText || dueServerOpening(ctx));
@@ -56,8 +57,9 @@ export async function prepareSeparateVoice(
     await confirmServerOpening(parts);
   }
   if (!ctx.aiOpeningText || ctx.window.facts().openingPlayedSessions.has(ctx.memorySessionId)) return;
-  if (separateVoice.keyRefused) throw new Error(LIVE_NOTICES.keyRefusedAtStart);
-  if (!connected || !player?.enqueue(ctx.aiOpeningText)) throw new Error(LIVE_NOTICES.openingNotSpoken);
+  if (separateVoice.refusal) throw new Error(REFUSED[separateVoice.refusal]);
+  if (!connected) throw new Error(LIVE_NOTICES.voiceNotConnectedAtStart);
+  if (!player?.enqueue(ctx.aiOpeningText)) throw new Error(LIVE_NOTICES.openingNotSpoken);
   const idle = await player.waitForPlaybackIdle(OPENING_TIMEOUT_MS);
   // A voice that was lost is idle too, without having spoken.
   if (!idle || separateVoice.unavailable || separateVoice.returning || ending.begun) throw new Error(NOT_PLAYED);

@@ -1,5 +1,6 @@
 // The separate voice: its connection, and the player that speaks the cues in their order.
 import { errorMessage } from '../../../../src/shared/errors.ts';
+import type { AccountRefusal } from '../../../../src/shared/providers/account-refusal.ts';
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
 import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
@@ -38,7 +39,7 @@ export class SeparateVoice {
   readonly #parts: Neighbours;
   #player: SplitTtsPlayer | null = null;
   #connected = false;
-  #keyRefused = false;
+  #refusal: AccountRefusal | null = null;
   #queue = EMPTY_QUEUE;
   #reportedDrops = 0;
   /** It only plays to its end. */
@@ -72,9 +73,9 @@ export class SeparateVoice {
     return this.#unsaid.givenUp;
   }
 
-  /** The provider refused the seller's key at the last attempt to connect. */
-  get keyRefused(): boolean {
-    return this.#keyRefused;
+  /** Why the provider refused the seller's account at the last attempt to connect. */
+  get refusal(): AccountRefusal | null {
+    return this.#refusal;
   }
 
   /** Its sentences wait for it. */
@@ -126,7 +127,7 @@ export class SeparateVoice {
     const url = () => ttsStreamUrl(ctx.settings, ctx.apiConnectionPlan.voice, ctx.socketTargets());
     const failure = await Promise.try(() => player.connect(url())).then(() => null, errorMessage);
     if (gate.stopping) throw new Error(START_CANCELLED);
-    this.#keyRefused = ownAccountRefusal(ctx.settings, failure ?? '') === 'authentication';
+    this.#refusal = ownAccountRefusal(ctx.settings, failure ?? '');
     if (failure !== null) {
       this.#onStatus(player, 'failed');
       events.recordVoice(voiceProvider, '.prewarm.independent_tts_unavailable', { errorLength: failure.length });

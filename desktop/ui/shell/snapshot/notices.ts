@@ -5,6 +5,7 @@ import { userMessageOrEmpty } from '../../messages/user-message.ts';
 import { STANDING_FAULTS, type StandingFault } from '../../state/records/running-session.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
 import { withoutPaidDemand } from './balance.ts';
+import { isOutputMissing } from './output.ts';
 import type { WorkbenchReader } from './workbench-reader.ts';
 
 export function standingFault({ live }: RendererState): StandingFault | null {
@@ -15,9 +16,7 @@ export function standingFault({ live }: RendererState): StandingFault | null {
 function missingOutput({ live, account, settings }: RendererState, reader: WorkbenchReader): string {
   if (live.liveRunning) return '';
   const { outputMode, outputDeviceId } = settings.loaded;
-  const listed = reader.outputs().flatMap(({ id }) => id || []);
-  // Nothing is listed while the devices cannot be read.
-  const missing = outputDeviceId !== '' && listed.length > 0 && !listed.includes(outputDeviceId);
+  const missing = isOutputMissing(reader.outputs(), outputDeviceId);
   return missing && outputMode === 'voice' && account.signedInAccountId !== null ? LIVE_NOTICES.outputMissing : '';
 }
 

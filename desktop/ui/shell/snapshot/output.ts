@@ -3,19 +3,27 @@ import type { SelectOption } from '../../dom/update.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import type { ShellOutput } from './shell-snapshot.ts';
 
+const MISSING = '上次的设备（没找到）';
+
 function sellersLabel({ id, label }: SelectOption): string {
   if (id === 'default') return `跟随系统（${label.replace(/^(?:Default|默认)\s*-\s*/, '')}）`;
   return id === 'communications' ? label.replace(/^(?:Communications|通讯)\s*-\s*/, '') : label;
 }
 
-/** `chosenLabel` is the workbench's text, for a saved output that is not among the choices. */
+export function isOutputMissing(options: readonly SelectOption[], savedId: string): boolean {
+  const listed = options.flatMap(({ id }) => id || []);
+  // Nothing is listed while the devices cannot be read.
+  return savedId !== '' && listed.length > 0 && !listed.includes(savedId);
+}
+
+/** `chosenLabel` is the workbench's text, for when no devices are listed. */
 export function describeOutput(options: readonly SelectOption[], savedId: string, chosenLabel: string): ShellOutput {
   const wantedId = savedId || 'default';
   const choices = options
     .filter(({ id }) => id && (id !== 'communications' || id === wantedId))
     .map((option) => ({ ...option, label: sellersLabel(option) }));
   const saved = choices.find(({ id }) => id === wantedId);
-  const label = saved?.label ?? chosenLabel;
+  const label = saved?.label ?? (isOutputMissing(options, savedId) ? MISSING : chosenLabel);
   return {
     id: saved?.id ?? savedId,
     label,

@@ -132,7 +132,7 @@ const OUTPUTS = [
 for (const [savedId, id, label, choices] of [
   ['', 'default', '跟随系统（CABLE Input）', '跟随系统（CABLE Input） · 直播软件|扬声器 · 本机播放'],
   ['communications', 'communications', '耳机', '跟随系统（CABLE Input） · 直播软件|耳机 · 本机播放|扬声器 · 本机播放'],
-  ['unplugged', 'unplugged', '系统默认输出', '跟随系统（CABLE Input） · 直播软件|扬声器 · 本机播放'],
+  ['unplugged', 'unplugged', '上次的设备（没找到）', '跟随系统（CABLE Input） · 直播软件|扬声器 · 本机播放'],
 ] as const)
   test(`the saved output "${savedId}" reads ${label}`, () => {
     const output = describeOutput(OUTPUTS, savedId, '系统默认输出');

@@ -195,12 +195,19 @@ test('an outage, a missing key and a missing microphone are named, each with its
   await press(window, '返回');
   await shell.getByText('翻译服务尚未设置').waitFor({ state: 'hidden' });
 
-  await page.evaluate(() => {
+  const plugIn = await page.evaluateHandle(() => {
     const { mediaDevices } = navigator;
     const list = mediaDevices.enumerateDevices.bind(mediaDevices);
     mediaDevices.enumerateDevices = async () => (await list()).filter(({ kind }) => kind !== 'audioinput');
+    return () => {
+      mediaDevices.enumerateDevices = list;
+      mediaDevices.dispatchEvent(new Event('devicechange'));
+    };
   });
   await press(window, '开始翻译');
-  await shell.getByText('没找到实体麦克风，请插好麦克风后重新检测。').waitFor();
+  const noMicrophone = shell.getByText('没找到实体麦克风，请插好麦克风后重新检测。');
+  await noMicrophone.waitFor();
   await savePictures('state-no-microphone');
+  await plugIn.evaluate((run) => run());
+  await noMicrophone.waitFor({ state: 'hidden' });
 });

@@ -1,6 +1,7 @@
 // Puts the device lists, the live mix and the routing wizard together, with the actions that pick a device.
 import { on } from '../../dom/listeners.ts';
 import { shellElement } from '../../dom/shell-element.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import { readSelectOptions } from '../../state/form-readers.ts';
 import { writeMessage } from '../../state/message-line.ts';
@@ -61,7 +62,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
     await lists.refreshAudioDevices(true);
     const devices = await navigator.mediaDevices.enumerateDevices();
     const id = choosePhysicalMicrophone(devices, settings.loaded.microphoneId);
-    if (!id) throw new Error('没找到实体麦克风，请插好麦克风后重新检测。');
+    if (!id) throw new Error(LIVE_NOTICES.microphoneMissing);
     if (id === settings.loaded.microphoneId) return;
     await save(id);
     await lists.refreshAudioDevices(true);

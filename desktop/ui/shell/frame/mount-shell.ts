@@ -1,10 +1,12 @@
 // The frame: it holds the snapshot and the route, shows the screen that they choose, and runs the screens' actions.
+import { isPhysicalMicrophoneLabel, namesOneDevice } from '../../account/devices/device-choice.ts';
 import { membershipFeaturesVisible, paymentFeaturesVisible } from '../../account/payment/payment-features.ts';
 import { closeAllDialogs, topDialogSignal } from '../../dom/dialog.ts';
 import { whenEnded } from '../../dom/lifetime.ts';
 import { shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
 import type { AlertId } from '../../messages/alerts.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import { openReportDialog } from '../screens/setup/report-dialog.ts';
@@ -57,6 +59,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     if (newWarning && next.phase === 'live') errorText = '';
     // It told why the seller's own try to mend this has failed.
     if (openProblem(snapshot) && !openProblem(next)) errorText = '';
+    if (errorText === LIVE_NOTICES.microphoneMissing && hasMicrophone(next)) errorText = '';
     snapshot = next;
     if (next.phase === 'starting') place = { ...place, finishedSummaryId: '' };
     render();
@@ -151,6 +154,10 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     theme.dispose();
     root.replaceChildren();
   };
+}
+
+function hasMicrophone({ microphones }: ShellSnapshot): boolean {
+  return microphones.some(({ id, label }) => namesOneDevice(id) && isPhysicalMicrophoneLabel(label));
 }
 
 function skipLink(target: HTMLElement): HTMLElement {

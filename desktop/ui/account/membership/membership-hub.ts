@@ -66,7 +66,9 @@ export function createMembershipHub(ports: HubPorts) {
     const stopReason = SERVICE_STOP_REASONS.get(event.code);
     if (recovery) {
       writeMessage(elements.hostedStatus, recovery);
-      messages.showWorkbenchMessage(recovery);
+      // Most connections are replaced without a gap. The seller hears only of the first, and of those that were lost.
+      const isLost = state.live.currentSession?.translationRecoveryState.reconnecting === true;
+      if (event.code === 'DIRECT_READY' || isLost) messages.showWorkbenchMessage(recovery);
     } else if (stopReason) requestStop(stopReason);
     else if (event.state !== 'ACTIVE' && event.code !== 'HOSTED_STOPPED') requestStop('hosted_connection_stopped');
   }

@@ -94,7 +94,7 @@ test('the account area outlives a snapshot of the public beta, shows no money, a
 });
 
 test("the host's events stop only the running session, each with its reason", async (t) => {
-  const { host, window, announce, shows } = await openMemberPage(t);
+  const { host, page, window, announce, shows } = await openMemberPage(t);
   const hosted = (sessionId: string, state: 'ACTIVE' | 'CLOSED', code: string) =>
     host.push('onHostedEvent', { sessionId, state, code });
   await announce('finish-current-sentence-and-stop', signedIn(), 'NOTHING_RUNS');
@@ -106,6 +106,12 @@ test("the host's events stop only the running session, each with its reason", as
   await hosted('earlier', 'CLOSED', 'METER_FAILED');
   await hosted('live', 'ACTIVE', 'DIRECT_RETRYING');
   await shows('#hosted-status', '正在请求同模型的新连接');
+  assert.equal(await page.textContent('#runtime-message'), '');
+  await window.evaluate(({ state: { live } }) => {
+    live.attachSession({ translationRecoveryState: { reconnecting: true } } as RunningSession);
+  });
+  await hosted('live', 'ACTIVE', 'DIRECT_RETRYING');
+  await shows('#runtime-message', '恢复后按顺序补上');
   await hosted('live', 'CLOSED', 'HOSTED_STOPPED');
   for (const code of ['WALLET_INSUFFICIENT', 'SESSION_BUDGET_EXHAUSTED', 'MEMBERSHIP_EXPIRED', 'METER_FAILED'])
     await hosted('live', 'CLOSED', code);

@@ -49,6 +49,24 @@ for (const refusal of [
     assert.equal(rig.provider.translationSockets.length, 2);
   });
 
+test('a sentence whose translation Qwen cancels is told, unless another translation of it comes', async () => {
+  const cancelled = { type: 'response.done', response: { id: 'r', status: 'cancelled', output: [] } };
+  const rig = await new SessionRig(QWEN).start();
+  Object.assign(rig.provider, { refusal: cancelled, lagMs: 500 }).refused.add(4);
+  const told = () => rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length;
+  await rig.speak();
+  await rig.wait(400);
+  rig.provider.socket.receive(cancelled);
+  await rig.wait(1500);
+  await rig.say(2);
+  assert.equal(told(), 0);
+  await rig.say(2);
+  await rig.stop();
+  assert.equal(told(), 1);
+  assert.deepEqual(rig.spoken, [1, 2, 3, 5]);
+  assert.equal(rig.provider.translationSockets.length, 1);
+});
+
 for (const closesOnRefusal of [false, true])
   test(`in fluent speech, one sentence that the provider answers with ${closesOnRefusal ? 'a close' : 'an error'} costs no other`, async () => {
     const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();

@@ -10,6 +10,7 @@ export type ProviderEventKind =
   | 'source_final'
   | 'translation_partial'
   | 'translation_final'
+  | 'translation_cancelled'
   | 'source_translation_link'
   | 'audio_started'
   | 'audio'

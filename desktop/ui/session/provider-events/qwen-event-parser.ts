@@ -32,14 +32,12 @@ function linkOf(frame: PlainRecord): EventContent {
 /** A response that was not completed. Its sentence would be missing without a word. */
 function brokenOff({ response }: PlainRecord): EventContent {
   const { id, output, status, status_details } = asRecord(response);
-  if (!isOneOf(status, BROKEN_OFF)) return IGNORED;
   const [item] = Array.isArray(output) ? output : [];
-  return {
-    ...failure(SERVICE_ERROR),
-    ...providerErrorMetadata('qwen', asRecord(status_details)),
-    translationProviderUnitId: safeProviderId(asRecord(item).id) ?? safeProviderId(id),
-    refusesSpeech: true,
-  };
+  const translationProviderUnitId = safeProviderId(asRecord(item).id) ?? safeProviderId(id);
+  if (status === 'cancelled') return { kind: 'translation_cancelled', translationProviderUnitId };
+  if (!isOneOf(status, BROKEN_OFF)) return IGNORED;
+  const metadata = providerErrorMetadata('qwen', asRecord(status_details));
+  return { ...failure(SERVICE_ERROR), ...metadata, translationProviderUnitId, refusesSpeech: true };
 }
 
 const growingText = (frame: PlainRecord) => ({

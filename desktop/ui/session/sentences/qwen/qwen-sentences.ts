@@ -38,6 +38,8 @@ export class QwenSentences {
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
   #displayedSourceUnitId = '';
+  /** The speech whose translation Qwen has cancelled last. When the seller speaks on, it often sends another. */
+  #cancelledSourceUnitId = '';
   /** How much of the connection's audio has been let go of. */
   #confirmedMs = 0;
 
@@ -134,6 +136,8 @@ export class QwenSentences {
     if (textSideOf(event) === 'source') this.#acceptSource(event);
     if (kind === 'translation_partial') this.#acceptPartial(event);
     if (kind === 'translation_final') this.#acceptFinal(event);
+    if (kind === 'translation_cancelled')
+      this.#cancelledSourceUnitId = this.speechBehind(event.translationProviderUnitId ?? '');
   }
 
   #acceptAudio(event: NormalizedProviderEvent): void {
@@ -248,9 +252,20 @@ export class QwenSentences {
     const { speech } = this.#parts.link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
     if (sourceUnitId) speech.recognise(sourceUnitId, this.#silenceMs);
+    this.#tellSkipped(sourceUnitId);
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);
     this.#confirmSettled();
+  }
+
+  /** Qwen works in order: with a later sentence translated, no other translation of the cancelled one will come. */
+  #tellSkipped(translatedSourceUnitId: string): void {
+    const { ctx, link } = this.#parts;
+    const { speech } = link.lifecycle;
+    const cancelled = this.#cancelledSourceUnitId;
+    if (speech.startOf(cancelled) >= speech.startOf(translatedSourceUnitId)) return;
+    this.#cancelledSourceUnitId = '';
+    if (speech.owedUnitIds.includes(cancelled)) ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
   }
 
   #confirmSettled(): void {

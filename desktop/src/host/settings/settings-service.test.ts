@@ -127,13 +127,20 @@ test('giving an endpoint up revokes its consent even when the write fails; a ref
   assert.equal(consents.isEndpointConsentGranted(CUSTOM), false);
 });
 
-test('a file with a key in it gives way to its backup', (t) => {
-  const { folder } = usedFolder(t, 'older', 'old');
-  writeFiles(folder, { 'settings.json': { microphoneId: 'planted', providerConfigs: { qwen: { apiKey: 'k' } } } });
-  const { settings, seen } = openStoredSettings(folder);
-  assert.equal(settings.current().microphoneId, 'older');
-  assert.partialDeepStrictEqual(seen.logged.get('settings.recovered'), { kind: 'backup-restored' });
-});
+const noSettings = {
+  'with a key in it': { microphoneId: 'planted', providerConfigs: { qwen: { apiKey: 'k' } } },
+  'that holds a list': [],
+  'that holds an empty record': {},
+  "that holds another file's record": { version: 1, connections: [] },
+};
+for (const [what, content] of Object.entries(noSettings))
+  test(`a file ${what} gives way to its backup`, (t) => {
+    const { folder } = usedFolder(t, 'older', 'old');
+    writeFiles(folder, { 'settings.json': content });
+    const { settings, seen } = openStoredSettings(folder);
+    assert.equal(settings.current().microphoneId, 'older');
+    assert.partialDeepStrictEqual(seen.logged.get('settings.recovered'), { kind: 'backup-restored' });
+  });
 
 test('a repair that another program prevented at the start is made before the next save', (t) => {
   const { folder, file, stored } = usedFolder(t, 'older', 'old');

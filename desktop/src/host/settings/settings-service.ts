@@ -40,6 +40,10 @@ export interface SettingsServiceOptions {
 
 export type SettingsService = ReturnType<typeof createSettingsService>;
 
+/** After a fault of the disk the file may hold another record, and every setting would silently take its default. */
+const isSettingsRecord = (value: unknown) =>
+  isSecretFreeRecord(value) && Object.keys(DEFAULT_SETTINGS).some((key) => Object.hasOwn(value, key));
+
 const settle = (value: unknown) => applyPresenterStyleSettings(sanitizeSettings(value));
 
 const preflightInputs = ({ targetLanguage, publicChat, providerConfigs }: Settings) => [
@@ -81,7 +85,7 @@ export function createSettingsService({
   const filePath = join(folder, 'settings.json');
 
   function read() {
-    const reading = readJsonWithBackup<unknown>(filePath, DEFAULT_SETTINGS, { validate: isSecretFreeRecord });
+    const reading = readJsonWithBackup<unknown>(filePath, DEFAULT_SETTINGS, { validate: isSettingsRecord });
     if (reading.recovery.performed) log('settings.recovered', { ...reading.recovery });
     return reading;
   }

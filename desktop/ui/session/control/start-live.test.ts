@@ -72,7 +72,7 @@ const failures: [text: string, spoil: (rig: ControlRig) => unknown][] = [
   ['没有麦克风', (rig) => rig.failNext('runLivePreflight', '没有麦克风')],
   ['无法启动真实同传', (rig) => rig.failNext('startRuntime', '')],
   ['PUBLIC_BETA_NOT_READY', (rig) => rig.state.service.keepHostedCatalog(null)],
-  ['已取消平台计费确认，尚未建立模型连接', (rig) => Object.assign(rig, { quote: null })],
+  ['已取消，翻译没有开始。', (rig) => Object.assign(rig, { quote: null })],
   ['平台报价与本场配置不一致', (rig) => (rig.quote.configuration.target_language = 'ja')],
   ['平台模型连接未准备完成', (rig) => (rig.hosted.translationOutputMode = 'text')],
   ['平台模型连接未准备完成', (rig) => Object.assign(rig.hosted.urls, { tts: 'ws://127.0.0.1:9/tts/' })],

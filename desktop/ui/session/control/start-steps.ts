@@ -16,8 +16,8 @@ function assertStartNotCancelled({ state }: ControlContext): void {
 
 async function confirmQuote(ctx: ControlContext): Promise<PlatformQuote> {
   const { host, elements, state, account } = ctx;
-  if (!paymentsUiEnabled() && state.service.hostedCatalog?.service_policy.mode !== 'PUBLIC_BETA')
-    throw new Error('PUBLIC_BETA_NOT_READY');
+  const isFree = state.service.hostedCatalog?.service_policy.mode === 'PUBLIC_BETA';
+  if (!paymentsUiEnabled() && !isFree) throw new Error('PUBLIC_BETA_NOT_READY');
   const route = account.selectedHostedRoute();
   if (!route) throw new Error('请先选择平台线路');
   const request = hostedQuoteRequest(route, {
@@ -27,7 +27,7 @@ async function confirmQuote(ctx: ControlContext): Promise<PlatformQuote> {
   });
   const quote = await host.confirmHostedQuote(request);
   assertStartNotCancelled(ctx);
-  if (!quote) throw new Error('已取消平台计费确认，尚未建立模型连接');
+  if (!quote) throw new Error(isFree ? '已取消，翻译没有开始。' : '已取消平台计费确认，尚未建立模型连接');
   return quote;
 }
 

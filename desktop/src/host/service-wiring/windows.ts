@@ -20,6 +20,7 @@ export function createWindowControls(
   const common = { platform, log, isQuitting, flushMetrics: () => void earlier.sessionMetrics.flush() };
   const mainWindow = createMainWindowControl({
     ...common,
+    timers,
     onClosing: createCloseQuestion({
       dialogs: platform.dialogs,
       window: host.mainWindow,
@@ -44,7 +45,10 @@ export function createWindowControls(
     onRendered: (context) => host.push('onOverlayRendered', context),
     onPageGone: () => void afterOverlayPageGone().catch(logFailure),
   });
-  platform.displays.onChange(() => overlay.followMainWindow('displays-changed'));
+  platform.displays.onChange(() => {
+    overlay.followMainWindow('displays-changed');
+    mainWindow.followDisplays();
+  });
   const riskReminder = createRiskReminder({ windows: platform.windows, displayForMainWindow, isQuitting, timers });
 
   function logFailure(error: unknown): void {

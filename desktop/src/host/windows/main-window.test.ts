@@ -23,6 +23,23 @@ for (const [height, y] of [
     assert.deepEqual(main.createMainWindow().bounds(), { x: 320, y: 40 + y, width: 1280, height: 840 });
   });
 
+const DISPLAY = { x: 0, y: 0, width: 1920, height: 1040 };
+const SMALLER = { x: 0, y: 0, width: 1280, height: 680 };
+for (const [what, before, display, after] of [
+  ['on a display that is gone', { x: 2500, y: 100 }, DISPLAY, { x: 320, y: 8, width: 1280, height: 840 }],
+  ['higher than its display', { x: 0, y: 0 }, SMALLER, { x: 0, y: 0, width: 1280, height: 680 }],
+  ['over an edge', { x: 1200, y: 300 }, DISPLAY, { x: 1200, y: 300, width: 1280, height: 840 }],
+  ['maximized', { x: -8, y: -8, width: 1936, height: 1056 }, DISPLAY, { x: -8, y: -8, width: 1936, height: 1056 }],
+] as const)
+  test(`when the displays change, a window ${what} can still be used`, async (t) => {
+    const { platform, clock, main } = createDesk(t);
+    const window = main.createMainWindow();
+    window.setBounds({ width: 1280, height: 840, ...before });
+    platform.changeDisplays([{ id: 'left', workArea: display }]);
+    await clock.advance(1000);
+    assert.deepEqual(window.bounds(), after);
+  });
+
 test('stays hidden when asked to', async (t) => {
   const { main, loaded } = createDesk(t);
   const window = main.createMainWindow(false);

@@ -1,9 +1,10 @@
 // The main control window. Closing it ends the application, and the other windows follow its display.
 import type { Display, PageWindow, Platform, WindowEvents } from '../../platform/platform.ts';
-import { smallerSize, type Rectangle } from '../../shared/geometry.ts';
+import { smallerSize, type Rectangle, type Size } from '../../shared/geometry.ts';
+import type { Timer, Timers } from '../../shared/timers.ts';
 import { clamp } from '../../shared/values.ts';
 import { appName } from '../about-application.ts';
-import { DEFAULT_BOTTOM_MARGIN } from './overlay-window-placement.ts';
+import { DEFAULT_BOTTOM_MARGIN, isBoundsFullyWithinWorkArea } from './overlay-window-placement.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';
 import { secureWindow, type PageWatchOptions } from './secure-window.ts';
@@ -12,10 +13,14 @@ const PREFERRED_SIZE = { width: 1280, height: 840 };
 const MINIMUM_SIZE = { width: 1100, height: 680 };
 /** What a subtitle of two lines takes at the foot of the display, in the overlay's first place and size. */
 const SUBTITLE_ROOM = DEFAULT_BOTTOM_MARGIN + 144;
+/** The system first moves the windows itself, above all a maximized one. */
+const DISPLAYS_SETTLED_MS = 1000;
+/** Half of a title bar. The frame of a maximized window lies outside its display by less. */
+const TITLE_BAR_MIDDLE = 16;
 
 /** Centred, but as far as the display allows above the subtitles, which would cover the stop button. */
-function firstBounds(workArea: Rectangle): Rectangle {
-  const { width, height } = smallerSize(PREFERRED_SIZE, workArea);
+function placeOn(workArea: Rectangle, size: Size): Rectangle {
+  const { width, height } = smallerSize(size, workArea);
   const spare = workArea.height - height;
   const x = workArea.x + Math.round((workArea.width - width) / 2);
   const y = workArea.y + clamp(spare - SUBTITLE_ROOM, 0, Math.round(spare / 2));
@@ -24,6 +29,7 @@ function firstBounds(workArea: Rectangle): Rectangle {
 
 export interface MainWindowOptions extends PageWatchOptions {
   readonly platform: Pick<Platform, 'lifecycle' | 'windows' | 'displays'>;
+  readonly timers: Timers;
   readonly isQuitting: () => boolean;
   readonly onClosing: WindowEvents['closing'];
   /** Called on every move. Pass the overlay's `followMainWindow` here. */
@@ -37,6 +43,7 @@ export function createMainWindowControl(options: MainWindowOptions) {
   const { lifecycle, windows, displays } = options.platform;
   const files = pageFiles(lifecycle);
   let current: PageWindow | null = null;
+  let displaysSettled: Timer | null = null;
 
   /** With `show` the window appears once its page is ready, never blank. */
   function createMainWindow(show = true): PageWindow {
@@ -47,7 +54,7 @@ export function createMainWindowControl(options: MainWindowOptions) {
       title: appName,
       icon: files.icon,
       bridge: files.hostBridge,
-      bounds: firstBounds(workArea),
+      bounds: placeOn(workArea, PREFERRED_SIZE),
       minimumSize: smallerSize(MINIMUM_SIZE, workArea),
     });
     current = window;
@@ -69,6 +76,17 @@ export function createMainWindowControl(options: MainWindowOptions) {
     return window;
   }
 
+  /** The seller may let it hang over an edge, but must be able to drag it, and to reach its foot. */
+  function bringIntoView(): void {
+    if (!current) return;
+    const bounds = current.bounds();
+    const x = bounds.x + bounds.width / 2;
+    const handle = { x, y: bounds.y + TITLE_BAR_MIDDLE, width: 1, height: 1 };
+    const { workArea } = displays.matching(handle);
+    const fits = bounds.height <= workArea.height + 2 * TITLE_BAR_MIDDLE;
+    if (!fits || !isBoundsFullyWithinWorkArea(handle, workArea)) current.setBounds(placeOn(workArea, bounds));
+  }
+
   return Object.freeze({
     /** Null before it is created and after it has closed. */
     window: () => current,
@@ -79,6 +97,11 @@ export function createMainWindowControl(options: MainWindowOptions) {
       current = null;
       old?.destroy();
       createMainWindow();
+    },
+    /** Its display may be gone, or smaller. */
+    followDisplays(): void {
+      options.timers.clearTimer(displaysSettled);
+      displaysSettled = options.timers.setTimer(bringIntoView, DISPLAYS_SETTLED_MS);
     },
     displayForMainWindow: (): Display => (current ? displays.matching(current.bounds()) : displays.primary()),
   });

@@ -40,7 +40,7 @@ export function createDesk(t: TestContext, desktop: Partial<MemoryPlatformOption
     isQuitting: () => host.quitting,
   };
   const onMoved = () => overlay.followMainWindow();
-  const main = createMainWindowControl({ ...common, onMoved, onClosing() {}, onReloaded() {} });
+  const main = createMainWindowControl({ ...common, timers: clock, onMoved, onClosing() {}, onReloaded() {} });
   const { displayForMainWindow } = main;
   const overlay = createOverlayControl({
     ...common,
@@ -51,7 +51,10 @@ export function createDesk(t: TestContext, desktop: Partial<MemoryPlatformOption
     isStopping: () => host.stopping,
     onRendered: (context) => void host.rendered.push(context),
   });
-  platform.displays.onChange(() => overlay.followMainWindow('displays-changed'));
+  platform.displays.onChange(() => {
+    overlay.followMainWindow('displays-changed');
+    main.followDisplays();
+  });
   const reminder = createRiskReminder({ ...common, windows: platform.windows, displayForMainWindow, timers: clock });
   /** Lets pending page loads finish. */
   const loaded = () => clock.advance(0);

@@ -75,6 +75,25 @@ test('a double click presses one control, also when a dialog opens or closes und
   assert.deepEqual(await pressed.jsonValue(), ['opener', 'choice', 'choice', 'choice']);
 });
 
+test('a double click takes one entry of a list away, and pressing on clears it', async (t) => {
+  const { page, ui } = await openPage(t);
+  await ui.evaluate(({ shellButton, ignoreStrayClicks }) => {
+    ignoreStrayClicks(document);
+    const entries = Array.from('12345', (name) => shellButton(name, () => entries.shift()!.remove()));
+    document.body.replaceChildren(...entries);
+    for (const entry of entries) entry.style.cssText = 'display: block; width: 100px; height: 40px';
+  });
+  await page.mouse.move(50, 30);
+  const press = async (clickCount: number) => {
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+    return page.locator('button').count();
+  };
+  const left = [];
+  for (const clickCount of [1, 2, 3, 3]) left.push(await press(clickCount));
+  assert.deepEqual(left, [4, 4, 3, 2]);
+});
+
 test('an opener that is disabled when its dialog closes gets the focus once it is enabled', async (t) => {
   const { page, ui } = await openPage(t);
   await page.focus('#opener');

@@ -175,9 +175,10 @@ export class ElectronWindow implements PageWindow {
     native.on('hide', () => events.emit('hidden'));
     let place = native.getBounds();
     native.on('move', () => {
+      // Windows also calls it a move when a window is minimized or restored. Meanwhile a maximized one tells its smaller bounds.
+      if (native.isMinimized()) return;
       const before = place;
       place = native.getBounds();
-      // Windows also calls it a move when a window is minimized or restored.
       if (place.x !== before.x || place.y !== before.y) events.emit('moved');
     });
     native.on('resize', () => events.emit('resized'));

@@ -88,14 +88,20 @@ test('the overlay is above the other windows once it is shown, and cannot be min
   assert.equal(overlay.shown, true);
 });
 
-test('a window that is minimized or restored has not moved', (t) => {
+test('a maximized window that is minimized and restored has not moved', (t) => {
   const moved = t.mock.fn();
   window.on('moved', moved);
-  native.emit('move');
-  assert.equal(moved.mock.callCount(), 0);
-  native.bounds = { ...native.bounds, x: 40 };
-  native.emit('move');
-  assert.equal(moved.mock.callCount(), 1);
+  const maximized = native.bounds;
+  const normal = { ...maximized, x: 40 };
+  for (const [minimized, bounds, moves] of [
+    [true, normal, 0],
+    [false, maximized, 0],
+    [false, normal, 1],
+  ] as const) {
+    Object.assign(native, { minimized, bounds });
+    native.emit('move');
+    assert.equal(moved.mock.callCount(), moves);
+  }
 });
 
 test('a window keeps its size when it is moved to a display of another scale, and back', () => {

@@ -69,6 +69,7 @@ export class BrowserWindow extends EventEmitter {
   readonly ignoreMouseCalls: unknown[][] = [];
   shown = false;
   onTop = false;
+  minimized = false;
   bounds = { x: 0, y: 0, width: 0, height: 0 };
   readonly webContents = Object.assign(new EventEmitter(), {
     getURL: () => '',
@@ -84,6 +85,10 @@ export class BrowserWindow extends EventEmitter {
 
   isDestroyed() {
     return false;
+  }
+
+  isMinimized() {
+    return this.minimized;
   }
 
   getBounds() {

@@ -8,6 +8,8 @@ import { changed, IDLE, LIVE, NEW_VERSION, STARTING, SUMMARY, UNREADY } from '..
 import { changesDuring, shellTests } from '../testing/shell-tests.ts';
 
 const openShell = shellTests(import.meta);
+/** What remains of 1920 x 1080 at 125 % without the taskbar and the title bar. */
+const FULL_HD_LAPTOP = { width: 1536, height: 793 };
 const LONG_DEVICE = '跟随系统（扬声器 (2- Realtek(R) High Definition Audio with a very long driver name)）';
 
 const ordinary: Record<string, ShellSnapshot> = {
@@ -119,10 +121,13 @@ test('in the smallest window no notice covers a title, and a long translation le
   }
   await assertTitleFree();
   assert.ok((await boxOf('.tf-caption-source')).y >= (await boxOf('.tf-captions')).y);
-  // The subtitles lie over the foot of such a window, and end some 50 px above the edge.
-  for (const key of ['primary-action', 'input-hold', 'live-faq']) {
-    const { y, height } = await boxOf(`[data-focus-key="${key}"]`);
-    assert.ok(y + height / 2 > SMALLEST_WINDOW.height - 40, key);
+  // The subtitles lie over the foot of a window that fills its display, and end some 50 px above the edge.
+  for (const size of [FULL_HD_LAPTOP, SMALLEST_WINDOW]) {
+    await page.setViewportSize(size);
+    for (const key of ['primary-action', 'input-hold', 'live-faq']) {
+      const { y, height } = await boxOf(`[data-focus-key="${key}"]`);
+      assert.ok(y + height / 2 > size.height - 40, `${key} at ${size.height}`);
+    }
   }
 
   await change({ standingWarning: LIVE_NOTICES.captureStopped });

@@ -112,13 +112,15 @@ test('a grant on other terms than the quote is given back unused', async (t) => 
   run.assertNothingLeft();
 });
 
-test('a session fits a quote whose payer has another name', async (t) => {
-  const run = await sessionHost(t, 'platform');
-  const request = await run.request();
-  run.service.state.platform.fundingSource = 'COMPANY_TEST';
-  await run.ask('startRuntime', request);
-  assert.equal(run.openTasks().length, 1);
-});
+for (const quoted of ['COMPANY_BETA', 'WALLET'])
+  test(`a free session fits a quote that names ${quoted}`, async (t) => {
+    const run = await sessionHost(t, 'platform');
+    run.service.state.platform.fundingSource = quoted;
+    const request = await run.request();
+    run.service.state.platform.fundingSource = 'COMPANY_TEST';
+    await run.ask('startRuntime', request);
+    assert.equal(run.openTasks().length, 1);
+  });
 
 for (const [again, fault] of [
   ['is taken', undefined],

@@ -44,17 +44,24 @@ export function requireFittingQuote(ports: SessionControlPorts, request: StartRe
   return confirmed;
 }
 
-const bindingTerms = ({ configuration, funding_source, service_policy, price }: PlatformTerms) => [
+const bindingTerms = ({ configuration, service_policy, price }: PlatformTerms) => [
   configuration.target_language,
   configuration.source_language,
   configuration.output_mode,
   configuration.speech_rate,
-  // The catalog may not name the payer. What the seller has agreed to is a free session, or the price.
-  isCompanyFunded(funding_source),
   service_policy.mode,
   service_policy.revision,
   price.id,
 ];
+
+/** The catalog may not name the payer, so one that was quoted at a price may turn out to be free, but not the reverse. */
+function fitsQuote(granted: PlatformTerms, quoted: PlatformQuote): boolean {
+  const mustBeFree = isCompanyFunded(quoted.funding_source);
+  return (
+    (!mustBeFree || isCompanyFunded(granted.funding_source)) &&
+    isDeepStrictEqual(bindingTerms(granted), bindingTerms(quoted))
+  );
+}
 
 /** `generation` is the platform-start generation from before the start's first wait. */
 export async function openPlatformSession(
@@ -68,8 +75,7 @@ export async function openPlatformSession(
   async function bindOrGiveBack(grant: PlatformGrant): Promise<PlatformConnectionView> {
     try {
       if (cancelled() || !sameAccount()) throw new Error(PLATFORM_START_CANCELLED);
-      if (!isDeepStrictEqual(bindingTerms(grant.terms), bindingTerms(confirmed.quote)))
-        throw new Error('直连服务配置已变化，请重新开始');
+      if (!fitsQuote(grant.terms, confirmed.quote)) throw new Error('直连服务配置已变化，请重新开始');
       return grant.bind();
     } catch (error) {
       if (sameAccount()) await grant.giveBack();

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { WALLET_REMINDERS } from '../../messages/known-messages.ts';
 import { formatBeans, formatBeansPrecise } from './bean-format.ts';
 import { createWalletReminder } from './wallet-reminder.ts';
-import { worthText } from './wallet/wallet-view.ts';
+import { newestEntries, worthText } from './wallet/wallet-view.ts';
 
 const amounts = [
   [0, '0 豆', '0 豆'],
@@ -35,6 +35,17 @@ for (const [micro, balance, text] of worths)
     assert.equal(worthText(micro, balance, PRICES), text));
 
 test('an unknown balance is not shown as zero', () => assert.equal(formatBeans(null), '待核对'));
+
+test('only the newest entries are drawn, in whichever order they come', () => {
+  // One for each report of a month of sales.
+  const entries = Array.from({ length: 9000 }, (_, report) => ({
+    at: new Date(report * 15_000).toISOString(),
+    kind: 'USAGE' as const,
+    amountMicro: report,
+  }));
+  const drawn = newestEntries(entries).map(({ amountMicro }) => amountMicro);
+  assert.deepEqual([drawn[0], drawn.length], [8999, 200]);
+});
 
 const { tenMinutes, fiveMinutes, grace } = WALLET_REMINDERS;
 const sessions = [

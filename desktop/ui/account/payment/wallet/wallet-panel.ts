@@ -18,7 +18,7 @@ import type { QrOptions } from '../order/payment-code.ts';
 import { createTopupCheckout, type TopupShop } from './topup-checkout.ts';
 import { openTopupRefundDialog } from './topup-refund-dialog.ts';
 import { askWallet } from './wallet-host.ts';
-import { entryRecord, topupTitle } from './wallet-view.ts';
+import { entryRecord, newestEntries, topupTitle } from './wallet-view.ts';
 
 interface WalletPanelOptions {
   readonly root: HTMLElement;
@@ -103,7 +103,7 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): ShownWall
     return runMoneyAction(action, async (fresh) => {
       const records = await fresh(askWallet(host, 'records'));
       kind.follower.takeList(records.orders);
-      entries.draw(records.entries.map(entryRecord));
+      entries.draw(newestEntries(records.entries).map(entryRecord));
       orders.draw(
         records.orders.map((order) => ({
           id: order.id,
@@ -148,7 +148,7 @@ function showWallet(options: WalletPanelOptions, signal: AbortSignal): ShownWall
     recordsLine,
     shellTextElement('h3', '充值订单'),
     orderRows,
-    shellTextElement('h3', '余额明细'),
+    shellTextElement('h3', '最近的余额明细'),
     entryRows,
   );
   root.replaceChildren(content);

@@ -5,6 +5,8 @@ import { minuteText } from '../../date-text.ts';
 import { formatBeans, formatBeansPrecise } from '../bean-format.ts';
 import type { MoneyRecord } from '../money-list.ts';
 
+const MAX_ENTRIES = 200;
+
 /** A known kind has its sign, whichever way the service writes the amount. */
 const ENTRIES: Readonly<Record<WalletEntry['kind'], { name: string; sign?: 1 | -1 }>> = {
   TOPUP: { name: '充值', sign: 1 },
@@ -21,6 +23,10 @@ export function worthText(micro: number, balanceMicro: number, prices: readonly 
   const playable = playableText(Math.max(0, micro + Math.min(0, balanceMicro)), prices);
   return [`到账 ${formatBeans(micro)}`, playable].filter(Boolean).join('，');
 }
+
+/** The panel can be opened in mid-sale, and drawing thousands of rows would hold up the sound for seconds. */
+export const newestEntries = (entries: readonly WalletEntry[]): WalletEntry[] =>
+  entries.toSorted((one, other) => Date.parse(other.at) - Date.parse(one.at)).slice(0, MAX_ENTRIES);
 
 export function entryRecord({ at, kind, amountMicro }: WalletEntry, index: number): MoneyRecord {
   const { name, sign } = ENTRIES[kind];

@@ -107,7 +107,7 @@ test('a top-up dialog that was opened during an outage offers its amounts after 
   assert.equal(await window.evaluate(({ state }) => state.account.walletSnapshot?.availableMicro), 5_000_000);
 });
 
-test('a payment is reported once its balance can be read', async (t) => {
+test('a payment is reported once the balance shows it', async (t) => {
   const { replies, press, shows, openTopup } = await openMoneyPage(t);
   await openTopup();
   await press('去付款');
@@ -115,8 +115,20 @@ test('a payment is reported once its balance can be read', async (t) => {
   await press('查询付款结果');
   await shows('dialog', '已收到付款。');
   await shows('#payment-success', '充值已到账，正在更新余额');
-  const balances = [0, 15_000_000];
+  const balances = [WALLET.availableMicro, 15_000_000];
   replies.wallet = () => ({ ...WALLET, availableMicro: balances.shift()! });
+  await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
+});
+
+test('a payment is reported at once if a read of the balance was quicker', async (t) => {
+  const { replies, press, shows, openTopup } = await openMoneyPage(t);
+  await openTopup();
+  await press('去付款');
+  await shows('dialog', '待付款');
+  replies.wallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
+  await press('关闭');
+  await shows('#payment-balance', '1,500 豆');
+  replies.getOrder = () => PAID;
   await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
 });
 
@@ -210,7 +222,12 @@ test('the panel orders a package, and says why a refund must wait', async (t) =>
     0,
     'a bonus is no other price',
   );
-  Object.assign(replies, { getOrder: () => PAID, records: () => ({ orders: [PAID], entries: [] }) });
+  const paidWallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
+  Object.assign(replies, {
+    getOrder: () => PAID,
+    wallet: paidWallet,
+    records: () => ({ orders: [PAID], entries: [] }),
+  });
   await press('查询付款结果');
   await shows('#payment-success', '充值成功');
 

@@ -27,6 +27,8 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   const { account, live } = ports.state;
   const refreshes = new Generation();
   let walletRefreshedAt = 0;
+  /** While an order waits to be paid, the lowest balance since: more than that is its payment. Null while unknown. */
+  let unpaidMicro: number | null = null;
 
   const walletHost: WalletHost = {
     ...host,
@@ -80,6 +82,8 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   /** For every view. A refresh that is still under way was asked earlier, and is dropped. */
   function keepBalance(availableMicro: number | null): void {
     refreshes.advance();
+    const lowest = follower.waiting().length > 0 ? (unpaidMicro ?? Infinity) : Infinity;
+    unpaidMicro = availableMicro === null ? null : Math.min(lowest, availableMicro);
     account.keepWallet(availableMicro === null ? null : { availableMicro });
     walletRefreshedAt = availableMicro === null ? 0 : steadyNow();
     renderPaymentHeader();
@@ -108,12 +112,13 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   }
 
   async function reportTopup(): Promise<void> {
+    const unbookedMicro = unpaidMicro ?? 0;
     const isSelling = () => live.hostedSession !== null && !live.liveStopRequested;
     ports.announcePayment('充值已到账，正在更新余额…');
-    // Not "success, your balance is 0": the seller would pay again. A running session reports its balance itself.
+    // Not "success", and then the old balance: the seller would pay again. A running session reports its balance itself.
     const readWallet = onceBooked(
       () => askWallet(host, 'wallet'),
-      ({ availableMicro }) => availableMicro > 0 || isSelling(),
+      ({ availableMicro }) => availableMicro > unbookedMicro || isSelling(),
     );
     const wallet = await readUntilAnswered(readWallet, markAccount(account));
     if (!wallet) return;
@@ -122,6 +127,7 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
     ports.announcePayment(
       isSelling() ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,
     );
+    unpaidMicro = null;
     keepWallet(wallet);
     void panel.refresh();
     void ports.refreshMembership();

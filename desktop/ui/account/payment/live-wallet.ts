@@ -41,15 +41,15 @@ export function createLiveWallet({ state: { live }, shell, balanceReported }: Li
     },
 
     /**
-     * Returns the balance to show. A higher one counts at once: else the live screen would ask for a top-up until the next
-     * report, although one was just paid. A lower one is a false alarm, because the service may have set the rest aside for
-     * the session.
+     * Returns the balance to show. In a session its own reports count, because the service may have set money aside for it,
+     * or charge it later. Only after a top-up does a higher one count at once: else the live screen would ask for another
+     * until the next report.
      */
-    walletRead(availableMicro: number): number {
+    walletRead(availableMicro: number, toppedUp = false): number {
       const { liveWallet } = live;
       if (!liveWallet) return availableMicro;
       const reportedMicro = Number(liveWallet.sessionBalanceMicro);
-      if (availableMicro <= reportedMicro) return reportedMicro;
+      if (!toppedUp || availableMicro <= reportedMicro) return reportedMicro;
       const perMinute = Number(liveWallet.consumptionMicroPerMinute);
       keep({
         ...liveWallet,

@@ -182,17 +182,19 @@ test('a running session and every view have one balance, which a top-up raises a
   await shows('#payment-balance', '0 豆');
   await shows('#hosted-wallet-panel .wallet-figures', /^平台余额0 豆/);
 
-  const emptyWallet = () => ({ ...WALLET, availableMicro: 0 });
-  replies.wallet = emptyWallet;
-  await openTopup();
+  // The session is charged later. The seller only looks, and must still see the reminder.
   replies.wallet = () => ({ ...WALLET, availableMicro: 2_000_000 });
-  await press('关闭');
+  await openTopup();
+  assert.deepEqual(await balances(), [0, 0, true, 0]);
+  await press('去付款');
+  replies.getOrder = () => PAID;
+  await press('查询付款结果');
   await shows('#payment-balance', '200 豆');
   assert.deepEqual(await balances(), [2_000_000, 2_000_000, false, 1200]);
   await shows('#hosted-wallet-panel .wallet-figures', /^平台余额200 豆/);
 
   // The rest is set aside for the session.
-  replies.wallet = emptyWallet;
+  replies.wallet = () => ({ ...WALLET, availableMicro: 0 });
   await openTopup();
   await press('关闭');
   await settled();

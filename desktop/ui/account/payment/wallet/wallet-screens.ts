@@ -91,8 +91,8 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
     shell.notifyShell();
   }
 
-  function keepWallet(wallet: Wallet | null): void {
-    keepBalance(wallet && liveWallet.walletRead(wallet.availableMicro));
+  function keepWallet(wallet: Wallet | null, toppedUp = false): void {
+    keepBalance(wallet && liveWallet.walletRead(wallet.availableMicro, toppedUp));
   }
 
   async function refreshHostedWallet(force = false): Promise<void> {
@@ -128,7 +128,7 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
       isSelling() ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,
     );
     unpaidMicro = null;
-    keepWallet(wallet);
+    keepWallet(wallet, true);
     void panel.refresh();
     void ports.refreshMembership();
   }

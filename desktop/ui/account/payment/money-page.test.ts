@@ -132,6 +132,31 @@ test('a payment is reported at once if a read of the balance was quicker', async
   await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
 });
 
+test('a renewal is never reported with the old date', async (t) => {
+  const member = signedIn();
+  const until = (endsAt: string) => ({ ...member, membership: { ...member.membership!, endsAt } });
+  const orders = ['order-1', 'order-2'].map((id) => ({ ...WAITING, id, planCode: 'MONTHLY', amountFen: 1 }) as const);
+  let [polls, reads] = [0, 0];
+  const { page, host, announce, shows } = await openMoneyPage(t);
+  host.answer({
+    listMembershipOrders: () => orders,
+    // Both are paid, the second a poll later, so that its wait takes over from the first.
+    getMembershipOrder: (id) => ({
+      ...orders.find((order) => order.id === id)!,
+      status: ++polls === 2 ? 'PENDING' : 'PAID',
+    }),
+    refreshMembership: () => until(++reads < 4 ? '2026-01-01' : '2027-01-01'),
+  });
+  await page.locator('#payment-success').evaluate((element) => {
+    const note = () => (document.title += element.textContent);
+    new MutationObserver(note).observe(element, { childList: true, characterData: true, subtree: true });
+  });
+  await announce('logged-out', SIGNED_OUT);
+  await announce('logged-in', until('2026-01-01'));
+  await shows('#payment-success', '会员有效期至 2027');
+  assert.doesNotMatch(await page.title(), /2026/);
+});
+
 test('closing the dialog reads the balance, and a change of account drops a late payment', async (t) => {
   const { page, window, replies, press, asked, shows, announce, settled, openTopup } = await openMoneyPage(t);
   await openTopup();

@@ -11,5 +11,5 @@ export interface MoneyPorts
   /** Reads the membership again after money has moved, until an answer comes. Never rejects. */
   refreshMembership(): Promise<void>;
   /** Says for a while, in every view, what became of a payment. */
-  announcePayment(text: string): void;
+  announcePayment(text: string, shownMs?: number): void;
 }

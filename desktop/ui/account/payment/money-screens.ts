@@ -8,7 +8,7 @@ import { dayText } from '../date-text.ts';
 import { markAccount } from '../panel-action.ts';
 import { createLiveWallet } from './live-wallet.ts';
 import type { MoneyPorts } from './money-ports.ts';
-import { onceBooked, readUntilAnswered } from './polling.ts';
+import { BOOKING_MS, onceBooked, readUntilAnswered } from './polling.ts';
 import { createOrderHistory } from './purchase/order-history.ts';
 import { createPurchasePanel } from './purchase/purchase-panel.ts';
 import { createWalletScreens } from './wallet/wallet-screens.ts';
@@ -40,26 +40,31 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
     ports.applyMembershipState(snapshot);
   }
 
-  function showPayment(text: string): void {
+  function showPayment(text: string, shownMs?: number): void {
     setTextOrHide(paymentSuccess, text);
     const signal = announcements.renew();
-    if (text) runAfter(PAYMENT_SHOWN_MS, () => showPayment(''), { signal });
+    if (text) runAfter(shownMs ?? PAYMENT_SHOWN_MS, () => showPayment(''), { signal });
   }
 
-  function announcePayment(text: string): void {
+  function announcePayment(text: string, shownMs?: number): void {
     ports.messages.showWorkbenchMessage(text, 'success');
-    showPayment(text);
+    showPayment(text, shownMs);
   }
 
   async function membershipPaid(): Promise<void> {
-    announcePayment('已收到付款，正在更新会员状态…');
+    announcePayment('已收到付款，正在更新会员状态…', BOOKING_MS);
     account.expectMembership(true);
     if (account.membershipState) ports.applyMembershipState(account.membershipState);
     void history?.loadOrdersAndRefunds();
+    const signedIn = markAccount(account);
     const paidUntil = account.membershipState?.membership?.endsAt;
-    await refreshMembership(({ membership }) => membership?.status === 'ACTIVE' && membership.endsAt !== paidUntil);
-    const { status, endsAt } = account.membershipState?.membership ?? {};
-    if (status === 'ACTIVE' && endsAt) announcePayment(`已收到付款，会员有效期至 ${dayText(endsAt)}。`);
+    const isBooked = ({ membership }: MembershipSnapshot) =>
+      membership?.status === 'ACTIVE' && membership.endsAt !== paidUntil;
+    await refreshMembership(isBooked);
+    const snapshot = account.membershipState;
+    // Not with the old date: the seller would pay again.
+    if (!snapshot?.membership?.endsAt || !signedIn.isCurrent() || !isBooked(snapshot)) return;
+    announcePayment(`已收到付款，会员有效期至 ${dayText(snapshot.membership.endsAt)}。`);
   }
 
   /** Compares for itself, because the start-up's snapshot is no change of account for the other panels. */

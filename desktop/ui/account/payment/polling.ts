@@ -5,8 +5,8 @@ import { sleep, type Timers } from '../../../src/shared/timers.ts';
 export const POLL_MS = 3000;
 /** Between two failures. A service may never answer: every client would ask it for ever. */
 const LONGEST_PAUSE_MS = 30_000;
-/** A minute. */
-const MOST_READS = 20;
+/** The longest wait for a payment to be booked. */
+export const BOOKING_MS = 60_000;
 
 /** Never rejects. Gives null once `mark` is stale. */
 export async function readUntilAnswered<Reply>(
@@ -32,6 +32,6 @@ export function onceBooked<Reply>(read: () => Promise<Reply>, isBooked: (reply: 
   let reads = 0;
   return async (): Promise<Reply | null> => {
     const reply = await read();
-    return isBooked(reply) || ++reads >= MOST_READS ? reply : null;
+    return isBooked(reply) || ++reads >= BOOKING_MS / POLL_MS ? reply : null;
   };
 }

@@ -12,7 +12,7 @@ import { formatBeans } from '../bean-format.ts';
 import type { LiveWallet } from '../live-wallet.ts';
 import type { MoneyPorts } from '../money-ports.ts';
 import { createOrderFollower } from '../order/order-follower.ts';
-import { onceBooked, readUntilAnswered } from '../polling.ts';
+import { BOOKING_MS, onceBooked, readUntilAnswered } from '../polling.ts';
 import { priceLines } from '../price-lines.ts';
 import type { TopupShop } from './topup-checkout.ts';
 import { createSimpleTopupDialog } from './topup-dialog.ts';
@@ -114,7 +114,7 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   async function reportTopup(): Promise<void> {
     const unbookedMicro = unpaidMicro ?? 0;
     const isSelling = () => live.hostedSession !== null && !live.liveStopRequested;
-    ports.announcePayment('充值已到账，正在更新余额…');
+    ports.announcePayment('充值已到账，正在更新余额…', BOOKING_MS);
     // Not "success", and then the old balance: the seller would pay again. A running session reports its balance itself.
     const readWallet = onceBooked(
       () => askWallet(host, 'wallet'),

@@ -115,7 +115,8 @@ test('a payment is reported once the balance shows it', async (t) => {
   await press('查询付款结果');
   await shows('dialog', '已收到付款。');
   await shows('#payment-success', '充值已到账，正在更新余额');
-  const balances = [WALLET.availableMicro, 15_000_000];
+  // First without it, then with less, from another payment.
+  const balances = [WALLET.availableMicro, 6_000_000, 15_000_000];
   replies.wallet = () => ({ ...WALLET, availableMicro: balances.shift()! });
   await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
 });
@@ -249,7 +250,7 @@ test('the panel orders a package, and says why a refund must wait', async (t) =>
     0,
     'a bonus is no other price',
   );
-  const paidWallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
+  const paidWallet = () => ({ ...WALLET, availableMicro: 20_000_000 });
   Object.assign(replies, {
     getOrder: () => PAID,
     wallet: paidWallet,

@@ -27,8 +27,8 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   const { account, live } = ports.state;
   const refreshes = new Generation();
   let walletRefreshedAt = 0;
-  /** While an order waits to be paid, the lowest balance since: more than that is its payment. Null while unknown. */
-  let unpaidMicro: number | null = null;
+  /** The balance without what a waiting order will add, even if it was read after its payment. Null while unknown. */
+  let settledMicro: number | null = null;
 
   const walletHost: WalletHost = {
     ...host,
@@ -40,7 +40,7 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   const follower = createOrderFollower<TopupOrder>({
     listOrders: async () => (await askWallet(host, 'records')).orders,
     fetchOrder,
-    paid: () => void reportTopup(),
+    paid: (order) => void reportTopup(order),
   });
   const shop: TopupShop = {
     host: walletHost,
@@ -82,8 +82,8 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   /** For every view. A refresh that is still under way was asked earlier, and is dropped. */
   function keepBalance(availableMicro: number | null): void {
     refreshes.advance();
-    const lowest = follower.waiting().length > 0 ? (unpaidMicro ?? Infinity) : Infinity;
-    unpaidMicro = availableMicro === null ? null : Math.min(lowest, availableMicro);
+    const lowest = follower.waiting().length > 0 ? (settledMicro ?? Infinity) : Infinity;
+    settledMicro = availableMicro === null ? null : Math.min(lowest, availableMicro);
     account.keepWallet(availableMicro === null ? null : { availableMicro });
     walletRefreshedAt = availableMicro === null ? 0 : steadyNow();
     renderPaymentHeader();
@@ -111,14 +111,16 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
     if (signedIn.isCurrent()) keepWallet(wallet);
   }
 
-  async function reportTopup(): Promise<void> {
-    const unbookedMicro = unpaidMicro ?? 0;
+  async function reportTopup({ amountMicro }: TopupOrder): Promise<void> {
+    const bookedMicro = (settledMicro ?? 0) + amountMicro;
+    settledMicro = bookedMicro;
     const isSelling = () => live.hostedSession !== null && !live.liveStopRequested;
     ports.announcePayment('充值已到账，正在更新余额…', BOOKING_MS);
     // Not "success", and then the old balance: the seller would pay again. A running session reports its balance itself.
     const readWallet = onceBooked(
       () => askWallet(host, 'wallet'),
-      ({ availableMicro }) => availableMicro > unbookedMicro || isSelling(),
+      // Half of it is enough: the last session may have been charged since.
+      ({ availableMicro }) => availableMicro > bookedMicro - amountMicro / 2 || isSelling(),
     );
     const wallet = await readUntilAnswered(readWallet, markAccount(account));
     if (!wallet) return;
@@ -127,7 +129,6 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
     ports.announcePayment(
       isSelling() ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,
     );
-    unpaidMicro = null;
     keepWallet(wallet, true);
     void panel.refresh();
     void ports.refreshMembership();

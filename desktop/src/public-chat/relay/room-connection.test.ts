@@ -25,6 +25,19 @@ test('a relay that stays dead is tried five times; a minute on the line gives th
   await reach('connected');
 });
 
+test('the tries begin anew when the network returns, because the relay may need longer', async (t) => {
+  const { service, relay, clock, reach, connect } = await chatRig(t);
+  await connect();
+  relay.dialFaults.push(...Array.from({ length: 5 }, () => 'drop-opening' as const));
+  relay.dropAll();
+  for (const [index, delay] of [1000, 2000, 5000, 10_000, 20_000, 1000].entries()) {
+    await until(() => service.snapshot().reconnectCount === index + 1);
+    if (index === 4) for (const isUp of [false, true]) service.noteNetwork(isUp);
+    clock.tick(delay);
+  }
+  await reach('connected');
+});
+
 test('a membership service that cannot be reached is a lost line, at the start and at a reconnect; a refusal is final', async (t) => {
   let failure: object | null = { message: '暂时无法连接会员服务', retryable: true };
   const requireConsent = async () => {

@@ -89,9 +89,11 @@ export class RoomConnection {
   noteNetwork(isUp: boolean): void {
     const returned = isUp && this.#networkLost;
     this.#networkLost = !isUp;
-    if (!returned || !this.#exhausted) return;
-    this.#exhausted = false;
+    if (!returned) return;
+    // The relay may need longer, for example behind a VPN.
     this.#reconnectAttempt = 0;
+    if (!this.#exhausted) return;
+    this.#exhausted = false;
     void this.connect();
   }
 

@@ -183,6 +183,19 @@ test('nobody has caught up while a sentence of 20 seconds ago waits for its tran
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('a seller who speaks on and on is still told how far the audience is behind', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.speak(1000);
+  const [created, text, , packet] = qwenFrames({ sentence: 1, start: 0, end: 0 }, true).slice(3);
+  rig.provider.socket.receive(created);
+  for (let second = 0; second < 25; second++) {
+    await rig.speak(1000, { goesOn: true });
+    rig.provider.socket.receive(text, ...Array.from({ length: 15 }, () => packet));
+  }
+  assert.ok(rig.session.audienceQueuedMs! >= 6000);
+  await rig.stop();
+});
+
 const handshakeFailures: [closeReason: string, reason: string, answer: (socket: FarSocket) => void][] = [
   ['provider_rejected', 'provider-rejected', (socket) => socket.receive({ type: 'error' })],
   ['server_vad_unconfirmed', 'protocol-boundary', (socket) => socket.receive({ type: 'session.updated', session: {} })],

@@ -297,7 +297,10 @@ export class AudioUpload {
 
   flushBufferedPcm(): void {
     const { ctx, link, onConnectionFault, progress } = this.#parts;
-    if (link.usable && this.#ingress.audioBuffer.takeLostSpeech()) this.#toldLossAtMs = ctx.now();
+    const { audioBuffer } = this.#ingress;
+    // Before the first sentence, the buffer takes a song for speech.
+    const isSong = !audioBuffer.knowsVoice && this.#rhythm.isMusic;
+    if (link.usable && audioBuffer.takeLostSpeech() && !isSong) this.#toldLossAtMs = ctx.now();
     try {
       // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
       const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });

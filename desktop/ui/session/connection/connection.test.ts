@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { asRecord } from '../../../src/shared/values.ts';
+import { MUSIC } from '../testing/numbered-sentences.ts';
 import { qwenFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -295,6 +296,17 @@ test('of an outage of over two minutes only the oldest speech is lost, and the s
   await rig.stop();
   assert.deepEqual(rig.spoken, [2]);
   assert.ok(rig.recorded('audio.recovery_buffer_overflow').length > 0);
+});
+
+test('a short outage after a long opening song is not said to have cost words', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.background = MUSIC;
+  await rig.wait(130_000);
+  rig.provider.socket.hangUp();
+  await rig.wait(3000);
+  assert.equal(rig.recorded('provider.translation_recovered').length, 1);
+  assert.equal(rig.session.hasLostSpeech, false);
+  await rig.stop();
 });
 
 test('a rollover waits until the voice of the last sentence has arrived', async () => {

@@ -111,6 +111,7 @@ export class LiveTranslationSession implements RunningSession {
     const { providerVoice, upload } = this.#parts;
     const queuedMs = providerVoice.player?.queuedAudioMs() ?? null;
     // With little to play, the audience would seem to have caught up. Who speaks on and on still has to be slowed down.
-    return (queuedMs ?? 0) < SLOW_DOWN_FROM_MS && upload.isLate ? null : queuedMs;
+    const isUnsure = upload.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
+    return upload.isLate && isUnsure ? null : queuedMs;
   }
 }

@@ -125,6 +125,12 @@ export class AudioUpload {
     return this.#ingress.audioBuffer.oldestVoiceAgeMs >= LATE_TRANSLATION_MS;
   }
 
+  /** Something was said before this connection began, and waits for its translation. */
+  get catchesUp(): boolean {
+    const { ctx, link } = this.#parts;
+    return this.#ingress.audioBuffer.oldestVoiceAgeMs > (link.lifecycle.sessionAge(ctx.now()) ?? 0);
+  }
+
   get unsentMs(): number {
     return this.#ingress.audioBuffer.unsentMs;
   }

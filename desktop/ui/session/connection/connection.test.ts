@@ -197,6 +197,24 @@ test('a seller who speaks on and on is still told how far the audience is behind
   await rig.stop();
 });
 
+test('how far the audience is behind is told only once an outage has been made up for', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.lagMs = 80;
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  for (let said = 0; said < 30; said++) {
+    await rig.speak(3000);
+    await rig.wait(500);
+  }
+  rig.provider.down.translation = false;
+  rig.session.noteNetworkReturned();
+  await rig.wait(2500);
+  assert.equal(rig.session.audienceQueuedMs, null);
+  await rig.wait(1000);
+  assert.ok(rig.session.audienceQueuedMs! >= 6000);
+  await rig.stop();
+});
+
 const handshakeFailures: [closeReason: string, reason: string, answer: (socket: FarSocket) => void][] = [
   ['provider_rejected', 'provider-rejected', (socket) => socket.receive({ type: 'error' })],
   ['server_vad_unconfirmed', 'protocol-boundary', (socket) => socket.receive({ type: 'session.updated', session: {} })],

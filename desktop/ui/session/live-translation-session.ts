@@ -104,7 +104,9 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get hasLostSpeech(): boolean {
-    return this.#parts.upload.hasLostSpeech;
+    const { recovery, upload } = this.#parts;
+    // In the next outage, nobody would hear what is said again.
+    return upload.hasLostSpeech && !recovery.isOutage;
   }
 
   get audienceQueuedMs(): number | null {

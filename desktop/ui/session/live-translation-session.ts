@@ -1,6 +1,7 @@
 // One running stretch of live translation, from a start or a resume to a stop or a pause. It is started only once.
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
 import type { ConnectionFacts, RunningSession, StandingFault } from '../state/records/running-session.ts';
+import { SLOW_DOWN_FROM_MS } from './audience-lag.ts';
 import type { CorrectionResult } from './connection/connection-handoff.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
 import { createSessionParts, type SessionParts } from './session-parts.ts';
@@ -103,12 +104,16 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get hasLostSpeech(): boolean {
-    return this.#parts.upload.hasLostSpeech;
+    const { recovery, upload } = this.#parts;
+    // In the next outage, nobody would hear what is said again.
+    return upload.hasLostSpeech && !recovery.isOutage;
   }
 
   get audienceQueuedMs(): number | null {
     const { providerVoice, upload } = this.#parts;
-    // With little to play, the audience would seem to have caught up.
-    return upload.isLate ? null : (providerVoice.player?.queuedAudioMs() ?? null);
+    const queuedMs = providerVoice.player?.queuedAudioMs() ?? null;
+    // With little to play, the audience would seem to have caught up. Who speaks on and on still has to be slowed down.
+    const isUnsure = upload.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
+    return upload.isLate && isUnsure ? null : queuedMs;
   }
 }

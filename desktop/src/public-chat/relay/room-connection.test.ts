@@ -21,9 +21,33 @@ test('a relay that stays dead is tried five times; a minute on the line gives th
   await reach('error');
   assert.match(service.snapshot().lastError, /有限重连已结束/);
 
-  for (const isUp of [true, false, true]) service.noteNetwork(isUp);
+  for (const isUp of [true, false]) service.noteNetwork(isUp);
+  assert.equal(service.snapshot().connectionState, 'reconnecting');
+  service.noteNetwork(true);
   await reach('connected');
 });
+
+for (const triesLost of [4, 5])
+  test(`the network returns after ${triesLost} tries, and the relay a little later: the tries begin anew`, async (t) => {
+    const { service, relay, clock, logged, reach, connect } = await chatRig(t);
+    await connect();
+    relay.dialFaults.push(...Array.from({ length: triesLost + 1 }, () => 'drop-opening' as const));
+    relay.dropAll();
+    service.noteNetwork(false);
+    for (const [index, delay] of [1000, 2000, 5000, 10_000, 20_000].entries()) {
+      await until(() => service.snapshot().reconnectCount === index + 1);
+      if (index === triesLost) service.noteNetwork(true);
+      clock.tick(delay);
+    }
+    if (triesLost === 5) {
+      await until(() => logged('reconnect_exhausted').length > 0);
+      assert.equal(service.snapshot().connectionState, 'reconnecting');
+      service.noteNetwork(true);
+    }
+    await until(() => service.snapshot().reconnectCount === 6);
+    clock.tick(1000);
+    await reach('connected');
+  });
 
 test('a membership service that cannot be reached is a lost line, at the start and at a reconnect; a refusal is final', async (t) => {
   let failure: object | null = { message: '暂时无法连接会员服务', retryable: true };

@@ -87,11 +87,14 @@ export class RoomConnection {
 
   /** Whether another service answers. An outage of the seller's own network uses up the tries, and then gives them back. */
   noteNetwork(isUp: boolean): void {
-    const returned = isUp && this.#networkLost;
+    if (isUp !== this.#networkLost) return;
     this.#networkLost = !isUp;
-    if (!returned || !this.#exhausted) return;
+    // The relay may need longer, for example behind a VPN.
+    if (isUp) this.#reconnectAttempt = 0;
+    if (!this.#exhausted) return;
+    // An error would tell the seller to end the sale and start anew.
+    if (!isUp) return this.#ports.goTo('reconnecting');
     this.#exhausted = false;
-    this.#reconnectAttempt = 0;
     void this.connect();
   }
 
@@ -246,7 +249,8 @@ export class RoomConnection {
     const delayMs = RECONNECT_DELAYS_MS[this.#reconnectAttempt];
     if (delayMs === undefined) {
       this.#exhausted = true;
-      this.#giveUp('公屏暂不可用，语音翻译与平台直播继续；本轮有限重连已结束');
+      if (this.#networkLost) this.#ports.goTo('reconnecting');
+      else this.#giveUp('公屏暂不可用，语音翻译与平台直播继续；本轮有限重连已结束');
       return this.#ports.logger('public_chat.reconnect_exhausted', { attempts: this.#reconnectAttempt });
     }
     this.#reconnectAttempt++;

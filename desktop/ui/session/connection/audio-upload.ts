@@ -125,6 +125,12 @@ export class AudioUpload {
     return this.#ingress.audioBuffer.oldestVoiceAgeMs >= LATE_TRANSLATION_MS;
   }
 
+  /** Something was said before this connection began, and waits for its translation. */
+  get catchesUp(): boolean {
+    const { ctx, link } = this.#parts;
+    return this.#ingress.audioBuffer.oldestVoiceAgeMs > (link.lifecycle.sessionAge(ctx.now()) ?? 0);
+  }
+
   get unsentMs(): number {
     return this.#ingress.audioBuffer.unsentMs;
   }
@@ -297,7 +303,10 @@ export class AudioUpload {
 
   flushBufferedPcm(): void {
     const { ctx, link, onConnectionFault, progress } = this.#parts;
-    if (link.usable && this.#ingress.audioBuffer.takeLostSpeech()) this.#toldLossAtMs = ctx.now();
+    const { audioBuffer } = this.#ingress;
+    // Before the first sentence, the buffer takes a song for speech.
+    const isSong = !audioBuffer.knowsVoice && this.#rhythm.isMusic;
+    if (link.usable && audioBuffer.takeLostSpeech() && !isSong) this.#toldLossAtMs = ctx.now();
     try {
       // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
       const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });

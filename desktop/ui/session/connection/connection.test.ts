@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { asRecord } from '../../../src/shared/values.ts';
+import { MUSIC } from '../testing/numbered-sentences.ts';
 import { qwenFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -183,6 +184,37 @@ test('nobody has caught up while a sentence of 20 seconds ago waits for its tran
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('a seller who speaks on and on is still told how far the audience is behind', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.speak(1000);
+  const [created, text, , packet] = qwenFrames({ sentence: 1, start: 0, end: 0 }, true).slice(3);
+  rig.provider.socket.receive(created);
+  for (let second = 0; second < 25; second++) {
+    await rig.speak(1000, { goesOn: true });
+    rig.provider.socket.receive(text, ...Array.from({ length: 15 }, () => packet));
+  }
+  assert.ok(rig.session.audienceQueuedMs! >= 6000);
+  await rig.stop();
+});
+
+test('how far the audience is behind is told only once an outage has been made up for', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.lagMs = 80;
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  for (let said = 0; said < 30; said++) {
+    await rig.speak(3000);
+    await rig.wait(500);
+  }
+  rig.provider.down.translation = false;
+  rig.session.noteNetworkReturned();
+  await rig.wait(2500);
+  assert.equal(rig.session.audienceQueuedMs, null);
+  await rig.wait(1000);
+  assert.ok(rig.session.audienceQueuedMs! >= 6000);
+  await rig.stop();
+});
+
 const handshakeFailures: [closeReason: string, reason: string, answer: (socket: FarSocket) => void][] = [
   ['provider_rejected', 'provider-rejected', (socket) => socket.receive({ type: 'error' })],
   ['server_vad_unconfirmed', 'protocol-boundary', (socket) => socket.receive({ type: 'session.updated', session: {} })],
@@ -277,11 +309,26 @@ test('of an outage of over two minutes only the oldest speech is lost, and the s
   rig.session.noteNetworkReturned();
   await rig.wait(1000);
   assert.equal(rig.session.hasLostSpeech, true);
+  rig.provider.socket.hangUp();
+  assert.equal(rig.session.hasLostSpeech, false);
+  await rig.wait(3000);
+  assert.equal(rig.session.hasLostSpeech, true);
   await rig.wait(60_000);
   assert.equal(rig.session.hasLostSpeech, false);
   await rig.stop();
   assert.deepEqual(rig.spoken, [2]);
   assert.ok(rig.recorded('audio.recovery_buffer_overflow').length > 0);
+});
+
+test('a short outage after a long opening song is not said to have cost words', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.background = MUSIC;
+  await rig.wait(130_000);
+  rig.provider.socket.hangUp();
+  await rig.wait(3000);
+  assert.equal(rig.recorded('provider.translation_recovered').length, 1);
+  assert.equal(rig.session.hasLostSpeech, false);
+  await rig.stop();
 });
 
 test('a rollover waits until the voice of the last sentence has arrived', async () => {

@@ -33,7 +33,7 @@ export interface RunningSession {
   readonly currentQwenSilenceDurationMs: number | null;
   /** An outage was too long for all that was said in it. True for a minute after it. */
   readonly hasLostSpeech: boolean;
-  /** How much of the provider's voice waits to be played; null with a separate voice, and while its translation is late. */
+  /** How much of the provider's voice waits to be played; null with a separate voice, or if little waits because it is late. */
   readonly audienceQueuedMs: number | null;
   noteOutputDeviceLost(): void;
   /** Another service can be reached again. */

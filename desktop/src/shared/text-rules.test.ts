@@ -22,6 +22,8 @@ const [EMPTY, TOO_LONG] = ['名称不能为空', '名称不能超过 4 个字符
 const cases = [
   ['requiredText', ' Ａ\n b　', ['A b', 'Ａ\n b', 'A b']],
   ['requiredText', 'a    b', ['a b', TOO_LONG, 'a b']],
+  ['requiredText', 'น้ำ', ['น้ำ', 'น้ำ', 'น้ำ']],
+  ['requiredText', 'ນ້ຳ', ['ນ້ຳ', 'ນ້ຳ', 'ນ້ຳ']],
   ['requiredText', '　', [EMPTY, EMPTY, EMPTY]],
   ['requiredText', 7, [EMPTY, EMPTY, EMPTY]],
   ['requiredText', 'a\0', ['a\0', 'a\0', '名称不能包含控制字符']],

@@ -16,7 +16,9 @@ export function plainLine(value: unknown, maximum: number): string {
 
 /** Makes full-width letters and digits plain (NFKC), and leaves one space between words and none at the ends. */
 export function foldText(text: string): string {
-  return collapseWhitespace(text.normalize('NFKC'));
+  // NFKC takes the vowel of the Thai and Lao words for "water" apart, and behind a tone mark that is a spelling mistake.
+  const plain = text.normalize('NFKC').replaceAll('\u0e4d\u0e32', '\u0e33').replaceAll('\u0ecd\u0eb2', '\u0eb3');
+  return collapseWhitespace(plain);
 }
 
 /** A number, address or key as it was meant: full-width signs made plain, and no white space or invisible signs of a copy. */

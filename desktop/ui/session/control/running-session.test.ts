@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ControlRig } from '../testing/control-rig.ts';
+import { stopTexts } from './stop-texts.ts';
 
 const toggle = (rig: ControlRig) => rig.until(rig.control.toggleTranslationPause());
 const termsSent = (rig: ControlRig) => JSON.stringify(rig.provider.socket.session);
@@ -175,6 +176,15 @@ test('a stop tells what became of the corrections, and shows those that wait for
   await rig.stop();
   assert.match(rig.messages.at(-1)!, /。 1 条非高风险.* 1 条价格、数字.* 1 条纠错还没放进.* 1 条待确认内容保存失败/);
   assert.deepEqual(rig.sent('applyMemorySnapshot'), [{ candidates: [] }]);
+});
+
+test('the seller is told of a correction that was not kept: the shell shows no success', () => {
+  const nothing = { saved: 0, highRiskSkipped: 0, waiting: 0, failed: 0 };
+  const tones = (Object.keys(nothing) as (keyof typeof nothing)[]).map((outcome) => {
+    const correctionReview = { ...nothing, [outcome]: 1 };
+    return stopTexts('user', { confirmed: true, correctionReview }, false).tone;
+  });
+  assert.deepEqual(tones, ['success', 'error', 'error', 'error']);
 });
 
 test('a correction that cannot take effect keeps its text, and the old connection translates on', async () => {

@@ -36,16 +36,29 @@ function usedRange(sheet: WorkSheet): Range {
   return { s: start, e: end };
 }
 
+interface SheetRow {
+  /** As the sheet counts. */
+  readonly row: number;
+  readonly cells: readonly string[];
+}
+
+/** A merged line above the table, such as the shop's name, names no column. */
+function isTitle({ '!merges': merges = [] }: WorkSheet, { row, cells }: SheetRow): boolean {
+  const isOneText = cells.filter((cell) => cell.trim()).length === 1;
+  return isOneText && merges.some(({ s: start, e: end }) => start.r === row - 1 && end.c > start.c);
+}
+
 function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, content: DocumentContent): void {
   const columns = fromTo(start.c, end.c).map((column) => utils.encode_col(column));
   const rows = fromTo(start.r + 1, end.r + 1)
     .map((row) => ({ row, cells: columns.map((column) => textOfCell(sheet[`${column}${row}`])) }))
     .filter(({ cells }) => isFilled(cells));
-  const headers = rows[0]?.cells ?? [];
+  const header = rows.find((each) => !isTitle(sheet, each)) ?? rows[0];
+  const headers = header?.cells ?? [];
   const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
-  for (const [position, { row, cells }] of rows.entries()) {
+  for (const { row, cells } of rows) {
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');
-    const table = { sheet: name, row, isHeader: position === 0, headers, cells };
+    const table = { sheet: name, row, isHeader: row <= header!.row, headers, cells };
     content.addText(`${name} 第 ${row} 行`, text, { table });
   }
 }

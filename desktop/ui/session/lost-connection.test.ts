@@ -353,7 +353,7 @@ for (const settings of [QWEN, VOLCENGINE])
 test('the seller is told when the new session that follows an opening song does not come', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.answerHandshake = () => {};
-  await playPausingSong(rig, 5);
+  await playPausingSong(rig, 7);
   assert.equal(rig.session.translationRecoveryState.reconnecting, true);
   rig.provider.answerHandshake = null;
   await rig.wait(20_000);
@@ -420,6 +420,18 @@ test('a bang that the provider ignores costs no more reconnects once its sound i
   const stalls = rig.recorded('provider.upstream_stalled').length;
   assert.ok(stalls <= 2, `${stalls} reconnects`);
   await rig.stop();
+});
+
+test('a long sentence of which a provider says nothing before its end ends no connection', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    for (let sentence = 1; sentence <= 3; sentence++) {
+      await rig.speak(10_000);
+      await rig.wait(1500);
+    }
+    assert.equal(rig.provider.translationSockets.length, 1);
+    await rig.stop();
+  }
 });
 
 test('a sentence of a seller who speaks rarely outlives a provider that hangs', async () => {

@@ -102,15 +102,18 @@ export class ResponseStallDetector {
     this.#lastMessageAt = nowMs;
   }
 
-  /** With `leadMs`, whether it will have stalled by then if nothing changes. */
+  /**
+   * It is noticed `leadMs` earlier when the presenter is not talking any more. Who is may be in the middle of a sentence, of
+   * which some providers say nothing before its end.
+   */
   stalled(nowMs: number, leadMs = 0): boolean {
     const isOver = (sinceMs: number, timeoutMs: number) =>
-      nowMs + leadMs - sinceMs >= Math.min(this.#patience * timeoutMs, LONGEST_TIMEOUT_MS);
+      nowMs - sinceMs >= Math.min(this.#patience * timeoutMs, LONGEST_TIMEOUT_MS);
     const isTalking =
-      this.#voicedMs >= UPSTREAM_STALL_VOICED_MS - leadMs &&
-      nowMs - this.#lastVoicedAt <= UPSTREAM_STALL_RECENT_VOICE_MS;
+      this.#voicedMs >= UPSTREAM_STALL_VOICED_MS && nowMs - this.#lastVoicedAt <= UPSTREAM_STALL_RECENT_VOICE_MS;
     const hasWaited =
-      this.#unanswered.durationMs >= SHORTEST_SPEECH_MS && isOver(this.#unanswered.sentAt, RARE_SPEECH_TIMEOUT_MS);
+      this.#unanswered.durationMs >= SHORTEST_SPEECH_MS &&
+      isOver(this.#unanswered.sentAt - leadMs, RARE_SPEECH_TIMEOUT_MS);
     return (isTalking || hasWaited) && isOver(this.#lastMessageAt, UPSTREAM_STALL_TIMEOUT_MS);
   }
 

@@ -161,7 +161,7 @@ test('a provider that stays silent under long speech is replaced', async () => {
   // Before the first sentence a sound without any pause passes for music.
   await rig.say();
   rig.provider.silent = true;
-  await rig.speak(12_000);
+  await rig.speak(16_000);
   rig.provider.silent = false;
   assert.equal(rig.recorded('provider.upstream_stalled').length, 1);
   await rig.stop();

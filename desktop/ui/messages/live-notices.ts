@@ -60,6 +60,7 @@ export const LIVE_NOTICES = {
   sentenceWithoutSource: '当前千问译文缺少可核对的同句原文关联，已保留在主播工作区，不对外显示或发声；后续句继续。',
   sentenceDropped: '千问当前句关联冲突，已丢弃该异常片段；直播与后续句继续。',
   sentenceRefused: '有一句话翻译服务没能处理，已跳过，观众没听到这一句；后续句继续。重要的内容请再说一遍。',
+  sentenceCancelled: '有一句话的翻译中途被取消，观众可能没听到或没听全；后续句继续。重要的内容请再说一遍。',
   speechLost: '翻译中断或落后超过两分钟，有些话没能翻译，观众没听到。重要的内容请再说一遍。',
   openingNotSpoken: '开场语音提示未能生成，请重试。',
 } as const;
@@ -82,6 +83,7 @@ const PASSING_NOTICES = [
   LIVE_NOTICES.sentenceWithoutSource,
   LIVE_NOTICES.sentenceDropped,
   LIVE_NOTICES.sentenceRefused,
+  LIVE_NOTICES.sentenceCancelled,
 ];
 
 /** It tells of a moment that is over, not of a state: no later message will say that all is well again. */

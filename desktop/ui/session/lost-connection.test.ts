@@ -53,7 +53,7 @@ test('a sentence whose translation Qwen cancels is told, unless another translat
   const cancelled = { type: 'response.done', response: { id: 'r', status: 'cancelled', output: [] } };
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig.provider, { refusal: cancelled, lagMs: 500 }).refused.add(4);
-  const told = () => rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length;
+  const told = () => rig.messages.filter((text) => text === LIVE_NOTICES.sentenceCancelled).length;
   await rig.speak();
   await rig.wait(400);
   rig.provider.socket.receive(cancelled);
@@ -66,6 +66,34 @@ test('a sentence whose translation Qwen cancels is told, unless another translat
   assert.deepEqual(rig.spoken, [1, 2, 3, 5]);
   assert.equal(rig.provider.translationSockets.length, 1);
 });
+
+for (const [road, createRig, output] of [
+  ["Qwen's own voice", () => new SessionRig(QWEN), []],
+  ['a separate voice', platformTextRig, [{ id: 'begun' }]],
+] as const)
+  test(`with ${road}, a translation that Qwen cancels and sends anew costs no sentence, also not when the line drops next`, async () => {
+    const rig = await createRig().start();
+    const { socket } = rig.provider;
+    await rig.speak();
+    socket.spoilt = () => {
+      socket.spoilt = null;
+      const frames = qwenFrames({ sentence: 1, start: 0, end: 0 }, rig.plan.settings.apiSource === 'byok').slice(2);
+      const begun = JSON.stringify(frames.slice(0, -2)).replaceAll('translation-1', 'begun');
+      socket.receive(...JSON.parse(begun), {
+        type: 'response.done',
+        response: { id: 'r', status: 'cancelled', output },
+      });
+      socket.receive(...frames);
+    };
+    await rig.wait(1500);
+    await rig.speak();
+    socket.hangUp();
+    await rig.wait(5000);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
+    assert.deepEqual(rig.spoken, [1, 2]);
+    assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceDropped));
+  });
 
 for (const closesOnRefusal of [false, true])
   test(`in fluent speech, one sentence that the provider answers with ${closesOnRefusal ? 'a close' : 'an error'} costs no other`, async () => {

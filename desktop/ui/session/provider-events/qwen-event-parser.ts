@@ -33,9 +33,10 @@ function linkOf(frame: PlainRecord): EventContent {
 function brokenOff({ response }: PlainRecord): EventContent {
   const { id, output, status, status_details } = asRecord(response);
   const [item] = Array.isArray(output) ? output : [];
-  const translationProviderUnitId = safeProviderId(asRecord(item).id) ?? safeProviderId(id);
-  if (status === 'cancelled') return { kind: 'translation_cancelled', translationProviderUnitId };
+  const itemId = safeProviderId(asRecord(item).id);
+  if (status === 'cancelled') return { kind: 'translation_cancelled', translationProviderUnitId: itemId };
   if (!isOneOf(status, BROKEN_OFF)) return IGNORED;
+  const translationProviderUnitId = itemId ?? safeProviderId(id);
   const metadata = providerErrorMetadata('qwen', asRecord(status_details));
   return { ...failure(SERVICE_ERROR), ...metadata, translationProviderUnitId, refusesSpeech: true };
 }

@@ -124,6 +124,14 @@ export class SentenceFinalPairMatcher {
     return this.#attemptPair(relation, { evictedRecords: Number(overflows) });
   }
 
+  /** Both units stay, and the source can be linked to another translation. */
+  unlink(provider: ProviderId, translationUnitId: string): void {
+    const relation = this.#translation.live.get(pairKey(provider, translationUnitId));
+    if (!relation) return;
+    this.#translation.live.delete(translationKey(relation));
+    this.#source.live.delete(sourceKey(relation));
+  }
+
   pushSourceFinal(final: ProviderFinalText): SentencePairResult {
     return this.#pushFinal(this.#source, final);
   }

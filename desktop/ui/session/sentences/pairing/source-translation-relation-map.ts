@@ -41,6 +41,10 @@ export class SourceTranslationRelationMap {
     return { accepted: true, duplicate: false, conflict: false };
   }
 
+  unlink(translationUnitId: string): void {
+    this.#sourceByTranslation.delete(translationUnitId);
+  }
+
   /** Returns the empty text when there is none. */
   sourceForTranslation(translationUnitId: string): string {
     return this.#sourceByTranslation.get(translationUnitId) ?? '';

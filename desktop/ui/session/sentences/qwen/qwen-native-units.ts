@@ -58,6 +58,12 @@ export class QwenNativeUnits {
     this.#parts.providerVoice.player?.updateReceivingSentence(update);
   }
 
+  /** No more of it comes, and what has come is not the whole sentence. */
+  cancel(unitId: string): void {
+    this.#texts.delete(unitId);
+    this.#closeAudio(unitId);
+  }
+
   /** A sentence starts with its first packet, and ends with its own end or with a packet of the next. */
   acceptAudio({ kind, providerUnitId: unitId, audioBase64 }: NormalizedProviderEvent): void {
     const { providerVoice } = this.#parts;

@@ -37,6 +37,8 @@ export class QwenSentences {
   readonly #pairs = new SentenceFinalPairMatcher(QWEN_REMEMBERED_UNITS);
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
+  /** The translation that was linked or has begun last. */
+  #newestUnitId = '';
   #displayedSourceUnitId = '';
   /** The speech whose translation Qwen has cancelled last. When the seller speaks on, it often sends another. */
   #cancelledSourceUnitId = '';
@@ -136,8 +138,20 @@ export class QwenSentences {
     if (textSideOf(event) === 'source') this.#acceptSource(event);
     if (kind === 'translation_partial') this.#acceptPartial(event);
     if (kind === 'translation_final') this.#acceptFinal(event);
-    if (kind === 'translation_cancelled')
-      this.#cancelledSourceUnitId = this.speechBehind(event.translationProviderUnitId ?? '');
+    if (kind === 'translation_cancelled') this.#acceptCancelled(event);
+  }
+
+  /** A frame that does not name the translation means the one that is under way. */
+  #acceptCancelled({ translationProviderUnitId }: NormalizedProviderEvent): void {
+    const isOpen = (unitId: string) => unitId !== '' && this.#pairs.translationState(provider, unitId) === 'open';
+    const unitId = translationProviderUnitId ?? (isOpen(this.#newestUnitId) ? this.#newestUnitId : '');
+    this.#cancelledSourceUnitId = this.speechBehind(unitId);
+    if (!isOpen(unitId)) return;
+    this.#confirmed.delete(unitId);
+    this.#native.cancel(unitId);
+    // Another translation of the same speech may come, and would contradict this one.
+    this.#relations.unlink(unitId);
+    this.#pairs.unlink(provider, unitId);
   }
 
   #acceptAudio(event: NormalizedProviderEvent): void {
@@ -238,7 +252,9 @@ export class QwenSentences {
   }
 
   #noteBegun(unitId: string): void {
-    if (!this.#confirmed.has(unitId)) this.#confirmed.set(unitId, false);
+    if (this.#confirmed.has(unitId)) return;
+    this.#confirmed.set(unitId, false);
+    this.#newestUnitId = unitId;
   }
 
   /** Its text is final, and its voice has come. */
@@ -258,14 +274,18 @@ export class QwenSentences {
     this.#confirmSettled();
   }
 
-  /** Qwen works in order: with a later sentence translated, no other translation of the cancelled one will come. */
+  /**
+   * Qwen works in order: with a later sentence translated, no other translation of the cancelled one will come. But when
+   * the seller spoke on, that later one may hold both.
+   */
   #tellSkipped(translatedSourceUnitId: string): void {
     const { ctx, link } = this.#parts;
     const { speech } = link.lifecycle;
     const cancelled = this.#cancelledSourceUnitId;
     if (speech.startOf(cancelled) >= speech.startOf(translatedSourceUnitId)) return;
     this.#cancelledSourceUnitId = '';
-    if (speech.owedUnitIds.includes(cancelled)) ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
+    if (speech.owedUnitIds.includes(cancelled))
+      ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceCancelled, 'error');
   }
 
   #confirmSettled(): void {
@@ -281,6 +301,7 @@ export class QwenSentences {
   #acceptLink(event: NormalizedProviderEvent): void {
     const { ctx, link } = this.#parts;
     const { sourceProviderUnitId = '', translationProviderUnitId = '', rawType } = event;
+    if (!this.#confirmed.has(translationProviderUnitId)) this.#newestUnitId = translationProviderUnitId;
     const related = this.#relations.link(event);
     const paired = this.#pairs.link(event);
     const conflict = related.conflict || paired.conflict;

@@ -28,7 +28,8 @@ const SMALLER = { x: 0, y: 0, width: 1280, height: 680 };
 for (const [what, before, display, after] of [
   ['on a display that is gone', { x: 2500, y: 100 }, DISPLAY, { x: 320, y: 8, width: 1280, height: 840 }],
   ['higher than its display', { x: 0, y: 0 }, SMALLER, { x: 0, y: 0, width: 1280, height: 680 }],
-  ['over an edge', { x: 1200, y: 300 }, DISPLAY, { x: 1200, y: 300, width: 1280, height: 840 }],
+  ['mostly over the right edge', { x: 1500, y: 300 }, DISPLAY, { x: 1500, y: 300, width: 1280, height: 840 }],
+  ['mostly over the left edge', { x: -900, y: 300 }, DISPLAY, { x: -900, y: 300, width: 1280, height: 840 }],
   ['maximized', { x: -8, y: -8, width: 1936, height: 1056 }, DISPLAY, { x: -8, y: -8, width: 1936, height: 1056 }],
 ] as const)
   test(`when the displays change, a window ${what} can still be used`, async (t) => {

@@ -17,6 +17,8 @@ const SUBTITLE_ROOM = DEFAULT_BOTTOM_MARGIN + 144;
 const DISPLAYS_SETTLED_MS = 1000;
 /** Half of a title bar. The frame of a maximized window lies outside its display by less. */
 const TITLE_BAR_MIDDLE = 16;
+/** As much of the title bar as a seller can drag, also beside its buttons. */
+const HANDLE_WIDTH = 200;
 
 /** Centred, but as far as the display allows above the subtitles, which would cover the stop button. */
 function placeOn(workArea: Rectangle, size: Size): Rectangle {
@@ -80,9 +82,10 @@ export function createMainWindowControl(options: MainWindowOptions) {
   function bringIntoView(): void {
     if (!current) return;
     const bounds = current.bounds();
-    const x = bounds.x + bounds.width / 2;
-    const handle = { x, y: bounds.y + TITLE_BAR_MIDDLE, width: 1, height: 1 };
-    const { workArea } = displays.matching(handle);
+    const titleBar = { ...bounds, y: bounds.y + TITLE_BAR_MIDDLE, height: 1 };
+    const { workArea } = displays.matching(titleBar);
+    const x = clamp(workArea.x, bounds.x, bounds.x + bounds.width - HANDLE_WIDTH);
+    const handle = { ...titleBar, x, width: HANDLE_WIDTH };
     const fits = bounds.height <= workArea.height + 2 * TITLE_BAR_MIDDLE;
     if (!fits || !isBoundsFullyWithinWorkArea(handle, workArea)) current.setBounds(placeOn(workArea, bounds));
   }

@@ -65,7 +65,7 @@ export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
     audienceText: lag ? AUDIENCE_TEXTS[lag.level](lag.seconds) : '',
     holdLabel: phase === 'live' && outputMode !== 'original' ? holdLabel : '',
     voice: speaks ? choiceLabel(snapshot.voices, snapshot.voice) : '',
-    // While the chosen device is missing, the list of devices would name the system's default here.
+    // A missing device has its own warning.
     output: speaks && !hasSubtitlesOnly(snapshot.fault) ? `译音输出：${snapshot.output.label}` : '',
   };
 }

@@ -6,7 +6,9 @@ import { shellIcon, type IconName } from '../../../dom/icons.ts';
 import { LatestLifetime, runAfter } from '../../../dom/lifetime.ts';
 import { shellElement, shellTextElement, type Child } from '../../../dom/shell-element.ts';
 import { setText } from '../../../dom/update.ts';
+import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { isOutputMissing } from '../../snapshot/output.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 
 const COPIED_MS = 2000;
@@ -31,14 +33,18 @@ export function renderVoiceRoles({ language, microphone, microphones, output }: 
       SHELL_TEXT.voiceRoleSpeakValue(microphoneName),
       SHELL_TEXT.voiceRoleSpeakNote(spoken, language === 'en' ? '英文' : languageName(language)),
     ),
-    role(
-      'voice',
-      SHELL_TEXT.voiceRoleAudience,
-      SHELL_TEXT.voiceRoleAudienceValue(device),
-      SHELL_TEXT.voiceRoleAudienceNote(device, spoken),
-      copyButton(device),
-    ),
-    role('voice', SHELL_TEXT.voiceRoleYou, output.label, ownNote),
+    ...(isOutputMissing(output.choices, output.id)
+      ? [role('voice', SHELL_TEXT.voiceRoleAudience, '', LIVE_NOTICES.outputMissing)]
+      : [
+          role(
+            'voice',
+            SHELL_TEXT.voiceRoleAudience,
+            SHELL_TEXT.voiceRoleAudienceValue(device),
+            SHELL_TEXT.voiceRoleAudienceNote(device, spoken),
+            copyButton(device),
+          ),
+          role('voice', SHELL_TEXT.voiceRoleYou, output.label, ownNote),
+        ]),
   );
 }
 
@@ -47,7 +53,7 @@ function role(icon: IconName, title: string, value: string, note: string, action
     'div',
     'tf-voice-role',
     shellElement('h4', '', shellIcon(icon), title),
-    shellTextElement('p', value),
+    value && shellTextElement('p', value),
     shellTextElement('p', note, 'tf-muted'),
     action,
   );

@@ -1,6 +1,7 @@
 // The settings, and the routing guide that they open.
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
+import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { SMALLEST_WINDOW } from '../../../testing/page-tests.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
@@ -118,6 +119,14 @@ test('the privacy view is disposed with its section, also when it arrives late; 
   await visit('外观');
   await views.evaluate((it) => it.deliver());
   assert.equal(await views.evaluate((it) => it.disposed), 2);
+});
+
+test('the guide sends nobody to a device that is missing', async (t) => {
+  const { page, button, visit } = await openSettings(t, changed(IDLE, { output: { id: 'unplugged' } }));
+  await visit('声音设备');
+  await button('查看接入步骤').click();
+  await page.locator('dialog').getByText(LIVE_NOTICES.outputMissing).waitFor();
+  assert.equal(await button('复制设备名').count(), 0);
 });
 
 test('the guide follows the chosen software, and confirms a copy until two seconds after the last', async (t) => {

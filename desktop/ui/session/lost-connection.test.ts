@@ -305,6 +305,8 @@ for (const [road, settings] of Object.entries(ROADS))
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
   });
 
+const LOUD_MUSIC = MUSIC.map((chunk) => chunk.map((sample) => 3 * sample));
+
 async function playPausingSong(rig: SessionRig, lines: number, music = MUSIC): Promise<void> {
   for (let line = 1; line <= lines; line++) {
     rig.background = music;
@@ -349,11 +351,7 @@ for (const [pauseMs, rest] of [
 test('after an opening song as loud as speech, a provider that is only slow is not given up for ever', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.lagMs = 7000;
-  await playPausingSong(
-    rig,
-    5,
-    MUSIC.map((chunk) => chunk.map((sample) => 3 * sample)),
-  );
+  await playPausingSong(rig, 5, LOUD_MUSIC);
   await rig.say(10);
   assert.deepEqual([...rig.rows.values()][0], rowsOf(1)[0]);
   await rig.stop();
@@ -362,10 +360,9 @@ test('after an opening song as loud as speech, a provider that is only slow is n
 for (const settings of [QWEN, VOLCENGINE])
   test(`${settings.provider}: over a song nearly as loud as the seller, only its beginning is sent twice, and nobody reads of a reconnect`, async () => {
     const rig = await new SessionRig(settings).start();
-    const loud = MUSIC.map((chunk) => chunk.map((sample) => 3 * sample));
     for (const lines of [20, 50, 10]) {
-      await playPausingSong(rig, lines, loud);
-      rig.background = loud;
+      await playPausingSong(rig, lines, LOUD_MUSIC);
+      rig.background = LOUD_MUSIC;
       await rig.say(3);
     }
     const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
@@ -483,4 +480,18 @@ test('what was said while a provider hung is translated before what it goes on w
     await rig.stop();
     assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
   }
+});
+
+test('over a loud song, a platform session keeps its connection while nobody can grant it a new one', async () => {
+  const rig = await platformTextRig().start();
+  await rig.say(2);
+  rig.facts.membershipReachable = false;
+  await playPausingSong(rig, 100, LOUD_MUSIC);
+  await rig.say(3);
+  assert.equal(rig.provider.translationSockets.length, 1);
+  rig.facts.membershipReachable = true;
+  await playPausingSong(rig, 10, LOUD_MUSIC);
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6));
 });

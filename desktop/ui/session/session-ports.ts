@@ -62,6 +62,7 @@ export interface WindowFacts {
   readonly liveRunning: boolean;
   readonly translationPaused: boolean;
   readonly inputHeld: boolean;
+  readonly membershipReachable: boolean;
   /** The live start on the monotonic clock, or 0. A pause does not change it. */
   readonly sessionStartedAtMs: number;
   readonly openingPlayedSessions: ReadonlySet<string>;

@@ -226,7 +226,7 @@ export class AudioUpload {
     const { audioBuffer } = this.#ingress;
     if (startMs > link.lifecycle.speech.transmittedMs) return true;
     if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
-    if (this.#stall.notices(startMs, ctx.now())) {
+    if (this.#stall.notices(startMs, ctx.now()) || !this.#mayRenew) {
       this.#learnRoom(startMs);
       return true;
     }
@@ -317,6 +317,12 @@ export class AudioUpload {
     this.#recordAudioBufferDrops();
   }
 
+  /** The membership service grants each connection of a platform session. While it is away, there is no other to be had. */
+  get #mayRenew(): boolean {
+    const { settings, window } = this.#parts.ctx;
+    return settings.apiSource !== 'platform' || window.facts().membershipReachable;
+  }
+
   get #socketBacklog(): number {
     return this.#parts.link.socket?.socket.bufferedAmount ?? 0;
   }
@@ -390,7 +396,7 @@ export class AudioUpload {
       this.awaitSign();
     } else if (ending.begun) {
       if (this.#stall.stalled(nowMs)) this.giveUpConnection();
-    } else if (this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {
+    } else if (this.#mayRenew && this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {
       // The seller may be silent, and a song is playing.
       this.#stall.noteStall();
       this.#askedAtMs = nowMs;

@@ -7,7 +7,7 @@ import type { ControlContext } from './control-ports.ts';
 
 function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>): SessionWindow {
   const { host, elements, workbench, panels, messages } = ctx;
-  const { live, lastSession, probe, startup, stores } = ctx.state;
+  const { account, live, lastSession, probe, startup, stores } = ctx.state;
   let viewAfterOpening: HostedSessionView | null = null;
 
   function facts(): WindowFacts {
@@ -20,6 +20,7 @@ function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>):
       liveRunning: live.liveRunning,
       translationPaused: live.translationPaused,
       inputHeld: live.inputHeld,
+      membershipReachable: account.membershipState?.serverReachable !== false,
       sessionStartedAtMs: live.sessionStartedAtMs,
       openingPlayedSessions,
       currentProductKnowledge: stores.currentProductKnowledge,

@@ -44,6 +44,7 @@ export abstract class SessionNotes {
     liveRunning: true,
     translationPaused: false,
     inputHeld: false,
+    membershipReachable: true,
     sessionStartedAtMs: 0,
     openingPlayedSessions: new Set<string>(),
     currentProductKnowledge: null,

@@ -192,6 +192,7 @@ test('an outage, a missing key and a missing microphone are named, each with its
     .getByRole('dialog')
     .getByRole('button', { name: /平台服务/ })
     .press('Enter');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await press(window, '返回');
   await shell.getByText('翻译服务尚未设置').waitFor({ state: 'hidden' });
 

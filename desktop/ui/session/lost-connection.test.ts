@@ -305,7 +305,8 @@ for (const [road, settings] of Object.entries(ROADS))
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
   });
 
-const LOUD_MUSIC = MUSIC.map((chunk) => chunk.map((sample) => 3 * sample));
+const amplified = (gain: number) => MUSIC.map((chunk) => chunk.map((sample) => gain * sample));
+const LOUD_MUSIC = amplified(3);
 
 async function playPausingSong(rig: SessionRig, lines: number, music = MUSIC): Promise<void> {
   for (let line = 1; line <= lines; line++) {
@@ -360,20 +361,40 @@ test('after an opening song as loud as speech, a provider that is only slow is n
 for (const settings of [QWEN, VOLCENGINE])
   test(`${settings.provider}: over a song nearly as loud as the seller, only its beginning is sent twice, and nobody reads of a reconnect`, async () => {
     const rig = await new SessionRig(settings).start();
-    for (const lines of [20, 50, 10]) {
+    for (const lines of [20, 50, 100, 10]) {
       await playPausingSong(rig, lines, LOUD_MUSIC);
       rig.background = LOUD_MUSIC;
       await rig.say(3);
     }
     const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
+    assert.equal(repeatedBytes.length, 2, 'its loudness was not learnt');
     assert.ok(repeatedBytes.reduce((sum, bytes) => sum + bytes, 0) < 60 * 32_000, `${repeatedBytes.join()} bytes`);
     assert.deepEqual(
       rig.messages.filter((text) => text.includes('翻译连接')),
       [],
     );
     await rig.stop();
-    assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 9 }, (_, index) => index + 1)));
+    assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 12 }, (_, index) => index + 1)));
   });
+
+test('a silent provider that hears the seller when it is asked to finish does not get the song before that again', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say(2);
+  await playPausingSong(rig, 40, LOUD_MUSIC);
+  const { socket } = rig.provider;
+  socket.spoilt = () => {
+    const audio_start_ms = socket.heardMs - 500;
+    if (socket.sent.at(-1)?.type === 'session.finish')
+      socket.receive({ type: 'input_audio_buffer.speech_started', item_id: 'source-3', audio_start_ms });
+  };
+  rig.background = amplified(4.3);
+  await rig.wait(500);
+  await playPausingSong(rig, 40, LOUD_MUSIC);
+  const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
+  assert.equal(repeatedBytes.length, 3);
+  assert.ok(repeatedBytes[2]! < 5 * 32_000, `${repeatedBytes.join()} bytes`);
+  await rig.stop();
+});
 
 test('the seller is told when the new session that follows an opening song does not come', async () => {
   const rig = await new SessionRig(QWEN).start();

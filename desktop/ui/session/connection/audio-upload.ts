@@ -274,10 +274,11 @@ export class AudioUpload {
     if (oldestVoice && this.#suspect.outlived(oldestVoice, this.#parts.ctx.now())) this.#giveUpSpeech(firstPauseMs);
   }
 
-  /** The provider does not hang. It has come to the end of the audio, or speaks of something in it. */
-  takeSign(isEnd: boolean): void {
+  /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */
+  takeSign(reachedMs = 0): void {
     const { link, onConnectionSpent } = this.#parts;
-    if (isEnd) this.#ingress.audioBuffer.forgetUnanswered(link.lifecycle.speech.owedFromMs);
+    const { owedFromMs, transmittedMs } = link.lifecycle.speech;
+    if (reachedMs <= transmittedMs) this.#ingress.audioBuffer.forgetUnanswered(Math.min(reachedMs, owedFromMs));
     onConnectionSpent();
   }
 

@@ -120,7 +120,7 @@ export class MessageRouter {
     const event = this.#parser.parse(frame);
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
     if (upload.asksForSign && event.kind !== 'ignored') {
-      upload.takeSign(event.kind === 'session_finished');
+      upload.takeSign(this.#reachedMs(event));
       return event;
     }
     const reachedMs = this.#reachedMs(event);

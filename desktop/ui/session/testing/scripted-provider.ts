@@ -68,6 +68,8 @@ export class FarSocket extends ScriptedSocket {
   session: PlainRecord = {};
   /** Runs in place of every answer, from now on. */
   spoilt: (() => void) | null = null;
+  /** How much audio it has got. */
+  heardMs = 0;
   protected readonly provider: ScriptedProvider;
 
   constructor(provider: ScriptedProvider, url: URL) {
@@ -135,7 +137,6 @@ const isSourceText = ({ type }: PlainRecord) => textOf(type).endsWith('transcrip
 const isVoiceFrame = ({ type }: PlainRecord) => textOf(type).startsWith('response.audio.');
 
 class TranslationSocket extends FarSocket {
-  #heardMs = 0;
   #utterance: Utterance | null = null;
   /** It recognises the next sentence while it still translates and speaks the last one. */
   readonly #recognition = new Lane();
@@ -171,14 +172,14 @@ class TranslationSocket extends FarSocket {
     if (sentence !== null) {
       if (sentence !== this.#utterance?.sentence) this.#endUtterance();
       this.#utterance ??= this.#beginUtterance(sentence);
-      this.#utterance.end = this.#heardMs + 100;
+      this.#utterance.end = this.heardMs + 100;
     }
-    this.#heardMs += 100;
-    if (this.#utterance && this.#heardMs - this.#utterance.end >= this.provider.pauseMs) this.#endUtterance();
+    this.heardMs += 100;
+    if (this.#utterance && this.heardMs - this.#utterance.end >= this.provider.pauseMs) this.#endUtterance();
   }
 
   #beginUtterance(sentence: number): Utterance {
-    const utterance = { sentence, start: this.#heardMs, end: 0 };
+    const utterance = { sentence, start: this.heardMs, end: 0 };
     const [speechStarted] = qwenFrames(utterance, false);
     const { clock, frameGapMs, lagMs, silent } = this.provider;
     const delayMs = frameGapMs > 0 ? this.#recognition.take(clock.now(), frameGapMs) : lagMs;

@@ -40,6 +40,20 @@ test('the chat comes back with the network after an outage that was longer than 
   await reach('connected');
 });
 
+test('after each short outage the tries begin anew, also when no heartbeat has met it', async (t) => {
+  const { relay, clock, service, services, goLive, reach } = await chatHost(t);
+  await goLive();
+  for (const triesBefore of [0, 2, 4]) {
+    service.state.next['GET account/consents'] = { lostUntil: Promise.resolve() };
+    relay.dropAll();
+    for (const [index, delayMs] of [1000, 2000].entries()) {
+      await until(() => services.publicChatService.snapshot().reconnectCount === triesBefore + index + 1);
+      clock.tick(delayMs);
+    }
+    await reach('connected');
+  }
+});
+
 for (const answerLost of [false, true])
   test(`a reply with a price needs the confirmation and is posted once${answerLost ? ', also when the answer is lost' : ''}`, async (t) => {
     const { ask, relay, pushed, goLive } = await chatHost(t, { autoReplyEnabled: false });

@@ -45,7 +45,14 @@ export function initializePublicChat(
     getConfig: () => settings.current().providerConfigs.qwen,
   });
   const publicChatService = createVodIveziPublicChatService({
-    requireConsent: () => membershipClient.compliance.assertConsent('vodivezi_channel'),
+    async requireConsent() {
+      try {
+        await membershipClient.compliance.assertConsent('vodivezi_channel');
+      } finally {
+        // No heartbeat tells of an outage between two of them, and a few such would use up the relay's tries for good.
+        publicChatService.noteNetwork(membershipClient.snapshot().serverReachable !== false);
+      }
+    },
     getScope,
     getSettings: () => settings.current().publicChat,
     getTargetLanguage: () => settings.current().targetLanguage,

@@ -38,7 +38,8 @@ export function describeComments(newestFirst: readonly ListedChatItem[]): ShellC
       id: item.id,
       author: item.nickname,
       source: item.originalText,
-      translation: item.translatedText,
+      // Chinese and emojis come back as they were, and would be shown twice.
+      translation: item.translatedText === item.originalText ? '' : item.translatedText,
       ...(item.translationError && { translationError: item.translationError }),
     }))
     .reverse();

@@ -109,18 +109,19 @@ for (const [source, translation, ids] of [
       ids.split(' '),
     ));
 
-test('the comments are the newest fifty of the chat, the oldest first', () => {
+test('the comments are the newest fifty of the chat, the oldest first, and a Chinese one has no translation', () => {
   const newestFirst = Array.from({ length: 60 }, (_, age) => ({
     id: `${age}`,
     kind: age === 0 ? 'gift' : 'chat',
     nickname: 'Ann',
-    originalText: 'How much?',
+    originalText: age === 2 ? '多少钱？' : 'How much?',
     translatedText: '多少钱？',
     translationError: '',
   }));
   const comments = describeComments(newestFirst);
   assert.equal(comments[0]?.id, '50');
   assert.deepEqual(comments.at(-1), { id: '1', author: 'Ann', source: 'How much?', translation: '多少钱？' });
+  assert.deepEqual(comments.at(-2), { id: '2', author: 'Ann', source: '多少钱？', translation: '' });
 });
 
 const OUTPUTS = [

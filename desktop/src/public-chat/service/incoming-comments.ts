@@ -66,18 +66,23 @@ function reportFailedTranslation(
   );
 }
 
+/** Digits and emojis read the same in Chinese, and would use up the places of the comments that do not. */
+function sourceLanguageOf({ text, detectedLanguage: { code, confidence } }: PublicChatMessage): string {
+  if (!/\p{Alphabetic}/u.test(text)) return 'zh';
+  return confidence === 'high' ? code : 'auto';
+}
+
 async function translateIncoming(
   scope: RoomScope,
   message: PublicChatMessage,
   decision: PublicChatReplyDecision,
 ): Promise<void> {
   const { signal, figures, emit } = scope;
-  const { code, confidence } = message.detectedLanguage;
-  const languages = { sourceLanguage: confidence === 'high' ? code : 'auto', targetLanguage: 'zh' };
   const translation = await translateWithBudget(scope, {
     direction: 'incoming',
     text: message.text,
-    ...languages,
+    sourceLanguage: sourceLanguageOf(message),
+    targetLanguage: 'zh',
   }).catch((failure: unknown) => {
     if (!signal.aborted) reportFailedTranslation(scope, message, decision, failure);
   });

@@ -49,6 +49,16 @@ test("the seller's own comment is shown and gets no reply, and the viewer after 
   assert.equal(relay.posted.length, 1);
 });
 
+test('only a comment with words takes one of the translations of a minute', async (t) => {
+  const { details, connect, hear } = await chatRig(t, { incomingTranslationRequestsPerMinute: 2 });
+  await connect();
+  for (const comment of ['hello', '❤️❤️', '666', 'ⓗⓘ', 'hello again']) await hear(comment);
+  assert.deepEqual(
+    details('translation').map(({ translatedText }) => translatedText),
+    ['[Chinese] hello', '❤️❤️', '666', '[Chinese] ⓗⓘ', ''],
+  );
+});
+
 test('a hanging translator holds three comments, fifty wait, and the next is refused at once', async (t) => {
   const { service, relay, model, clock, details, connect } = await chatRig(t);
   await connect();

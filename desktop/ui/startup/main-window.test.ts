@@ -116,6 +116,7 @@ test('start, cancel, start, pause and two stops: the controls follow, and a chec
   const refresh = host.hold('refreshMembership');
   await press('start-button');
   await has('#stop-button', '取消');
+  assert.equal(await page.isDisabled('#output-select'), true);
   await press('stop-button');
   refresh.resolve(await real.ask('getMembershipStatus'));
   await press('start-button');

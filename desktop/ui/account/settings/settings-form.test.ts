@@ -148,6 +148,18 @@ test('chained changes run in order; one that a session refused refuses the next 
   assert.partialDeepStrictEqual(outcome.settings, { targetLanguage: 'ja', speechRate: 1.5, apiSource: 'platform' });
 });
 
+test('a start also waits for what is chosen while it waits for an earlier change', async (t) => {
+  const { rig } = await openSettings(t);
+  const begunWith = await rig.evaluate(async ({ panels, state }) => {
+    void panels.saveSettingsPatch({ targetLanguage: 'ja' });
+    const start = panels.settingsMutationChain();
+    void panels.saveSettingsPatch({ targetLanguage: 'fr' });
+    await start;
+    return state.settings.loaded.targetLanguage;
+  });
+  assert.equal(begunWith, 'fr');
+});
+
 test("a change that failed for the former account is not held against the next one's start", async (t) => {
   const { rig } = await openSettings(t);
   await assert.rejects(rig.evaluate(({ panels }) => panels.runSettingsMutation(() => Promise.reject(new Error('no')))));

@@ -56,6 +56,8 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
       if (last === awaited) last = { ...awaited, change: Promise.resolve() };
       if (sameAccount) throw error;
     }
+    // The seller has chosen something else meanwhile. The start saves the whole form, and would write over it.
+    if (last !== awaited) await settingsMutationChain();
   }
 
   async function saveSettingsPatchInContext(patch: Partial<Settings>, context: PageContext): Promise<Settings> {

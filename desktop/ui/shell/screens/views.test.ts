@@ -25,6 +25,7 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
     { outputMode: 'subtitles' },
     { speaks: false, description: '', silence: { text: '现在只显示字幕，观众听不到译音。', remedy: 'voice' } },
   ],
+  [{ voiceMuted: true }, { speaks: true, silence: { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' } }],
   [{ outputMode: 'original' }, { silence: { text: '现在只播放原声，观众听不到译音。', remedy: 'voice' } }],
   [
     { outputMode: 'subtitles', language: 'uk', service: { label: '千问' } },

@@ -67,6 +67,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     language: targetLanguage,
     languages: shellLanguageChoices(account.spokenLanguages()),
     outputMode,
+    voiceMuted: outputMode === 'voice' && settings.translatedVolume === 0,
     output,
     connection: live.currentSession?.translationRecoveryState ?? NOT_RECONNECTING,
     fault: standingFault(state),

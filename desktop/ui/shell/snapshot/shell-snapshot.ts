@@ -131,6 +131,8 @@ export interface ShellSnapshot {
   readonly language: string;
   readonly languages: readonly SelectOption[];
   readonly outputMode: OutputMode;
+  /** The voice is played, but at a volume of 0. Only the workbench can turn it down. */
+  readonly voiceMuted: boolean;
   readonly output: ShellOutput;
   readonly connection: ConnectionFacts;
   /** Of the running session. The standing warning tells it. */

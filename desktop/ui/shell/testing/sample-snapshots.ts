@@ -107,6 +107,7 @@ export const IDLE: ShellSnapshot = {
   language: 'en',
   languages: choices(directions).map((choice) => ({ ...choice, label: `中文 → ${choice.label}` })),
   outputMode: 'voice',
+  voiceMuted: false,
   output: {
     id: 'headphones',
     label: '耳机 (Realtek Audio)',

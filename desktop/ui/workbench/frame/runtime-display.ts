@@ -89,7 +89,7 @@ export function createRuntimeDisplay(ports: Ports) {
 
   function showStarting(): void {
     showState('starting', '正在启动');
-    lockControls(['subtitleDisplayMode']);
+    lockControls(LOCKED_FROM_THE_START);
     setText(elements.start, '正在启动…');
     setText(elements.stop, '取消');
     setDisabled(elements.stop, false);

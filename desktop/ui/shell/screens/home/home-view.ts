@@ -41,7 +41,8 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
 }
 
 /** Null while the viewers will hear the translation. */
-function silence({ outputMode, language, languages, service, subtitle }: ShellSnapshot): Silence | null {
+function silence({ outputMode, voiceMuted, language, languages, service, subtitle }: ShellSnapshot): Silence | null {
+  if (voiceMuted) return { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' };
   if (outputMode === 'voice') return null;
   const remedy = languages.some(({ id }) => id === language) ? 'voice' : 'service';
   if (outputMode === 'original') return { text: '现在只播放原声，观众听不到译音。', remedy };

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, extname, join, resolve } from 'node:path';
 import { sha256Digest } from '../../base/digest.ts';
 import { whileHeldAsync } from '../../base/held-files.ts';
+import { errorCode } from '../../shared/errors.ts';
 import { DOCUMENT_REFUSALS } from '../../shared/product-knowledge/document-refusals.ts';
 import type {
   EvidenceBlock,
@@ -95,7 +96,10 @@ export async function readProductDocument(filePath: string, options: ReadOptions
   checkpoint(options);
   const format = extname(filePath).slice(1).toLowerCase();
   if (!DOCUMENT_EXTENSIONS.includes(format)) throw new Error(DOCUMENT_REFUSALS.unsupportedFormat);
-  const { bytes, observedAt } = await readUnchanged(filePath);
+  const { bytes, observedAt } = await readUnchanged(filePath).catch((cause: unknown) => {
+    // Only the system's own errors have a code. They would read as if this program could not write its files.
+    throw errorCode(cause) ? new Error(DOCUMENT_REFUSALS.notOpened, { cause }) : cause;
+  });
   checkpoint(options);
   options.onProgress?.({ stage: 'read', message: '正在本机读取文档内容' });
   const parsed = await parseIsolated(bytes, format, options.signal);

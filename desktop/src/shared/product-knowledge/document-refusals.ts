@@ -2,6 +2,7 @@
 
 export const DOCUMENT_REFUSALS = {
   unsupportedFormat: '不支持此商品资料格式',
+  notOpened: '文件打不开。请先在表格或文档软件里关闭它，云盘文件请先下载到本机，再重新选择',
   fileSize: '商品文档必须是有效文件且不超过 25 MB',
   fileChanged: '读取时原文件发生变化，请重新选择',
   timedOut: '文件读取超时，请拆分文档后重试',

@@ -106,6 +106,37 @@ describe('reading', { concurrency: 3 }, () => {
     assert.equal(evidence[2]!.text, 'A（中文）: 保温杯 | B（英文）: thermos');
   });
 
+  test('a price list has the names of all its sizes, and each table its own columns', async (t) => {
+    const rows = [
+      ['品名', '价格', '规格'],
+      ['锅', '299', '大'],
+      ['', '199', '小'],
+      ['品名', '尺寸', '规格'],
+      ['碗', '28', '圆'],
+    ];
+    const sheet = made.workbookOfRows(rows, ['A2:A3']);
+    const { evidence } = await read(t, 'a.xlsx', sheet);
+    assert.deepEqual(
+      [evidence[2]!.text, evidence[4]!.text],
+      ['A（品名）: 锅 | B（价格）: 199 | C（规格）: 小', 'A（品名）: 碗 | B（尺寸）: 28 | C（规格）: 圆'],
+    );
+  });
+
+  test('dates and prices read as Chinese Excel shows them', async (t) => {
+    const cells = [
+      ['m/d/yy', 46148, '2026/5/6'],
+      ['m/d/yy h:mm', 35921.5, '1998/5/6 12:00'],
+      ['0!.0,"万"', 12345, '12345'],
+      ['0"元"', 199, '199元'],
+    ] as const;
+    const sheet = made.workbookOfRows([cells.map(([z, v]) => ({ t: 'n', v, z }))]);
+    const { evidence } = await read(t, 'a.xlsx', sheet);
+    assert.deepEqual(
+      evidence[0]!.table?.cells,
+      cells.map(([, , shown]) => shown),
+    );
+  });
+
   test('a barcode in a cell without a format keeps its digits', async (t) => {
     const numbers = ['6901234567892', '0.5', '12'].map(
       (value, column) => `<c r="${'ABC'[column]}1"><v>${value}</v></c>`,

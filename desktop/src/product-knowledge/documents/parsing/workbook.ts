@@ -5,6 +5,7 @@ import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-re
 import { LIMITS } from '../limits.ts';
 import type { DocumentContent } from './document-content.ts';
 import { Refusal } from './refusal.ts';
+import { MAX_REPEATED_CHARS } from './word-tables.ts';
 
 // Older shop systems still export the format of Excel 95, whose Chinese text is in GBK.
 set_cptable(codePages);
@@ -14,11 +15,23 @@ const MAX_SHEETS = 30;
 const fromTo = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index);
 const SCIENTIFIC = /^-?\d(\.\d+)?E\+\d+$/;
 
+/** Chinese formats write a point as text to show ten thousands. The library puts it elsewhere: "12!.3万" for 12345. */
+const POINT_AS_TEXT = /[0#](?:[!\\]\.|"\.")[0#]/;
+
+/** The two date formats that Excel shows as the computer's region does. The library shows them as in America. */
+const REGIONAL_DATE = /^m\/d\/yy( h:mm)?$/;
+const AMERICAN_DATE = /^(\d+)\/(\d+)\/(\d\d)/;
+const asInChina = (_: string, month: string, day: string, year: string) =>
+  `${year < '50' ? 20 : 19}${year}/${month}/${day}`;
+
 /** As the sheet shows it, but a long whole number, such as a barcode, keeps all of its digits. */
 function textOfCell(cell: CellObject | undefined): string {
   if (!cell) return '';
   const shown = utils.format_cell(cell);
-  return Number.isInteger(cell.v) && SCIENTIFIC.test(shown) ? String(cell.v) : shown;
+  if (typeof cell.v !== 'number') return shown;
+  const format = String(cell.z);
+  if (POINT_AS_TEXT.test(format) || (Number.isInteger(cell.v) && SCIENTIFIC.test(shown))) return String(cell.v);
+  return REGIONAL_DATE.test(format) ? shown.replace(AMERICAN_DATE, asInChina) : shown;
 }
 
 const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim());
@@ -48,23 +61,42 @@ function isTitle({ '!merges': merges = [] }: WorkSheet, { row, cells }: SheetRow
   return isOneText && merges.some(({ s: start, e: end }) => start.r === row - 1 && end.c > start.c);
 }
 
+/** A name that is merged over the rows of its sizes belongs to each of them. */
+function repeatMergedCells(sheet: WorkSheet, last: Range['e']): void {
+  for (const { s: start, e: end } of sheet['!merges'] ?? []) {
+    const cell = sheet[utils.encode_cell(start)];
+    if (start.c !== end.c || textOfCell(cell).length > MAX_REPEATED_CHARS) continue;
+    for (const r of fromTo(start.r + 1, Math.min(end.r, last.r))) sheet[utils.encode_cell({ r, c: start.c })] = cell;
+  }
+}
+
 function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, content: DocumentContent): void {
+  repeatMergedCells(sheet, end);
   const columns = fromTo(start.c, end.c).map((column) => utils.encode_col(column));
   const rows = fromTo(start.r + 1, end.r + 1)
     .map((row) => ({ row, cells: columns.map((column) => textOfCell(sheet[`${column}${row}`])) }))
     .filter(({ cells }) => isFilled(cells));
   const header = rows.find((each) => !isTitle(sheet, each)) ?? rows[0];
-  const headers = header?.cells ?? [];
-  const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
+  let headers = header?.cells ?? [];
   for (const { row, cells } of rows) {
+    // A further table on the sheet has its own columns: its sizes are no prices.
+    const isFurtherHeader = new Set(cells.filter((cell) => cell && headers.includes(cell))).size > 1;
+    if (isFurtherHeader) headers = cells;
+    const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');
-    const table = { sheet: name, row, isHeader: row <= header!.row, headers, cells };
+    const table = { sheet: name, row, isHeader: row <= header!.row || isFurtherHeader, headers, cells };
     content.addText(`${name} 第 ${row} 行`, text, { table });
   }
 }
 
 export function readWorkbook(file: Buffer, content: DocumentContent): void {
-  const { SheetNames, Sheets } = read(file, { cellText: true, cellFormula: false, cellHTML: false, bookVBA: false });
+  const { SheetNames, Sheets } = read(file, {
+    cellText: true,
+    cellNF: true,
+    cellFormula: false,
+    cellHTML: false,
+    bookVBA: false,
+  });
   if (SheetNames.length > MAX_SHEETS) throw new Refusal(DOCUMENT_REFUSALS.sheetCount);
   let cellCount = 0;
   for (const name of SheetNames) {

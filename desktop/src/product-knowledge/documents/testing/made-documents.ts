@@ -116,6 +116,12 @@ export function workbookOf(sheetCount: number, declaredRange = 'A1'): Buffer {
   return write(workbook, { type: 'buffer', bookType: 'xlsx' });
 }
 
+/** A workbook with one sheet. */
+export function workbookOfRows(rows: readonly (readonly unknown[])[], merges: readonly string[] = []): Buffer {
+  const sheet = { ...utils.aoa_to_sheet(rows as unknown[][]), '!merges': merges.map(utils.decode_range) };
+  return write(utils.book_new(sheet), { type: 'buffer', bookType: 'xlsx' });
+}
+
 /** A workbook whose one sheet is that markup. */
 export function workbookWithSheet(markup: string): Buffer {
   const zip = CFB.read(workbookOf(1), { type: 'buffer' });

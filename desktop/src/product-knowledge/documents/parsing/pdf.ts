@@ -12,6 +12,7 @@ import { DOCUMENT_REFUSALS, pdfPageRefusal } from '../../../shared/product-knowl
 import { asRecord } from '../../../shared/values.ts';
 import { LIMITS, MIN_PAGE_CHARS, OCR_IMAGE } from '../limits.ts';
 import type { DocumentContent } from './document-content.ts';
+import { textOfItems } from './pdf-text.ts';
 import { Refusal } from './refusal.ts';
 
 const MAX_SCALE = 2;
@@ -65,10 +66,7 @@ function startWatchedWorker() {
 
 type WatchedWorker = ReturnType<typeof startWatchedWorker>;
 
-async function textOfPage(page: PDFPageProxy): Promise<string> {
-  const { items } = await page.getTextContent();
-  return items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : ' ') : '')).join('');
-}
+const textOfPage = async (page: PDFPageProxy) => textOfItems((await page.getTextContent()).items);
 
 async function renderPage(page: PDFPageProxy): Promise<Buffer> {
   const natural = page.getViewport({ scale: 1 });

@@ -1,0 +1,28 @@
+// Joins the pieces of text that the PDF library finds on a page.
+import type { TextItem, TextMarkedContent } from 'pdfjs-dist/types/src/display/api.js';
+
+/** Many fonts draw a radical and the character alike, and browsers then save the radical: "⻓" for "长". */
+const RADICALS = '⺒⺓⺠⺩⻁⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻬⻮⻰⻳';
+const CHARACTERS = '巳幺民王虎见角贝车长门青韦页风飞食马骨鬼鱼鸟卤麦黄齐齿龙龟';
+const LOOKALIKE = /[\u2e80-\u2fdf\uf900-\ufaff]/g;
+
+const asTyped = (text: string) =>
+  text.replace(LOOKALIKE, (each) => CHARACTERS[RADICALS.indexOf(each)] ?? each.normalize('NFKC'));
+
+/** In points. A note's number stands higher. */
+const SAME_LINE = 1;
+
+/** The library gives each gap a piece of its own, so what follows on the line without one belongs to the same word. */
+function separator({ str, transform: [, , , , x, y], hasEOL }: TextItem, next: TextItem | undefined): string {
+  if (hasEOL) return '\n';
+  if (!next) return '';
+  const [, , , , nextX, nextY] = next.transform;
+  const continues = nextX > x && Math.abs(nextY - y) < SAME_LINE;
+  // Two numbers that touch are two, such as a struck price and the new one.
+  return continues && !(/\d$/.test(str) && /^\d/.test(next.str)) ? '' : ' ';
+}
+
+export function textOfItems(items: readonly (TextItem | TextMarkedContent)[]): string {
+  const pieces = items.filter((item) => 'str' in item);
+  return asTyped(pieces.map((piece, index) => piece.str + separator(piece, pieces[index + 1])).join(''));
+}

@@ -53,6 +53,14 @@ describe('what an office program saved', { concurrency: 3 }, () => {
       assert.equal(document.observedAt, statSync(document.path).mtime.toISOString());
     });
 
+  for (const [name, text] of [
+    ['prices.docx', '价格：199元\n现价：159元'],
+    ['prices.doc', '价格：199元\n现价：159元'],
+    ['shop.pdf', '中文：长水壶；英文：office kettle\n¥199.90 1  299 159元'],
+  ] as const)
+    test(`${name} keeps its prices, beside what is wide, struck or hidden`, async (t) =>
+      assert.equal((await read(t, name, saved(name))).evidence[0]!.text, text));
+
   for (const name of ['terms.xlsx', 'terms.xls'])
     test(`${name} gives a block for each row, under the first filled row as header`, async (t) => {
       const { evidence, ocrUsed } = await read(t, name, saved(name));
@@ -168,6 +176,7 @@ describe('reading', { concurrency: 3 }, () => {
     `<w:tc><w:tcPr><w:gridSpan w:val="${span}"/></w:tcPr><w:p>${content}</w:p></w:tc>`;
   const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`;
   const table = (...rows: string[]) => `<w:tbl>${rows.join('\n')}</w:tbl>`;
+  const box = (content: string) => `<w:txbxContent><w:p>${content}</w:p></w:txbxContent>`;
   const pair = row(cell(text('杯')), cell(text('cup')));
   const tables = {
     'breaks, tabs and paragraphs within a cell are spaces': [
@@ -207,6 +216,10 @@ describe('reading', { concurrency: 3 }, () => {
     'removed and moved text and the reading above a character are left out': [
       `<w:p><w:del>${text('旧')}</w:del><w:moveFrom>${text('走')}</w:moveFrom><w:ins>${text('新')}</w:ins><w:r><w:ruby><w:rt>${text('bei')}</w:rt><w:rubyBase>${text('杯')}</w:rubyBase></w:ruby></w:r></w:p>`,
       '新杯',
+    ],
+    'a text box is read once, with an emoji that older programs need, and a line that was taken away strikes nothing': [
+      `<mc:Choice><w:drawing>${box(`<w:r><w:rPr><w:rPrChange><w:strike/></w:rPrChange></w:rPr><w:t>框</w:t></w:r><mc:Fallback>${text('😀')}</mc:Fallback>`)}</w:drawing></mc:Choice><mc:Fallback><w:pict>${box(`<w:pict/>${text('框')}`)}</w:pict></mc:Fallback>`,
+      '框😀',
     ],
   } as const;
   for (const [what, [markup, expected]] of Object.entries(tables))

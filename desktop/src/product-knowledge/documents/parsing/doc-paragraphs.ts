@@ -1,4 +1,4 @@
-// What a DOC file says of its paragraphs as parts of tables.
+// What a DOC file says of its paragraphs as parts of tables, and of its characters as text that is not shown.
 
 interface Cell {
   /** Where its borders are. */
@@ -31,6 +31,9 @@ const ENDS_ROW = [0x2417, 0x244c];
 const TABLE_DEFINITION = 0xd608;
 /** The properties lie elsewhere, because they are too many. Only the end of a row with many columns has so many. */
 const ELSEWHERE = 0x6646;
+
+/** Removed by a tracked change, hidden, struck through once or twice. */
+const HIDES_TEXT = [0x0800, 0x083c, 0x0837, 0x2a53];
 
 /** By the three highest bits of the property; undefined if its first byte has the length. */
 const VALUE_BYTES = [1, 1, 2, 4, 2, 2, undefined, 3];
@@ -77,19 +80,27 @@ export function placeCells(paragraphs: readonly ParagraphProperties[]): void {
   closeDownTo(0);
 }
 
+/** Each property with the first byte of its value, which is all of most values. */
+function* eachProperty(properties: Buffer) {
+  for (let offset = 0; offset + 2 < properties.length;) {
+    const code = properties.readUInt16LE(offset);
+    const place = offset + 2;
+    const value = properties[place]!;
+    const length = code === TABLE_DEFINITION ? value + 256 * (properties[place + 1] ?? 0) : value;
+    offset = place + (VALUE_BYTES[code >> 13] ?? length + 1);
+    yield { code, value, bytes: properties.subarray(place, offset) };
+  }
+}
+
 /** `properties` are the bytes after the style. */
 function readProperties(properties: Buffer): ParagraphProperties {
   const found: ParagraphProperties = { depth: 0 };
-  for (let offset = 0; offset + 2 < properties.length;) {
-    const code = properties.readUInt16LE(offset);
-    const value = properties[offset + 2]!;
+  for (const { code, value, bytes } of eachProperty(properties)) {
     if (code === TABLE_DEPTH) found.depth = value;
     if (code === ELSEWHERE || (code === IN_TABLE && value)) found.depth ||= 1;
     if (code === ENDS_INNER_CELL && value) found.ends = 'cell';
     if (code === ELSEWHERE || (ENDS_ROW.includes(code) && value)) found.ends = 'row';
-    const length = code === TABLE_DEFINITION ? value + 256 * (properties[offset + 3] ?? 0) : value;
-    if (code === TABLE_DEFINITION) found.cells = readCells(properties.subarray(offset + 4, offset + 3 + length));
-    offset += 2 + (VALUE_BYTES[code >> 13] ?? length + 1);
+    if (code === TABLE_DEFINITION) found.cells = readCells(bytes.subarray(2));
   }
   return found;
 }
@@ -112,5 +123,16 @@ export function* paragraphsOf(page: Buffer): Generator<PlacedParagraph> {
       end: page.readUInt32LE(index * 4 + 4),
       properties: readProperties(properties),
     };
+  }
+}
+
+/** Where the page has text that was removed, hidden or struck through, in bytes of the file. */
+export function* hiddenTextsOf(page: Buffer) {
+  const count = page.readUInt8(PAGE_BYTES - 1);
+  for (let index = 0; index < count; index++) {
+    const place = 2 * page.readUInt8((count + 1) * 4 + index);
+    const properties = place ? page.subarray(place + 1, place + 1 + page.readUInt8(place)) : Buffer.alloc(0);
+    if (eachProperty(properties).some(({ code, value }) => HIDES_TEXT.includes(code) && value & 1))
+      yield { start: page.readUInt32LE(index * 4), end: page.readUInt32LE(index * 4 + 4) };
   }
 }

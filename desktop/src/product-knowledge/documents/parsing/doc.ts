@@ -6,6 +6,7 @@ import { clean } from 'word-extractor/lib/filters.js';
 // @ts-expect-error -- the package has no types for its parts
 import WordOleExtractor from 'word-extractor/lib/word-ole-extractor.js';
 import {
+  hiddenTextsOf,
   PAGE_BYTES,
   paragraphsOf,
   placeCells,
@@ -24,8 +25,17 @@ interface Piece {
   text: string;
 }
 
-/** Where the file's header says where the pages with the paragraphs' properties are listed. */
-const PAGE_LIST = { offset: 0x102, length: 0x106 };
+/** Where the file's header says where the pages with the properties of its characters and paragraphs are listed. */
+const PAGE_LISTS = { characters: 0xfa, paragraphs: 0x102 };
+
+function* pagesOf(file: Buffer, table: Buffer, header: number): Generator<Buffer> {
+  const list = table.subarray(file.readUInt32LE(header)).subarray(0, file.readUInt32LE(header + 4));
+  const count = (list.length - 4) / 8;
+  for (let index = 0; index < count; index++) {
+    const start = PAGE_BYTES * list.readUInt32LE((count + 1) * 4 + index * 4);
+    yield file.subarray(start, start + PAGE_BYTES);
+  }
+}
 
 function endMarks({ ends, cell }: ParagraphProperties): string {
   if (ends !== 'cell') return ends ? MARKS.rowEnd : '\n';
@@ -47,13 +57,24 @@ class DocExtractor extends WordOleExtractor {
     for (const piece of this._pieces) piece.text = piece.text.replaceAll('\x1e', '-').replaceAll('\x1f', '\0');
   }
 
-  writeParagraphProperties(file: Buffer, table: Buffer): void {
-    const list = table.subarray(file.readUInt32LE(PAGE_LIST.offset)).subarray(0, file.readUInt32LE(PAGE_LIST.length));
-    const count = (list.length - 4) / 8;
-    for (let index = 0; index < count; index++) {
-      const start = PAGE_BYTES * list.readUInt32LE((count + 1) * 4 + index * 4);
-      for (const paragraph of paragraphsOf(file.subarray(start, start + PAGE_BYTES))) this.#note(paragraph);
+  /** The library takes widely spaced text for removed text, such as a digit of a price. */
+  writeCharacterProperties(file: Buffer, table: Buffer): void {
+    for (const page of pagesOf(file, table, PAGE_LISTS.characters))
+      for (const { start, end } of hiddenTextsOf(page)) this.#blank(start, end);
+  }
+
+  #blank(start: number, end: number): void {
+    for (const piece of this._pieces) {
+      const [from, to] = [start, end].map((place) => Math.max(0, (place - piece.startFilePos) / piece.bpc));
+      // The ends of paragraphs and cells stay, or a struck row would join its neighbours.
+      const hidden = piece.text.slice(from, to).replace(/[^\r\x07]/g, '\0'); // oxlint-disable-line no-control-regex
+      piece.text = piece.text.slice(0, from) + hidden + piece.text.slice(to);
     }
+  }
+
+  writeParagraphProperties(file: Buffer, table: Buffer): void {
+    for (const page of pagesOf(file, table, PAGE_LISTS.paragraphs))
+      for (const paragraph of paragraphsOf(page)) this.#note(paragraph);
     super.writeParagraphProperties(file, table);
   }
 

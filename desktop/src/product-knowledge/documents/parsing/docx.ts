@@ -25,8 +25,11 @@ const CHARACTERS: Readonly<Record<string, string>> = {
   'w:noBreakHyphen': '-',
 };
 
-/** Text that was moved away, and the reading above a Chinese character. */
-const SKIPPED = ['w:moveFrom', 'w:rt'];
+/** Text that was moved away, the reading above a Chinese character, and the look that a text had before a change. */
+const SKIPPED = ['w:moveFrom', 'w:rt', 'w:rPrChange'];
+
+/** A struck price often stands right before the new one: "299159元" would be neither. */
+const HIDES_TEXT = ['w:vanish', 'w:strike', 'w:dstrike'];
 
 /** The library's `_context` begins with what the parser is in, and `_pieces` are the texts so far. */
 class DocxExtractor extends OpenOfficeExtractor {
@@ -37,13 +40,27 @@ class DocxExtractor extends OpenOfficeExtractor {
   /** Of the cells that are open. */
   readonly #columns: number[] = [];
   #inText = false;
+  /** A run is text of one look. */
+  #inRun = false;
+  #hidden = false;
+  /** What older programs read instead: an emoji as text, or the same drawing once more. */
+  #inFallback = false;
+  /** How many tags are open in such a drawing. */
+  #repeated = 0;
 
   #write(text: string): void {
-    if (READ.includes(this._context?.[0] ?? '')) this._pieces.push(text);
+    if (!this.#hidden && READ.includes(this._context?.[0] ?? '')) this._pieces.push(text);
   }
 
   handleOpenTag(tag: Tag): void {
     const { name, attributes } = tag;
+    if (this.#repeated > 0 || (name === 'w:pict' && this.#inFallback)) this.#repeated++;
+    // The library would ignore the text boxes of a drawing, and read those of its fallback, which may be missing.
+    if (this.#repeated > 0 || name === 'w:drawing') return;
+    if (name === 'mc:Fallback') this.#inFallback = true;
+    if (name === 'w:r') this.#inRun = true;
+    if (HIDES_TEXT.includes(name) && this.#inRun && this._context?.[0] !== 'skipped')
+      this.#hidden ||= !['0', 'false', 'off'].includes(attributes['w:val'] ?? '');
     if (name === 'w:t' || name === 'm:t') this.#inText = true;
     else if (name in CHARACTERS) this.#write(CHARACTERS[name]!);
     else if (SKIPPED.includes(name)) this._context?.unshift('skipped');
@@ -56,6 +73,10 @@ class DocxExtractor extends OpenOfficeExtractor {
 
   handleCloseTag(tag: Tag): void {
     const { name } = tag;
+    if (this.#repeated > 0) return void this.#repeated--;
+    if (name === 'w:drawing') return;
+    if (name === 'mc:Fallback') this.#inFallback = false;
+    if (name === 'w:r') this.#inRun = this.#hidden = false;
     if (name === 'w:t' || name === 'm:t') this.#inText = false;
     else if (SKIPPED.includes(name)) this._context?.shift();
     else if (name === 'w:tbl') this.#write(MARKS.tableEnd);

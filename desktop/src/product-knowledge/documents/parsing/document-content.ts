@@ -23,6 +23,9 @@ function withoutBlankEnds(text: string): string {
   return trimmed && before + trimmed + after;
 }
 
+/** Lists that were copied from slides or a shop system hold some. The local model takes none. */
+const CONTROL_CHARACTERS = /[\x01-\x08\x0b\x0c\x0e-\x1f\x7f]+/g; // oxlint-disable-line no-control-regex
+
 export class DocumentContent {
   readonly #blocks: EvidenceBlock[] = [];
   readonly #images: DocumentImage[] = [];
@@ -31,7 +34,7 @@ export class DocumentContent {
   #imageBytes = 0;
 
   addText(label: string, value: string, metadata?: Pick<EvidenceBlock, 'table'>): void {
-    const whole = withoutBlankEnds(value.replaceAll('\0', ''));
+    const whole = withoutBlankEnds(value.replaceAll('\0', '').replace(CONTROL_CHARACTERS, ' '));
     this.#textLength += whole.length;
     if (this.#textLength > LIMITS.text) throw new Refusal(DOCUMENT_REFUSALS.tooMuchText);
     const pieces = piecesOf(whole, BLOCK_CHARS);

@@ -26,3 +26,12 @@ export function textOfItems(items: readonly (TextItem | TextMarkedContent)[]): s
   const pieces = items.filter((item) => 'str' in item);
   return asTyped(pieces.map((piece, index) => piece.str + separator(piece, pieces[index + 1])).join(''));
 }
+
+/**
+ * A font without a character map gives the numbers of its shapes in place of characters. Those of digits and blanks are
+ * control characters.
+ */
+export function isGarbled(text: string): boolean {
+  const controls = text.match(/[\x01-\x08\x0b\x0c\x0e-\x1f]/g) ?? []; // oxlint-disable-line no-control-regex
+  return controls.length > text.length / 20;
+}

@@ -12,7 +12,7 @@ import { DOCUMENT_REFUSALS, pdfPageRefusal } from '../../../shared/product-knowl
 import { asRecord } from '../../../shared/values.ts';
 import { LIMITS, MIN_PAGE_CHARS, OCR_IMAGE } from '../limits.ts';
 import type { DocumentContent } from './document-content.ts';
-import { textOfItems } from './pdf-text.ts';
+import { isGarbled, textOfItems } from './pdf-text.ts';
 import { Refusal } from './refusal.ts';
 
 const MAX_SCALE = 2;
@@ -88,13 +88,15 @@ function showsShapes({ fnArray, argsArray }: PDFOperatorList): boolean {
 async function readPage(page: PDFPageProxy, { whole }: WatchedWorker, content: DocumentContent): Promise<void> {
   const name = `第 ${page.pageNumber} 页`;
   const damaged = pdfPageRefusal('content', page.pageNumber);
-  const text = await whole(textOfPage(page), damaged);
+  const found = await whole(textOfPage(page), damaged);
+  const text = isGarbled(found) ? '' : found;
   content.addText(`${name}文字`, text);
   const drawing = await whole(page.getOperatorList(), damaged);
   const showsPicture = drawing.fnArray.some((operation) => IMAGE_OPERATIONS.has(operation));
   if (text.trim().length < MIN_PAGE_CHARS || showsPicture) {
     const picture = await whole(renderPage(page), pdfPageRefusal('picture', page.pageNumber));
-    await content.addImage(`${name}图片文字`, picture, !showsPicture && !showsShapes(drawing));
+    const isBlank = text === found && !showsPicture && !showsShapes(drawing);
+    await content.addImage(`${name}图片文字`, picture, isBlank);
   }
   page.cleanup();
 }

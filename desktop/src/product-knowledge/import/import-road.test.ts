@@ -201,6 +201,7 @@ for (const work of ['preparation', 'set-up'])
 const failures = [
   ['RUNTIME_INVALID', /本地识别资源缺失或校验失败/],
   ['INPUT_BUDGET_EXCEEDED', /资料超出本地整理容量/],
+  ['INPUT_INVALID', /资料超出本地整理容量/],
   ['OUTPUT_UNGROUNDED', /整理结果未能通过原文核对/],
   ['BUSY', /本地识别未完成/],
 ] as const;

@@ -49,7 +49,8 @@ const REVIEW_REQUIRED = {
 /** The first row whose pattern is found in the code of a local AI failure gives the seller's message. */
 const LOCAL_AI_FAILURES = [
   [/RUNTIME/, '本地识别资源缺失或校验失败，请重新准备免费识别资源'],
-  [/TOO_LARGE|BUDGET/, '资料超出本地整理容量，请拆分为较小文件后导入'],
+  // The reader's blocks are invalid only when there are too many.
+  [/TOO_LARGE|BUDGET|INPUT_INVALID/, '资料超出本地整理容量，请拆分为较小文件后导入'],
   [/UNGROUNDED|OUTPUT_INVALID/, '整理结果未能通过原文核对，请拆分资料或使用清晰图片重试'],
 ] as const;
 const OTHER_LOCAL_AI_FAILURE = '本地识别未完成，请检查资料清晰度、关闭占用较大的程序后重试';

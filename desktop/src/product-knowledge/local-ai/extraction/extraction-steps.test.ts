@@ -56,6 +56,7 @@ for (const difference of [
   { name: '炒锅' },
   { name: ' ' },
   { priceText: '99.9元' },
+  { priceText: '99元' },
   { summary: undefined },
   { color: '' },
   { sourceIds: ['s1', 's2', 's2'] },

@@ -45,8 +45,17 @@ function cited(sourceIds: unknown, allowed: Batch): Batch {
   return blocksOf(where(list(text(MAX_ID_CHARS), MAX_LIST_ITEMS), known)(sourceIds));
 }
 
+/** Half a number is no quote: "99元" does not stand in "199元". */
+function quotes(text: string, value: string): boolean {
+  for (let start = text.indexOf(value); start !== -1; start = text.indexOf(value, start + 1)) {
+    const end = start + value.length;
+    if (![start, end].some((cut) => /^\d\d$/.test(text.slice(Math.max(0, cut - 1), cut + 1)))) return true;
+  }
+  return false;
+}
+
 const quotedFrom = (sources: Batch, reader: Reader<string>) =>
-  where(reader, (value) => sources.some((source) => source.text.includes(value)));
+  where(reader, (value) => value === '' || sources.some((source) => quotes(source.text, value)));
 
 function checkAttribute(value: unknown, productSources: Batch): void {
   const attribute = withExactly(ATTRIBUTE_FIELDS)(value);

@@ -13,11 +13,12 @@ const asTyped = (text: string) =>
 const SAME_LINE = 1;
 
 /** The library gives each gap a piece of its own, so what follows on the line without one belongs to the same word. */
-function separator({ str, transform: [, , , , x, y], hasEOL }: TextItem, next: TextItem | undefined): string {
+function separator({ str, width, transform: [, , , , x, y], hasEOL }: TextItem, next: TextItem | undefined): string {
   if (hasEOL) return '\n';
   if (!next) return '';
   const [, , , , nextX, nextY] = next.transform;
-  const continues = nextX > x && Math.abs(nextY - y) < SAME_LINE;
+  // Text with a shadow stands there twice, almost in the same place.
+  const continues = nextX > x + width / 2 && Math.abs(nextY - y) < SAME_LINE;
   // Two numbers that touch are two, such as a struck price and the new one.
   return continues && !(/\d$/.test(str) && /^\d/.test(next.str)) ? '' : ' ';
 }

@@ -133,6 +133,7 @@ describe('reading', { concurrency: 3 }, () => {
   test('dates and prices read as Chinese Excel shows them', async (t) => {
     const cells = [
       ['m/d/yy', 46148, '2026/5/6'],
+      ['dd/mm/yy', 46148, '06/05/26'],
       ['m/d/yy h:mm', 35921.5, '1998/5/6 12:00'],
       ['0!.0,"万"', 12345, '12345'],
       ['0"元"', 199, '199元'],
@@ -143,6 +144,9 @@ describe('reading', { concurrency: 3 }, () => {
       evidence[0]!.table?.cells,
       cells.map(([, , shown]) => shown),
     );
+    const knownOnlyInChina = '<sheetData><row r="1"><c r="A1" s="0"><v>46148</v></c></row></sheetData>';
+    const dated = await read(t, 'a.xlsx', made.workbookWithSheet(knownOnlyInChina, 31));
+    assert.deepEqual(dated.evidence[0]!.table?.cells, ['2026/5/6']);
   });
 
   test('a barcode in a cell without a format keeps its digits', async (t) => {

@@ -18,8 +18,11 @@ const SCIENTIFIC = /^-?\d(\.\d+)?E\+\d+$/;
 /** Chinese formats write a point as text to show ten thousands. The library puts it elsewhere: "12!.3万" for 12345. */
 const POINT_AS_TEXT = /[0#](?:[!\\]\.|"\.")[0#]/;
 
-/** The two date formats that Excel shows as the computer's region does. The library shows them as in America. */
-const REGIONAL_DATE = /^m\/d\/yy( h:mm)?$/;
+/**
+ * The dates that Excel shows as the computer's region does, and those that only Chinese Excel knows, which have no
+ * format here. The library shows all of them as in America.
+ */
+const isRegionalDate = ({ z: format = '' }: CellObject) => /^(m\/d\/yy( h:mm)?)?$/.test(String(format));
 const AMERICAN_DATE = /^(\d+)\/(\d+)\/(\d\d)/;
 const asInChina = (_: string, month: string, day: string, year: string) =>
   `${year < '50' ? 20 : 19}${year}/${month}/${day}`;
@@ -29,9 +32,8 @@ function textOfCell(cell: CellObject | undefined): string {
   if (!cell) return '';
   const shown = utils.format_cell(cell);
   if (typeof cell.v !== 'number') return shown;
-  const format = String(cell.z);
-  if (POINT_AS_TEXT.test(format) || (Number.isInteger(cell.v) && SCIENTIFIC.test(shown))) return String(cell.v);
-  return REGIONAL_DATE.test(format) ? shown.replace(AMERICAN_DATE, asInChina) : shown;
+  if (POINT_AS_TEXT.test(String(cell.z)) || (Number.isInteger(cell.v) && SCIENTIFIC.test(shown))) return String(cell.v);
+  return isRegionalDate(cell) ? shown.replace(AMERICAN_DATE, asInChina) : shown;
 }
 
 const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim());

@@ -122,10 +122,12 @@ export function workbookOfRows(rows: readonly (readonly unknown[])[], merges: re
   return write(utils.book_new(sheet), { type: 'buffer', bookType: 'xlsx' });
 }
 
-/** A workbook whose one sheet is that markup. */
-export function workbookWithSheet(markup: string): Buffer {
+/** A workbook whose one sheet is that markup. Its cells have the style of that number format. */
+export function workbookWithSheet(markup: string, format = 0): Buffer {
   const zip = CFB.read(workbookOf(1), { type: 'buffer' });
   CFB.utils.cfb_add(zip, '/xl/worksheets/sheet1.xml', Buffer.from(`<worksheet>${markup}</worksheet>`));
+  const styles = `<styleSheet><cellXfs><xf numFmtId="${format}"/></cellXfs></styleSheet>`;
+  CFB.utils.cfb_add(zip, '/xl/styles.xml', Buffer.from(styles));
   return CFB.write(zip, { type: 'buffer', fileType: 'zip' });
 }
 

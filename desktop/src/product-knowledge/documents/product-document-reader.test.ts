@@ -235,7 +235,7 @@ describe('reading', { concurrency: 3 }, () => {
     const pages = [pageWith('- 1 -'), pageWith('x'.repeat(20))];
     const { evidence, warnings, ocrUsed } = await read(t, 'a.pdf', pdfOf(pages), { recognizeImage });
     assert.deepEqual([evidence.length, warnings.map(({ code }) => code), ocrUsed], [2, ['ocr-skipped'], false]);
-    const withoutCharacterMap = pageWith(`${String.raw`\001`.repeat(2)}${'x'.repeat(20)}`);
+    const withoutCharacterMap = pageWith(String.raw`\001\002\003${'x'.repeat(20)}`);
     const pagesWithText = [made.SHOWS_PICTURE, made.SHOWS_OUTLINED_TEXT, withoutCharacterMap];
     for (const unread of [pdfOf([pages[0]!]), ...pagesWithText.map((page) => pdfOf([pages[1]!, page], { jpeg }))])
       await assert.rejects(read(t, 'a.pdf', unread, { recognizeImage }), /no program/);

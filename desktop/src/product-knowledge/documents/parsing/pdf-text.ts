@@ -29,10 +29,10 @@ export function textOfItems(items: readonly (TextItem | TextMarkedContent)[]): s
 }
 
 /**
- * A font without a character map gives the numbers of its shapes in place of characters. Those of digits and blanks are
- * control characters.
+ * A font without a character map gives the numbers of its shapes in place of characters. Those of digits are control
+ * characters. Where there is only one, it is the blank, which some maps leave out.
  */
 export function isGarbled(text: string): boolean {
   const controls = text.match(/[\x01-\x08\x0b\x0c\x0e-\x1f]/g) ?? []; // oxlint-disable-line no-control-regex
-  return controls.length > text.length / 20;
+  return new Set(controls).size > 2 && controls.length > text.length / 20;
 }

@@ -72,9 +72,12 @@ class DocxExtractor extends OpenOfficeExtractor {
   }
 
   handleCloseTag(tag: Tag): void {
+    if (this.#repeated > 0) this.#repeated--;
+    else if (tag.name !== 'w:drawing') this.#leave(tag);
+  }
+
+  #leave(tag: Tag): void {
     const { name } = tag;
-    if (this.#repeated > 0) return void this.#repeated--;
-    if (name === 'w:drawing') return;
     if (name === 'mc:Fallback') this.#inFallback = false;
     if (name === 'w:r') this.#inRun = this.#hidden = false;
     if (name === 'w:t' || name === 'm:t') this.#inText = false;

@@ -130,6 +130,15 @@ describe('reading', { concurrency: 3 }, () => {
     );
   });
 
+  test('in a list without a header, no product passes for one', async (t) => {
+    const sheet = made.workbookOfRows([
+      ['锅', '红色', '299'],
+      ['锅', '红色', '199'],
+    ]);
+    const { evidence } = await read(t, 'a.xlsx', sheet);
+    assert.equal(evidence[1]!.table?.isHeader, false);
+  });
+
   test('dates and prices read as Chinese Excel shows them', async (t) => {
     const cells = [
       ['m/d/yy', 46148, '2026/5/6'],

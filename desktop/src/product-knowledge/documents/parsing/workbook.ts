@@ -81,8 +81,9 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
   const header = rows.find((each) => !isTitle(sheet, each)) ?? rows[0];
   let headers = header?.cells ?? [];
   for (const { row, cells } of rows) {
-    // A further table on the sheet has its own columns: its sizes are no prices.
-    const isFurtherHeader = new Set(cells.filter((cell) => cell && headers.includes(cell))).size > 1;
+    // A further table on the sheet has its own columns: its sizes are no prices. A list without a header repeats words, too.
+    const repeated = new Set(cells.filter((cell) => cell && headers.includes(cell)));
+    const isFurtherHeader = repeated.size > 1 && !/\d/.test(cells.join());
     if (isFurtherHeader) headers = cells;
     const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');

@@ -255,6 +255,21 @@ test('a running session and every view have one balance, which a top-up raises a
   await shows('#payment-balance', '待核对');
 });
 
+test('a top-up that is booked only after the session has ended shows without being asked for', async (t) => {
+  const { window, replies, press, shows, announce, settled, openTopup } = await openMoneyPage(t);
+  await window.evaluate(({ state }) => state.live.keepHostedSession({ sessionId: 'live' } as PlatformConnectionView));
+  await openTopup();
+  await press('去付款');
+  replies.getOrder = () => PAID;
+  await press('查询付款结果');
+  await shows('#payment-success', '充值成功，本场继续。');
+  await window.evaluate(({ state }) => state.live.noteStopRequested());
+  await announce('translation-ended', signedIn());
+  await settled();
+  replies.wallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
+  await shows('#payment-balance', '1,500 豆');
+});
+
 test('the panel orders a package, and says why a refund must wait', async (t) => {
   const { page, replies, press, shows, display } = await openMoneyPage(t);
   await display('payment');

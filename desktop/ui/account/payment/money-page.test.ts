@@ -137,8 +137,12 @@ test('a renewal is never reported with the old date', async (t) => {
   const member = signedIn();
   const until = (endsAt: string) => ({ ...member, membership: { ...member.membership!, endsAt } });
   const orders = ['order-1', 'order-2'].map((id) => ({ ...WAITING, id, planCode: 'MONTHLY', amountFen: 1 }) as const);
-  let [polls, reads] = [0, 0];
-  const { page, host, announce, shows } = await openMoneyPage(t);
+  let [polls, topupPolls, reads] = [0, 0, 0];
+  const { page, host, replies, announce, shows } = await openMoneyPage(t);
+  // A top-up is reported meanwhile, which reads the membership too.
+  replies.records = () => ({ orders: [TOPUP], entries: [] });
+  replies.getOrder = () => (++topupPolls < 3 ? TOPUP : PAID);
+  replies.wallet = () => ({ ...WALLET, availableMicro: topupPolls < 3 ? 5_000_000 : 15_000_000 });
   host.answer({
     listMembershipOrders: () => orders,
     // Both are paid, the second a poll later, so that its wait takes over from the first.
@@ -146,7 +150,7 @@ test('a renewal is never reported with the old date', async (t) => {
       ...orders.find((order) => order.id === id)!,
       status: ++polls === 2 ? 'PENDING' : 'PAID',
     }),
-    refreshMembership: () => until(++reads < 4 ? '2026-01-01' : '2027-01-01'),
+    refreshMembership: () => until(++reads < 6 ? '2026-01-01' : '2027-01-01'),
   });
   await page.locator('#payment-success').evaluate((element) => {
     const note = () => (document.title += element.textContent);
@@ -156,6 +160,25 @@ test('a renewal is never reported with the old date', async (t) => {
   await announce('logged-in', until('2026-01-01'));
   await shows('#payment-success', '会员有效期至 2027');
   assert.doesNotMatch(await page.title(), /2026/);
+});
+
+test('a renewal is reported at once if the window had read its date before', async (t) => {
+  const member = signedIn();
+  const until = (endsAt: string) => ({ ...member, membership: { ...member.membership!, endsAt } });
+  const order = { ...WAITING, planCode: 'MONTHLY', amountFen: 1 } as const;
+  const { host, announce, shows } = await openMoneyPage(t);
+  const renewed = until('2027-01-01');
+  host.answer({
+    listMembershipOrders: () => [order],
+    getMembershipOrder: () => ({ ...order, status: 'PAID' }),
+    refreshMembership: () => renewed,
+  });
+  await announce('logged-out', SIGNED_OUT);
+  await announce('logged-in', until('2026-01-01'));
+  await host.untilCalled('listMembershipOrders');
+  // As when the seller comes back from the browser's payment page.
+  await announce('status-refreshed', renewed);
+  await shows('#payment-success', '会员有效期至 2027');
 });
 
 test('closing the dialog reads the balance, and a change of account drops a late payment', async (t) => {
@@ -230,6 +253,21 @@ test('a running session and every view have one balance, which a top-up raises a
   replies.wallet = unreachable;
   await window.evaluate(({ account }) => account.readBalance());
   await shows('#payment-balance', '待核对');
+});
+
+test('a top-up that is booked only after the session has ended shows without being asked for', async (t) => {
+  const { window, replies, press, shows, announce, settled, openTopup } = await openMoneyPage(t);
+  await window.evaluate(({ state }) => state.live.keepHostedSession({ sessionId: 'live' } as PlatformConnectionView));
+  await openTopup();
+  await press('去付款');
+  replies.getOrder = () => PAID;
+  await press('查询付款结果');
+  await shows('#payment-success', '充值成功，本场继续。');
+  await window.evaluate(({ state }) => state.live.noteStopRequested());
+  await announce('translation-ended', signedIn());
+  await settled();
+  replies.wallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
+  await shows('#payment-balance', '1,500 豆');
 });
 
 test('the panel orders a package, and says why a refund must wait', async (t) => {

@@ -21,13 +21,22 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
   const { paymentSuccess } = given.elements;
   const reads = new Generation();
   const announcements = new LatestLifetime();
-  const ports: MoneyPorts = { ...given, refreshMembership: () => refreshMembership(), announcePayment };
+  const ports: MoneyPorts = {
+    ...given,
+    async refreshMembership() {
+      // A payment that is being booked has it read again and again, until it shows.
+      if (!account.membershipExpected) await refreshMembership();
+    },
+    announcePayment,
+  };
   const liveWallet = createLiveWallet({ ...given, balanceReported: (micro) => wallet?.keepBalance(micro) });
   const wallet = paymentsUiEnabled() ? createWalletScreens(ports, liveWallet) : null;
   const history = paymentsUiEnabled() ? createOrderHistory(ports) : null;
   // Always, because it also reads the plans.
   const purchase = createPurchasePanel(ports, () => void membershipPaid());
   let accountId: string | null = null;
+  /** The membership's end without what a waiting order will add, even if it was read after its payment. */
+  let settledUntil: string | null | undefined;
 
   async function refreshMembership(isBooked: (snapshot: MembershipSnapshot) => boolean = () => true): Promise<void> {
     const [latest, signedIn] = [reads.advance(), markAccount(account)];
@@ -52,18 +61,19 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
   }
 
   async function membershipPaid(): Promise<void> {
+    const paidUntil = settledUntil;
     announcePayment('已收到付款，正在更新会员状态…', BOOKING_MS);
     account.expectMembership(true);
     if (account.membershipState) ports.applyMembershipState(account.membershipState);
     void history?.loadOrdersAndRefunds();
     const signedIn = markAccount(account);
-    const paidUntil = account.membershipState?.membership?.endsAt;
     const isBooked = ({ membership }: MembershipSnapshot) =>
       membership?.status === 'ACTIVE' && membership.endsAt !== paidUntil;
     await refreshMembership(isBooked);
     const snapshot = account.membershipState;
     // Not with the old date: the seller would pay again.
     if (!snapshot?.membership?.endsAt || !signedIn.isCurrent() || !isBooked(snapshot)) return;
+    settledUntil = snapshot.membership.endsAt;
     announcePayment(`已收到付款，会员有效期至 ${dayText(snapshot.membership.endsAt)}。`);
   }
 
@@ -90,6 +100,7 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
     /** After every membership snapshot, and when the state of the agreements changes. */
     followMembership(): void {
       followAccount();
+      if (!purchase.hasWaitingOrder()) settledUntil = account.membershipState?.membership?.endsAt;
       wallet?.renderPaymentHeader();
       void wallet?.refreshHostedWallet();
     },

@@ -24,8 +24,9 @@ export class AccountRecord {
   walletSnapshot: Pick<Wallet, 'availableMicro'> | null = null;
   /** Part of the materials panel's key, so that it drops what it read for an earlier sign-in. */
   materialsAccountGeneration = 0;
+  /** A membership was paid for, and does not show yet. */
+  membershipExpected = false;
   readonly #pageGeneration = new Generation();
-  #membershipExpected = false;
 
   /** Null while signed out. */
   get signedInAccountId(): string | null {
@@ -78,17 +79,17 @@ export class AccountRecord {
   /** Null while it is unknown. After a payment that is any status but an active one, until it has been read again. */
   get membershipStatus(): Membership['status'] | null {
     const status = this.membershipState?.membership?.status ?? null;
-    return this.#membershipExpected && status !== 'ACTIVE' ? null : status;
+    return this.membershipExpected && status !== 'ACTIVE' ? null : status;
   }
 
   expectMembership(expected: boolean): void {
-    this.#membershipExpected = expected;
+    this.membershipExpected = expected;
   }
 
   /** Makes every page context stale. */
   forgetAccount(): void {
     this.#pageGeneration.advance();
-    this.#membershipExpected = false;
+    this.membershipExpected = false;
     this.agreementState = 'pending';
     this.membershipProfile = null;
     this.walletSnapshot = null;

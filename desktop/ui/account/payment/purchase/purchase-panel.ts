@@ -98,6 +98,7 @@ export function createPurchasePanel({ host, elements, state: { account } }: Mone
   return {
     loadMembershipPlans,
     stopOrderTimers: follower.reset,
+    hasWaitingOrder: () => follower.waiting().length > 0,
 
     setAccount(id: string | null): void {
       catalog = null;

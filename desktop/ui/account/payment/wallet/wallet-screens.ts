@@ -114,15 +114,19 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
   async function reportTopup({ amountMicro }: TopupOrder): Promise<void> {
     const bookedMicro = (settledMicro ?? 0) + amountMicro;
     settledMicro = bookedMicro;
+    const signedIn = markAccount(account);
     const isSelling = () => live.hostedSession !== null && !live.liveStopRequested;
+    // Half of it is enough: the last session may have been charged since.
+    const isBooked = ({ availableMicro }: Wallet) => availableMicro > bookedMicro - amountMicro / 2;
+    const readWallet = (isEnough: (wallet: Wallet) => boolean) =>
+      readUntilAnswered(
+        onceBooked(() => askWallet(host, 'wallet'), isEnough),
+        signedIn,
+      );
+
     ports.announcePayment('充值已到账，正在更新余额…', BOOKING_MS);
     // Not "success", and then the old balance: the seller would pay again. A running session reports its balance itself.
-    const readWallet = onceBooked(
-      () => askWallet(host, 'wallet'),
-      // Half of it is enough: the last session may have been charged since.
-      ({ availableMicro }) => availableMicro > bookedMicro - amountMicro / 2 || isSelling(),
-    );
-    const wallet = await readUntilAnswered(readWallet, markAccount(account));
+    const wallet = await readWallet((read) => isBooked(read) || isSelling());
     if (!wallet) return;
     dialog.close();
     panel.clear();
@@ -132,6 +136,9 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
     keepWallet(wallet, true);
     void panel.refresh();
     void ports.refreshMembership();
+    // The session may end before it has reported the payment.
+    const later = isBooked(wallet) ? null : await readWallet(isBooked);
+    if (later) keepWallet(later, isBooked(later));
   }
 
   return {

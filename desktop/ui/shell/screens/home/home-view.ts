@@ -1,7 +1,7 @@
 // The texts and marks of the home screen.
 import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import { checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { canSpeak, checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import type { MarkState } from '../../widgets/blocks.ts';
 
 const TO_LIVE_SOFTWARE = '译音送到直播软件；你这边听不到译音，属正常';
@@ -41,10 +41,11 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
 }
 
 /** Null while the viewers will hear the translation. */
-function silence({ outputMode, voiceMuted, language, languages, service, subtitle }: ShellSnapshot): Silence | null {
+function silence(snapshot: ShellSnapshot): Silence | null {
+  const { outputMode, voiceMuted, language, service, subtitle } = snapshot;
   if (voiceMuted) return { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' };
   if (outputMode === 'voice') return null;
-  const remedy = languages.some(({ id }) => id === language) ? 'voice' : 'service';
+  const remedy = canSpeak(snapshot) ? 'voice' : 'service';
   if (outputMode === 'original') return { text: '现在只播放原声，观众听不到译音。', remedy };
   const mute = `${service.label}不能说${languageName(language)}`;
   if (!subtitle.visible) {
@@ -68,6 +69,7 @@ function microphoneReadiness(snapshot: ShellSnapshot): Readiness {
 }
 
 function routingReadiness(snapshot: ShellSnapshot): Readiness {
+  if (snapshot.outputMode === 'subtitles') return { state: 'neutral', detail: '只采集字幕窗' };
   const check = checkOf(snapshot, 'audio');
   if (check?.status === 'ready') return { state: 'ready', detail: SHELL_TEXT.routeReady };
   return { state: 'alert', detail: snapshot.output.isVirtual ? check?.detail || SHELL_TEXT.routeManual : '本机播放' };

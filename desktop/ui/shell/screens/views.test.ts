@@ -26,7 +26,7 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
     {
       speaks: false,
       description: '',
-      silence: { text: '现在只显示字幕，观众听不到译音。', remedy: 'voice' },
+      silence: { text: '现在只显示字幕，观众听不到译音。直播软件里的麦克风不要静音。', remedy: 'voice' },
       routing: { state: 'neutral', detail: '只采集字幕窗' },
     },
   ],
@@ -34,7 +34,12 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
   [{ outputMode: 'original' }, { silence: { text: '现在只播放原声，观众听不到译音。', remedy: 'voice' } }],
   [
     { outputMode: 'subtitles', language: 'uk', service: { label: '千问' } },
-    { silence: { text: '千问不能说乌克兰语，观众只看得到字幕，听不到译音。', remedy: 'service' } },
+    {
+      silence: {
+        text: '千问不能说乌克兰语，观众只看得到字幕，听不到译音。直播软件里的麦克风不要静音。',
+        remedy: 'service',
+      },
+    },
   ],
   [
     { outputMode: 'subtitles', subtitle: { visible: false } },

@@ -132,6 +132,16 @@ test('a switch whose change failed shows the saved value again', async (t) => {
   }
 });
 
+test('the seller is invited to speak only while that would be translated', async (t) => {
+  const { page, change } = await openShell(t, changed(LIVE, { captions: [] }));
+  const invitation = page.getByText(SHELL_TEXT.waitingCaption);
+  assert.equal(await invitation.isVisible(), true);
+  for (const difference of [{ inputHeld: true }, { inputHeld: false, fault: 'microphoneLost' }] as const) {
+    await change(difference);
+    assert.equal(await invitation.isVisible(), false, JSON.stringify(difference));
+  }
+});
+
 test('a new second touches only the clock, and comments wait for a seller who has scrolled up', async (t) => {
   const comments = (from: number) =>
     Array.from({ length: 50 }, (_, index) => ({ ...LIVE.comments[0]!, id: `c${from + index}` }));

@@ -30,7 +30,7 @@ test('a broadcast: one start for two presses, a hold, a stop that a second press
   const lastSentences = await captions();
   await change({ phase: 'stopping', session: { draining: true }, captions: [] });
   assert.deepEqual(await captions(), lastSentences);
-  await page.keyboard.press('Enter');
+  await button(/^正在完成剩余翻译/).press('Enter');
   assert.deepEqual(await takeCallsNow(), [['stop'], ['stop']]);
   stopped.resolve();
 
@@ -63,6 +63,18 @@ test('the second click of a double click neither cancels a start, cuts the last 
     await page.mouse.up({ clickCount: 2 });
     assert.deepEqual(await takeCalls(), [call]);
   }
+});
+
+test('the space bar ends or pauses nothing that was started by the mouse', async (t) => {
+  const { page, button, show, takeCalls } = await openShell(t, IDLE);
+  await button('开始翻译').click();
+  await show(STARTING);
+  await page.keyboard.press('Space');
+  await show(LIVE);
+  await page.keyboard.press('Space');
+  await page.getByRole('checkbox').click();
+  await page.keyboard.press('Space');
+  assert.deepEqual(await takeCalls(), [['start'], ['hideOverlay']]);
 });
 
 test('a press on start that waits for a word leads to the microphone, until it was heard', async (t) => {

@@ -31,6 +31,7 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
     },
   ],
   [{ voiceMuted: true }, { speaks: true, silence: { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' } }],
+  [{ output: { id: 'unplugged' } }, { speaks: true, description: '' }],
   [{ outputMode: 'original' }, { silence: { text: '现在只播放原声，观众听不到译音。', remedy: 'voice' } }],
   [
     { outputMode: 'subtitles', language: 'uk', service: { label: '千问' } },

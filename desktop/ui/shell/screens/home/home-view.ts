@@ -1,6 +1,7 @@
 // The texts and marks of the home screen.
 import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { isOutputMissing } from '../../snapshot/output.ts';
 import { canSpeak, checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import type { MarkState } from '../../widgets/blocks.ts';
 
@@ -27,10 +28,12 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
   const { output, outputMode, publicChat } = snapshot;
   const speaks = outputMode !== 'subtitles';
   const description = output.isVirtual ? TO_LIVE_SOFTWARE : ON_THIS_COMPUTER;
+  // A missing device has its own warning.
+  const plays = speaks && !isOutputMissing(output.choices, output.id);
   return {
     speaks,
     silence: silence(snapshot),
-    description: speaks ? description : '',
+    description: plays ? description : '',
     speakerWarning: output.systemDefaultVirtual ? SHELL_TEXT.defaultSpeakerVirtual : '',
     microphone: microphoneReadiness(snapshot),
     routing: routingReadiness(snapshot),

@@ -7,7 +7,10 @@ export function withFocusKey<Kind extends HTMLElement>(element: Kind, key: strin
 
 /** A press of the space bar, perhaps meant for another window, would else repeat the last click: it could end the sale. */
 export function withoutClickFocus<Kind extends HTMLElement>(element: Kind): Kind {
-  element.addEventListener('mousedown', (event) => event.preventDefault());
+  element.addEventListener('mousedown', (event) => {
+    event.preventDefault();
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  });
   return element;
 }
 

@@ -65,16 +65,20 @@ test('the second click of a double click neither cancels a start, cuts the last 
   }
 });
 
-test('the space bar ends or pauses nothing that was started by the mouse', async (t) => {
+test('the space bar repeats no click that changes the sale', async (t) => {
   const { page, button, show, takeCalls } = await openShell(t, IDLE);
+  const subtitles = page.locator('.tf-toggle', { hasText: '字幕窗' });
+  await subtitles.getByText('字幕窗').click();
   await button('开始翻译').click();
-  await show(STARTING);
+  for (const next of [STARTING, LIVE]) {
+    await show(next);
+    await page.keyboard.press('Space');
+  }
+  await subtitles.getByText('字幕窗').click();
   await page.keyboard.press('Space');
-  await show(LIVE);
+  await button('暂停翻译').click();
   await page.keyboard.press('Space');
-  await page.getByRole('checkbox').click();
-  await page.keyboard.press('Space');
-  assert.deepEqual(await takeCalls(), [['start'], ['hideOverlay']]);
+  assert.deepEqual(await takeCalls(), [['hideOverlay'], ['start'], ['hideOverlay'], ['setInputHeld', true]]);
 });
 
 test('a press on start that waits for a word leads to the microphone, until it was heard', async (t) => {

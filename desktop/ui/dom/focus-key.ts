@@ -5,7 +5,7 @@ export function withFocusKey<Kind extends HTMLElement>(element: Kind, key: strin
   return element;
 }
 
-/** A press of the space bar, perhaps meant for another window, would else repeat the last click: it could end the sale. */
+/** A press of the space bar, perhaps meant for another window, would otherwise repeat the last click: it could end the sale. */
 export function withoutClickFocus<Kind extends HTMLElement>(element: Kind): Kind {
   element.addEventListener('mousedown', (event) => {
     event.preventDefault();

@@ -30,7 +30,7 @@ test('a broadcast: one start for two presses, a hold, a stop that a second press
   const lastSentences = await captions();
   await change({ phase: 'stopping', session: { draining: true }, captions: [] });
   assert.deepEqual(await captions(), lastSentences);
-  await button(/^正在完成剩余翻译/).press('Enter');
+  await button('正在完成剩余翻译…，点击立即结束').press('Enter');
   assert.deepEqual(await takeCallsNow(), [['stop'], ['stop']]);
   stopped.resolve();
 

@@ -93,7 +93,7 @@ step('the session spends, warns, and goes on through a top-up', async () => {
   await screen.button('结束翻译').waitFor();
   await seller.say(0);
   await until(() => account.walletMicro < 1_000_000);
-  await sees('余额约还能播 10 分钟');
+  await sees('请及时充值；直播中充值立即生效。');
   await inspect('live-low');
   await bothBalances();
   await press('去充值');
@@ -103,7 +103,7 @@ step('the session spends, warns, and goes on through a top-up', async () => {
   await listed(seller, SALE.slice(0, 2));
   payOrder(state, orders[1]!.id);
   await sees('充值成功，本场继续。');
-  assert.equal(await main.isVisible('text=余额约还能播 10 分钟'), false);
+  assert.equal(await main.isVisible('text=请及时充值'), false);
   await bothBalances();
   await picture('live-topped-up');
 });

@@ -5,6 +5,15 @@ export function withFocusKey<Kind extends HTMLElement>(element: Kind, key: strin
   return element;
 }
 
+/** A press of the space bar, perhaps meant for another window, would otherwise repeat the last click: it could end the sale. */
+export function withoutClickFocus<Kind extends HTMLElement>(element: Kind): Kind {
+  element.addEventListener('mousedown', (event) => {
+    event.preventDefault();
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  });
+  return element;
+}
+
 export function findByFocusKey(root: ParentNode, key: string | undefined): HTMLElement | null {
   return key ? root.querySelector(`[data-focus-key="${CSS.escape(key)}"]`) : null;
 }

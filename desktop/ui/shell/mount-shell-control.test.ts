@@ -224,9 +224,9 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
   const attach = (session: object) =>
     parts.evaluate(({ state: { live } }, running) => live.attachSession(running as never), session);
   await attach({ translationRecoveryState: { reconnecting: true } });
-  assert.match((await snapshot()).standingWarning, /观众现在听不到译音；恢复后会补上最近两分钟说的话/);
+  assert.match((await snapshot()).standingWarning, /观众现在收不到新的翻译；恢复后会补上最近两分钟说的话/);
   await attach({ hasLostSpeech: true });
-  assert.match((await snapshot()).standingWarning, /有些话没能翻译，观众没听到/);
+  assert.match((await snapshot()).standingWarning, /有些话没能翻译，观众没收到/);
   await parts.evaluate(({ state: { live }, messages }) => {
     live.setOutputDeviceLost(true);
     messages.showWorkbenchMessage('收音环境已恢复稳定。');

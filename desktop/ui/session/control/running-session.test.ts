@@ -151,7 +151,7 @@ test('a stop that leaves the last words untranslated says so', async () => {
   rig.provider.silent = true;
   await rig.speak();
   await rig.stop();
-  assert.match(rig.messages.at(-1)!, /^本场已安全停止.*最后说的话没能翻译完，观众没听到这部分。$/);
+  assert.match(rig.messages.at(-1)!, /^本场已安全停止.*最后说的话没能翻译完，观众没收到这部分。$/);
 });
 
 test('a correction that the host answers after the stop says nothing in the next session', async () => {

@@ -12,7 +12,7 @@ export function stopTexts(reason: StopReason, { confirmed, correctionReview }: H
   const sentences = [
     reasonText || (confirmed && `本场已安全停止，${STOPPED}`),
     !confirmed && LIVE_NOTICES.stopUnconfirmed,
-    leftSpeech && '最后说的话没能翻译完，观众没听到这部分。',
+    leftSpeech && '最后说的话没能翻译完，观众没收到这部分。',
     saved > 0 && `${saved} 条非高风险纠错已放入“待我确认”。`,
     highRiskSkipped > 0 && `${highRiskSkipped} 条价格、数字、承诺或功效类纠错按规则只用于本场，没有自动留下。`,
     waiting > 0 &&

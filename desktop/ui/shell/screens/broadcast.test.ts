@@ -30,7 +30,7 @@ test('a broadcast: one start for two presses, a hold, a stop that a second press
   const lastSentences = await captions();
   await change({ phase: 'stopping', session: { draining: true }, captions: [] });
   assert.deepEqual(await captions(), lastSentences);
-  await page.keyboard.press('Enter');
+  await button('正在完成剩余翻译…，点击立即结束').press('Enter');
   assert.deepEqual(await takeCallsNow(), [['stop'], ['stop']]);
   stopped.resolve();
 
@@ -63,6 +63,22 @@ test('the second click of a double click neither cancels a start, cuts the last 
     await page.mouse.up({ clickCount: 2 });
     assert.deepEqual(await takeCalls(), [call]);
   }
+});
+
+test('the space bar repeats no click that changes the sale', async (t) => {
+  const { page, button, show, takeCalls } = await openShell(t, IDLE);
+  const subtitles = page.locator('.tf-toggle', { hasText: '字幕窗' });
+  await subtitles.getByText('字幕窗').click();
+  await button('开始翻译').click();
+  for (const next of [STARTING, LIVE]) {
+    await show(next);
+    await page.keyboard.press('Space');
+  }
+  await subtitles.getByText('字幕窗').click();
+  await page.keyboard.press('Space');
+  await button('暂停翻译').click();
+  await page.keyboard.press('Space');
+  assert.deepEqual(await takeCalls(), [['hideOverlay'], ['start'], ['hideOverlay'], ['setInputHeld', true]]);
 });
 
 test('a press on start that waits for a word leads to the microphone, until it was heard', async (t) => {
@@ -129,6 +145,16 @@ test('a switch whose change failed shows the saved value again', async (t) => {
     await page.getByRole('checkbox').click();
     assert.deepEqual(await takeCalls(), [['hideOverlay']]);
     assert.equal(await page.getByRole('checkbox').isChecked(), true);
+  }
+});
+
+test('the seller is invited to speak only while that would be translated', async (t) => {
+  const { page, change } = await openShell(t, changed(LIVE, { captions: [] }));
+  const invitation = page.getByText(SHELL_TEXT.waitingCaption);
+  assert.equal(await invitation.isVisible(), true);
+  for (const difference of [{ inputHeld: true }, { inputHeld: false, fault: 'microphoneLost' }] as const) {
+    await change(difference);
+    assert.equal(await invitation.isVisible(), false, JSON.stringify(difference));
   }
 });
 

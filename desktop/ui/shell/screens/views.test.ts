@@ -23,13 +23,24 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
   [{}, { speaks: true, silence: null }],
   [
     { outputMode: 'subtitles' },
-    { speaks: false, description: '', silence: { text: '现在只显示字幕，观众听不到译音。', remedy: 'voice' } },
+    {
+      speaks: false,
+      description: '',
+      silence: { text: '现在只显示字幕，观众听不到译音。直播软件里的麦克风不要静音。', remedy: 'voice' },
+      routing: { state: 'neutral', detail: '只采集字幕窗' },
+    },
   ],
   [{ voiceMuted: true }, { speaks: true, silence: { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' } }],
+  [{ output: { id: 'unplugged' } }, { speaks: true, description: '' }],
   [{ outputMode: 'original' }, { silence: { text: '现在只播放原声，观众听不到译音。', remedy: 'voice' } }],
   [
     { outputMode: 'subtitles', language: 'uk', service: { label: '千问' } },
-    { silence: { text: '千问不能说乌克兰语，观众只看得到字幕，听不到译音。', remedy: 'service' } },
+    {
+      silence: {
+        text: '千问不能说乌克兰语，观众只看得到字幕，听不到译音。直播软件里的麦克风不要静音。',
+        remedy: 'service',
+      },
+    },
   ],
   [
     { outputMode: 'subtitles', subtitle: { visible: false } },
@@ -83,6 +94,10 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { stripText: '正在恢复连接（第1次），观众暂时听不到新的译音…' },
   ],
   [{ connection: { reconnecting: true } }, { strip: 'reconnecting', audienceText: '' }],
+  [
+    { outputMode: 'subtitles', connection: { reconnecting: true } },
+    { stripText: '正在恢复连接（第1次），观众暂时看不到新的字幕…' },
+  ],
   [{ connection: { unsentMs: 5999 } }, { strip: null, audienceText: '观众已跟上' }],
   [
     { connection: { unsentMs: 17_000 } },

@@ -176,6 +176,11 @@ export function translatesForFree({ publicBetaEnabled, service }: ShellSnapshot)
   return publicBetaEnabled && service.source === 'platform';
 }
 
+/** Whether the service has a voice for the language. Otherwise only subtitles are possible. */
+export function canSpeak({ languages, language }: Pick<ShellSnapshot, 'languages' | 'language'>): boolean {
+  return languages.some(({ id }) => id === language);
+}
+
 export function checkOf({ checks }: Pick<ShellSnapshot, 'checks'>, id: ShellCheck['id']): ShellCheck | undefined {
   return checks.find((check) => check.id === id);
 }

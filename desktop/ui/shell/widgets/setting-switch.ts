@@ -34,6 +34,8 @@ export function createSettingSwitch(
   const box = withFocusKey(element.querySelector('input')!, setting.key);
 
   async function save(on: boolean): Promise<void> {
+    // A click on the label has moved the focus here, and the space bar would undo it.
+    if (!box.matches(':focus-visible')) box.blur();
     await run(setting.key, () => setting.save(facade, on));
     // A failed, declined or ignored change leaves the snapshot as it was, so no update would follow.
     box.checked = setting.read(facade.getSnapshot());

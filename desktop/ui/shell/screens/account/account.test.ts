@@ -46,6 +46,10 @@ test('the report and the update check tell their outcome, and can be tried again
   };
   await button('我的').click();
   assert.deepEqual(await tryBoth(), [SHELL_TEXT.failed, '暂时无法检查，请稍后再试']);
+  await button('导出问题报告').click();
+  await page.getByRole('dialog').getByText('导出问题报告').click();
+  assert.deepEqual(await takeCalls(), [['exportReport']]);
+  await button('关闭').click();
   await button('联系客服').last().click();
   answers.sendReport = () => '问题报告已提交，可在“联系客服”中查看处理进度。';
   answers.checkForUpdates = () => ({ ...NEW_VERSION, status: 'latest' });

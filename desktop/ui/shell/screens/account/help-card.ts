@@ -8,6 +8,7 @@ import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { ShellViewContext } from '../../frame/screen.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { updateActions } from '../../widgets/update-notice.ts';
+import { openReportDialog } from '../setup/report-dialog.ts';
 import { createTapCounter, updateCheckText } from './account-view.ts';
 
 export function renderHelpCard(context: ShellViewContext): HTMLElement {
@@ -38,6 +39,11 @@ export function renderHelpCard(context: ShellViewContext): HTMLElement {
     shellTextElement('small', '仅发送排障所需的设备和运行状态，不含密钥、原始录音或完整直播内容。', 'tf-muted'),
     status,
     actionButton(context, SHELL_TEXT.contact, 'help', facade.openHelp),
+    // Several messages ask for it, when nothing can be sent.
+    withFocusKey(
+      shellButton(SHELL_TEXT.exportReport, () => openReportDialog(facade)),
+      'export-report',
+    ),
     versionRow(context),
   );
   return setAttributes(withFocusKey(card, 'account-help'), { tabindex: -1, 'aria-label': SHELL_TEXT.supportTitle });

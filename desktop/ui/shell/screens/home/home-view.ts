@@ -1,7 +1,8 @@
 // The texts and marks of the home screen.
 import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import { checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { isOutputMissing } from '../../snapshot/output.ts';
+import { canSpeak, checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import type { MarkState } from '../../widgets/blocks.ts';
 
 const TO_LIVE_SOFTWARE = '译音送到直播软件；你这边听不到译音，属正常';
@@ -27,10 +28,12 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
   const { output, outputMode, publicChat } = snapshot;
   const speaks = outputMode !== 'subtitles';
   const description = output.isVirtual ? TO_LIVE_SOFTWARE : ON_THIS_COMPUTER;
+  // A missing device has its own warning.
+  const plays = speaks && !isOutputMissing(output.choices, output.id);
   return {
     speaks,
     silence: silence(snapshot),
-    description: speaks ? description : '',
+    description: plays ? description : '',
     speakerWarning: output.systemDefaultVirtual ? SHELL_TEXT.defaultSpeakerVirtual : '',
     microphone: microphoneReadiness(snapshot),
     routing: routingReadiness(snapshot),
@@ -41,19 +44,20 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
 }
 
 /** Null while the viewers will hear the translation. */
-function silence({ outputMode, voiceMuted, language, languages, service, subtitle }: ShellSnapshot): Silence | null {
+function silence(snapshot: ShellSnapshot): Silence | null {
+  const { outputMode, voiceMuted, language, service, subtitle } = snapshot;
   if (voiceMuted) return { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' };
   if (outputMode === 'voice') return null;
-  const remedy = languages.some(({ id }) => id === language) ? 'voice' : 'service';
+  const remedy = canSpeak(snapshot) ? 'voice' : 'service';
   if (outputMode === 'original') return { text: '现在只播放原声，观众听不到译音。', remedy };
   const mute = `${service.label}不能说${languageName(language)}`;
   if (!subtitle.visible) {
     const cause = remedy === 'voice' ? '现在只用字幕' : `${mute}，只能用字幕`;
     return { text: `${cause}，而字幕窗已关闭，观众看不到也听不到翻译。`, remedy: 'subtitles' };
   }
-  return remedy === 'voice'
-    ? { text: '现在只显示字幕，观众听不到译音。', remedy }
-    : { text: `${mute}，观众只看得到字幕，听不到译音。`, remedy };
+  const cause = remedy === 'voice' ? '现在只显示字幕，观众听不到译音。' : `${mute}，观众只看得到字幕，听不到译音。`;
+  // Whoever sold with a voice before has muted it, and the viewers would hear nothing at all.
+  return { text: `${cause}${SHELL_TEXT.routeOwnVoice}。`, remedy };
 }
 
 /** A problem is told also to a seller who has no key for the relay. */
@@ -68,6 +72,7 @@ function microphoneReadiness(snapshot: ShellSnapshot): Readiness {
 }
 
 function routingReadiness(snapshot: ShellSnapshot): Readiness {
+  if (snapshot.outputMode === 'subtitles') return { state: 'neutral', detail: '只采集字幕窗' };
   const check = checkOf(snapshot, 'audio');
   if (check?.status === 'ready') return { state: 'ready', detail: SHELL_TEXT.routeReady };
   return { state: 'alert', detail: snapshot.output.isVirtual ? check?.detail || SHELL_TEXT.routeManual : '本机播放' };

@@ -78,7 +78,8 @@ export function createBillingBlock({ facade, run }: ShellViewContext) {
         Number.isFinite(session.costYuan) ? `${SHELL_TEXT.spent} ${formatYuan(session.costYuan)}` : '',
       );
       setTextOrHide(wallet, liveWallet ? liveWalletStatusText(liveWallet) : '');
-      setText(reminder, walletReminder ?? '');
+      // The line before it counts the minutes down. These would still stand there when one is left.
+      setText(reminder, walletReminder?.replace(/^余额约还能播 \d+ 分钟，/, '') ?? '');
       for (const element of [reminder, topup]) setHidden(element, !liveWallet);
     },
   };

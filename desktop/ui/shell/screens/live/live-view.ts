@@ -29,9 +29,11 @@ export function nextRecovery(previous: Recovery, { phase, connection, fault }: S
   return { reconnecting, restoredUntil: restored ? now + RESTORED_NOTICE_MS : previous.restoredUntil };
 }
 
-function connectionStrip({ connection, fault, inputHeld }: ShellSnapshot, recovery: Recovery, now: number) {
+function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
+  const { connection, fault, inputHeld, outputMode } = snapshot;
   if (recovery.reconnecting) {
-    const text = `正在恢复连接（第${Math.max(1, connection.attempt)}次），观众暂时听不到新的译音…`;
+    const missing = outputMode === 'subtitles' ? '看不到新的字幕' : '听不到新的译音';
+    const text = `正在恢复连接（第${Math.max(1, connection.attempt)}次），观众暂时${missing}…`;
     return { strip: 'reconnecting', stripText: text } as const;
   }
   if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;

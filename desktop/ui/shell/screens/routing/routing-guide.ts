@@ -19,7 +19,7 @@ export function renderRoutingSteps(snapshot: ShellSnapshot, onDone?: () => void)
     'tf-routing',
     shellElement('header', '', shellTextElement('h2', SHELL_TEXT.routeTitle), note(SHELL_TEXT.routeNote)),
     renderVoiceRoles(snapshot),
-    ...bySoftware('tf-card tf-route-diagram', shortSteps),
+    ...bySoftware('tf-card tf-route-diagram', (software) => shortSteps(software, snapshot)),
     note(SHELL_TEXT.routeManual),
     onDone && withFocusKey(shellButton(SHELL_TEXT.routeDone, onDone, 'primary'), 'route-done'),
   );
@@ -31,7 +31,7 @@ export function renderRouteGuide(snapshot: ShellSnapshot): HTMLElement {
     'tf-routing',
     shellElement('div', '', shellTextElement('h3', SHELL_TEXT.routeGuideTitle), note(SHELL_TEXT.routeGuideNote)),
     renderVoiceRoles(snapshot),
-    ...bySoftware('tf-route-guide-steps', illustratedSteps),
+    ...bySoftware('tf-route-guide-steps', (software) => illustratedSteps(software, snapshot)),
     note(SHELL_TEXT.routeGuideCheck),
   );
 }
@@ -52,15 +52,20 @@ function bySoftware(className: string, content: (software: Software) => HTMLElem
   return [choice.element, steps];
 }
 
-function shortSteps(software: Software): HTMLElement[] {
+/** Without a voice, a muted microphone would leave the viewers in silence. */
+function stepWithoutVoice({ outputMode }: ShellSnapshot): HTMLElement | null {
+  return outputMode === 'subtitles' ? step('1', SHELL_TEXT.routeOwnVoice, note(SHELL_TEXT.routeOwnVoiceDetail)) : null;
+}
+
+function shortSteps(software: Software, snapshot: ShellSnapshot): HTMLElement[] {
   return [
     shellElement('p', 'tf-route-software', shellIcon('monitor'), software),
-    step('1', SHELL_TEXT.routeMicStep, note(SHELL_TEXT.routeMicDetail)),
+    stepWithoutVoice(snapshot) ?? step('1', SHELL_TEXT.routeMicStep, note(SHELL_TEXT.routeMicDetail)),
     step('2', SHELL_TEXT.routeSubtitleStep, note(SHELL_TEXT.routeSubtitleDetail)),
   ];
 }
 
-function illustratedSteps(software: Software): HTMLElement[] {
+function illustratedSteps(software: Software, snapshot: ShellSnapshot): HTMLElement[] {
   const picture = (subject: string, alt: string) =>
     setAttributes(shellElement('img'), {
       src: `assets/routing/routing-${software === 'OBS' ? 'obs' : 'live-studio'}-${subject}.svg`,
@@ -71,15 +76,16 @@ function illustratedSteps(software: Software): HTMLElement[] {
     });
   const list = (...items: string[]) => shellElement('ol', '', ...items.map((item) => shellTextElement('li', item)));
   return [
-    step(
-      '1',
-      SHELL_TEXT.routeGuideAudioTitle,
-      picture('audio', SHELL_TEXT.routeGuideAudioAlt(software)),
-      list(
-        `${SHELL_TEXT.routeGuideAudioApplication(software)} ${SHELL_TEXT.routeGuideAudioFallback(software)}`,
-        SHELL_TEXT.routeGuideMuteMic,
+    stepWithoutVoice(snapshot) ??
+      step(
+        '1',
+        SHELL_TEXT.routeGuideAudioTitle,
+        picture('audio', SHELL_TEXT.routeGuideAudioAlt(software)),
+        list(
+          `${SHELL_TEXT.routeGuideAudioApplication(software)} ${SHELL_TEXT.routeGuideAudioFallback(software)}`,
+          SHELL_TEXT.routeGuideMuteMic,
+        ),
       ),
-    ),
     step(
       '2',
       SHELL_TEXT.routeGuideSubtitleTitle,

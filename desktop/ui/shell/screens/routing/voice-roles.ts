@@ -18,11 +18,14 @@ export function outputDeviceName(label: string): string {
   return /^跟随系统（(.+)）$/.exec(label)?.[1] ?? label;
 }
 
-export function renderVoiceRoles({ language, microphone, microphones, output }: ShellSnapshot): HTMLElement {
+export function renderVoiceRoles(snapshot: ShellSnapshot): HTMLElement {
+  const { language, microphone, microphones, output, outputMode } = snapshot;
   const microphoneName = microphones.find(({ id }) => id === microphone)?.label ?? SHELL_TEXT.defaultMicrophone;
   const device = outputDeviceName(output.label);
   const spoken = language === 'zh' ? '英文' : '中文';
   const ownNote = output.isVirtual ? SHELL_TEXT.voiceRoleYouVirtual : SHELL_TEXT.voiceRoleYouSpeaker(output.label);
+  const outputMissing = isOutputMissing(output.choices, output.id) ? LIVE_NOTICES.outputMissing : '';
+  const noVoice = outputMode === 'subtitles' ? SHELL_TEXT.voiceRoleAudienceOwnVoice : outputMissing;
   return shellElement(
     'section',
     'tf-voice-roles',
@@ -33,8 +36,8 @@ export function renderVoiceRoles({ language, microphone, microphones, output }: 
       SHELL_TEXT.voiceRoleSpeakValue(microphoneName),
       SHELL_TEXT.voiceRoleSpeakNote(spoken, language === 'en' ? '英文' : languageName(language)),
     ),
-    ...(isOutputMissing(output.choices, output.id)
-      ? [role('voice', SHELL_TEXT.voiceRoleAudience, '', LIVE_NOTICES.outputMissing)]
+    ...(noVoice
+      ? [role('voice', SHELL_TEXT.voiceRoleAudience, '', noVoice)]
       : [
           role(
             'voice',

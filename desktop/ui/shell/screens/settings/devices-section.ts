@@ -6,7 +6,7 @@ import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
-import { checkOf } from '../../snapshot/shell-snapshot.ts';
+import { canSpeak, checkOf } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
 import { OUTPUT_SETTING, type PickedSetting } from '../../widgets/selector.ts';
@@ -35,16 +35,19 @@ export function renderDevicesSection(context: ShellViewContext): Screen {
 }
 
 function subtitlesOnlyCard(context: ShellViewContext): HTMLElement {
-  if (context.getSnapshot().locked) return rowCard(settingRow(SHELL_TEXT.subtitleOnly));
+  const snapshot = context.getSnapshot();
+  if (snapshot.locked || !canSpeak(snapshot)) return rowCard(settingRow(SHELL_TEXT.subtitleOnly));
   const enable = actionButton(context, SHELL_TEXT.enableVoice, 'voice-output', context.facade.enableVoiceOutput);
   return rowCard(settingRow(SHELL_TEXT.subtitleOnly, enable), note(SHELL_TEXT.enableVoiceNote));
 }
 
 function routingCard(context: ShellViewContext): HTMLElement {
   const { facade, getSnapshot } = context;
-  const { locked, output, checks } = getSnapshot();
-  const confirmed = checkOf({ checks }, 'audio')?.status === 'ready';
-  const advice = output.isVirtual ? SHELL_TEXT.routeManual : SHELL_TEXT.localPlaybackNote;
+  const { locked, output, outputMode, checks } = getSnapshot();
+  const hasVoice = outputMode !== 'subtitles';
+  const confirmed = hasVoice && checkOf({ checks }, 'audio')?.status === 'ready';
+  const voiceAdvice = output.isVirtual ? SHELL_TEXT.routeManual : SHELL_TEXT.localPlaybackNote;
+  const advice = hasVoice ? voiceAdvice : SHELL_TEXT.routeOwnVoiceDetail;
   const guide = shellButton(SHELL_TEXT.routingSteps, () => openRoutingGuideDialog(getSnapshot()));
   const status = shellTextElement(
     'p',
@@ -56,7 +59,7 @@ function routingCard(context: ShellViewContext): HTMLElement {
   const card = shellElement(
     'section',
     'tf-card tf-routing-card',
-    shellElement('header', '', shellTextElement('h3', SHELL_TEXT.routing), status),
+    shellElement('header', '', shellTextElement('h3', SHELL_TEXT.routing), hasVoice && status),
     shellTextElement('p', confirmed ? SHELL_TEXT.routeReconfirm : advice, 'tf-muted'),
     signalPath(),
     shellElement(
@@ -64,8 +67,10 @@ function routingCard(context: ShellViewContext): HTMLElement {
       'tf-actions',
       actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices, 'secondary', locked),
       withFocusKey(guide, 'routing-guide'),
-      actionButton(context, SHELL_TEXT.routeTest, 'route-test', facade.runRouteTest, 'secondary', locked),
-      !confirmed && actionButton(context, SHELL_TEXT.routeDone, 'route-confirm', facade.confirmRoute, 'primary'),
+      hasVoice && actionButton(context, SHELL_TEXT.routeTest, 'route-test', facade.runRouteTest, 'secondary', locked),
+      hasVoice &&
+        !confirmed &&
+        actionButton(context, SHELL_TEXT.routeDone, 'route-confirm', facade.confirmRoute, 'primary'),
     ),
   );
   setAttributes(card, { tabindex: -1, 'aria-label': SHELL_TEXT.routing, 'data-confirmed': confirmed });

@@ -78,7 +78,7 @@ test('home leads to the routing card, and confirming there keeps the focus in it
 });
 
 test('during a session, only what may change is usable', async (t) => {
-  const { page, visit } = await openSettings(t, changed(LIVE, { checks: UNREADY.unrouted, outputMode: 'subtitles' }));
+  const { page, visit } = await openSettings(t, changed(LIVE, { checks: UNREADY.unrouted }));
   for (const [section, banners, usable] of [
     ['翻译', 1, []],
     ['声音设备', 1, ['routing-guide', 'route-confirm']],
@@ -127,6 +127,23 @@ test('the guide sends nobody to a device that is missing', async (t) => {
   await button('查看接入步骤').click();
   await page.locator('dialog').getByText(LIVE_NOTICES.outputMissing).waitFor();
   assert.equal(await button('复制设备名').count(), 0);
+});
+
+test('without a voice, nothing asks for a muted microphone, nor for a voice that the service lacks', async (t) => {
+  const { page, button, change, visit } = await openSettings(t, changed(IDLE, { outputMode: 'subtitles' }));
+  await visit('声音设备');
+  assert.deepEqual([await button('启用译音').count(), await button('检查声音接入').count()], [1, 0]);
+  await button('查看接入步骤').click();
+  for (const software of ['LIVE Studio', 'OBS']) {
+    await button(software).click();
+    assert.match(await page.locator('dialog').innerText(), /麦克风不要静音/);
+    assert.doesNotMatch(await page.locator('dialog').innerText(), /来源静音|要静音，观众才/);
+  }
+  await button('关闭').click();
+  for (const difference of [{ locked: true }, { locked: false, language: 'uk' }]) {
+    await change(difference);
+    assert.equal(await button('启用译音').count(), 0);
+  }
 });
 
 test('the guide follows the chosen software, and confirms a copy until two seconds after the last', async (t) => {

@@ -1,4 +1,4 @@
-// The help of a seller who cannot sign in: the problem report as a file, to be passed on to customer service.
+// The help of a seller whom the service does not reach: the problem report as a file, to be passed on to customer service.
 import { whileBusy } from '../../../dom/busy.ts';
 import { shellButton, statusLine } from '../../../dom/controls.ts';
 import { openDialog } from '../../../dom/dialog.ts';
@@ -32,7 +32,7 @@ export function openReportDialog({ exportReport }: Pick<ShellFacade, 'exportRepo
     shellElement(
       'div',
       'tf-dialog-content',
-      shellTextElement('p', '登录不了时，可以把问题报告导出到这台电脑，再发给客服。'),
+      shellTextElement('p', '登录不了，或报告发送不了时，可以把问题报告导出到这台电脑，再发给客服。'),
       status,
       shellElement('div', 'tf-actions', save),
     ),

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { test } from 'node:test';
 import { until } from '../../base/testing/until.ts';
 import { chatRig } from '../testing/chat-rig.ts';
@@ -48,6 +49,15 @@ for (const triesLost of [4, 5])
     clock.tick(1000);
     await reach('connected');
   });
+
+test('something goes to and fro in a quiet room too, because a proxy cuts an idle line', async (t) => {
+  const { clock, lines, connect } = await chatRig(t);
+  await connect();
+  for (let halfMinute = 0; halfMinute < 3; halfMinute++) {
+    clock.tick(29_000);
+    await once(lines[0]!, 'pong');
+  }
+});
 
 test('a membership service that cannot be reached is a lost line, at the start and at a reconnect; a refusal is final', async (t) => {
   let failure: object | null = { message: '暂时无法连接会员服务', retryable: true };

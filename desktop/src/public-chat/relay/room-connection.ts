@@ -14,7 +14,10 @@ import type { WebSocketClass } from './socket-class.ts';
 
 export const ROOM_CONFIRM_TIMEOUT_MS = 15_000;
 const STABLE_SOCKET_MS = 60_000;
+/** Without an answer, the line is closed ten seconds later. */
 const KEEP_ALIVE_MS = 15_000;
+/** Before the 30 seconds after which a VPN may cut an idle line. A ping holds back the probes, so they come first. */
+const PING_INTERVAL_MS = 27_000;
 /** The library closes the line at a frame above its limit, and ours only drops the frame. */
 const SOCKET_OPTIONS = { handshakeTimeout: 10_000, maxPayload: 128 * MAX_FRAME_BYTES, perMessageDeflate: false };
 
@@ -45,6 +48,7 @@ interface Line {
   /** Empty until confirmed. */
   roomId: string;
   openedAt?: number;
+  pingTimer?: Timer;
   roomTimer?: Timer;
   restTimer?: Timer;
 }
@@ -127,7 +131,7 @@ export class RoomConnection {
       (value: Value) => {
         if (this.#line === line) listener(value);
       };
-    // Nothing is ever sent on it, so without these probes a line that died in silence would look like a quiet room.
+    // Without these probes a line that died in silence would look like a quiet room.
     socket.on('upgrade', (response) => response.socket.setKeepAlive(true, KEEP_ALIVE_MS));
     socket.on(
       'open',
@@ -160,6 +164,8 @@ export class RoomConnection {
     line.openedAt = now();
     goTo('connecting');
     logger('public_chat.gateway_connected', { actualProviderConnection: false });
+    // Nothing else is ever sent on it, and many a VPN cuts a line that carries nothing: it answers the probes itself.
+    line.pingTimer = timers.setRepeatingTimer(() => line.socket.ping(), PING_INTERVAL_MS);
     line.roomTimer = timers.setTimer(() => {
       logger('public_chat.room_confirmation_timeout', { timeoutMs: ROOM_CONFIRM_TIMEOUT_MS });
       this.#reconnect();
@@ -297,6 +303,7 @@ export class RoomConnection {
     const line = this.#line;
     this.#line = null;
     if (line?.openedAt !== undefined && now() - line.openedAt >= STABLE_SOCKET_MS) this.#reconnectAttempt = 0;
+    timers.clearTimer(line?.pingTimer);
     timers.clearTimer(line?.roomTimer);
     timers.clearTimer(line?.restTimer);
     onLineLost();

@@ -1,6 +1,7 @@
 // The real service and translator, over TLS against the stand-ins, on a clock that the test moves.
 import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
+import type { WebSocket } from 'ws';
 import { STAND_IN_COOKIE } from '../../../../stand-ins/chat-relay/server.ts';
 import { STAND_IN_KEY } from '../../../../stand-ins/network/routes.ts';
 import { startStandIns } from '../../../../stand-ins/network/start-stand-ins.ts';
@@ -24,6 +25,7 @@ export async function chatRig(
   const { chatRelay: relay, text: model, network, close } = await startStandIns();
   const clock = new ManualClock();
   const events: PublicChatEvent[] = [];
+  const lines: WebSocket[] = [];
   const records: { type: string; detail?: PlainRecord }[] = [];
   const settings = sanitizePublicChatSettings({ enabled: true, autoReplyEnabled: true, channel: 'Shop.One', ...block });
   const shared = {
@@ -40,7 +42,10 @@ export async function chatRig(
   const service = createVodIveziPublicChatService({
     ...shared,
     translator,
-    WebSocketImpl: socketClassOf(network.dial),
+    WebSocketImpl: socketClassOf((...values) => {
+      lines.push(network.dial(...values));
+      return lines.at(-1)!;
+    }),
     async requireConsent() {},
     getScope: () => 'member',
     getSettings: () => settings,
@@ -67,6 +72,8 @@ export async function chatRig(
     relay,
     model,
     clock,
+    /** The service's sockets, in their order. */
+    lines,
     details,
     reach,
     forgetNotes: () => void (events.length = records.length = 0),

@@ -167,6 +167,7 @@ export function migrate(database: Database, { versionPlace, migrations, unknownV
 
 const SQLITE_ERROR = 1;
 const SQLITE_BUSY = 5;
+const SQLITE_READONLY = 8;
 const SQLITE_IOERR = 10;
 const SQLITE_CORRUPT = 11;
 const SQLITE_CANTOPEN = 14;
@@ -188,9 +189,22 @@ export function isDatabaseLocked(error: unknown): boolean {
   return resultCode(error) === SQLITE_BUSY;
 }
 
+/** Nobody may write to the file, at least for now. */
+export function isDatabaseReadOnly(error: unknown): boolean {
+  return resultCode(error) === SQLITE_READONLY;
+}
+
+/**
+ * To be called in `openWhileHeld`. While another program lets others only read the file, SQLite opens it for reading, and
+ * would then refuse every save of the run. The pragma changes nothing here, but unlike a mere BEGIN it needs the right to.
+ */
+export const assertWritable = (database: Database) => database.exec('BEGIN; PRAGMA incremental_vacuum; ROLLBACK');
+
+const HELD = [SQLITE_BUSY, SQLITE_READONLY, SQLITE_IOERR, SQLITE_CANTOPEN];
+
 /** Waits while another program reads, copies or scans the file. `open` closes what it has opened when it fails. */
 export function openWhileHeld<Opened>(path: string, open: () => Opened): Opened {
-  return whileHeld(path, open, (error) => [SQLITE_BUSY, SQLITE_IOERR, SQLITE_CANTOPEN].includes(resultCode(error)));
+  return whileHeld(path, open, (error) => HELD.includes(resultCode(error)));
 }
 
 /** For damage that SQLite itself cannot see. */

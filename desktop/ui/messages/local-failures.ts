@@ -6,7 +6,8 @@ import { LIVE_NOTICES } from './live-notices.ts';
 export const LOCAL_FAILURE_RULES: readonly (readonly [pattern: RegExp, text: string])[] = [
   [DISK_FULL, '磁盘空间不足，这次操作没有完成。请清理磁盘后重试。'],
   [
-    /\b(?:EACCES|EPERM|EROFS|EBUSY)\b/,
+    // A new file that is said to be missing could not be created: so it looks when ransomware protection refuses a write.
+    /\b(?:EACCES|EPERM|EROFS|EBUSY)\b|\bENOENT\b.*\.tmp'|readonly database/,
     '本机文件无法写入，这次操作没有完成。请检查安全软件是否拦截，或重启电脑后重试。',
   ],
   [/^没有找到可用麦克风|^Requested device not found/, LIVE_NOTICES.microphoneMissing],

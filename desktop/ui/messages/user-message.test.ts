@@ -10,6 +10,7 @@ import { PASS_THROUGH_MESSAGES } from './pass-through.ts';
 import { isMembershipUnreachable, safeFallbackMessage, userMessage } from './user-message.ts';
 
 const FALLBACK = '设置没有保存成功，请重试。';
+const NOT_WRITABLE = '本机文件无法写入，这次操作没有完成。请检查安全软件是否拦截，或重启电脑后重试。';
 const UPLOADED = '工单已提交；已上传 1/3 张图片，其余图片失败：';
 const backlog = (count: number) => `译音积压，已跳过 ${count} 句（本场共 12 句），观众没听到这几句。`;
 
@@ -28,6 +29,12 @@ const cases: [string, unknown, string][] = [
     '磁盘空间不足，这次操作没有完成。请清理磁盘后重试。',
   ],
   ['a full disk under a database', 'database or disk is full', '磁盘空间不足，这次操作没有完成。请清理磁盘后重试。'],
+  [
+    'an export that the ransomware protection refuses',
+    "ENOENT: no such file or directory, open 'C:\\a.tmp'",
+    NOT_WRITABLE,
+  ],
+  ['a database that nobody may write to', 'attempt to write a readonly database', NOT_WRITABLE],
   [
     'the preflight without a microphone',
     '没有找到可用麦克风，请插好设备后重试',

@@ -1,6 +1,7 @@
 // Simulates a file locked by another program, such as a Windows virus scanner. Linux has no such lock, so the file
 // system calls are mocked.
 import fs from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
 import type { TestContext } from 'node:test';
 import { codedError } from '../../shared/errors.ts';
 
@@ -20,4 +21,20 @@ export function holdFile(t: TestContext, path: string, { readable = false, attem
     return readFileSync(file, encoding);
   });
   return () => void (refusalsLeft = 0);
+}
+
+/**
+ * Another program lets others only read the database, for so many attempts to open it. SQLite itself would have to open it
+ * anew, so its connections are made to refuse writes.
+ */
+export function forbidWriting(t: TestContext, path: string, attempts = Infinity): void {
+  const { exec } = DatabaseSync.prototype;
+  const seen = new WeakSet<DatabaseSync>();
+  let refusalsLeft = attempts;
+  t.mock.method(DatabaseSync.prototype, 'exec', function (this: DatabaseSync, sql: string) {
+    const isNew = !seen.has(this) && this.location() === path;
+    seen.add(this);
+    if (isNew && refusalsLeft-- > 0) exec.call(this, 'PRAGMA query_only = ON');
+    exec.call(this, sql);
+  });
 }

@@ -28,6 +28,12 @@ test("an uncaught exception has a listener, which keeps Electron's error box awa
   assert.equal(app.quits, quits);
 });
 
+test('files can be exported without a Documents folder', (t) => {
+  const { getPath } = app;
+  t.mock.method(app, 'getPath', (name: string) => (name === 'documents' ? assert.fail() : getPath(name)));
+  assert.equal(platform.lifecycle.documents, getPath('home'));
+});
+
 const own = pathToFileURL(app.getAppPath()).href;
 const requests = [
   [`${own}/desktop/build/pages/index.html?v=1#top`, true],

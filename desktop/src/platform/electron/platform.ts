@@ -76,9 +76,13 @@ function createLifecycle(): Desktop.Lifecycle {
     appPath: app.getAppPath(),
     resources: app.isPackaged ? process.resourcesPath : null,
     home: app.getPath('home'),
-    // Asked only when needed: it throws while the folder is redirected to a drive that is not there.
     get documents() {
-      return app.getPath('documents');
+      try {
+        return app.getPath('documents');
+      } catch {
+        // It is redirected to a drive that is not there. The seller chooses another folder in the dialog.
+        return app.getPath('home');
+      }
     },
     applicationData: app.getPath('appData'),
     userData: () => app.getPath('userData'),

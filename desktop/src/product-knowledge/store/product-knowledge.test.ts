@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { openSqlite } from '../../base/sqlite.ts';
+import { forbidWriting } from '../../base/testing/held-file.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { addApproved, admin, cup, openStore, pan } from '../testing/products.ts';
 
@@ -95,6 +96,16 @@ test('a file from before the import batches is completed', (t) => {
   const { store } = openStore(t, file);
   assert.equal(store.upsert(pan).revision, 3);
   assert.deepEqual(store.listImportBatches(), []);
+});
+
+test('a file that a backup holds for a moment takes every change, and one that nobody may write to is read', (t) => {
+  const file = tamperedFile(t, '');
+  forbidWriting(t, file.databasePath, 2);
+  const { store } = openStore(t, file);
+  store.upsert(pan);
+  store.close();
+  forbidWriting(t, file.databasePath);
+  assert.equal(openStore(t, file).store.listEntries().length, 2);
 });
 
 test('a file of a newer version is refused', (t) => {

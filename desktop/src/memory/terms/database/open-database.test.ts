@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { dirname } from 'node:path';
 import { test } from 'node:test';
-import { holdFile } from '../../../base/testing/held-file.ts';
+import { forbidWriting, holdFile } from '../../../base/testing/held-file.ts';
 import { codedError } from '../../../shared/errors.ts';
 import { databasePath, execIn, fileOf, manyTerms, openedStore, rowsIn, term } from '../testing/opened-store.ts';
 
@@ -78,6 +78,18 @@ test('a newer database stays where it is, and an empty memory keeps the voice of
   assert.partialDeepStrictEqual(events, [{ type: 'memory.database_unavailable', detail: { reason } }]);
   store.upsert(term('杯', 'cup'));
   assert.deepEqual(fs.readdirSync(dirname(filePath)), ['memory-v1.sqlite']);
+});
+
+test('a database that a backup holds for a moment takes every change, and one that nobody may write to is told of', (t) => {
+  const filePath = databasePath(t);
+  openedStore(t, { filePath }).store.close();
+  forbidWriting(t, filePath, 2);
+  const { store } = openedStore(t, { filePath });
+  store.upsert(term('杯', 'cup'));
+  store.close();
+  forbidWriting(t, filePath);
+  const { summary, recovery } = openedStore(t, { filePath }).store.getSnapshot();
+  assert.deepEqual([summary.total, recovery.kind], [1, 'unavailable']);
 });
 
 const ID = `mem_${'a'.repeat(32)}`;

@@ -9,6 +9,7 @@ import { copyAside, damagedPathFor } from '../../../base/set-aside.ts';
 import { copyWithoutTouching, finishRebuild, rebuildDatabase } from '../../../base/sqlite-rescue.ts';
 import {
   assertSound,
+  assertWritable,
   hasTable,
   inUserVersion,
   isDatabaseDamaged,
@@ -87,6 +88,7 @@ function enableOptionalFts(database: Database, log: Log): boolean {
 function connect(path: string, log: Log, onRowsLeft = () => {}): Connection {
   const database = openSqlite(path, PRAGMAS);
   try {
+    assertWritable(database);
     createMigrationBackup(database, path, log);
     migrate(database, memorySchema(onRowsLeft));
     assertSound(database);
@@ -122,7 +124,7 @@ function rebuild(path: string, detectedAt: string, log: Log): Connection & { rec
       log('memory.database_recovered', { reason: 'corrupt_database', recoveredFilename, incomplete });
     },
   });
-  return { ...connect(path, log), recovery };
+  return { ...openWhileHeld(path, () => connect(path, log)), recovery };
 }
 
 /** The terms are there for this run, as far as they can be read, but no change is kept. */

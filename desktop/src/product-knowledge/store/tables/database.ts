@@ -4,9 +4,11 @@ import { copyAside } from '../../../base/set-aside.ts';
 import { finishRebuild, rebuildDatabase } from '../../../base/sqlite-rescue.ts';
 import {
   assertSound,
+  assertWritable,
   databaseDamage,
   inTable,
   isDatabaseDamaged,
+  isDatabaseReadOnly,
   migrate,
   openSqlite,
   openWhileHeld,
@@ -108,9 +110,10 @@ function addWhatIsMissing(database: Database): void {
     database.exec('ALTER TABLE product_knowledge_audit ADD COLUMN batch_id TEXT');
 }
 
-function connect(path: string): Database {
+function connect(path: string, { forReading = false } = {}): Database {
   const database = openSqlite(path, ['foreign_keys = ON']);
   try {
+    if (!forReading) assertWritable(database);
     migrate(database, {
       versionPlace: inTable('product_knowledge_meta'),
       migrations: [{ from: 0, to: PRODUCT_KNOWLEDGE_SCHEMA_VERSION, apply: addWhatIsMissing }],
@@ -142,16 +145,26 @@ function rebuild(path: string): void {
   });
 }
 
+function open(path: string): Database {
+  try {
+    return openWhileHeld(path, () => connect(path));
+  } catch (error) {
+    if (!isDatabaseReadOnly(error)) throw error;
+    // A sale only reads the products.
+    return connect(path, { forReading: true });
+  }
+}
+
 /** Any failure but damage is raised, and moves no file. */
 export function openProductDatabase(path: string): { database: Database; rebuilt: boolean } {
   const rebuilt = finishRebuild(path);
   try {
-    return { database: openWhileHeld(path, () => connect(path)), rebuilt };
+    return { database: open(path), rebuilt };
   } catch (error) {
     if (!isDatabaseDamaged(error)) throw error;
   }
   rebuild(path);
-  return { database: connect(path), rebuilt: true };
+  return { database: open(path), rebuilt: true };
 }
 
 export function readRevision(database: Database): number {

@@ -66,9 +66,10 @@ export class LiveTranslationSession implements RunningSession {
     return this.#parts.ending.drain?.active ?? false;
   }
 
-  /** The stop has ended before all that was said was translated. */
+  /** The stop has ended before all that was said was translated, or an outage has just cost some of it. */
   get leftSpeech(): boolean {
-    return this.#parts.ending.drain?.leftSpeech ?? false;
+    const { ending, upload } = this.#parts;
+    return upload.hasLostSpeech || (ending.drain?.leftSpeech ?? false);
   }
 
   get hasTranslationBeenReady(): boolean {

@@ -84,6 +84,8 @@ export class AudioUpload {
   #missesSpeech = false;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
   #toldLossAtMs = -Infinity;
+  /** The next outage came while the seller could read it, and hid it. */
+  #hidLoss = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -203,6 +205,7 @@ export class AudioUpload {
   /** Takes no more audio, and drops what it holds. */
   close(): void {
     this.#recordAudioBufferDrops({ force: true });
+    this.#tellLostSpeech();
     this.#ingress.stop();
   }
 
@@ -283,6 +286,7 @@ export class AudioUpload {
   }
 
   disconnect(): void {
+    this.#hidLoss ||= this.hasLostSpeech;
     this.#ingress.audioBuffer.disconnect();
     this.#recordAudioBufferDrops();
   }
@@ -303,11 +307,8 @@ export class AudioUpload {
   }
 
   flushBufferedPcm(): void {
-    const { ctx, link, onConnectionFault, progress } = this.#parts;
-    const { audioBuffer } = this.#ingress;
-    // Before the first sentence, the buffer takes a song for speech.
-    const isSong = !audioBuffer.knowsVoice && this.#rhythm.isMusic;
-    if (link.usable && audioBuffer.takeLostSpeech() && !isSong) this.#toldLossAtMs = ctx.now();
+    const { link, onConnectionFault, progress } = this.#parts;
+    if (link.usable) this.#tellLostSpeech();
     try {
       // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
       const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });
@@ -355,6 +356,15 @@ export class AudioUpload {
       onConnectionFault({ message: SEND_FAILED, providerErrorCode: null });
       return null;
     }
+  }
+
+  #tellLostSpeech(): void {
+    const { audioBuffer } = this.#ingress;
+    // Before the first sentence, the buffer takes a song for speech.
+    const isSong = !audioBuffer.knowsVoice && this.#rhythm.isMusic;
+    const isNew = audioBuffer.takeLostSpeech() && !isSong;
+    if (isNew || this.#hidLoss) this.#toldLossAtMs = this.#parts.ctx.now();
+    this.#hidLoss = false;
   }
 
   #learnRoom(startMs: number): void {

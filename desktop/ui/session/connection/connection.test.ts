@@ -309,8 +309,12 @@ test('of an outage of over two minutes only the oldest speech is lost, and the s
   rig.session.noteNetworkReturned();
   await rig.wait(1000);
   assert.equal(rig.session.hasLostSpeech, true);
+  rig.provider.down.translation = true;
   rig.provider.socket.hangUp();
   assert.equal(rig.session.hasLostSpeech, false);
+  await rig.wait(70_000);
+  rig.provider.down.translation = false;
+  rig.session.noteNetworkReturned();
   await rig.wait(3000);
   assert.equal(rig.session.hasLostSpeech, true);
   await rig.wait(60_000);

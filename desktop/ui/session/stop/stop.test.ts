@@ -102,6 +102,20 @@ test('a stop during an outage reconnects at once, and sends the finish behind th
   assert.ok(Number(drain?.waitedMs) < 3000, 'the stop sat out the delay of the reconnect');
 });
 
+for (const sentencesLeft of [0, 1])
+  test(`a stop tells of the words that a long outage has cost, with ${sentencesLeft} sentences left to translate`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    rig.provider.down.translation = true;
+    rig.provider.socket.hangUp();
+    await rig.say();
+    await rig.wait(125_000);
+    await rig.say(sentencesLeft);
+    rig.provider.down.translation = false;
+    await rig.stop();
+    assert.equal(rig.rows.size, sentencesLeft);
+    assert.equal(rig.session.leftSpeech, true);
+  });
+
 test('a provider that hung shortly before the stop is given up after twelve seconds, and the last sentence finished', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.socket.spoilt = () => {};

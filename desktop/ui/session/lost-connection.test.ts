@@ -54,13 +54,19 @@ test('a sentence whose translation Qwen cancels is told, unless another translat
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig.provider, { refusal: cancelled, lagMs: 500 }).refused.add(4);
   const told = () => rig.messages.filter((text) => text === LIVE_NOTICES.sentenceCancelled).length;
-  await rig.speak();
-  await rig.wait(400);
-  rig.provider.socket.receive(cancelled);
-  await rig.wait(1500);
+  const sayCancelledAtFirst = async () => {
+    const sentence = await rig.speak();
+    await rig.wait(400);
+    const item = { id: `begun-${sentence}`, type: 'message', role: 'assistant' };
+    const begun = { type: 'conversation.item.created', previous_item_id: `source-${sentence}`, item };
+    rig.provider.socket.receive(begun, cancelled);
+    await rig.wait(1500);
+  };
+  await sayCancelledAtFirst();
   await rig.say(2);
   assert.equal(told(), 0);
-  await rig.say(2);
+  await rig.say();
+  await sayCancelledAtFirst();
   await rig.stop();
   assert.equal(told(), 1);
   assert.deepEqual(rig.spoken, [1, 2, 3, 5]);

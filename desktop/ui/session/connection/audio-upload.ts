@@ -84,7 +84,7 @@ export class AudioUpload {
   #missesSpeech = false;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
   #toldLossAtMs = -Infinity;
-  /** The next outage came while the seller could read it, and hid it. */
+  /** What one outage has cost was hidden by the next, and has to be told again. */
   #hidLoss = false;
 
   constructor(parts: Neighbours) {
@@ -286,9 +286,13 @@ export class AudioUpload {
   }
 
   disconnect(): void {
-    this.#hidLoss ||= this.hasLostSpeech;
     this.#ingress.audioBuffer.disconnect();
     this.#recordAudioBufferDrops();
+  }
+
+  /** The seller reads of the outage, and of nothing else. */
+  noteOutage(): void {
+    this.#hidLoss ||= this.hasLostSpeech;
   }
 
   /** Returns false when there is no connection to send on; the chunk then waits for one. */

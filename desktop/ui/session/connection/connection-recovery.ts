@@ -184,7 +184,8 @@ export class ConnectionRecovery {
   async #waitBefore(attempt: number): Promise<void> {
     if (this.#isRenewal && attempt === 1) return;
     this.#isRenewal = false;
-    const { ctx, link } = this.#parts;
+    const { ctx, link, upload } = this.#parts;
+    upload.noteOutage();
     const delayMs = this.#nextDelayMs(attempt);
     this.#shownAttempt = link.everReady ? this.#attempt : attempt;
     ctx.window.showSessionStatus(

@@ -40,7 +40,7 @@ export class QwenSentences {
   /** The translation that was linked or has begun last. */
   #newestUnitId = '';
   #displayedSourceUnitId = '';
-  /** The speech whose translation Qwen has cancelled last. When the seller speaks on, it often sends another. */
+  /** The oldest speech whose translation Qwen has cancelled. When the seller speaks on, it often sends another. */
   #cancelledSourceUnitId = '';
   /** How much of the connection's audio has been let go of. */
   #confirmedMs = 0;
@@ -145,7 +145,8 @@ export class QwenSentences {
   #acceptCancelled({ translationProviderUnitId }: NormalizedProviderEvent): void {
     const isOpen = (unitId: string) => unitId !== '' && this.#pairs.translationState(provider, unitId) === 'open';
     const unitId = translationProviderUnitId ?? (isOpen(this.#newestUnitId) ? this.#newestUnitId : '');
-    this.#cancelledSourceUnitId = this.speechBehind(unitId);
+    const { owedUnitIds } = this.#parts.link.lifecycle.speech;
+    if (!owedUnitIds.includes(this.#cancelledSourceUnitId)) this.#cancelledSourceUnitId = this.speechBehind(unitId);
     if (!isOpen(unitId)) return;
     this.#confirmed.delete(unitId);
     this.#native.cancel(unitId);

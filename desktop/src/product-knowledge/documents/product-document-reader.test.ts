@@ -130,6 +130,11 @@ describe('reading', { concurrency: 3 }, () => {
     );
   });
 
+  test('a description that is merged over a whole list does not make the list too long', async (t) => {
+    const rows = [['品名', '说明'], ['杯0', '送杯套，七天无理由退换。'.repeat(16)], ...Array(500).fill(['杯'])];
+    assert.equal((await read(t, 'a.xlsx', made.workbookOfRows(rows, ['B2:B502']))).evidence.length, 502);
+  });
+
   test('in a list without a header, no product passes for one', async (t) => {
     const sheet = made.workbookOfRows([
       ['锅', '红色', '299'],
@@ -229,6 +234,10 @@ describe('reading', { concurrency: 3 }, () => {
     'removed and moved text and the reading above a character are left out': [
       `<w:p><w:del>${text('旧')}</w:del><w:moveFrom>${text('走')}</w:moveFrom><w:ins>${text('新')}</w:ins><w:r><w:ruby><w:rt>${text('bei')}</w:rt><w:rubyBase>${text('杯')}</w:rubyBase></w:ruby></w:r></w:p>`,
       '新杯',
+    ],
+    'a text box keeps its text beside a struck mark of its paragraph': [
+      `<w:r><w:drawing>${box(`<w:pPr><w:rPr><w:strike/></w:rPr></w:pPr>${text('159元')}`)}</w:drawing></w:r>`,
+      '159元',
     ],
     'a text box is read once, with an emoji that older programs need, and a line that was taken away strikes nothing': [
       `<mc:Choice><w:drawing>${box(`<w:r><w:rPr><w:rPrChange><w:strike/></w:rPrChange></w:rPr><w:t>框</w:t></w:r><mc:Fallback>${text('😀')}</mc:Fallback>`)}</w:drawing></mc:Choice><mc:Fallback><w:pict>${box(`<w:pict/>${text('框')}`)}</w:pict></mc:Fallback>`,

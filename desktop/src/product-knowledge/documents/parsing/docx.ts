@@ -58,6 +58,8 @@ class DocxExtractor extends OpenOfficeExtractor {
     // The library would ignore the text boxes of a drawing, and read those of its fallback, which may be missing.
     if (this.#repeated > 0 || name === 'w:drawing') return;
     if (name === 'mc:Fallback') this.#inFallback = true;
+    // A paragraph inside a run is that of a text box. The look of its mark is not that of its text.
+    if (name === 'w:p') this.#inRun = this.#hidden = false;
     if (name === 'w:r') this.#inRun = true;
     if (HIDES_TEXT.includes(name) && this.#inRun && this._context?.[0] !== 'skipped')
       this.#hidden ||= !['0', 'false', 'off'].includes(attributes['w:val'] ?? '');

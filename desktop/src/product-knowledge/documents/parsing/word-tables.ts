@@ -56,7 +56,7 @@ function tableText({ rows, inner }: Table): string {
 }
 
 /** A longer text is no term, and may fill a document when it is repeated. */
-export const MAX_REPEATED_CHARS = 200;
+const MAX_REPEATED_CHARS = 200;
 
 /** A merged cell belongs to all of its columns and rows. */
 const repeated = (text = '') => (text.length <= MAX_REPEATED_CHARS ? text : '');

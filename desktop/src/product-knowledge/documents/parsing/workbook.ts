@@ -5,7 +5,6 @@ import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-re
 import { LIMITS } from '../limits.ts';
 import type { DocumentContent } from './document-content.ts';
 import { Refusal } from './refusal.ts';
-import { MAX_REPEATED_CHARS } from './word-tables.ts';
 
 // Older shop systems still export the format of Excel 95, whose Chinese text is in GBK.
 set_cptable(codePages);
@@ -63,11 +62,14 @@ function isTitle({ '!merges': merges = [] }: WorkSheet, { row, cells }: SheetRow
   return isOneText && merges.some(({ s: start, e: end }) => start.r === row - 1 && end.c > start.c);
 }
 
+/** A longer text describes, and would fill the document when it is merged over hundreds of rows. */
+const MAX_NAME_CHARS = 40;
+
 /** A name that is merged over the rows of its sizes belongs to each of them. */
 function repeatMergedCells(sheet: WorkSheet, last: Range['e']): void {
   for (const { s: start, e: end } of sheet['!merges'] ?? []) {
     const cell = sheet[utils.encode_cell(start)];
-    if (start.c !== end.c || textOfCell(cell).length > MAX_REPEATED_CHARS) continue;
+    if (start.c !== end.c || textOfCell(cell).length > MAX_NAME_CHARS) continue;
     for (const r of fromTo(start.r + 1, Math.min(end.r, last.r))) sheet[utils.encode_cell({ r, c: start.c })] = cell;
   }
 }

@@ -49,6 +49,15 @@ test("the seller's own comment is shown and gets no reply, and the viewer after 
   assert.equal(relay.posted.length, 1);
 });
 
+test('a Chinese comment with foreign words is translated for the seller, and answered in Chinese', async (t) => {
+  const { relay, details, connect, hear } = await chatRig(t);
+  await connect();
+  await hear('iphone pro max 多少钱');
+  await until(() => details('reply')[0]?.delivered);
+  assert.equal(details('translation')[0]?.translatedText, '[Chinese] iphone pro max 多少钱');
+  assert.equal(relay.posted[0]?.text, '请以直播间页面和主播说明为准');
+});
+
 test('only a comment with words takes one of the translations of a minute', async (t) => {
   const { details, connect, hear } = await chatRig(t, { incomingTranslationRequestsPerMinute: 2 });
   await connect();

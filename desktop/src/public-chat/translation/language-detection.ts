@@ -14,8 +14,7 @@ export interface DetectedChatLanguage {
 
 /**
  * Han comes last, because Japanese and Korean comments hold Han characters too. Letters that Arabic or Russian lacks are
- * those of Persian, Urdu, Ukrainian and others, which the model tells apart by itself. Two foreign words beside the Chinese
- * ones need a translation, and a Chinese comment gets none.
+ * those of Persian, Urdu, Ukrainian and others, which the model tells apart by itself.
  */
 const SCRIPTS = [
   [/[\u3040-\u30FF]/, 'ja', 'japanese-script'],
@@ -29,7 +28,6 @@ const SCRIPTS = [
   [/[\u0900-\u097F]/, 'hi', 'devanagari-script'],
   [/(?![А-яЁё])[\u0400-\u04FF]/, '', 'not-russian-letters'],
   [/[\u0400-\u04FF]/, 'ru', 'cyrillic-script'],
-  [/^(?=.*\p{Script=Han}).*\p{Ll}{2} \p{Ll}{2}/u, '', 'not-only-chinese'],
   [/\p{Script=Han}/u, 'zh', 'han-script'],
 ] as const;
 

@@ -11,8 +11,6 @@ test('a language is told by script, then by what only Vietnamese writes, then by
   const cases = {
     買いたい: 'ja high',
     你好: 'zh high',
-    'iPhone 15 Pro 手机壳有吗': 'zh high',
-    '老板 how much is this': ' unknown',
     สวัสดี: 'th high',
     'كم السعر؟': 'ar high',
     'قیمتش چنده؟': ' unknown',

@@ -130,6 +130,21 @@ describe('reading', { concurrency: 3 }, () => {
     );
   });
 
+  test('a header of two rows is none of the products, and a name beside the whole table no part of them', async (t) => {
+    const rows = [
+      ['中文', '英文', '价格', '', '春季', '青松'],
+      ['', '', '1件', '3件'],
+      ['杯', 'cup', '99', '59'],
+    ];
+    const merges = ['A1:A2', 'B1:B2', 'C1:D1', 'E1:E3', 'F1:F3'];
+    const { evidence } = await read(t, 'a.xlsx', made.workbookOfRows(rows, merges));
+    assert.deepEqual(
+      evidence.map(({ table }) => table?.isHeader),
+      [true, true, false],
+    );
+    assert.equal(evidence[2]!.text, 'A（中文）: 杯 | B（英文）: cup | C（1件）: 99 | D（3件）: 59 | E:  | F:');
+  });
+
   test('a description that is merged over a whole list does not make the list too long', async (t) => {
     const rows = [['品名', '说明'], ['杯0', '送杯套，七天无理由退换。'.repeat(16)], ...Array(500).fill(['杯'])];
     assert.equal((await read(t, 'a.xlsx', made.workbookOfRows(rows, ['B2:B502']))).evidence.length, 502);

@@ -65,31 +65,40 @@ function isTitle({ '!merges': merges = [] }: WorkSheet, { row, cells }: SheetRow
 /** A longer text describes, and would fill the document when it is merged over hundreds of rows. */
 const MAX_NAME_CHARS = 40;
 
-/** A name that is merged over the rows of its sizes belongs to each of them. */
-function repeatMergedCells(sheet: WorkSheet, last: Range['e']): void {
+/** A name that is merged over the rows of its sizes belongs to each of them, and one of the header to its second row. */
+function repeatMergedCells(sheet: WorkSheet, header: number, last: number): void {
   for (const { s: start, e: end } of sheet['!merges'] ?? []) {
     const cell = sheet[utils.encode_cell(start)];
-    if (start.c !== end.c || textOfCell(cell).length > MAX_NAME_CHARS) continue;
-    for (const r of fromTo(start.r + 1, Math.min(end.r, last.r))) sheet[utils.encode_cell({ r, c: start.c })] = cell;
+    // Such as the name of the season, along all rows.
+    const isBesideTable = start.r < header && end.r > header;
+    if (start.c !== end.c || isBesideTable || textOfCell(cell).length > MAX_NAME_CHARS) continue;
+    for (const r of fromTo(start.r + 1, Math.min(end.r, last))) sheet[utils.encode_cell({ r, c: start.c })] = cell;
   }
 }
 
 function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, content: DocumentContent): void {
-  repeatMergedCells(sheet, end);
   const columns = fromTo(start.c, end.c).map((column) => utils.encode_col(column));
+  const cellsOf = (row: number) => columns.map((column) => textOfCell(sheet[`${column}${row}`]));
   const rows = fromTo(start.r + 1, end.r + 1)
-    .map((row) => ({ row, cells: columns.map((column) => textOfCell(sheet[`${column}${row}`])) }))
+    .map((row) => ({ row, cells: cellsOf(row) }))
     .filter(({ cells }) => isFilled(cells));
   const header = rows.find((each) => !isTitle(sheet, each)) ?? rows[0];
-  let headers = header?.cells ?? [];
-  for (const { row, cells } of rows) {
+  if (!header) return;
+  repeatMergedCells(sheet, header.row, end.r);
+  let headers = header.cells;
+  for (const { row } of rows) {
+    const cells = cellsOf(row);
+    const isOfHeader = columns.some((column) => {
+      const cell: unknown = sheet[`${column}${row}`];
+      return cell && cell === sheet[`${column}${header.row}`];
+    });
     // A further table on the sheet has its own columns: its sizes are no prices. A list without a header repeats words, too.
     const repeated = new Set(cells.filter((cell) => cell && headers.includes(cell)));
-    const isFurtherHeader = repeated.size > 1 && !/\d/.test(cells.join());
+    const isFurtherHeader = isOfHeader || (repeated.size > 1 && !/\d/.test(cells.join()));
     if (isFurtherHeader) headers = cells;
     const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');
-    const table = { sheet: name, row, isHeader: row <= header!.row || isFurtherHeader, headers, cells };
+    const table = { sheet: name, row, isHeader: row <= header.row || isFurtherHeader, headers, cells };
     content.addText(`${name} 第 ${row} 行`, text, { table });
   }
 }

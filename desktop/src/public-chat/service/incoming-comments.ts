@@ -69,9 +69,9 @@ function reportFailedTranslation(
 /** Two words, which may be a brand: the viewer still reads Chinese, but the seller may not read the words. */
 const FOREIGN_WORDS = /\p{Ll}{2} \p{Ll}{2}/u;
 
-/** Digits and emojis read the same in Chinese, and would use up the places of the comments that do not. */
+/** Emojis and the digits 0 to 9 read the same in Chinese, and would use up the places of the comments that do not. */
 function sourceLanguageOf({ text, detectedLanguage: { code, confidence } }: PublicChatMessage): string {
-  if (!/\p{Alphabetic}/u.test(text)) return 'zh';
+  if (!/\p{Alphabetic}|[^\P{Nd}0-9]/u.test(text)) return 'zh';
   return confidence === 'high' && !(code === 'zh' && FOREIGN_WORDS.test(text)) ? code : 'auto';
 }
 

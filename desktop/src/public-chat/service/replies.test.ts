@@ -58,13 +58,13 @@ test('a Chinese comment with foreign words is translated for the seller, and ans
   assert.equal(relay.posted[0]?.text, '请以直播间页面和主播说明为准');
 });
 
-test('only a comment with words takes one of the translations of a minute', async (t) => {
-  const { details, connect, hear } = await chatRig(t, { incomingTranslationRequestsPerMinute: 2 });
+test('only a comment that reads differently in Chinese takes one of the translations of a minute', async (t) => {
+  const { details, connect, hear } = await chatRig(t, { incomingTranslationRequestsPerMinute: 3 });
   await connect();
-  for (const comment of ['hello', '❤️❤️', '666', 'ⓗⓘ', 'hello again']) await hear(comment);
+  for (const comment of ['hello', '❤️❤️', '666', '٣', 'ⓗⓘ', 'hello again']) await hear(comment);
   assert.deepEqual(
     details('translation').map(({ translatedText }) => translatedText),
-    ['[Chinese] hello', '❤️❤️', '666', '[Chinese] ⓗⓘ', ''],
+    ['[Chinese] hello', '❤️❤️', '666', '[Chinese] ٣', '[Chinese] ⓗⓘ', ''],
   );
 });
 

@@ -56,7 +56,7 @@ describe('what an office program saved', { concurrency: 3 }, () => {
   for (const [name, text] of [
     ['prices.docx', '价格：199元\n现价：159元'],
     ['prices.doc', '价格：199元\n现价：159元'],
-    ['shop.pdf', '中文：长水壶；英文：office kettle\n¥199.90 1  299 159元'],
+    ['shop.pdf', '中文：户外硅胶长水壶；英文：office kettle\n¥199.90 1  299 159元'],
   ] as const)
     test(`${name} keeps its prices, beside what is wide, struck or hidden`, async (t) =>
       assert.equal((await read(t, name, saved(name))).evidence[0]!.text, text));

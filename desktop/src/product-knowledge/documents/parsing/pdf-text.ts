@@ -1,10 +1,10 @@
 // Joins the pieces of text that the PDF library finds on a page.
 import type { TextItem, TextMarkedContent } from 'pdfjs-dist/types/src/display/api.js';
 
-/** Many fonts draw a radical and the character alike, and browsers then save the radical: "⻓" for "长". */
-const RADICALS = '⺒⺓⺠⺩⻁⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻬⻮⻰⻳';
-const CHARACTERS = '巳幺民王虎见角贝车长门青韦页风飞食马骨鬼鱼鸟卤麦黄齐齿龙龟';
-const LOOKALIKE = /[\u2e80-\u2fdf\uf900-\ufaff]/g;
+/** Many fonts draw two characters alike, and browsers then save the radical or the rare one: "⻓" for "长", "㬵" for "胶". */
+const RADICALS = '㬵⼾⺒⺓⺠⺩⻁⻄⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻬⻮⻰⻳';
+const CHARACTERS = '胶户巳幺民王虎西见角贝车长门青韦页风飞食马骨鬼鱼鸟卤麦黄齐齿龙龟';
+const LOOKALIKE = /[㬵\u2e80-\u2fdf\uf900-\ufaff]/g;
 
 const asTyped = (text: string) =>
   text.replace(LOOKALIKE, (each) => CHARACTERS[RADICALS.indexOf(each)] ?? each.normalize('NFKC'));

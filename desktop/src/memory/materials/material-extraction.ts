@@ -68,9 +68,8 @@ function* textRows(pieces: readonly EvidenceBlock[], targetLanguage: string): Ge
       headers = cells;
       continue;
     }
-    if (line.trim() && cells.length === headers.length)
-      yield { block, headers, cells, excerpt: `${headers.join('\t')}\n${line}` };
-    else headers = [];
+    if (cells.length !== headers.length) headers = [];
+    else if (line.trim()) yield { block, headers, cells, excerpt: `${headers.join('\t')}\n${line}` };
     yield* fieldRows(line, block);
   }
 }

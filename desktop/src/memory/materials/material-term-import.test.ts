@@ -39,6 +39,7 @@ const extractions: [string, ProductDocument, string[], RegExp?][] = [
     documentOf({ text: '中文\t英文\n杯\tcup\n盖\tlid\n\n勺\tspoon' }),
     ['杯=cup', '盖=lid'],
   ],
+  ['a table with a struck line', documentOf({ text: '中文\t英文\n杯\tcup\n\t\n勺\tspoon' }), ['杯=cup', '勺=spoon']],
   ['labelled fields, once', documentOf({ text: `${CUP}\n${CUP}\n中文：盖；lid` }), ['杯=cup']],
   [
     'a line that the reader cut',

@@ -54,8 +54,8 @@ describe('what an office program saved', { concurrency: 3 }, () => {
     });
 
   for (const [name, text] of [
-    ['prices.docx', '价格：199元\n现价：159元'],
-    ['prices.doc', '价格：199元\n现价：159元'],
+    ['prices.docx', '价格：199元\n现价：159元\n\t\n锅\tpan'],
+    ['prices.doc', '价格：199元\n现价：159元\n\t\n锅\tpan'],
     ['shop.pdf', '中文：户外硅胶长水壶；英文：office kettle\n¥199.90 1  299 159元'],
   ] as const)
     test(`${name} keeps its prices, beside what is wide, struck or hidden`, async (t) =>

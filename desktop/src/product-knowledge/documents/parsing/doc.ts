@@ -66,8 +66,8 @@ class DocExtractor extends WordOleExtractor {
   #blank(start: number, end: number): void {
     for (const piece of this._pieces) {
       const [from, to] = [start, end].map((place) => Math.max(0, (place - piece.startFilePos) / piece.bpc));
-      // The ends of paragraphs and cells stay, or a struck row would join its neighbours.
-      const hidden = piece.text.slice(from, to).replace(/[^\r\x07]/g, '\0'); // oxlint-disable-line no-control-regex
+      // Tabs and the ends of paragraphs and cells stay, or a struck row would join its neighbours, or end their list.
+      const hidden = piece.text.slice(from, to).replace(/[^\t\r\x07]/g, '\0'); // oxlint-disable-line no-control-regex
       piece.text = piece.text.slice(0, from) + hidden + piece.text.slice(to);
     }
   }

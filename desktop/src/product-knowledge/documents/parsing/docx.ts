@@ -49,7 +49,9 @@ class DocxExtractor extends OpenOfficeExtractor {
   #repeated = 0;
 
   #write(text: string): void {
-    if (!this.#hidden && READ.includes(this._context?.[0] ?? '')) this._pieces.push(text);
+    // The tabs stay, or a struck line would end the list that it stands in.
+    const shown = this.#hidden ? text.replace(/[^\t]/g, '') : text;
+    if (READ.includes(this._context?.[0] ?? '')) this._pieces.push(shown);
   }
 
   handleOpenTag(tag: Tag): void {

@@ -178,6 +178,13 @@ describe('reading', { concurrency: 3 }, () => {
     assert.deepEqual(dated.evidence[0]!.table?.cells, ['2026/5/6']);
   });
 
+  test('a struck price does not run into the new one in its cell', async (t) => {
+    const parts =
+      '<r><t>满299减10，</t></r><r><rPr><strike/><sz val="11"/></rPr><t>299</t></r><r><rPr><b/></rPr><t>159元</t></r>';
+    const { evidence } = await read(t, 'a.xlsx', made.workbookWithText(parts));
+    assert.deepEqual(evidence[0]!.table?.cells, ['满299减10，159元']);
+  });
+
   test('a barcode in a cell without a format keeps its digits', async (t) => {
     const numbers = ['6901234567892', '0.5', '12'].map(
       (value, column) => `<c r="${'ABC'[column]}1"><v>${value}</v></c>`,

@@ -26,11 +26,21 @@ const AMERICAN_DATE = /^(\d+)\/(\d+)\/(\d\d)/;
 const asInChina = (_: string, month: string, day: string, year: string) =>
   `${year < '50' ? 20 : 19}${year}/${month}/${day}`;
 
+/** A part of a cell's text with a look of its own. */
+const RUN = /<r>(.*?)<t[^>]*>([^<]*)<\/t><\/r>/gs;
+
+/** A struck price often stands right before the new one. A text with signs that the markup spells otherwise stays whole. */
+function withoutStruck(shown: string, { r: markup }: CellObject): string {
+  const runs = [...String(markup).matchAll(RUN)].map(([, look = '', text = '']) => ({ look, text }));
+  if (runs.map(({ text }) => text).join('') !== shown) return shown;
+  return runs.map(({ look, text }) => (look.includes('<strike/>') ? '' : text)).join('');
+}
+
 /** As the sheet shows it, but a long whole number, such as a barcode, keeps all of its digits. */
 function textOfCell(cell: CellObject | undefined): string {
   if (!cell) return '';
   const shown = utils.format_cell(cell);
-  if (typeof cell.v !== 'number') return shown;
+  if (typeof cell.v !== 'number') return withoutStruck(shown, cell);
   if (POINT_AS_TEXT.test(String(cell.z)) || (Number.isInteger(cell.v) && SCIENTIFIC.test(shown))) return String(cell.v);
   return isRegionalDate(cell) ? shown.replace(AMERICAN_DATE, asInChina) : shown;
 }

@@ -131,6 +131,14 @@ export function workbookWithSheet(markup: string, format = 0): Buffer {
   return CFB.write(zip, { type: 'buffer', fileType: 'zip' });
 }
 
+/** A workbook whose one cell holds that markup, as Excel saves a text with several looks. */
+export function workbookWithText(markup: string): Buffer {
+  const file = write(utils.book_new(utils.aoa_to_sheet([['']])), { type: 'buffer', bookType: 'xlsx', bookSST: true });
+  const zip = CFB.read(file, { type: 'buffer' });
+  CFB.utils.cfb_add(zip, '/xl/sharedStrings.xml', Buffer.from(`<sst><si>${markup}</si></sst>`));
+  return CFB.write(zip, { type: 'buffer', fileType: 'zip' });
+}
+
 /** A DOC or XLS file with one more stream. */
 export function withStream(compoundFile: Buffer, content: Buffer): Buffer {
   const container = CFB.read(compoundFile, { type: 'buffer' });

@@ -5,11 +5,18 @@ export function withFocusKey<Kind extends HTMLElement>(element: Kind, key: strin
   return element;
 }
 
-/** A press of the space bar, perhaps meant for another window, would otherwise repeat the last click: it could end the sale. */
-export function withoutClickFocus<Kind extends HTMLElement>(element: Kind): Kind {
+/**
+ * A press of the space bar, perhaps meant for another window, would otherwise repeat the last click, and a held Enter key
+ * its own: they could end the sale.
+ */
+export function withoutRepeatedClick<Kind extends HTMLElement>(element: Kind): Kind {
   element.addEventListener('mousedown', (event) => {
     event.preventDefault();
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    // As a click beside it does. After a mere `blur` of a button, a new screen would still hand the focus to its successor.
+    element.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true });
+  });
+  element.addEventListener('keydown', (event) => {
+    if (event.repeat && event.key === 'Enter') event.preventDefault();
   });
   return element;
 }

@@ -48,7 +48,7 @@ test('a broadcast: one start for two presses, a hold, a stop that a second press
   assert.equal(await page.textContent('h1'), '这场辛苦了');
 });
 
-test('the second click of a double click neither cancels a start, cuts the last sentences off nor ends a pause', async (t) => {
+test('neither the second click of a double click nor a held key cancels a start, cuts the last sentences off or ends a pause', async (t) => {
   const { page, show, takeCalls } = await openShell(t, IDLE);
   const cases = [
     [IDLE, 'primary-action', STARTING, ['start']],
@@ -62,13 +62,24 @@ test('the second click of a double click neither cancels a start, cuts the last 
     await page.mouse.down({ clickCount: 2 });
     await page.mouse.up({ clickCount: 2 });
     assert.deepEqual(await takeCalls(), [call]);
+
+    await show(before);
+    await page.locator(`[data-focus-key="${control}"]`).focus();
+    await page.keyboard.down('Enter');
+    await show(after);
+    await page.keyboard.down('Enter');
+    await page.keyboard.up('Enter');
+    assert.deepEqual(await takeCalls(), [call]);
   }
 });
 
 test('the space bar repeats no click that changes the sale', async (t) => {
-  const { page, button, show, takeCalls } = await openShell(t, IDLE);
+  const started = new Promise<void>(() => {});
+  const { page, button, show, takeCallsNow } = await openShell(t, IDLE, { answers: { start: () => started } });
   const subtitles = page.locator('.tf-toggle', { hasText: '字幕窗' });
   await subtitles.getByText('字幕窗').click();
+  // As after an earlier press by keyboard. While the start runs, the button is disabled.
+  await button('开始翻译').focus();
   await button('开始翻译').click();
   for (const next of [STARTING, LIVE]) {
     await show(next);
@@ -78,7 +89,7 @@ test('the space bar repeats no click that changes the sale', async (t) => {
   await page.keyboard.press('Space');
   await button('暂停翻译').click();
   await page.keyboard.press('Space');
-  assert.deepEqual(await takeCalls(), [['hideOverlay'], ['start'], ['hideOverlay'], ['setInputHeld', true]]);
+  assert.deepEqual(await takeCallsNow(), [['hideOverlay'], ['start'], ['hideOverlay'], ['setInputHeld', true]]);
 });
 
 test('a press on start that waits for a word leads to the microphone, until it was heard', async (t) => {

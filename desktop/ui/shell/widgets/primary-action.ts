@@ -1,7 +1,7 @@
 // The round button that starts and stops a session.
 import { setDisabled } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
-import { withFocusKey, withoutClickFocus } from '../../dom/focus-key.ts';
+import { withFocusKey, withoutRepeatedClick } from '../../dom/focus-key.ts';
 import { shellIcon } from '../../dom/icons.ts';
 import { setChildren } from '../../dom/keyed-list.ts';
 import { shellElement } from '../../dom/shell-element.ts';
@@ -57,7 +57,7 @@ export function stopSession({ facade, getSnapshot, run }: ShellViewContext): voi
 export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void, compact = false): PrimaryAction {
   let action: PrimaryActionState['action'] = 'none';
   // The stop button takes over the focus of the start button.
-  const button = withoutClickFocus(withFocusKey(shellButton(null, null, 'primary-action'), 'primary-action'));
+  const button = withoutRepeatedClick(withFocusKey(shellButton(null, null, 'primary-action'), 'primary-action'));
   button.addEventListener('click', ({ detail: clickCount }) => {
     // Within a double click the button may already mean "cancel the start" or "drop the last sentences".
     if (action !== 'none' && clickCount <= 1) onAction(action);

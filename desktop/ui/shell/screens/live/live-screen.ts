@@ -2,7 +2,7 @@
 import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
 import { setDisabled } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
-import { withFocusKey, withoutClickFocus } from '../../../dom/focus-key.ts';
+import { withFocusKey, withoutRepeatedClick } from '../../../dom/focus-key.ts';
 import { shellIcon } from '../../../dom/icons.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
@@ -101,7 +101,7 @@ function createFooter(context: ShellViewContext) {
   const actions = shellElement('div', 'tf-live-actions', hold, faq, correction);
 
   return {
-    element: withoutClickFocus(shellElement('footer', 'tf-live-footer', tools, primary.element, actions)),
+    element: withoutRepeatedClick(shellElement('footer', 'tf-live-footer', tools, primary.element, actions)),
     draw(view: ReturnType<typeof liveView>, snapshot: ShellSnapshot): void {
       primary.update(snapshot);
       showLevel(meter, snapshot.microphoneLevel);

@@ -44,13 +44,18 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
   ],
   [
     { outputMode: 'subtitles', subtitle: { visible: false } },
-    { silence: { text: '现在只用字幕，而字幕窗已关闭，观众看不到也听不到翻译。', remedy: 'subtitles' } },
+    {
+      silence: {
+        text: '现在只用字幕，而字幕窗已关闭，观众看不到也听不到翻译。直播软件里的麦克风不要静音。',
+        remedy: 'subtitles',
+      },
+    },
   ],
   [
     { outputMode: 'subtitles', language: 'uk', service: { label: '千问' }, subtitle: { visible: false } },
     {
       silence: {
-        text: '千问不能说乌克兰语，只能用字幕，而字幕窗已关闭，观众看不到也听不到翻译。',
+        text: '千问不能说乌克兰语，只能用字幕，而字幕窗已关闭，观众看不到也听不到翻译。直播软件里的麦克风不要静音。',
         remedy: 'subtitles',
       },
     },

@@ -51,13 +51,14 @@ function silence(snapshot: ShellSnapshot): Silence | null {
   const remedy = canSpeak(snapshot) ? 'voice' : 'service';
   if (outputMode === 'original') return { text: '现在只播放原声，观众听不到译音。', remedy };
   const mute = `${service.label}不能说${languageName(language)}`;
+  // Whoever sold with a voice before has muted it, and the viewers would hear nothing at all.
+  const ownVoice = `${SHELL_TEXT.routeOwnVoice}。`;
   if (!subtitle.visible) {
     const cause = remedy === 'voice' ? '现在只用字幕' : `${mute}，只能用字幕`;
-    return { text: `${cause}，而字幕窗已关闭，观众看不到也听不到翻译。`, remedy: 'subtitles' };
+    return { text: `${cause}，而字幕窗已关闭，观众看不到也听不到翻译。${ownVoice}`, remedy: 'subtitles' };
   }
   const cause = remedy === 'voice' ? '现在只显示字幕，观众听不到译音。' : `${mute}，观众只看得到字幕，听不到译音。`;
-  // Whoever sold with a voice before has muted it, and the viewers would hear nothing at all.
-  return { text: `${cause}${SHELL_TEXT.routeOwnVoice}。`, remedy };
+  return { text: cause + ownVoice, remedy };
 }
 
 /** A problem is told also to a seller who has no key for the relay. */

@@ -107,18 +107,22 @@ test('a top-up dialog that was opened during an outage offers its amounts after 
   assert.equal(await window.evaluate(({ state }) => state.account.walletSnapshot?.availableMicro), 5_000_000);
 });
 
-test('a payment is reported once the balance shows it', async (t) => {
-  const { replies, press, shows, openTopup } = await openMoneyPage(t);
+test('a payment is reported once the balance shows it, and leaves open what the seller has opened since', async (t) => {
+  const { page, replies, press, shows, openTopup } = await openMoneyPage(t);
   await openTopup();
   await press('去付款');
   Object.assign(replies, { getOrder: () => PAID, wallet: unreachable });
   await press('查询付款结果');
   await shows('dialog', '已收到付款。');
   await shows('#payment-success', '充值已到账，正在更新余额');
+  replies.wallet = () => WALLET;
+  await press('关闭');
+  await openTopup();
   // First without it, then with less, from another payment.
   const balances = [WALLET.availableMicro, 6_000_000, 15_000_000];
   replies.wallet = () => ({ ...WALLET, availableMicro: balances.shift()! });
   await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
+  assert.equal(await page.locator('dialog[open]').count(), 1);
 });
 
 test('a payment is reported at once if a read of the balance was quicker', async (t) => {

@@ -85,6 +85,8 @@ export function createSimpleTopupDialog(options: TopupDialogOptions) {
 
   return {
     close,
+    /** The one that is open now. */
+    current: () => dialog,
 
     open(): void {
       if (dialog || accountId === null) return;

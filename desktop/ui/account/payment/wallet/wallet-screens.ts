@@ -115,6 +115,7 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
     const bookedMicro = (settledMicro ?? 0) + amountMicro;
     settledMicro = bookedMicro;
     const signedIn = markAccount(account);
+    const paidIn = dialog.current();
     const isSelling = () => live.hostedSession !== null && !live.liveStopRequested;
     // Half of it is enough: the last session may have been charged since.
     const isBooked = ({ availableMicro }: Wallet) => availableMicro > bookedMicro - amountMicro / 2;
@@ -128,7 +129,8 @@ export function createWalletScreens(ports: MoneyPorts, liveWallet: Pick<LiveWall
     // Not "success", and then the old balance: the seller would pay again. A running session reports its balance itself.
     const wallet = await readWallet((read) => isBooked(read) || isSelling());
     if (!wallet) return;
-    dialog.close();
+    // The seller may have opened it again meanwhile, for another payment.
+    if (dialog.current() === paidIn) dialog.close();
     panel.clear();
     ports.announcePayment(
       isSelling() ? SESSION_NOTICES.toppedUp : `充值成功，当前余额 ${formatBeans(wallet.availableMicro)}。`,

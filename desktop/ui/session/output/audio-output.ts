@@ -1,7 +1,7 @@
 // The session's voice on the chosen output device. There is no fallback to another device: the audience would hear nothing.
 import { withDeadline } from '../../../src/shared/async.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
-import type { Timer } from '../../../src/shared/timers.ts';
+import { sleep, type Timer } from '../../../src/shared/timers.ts';
 import type { AudioGraph, AudioSink, AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
 import { MovableGraph } from '../../audio/playback/movable-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
@@ -22,6 +22,7 @@ const VOICE_WAIT_MS = 3000;
  * does so only for a graph of the same latency, so each new one gets the next of these.
  */
 const LATENCIES = ['interactive', 0.02, 0.04, 0.06, 0.08, 0.1] as const;
+const CLOCK_CHECK_MS = 50;
 const SILENCED_CHECK_MS = 1000;
 /** Less than the shortest standstill that silences a graph. */
 const SILENCING_STANDSTILL_MS = 3000;
@@ -206,13 +207,25 @@ export class AudioOutput {
     const graph = this.#parts.ctx.media.createAudioGraph(LATENCIES[++this.#moves % LATENCIES.length]);
     try {
       await this.#run(graph, sink);
-      this.#closing.signal.throwIfAborted();
+      await this.#waitForClock(graph);
       this.#stages!.graph.moveTo(graph);
       return true;
     } catch {
       closeWhenOpened(graph);
       return false;
     }
+  }
+
+  /** A device can open, and then take no sound. The voice would wait for it again and again. */
+  async #waitForClock(graph: AudioGraph): Promise<void> {
+    const { now, timers } = this.#parts.ctx;
+    const { currentTime } = graph;
+    const limitMs = now() + OPENING_LIMIT_MS;
+    do {
+      if (now() > limitMs) throw new Error('The audio graph stands still');
+      await sleep(CLOCK_CHECK_MS, timers);
+      this.#closing.signal.throwIfAborted();
+    } while (graph.currentTime === currentTime);
   }
 
   #reportStandstill({ state }: AudioGraph, errorDetailLength = 0): void {

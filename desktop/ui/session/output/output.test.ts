@@ -89,7 +89,7 @@ for (const [road, loss] of [
     assert.equal(rig.session.standingFault, 'outputLost');
     assert.equal(sink(), 'none');
     rig.outputMissing = false;
-    await rig.wait(1000);
+    await rig.wait(1200);
     assert.equal(rig.session.standingFault, null);
     assert.equal(sink(), 'cable');
     await rig.stop();
@@ -119,6 +119,22 @@ for (const road of [QWEN, VOLCENGINE])
     assert.deepEqual([...new Set(rig.heardWhole)], [1, 2, 3]);
     assert.ok(rig.graphs.every(({ sinkId }) => sinkId !== 'none'));
   });
+
+test('a device that comes back and takes no sound holds up no sentence', async () => {
+  const rig = await new SessionRig({ ...VOLCENGINE, outputDeviceId: 'cable' }).start();
+  rig.prepareGraph = (graph) => {
+    const choose = graph.setSinkId;
+    graph.setSinkId = async (sink) => {
+      await choose.call(graph, sink);
+      if (sink === 'cable') graph.loseDeviceSilently();
+    };
+  };
+  rig.graphs[0]!.loseDeviceSilently();
+  await rig.wait(12_000);
+  await rig.say(2);
+  assert.deepEqual(rig.spoken, [1, 2]);
+  await rig.stop();
+});
 
 test('after a standstill of the page the voice plays on at the same device, on a graph that is heard', async () => {
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();

@@ -216,7 +216,7 @@ export class AudioOutput {
     }
   }
 
-  /** A device can open, and then take no sound. The voice would wait for it again and again. */
+  /** A device can open and then take no sound. The voice would wait for it again and again, and no subtitle would follow. */
   async #waitForClock(graph: AudioGraph): Promise<void> {
     const { now, timers } = this.#parts.ctx;
     const { currentTime } = graph;

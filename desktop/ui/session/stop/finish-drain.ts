@@ -4,7 +4,7 @@ import { elapsedMs } from '../events/rounding.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 
 const UPSTREAM_LIMIT_MS = 120_000;
-/** For a player that hangs. One that gets on has as long again, and may take the time that the translation has left over. */
+/** For a player that hangs. While it gets on, it has as long again, until the other limit has passed too. */
 const PLAYBACK_LIMIT_MS = 15_000;
 
 type TranslationEnd = 'finished' | 'timeout' | 'socket_closed' | 'empty';

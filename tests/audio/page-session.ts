@@ -38,8 +38,8 @@ export class PageSession extends SessionNotes {
       window: this.window(),
       media: {
         ...browserMedia,
-        createAudioGraph: () => {
-          const graph = browserMedia.createAudioGraph();
+        createAudioGraph: (latency) => {
+          const graph = browserMedia.createAudioGraph(latency);
           this.prepareGraph(graph);
           return graph;
         },

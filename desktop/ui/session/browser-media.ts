@@ -6,7 +6,7 @@ import type { SessionMedia } from './session-ports.ts';
 export const browserMedia: SessionMedia = {
   getUserMedia: (constraints) => navigator.mediaDevices.getUserMedia(constraints),
   captureMicrophone,
-  createAudioGraph: () => new AudioContext({ latencyHint: 'interactive' }),
+  createAudioGraph: (latencyHint = 'interactive') => new AudioContext({ latencyHint }),
   openSocket: openWebSocket,
   onNetworkOnline(listener) {
     window.addEventListener('online', listener);

@@ -51,7 +51,7 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   noteOutputDeviceLost(): void {
-    void this.#parts.output.surviveDeviceLoss();
+    this.#parts.output.surviveDeviceLoss();
   }
 
   noteNetworkReturned(): void {

@@ -22,7 +22,7 @@ export type SessionHost = Pick<
 
 export interface SessionMedia extends MicrophoneSource<InputStream> {
   captureMicrophone(stream: InputStream, highPassHz: number): Promise<MicrophoneCapture>;
-  createAudioGraph(): LiveAudioGraph;
+  createAudioGraph(latency?: AudioContextOptions['latencyHint']): LiveAudioGraph;
   readonly openSocket: SocketFactory;
   /** Returns the function that unsubscribes. */
   onNetworkOnline(listener: () => void): () => void;

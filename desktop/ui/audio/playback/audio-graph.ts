@@ -56,6 +56,7 @@ export interface InputStream {
 /** A graph that can also play a microphone, and that limits what it plays. */
 export interface LiveAudioGraph extends AudioGraph {
   resume(): Promise<void>;
+  suspend(): Promise<void>;
   addEventListener(type: 'statechange', listener: () => void): void;
   createMediaStreamSource(stream: InputStream): AudioStage;
   createDynamicsCompressor(): LimiterStage;

@@ -34,6 +34,12 @@ export class MovableGraph implements AudioGraph {
     return this.#graph.state;
   }
 
+  /** All that was scheduled waits for the next move. */
+  suspend(): void {
+    // One whose device is gone may stand still already.
+    this.#graph.suspend().catch(() => {});
+  }
+
   /** Closes the graph that was in use. */
   moveTo(graph: LiveAudioGraph): void {
     const previous = this.#graph;

@@ -51,7 +51,7 @@ class FakeSource extends FakeStage implements PcmSource {
     this.startAt = when;
     this.endAt = when + this.buffer!.getChannelData(0).length / this.buffer!.sampleRate - offset;
     this.#graph.sources.push(this);
-    if (this.#graph.state === 'running') this.#endAfter((this.endAt - this.#graph.currentTime) * 1000);
+    if (this.#graph.runs) this.#endAfter((this.endAt - this.#graph.currentTime) * 1000);
   }
 
   stop(): void {
@@ -92,6 +92,11 @@ export class FakeAudioGraph implements AudioGraph {
 
   constructor(clock: ManualClock) {
     this.clock = clock;
+  }
+
+  /** Whether it gets on with its sources. */
+  get runs(): boolean {
+    return this.state === 'running';
   }
 
   get currentTime(): number {

@@ -83,6 +83,10 @@ export class PipelineStageMonitor {
     this.#lastTranslatedId = unitId;
   }
 
+  countOf(stage: ProgressStage): number {
+    return this.#stages[stage].count;
+  }
+
   observe(stage: ProgressStage, nowMs: number, count = 1): void {
     if (count < 1) return;
     this.#stages[stage] = { count: this.#stages[stage].count + Math.floor(count), lastAtMs: this.#elapsed(nowMs) };

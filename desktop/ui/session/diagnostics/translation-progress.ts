@@ -42,6 +42,10 @@ export class TranslationProgress {
     return this.#monitor.voiceMissing;
   }
 
+  get delivered(): number {
+    return this.#monitor.countOf('played') + this.#monitor.countOf('subtitle');
+  }
+
   start(): void {
     const { host, now, liveStartedAtMs } = this.#parts.ctx;
     this.#segmentStartElapsedMs = Math.max(0, Math.floor(now() - liveStartedAtMs));

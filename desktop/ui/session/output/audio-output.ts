@@ -1,7 +1,7 @@
 // The session's voice on the chosen output device. There is no fallback to another device: the audience would hear nothing.
 import { withDeadline } from '../../../src/shared/async.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
-import type { Timer } from '../../../src/shared/timers.ts';
+import { sleep, type Timer } from '../../../src/shared/timers.ts';
 import type { AudioGraph, AudioSink, AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
 import { MovableGraph } from '../../audio/playback/movable-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
@@ -14,9 +14,15 @@ const LIMITER = { threshold: -3, knee: 0, ratio: 20, attack: 0.003, release: 0.1
 const NO_DEVICE: AudioSink = { type: 'none' };
 /** A device that is just going away can leave the browser without an answer for ever. */
 const OPENING_LIMIT_MS = 5000;
-/** For at least five seconds the browser would reuse its old stream, which Linux may have moved to the speakers. */
-const FIRST_DEVICE_RETRY_MS = 7000;
-const DEVICE_RETRY_MS = 2000;
+const DEVICE_RETRY_MS = 1000;
+/** So long the voice waits for its device: a loose plug costs no word. */
+const VOICE_WAIT_MS = 3000;
+/**
+ * For at least five seconds the browser reuses its stream of a lost graph, which Linux may have moved to the speakers. It
+ * does so only for a graph of the same latency, so each new one gets the next of these.
+ */
+const LATENCIES = ['interactive', 0.02, 0.04, 0.06, 0.08, 0.1] as const;
+const CLOCK_CHECK_MS = 50;
 const SILENCED_CHECK_MS = 1000;
 /** Less than the shortest standstill that silences a graph. */
 const SILENCING_STANDSTILL_MS = 3000;
@@ -71,6 +77,7 @@ export class AudioOutput {
   #deviceRetry: Timer | null = null;
   #silencedChecks: Timer | null = null;
   #checkedAtMs = 0;
+  #moves = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -79,7 +86,7 @@ export class AudioOutput {
       timers: parts.ctx.timers,
       progress: () => this.#stages?.graph.currentTime ?? 0,
       expectsProgress: () => !this.#deviceLost,
-      onStandstill: () => void this.surviveDeviceLoss(),
+      onStandstill: () => this.surviveDeviceLoss(),
     });
   }
 
@@ -87,7 +94,7 @@ export class AudioOutput {
     return this.#stages;
   }
 
-  /** The audience should hear something, but the voice plays on without its device. */
+  /** The audience should hear something, but the device is gone. */
   get unheard(): boolean {
     return this.#deviceLost;
   }
@@ -99,7 +106,7 @@ export class AudioOutput {
       const plan = this.#plan(graph);
       // A graph that plays nothing needs no device, and so cannot lose one.
       await this.#run(graph, playsSound(plan) ? ctx.settings.outputDeviceId : NO_DEVICE);
-      this.#stages = buildStages(new MovableGraph(graph, () => void this.surviveDeviceLoss()), plan);
+      this.#stages = buildStages(new MovableGraph(graph, () => this.surviveDeviceLoss()), plan);
       this.#watch.start();
       this.#checkedAtMs = ctx.now();
       this.#silencedChecks = ctx.timers.setRepeatingTimer(() => void this.#replaceSilencedGraph(), SILENCED_CHECK_MS);
@@ -151,15 +158,14 @@ export class AudioOutput {
     throw new Error(failure === null ? LIVE_NOTICES.outputSuspended : LIVE_NOTICES.outputCannotStart);
   }
 
-  /** Until the device is back, the voice plays on unheard, and the subtitles that follow it are shown. */
-  async surviveDeviceLoss(): Promise<void> {
+  /** The voice first waits for its device. Then it plays on unheard, and the subtitles that follow it are shown. */
+  surviveDeviceLoss(): void {
     const stages = this.#stages;
     if (!stages || !playsSound(stages.plan) || this.#deviceLost) return;
     this.#reportStandstill(stages.graph);
     this.#deviceLost = true;
-    const runs = await this.#moveTo(NO_DEVICE);
-    if (!runs && this.#stages) this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
-    this.#waitForDevice(FIRST_DEVICE_RETRY_MS);
+    stages.graph.suspend();
+    this.#waitForDevice(this.#parts.ctx.now() + VOICE_WAIT_MS);
   }
 
   /**
@@ -180,29 +186,46 @@ export class AudioOutput {
     if (!(await this.#moveTo(settings.outputDeviceId))) this.#checkedAtMs = -Infinity;
   }
 
-  #waitForDevice(delayMs: number): void {
+  #waitForDevice(voiceWaitsUntilMs: number): void {
     if (!this.#stages) return;
-    const { settings, timers, window } = this.#parts.ctx;
+    const { now, settings, timers, window } = this.#parts.ctx;
     const tryDevice = async () => {
-      if (!(await this.#moveTo(settings.outputDeviceId))) return this.#waitForDevice(DEVICE_RETRY_MS);
-      this.#deviceLost = false;
-      window.showWorkbenchMessage(LIVE_NOTICES.outputBack, 'error');
+      if (await this.#moveTo(settings.outputDeviceId)) {
+        this.#deviceLost = false;
+        return window.showWorkbenchMessage(LIVE_NOTICES.outputBack, 'error');
+      }
+      if (now() < voiceWaitsUntilMs) return this.#waitForDevice(voiceWaitsUntilMs);
+      const runs = await this.#moveTo(NO_DEVICE);
+      if (!runs && this.#stages) window.showWorkbenchMessage(LIVE_NOTICES.outputSuspended, 'error');
+      this.#waitForDevice(Infinity);
     };
-    this.#deviceRetry = timers.setTimer(() => void tryDevice(), delayMs);
+    this.#deviceRetry = timers.setTimer(() => void tryDevice(), DEVICE_RETRY_MS);
   }
 
   /** Always to a new graph, and only once that runs: a graph that was refused a device stays suspended. */
   async #moveTo(sink: AudioSink): Promise<boolean> {
-    const graph = this.#parts.ctx.media.createAudioGraph();
+    const graph = this.#parts.ctx.media.createAudioGraph(LATENCIES[++this.#moves % LATENCIES.length]);
     try {
       await this.#run(graph, sink);
-      this.#closing.signal.throwIfAborted();
+      await this.#waitForClock(graph);
       this.#stages!.graph.moveTo(graph);
       return true;
     } catch {
       closeWhenOpened(graph);
       return false;
     }
+  }
+
+  /** A device can open and then take no sound. The voice would wait for it again and again, and no subtitle would follow. */
+  async #waitForClock(graph: AudioGraph): Promise<void> {
+    const { now, timers } = this.#parts.ctx;
+    const { currentTime } = graph;
+    const limitMs = now() + OPENING_LIMIT_MS;
+    do {
+      if (now() > limitMs) throw new Error('The audio graph stands still');
+      await sleep(CLOCK_CHECK_MS, timers);
+      this.#closing.signal.throwIfAborted();
+    } while (graph.currentTime === currentTime);
   }
 
   #reportStandstill({ state }: AudioGraph, errorDetailLength = 0): void {

@@ -85,20 +85,56 @@ for (const [road, loss] of [
     const sink = () => rig.graphs.findLast(({ state }) => state === 'running')?.sinkId;
     rig.outputMissing = true;
     rig.graphs[0]![loss]();
-    await rig.say(2);
+    await rig.say(4);
     assert.equal(rig.session.standingFault, 'outputLost');
     assert.equal(sink(), 'none');
     rig.outputMissing = false;
-    await rig.wait(7000);
+    await rig.wait(1200);
     assert.equal(rig.session.standingFault, null);
     assert.equal(sink(), 'cable');
-    // The list of devices can tell of a loss while the graph still runs.
-    rig.session.noteOutputDeviceLost();
-    await rig.wait(100);
-    assert.equal(sink(), 'none');
     await rig.stop();
-    assert.equal(rig.rows.size, 2);
+    assert.equal(rig.rows.size, 4);
   });
+
+for (const road of [QWEN, VOLCENGINE])
+  test(`${road.provider}: a loose plug, gone for two seconds at a time, costs no word`, async () => {
+    const rig = await new SessionRig({ ...road, outputDeviceId: 'cable' }).start();
+    // The list of devices can tell of a loss while the graph still runs.
+    const losses = [
+      () => rig.graphs.at(-1)!.loseDevice(),
+      () => rig.graphs.at(-1)!.loseDeviceSilently(),
+      () => rig.session.noteOutputDeviceLost(),
+    ];
+    for (const lose of losses) {
+      await rig.speak();
+      const graph = rig.graphs.at(-1)!;
+      while (graph.sources.every(({ ended }) => ended)) await rig.wait(100);
+      rig.outputMissing = true;
+      lose();
+      await rig.wait(1900);
+      rig.outputMissing = false;
+      await rig.wait(3000);
+    }
+    await rig.stop();
+    assert.deepEqual([...new Set(rig.heardWhole)], [1, 2, 3]);
+    assert.ok(rig.graphs.every(({ sinkId }) => sinkId !== 'none'));
+  });
+
+test('a device that comes back and takes no sound holds up no sentence', async () => {
+  const rig = await new SessionRig({ ...VOLCENGINE, outputDeviceId: 'cable' }).start();
+  rig.prepareGraph = (graph) => {
+    const choose = graph.setSinkId;
+    graph.setSinkId = async (sink) => {
+      await choose.call(graph, sink);
+      if (sink === 'cable') graph.loseDeviceSilently();
+    };
+  };
+  rig.graphs[0]!.loseDeviceSilently();
+  await rig.wait(12_000);
+  await rig.say(2);
+  assert.deepEqual(rig.spoken, [1, 2]);
+  await rig.stop();
+});
 
 test('after a standstill of the page the voice plays on at the same device, on a graph that is heard', async () => {
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
@@ -142,7 +178,7 @@ test('a graph that cannot run without its device is told of, and a stop still en
   await rig.speak();
   rig.prepareGraph = (graph) => (graph.setSinkId = refuse);
   rig.graphs[0]!.loseDevice();
-  await rig.wait(100);
+  await rig.wait(4000);
   assert.match(userMessage(rig.messages.at(-1)), /请检查输出设备/);
   await rig.stop();
   assert.equal(rig.rows.size, 1);

@@ -4,6 +4,7 @@ import { elapsedMs } from '../events/rounding.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 
 const UPSTREAM_LIMIT_MS = 120_000;
+/** For a player that hangs. While it gets on, it has as long again, until the other limit has passed too. */
 const PLAYBACK_LIMIT_MS = 15_000;
 
 type TranslationEnd = 'finished' | 'timeout' | 'socket_closed' | 'empty';
@@ -20,9 +21,15 @@ export interface DrainClock {
   readonly timers: Timers;
 }
 
+export interface DrainedFigures {
+  readonly owesSpeech: () => boolean;
+  /** Grows with every piece of voice or subtitle that the audience gets. */
+  readonly delivered: () => number;
+}
+
 export class FinishDrain {
   readonly #clock: DrainClock;
-  readonly #owesSpeech: () => boolean;
+  readonly #figures: DrainedFigures;
   readonly #startedAtMs: number;
   readonly #delay: ExpeditableWait;
   readonly #result = Promise.withResolvers<StopDrainResult>();
@@ -36,9 +43,9 @@ export class FinishDrain {
   #audioMs = 0;
   #leftSpeech = false;
 
-  constructor(clock: DrainClock, owesSpeech: () => boolean) {
+  constructor(clock: DrainClock, figures: DrainedFigures) {
     this.#clock = clock;
-    this.#owesSpeech = owesSpeech;
+    this.#figures = figures;
     this.#startedAtMs = clock.now();
     this.#delay = new ExpeditableWait(clock.timers);
     this.#deadline = clock.timers.setTimer(() => this.#end('timeout'), UPSTREAM_LIMIT_MS);
@@ -99,7 +106,7 @@ export class FinishDrain {
     if (!this.receiving) return;
     this.#reason = reason;
     this.#enter('audio');
-    this.#deadline = this.#clock.timers.setTimer(() => this.#end(reason), PLAYBACK_LIMIT_MS);
+    this.#limitPlayback();
   }
 
   sourceFinal(): void {
@@ -133,8 +140,18 @@ export class FinishDrain {
     this.#delay.cancel();
   }
 
+  #limitPlayback(): void {
+    const { now, timers } = this.#clock;
+    const delivered = this.#figures.delivered();
+    this.#deadline = timers.setTimer(() => {
+      const getsOn = this.#figures.delivered() > delivered && now() - this.#startedAtMs < UPSTREAM_LIMIT_MS;
+      if (getsOn) this.#limitPlayback();
+      else this.#end(this.#reason);
+    }, PLAYBACK_LIMIT_MS);
+  }
+
   #end(reason: StopDrainResult['reason']): void {
-    this.#leftSpeech = this.receiving && this.#owesSpeech();
+    this.#leftSpeech = this.receiving && this.#figures.owesSpeech();
     this.#enter('done');
     const waitedMs = elapsedMs(this.#startedAtMs, this.#clock.now());
     this.#result.resolve({ reason, waitedMs, newSourceFinals: this.#sourceFinals, flushedAudioMs: this.#audioMs });

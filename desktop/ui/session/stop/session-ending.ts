@@ -1,6 +1,6 @@
 // Whether the session's end has begun. Many parts then take nothing new, but still finish what was said.
 import { START_CANCELLED } from '../session-context.ts';
-import { FinishDrain, type DrainClock } from './finish-drain.ts';
+import { FinishDrain, type DrainClock, type DrainedFigures } from './finish-drain.ts';
 
 export class SessionEnding {
   readonly #begun = new AbortController();
@@ -24,8 +24,8 @@ export class SessionEnding {
     this.#begun.abort();
   }
 
-  beginDrain(clock: DrainClock, owesSpeech: () => boolean): FinishDrain {
-    this.#drain = new FinishDrain(clock, owesSpeech);
+  beginDrain(clock: DrainClock, figures: DrainedFigures): FinishDrain {
+    this.#drain = new FinishDrain(clock, figures);
     return this.#drain;
   }
 

@@ -98,7 +98,10 @@ export class SessionStop {
     health.stopSampling();
     progress.stop();
     if (mode === 'drain') {
-      const drain = ending.beginDrain(ctx, () => upload.owesVoice);
+      const drain = ending.beginDrain(ctx, {
+        owesSpeech: () => upload.owesVoice,
+        delivered: () => progress.delivered,
+      });
       ctx.events.record('provider.stop_drain_started', { reconnecting: link.reconnecting });
       if (!link.everReady || recovery.paused) drain.notConnected();
     }

@@ -173,6 +173,14 @@ test('a provider that needs longer than that for a sentence still gets the time 
   }
 });
 
+test('a voice that speaks slowly is heard to its end by a stop', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.separateVoiceMs = 20_000;
+  await rig.speak();
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1]);
+});
+
 test('a stop during an outage with nothing left to translate ends at once', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   // An open microphone always leaves a tail to be translated.

@@ -74,7 +74,15 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
     return this.#stoppedAt ?? super.currentTime;
   }
 
+  override get runs(): boolean {
+    return super.runs && this.#stoppedAt === null;
+  }
+
   async resume(): Promise<void> {}
+
+  async suspend(): Promise<void> {
+    if (this.state === 'running') this.loseDevice();
+  }
 
   addEventListener(_type: 'statechange', listener: () => void): void {
     this.#onStateChange = listener;
@@ -86,6 +94,7 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
   }
 
   loseDevice(): void {
+    this.loseDeviceSilently();
     this.state = 'suspended';
     this.#onStateChange();
   }
@@ -93,6 +102,7 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
   /** As an older browser does: the graph counts as running for ever, but its clock stands still. */
   loseDeviceSilently(): void {
     this.#stoppedAt = this.currentTime;
+    for (const source of this.sources) source.cut();
   }
 
   override async close(): Promise<void> {

@@ -364,7 +364,11 @@ test('after an opening song as loud as speech, a provider that is only slow is n
   await rig.stop();
 });
 
-for (const settings of [QWEN, VOLCENGINE])
+for (const [settings, renewals] of [
+  // Qwen's connections are also replaced when they are old.
+  [QWEN, 3],
+  [VOLCENGINE, 2],
+] as const)
   test(`${settings.provider}: over a song nearly as loud as the seller, only its beginning is sent twice, and nobody reads of a reconnect`, async () => {
     const rig = await new SessionRig(settings).start();
     for (const lines of [20, 50, 100, 10]) {
@@ -373,7 +377,7 @@ for (const settings of [QWEN, VOLCENGINE])
       await rig.say(3);
     }
     const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
-    assert.equal(repeatedBytes.length, 2, 'its loudness was not learnt');
+    assert.equal(repeatedBytes.length, renewals, 'its loudness was not learnt');
     assert.ok(repeatedBytes.reduce((sum, bytes) => sum + bytes, 0) < 60 * 32_000, `${repeatedBytes.join()} bytes`);
     assert.deepEqual(
       rig.messages.filter((text) => text.includes('翻译连接')),
@@ -400,6 +404,23 @@ test('a silent provider that hears the seller when it is asked to finish does no
   assert.equal(repeatedBytes.length, 3);
   assert.ok(repeatedBytes[2]! < 5 * 32_000, `${repeatedBytes.join()} bytes`);
   await rig.stop();
+});
+
+test('over a loud song, soft speech outlives a provider that hangs when its connection is old enough to be replaced', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say(2);
+  while (rig.provider.socket.heardMs < 235_000) await playPausingSong(rig, 1, LOUD_MUSIC);
+  rig.background = LOUD_MUSIC;
+  rig.provider.socket.spoilt = () => {};
+  for (let sentence = 3; sentence <= 7; sentence++) {
+    rig.provider.latestSentence = sentence;
+    // Half as loud, and so is what tells its number.
+    const softSpeech = speechOf(2 * sentence).map((sample) => 0.495 * sample);
+    await playSong(rig, 600, [softSpeech]);
+    await rig.wait(1500);
+  }
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6, 7));
 });
 
 test('the seller is told when the new session that follows an opening song does not come', async () => {

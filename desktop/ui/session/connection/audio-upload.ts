@@ -175,6 +175,13 @@ export class AudioUpload {
     return this.#askedAtMs !== null;
   }
 
+  /** The provider is told to finish, and then gets a new connection, unless it hangs. */
+  askForSign(): void {
+    const { ctx, link } = this.#parts;
+    this.#askedAtMs = ctx.now();
+    link.socket?.send({ type: 'session.finish' });
+  }
+
   /** Gives up a provider that has left the question unanswered. */
   awaitSign(): void {
     if (this.#askedAtMs !== null && this.#parts.ctx.now() - this.#askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
@@ -405,7 +412,7 @@ export class AudioUpload {
   }
 
   #checkStall(): void {
-    const { ctx, ending, link } = this.#parts;
+    const { ctx, ending } = this.#parts;
     const nowMs = ctx.now();
     if (this.asksForSign) {
       this.awaitSign();
@@ -414,8 +421,7 @@ export class AudioUpload {
     } else if (this.#mayRenew && this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {
       // The seller may be silent, and a song is playing.
       this.#stall.noteStall();
-      this.#askedAtMs = nowMs;
-      link.socket?.send({ type: 'session.finish' });
+      this.askForSign();
     }
   }
 

@@ -70,16 +70,19 @@ export class ConnectionHandoff {
 
   /** A platform session has one ticket for one connection, so it never rolls over. */
   rolloverWhenDue(audioClass: AudioClass): void {
-    const { ctx, link, router } = this.#parts;
+    const { ctx, link, router, upload } = this.#parts;
     const { lifecycle } = link;
     const { outputSettled } = router.stream;
     const possible = ctx.provider === 'qwen' && ctx.settings.apiSource !== 'platform';
-    if (!possible || this.#inProgress || !this.#canReplace) return;
+    if (!possible || this.#inProgress || upload.asksForSign || !this.#canReplace) return;
     const isDue =
       lifecycle.shouldRollover(ctx.now(), audioClass, outputSettled) ||
       (lifecycle.rolloverDue(ctx.now()) && outputSettled && this.#providerHearsPause);
     const isStillSafe = isDue && this.#findPause();
-    if (isStillSafe) void this.#rollOver(isStillSafe);
+    if (!isStillSafe) return;
+    // What a provider leaves unanswered may be music, or a soft voice while it hangs.
+    if (upload.owesVoice) upload.askForSign();
+    else void this.#rollOver(isStillSafe);
   }
 
   get #canReplace(): boolean {

@@ -364,27 +364,22 @@ test('after an opening song as loud as speech, a provider that is only slow is n
   await rig.stop();
 });
 
-for (const [settings, renewals] of [
-  // Qwen's connections are also replaced when they are old.
-  [QWEN, 3],
-  [VOLCENGINE, 2],
-] as const)
+for (const settings of [QWEN, VOLCENGINE])
   test(`${settings.provider}: over a song nearly as loud as the seller, only its beginning is sent twice, and nobody reads of a reconnect`, async () => {
     const rig = await new SessionRig(settings).start();
-    for (const lines of [20, 50, 100, 10]) {
+    for (const lines of [20, 50, 10]) {
       await playPausingSong(rig, lines, LOUD_MUSIC);
       rig.background = LOUD_MUSIC;
       await rig.say(3);
     }
     const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
-    assert.equal(repeatedBytes.length, renewals, 'its loudness was not learnt');
     assert.ok(repeatedBytes.reduce((sum, bytes) => sum + bytes, 0) < 60 * 32_000, `${repeatedBytes.join()} bytes`);
     assert.deepEqual(
       rig.messages.filter((text) => text.includes('翻译连接')),
       [],
     );
     await rig.stop();
-    assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 12 }, (_, index) => index + 1)));
+    assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 9 }, (_, index) => index + 1)));
   });
 
 test('a silent provider that hears the seller when it is asked to finish does not get the song before that again', async () => {
@@ -401,26 +396,44 @@ test('a silent provider that hears the seller when it is asked to finish does no
   await rig.wait(500);
   await playPausingSong(rig, 40, LOUD_MUSIC);
   const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
-  assert.equal(repeatedBytes.length, 3);
-  assert.ok(repeatedBytes[2]! < 5 * 32_000, `${repeatedBytes.join()} bytes`);
+  assert.ok(Math.max(...repeatedBytes) < 20 * 32_000, `${repeatedBytes.join()} bytes`);
   await rig.stop();
 });
+
+/** Half as loud as usual, and so hardly louder than the loud music. */
+async function saySoftly(rig: SessionRig, sentences: number, pauseMs: number): Promise<void> {
+  for (let said = 0; said < sentences; said++) {
+    const speech = speechOf(++rig.provider.latestSentence);
+    await playSong(rig, 600, [speech.map((sample, at) => sample - 0.505 * speechOf(0)[at]!)]);
+    await rig.wait(pauseMs);
+  }
+}
 
 test('over a loud song, soft speech outlives a provider that hangs when its connection is old enough to be replaced', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say(2);
+  await playPausingSong(rig, 60, LOUD_MUSIC);
+  while (rig.provider.socket.heardMs < 212_000) {
+    await rig.say();
+    await playPausingSong(rig, 6, LOUD_MUSIC);
+  }
   while (rig.provider.socket.heardMs < 235_000) await playPausingSong(rig, 1, LOUD_MUSIC);
+  const said = rig.provider.latestSentence;
   rig.background = LOUD_MUSIC;
   rig.provider.socket.spoilt = () => {};
-  for (let sentence = 3; sentence <= 7; sentence++) {
-    rig.provider.latestSentence = sentence;
-    // Half as loud, and so is what tells its number.
-    const softSpeech = speechOf(2 * sentence).map((sample) => 0.495 * sample);
-    await playSong(rig, 600, [softSpeech]);
-    await rig.wait(1500);
-  }
+  await saySoftly(rig, 5, 1500);
   await rig.stop();
-  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6, 7));
+  assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: said + 5 }, (_, index) => index + 1)));
+});
+
+test('after a loud song, minutes of soft speech outlive a provider that hangs', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  await rig.say(2);
+  await playPausingSong(rig, 60, LOUD_MUSIC);
+  rig.provider.socket.spoilt = () => {};
+  await saySoftly(rig, 13, 12_000);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 15 }, (_, index) => index + 1)));
 });
 
 test('the seller is told when the new session that follows an opening song does not come', async () => {

@@ -35,7 +35,7 @@ export interface OutgoingChunk {
   readonly level: number;
   /** It was sent before, on a connection that is gone. */
   readonly replay: boolean;
-  /** It is as loud as the speech that the provider has translated so far, and louder than the music. */
+  /** It is as loud as the speech that the provider has translated so far. */
   readonly isVoice: boolean;
   /** Where it begins in the audio of the connection. */
   readonly sentAtMs: number;
@@ -287,7 +287,7 @@ export class IngressAudioBuffer {
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
       // What it has hidden since may be the seller, who has turned away from the microphone.
       if (entry.level < this.#roomLevel / ROOM_DEPTH) this.#roomLevel = 0;
-      send({ ...entry, isVoice: this.#isVoice(entry) && !this.#isMusic(entry), sentAtMs: this.#sentMs });
+      send({ ...entry, isVoice: this.#isVoice(entry), sentAtMs: this.#sentMs });
       bytes += this.#pending.shift();
       entry.sentAtMs = this.#sentMs;
       this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;
@@ -333,11 +333,6 @@ export class IngressAudioBuffer {
     const isHeard = audioClass !== 'suppressed_silence' || level >= QUIETEST_MISSED_VOICE;
     const room = Math.min(ROOM_MARGIN * this.#roomLevel, this.#voiceLevel / ROOM_RANGE);
     return isHeard && level >= Math.max(this.#voiceLevel / VOICE_RANGE, room);
-  }
-
-  /** Music that is half as loud as the voice may hide it, so then every sound counts. */
-  #isMusic({ level }: Entry): boolean {
-    return level <= Math.min(MUSIC_MARGIN * this.#musicLevel, this.#voiceLevel / ROOM_RANGE);
   }
 
   #heardBefore(untilMs: number): Entry[] {

@@ -66,7 +66,7 @@ export class LiveTranslationSession implements RunningSession {
     return this.#parts.ending.drain?.active ?? false;
   }
 
-  /** The stop has ended before all that was said was translated, or an outage has just cost some of it. */
+  /** The stop has ended before all that was said was heard, or an outage has just cost some of it. */
   get leftSpeech(): boolean {
     const { ending, upload } = this.#parts;
     return upload.hasLostSpeech || (ending.drain?.leftSpeech ?? false);
@@ -111,8 +111,8 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get audienceQueuedMs(): number | null {
-    const { providerVoice, upload } = this.#parts;
-    const queuedMs = providerVoice.player?.queuedAudioMs() ?? null;
+    const { providerVoice, separateVoice, upload } = this.#parts;
+    const queuedMs = providerVoice.player?.queuedAudioMs() ?? separateVoice.behindMs;
     // With little to play, the audience would seem to have caught up. Who speaks on and on still has to be slowed down.
     const isUnsure = upload.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
     return upload.isLate && isUnsure ? null : queuedMs;

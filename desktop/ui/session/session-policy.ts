@@ -58,7 +58,6 @@ export const providerVoicePolicy = Object.freeze({
   catchupPlayback: true,
   startLeadSeconds: 0.025,
   sentenceDoneTimeoutMs: 15_000,
-  maxSentenceDurationMs: 120_000,
   translationGateTimeoutMs: 3600,
   // The sentences of a two-minute outage come back faster than they play, and one too many turns the voice off.
   maxPendingSentencePlans: 100,

@@ -114,15 +114,15 @@ test('a sentence goes on after the computer has slept in it, whichever wakes fir
   }
 });
 
-test('a sentence that never ends is cut after 120 s', () => {
+test('a seller who speaks for ten minutes without a pause is heard to the end', () => {
   const rig = new IntegratedRig();
   rig.open('a');
-  for (let packet = 0; packet < 8; packet++) {
+  for (let packet = 0; packet < 40; packet++) {
     rig.clock.tick(14_900);
     assert.ok(rig.push(1000));
   }
-  rig.clock.tick(800);
-  assert.deepEqual([rig.drops, rig.cancelled], [['provider-done-timeout a 0'], ['provider-done-timeout a 225']]);
+  assert.ok(rig.player.finishSentence());
+  assert.deepEqual([rig.drops, rig.cancelled], [[], []]);
 });
 
 test('without timers, a deadline is found by a tick or by the packet that missed it', () => {

@@ -122,7 +122,6 @@ export class Intake {
     const { settings } = this.#lineup;
     return new Watchdog(settings, {
       silenceMs: settings.sentenceDoneTimeoutMs,
-      totalMs: settings.maxSentenceDurationMs,
       check: () => {
         this.tick(settings.now());
         return keepWatching();

@@ -14,9 +14,8 @@ export interface IntegratedSentencePlayerConfig {
   readonly catchupPlayback?: boolean;
   /** The delay before a chunk starts when no other audio is scheduled. */
   readonly startLeadSeconds?: number;
-  /** The longest time between two packets of a sentence, and the longest time for all its packets. */
+  /** The longest time between two packets of a sentence. The whole may last for minutes: some sellers never pause. */
   readonly sentenceDoneTimeoutMs?: number;
-  readonly maxSentenceDurationMs?: number;
   readonly maxPendingSentencePlans?: number;
   /** How long a finished sentence that needs its final text waits for it. */
   readonly translationGateTimeoutMs?: number;
@@ -41,7 +40,6 @@ export function completeConfig(config: IntegratedSentencePlayerConfig): PlayerSe
     catchupPlayback: config.catchupPlayback ?? false,
     startLeadSeconds: Math.max(0.005, config.startLeadSeconds ?? 0.025),
     sentenceDoneTimeoutMs: positiveOr(config.sentenceDoneTimeoutMs, 8000),
-    maxSentenceDurationMs: positiveOr(config.maxSentenceDurationMs, Infinity),
     maxPendingSentencePlans: Number.isSafeInteger(capacity) ? Math.min(100, capacity) : 20,
     translationGateTimeoutMs: positiveOr(config.translationGateTimeoutMs, 2000),
     enableInternalWatchdog: config.enableInternalWatchdog ?? true,

@@ -33,7 +33,6 @@ function openTranslationGate(lineup: Lineup, plan: Plan): void {
   const { settings } = lineup;
   const watch = {
     silenceMs: settings.translationGateTimeoutMs,
-    totalMs: Infinity,
     check: () => !expireTranslationGate(lineup, plan, settings.now()),
   };
   plan.openTranslationGate(() => new Watchdog(settings, watch));

@@ -1,4 +1,4 @@
-// Watches two deadlines with one timer: the time since the last activity, and the total time.
+// Watches the time since the last activity.
 import type { Timer } from '../../../src/shared/timers.ts';
 import type { PlayerSettings } from './player-options.ts';
 
@@ -6,7 +6,6 @@ type Clock = Pick<PlayerSettings, 'now' | 'timers' | 'enableInternalWatchdog'>;
 
 interface Watch {
   readonly silenceMs: number;
-  readonly totalMs: number;
   /** Acts on the deadline if it has passed. Returns false to stop watching. */
   readonly check: () => boolean;
 }
@@ -17,14 +16,13 @@ const STANDSTILL_MS = 1000;
 export class Watchdog {
   readonly #clock: Clock;
   readonly #watch: Watch;
-  #openedAtMs: number;
   #lastActivityAtMs: number;
   #timer: Timer | null = null;
 
   constructor(clock: Clock, watch: Watch) {
     this.#clock = clock;
     this.#watch = watch;
-    this.#openedAtMs = this.#lastActivityAtMs = clock.now();
+    this.#lastActivityAtMs = clock.now();
     if (clock.enableInternalWatchdog) this.#arm();
   }
 
@@ -32,7 +30,6 @@ export class Watchdog {
     const overdueMs = now - this.#deadlineMs;
     if (this.#timer === null || overdueMs < STANDSTILL_MS) return overdueMs >= 0;
     // Nobody could have been heard meanwhile, so that time does not count.
-    this.#openedAtMs += now - this.#lastActivityAtMs;
     this.#lastActivityAtMs = now;
     return false;
   }
@@ -48,7 +45,7 @@ export class Watchdog {
   }
 
   get #deadlineMs(): number {
-    return Math.min(this.#lastActivityAtMs + this.#watch.silenceMs, this.#openedAtMs + this.#watch.totalMs);
+    return this.#lastActivityAtMs + this.#watch.silenceMs;
   }
 
   #arm(): void {

@@ -114,9 +114,10 @@ export class Admission {
 
   #normalized({ cues, structuralKey }: CuedSentence): CuedSentence {
     const knownSource = this.#sourceTexts.get(structuralKey ?? '') ?? '';
-    const normalize = ({ text, sourceText = '' }: SpokenCue) => ({
+    const normalize = ({ text, sourceText = '', releasedAtMs }: SpokenCue) => ({
       text: collapseWhitespace(text),
       sourceText: collapseWhitespace(sourceText) || knownSource,
+      releasedAtMs,
     });
     return { cues: cues.map(normalize), structuralKey };
   }

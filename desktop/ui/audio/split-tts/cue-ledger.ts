@@ -24,8 +24,8 @@ interface CueLedgerOptions {
 
 export const batchesOf = (cues: readonly (Cue | undefined)[]) => new Set(cues.flatMap((cue) => cue?.batch ?? []));
 
-export function fallbackCue({ text, sourceText = '' }: SpokenCue, structuralKey?: string): SubtitleFallbackCue {
-  return { text, sourceText, ...(structuralKey && { structuralKey }) };
+export function fallbackCue({ sourceText = '', ...cue }: SpokenCue, structuralKey?: string): SubtitleFallbackCue {
+  return { ...cue, sourceText, ...(structuralKey && { structuralKey }) };
 }
 
 export class CueLedger {
@@ -80,8 +80,9 @@ export class CueLedger {
   add(cues: readonly SpokenCue[], structuralKey?: string): SpeechItem[] {
     const items = this.#queue.enqueueBatch(cues.map(({ text, sourceText }) => ({ translatedText: text, sourceText })));
     const batch: ParentBatch = { structuralKey };
-    for (const { id, translatedText, createdAtMs } of items) {
-      this.#cues.set(id, { id, text: translatedText, createdAtMs, batch });
+    for (const [index, { id, translatedText, createdAtMs }] of items.entries()) {
+      const { releasedAtMs = createdAtMs } = cues[index]!;
+      this.#cues.set(id, { id, text: translatedText, createdAtMs: releasedAtMs, batch });
     }
     return items;
   }

@@ -96,7 +96,8 @@ export class Drains {
     const { admission, ledger, pump } = this.#pipeline;
     const arrived = ledger.playing === pump.currentCue ? undefined : ledger.playing;
     const unplayed = ledger.cues.filter((cue) => cue !== arrived);
-    const subtitles = [...unplayed.map((cue) => ledger.asFallback(cue)), ...admission.deferredCues];
+    const taken = unplayed.map((cue) => ({ ...ledger.asFallback(cue), releasedAtMs: cue.createdAtMs }));
+    const subtitles = [...taken, ...admission.deferredCues];
     admission.close();
     this.cancelAdmissions(true);
     for (const { id } of unplayed) this.#pipeline.dropCue(id, reason);

@@ -31,10 +31,13 @@ export interface SplitTtsPlayerConfig extends Partial<TtsVoiceConfig> {
 export interface SpokenCue {
   readonly text: string;
   readonly sourceText?: string;
+  /** Since when it waits to be heard, if not just since now. */
+  readonly releasedAtMs?: number;
 }
 
 /** A cue that will not be heard, handed back to be shown without a voice. */
-export interface SubtitleFallbackCue extends Required<SpokenCue> {
+export interface SubtitleFallbackCue extends SpokenCue {
+  readonly sourceText: string;
   readonly structuralKey?: string;
 }
 

@@ -33,6 +33,13 @@ export class SplitTtsPlayer {
     this.#drains = new Drains(this.#pipeline, this.#timers);
   }
 
+  /** The length of the audio at hand, or the time from the next cue's release to the newest one's if that is longer. */
+  unheardMs(newestReleasedAtMs: number): number {
+    const { ledger, line } = this.#pipeline;
+    const next = ledger.cues.find(({ id }) => id !== ledger.playing?.id);
+    return Math.max(line.queuedAudioMs, next ? newestReleasedAtMs - next.createdAtMs : 0);
+  }
+
   /** Resolves when the voice is ready. Sentences may be queued before. */
   connect(url: string): Promise<void> {
     return this.#pipeline.connect(url);

@@ -197,6 +197,27 @@ test('a seller who speaks on and on is still told how far the audience is behind
   await rig.stop();
 });
 
+test('how far a separate voice is behind counts all that was said since, also after the voice was lost', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.separateVoiceMs = 3000;
+  for (let said = 0; said < 40; said++) {
+    await rig.speak();
+    await rig.wait(400);
+  }
+  const assertCounted = () => {
+    const { spoken, session } = rig;
+    assert.ok(session.audienceQueuedMs! >= 1000 * (39 - spoken.at(-1)!), `${session.audienceQueuedMs} ms`);
+  };
+  assertCounted();
+  rig.provider.voiceSockets.at(-1)!.hangUp();
+  assert.equal(rig.session.audienceQueuedMs, null);
+  await rig.wait(10_000);
+  assertCounted();
+  await rig.passTime(100_000);
+  assert.equal(rig.session.audienceQueuedMs, 0);
+  await rig.stop();
+});
+
 test('how far the audience is behind is told only once an outage has been made up for', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.lagMs = 80;

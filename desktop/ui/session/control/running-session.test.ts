@@ -146,13 +146,18 @@ for (const [moment, reach] of Object.entries(moments))
     assert.equal(rig.messages.at(-1), '本场已安全停止，译音与字幕已清空。');
   });
 
-test('a stop that leaves the last words untranslated says so', async () => {
-  const rig = await new ControlRig().start();
-  rig.provider.silent = true;
-  await rig.speak();
-  await rig.stop();
-  assert.match(rig.messages.at(-1)!, /^本场已安全停止.*最后说的话没能翻译完，观众没收到这部分。$/);
-});
+const unheard: Record<string, (rig: ControlRig) => unknown> = {
+  'a provider that hangs': ({ provider }) => (provider.silent = true),
+  'a voice that is far behind': ({ provider }) => (provider.separateVoiceMs = 150_000),
+};
+for (const [cause, happen] of Object.entries(unheard))
+  test(`a stop that keeps the last words from the audience says so: ${cause}`, async () => {
+    const rig = await new ControlRig({ provider: 'volcengine' }).start();
+    happen(rig);
+    await rig.speak();
+    await rig.stop();
+    assert.match(rig.messages.at(-1)!, /^本场已安全停止.*最后说的话没能全部传给观众。$/);
+  });
 
 test('a correction that the host answers after the stop says nothing in the next session', async () => {
   const rig = await new ControlRig().start();

@@ -5,14 +5,14 @@ import type { HostStop } from './host-stop.ts';
 
 const STOPPED = '译音与字幕已清空。';
 
-/** `leftSpeech`: the last words were not translated. */
+/** `leftSpeech`: the last words were not translated, or not played. */
 export function stopTexts(reason: StopReason, { confirmed, correctionReview }: HostStop, leftSpeech: boolean) {
   const { saved, highRiskSkipped, waiting, failed } = correctionReview;
   const reasonText = sessionStopMessage(reason);
   const sentences = [
     reasonText || (confirmed && `本场已安全停止，${STOPPED}`),
     !confirmed && LIVE_NOTICES.stopUnconfirmed,
-    leftSpeech && '最后说的话没能翻译完，观众没收到这部分。',
+    leftSpeech && '最后说的话没能全部传给观众。',
     saved > 0 && `${saved} 条非高风险纠错已放入“待我确认”。`,
     highRiskSkipped > 0 && `${highRiskSkipped} 条价格、数字、承诺或功效类纠错按规则只用于本场，没有自动留下。`,
     waiting > 0 &&

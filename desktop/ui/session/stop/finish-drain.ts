@@ -77,7 +77,7 @@ export class FinishDrain {
     return this.#clock.now() - this.#finishSentAtMs;
   }
 
-  /** It has ended before all that was said was translated. */
+  /** It has ended before all that was said was translated and played. */
   get leftSpeech(): boolean {
     return this.#leftSpeech;
   }
@@ -145,8 +145,9 @@ export class FinishDrain {
     const delivered = this.#figures.delivered();
     this.#deadline = timers.setTimer(() => {
       const getsOn = this.#figures.delivered() > delivered && now() - this.#startedAtMs < UPSTREAM_LIMIT_MS;
-      if (getsOn) this.#limitPlayback();
-      else this.#end(this.#reason);
+      if (getsOn) return this.#limitPlayback();
+      this.#end(this.#reason);
+      this.#leftSpeech = true;
     }, PLAYBACK_LIMIT_MS);
   }
 

@@ -42,6 +42,7 @@ export class SeparateVoice {
   #refusal: AccountRefusal | null = null;
   #queue = EMPTY_QUEUE;
   #reportedDrops = 0;
+  #newestReleasedAtMs = 0;
   /** It only plays to its end. */
   #lostPlayer: SplitTtsPlayer | null = null;
   readonly #unsaid: UnsaidSentences;
@@ -66,6 +67,16 @@ export class SeparateVoice {
 
   get ready(): boolean {
     return this.#connected && !this.unavailable;
+  }
+
+  /** How much is translated and still unheard; null while there is no voice to say it. */
+  get behindMs(): number | null {
+    return this.ready ? (this.#player?.unheardMs(this.#newestReleasedAtMs) ?? null) : null;
+  }
+
+  /** A clause is on its way to the voice. Returns the time. */
+  noteReleased(): number {
+    return (this.#newestReleasedAtMs = this.#parts.ctx.now());
   }
 
   /** The connection has failed for good, and no new one is ready yet. */

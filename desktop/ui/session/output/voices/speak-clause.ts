@@ -21,11 +21,12 @@ export interface ClauseSpeakers {
 
 /** Clauses reach the voice in the order of these calls: one that waits for room holds back the later ones. */
 export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {
-  const { ctx, gate, subtitles } = parts;
+  const { ctx, gate, separateVoice, subtitles } = parts;
+  const releasedAtMs = separateVoice.noteReleased();
   const isCurrent = () => gate.letsThrough(clause.cueKey);
   void gate.queueSpeech(async () => {
     if (!isCurrent()) return;
-    const subtitleKey = await handOver(parts, clause, isCurrent).catch((error: unknown) => {
+    const subtitleKey = await handOver(parts, clause, isCurrent, releasedAtMs).catch((error: unknown) => {
       const message = errorMessage(error);
       ctx.window.showWorkbenchMessage(
         message ? `本句译音入队失败：${message}；已保留字幕，直播与后续句继续。` : LIVE_NOTICES.sentenceNotSpoken,
@@ -38,11 +39,16 @@ export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {
 }
 
 /** Resolves to null when the voice has taken the clause, else to the key of the subtitle that must stand in for it. */
-async function handOver(parts: ClauseSpeakers, clause: OutputClause, isCurrent: () => boolean): Promise<string | null> {
+async function handOver(
+  parts: ClauseSpeakers,
+  clause: OutputClause,
+  isCurrent: () => boolean,
+  releasedAtMs: number,
+): Promise<string | null> {
   const { ctx, link, separateVoice } = parts;
   const { providerUnitId } = clause;
   const connectionGeneration = link.generation;
-  const cues = planCues(ctx, clause);
+  const cues = planCues(ctx, clause).map((cue) => ({ ...cue, releasedAtMs }));
   let admitted;
   do {
     await separateVoice.whenSettled();

@@ -77,6 +77,11 @@ export const LIVE_NOTICE_PATTERNS = [
   /^检测到收音数据中断，最长间隔 \d{1,7} ms；请检查设备负载或弱网环境。$/,
 ];
 
+const STOP_NOTICES = [LIVE_NOTICES.stopUnconfirmed, ...Object.values(SESSION_STOP_MESSAGES)];
+
+/** Why a session has ended, and behind that what became of its last words and its corrections. */
+export const STOP_REPORT = new RegExp(`^(?:${STOP_NOTICES.join('|')}) [\\p{Script=Han}\\d，、；。“” ]+$`, 'u');
+
 const PASSING_NOTICES = [
   LIVE_NOTICES.outputBack,
   LIVE_NOTICES.voiceInMicrophone,
@@ -97,6 +102,4 @@ export const QUOTING_NOTICE_RULES = [
   [/；平台直播继续，译音连接仅按限定次数恢复。$/, LIVE_NOTICES.voiceReconnecting],
   [/^本句译音入队失败：/, LIVE_NOTICES.sentenceNotSpoken],
   [/^继续翻译失败：/, LIVE_NOTICES.resumeFailed],
-  [new RegExp(`^${LIVE_NOTICES.stopUnconfirmed} `), LIVE_NOTICES.stopUnconfirmed],
-  ...Object.values(SESSION_STOP_MESSAGES).map((reason) => [new RegExp(`^${reason} `), reason] as const),
 ] as const;

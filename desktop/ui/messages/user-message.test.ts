@@ -64,7 +64,7 @@ const cases: [string, unknown, string][] = [
   [
     'a stop reason with the count of corrections behind it',
     '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“待我确认”。',
-    '同传已停止：翻译服务中断，请重试',
+    '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“待我确认”。',
   ],
   [
     'a stop whose corrections wait for room',

@@ -3,7 +3,7 @@ import { LEGACY_MESSAGE_CODES } from '../../src/shared/membership/membership-err
 import { PDF_PAGE_REFUSAL } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { messageOfCode } from './code-messages.ts';
 import { GENERIC_FAILURE_MESSAGE, KNOWN_USER_MESSAGES, SUPPORT_HINTED_MESSAGES } from './known-messages.ts';
-import { LIVE_NOTICE_PATTERNS } from './live-notices.ts';
+import { LIVE_NOTICE_PATTERNS, STOP_REPORT } from './live-notices.ts';
 import { MESSAGE_PATTERN_RULES } from './message-patterns.ts';
 import { PASS_THROUGH_MESSAGES } from './pass-through.ts';
 import { CHAT_VERDICT } from './workbench-refusals.ts';
@@ -85,7 +85,7 @@ function firstKnownCode(text: string): string {
 
 function isWrittenForUsers(text: string): boolean {
   const lists = [KNOWN_USER_MESSAGES, PASS_THROUGH_MESSAGES, SUPPORT_HINTED_MESSAGES];
-  const patterns = [...LIVE_NOTICE_PATTERNS, PDF_PAGE_REFUSAL, CHAT_VERDICT];
+  const patterns = [...LIVE_NOTICE_PATTERNS, STOP_REPORT, PDF_PAGE_REFUSAL, CHAT_VERDICT];
   return lists.some((list) => list.has(text)) || patterns.some((pattern) => pattern.test(text));
 }
 

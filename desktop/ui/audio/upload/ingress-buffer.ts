@@ -109,7 +109,9 @@ export interface IngressBufferSnapshot {
 }
 
 export class IngressAudioBuffer {
-  readonly #pending = new AudioQueue((entry) => (this.#lostSpeech ||= this.#isVoice(entry)));
+  readonly #pending = new AudioQueue((entry) => {
+    if (this.#isVoice(entry)) this.#lostSpeech = entry;
+  });
   readonly #unconfirmed = new AudioQueue();
   #generation = 0;
   #capturedMs = 0;
@@ -123,7 +125,7 @@ export class IngressAudioBuffer {
   #lastPassedLevel = 0;
   /** That of what two sound connections have heard in silence: it was no speech. */
   #musicLevel = 0;
-  #lostSpeech = false;
+  #lostSpeech: Entry | null = null;
 
   get isEmpty(): boolean {
     return this.#all.length === 0;
@@ -296,10 +298,10 @@ export class IngressAudioBuffer {
     return bytes;
   }
 
-  /** Whether something was said since the last call that no connection will get any more. */
-  takeLostSpeech(): boolean {
+  /** The last that was said of what was pushed out since the last call: no connection will get it any more. */
+  takeLostSpeech(): Pick<OutgoingChunk, 'replay'> | null {
     const lost = this.#lostSpeech;
-    this.#lostSpeech = false;
+    this.#lostSpeech = null;
     return lost;
   }
 

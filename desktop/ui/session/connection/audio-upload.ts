@@ -371,10 +371,10 @@ export class AudioUpload {
 
   #tellLostSpeech(): void {
     const { audioBuffer } = this.#ingress;
-    // Before the first sentence, the buffer takes a song for speech.
-    const isSong = !audioBuffer.knowsVoice && this.#rhythm.isMusic;
-    const isNew = audioBuffer.takeLostSpeech() && !isSong;
-    if (isNew || this.#hidLoss) this.#toldLossAtMs = this.#parts.ctx.now();
+    const lost = audioBuffer.takeLostSpeech();
+    // Before the first sentence, the buffer takes a song for speech. Nobody knows what was said over it in the outage.
+    const isSong = lost?.replay && !audioBuffer.knowsVoice && this.#rhythm.isMusic;
+    if ((lost && !isSong) || this.#hidLoss) this.#toldLossAtMs = this.#parts.ctx.now();
     this.#hidLoss = false;
   }
 

@@ -345,16 +345,22 @@ test('of an outage of over two minutes only the oldest speech is lost, and the s
   assert.ok(rig.recorded('audio.recovery_buffer_overflow').length > 0);
 });
 
-test('a short outage after a long opening song is not said to have cost words', async () => {
-  const rig = await new SessionRig(QWEN).start();
-  rig.background = MUSIC;
-  await rig.wait(130_000);
-  rig.provider.socket.hangUp();
-  await rig.wait(3000);
-  assert.equal(rig.recorded('provider.translation_recovered').length, 1);
-  assert.equal(rig.session.hasLostSpeech, false);
-  await rig.stop();
-});
+for (const wordsLost of [false, true])
+  test(`an outage after a long opening song ${wordsLost ? 'is' : 'is not'} said to have cost words`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    rig.background = MUSIC;
+    await rig.wait(130_000);
+    rig.provider.down.translation = wordsLost;
+    rig.provider.socket.hangUp();
+    if (wordsLost) await rig.say(3);
+    await rig.wait(wordsLost ? 125_000 : 3000);
+    rig.provider.down.translation = false;
+    rig.session.noteNetworkReturned();
+    await rig.wait(1000);
+    assert.equal(rig.recorded('provider.translation_recovered').length, 1);
+    assert.equal(rig.session.hasLostSpeech, wordsLost);
+    await rig.stop();
+  });
 
 test('a rollover waits until the voice of the last sentence has arrived', async () => {
   const rig = await new SessionRig(QWEN).start();

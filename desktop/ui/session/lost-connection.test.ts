@@ -530,8 +530,8 @@ test('a sentence of a seller who speaks rarely outlives a provider that hangs', 
 });
 
 test('what was said while a provider hung is translated before what it goes on with', async () => {
-  for (const settings of [QWEN, VOLCENGINE]) {
-    const rig = await new SessionRig(settings).start();
+  for (const rig of [new SessionRig(QWEN), new SessionRig(VOLCENGINE), platformTextRig()]) {
+    await rig.start();
     await rig.say();
     rig.provider.silent = true;
     await rig.say();
@@ -543,16 +543,18 @@ test('what was said while a provider hung is translated before what it goes on w
   }
 });
 
-test('over a loud song, a platform session keeps its connection while nobody can grant it a new one', async () => {
-  const rig = await platformTextRig().start();
-  await rig.say(2);
-  rig.facts.membershipReachable = false;
-  await playPausingSong(rig, 100, LOUD_MUSIC);
-  await rig.say(3);
-  assert.equal(rig.provider.translationSockets.length, 1);
-  rig.facts.membershipReachable = true;
-  await playPausingSong(rig, 10, LOUD_MUSIC);
-  await rig.say();
-  await rig.stop();
-  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6));
-});
+for (const isKnown of [true, false])
+  test(`over a loud song, a platform session keeps its connection while nobody can grant it a new one, ${isKnown ? 'as' : 'which'} the window ${isKnown ? 'knows' : 'does not know yet'}`, async () => {
+    const rig = await platformTextRig().start();
+    await rig.say(2);
+    rig.service.serverReachable = false;
+    rig.facts.membershipReachable = !isKnown;
+    await playPausingSong(rig, 100, LOUD_MUSIC);
+    await rig.say(3);
+    assert.equal(rig.provider.translationSockets.length, 1);
+    rig.service.serverReachable = rig.facts.membershipReachable = true;
+    await playPausingSong(rig, 10, LOUD_MUSIC);
+    await rig.say();
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6));
+  });

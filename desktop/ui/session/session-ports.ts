@@ -1,6 +1,7 @@
 // A live session's only ways out: the host, the window, the browser's media, and time.
 import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
 import type { HostBridge } from '../../src/shared/bridge/bridge-sides.ts';
+import type { MembershipSnapshot } from '../../src/shared/membership/membership-types.ts';
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
 import type { DirectStatuses, ProviderId } from '../../src/shared/providers/provider-types.ts';
 import type { Timers } from '../../src/shared/timers.ts';
@@ -18,7 +19,14 @@ export type SessionHost = Pick<
   | 'recallMemoryForSentence'
   | 'updateMemoryWorkingContext'
   | 'noSpeechReminder'
-> & { confirmHostedOpeningPlayed(sessionId: string): Promise<HostedSessionView> };
+> & {
+  confirmHostedOpeningPlayed(sessionId: string): Promise<HostedSessionView>;
+  getMembershipStatus(): Promise<ServiceState>;
+  /** Asks the service. */
+  refreshMembership(): Promise<ServiceState>;
+};
+
+type ServiceState = Pick<MembershipSnapshot, 'serverReachable'>;
 
 export interface SessionMedia extends MicrophoneSource<InputStream> {
   captureMicrophone(stream: InputStream, highPassHz: number): Promise<MicrophoneCapture>;

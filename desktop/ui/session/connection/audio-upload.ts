@@ -1,4 +1,5 @@
 // Sends the microphone's audio to the provider in order, holds it through an outage, and notices a provider that has stalled.
+import { SingleFlight } from '../../../src/shared/async.ts';
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
@@ -69,6 +70,7 @@ export class AudioUpload {
   readonly #stall = new ResponseStallDetector();
   readonly #rhythm = new SpeechRhythm();
   readonly #suspect = new SuspectSpeech();
+  readonly #serviceCheck = new SingleFlight<{ readonly serverReachable: boolean | null }>();
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
   #unjudgedSentAtMs = -Infinity;
@@ -240,9 +242,11 @@ export class AudioUpload {
       this.#learnRoom(startMs);
       return true;
     }
-    audioBuffer.forgetUnanswered(Math.min(startMs, link.lifecycle.speech.owedFromMs));
-    onConnectionSpent();
-    return false;
+    void this.#whenReplaceable(() => {
+      audioBuffer.forgetUnanswered(Math.min(startMs, link.lifecycle.speech.owedFromMs));
+      onConnectionSpent();
+    });
+    return link.usable;
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
@@ -336,6 +340,20 @@ export class AudioUpload {
     return settings.apiSource !== 'platform' || window.facts().membershipReachable;
   }
 
+  /** For a connection that may be sound. The service may have gone away unnoticed, so it is asked before that is given up. */
+  async #whenReplaceable(giveUp: () => void): Promise<void> {
+    const { ctx, link } = this.#parts;
+    const { host, settings } = ctx;
+    if (settings.apiSource === 'platform') {
+      const { generation } = link;
+      const { serverReachable } = await this.#serviceCheck.run(() =>
+        host.refreshMembership().catch(() => host.getMembershipStatus()),
+      );
+      if (!serverReachable || !link.accepts(generation)) return;
+    }
+    giveUp();
+  }
+
   get #socketBacklog(): number {
     return this.#parts.link.socket?.socket.bufferedAmount ?? 0;
   }
@@ -419,9 +437,12 @@ export class AudioUpload {
     } else if (ending.begun) {
       if (this.#stall.stalled(nowMs)) this.giveUpConnection();
     } else if (this.#mayRenew && this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {
-      // The seller may be silent, and a song is playing.
-      this.#stall.noteStall();
-      this.askForSign();
+      void this.#whenReplaceable(() => {
+        if (this.asksForSign || ending.begun) return;
+        // The seller may be silent, and a song is playing.
+        this.#stall.noteStall();
+        this.askForSign();
+      });
     }
   }
 

@@ -50,6 +50,8 @@ export abstract class SessionNotes {
     currentProductKnowledge: null,
     currentMarketCompliance: null,
   };
+  /** The membership service as it is. What the window knows of it is one of the facts. */
+  readonly service = { serverReachable: true };
   readonly plan: SessionPlan;
   #session: LiveTranslationSession | null = null;
 
@@ -102,6 +104,8 @@ export abstract class SessionNotes {
         return { saved: true };
       },
       noSpeechReminder: async () => ({ shown: true }),
+      getMembershipStatus: async () => this.service,
+      refreshMembership: async () => this.service,
       recallMemoryForSentence: unexpected,
       updateMemoryWorkingContext: unexpected,
       confirmHostedOpeningPlayed: unexpected,

@@ -86,8 +86,8 @@ export class AudioUpload {
   #missesSpeech = false;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
   #toldLossAtMs = -Infinity;
-  /** What one outage has cost was hidden by the next, and has to be told again. */
-  #hidLoss = false;
+  /** Since when an outage hides what the one before it has cost. The seller reads that for the rest of its time afterwards. */
+  #lossHiddenAtMs: number | null = null;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -303,7 +303,7 @@ export class AudioUpload {
 
   /** The seller reads of the outage, and of nothing else. */
   noteOutage(): void {
-    this.#hidLoss ||= this.hasLostSpeech;
+    if (this.hasLostSpeech) this.#lossHiddenAtMs ??= this.#parts.ctx.now();
   }
 
   /** Returns false when there is no connection to send on; the chunk then waits for one. */
@@ -392,8 +392,9 @@ export class AudioUpload {
     const lost = audioBuffer.takeLostSpeech();
     // Before the first sentence, the buffer takes a song for speech. Nobody knows what was said over it in the outage.
     const isSong = lost?.replay && !audioBuffer.knowsVoice && this.#rhythm.isMusic;
-    if ((lost && !isSong) || this.#hidLoss) this.#toldLossAtMs = this.#parts.ctx.now();
-    this.#hidLoss = false;
+    const nowMs = this.#parts.ctx.now();
+    this.#toldLossAtMs = lost && !isSong ? nowMs : this.#toldLossAtMs + nowMs - (this.#lossHiddenAtMs ?? nowMs);
+    this.#lossHiddenAtMs = null;
   }
 
   #learnRoom(startMs: number): void {

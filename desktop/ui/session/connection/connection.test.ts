@@ -338,8 +338,10 @@ test('of an outage of over two minutes only the oldest speech is lost, and the s
   rig.session.noteNetworkReturned();
   await rig.wait(3000);
   assert.equal(rig.session.hasLostSpeech, true);
-  await rig.wait(60_000);
-  assert.equal(rig.session.hasLostSpeech, false);
+  await rig.wait(30_000);
+  rig.provider.socket.hangUp();
+  await rig.wait(30_000);
+  assert.equal(rig.session.hasLostSpeech, false, 'it stands for as long as the line drops every minute');
   await rig.stop();
   assert.deepEqual(rig.spoken, [2]);
   assert.ok(rig.recorded('audio.recovery_buffer_overflow').length > 0);

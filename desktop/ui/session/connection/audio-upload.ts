@@ -76,6 +76,7 @@ export class AudioUpload {
   #unjudgedSentAtMs = -Infinity;
   /** When the provider was told to finish: one that hangs does not answer even that. */
   #askedAtMs: number | null = null;
+  #decision: Promise<void> | null = null;
   /** Where the last speech that the provider has noticed on this connection has ended; null while nobody knows. */
   #noticedUntilMs: number | null = 0;
   /** How much had been sent on this connection at each of the last checks, oldest first. */
@@ -232,21 +233,25 @@ export class AudioUpload {
     this.#stall.message(this.#lastMessageAtMs);
   }
 
-  /** The provider speaks of what was said at `startMs`. Returns false when the connection has to be given up for it. */
-  notice(startMs: number): boolean {
+  /**
+   * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
+   * count: a confirmation would let go of that speech.
+   */
+  get decision(): Promise<void> | null {
+    return this.#decision;
+  }
+
+  /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */
+  notice(startMs: number): void {
     const { ctx, link, onConnectionSpent } = this.#parts;
     const { audioBuffer } = this.#ingress;
-    if (startMs > link.lifecycle.speech.transmittedMs) return true;
+    if (startMs > link.lifecycle.speech.transmittedMs) return;
     if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
-    if (this.#stall.notices(startMs, ctx.now()) || !this.#mayRenew) {
-      this.#learnRoom(startMs);
-      return true;
-    }
-    void this.#whenReplaceable(() => {
+    if (this.#stall.notices(startMs, ctx.now()) || !this.#mayRenew) return this.#learnRoom(startMs);
+    this.#decision = this.#whenReplaceable(() => {
       audioBuffer.forgetUnanswered(Math.min(startMs, link.lifecycle.speech.owedFromMs));
       onConnectionSpent();
-    });
-    return link.usable;
+    }).finally(() => (this.#decision = null));
   }
 
   /** The speech before `endMs` is over, if the provider says where. */

@@ -118,7 +118,7 @@ export class ProviderConnector {
     own.socket.addEventListener('open', () => handshake.sendSessionUpdate());
     own.socket.addEventListener('message', ({ data }) => {
       if (gate.stopping || typeof data !== 'string') return;
-      if (isActive()) this.#deliver(data, own.generation);
+      if (isActive()) void this.#deliver(data, own.generation);
       else handshake.receive(data);
     });
     own.socket.addEventListener('error', () => {
@@ -132,11 +132,15 @@ export class ProviderConnector {
     });
   }
 
-  #deliver(text: string, generation: number): void {
-    const { ending, onConnectionFault, router, upload } = this.#parts;
+  async #deliver(text: string, generation: number): Promise<void> {
+    const { ending, link, onConnectionFault, router, upload } = this.#parts;
     upload.noteProviderAlive();
     const event = router.handleProviderMessage(text, generation);
     if (event?.kind !== 'session_finished') return;
+    if (upload.decision) {
+      await upload.decision;
+      if (!link.accepts(generation)) return;
+    }
     if (ending.drain?.finishSent) ending.drain.providerFinished(generation);
     // It has ended the session of its own accord, hears nothing more, and may leave the socket open.
     else onConnectionFault();

@@ -106,7 +106,7 @@ export class MessageRouter {
 
   /** Returns the message's event, or null when its connection is not the active one. */
   handleProviderMessage(message: string, generation: number): NormalizedProviderEvent | null {
-    const { ctx, ending, link, upload } = this.#parts;
+    const { ctx, link } = this.#parts;
     if (!link.accepts(generation)) {
       const generations = { connectionGeneration: generation, activeGeneration: link.generation };
       ctx.events.record('media.provider_output_stale_generation_discarded', {
@@ -119,16 +119,22 @@ export class MessageRouter {
     const frame = decodeFrame(message);
     const event = this.#parser.parse(frame);
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
-    if (upload.asksForSign && event.kind !== 'ignored') {
-      upload.takeSign(this.#reachedMs(event));
-      return event;
-    }
+    this.#take(event, asRecord(frame), generation);
+    return event;
+  }
+
+  #take(event: NormalizedProviderEvent, frame: PlainRecord, generation: number): void {
+    const { ending, link, upload } = this.#parts;
+    if (!link.accepts(generation)) return;
     const reachedMs = this.#reachedMs(event);
-    if (reachedMs !== undefined && !upload.notice(reachedMs)) return event;
+    if (!upload.decision) {
+      if (upload.asksForSign && event.kind !== 'ignored') return upload.takeSign(reachedMs);
+      if (reachedMs !== undefined) upload.notice(reachedMs);
+    }
+    if (upload.decision) return void upload.decision.then(() => this.#take(event, frame, generation));
     if (isOneOf(event.kind, ANSWERS)) upload.noteAnswer(event.endTimeMs);
     if (event.kind === 'source_final') ending.drain?.sourceFinal();
-    this.#accept(event, asRecord(frame));
-    return event;
+    this.#accept(event, frame);
   }
 
   /** The place in the audio up to which the provider has come, when the event says so. */

@@ -52,6 +52,7 @@ export abstract class SessionNotes {
   };
   /** The membership service as it is. What the window knows of it is one of the facts. */
   readonly service = { serverReachable: true };
+  askService = async () => this.service;
   readonly plan: SessionPlan;
   #session: LiveTranslationSession | null = null;
 
@@ -105,7 +106,7 @@ export abstract class SessionNotes {
       },
       noSpeechReminder: async () => ({ shown: true }),
       getMembershipStatus: async () => this.service,
-      refreshMembership: async () => this.service,
+      refreshMembership: () => this.askService(),
       recallMemoryForSentence: unexpected,
       updateMemoryWorkingContext: unexpected,
       confirmHostedOpeningPlayed: unexpected,

@@ -234,7 +234,7 @@ export class AudioUpload {
 
   /** The provider speaks of what was said at `startMs`. Returns false when the connection has to be given up for it. */
   notice(startMs: number): boolean {
-    const { ctx, link, onConnectionSpent } = this.#parts;
+    const { ctx, link } = this.#parts;
     const { audioBuffer } = this.#ingress;
     if (startMs > link.lifecycle.speech.transmittedMs) return true;
     if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
@@ -242,10 +242,7 @@ export class AudioUpload {
       this.#learnRoom(startMs);
       return true;
     }
-    void this.#whenReplaceable(() => {
-      audioBuffer.forgetUnanswered(Math.min(startMs, link.lifecycle.speech.owedFromMs));
-      onConnectionSpent();
-    });
+    void this.#whenReplaceable(() => this.takeSign(startMs));
     return link.usable;
   }
 
@@ -291,8 +288,13 @@ export class AudioUpload {
   /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */
   takeSign(reachedMs = 0): void {
     const { link, onConnectionSpent } = this.#parts;
-    const { owedFromMs, transmittedMs } = link.lifecycle.speech;
-    if (reachedMs <= transmittedMs) this.#ingress.audioBuffer.forgetUnanswered(Math.min(reachedMs, owedFromMs));
+    const { speech } = link.lifecycle;
+    // Where only the next sentence would tell the end of the last one, that would be translated again.
+    speech.close();
+    const settledMs = Math.min(reachedMs, speech.settledMs);
+    if (settledMs > 0) this.confirm(settledMs);
+    if (reachedMs <= speech.transmittedMs)
+      this.#ingress.audioBuffer.forgetUnanswered(Math.min(reachedMs, speech.owedFromMs));
     onConnectionSpent();
   }
 

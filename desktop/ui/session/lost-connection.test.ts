@@ -364,9 +364,14 @@ test('after an opening song as loud as speech, a provider that is only slow is n
   await rig.stop();
 });
 
-for (const settings of [QWEN, VOLCENGINE])
-  test(`${settings.provider}: over a song nearly as loud as the seller, only its beginning is sent twice, and nobody reads of a reconnect`, async () => {
+for (const [road, settings, provider] of [
+  ['Qwen', QWEN, {}],
+  ['Qwen without the ends of sentences', QWEN, { reportsEnds: false, pauseMs: 800 }],
+  ['Volcengine', VOLCENGINE, {}],
+] as const)
+  test(`${road}: over a song nearly as loud as the seller, only its beginning is sent twice, and nobody reads of a reconnect`, async () => {
     const rig = await new SessionRig(settings).start();
+    Object.assign(rig.provider, provider);
     for (const lines of [20, 50, 10]) {
       await playPausingSong(rig, lines, LOUD_MUSIC);
       rig.background = LOUD_MUSIC;

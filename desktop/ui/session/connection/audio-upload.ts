@@ -243,15 +243,12 @@ export class AudioUpload {
 
   /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */
   notice(startMs: number): void {
-    const { ctx, link, onConnectionSpent } = this.#parts;
+    const { ctx, link } = this.#parts;
     const { audioBuffer } = this.#ingress;
     if (startMs > link.lifecycle.speech.transmittedMs) return;
     if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
     if (this.#stall.notices(startMs, ctx.now()) || !this.#mayRenew) return this.#learnRoom(startMs);
-    this.#decision = this.#whenReplaceable(() => {
-      audioBuffer.forgetUnanswered(Math.min(startMs, link.lifecycle.speech.owedFromMs));
-      onConnectionSpent();
-    }).finally(() => (this.#decision = null));
+    this.#decision = this.#whenReplaceable(() => this.takeSign(startMs)).finally(() => (this.#decision = null));
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
@@ -296,8 +293,13 @@ export class AudioUpload {
   /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */
   takeSign(reachedMs = 0): void {
     const { link, onConnectionSpent } = this.#parts;
-    const { owedFromMs, transmittedMs } = link.lifecycle.speech;
-    if (reachedMs <= transmittedMs) this.#ingress.audioBuffer.forgetUnanswered(Math.min(reachedMs, owedFromMs));
+    const { speech } = link.lifecycle;
+    // Where only the next sentence would tell the end of the last one, that would be translated again.
+    speech.close();
+    const settledMs = Math.min(reachedMs, speech.settledMs);
+    if (settledMs > 0) this.confirm(settledMs);
+    if (reachedMs <= speech.transmittedMs)
+      this.#ingress.audioBuffer.forgetUnanswered(Math.min(reachedMs, speech.owedFromMs));
     onConnectionSpent();
   }
 
@@ -444,7 +446,7 @@ export class AudioUpload {
       if (this.#stall.stalled(nowMs)) this.giveUpConnection();
     } else if (this.#mayRenew && this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {
       void this.#whenReplaceable(() => {
-        if (this.asksForSign || ending.begun) return;
+        if (this.asksForSign || ending.begun || !this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS)) return;
         // The seller may be silent, and a song is playing.
         this.#stall.noteStall();
         this.askForSign();

@@ -34,8 +34,8 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
     await drain.delay(POLL_INTERVAL_MS);
   }
 
-  await Promise.race([gate.settled(), drain.result]);
   while (drain.playingAudio) {
+    await Promise.race([gate.settled(), drain.result]);
     if (await allPlayed(parts)) drain.audioPlayed();
     await drain.delay(POLL_INTERVAL_MS);
   }

@@ -191,6 +191,17 @@ test('a stop during an outage with nothing left to translate ends at once', asyn
   assert.partialDeepStrictEqual(rig.recorded('provider.stop_drain_finished'), [{ reason: 'empty', waitedMs: 0 }]);
 });
 
+test('a stop does not wait for a lost voice that has nothing left to say', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  await rig.say();
+  const { down, socket, voiceSockets } = rig.provider;
+  down.translation = down.voice = true;
+  for (const lost of [socket, voiceSockets.at(-1)!]) lost.hangUp();
+  await rig.wait(5000);
+  await rig.stop();
+  assert.partialDeepStrictEqual(rig.recorded('provider.stop_drain_finished'), [{ reason: 'empty', waitedMs: 0 }]);
+});
+
 test('a stop during an outage still has a voice translated that only the provider hears', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.socket.receive({ type: 'translation.done', text: 'On sale' });

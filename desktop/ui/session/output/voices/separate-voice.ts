@@ -100,7 +100,7 @@ export class SeparateVoice {
   }
 
   async isIdle(): Promise<boolean> {
-    return !this.returning && !this.#unsaid.showsSubtitles && ((await this.#player?.waitForPlaybackIdle(0)) ?? true);
+    return !this.#unsaid.remains && ((await this.#player?.waitForPlaybackIdle(0)) ?? true);
   }
 
   get queue(): Readonly<typeof EMPTY_QUEUE> {

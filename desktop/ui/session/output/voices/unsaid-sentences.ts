@@ -65,8 +65,9 @@ export class UnsaidSentences {
     return this.#returning !== null;
   }
 
-  get showsSubtitles(): boolean {
-    return this.#fallbacks > 0;
+  /** Some have yet to be said, or shown in place of that. */
+  get remains(): boolean {
+    return this.#cues.length > 0 || this.#fallbacks > 0;
   }
 
   /** The voice has failed for good, and no new connection is ready yet. */

@@ -9,7 +9,7 @@ import type { TranslationProgress } from '../diagnostics/translation-progress.ts
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import { CaptionMetrics } from './captions/caption-metrics.ts';
-import { CaptionPublisher, type Caption } from './captions/caption-publisher.ts';
+import { CaptionPublisher, type Caption, type CaptionLines } from './captions/caption-publisher.ts';
 import { TranslationUnitTracker } from './captions/translation-unit-tracker.ts';
 import { outputActions, type OutputClause } from './output-clause.ts';
 import type { OutputGate } from './output-gate.ts';
@@ -37,6 +37,8 @@ export class SubtitleOutput {
   #approved: Subtitle | null = null;
   #playingItemId = '';
   #sentenceId = '';
+  /** The viewers are being given the time to read it. */
+  #timedText = '';
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -84,6 +86,12 @@ export class SubtitleOutput {
     if (lines) this.publishOverlay({ translation: lines.translation, source: lines.source, itemId: lines.unitId });
   }
 
+  /** Half a sentence can tell a wrong price, and would stand there until the next one, through a whole outage. */
+  withdrawUnfinished(unitId?: string): void {
+    const lines = this.#captions.withdrawUnfinished(unitId);
+    if (lines) this.#showLines(lines);
+  }
+
   /** Shows cues that will not be spoken, one after another, each long enough to be read. */
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate } = this.#parts;
@@ -91,7 +99,9 @@ export class SubtitleOutput {
       const show = async () => {
         if (!gate.letsThrough(structuralKey)) return;
         this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
+        this.#timedText = text.trim();
         await gate.hold(readingTimeMs(text));
+        this.#timedText = '';
       };
       gate.queueDisplay(show).catch((error: unknown) => {
         ctx.window.showWorkbenchMessage(errorMessage(error) || '译音回退字幕显示失败', 'error');
@@ -117,12 +127,22 @@ export class SubtitleOutput {
 
   /** A finished sentence of a session without a voice. It waits behind those before it. */
   queueSentence(clause: OutputClause): void {
+    // The captions that follow still show this sentence, and would take its source away again.
+    this.#captions.bindSourceByText(clause.text, clause.source);
     void this.#parts.gate.queueSpeech(() => this.publishSubtitleAfterLocalGate(clause, clause.unitId));
   }
 
+  /** Returns false when they would hide a text that is still being read. */
+  #showLines({ translation, source, unitId }: CaptionLines): boolean {
+    if (!translation.includes(this.#timedText)) return false;
+    if (translation) this.publishOverlay({ translation, source, itemId: unitId });
+    else this.clearOverlay();
+    return true;
+  }
+
   #showCaption(caption: Caption): void {
-    const { translation, source, generation, sentenceCount, receivedAtMs, displayedAtMs } = caption;
-    this.publishOverlay({ translation, source, itemId: caption.unitId });
+    if (!this.#showLines(caption)) return;
+    const { translation, generation, sentenceCount, receivedAtMs, displayedAtMs } = caption;
     this.#parts.ctx.events.record('provider.caption_presented', {
       generation,
       sentenceCount,

@@ -16,7 +16,7 @@ export interface Caption {
   readonly displayedAtMs: number;
 }
 
-type CaptionLines = Pick<Caption, 'translation' | 'source' | 'unitId'>;
+export type CaptionLines = Pick<Caption, 'translation' | 'source' | 'unitId'>;
 
 export class CaptionPublisher {
   readonly #publish: (caption: Caption) => void;
@@ -78,12 +78,28 @@ export class CaptionPublisher {
     return this.#lines();
   }
 
+  /** For a unit that its provider may have given no id. */
+  bindSourceByText(text: string, source: string): void {
+    const unitId = [...this.#shown.keys()].findLast((id) => this.#shown.get(id)?.text === text.trim());
+    if (unitId) this.bindSource(unitId, source);
+  }
+
+  /** Takes back what has come of unfinished units, or of the given one. Returns null when nothing of them is shown. */
+  withdrawUnfinished(unitId?: string): CaptionLines | null {
+    const withdrawn = [...this.#shown].filter(([id, { final }]) => !final && id === (unitId ?? id));
+    for (const [id] of withdrawn) {
+      this.#shown.delete(id);
+      this.#retired.add(id);
+    }
+    return withdrawn.length > 0 ? this.#lines() : null;
+  }
+
   #lines(): CaptionLines {
     const units = [...this.#shown.values()];
     return {
       translation: units.map((unit) => unit.text).join('\n'),
       source: units.flatMap((unit) => unit.source || []).join('\n'),
-      unitId: [...this.#shown.keys()].at(-1)!,
+      unitId: [...this.#shown.keys()].at(-1) ?? '',
     };
   }
 }

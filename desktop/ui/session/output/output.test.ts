@@ -356,6 +356,15 @@ for (const road of [ROADS['Qwen with subtitles'], ROADS['Volcengine with subtitl
   });
 
 const LONG = 'Item 1 is a soft towel, item 2 is a warm pillow, item 3 is a thick blanket, item 4 is a good bed.';
+test('the overlay is emptied after the last cue of a spoken sentence, and not between two', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.socket.receive({ type: 'translation.done', text: LONG });
+  await rig.wait(8000);
+  const emptied = rig.overlays.map(({ active }) => !active);
+  assert.deepEqual(emptied, [false, false, false, false, true]);
+  await rig.stop();
+});
+
 test('wherever the separate voice loses its connection, it says every part of a long sentence in its place', async () => {
   for (let lostAfterMs = 0; lostAfterMs < 4000; lostAfterMs += 250) {
     const rig = await new SessionRig(VOLCENGINE).start();

@@ -1,6 +1,7 @@
 // Everything that the audience reads goes through here: rolling captions, the cues of the voice, and timed subtitles.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { subtitleLookOf } from '../../../src/shared/host/overlay.ts';
+import type { Timer } from '../../../src/shared/timers.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import type { SubtitleFallbackCue } from '../../audio/split-tts/player-options.ts';
 import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
@@ -27,6 +28,9 @@ interface Subtitle {
   readonly itemId: string;
 }
 
+/** The voice of the next cue may take so long to come. */
+const CUE_GAP_MS = 500;
+
 const readingTimeMs = (text: string) => clamp(70 * text.length, 1200, 3000);
 
 export class SubtitleOutput {
@@ -39,6 +43,7 @@ export class SubtitleOutput {
   #sentenceId = '';
   /** The viewers are being given the time to read it. */
   #timedText = '';
+  #cueEnd: Timer | null = null;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -59,6 +64,13 @@ export class SubtitleOutput {
     this.#approved = subtitle;
     this.#parts.progress.observe('subtitle');
     this.#send(subtitle, true);
+  }
+
+  /** A spoken cue is over. Cleared at once, the whole box would flicker between two cues. */
+  endCue(): void {
+    const { timers } = this.#parts.ctx;
+    timers.clearTimer(this.#cueEnd);
+    this.#cueEnd = timers.setTimer(() => this.clearOverlay(), CUE_GAP_MS);
   }
 
   clearOverlay(): void {
@@ -157,6 +169,7 @@ export class SubtitleOutput {
   #send({ translation, source: knownSource, itemId }: Subtitle, active: boolean): void {
     const { ctx, gate, progress } = this.#parts;
     const { settings } = ctx;
+    ctx.timers.clearTimer(this.#cueEnd);
     const source = settings.subtitleDisplayMode === 'target-and-source' ? knownSource : '';
     const preview = active ? translation : CAPTION_PLACEHOLDERS.translation;
     ctx.window.showLine('preview', source ? `${preview} · 原文：${source}` : preview);

@@ -29,7 +29,7 @@ interface Subtitle {
 }
 
 /** The voice of the next cue may take so long to come. */
-const CUE_GAP_MS = 500;
+const CUE_GAP_MS = 1000;
 
 const readingTimeMs = (text: string) => clamp(70 * text.length, 1200, 3000);
 

@@ -95,7 +95,7 @@ export class SubtitleOutput {
   showNativeSource(unitId: string, source: string): void {
     if (this.#parts.ctx.settings.subtitleDisplayMode !== 'target-and-source') return;
     const lines = this.#captions.bindSource(unitId, source);
-    if (lines) this.publishOverlay({ translation: lines.translation, source: lines.source, itemId: lines.unitId });
+    if (lines) this.#showLines(lines);
   }
 
   /** Half a sentence can tell a wrong price, and would stand there until the next one, through a whole outage. */

@@ -87,10 +87,7 @@ export class CaptionPublisher {
   /** Takes back what has come of unfinished units, or of the given one. Returns null when nothing of them is shown. */
   withdrawUnfinished(unitId?: string): CaptionLines | null {
     const withdrawn = [...this.#shown].filter(([id, { final }]) => !final && id === (unitId ?? id));
-    for (const [id] of withdrawn) {
-      this.#shown.delete(id);
-      this.#retired.add(id);
-    }
+    for (const [id] of withdrawn) this.#shown.delete(id);
     return withdrawn.length > 0 ? this.#lines() : null;
   }
 

@@ -355,6 +355,17 @@ for (const road of [ROADS['Qwen with subtitles'], ROADS['Volcengine with subtitl
     await rig.stop();
   });
 
+test('without a voice, the subtitles keep up with a seller who talks faster than they are read', async () => {
+  const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
+  for (let sentence = 1; sentence <= 20; sentence++) {
+    const text = `${translationOf(sentence)} It is soft, and it is warm.`;
+    rig.provider.socket.receive({ type: 'translation.done', text });
+    await rig.wait(1500);
+    assert.ok(rig.overlays.at(-1)!.translation!.includes(text), `sentence ${sentence} is late`);
+  }
+  await rig.stop();
+});
+
 const LONG = 'Item 1 is a soft towel, item 2 is a warm pillow, item 3 is a thick blanket, item 4 is a good bed.';
 test('the overlay is emptied after the last cue of a spoken sentence, and not between two', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();

@@ -31,7 +31,11 @@ interface Subtitle {
 /** The voice of the next cue may take so long to come. */
 const CUE_GAP_MS = 1000;
 
-const readingTimeMs = (text: string) => clamp(70 * text.length, 1200, 3000);
+const SHORTEST_READING_MS = 1200;
+/** With more subtitles behind it, each gets only the shortest time: a quick seller would get ever further ahead. */
+const UNHURRIED_BACKLOG = 2;
+
+const readingTimeMs = (text: string) => clamp(70 * text.length, SHORTEST_READING_MS, 3000);
 
 export class SubtitleOutput {
   readonly metrics = new CaptionMetrics();
@@ -43,6 +47,9 @@ export class SubtitleOutput {
   #sentenceId = '';
   /** The viewers are being given the time to read it. */
   #timedText = '';
+  /** The subtitles that wait for their time, and how long captions have shown each meanwhile. */
+  readonly #waiting = new Set<{ readonly text: string; seenMs: number }>();
+  #onAir = { translation: '', sinceMs: 0 };
   #cueEnd: Timer | null = null;
 
   constructor(parts: Neighbours) {
@@ -108,11 +115,16 @@ export class SubtitleOutput {
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate } = this.#parts;
     for (const [index, { text, sourceText, structuralKey }] of cues.entries()) {
+      const cue = { text: text.trim(), seenMs: 0 };
+      this.#waiting.add(cue);
       const show = async () => {
-        if (!gate.letsThrough(structuralKey)) return;
+        this.#noteOnAir(this.#onAir.translation);
+        this.#waiting.delete(cue);
+        if (cue.seenMs >= SHORTEST_READING_MS || !gate.letsThrough(structuralKey)) return;
         this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
-        this.#timedText = text.trim();
-        await gate.hold(readingTimeMs(text));
+        this.#timedText = cue.text;
+        const hurried = !ctx.splitTtsEnabled && this.#waiting.size > UNHURRIED_BACKLOG;
+        await gate.hold(hurried ? SHORTEST_READING_MS : readingTimeMs(text));
         this.#timedText = '';
       };
       gate.queueDisplay(show).catch((error: unknown) => {
@@ -166,10 +178,18 @@ export class SubtitleOutput {
     });
   }
 
+  #noteOnAir(translation: string): void {
+    const sinceMs = this.#parts.ctx.now();
+    const seen = this.#onAir;
+    for (const cue of this.#waiting) if (seen.translation.includes(cue.text)) cue.seenMs += sinceMs - seen.sinceMs;
+    this.#onAir = { translation, sinceMs };
+  }
+
   #send({ translation, source: knownSource, itemId }: Subtitle, active: boolean): void {
     const { ctx, gate, progress } = this.#parts;
     const { settings } = ctx;
     ctx.timers.clearTimer(this.#cueEnd);
+    this.#noteOnAir(translation);
     const source = settings.subtitleDisplayMode === 'target-and-source' ? knownSource : '';
     const preview = active ? translation : CAPTION_PLACEHOLDERS.translation;
     ctx.window.showLine('preview', source ? `${preview} · 原文：${source}` : preview);

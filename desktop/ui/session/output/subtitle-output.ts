@@ -32,7 +32,7 @@ interface Subtitle {
 const CUE_GAP_MS = 1000;
 
 const SHORTEST_READING_MS = 1200;
-/** With more subtitles behind it, each gets only the shortest time: a quick seller would get ever further ahead. */
+/** With more subtitles behind it, as after an outage, each gets only the shortest time. */
 const UNHURRIED_BACKLOG = 2;
 
 const readingTimeMs = (text: string) => clamp(70 * text.length, SHORTEST_READING_MS, 3000);

@@ -68,10 +68,10 @@ test('a correction loses no subtitle that waits for its turn after an outage', a
   await correctAsSoonAsAllowed(rig);
   await rig.stop();
   const held = rig.overlays.filter(({ itemId }) => itemId?.startsWith('tts-fallback'));
-  // The second was read beside the first.
+  // The others were read together before it.
   assert.deepEqual(
     held.map(({ translation }) => translation),
-    [1, 3].map(translationOf),
+    [translationOf(3)],
   );
 });
 

@@ -366,6 +366,33 @@ test('without a voice, the subtitles keep up with a seller who talks faster than
   await rig.stop();
 });
 
+test('without a voice, a sentence is shown also when it repeats the end of an earlier one', async () => {
+  const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
+  rig.provider.socket.receive(
+    ...['Not 199 yuan.', 'Listen.', '99 yuan.'].map((text) => ({ type: 'translation.done', text })),
+  );
+  await rig.wait(5000);
+  assert.match(rig.overlays.at(-1)!.translation!, /^99 yuan\.$/m);
+  await rig.stop();
+});
+
+test('without a voice, the newest words are shown at once, however late the sources come', async () => {
+  const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
+  const { clock, provider } = rig;
+  for (let sentence = 1; sentence <= 8; sentence++) {
+    const frames = qwenFrames({ sentence, start: sentence, end: sentence + 1 }, false);
+    const [source] = frames.splice(2, 1);
+    clock.setTimer(() => provider.socket.receive(source!), 4300);
+    for (const frame of frames) {
+      provider.socket.receive(frame);
+      await rig.wait(300);
+      if (frame.type === 'response.text.delta')
+        assert.match(rig.overlays.at(-1)!.translation!, new RegExp(`${frame.delta as string}$`));
+    }
+  }
+  await rig.stop();
+});
+
 const LONG = 'Item 1 is a soft towel, item 2 is a warm pillow, item 3 is a thick blanket, item 4 is a good bed.';
 test('the overlay is emptied after the last cue of a spoken sentence, and not between two', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();

@@ -1,4 +1,5 @@
 // Everything that the audience reads goes through here: rolling captions, the cues of the voice, and timed subtitles.
+import { BoundedMap } from '../../../src/shared/bounded.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { subtitleLookOf } from '../../../src/shared/host/overlay.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
@@ -35,6 +36,12 @@ const SHORTEST_READING_MS = 1200;
 /** With more subtitles behind it, as after an outage, each gets only the shortest time. */
 const UNHURRIED_BACKLOG = 2;
 
+/** More than can wait for their source. */
+const REMEMBERED_UNITS = 16;
+
+/** Not as a part of a line: "Now 199 yuan." does not show "99 yuan.". */
+const hasLine = (lines: string, line: string) => `\n${lines}\n`.includes(`\n${line}\n`);
+
 const readingTimeMs = (text: string) => clamp(70 * text.length, SHORTEST_READING_MS, 3000);
 
 export class SubtitleOutput {
@@ -47,8 +54,10 @@ export class SubtitleOutput {
   #sentenceId = '';
   /** The viewers are being given the time to read it. */
   #timedText = '';
-  /** The subtitles that wait for their time, and how long captions have shown each meanwhile. */
-  readonly #waiting = new Set<{ readonly text: string; seenMs: number }>();
+  /** The subtitles that wait for their time. */
+  #waiting = 0;
+  /** The latest caption units, and how long each was on the overlay while it grew and since. */
+  readonly #seen = new BoundedMap<string, { readonly text: string; seenMs: number }>(REMEMBERED_UNITS);
   #onAir = { translation: '', sinceMs: 0 };
   #cueEnd: Timer | null = null;
 
@@ -95,14 +104,13 @@ export class SubtitleOutput {
     const unit = this.#tracker.update(event, generation, this.#parts.ctx.now());
     if (!unit) return;
     if (generation !== this.#captions.generation) this.#captions.reset(generation);
+    this.#noteCaption(unit.unitId, unit.text.trim());
     this.#captions.update({ ...unit, source });
   }
 
   /** Qwen's source is paired only after the translation's final, when no further event would bring it to the overlay. */
   showNativeSource(unitId: string, source: string): void {
-    if (this.#parts.ctx.settings.subtitleDisplayMode !== 'target-and-source') return;
-    const lines = this.#captions.bindSource(unitId, source);
-    if (lines) this.#showLines(lines);
+    this.#showSource(this.#captions.bindSource(unitId, source));
   }
 
   /** Half a sentence can tell a wrong price, and would stand there until the next one, through a whole outage. */
@@ -115,17 +123,20 @@ export class SubtitleOutput {
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate } = this.#parts;
     for (const [index, { text, sourceText, structuralKey }] of cues.entries()) {
-      const cue = { text: text.trim(), seenMs: 0 };
-      this.#waiting.add(cue);
+      this.#waiting++;
       const show = async () => {
-        this.#noteOnAir(this.#onAir.translation);
-        this.#waiting.delete(cue);
-        if (cue.seenMs >= SHORTEST_READING_MS || !gate.letsThrough(structuralKey)) return;
-        this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
-        this.#timedText = cue.text;
-        const hurried = !ctx.splitTtsEnabled && this.#waiting.size > UNHURRIED_BACKLOG;
-        await gate.hold(hurried ? SHORTEST_READING_MS : readingTimeMs(text));
-        this.#timedText = '';
+        this.#waiting--;
+        if (!this.#wasRead(text.trim()) && gate.letsThrough(structuralKey)) {
+          // Captions show it already, perhaps with the beginning of the next one.
+          const isOnAir = !ctx.splitTtsEnabled && hasLine(this.#onAir.translation, text.trim());
+          if (!isOnAir)
+            this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
+          this.#timedText = text.trim();
+          const hurried = !ctx.splitTtsEnabled && this.#waiting > UNHURRIED_BACKLOG;
+          await gate.hold(hurried ? SHORTEST_READING_MS : readingTimeMs(text));
+          this.#timedText = '';
+        }
+        if (this.#waiting === 0 && !gate.stopping) this.#showNewestCaption();
       };
       gate.queueDisplay(show).catch((error: unknown) => {
         ctx.window.showWorkbenchMessage(errorMessage(error) || '译音回退字幕显示失败', 'error');
@@ -152,13 +163,23 @@ export class SubtitleOutput {
   /** A finished sentence of a session without a voice. It waits behind those before it. */
   queueSentence(clause: OutputClause): void {
     // The captions that follow still show this sentence, and would take its source away again.
-    this.#captions.bindSourceByText(clause.text, clause.source);
+    this.#showSource(this.#captions.bindSourceByText(clause.text, clause.source));
     void this.#parts.gate.queueSpeech(() => this.publishSubtitleAfterLocalGate(clause, clause.unitId));
+  }
+
+  #showSource(lines: CaptionLines | null): void {
+    if (lines && this.#parts.ctx.settings.subtitleDisplayMode === 'target-and-source') this.#showLines(lines);
+  }
+
+  /** What came while another text was being read. */
+  #showNewestCaption(): void {
+    const { lines, newestText } = this.#captions;
+    if (newestText && !hasLine(this.#onAir.translation, newestText)) this.#showLines(lines);
   }
 
   /** Returns false when they would hide a text that is still being read. */
   #showLines({ translation, source, unitId }: CaptionLines): boolean {
-    if (!translation.includes(this.#timedText)) return false;
+    if (this.#timedText && !hasLine(translation, this.#timedText)) return false;
     if (translation) this.publishOverlay({ translation, source, itemId: unitId });
     else this.clearOverlay();
     return true;
@@ -178,11 +199,28 @@ export class SubtitleOutput {
     });
   }
 
+  #noteCaption(unitId: string, text: string): void {
+    this.#noteOnAir(this.#onAir.translation);
+    const { text: before = '', seenMs = 0 } = this.#seen.get(unitId) ?? {};
+    // Who has read the first word has not read the sentence.
+    this.#seen.set(unitId, { text, seenMs: 2 * before.length < text.length ? 0 : seenMs });
+  }
+
   #noteOnAir(translation: string): void {
     const sinceMs = this.#parts.ctx.now();
-    const seen = this.#onAir;
-    for (const cue of this.#waiting) if (seen.translation.includes(cue.text)) cue.seenMs += sinceMs - seen.sinceMs;
+    const shown = this.#onAir;
+    for (const unit of this.#seen.values())
+      if (hasLine(shown.translation, unit.text)) unit.seenMs += sinceMs - shown.sinceMs;
     this.#onAir = { translation, sinceMs };
+  }
+
+  /** Whether captions have shown the sentence for long enough. It is asked once for each. */
+  #wasRead(text: string): boolean {
+    this.#noteOnAir(this.#onAir.translation);
+    const unitId = [...this.#seen.keys()].findLast((id) => this.#seen.get(id)?.text === text);
+    const { seenMs = 0 } = this.#seen.get(unitId ?? '') ?? {};
+    this.#seen.delete(unitId ?? '');
+    return seenMs >= SHORTEST_READING_MS;
   }
 
   #send({ translation, source: knownSource, itemId }: Subtitle, active: boolean): void {

@@ -35,6 +35,19 @@ export class CaptionPublisher {
     return this.#generation;
   }
 
+  get lines(): CaptionLines {
+    const units = [...this.#shown.values()];
+    return {
+      translation: units.map((unit) => unit.text).join('\n'),
+      source: units.flatMap((unit) => unit.source || []).join('\n'),
+      unitId: [...this.#shown.keys()].at(-1) ?? '',
+    };
+  }
+
+  get newestText(): string {
+    return [...this.#shown.values()].at(-1)?.text ?? '';
+  }
+
   reset(generation: number): void {
     if (generation < this.#generation) return;
     this.#generation = generation;
@@ -60,7 +73,7 @@ export class CaptionPublisher {
       this.#retired.add(oldId);
     }
     this.#publish({
-      ...this.#lines(),
+      ...this.lines,
       updatedUnitId: unitId,
       generation,
       sentenceCount: this.#shown.size,
@@ -75,28 +88,19 @@ export class CaptionPublisher {
     const known = this.#shown.get(unitId);
     if (!known) return null;
     this.#shown.set(unitId, { ...known, source: source.trim() });
-    return this.#lines();
+    return this.lines;
   }
 
   /** For a unit that its provider may have given no id. */
-  bindSourceByText(text: string, source: string): void {
+  bindSourceByText(text: string, source: string): CaptionLines | null {
     const unitId = [...this.#shown.keys()].findLast((id) => this.#shown.get(id)?.text === text.trim());
-    if (unitId) this.bindSource(unitId, source);
+    return unitId === undefined ? null : this.bindSource(unitId, source);
   }
 
   /** Takes back what has come of unfinished units, or of the given one. Returns null when nothing of them is shown. */
   withdrawUnfinished(unitId?: string): CaptionLines | null {
     const withdrawn = [...this.#shown].filter(([id, { final }]) => !final && id === (unitId ?? id));
     for (const [id] of withdrawn) this.#shown.delete(id);
-    return withdrawn.length > 0 ? this.#lines() : null;
-  }
-
-  #lines(): CaptionLines {
-    const units = [...this.#shown.values()];
-    return {
-      translation: units.map((unit) => unit.text).join('\n'),
-      source: units.flatMap((unit) => unit.source || []).join('\n'),
-      unitId: [...this.#shown.keys()].at(-1) ?? '',
-    };
+    return withdrawn.length > 0 ? this.lines : null;
   }
 }

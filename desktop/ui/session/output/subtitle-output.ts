@@ -33,8 +33,6 @@ interface Subtitle {
 const CUE_GAP_MS = 1000;
 
 const SHORTEST_READING_MS = 1200;
-/** With more subtitles behind it, as after an outage, each gets only the shortest time. */
-const UNHURRIED_BACKLOG = 2;
 
 /** More than can wait for their source. */
 const REMEMBERED_UNITS = 16;
@@ -127,13 +125,13 @@ export class SubtitleOutput {
       const show = async () => {
         this.#waiting--;
         if (!this.#wasRead(text.trim()) && gate.letsThrough(structuralKey)) {
-          // Captions show it already, perhaps with the beginning of the next one.
-          const isOnAir = !ctx.splitTtsEnabled && hasLine(this.#onAir.translation, text.trim());
-          if (!isOnAir)
+          // With the next one, where captions have got no further: so a backlog ends also while the seller speaks on.
+          if (hasLine(this.#captions.lines.translation, text.trim())) this.#showNewestCaption();
+          else
             this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
           this.#timedText = text.trim();
-          const hurried = !ctx.splitTtsEnabled && this.#waiting > UNHURRIED_BACKLOG;
-          await gate.hold(hurried ? SHORTEST_READING_MS : readingTimeMs(text));
+          // Without a voice, the seller's newest words wait behind it.
+          await gate.hold(ctx.splitTtsEnabled ? readingTimeMs(text) : SHORTEST_READING_MS);
           this.#timedText = '';
         }
         if (this.#waiting === 0 && !gate.stopping) this.#showNewestCaption();

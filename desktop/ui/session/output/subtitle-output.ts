@@ -125,8 +125,9 @@ export class SubtitleOutput {
       const show = async () => {
         this.#waiting--;
         if (!this.#wasRead(text.trim()) && gate.letsThrough(structuralKey)) {
+          const { lines } = this.#captions;
           // With the next one, where captions have got no further: so a backlog ends also while the seller speaks on.
-          if (hasLine(this.#captions.lines.translation, text.trim())) this.#showNewestCaption();
+          if (hasLine(lines.translation, text.trim())) this.#showLines(lines);
           else
             this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
           this.#timedText = text.trim();
@@ -215,9 +216,8 @@ export class SubtitleOutput {
   /** Whether captions have shown the sentence for long enough. It is asked once for each. */
   #wasRead(text: string): boolean {
     this.#noteOnAir(this.#onAir.translation);
-    const unitId = [...this.#seen.keys()].findLast((id) => this.#seen.get(id)?.text === text);
-    const { seenMs = 0 } = this.#seen.get(unitId ?? '') ?? {};
-    this.#seen.delete(unitId ?? '');
+    const [unitId = '', { seenMs } = { seenMs: 0 }] = [...this.#seen].findLast(([, unit]) => unit.text === text) ?? [];
+    this.#seen.delete(unitId);
     return seenMs >= SHORTEST_READING_MS;
   }
 

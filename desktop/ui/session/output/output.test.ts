@@ -355,16 +355,25 @@ for (const road of [ROADS['Qwen with subtitles'], ROADS['Volcengine with subtitl
     await rig.stop();
   });
 
-test('without a voice, the subtitles keep up with a seller who talks faster than they are read', async () => {
-  const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
-  for (let sentence = 1; sentence <= 20; sentence++) {
-    const text = `${translationOf(sentence)} It is soft, and it is warm.`;
-    rig.provider.socket.receive({ type: 'translation.done', text });
-    await rig.wait(1500);
-    assert.ok(rig.overlays.at(-1)!.translation!.includes(text), `sentence ${sentence} is late`);
-  }
-  await rig.stop();
-});
+for (const [when, missed, levelFrom] of [
+  ['in an ordinary sale', [], 5],
+  ['soon after an outage', [1, 2, 3, 4], 15],
+] as const)
+  test(`without a voice, the subtitles keep up ${when} with a seller who talks faster than they are read`, async () => {
+    const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
+    const finalOf = (sentence: number) => `${translationOf(sentence)} It is soft, and it is warm.`;
+    const say = (sentence: number) => ({ type: 'translation.done', text: finalOf(sentence) });
+    rig.provider.socket.receive(...missed.map(say));
+    for (let sentence = 5; sentence <= 25; sentence++) {
+      rig.provider.socket.receive({ type: 'translation.text', text: translationOf(sentence) });
+      await rig.wait(1000);
+      rig.provider.socket.receive(say(sentence));
+      await rig.wait(500);
+      const isShown = rig.overlays.at(-1)!.translation!.includes(finalOf(sentence));
+      assert.ok(isShown || sentence < levelFrom, `sentence ${sentence} is late`);
+    }
+    await rig.stop();
+  });
 
 test('without a voice, a sentence is shown also when it repeats the end of an earlier one', async () => {
   const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();

@@ -64,13 +64,14 @@ for (const [backlog, buildUp] of Object.entries(backlogs))
 
 test('a correction loses no subtitle that waits for its turn after an outage', async () => {
   const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
-  await sayDuringOutage(rig, 3);
+  await sayDuringOutage(rig, 6);
   await correctAsSoonAsAllowed(rig);
   await rig.stop();
   const held = rig.overlays.filter(({ itemId }) => itemId?.startsWith('tts-fallback'));
+  // The first two were read together, and so were the last two.
   assert.deepEqual(
     held.map(({ translation }) => translation),
-    [1, 2, 3].map(translationOf),
+    [3, 4].map(translationOf),
   );
 });
 

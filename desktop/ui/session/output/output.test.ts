@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
 import { translationOf } from '../testing/numbered-sentences.ts';
-import { qwenFrames } from '../testing/scripted-provider.ts';
+import { qwenFrames, volcengineFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 const GAVE_WAY = 'volcengine.tts.output_temporarily_unavailable';
@@ -291,6 +291,11 @@ for (const [text, cues] of [
     assert.deepEqual(shown, cues);
   });
 
+const beginningFrom = (provider: string, text: string) =>
+  provider === 'qwen'
+    ? { type: 'response.text.delta', item_id: 'next', delta: text }
+    : { type: 'translation.text', text };
+
 for (const [road, subtitleDisplayMode, source] of [
   [ROADS['Volcengine with subtitles'], 'target-only', ''],
   [ROADS['Volcengine with subtitles'], 'target-and-source', '第1件商品今天特价。'],
@@ -301,10 +306,112 @@ for (const [road, subtitleDisplayMode, source] of [
     const rig = await new SessionRig({ ...road, subtitleDisplayMode }).start();
     await rig.say();
     assert.partialDeepStrictEqual(rig.overlays.at(-1), { translation: translationOf(1), source, sessionActive: true });
+    rig.provider.socket.receive(beginningFrom(road.provider, 'Item 2'));
+    assert.partialDeepStrictEqual(rig.overlays.at(-1), { translation: `${translationOf(1)}\nItem 2`, source });
     await rig.stop();
   });
 
+for (const [what, end] of [
+  ['whose connection is lost', (socket) => socket.hangUp()],
+  [
+    'that Qwen cancels',
+    (socket) => socket.receive({ type: 'response.done', response: { status: 'cancelled', output: [] } }),
+  ],
+] as const satisfies [string, (socket: FarSocket) => void][])
+  test(`half a sentence ${what} does not stay on the overlay`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    await rig.say();
+    const { socket } = rig.provider;
+    socket.receive(beginningFrom('qwen', 'It costs only 1'));
+    assert.match(rig.overlays.at(-1)!.translation!, /only 1$/);
+    end(socket);
+    assert.partialDeepStrictEqual(rig.overlays.at(-1), { active: true, translation: translationOf(1) });
+    await rig.stop();
+  });
+
+for (const road of [ROADS['Qwen with subtitles'], ROADS['Volcengine with subtitles']])
+  test(`${road.provider}: without a voice, sentences that come all at once can each be read, and none returns`, async () => {
+    const rig = await new SessionRig(road).start();
+    for (const sentence of [1, 2, 3, 4]) {
+      const utterance = { sentence, start: sentence, end: sentence + 1 };
+      rig.provider.socket.receive(
+        ...(road.provider === 'qwen' ? qwenFrames(utterance, false) : volcengineFrames(utterance)),
+      );
+    }
+    const seen: string[] = [];
+    for (let tick = 0; tick < 50; tick++) {
+      // The seller speaks on meanwhile.
+      if (tick % 3 === 0) rig.provider.socket.receive(beginningFrom(road.provider, ' and'));
+      await rig.wait(100);
+      seen.push(rig.overlays.at(-1)!.translation!);
+    }
+    const ticksOf = (sentence: number) =>
+      seen.flatMap((text, tick) => (text.includes(translationOf(sentence)) ? tick : []));
+    for (const sentence of [1, 2, 3, 4]) {
+      const ticks = ticksOf(sentence);
+      assert.ok(ticks.length >= 11, `sentence ${sentence} is shown for ${ticks.length} ticks`);
+      assert.equal(ticks.at(-1)! - ticks[0]!, ticks.length - 1, `sentence ${sentence} returns`);
+    }
+    await rig.stop();
+  });
+
+for (const [when, missed, levelFrom] of [
+  ['in an ordinary sale', [], 5],
+  ['soon after an outage', [1, 2, 3, 4], 15],
+] as const)
+  test(`without a voice, the subtitles keep up ${when} with a seller who talks faster than they are read`, async () => {
+    const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
+    const finalOf = (sentence: number) => `${translationOf(sentence)} It is soft, and it is warm.`;
+    const say = (sentence: number) => ({ type: 'translation.done', text: finalOf(sentence) });
+    rig.provider.socket.receive(...missed.map(say));
+    for (let sentence = 5; sentence <= 25; sentence++) {
+      rig.provider.socket.receive({ type: 'translation.text', text: translationOf(sentence) });
+      await rig.wait(1000);
+      rig.provider.socket.receive(say(sentence));
+      await rig.wait(500);
+      const isShown = rig.overlays.at(-1)!.translation!.includes(finalOf(sentence));
+      assert.ok(isShown || sentence < levelFrom, `sentence ${sentence} is late`);
+    }
+    await rig.stop();
+  });
+
+test('without a voice, a sentence is shown also when it repeats the end of an earlier one', async () => {
+  const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
+  rig.provider.socket.receive(
+    ...['Not 199 yuan.', 'Listen.', '99 yuan.'].map((text) => ({ type: 'translation.done', text })),
+  );
+  await rig.wait(5000);
+  assert.match(rig.overlays.at(-1)!.translation!, /^99 yuan\.$/m);
+  await rig.stop();
+});
+
+test('without a voice, the newest words are shown at once, however late the sources come', async () => {
+  const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
+  const { clock, provider } = rig;
+  for (let sentence = 1; sentence <= 8; sentence++) {
+    const frames = qwenFrames({ sentence, start: sentence, end: sentence + 1 }, false);
+    const [source] = frames.splice(2, 1);
+    clock.setTimer(() => provider.socket.receive(source!), 4300);
+    for (const frame of frames) {
+      provider.socket.receive(frame);
+      await rig.wait(300);
+      if (frame.type === 'response.text.delta')
+        assert.match(rig.overlays.at(-1)!.translation!, new RegExp(`${frame.delta as string}$`));
+    }
+  }
+  await rig.stop();
+});
+
 const LONG = 'Item 1 is a soft towel, item 2 is a warm pillow, item 3 is a thick blanket, item 4 is a good bed.';
+test('the overlay is emptied after the last cue of a spoken sentence, and not between two', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.socket.receive({ type: 'translation.done', text: LONG });
+  await rig.wait(8000);
+  const emptied = rig.overlays.map(({ active }) => !active);
+  assert.deepEqual(emptied, [false, false, false, false, true]);
+  await rig.stop();
+});
+
 test('wherever the separate voice loses its connection, it says every part of a long sentence in its place', async () => {
   for (let lostAfterMs = 0; lostAfterMs < 4000; lostAfterMs += 250) {
     const rig = await new SessionRig(VOLCENGINE).start();

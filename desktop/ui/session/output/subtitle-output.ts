@@ -1,6 +1,8 @@
 // Everything that the audience reads goes through here: rolling captions, the cues of the voice, and timed subtitles.
+import { BoundedMap } from '../../../src/shared/bounded.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { subtitleLookOf } from '../../../src/shared/host/overlay.ts';
+import type { Timer } from '../../../src/shared/timers.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import type { SubtitleFallbackCue } from '../../audio/split-tts/player-options.ts';
 import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
@@ -9,7 +11,7 @@ import type { TranslationProgress } from '../diagnostics/translation-progress.ts
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import { CaptionMetrics } from './captions/caption-metrics.ts';
-import { CaptionPublisher, type Caption } from './captions/caption-publisher.ts';
+import { CaptionPublisher, type Caption, type CaptionLines } from './captions/caption-publisher.ts';
 import { TranslationUnitTracker } from './captions/translation-unit-tracker.ts';
 import { outputActions, type OutputClause } from './output-clause.ts';
 import type { OutputGate } from './output-gate.ts';
@@ -27,7 +29,18 @@ interface Subtitle {
   readonly itemId: string;
 }
 
-const readingTimeMs = (text: string) => clamp(70 * text.length, 1200, 3000);
+/** The voice of the next cue may take so long to come. */
+const CUE_GAP_MS = 1000;
+
+const SHORTEST_READING_MS = 1200;
+
+/** More than can wait for their source. */
+const REMEMBERED_UNITS = 16;
+
+/** Not as a part of a line: "Now 199 yuan." does not show "99 yuan.". */
+const hasLine = (lines: string, line: string) => `\n${lines}\n`.includes(`\n${line}\n`);
+
+const readingTimeMs = (text: string) => clamp(70 * text.length, SHORTEST_READING_MS, 3000);
 
 export class SubtitleOutput {
   readonly metrics = new CaptionMetrics();
@@ -37,6 +50,14 @@ export class SubtitleOutput {
   #approved: Subtitle | null = null;
   #playingItemId = '';
   #sentenceId = '';
+  /** The viewers are being given the time to read it. */
+  #timedText = '';
+  /** The subtitles that wait for their time. */
+  #waiting = 0;
+  /** The latest caption units, and how long each was on the overlay while it grew and since. */
+  readonly #seen = new BoundedMap<string, { readonly text: string; seenMs: number }>(REMEMBERED_UNITS);
+  #onAir = { translation: '', sinceMs: 0 };
+  #cueEnd: Timer | null = null;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -59,6 +80,13 @@ export class SubtitleOutput {
     this.#send(subtitle, true);
   }
 
+  /** A spoken cue is over. Cleared at once, the whole box would flicker between two cues. */
+  endCue(): void {
+    const { timers } = this.#parts.ctx;
+    timers.clearTimer(this.#cueEnd);
+    this.#cueEnd = timers.setTimer(() => this.clearOverlay(), CUE_GAP_MS);
+  }
+
   clearOverlay(): void {
     this.#approved = null;
     this.#send({ translation: '', source: '', itemId: this.#playingItemId || this.#sentenceId }, false);
@@ -74,24 +102,40 @@ export class SubtitleOutput {
     const unit = this.#tracker.update(event, generation, this.#parts.ctx.now());
     if (!unit) return;
     if (generation !== this.#captions.generation) this.#captions.reset(generation);
+    this.#noteCaption(unit.unitId, unit.text.trim());
     this.#captions.update({ ...unit, source });
   }
 
   /** Qwen's source is paired only after the translation's final, when no further event would bring it to the overlay. */
   showNativeSource(unitId: string, source: string): void {
-    if (this.#parts.ctx.settings.subtitleDisplayMode !== 'target-and-source') return;
-    const lines = this.#captions.bindSource(unitId, source);
-    if (lines) this.publishOverlay({ translation: lines.translation, source: lines.source, itemId: lines.unitId });
+    this.#showSource(this.#captions.bindSource(unitId, source));
+  }
+
+  /** Half a sentence can tell a wrong price, and would stand there until the next one, through a whole outage. */
+  withdrawUnfinished(unitId?: string): void {
+    const lines = this.#captions.withdrawUnfinished(unitId);
+    if (lines) this.#showLines(lines);
   }
 
   /** Shows cues that will not be spoken, one after another, each long enough to be read. */
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate } = this.#parts;
     for (const [index, { text, sourceText, structuralKey }] of cues.entries()) {
+      this.#waiting++;
       const show = async () => {
-        if (!gate.letsThrough(structuralKey)) return;
-        this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
-        await gate.hold(readingTimeMs(text));
+        this.#waiting--;
+        if (!this.#wasRead(text.trim()) && gate.letsThrough(structuralKey)) {
+          const { lines } = this.#captions;
+          // With the next one, where captions have got no further: so a backlog ends also while the seller speaks on.
+          if (hasLine(lines.translation, text.trim())) this.#showLines(lines);
+          else
+            this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
+          this.#timedText = text.trim();
+          // Without a voice, the seller's newest words wait behind it.
+          await gate.hold(ctx.splitTtsEnabled ? readingTimeMs(text) : SHORTEST_READING_MS);
+          this.#timedText = '';
+        }
+        if (this.#waiting === 0 && !gate.stopping) this.#showNewestCaption();
       };
       gate.queueDisplay(show).catch((error: unknown) => {
         ctx.window.showWorkbenchMessage(errorMessage(error) || '译音回退字幕显示失败', 'error');
@@ -117,12 +161,32 @@ export class SubtitleOutput {
 
   /** A finished sentence of a session without a voice. It waits behind those before it. */
   queueSentence(clause: OutputClause): void {
+    // The captions that follow still show this sentence, and would take its source away again.
+    this.#showSource(this.#captions.bindSourceByText(clause.text, clause.source));
     void this.#parts.gate.queueSpeech(() => this.publishSubtitleAfterLocalGate(clause, clause.unitId));
   }
 
+  #showSource(lines: CaptionLines | null): void {
+    if (lines && this.#parts.ctx.settings.subtitleDisplayMode === 'target-and-source') this.#showLines(lines);
+  }
+
+  /** What came while another text was being read. */
+  #showNewestCaption(): void {
+    const { lines, newestText } = this.#captions;
+    if (newestText && !hasLine(this.#onAir.translation, newestText)) this.#showLines(lines);
+  }
+
+  /** Returns false when they would hide a text that is still being read. */
+  #showLines({ translation, source, unitId }: CaptionLines): boolean {
+    if (this.#timedText && !hasLine(translation, this.#timedText)) return false;
+    if (translation) this.publishOverlay({ translation, source, itemId: unitId });
+    else this.clearOverlay();
+    return true;
+  }
+
   #showCaption(caption: Caption): void {
-    const { translation, source, generation, sentenceCount, receivedAtMs, displayedAtMs } = caption;
-    this.publishOverlay({ translation, source, itemId: caption.unitId });
+    if (!this.#showLines(caption)) return;
+    const { translation, generation, sentenceCount, receivedAtMs, displayedAtMs } = caption;
     this.#parts.ctx.events.record('provider.caption_presented', {
       generation,
       sentenceCount,
@@ -134,9 +198,34 @@ export class SubtitleOutput {
     });
   }
 
+  #noteCaption(unitId: string, text: string): void {
+    this.#noteOnAir(this.#onAir.translation);
+    const { text: before = '', seenMs = 0 } = this.#seen.get(unitId) ?? {};
+    // Who has read the first word has not read the sentence.
+    this.#seen.set(unitId, { text, seenMs: 2 * before.length < text.length ? 0 : seenMs });
+  }
+
+  #noteOnAir(translation: string): void {
+    const sinceMs = this.#parts.ctx.now();
+    const shown = this.#onAir;
+    for (const unit of this.#seen.values())
+      if (hasLine(shown.translation, unit.text)) unit.seenMs += sinceMs - shown.sinceMs;
+    this.#onAir = { translation, sinceMs };
+  }
+
+  /** Whether captions have shown the sentence for long enough. It is asked once for each. */
+  #wasRead(text: string): boolean {
+    this.#noteOnAir(this.#onAir.translation);
+    const [unitId = '', { seenMs } = { seenMs: 0 }] = [...this.#seen].findLast(([, unit]) => unit.text === text) ?? [];
+    this.#seen.delete(unitId);
+    return seenMs >= SHORTEST_READING_MS;
+  }
+
   #send({ translation, source: knownSource, itemId }: Subtitle, active: boolean): void {
     const { ctx, gate, progress } = this.#parts;
     const { settings } = ctx;
+    ctx.timers.clearTimer(this.#cueEnd);
+    this.#noteOnAir(translation);
     const source = settings.subtitleDisplayMode === 'target-and-source' ? knownSource : '';
     const preview = active ? translation : CAPTION_PLACEHOLDERS.translation;
     ctx.window.showLine('preview', source ? `${preview} · 原文：${source}` : preview);

@@ -16,7 +16,7 @@ export interface Caption {
   readonly displayedAtMs: number;
 }
 
-type CaptionLines = Pick<Caption, 'translation' | 'source' | 'unitId'>;
+export type CaptionLines = Pick<Caption, 'translation' | 'source' | 'unitId'>;
 
 export class CaptionPublisher {
   readonly #publish: (caption: Caption) => void;
@@ -33,6 +33,19 @@ export class CaptionPublisher {
 
   get generation(): number {
     return this.#generation;
+  }
+
+  get lines(): CaptionLines {
+    const units = [...this.#shown.values()];
+    return {
+      translation: units.map((unit) => unit.text).join('\n'),
+      source: units.flatMap((unit) => unit.source || []).join('\n'),
+      unitId: [...this.#shown.keys()].at(-1) ?? '',
+    };
+  }
+
+  get newestText(): string {
+    return [...this.#shown.values()].at(-1)?.text ?? '';
   }
 
   reset(generation: number): void {
@@ -60,7 +73,7 @@ export class CaptionPublisher {
       this.#retired.add(oldId);
     }
     this.#publish({
-      ...this.#lines(),
+      ...this.lines,
       updatedUnitId: unitId,
       generation,
       sentenceCount: this.#shown.size,
@@ -75,15 +88,19 @@ export class CaptionPublisher {
     const known = this.#shown.get(unitId);
     if (!known) return null;
     this.#shown.set(unitId, { ...known, source: source.trim() });
-    return this.#lines();
+    return this.lines;
   }
 
-  #lines(): CaptionLines {
-    const units = [...this.#shown.values()];
-    return {
-      translation: units.map((unit) => unit.text).join('\n'),
-      source: units.flatMap((unit) => unit.source || []).join('\n'),
-      unitId: [...this.#shown.keys()].at(-1)!,
-    };
+  /** For a unit that its provider may have given no id. */
+  bindSourceByText(text: string, source: string): CaptionLines | null {
+    const unitId = [...this.#shown.keys()].findLast((id) => this.#shown.get(id)?.text === text.trim());
+    return unitId === undefined ? null : this.bindSource(unitId, source);
+  }
+
+  /** Takes back what has come of unfinished units, or of the given one. Returns null when nothing of them is shown. */
+  withdrawUnfinished(unitId?: string): CaptionLines | null {
+    const withdrawn = [...this.#shown].filter(([id, { final }]) => !final && id === (unitId ?? id));
+    for (const [id] of withdrawn) this.#shown.delete(id);
+    return withdrawn.length > 0 ? this.lines : null;
   }
 }

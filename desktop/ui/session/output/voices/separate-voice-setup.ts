@@ -100,7 +100,7 @@ export function reportingCallbacks(parts: Listeners): SplitTtsCallbacks {
     onSubtitle(text, item) {
       subtitles.notePlaying(item?.id ?? '');
       if (text && item) subtitles.publishOverlay({ translation: text, source: item.sourceText, itemId: item.id });
-      else subtitles.clearOverlay();
+      else subtitles.endCue();
     },
     onSubtitleFallback: (cues, reason) => subtitles.queueTtsSubtitleFallback(cues, reason),
     onFirstAudio: (latencyMs) => latencies.noteSeparateVoicePacket(latencyMs),

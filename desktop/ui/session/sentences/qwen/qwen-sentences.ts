@@ -150,6 +150,7 @@ export class QwenSentences {
     if (!isOpen(unitId)) return;
     this.#confirmed.delete(unitId);
     this.#native.cancel(unitId);
+    this.#parts.subtitles.withdrawUnfinished(unitId);
     // Another translation of the same speech may come, and would contradict this one.
     this.#relations.unlink(unitId);
     this.#pairs.unlink(provider, unitId);

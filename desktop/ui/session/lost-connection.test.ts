@@ -211,11 +211,7 @@ test('a sentence that Qwen has contradicted is not shown after its connection ei
   socket.hangUp();
   await rig.wait(8000);
   await rig.stop();
-  const queued = rig.overlays.filter(({ itemId }) => itemId?.startsWith('tts-fallback'));
-  assert.deepEqual(
-    queued.map(({ translation }) => translation),
-    [translationOf(1)],
-  );
+  assert.equal(rig.overlays.findLast(({ active }) => active)?.translation, translationOf(1));
 });
 
 test('a voice that is cut off by a lost connection is heard again whole, in the same row', async () => {

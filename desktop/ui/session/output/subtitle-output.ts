@@ -111,9 +111,12 @@ export class SubtitleOutput {
     this.#showSource(this.#captions.bindSource(unitId, source));
   }
 
-  /** Half a sentence can tell a wrong price, and would stand there until the next one, through a whole outage. */
-  withdrawUnfinished(unitId?: string): void {
-    const lines = this.#captions.withdrawUnfinished(unitId);
+  /**
+   * Takes back the given caption, or all that are unfinished: half a sentence can tell a wrong price, and would stand there
+   * until the next one, through a whole outage.
+   */
+  withdrawCaption(unitId?: string): void {
+    const lines = this.#captions.withdraw(unitId);
     if (lines) this.#showLines(lines);
   }
 

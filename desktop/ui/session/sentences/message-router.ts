@@ -95,7 +95,7 @@ export class MessageRouter {
     if (connectionLost) {
       for (const final of this.#stream.owedFinals) this.#accept(final, {});
       this.#stream.withdrawUnfinished();
-      subtitles.withdrawUnfinished();
+      subtitles.withdrawCaption();
       const { generation, lifecycle } = link;
       this.#repeatedSources.expectAgain(lifecycle.speech.owedUnitIds.map((unitId) => ({ generation, unitId })));
       this.#history.expectOpenEntriesAgain();

@@ -97,9 +97,9 @@ export class CaptionPublisher {
     return unitId === undefined ? null : this.bindSource(unitId, source);
   }
 
-  /** Takes back what has come of unfinished units, or of the given one. Returns null when nothing of them is shown. */
-  withdrawUnfinished(unitId?: string): CaptionLines | null {
-    const withdrawn = [...this.#shown].filter(([id, { final }]) => !final && id === (unitId ?? id));
+  /** Takes back the given unit, or all that are unfinished. Returns null when nothing of them is shown. */
+  withdraw(unitId?: string): CaptionLines | null {
+    const withdrawn = [...this.#shown].filter(([id, { final }]) => (unitId === undefined ? !final : id === unitId));
     for (const [id] of withdrawn) this.#shown.delete(id);
     return withdrawn.length > 0 ? this.lines : null;
   }

@@ -150,7 +150,7 @@ export class QwenSentences {
     if (!isOpen(unitId)) return;
     this.#confirmed.delete(unitId);
     this.#native.cancel(unitId);
-    this.#parts.subtitles.withdrawUnfinished(unitId);
+    this.#parts.subtitles.withdrawCaption(unitId);
     // Another translation of the same speech may come, and would contradict this one.
     this.#relations.unlink(unitId);
     this.#pairs.unlink(provider, unitId);
@@ -321,9 +321,12 @@ export class QwenSentences {
   }
 
   #withdraw(unitIds: readonly string[]): void {
-    const { ctx, gate, link, separateVoice } = this.#parts;
+    const { ctx, gate, link, separateVoice, subtitles } = this.#parts;
     const cueKeys = unitIds.map((unitId) => qwenCueKey(link.generation, unitId));
-    for (const unitId of unitIds) this.#clauseStreams.discard(unitId);
+    for (const unitId of unitIds) {
+      this.#clauseStreams.discard(unitId);
+      subtitles.withdrawCaption(unitId);
+    }
     for (const cueKey of cueKeys) gate.withdraw(cueKey);
     const cancelled = cueKeys.flatMap((cueKey) => separateVoice.player?.cancelUnplayedBySource(cueKey) ?? []);
     const droppedParentBatches = cancelled.reduce((sum, cancel) => sum + cancel.droppedParentBatches, 0);

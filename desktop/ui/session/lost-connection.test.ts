@@ -365,7 +365,7 @@ test('after an opening song as loud as speech, a provider that is only slow is n
 });
 
 for (const settings of [QWEN, VOLCENGINE])
-  test(`${settings.provider}: over a song nearly as loud as the seller, only its beginning is sent twice, and nobody reads of a reconnect`, async () => {
+  test(`${settings.provider}: over a song nearly as loud as the seller, only its beginning is sent twice, nobody reads of a reconnect, and the audience has caught up`, async () => {
     const rig = await new SessionRig(settings).start();
     for (const lines of [20, 50, 10]) {
       await playPausingSong(rig, lines, LOUD_MUSIC);
@@ -378,6 +378,10 @@ for (const settings of [QWEN, VOLCENGINE])
       rig.messages.filter((text) => text.includes('翻译连接')),
       [],
     );
+    for (let line = 1; line <= 20; line++) {
+      await playPausingSong(rig, 1, LOUD_MUSIC);
+      if (settings === QWEN) assert.equal(rig.session.audienceQueuedMs, 0, 'the song counts as late speech');
+    }
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 9 }, (_, index) => index + 1)));
   });

@@ -365,7 +365,7 @@ for (const [road, settings, provider] of [
   ['Qwen without the ends of sentences', QWEN, { reportsEnds: false, pauseMs: 800 }],
   ['Volcengine', VOLCENGINE, {}],
 ] as const)
-  test(`${road}: over a song nearly as loud as the seller, only its beginning is sent twice, and nobody reads of a reconnect`, async () => {
+  test(`${road}: over a song nearly as loud as the seller, only its beginning is sent twice, nobody reads of a reconnect, and the audience has caught up`, async () => {
     const rig = await new SessionRig(settings).start();
     Object.assign(rig.provider, provider);
     for (const lines of [20, 50, 10]) {
@@ -379,6 +379,10 @@ for (const [road, settings, provider] of [
       rig.messages.filter((text) => text.includes('翻译连接')),
       [],
     );
+    for (let line = 1; line <= 20; line++) {
+      await playPausingSong(rig, 1, LOUD_MUSIC);
+      if (settings === QWEN) assert.equal(rig.session.audienceQueuedMs, 0, 'the song counts as late speech');
+    }
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 9 }, (_, index) => index + 1)));
   });

@@ -169,7 +169,7 @@ export class IngressAudioBuffer {
 
   /** How long ago the oldest speech was said that has not been translated; 0 without any. */
   get oldestVoiceAgeMs(): number {
-    const oldest = this.#speechIn(this.#all).find((entry) => this.#isVoice(entry));
+    const [oldest] = this.#unheardIn(this.#speechIn(this.#all));
     return oldest ? this.#capturedMs - oldest.capturedAtMs : 0;
   }
 

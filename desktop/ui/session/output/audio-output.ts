@@ -23,6 +23,8 @@ const VOICE_WAIT_MS = 3000;
  */
 const LATENCIES = ['interactive', 0.02, 0.04, 0.06, 0.08, 0.1] as const;
 const CLOCK_CHECK_MS = 50;
+/** A device that takes no sound still takes what it queues, and the clock moves by so much: more than any of the latencies. */
+const LONGEST_QUEUE_SECONDS = 0.3;
 const SILENCED_CHECK_MS = 1000;
 /** Less than the shortest standstill that silences a graph. */
 const SILENCING_STANDSTILL_MS = 3000;
@@ -225,7 +227,7 @@ export class AudioOutput {
       if (now() > limitMs) throw new Error('The audio graph stands still');
       await sleep(CLOCK_CHECK_MS, timers);
       this.#closing.signal.throwIfAborted();
-    } while (graph.currentTime === currentTime);
+    } while (graph.currentTime - currentTime < LONGEST_QUEUE_SECONDS);
   }
 
   #reportStandstill({ state }: AudioGraph, errorDetailLength = 0): void {

@@ -89,7 +89,7 @@ for (const [road, loss] of [
     assert.equal(rig.session.standingFault, 'outputLost');
     assert.equal(sink(), 'none');
     rig.outputMissing = false;
-    await rig.wait(1200);
+    await rig.wait(1500);
     assert.equal(rig.session.standingFault, null);
     assert.equal(sink(), 'cable');
     await rig.stop();
@@ -126,7 +126,8 @@ test('a device that comes back and takes no sound holds up no sentence', async (
     const choose = graph.setSinkId;
     graph.setSinkId = async (sink) => {
       await choose.call(graph, sink);
-      if (sink === 'cable') graph.loseDeviceSilently();
+      // It takes what it queues, and then no more.
+      if (sink === 'cable') rig.clock.setTimer(() => graph.loseDeviceSilently(), 150);
     };
   };
   rig.graphs[0]!.loseDeviceSilently();

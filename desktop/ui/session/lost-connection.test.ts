@@ -381,7 +381,7 @@ for (const [road, settings, provider] of [
     );
     for (let line = 1; line <= 20; line++) {
       await playPausingSong(rig, 1, LOUD_MUSIC);
-      if (settings === QWEN) assert.equal(rig.session.audienceQueuedMs, 0, 'the song counts as late speech');
+      if (road === 'Qwen') assert.equal(rig.session.audienceQueuedMs, 0, 'the song counts as late speech');
     }
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 9 }, (_, index) => index + 1)));

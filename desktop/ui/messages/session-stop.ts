@@ -36,6 +36,8 @@ export const SERVICE_STOP_REASONS: ReadonlyMap<string, StopReason> = new Map([
   ['INSUFFICIENT_BALANCE', 'hosted_wallet_insufficient'],
   ['SESSION_BUDGET_EXHAUSTED', 'hosted_budget_exhausted'],
   ['HOSTED_SESSION_STOPPED', 'hosted_ended_by_service'],
+  ['LEASE_NOT_FOUND', 'hosted_ended_by_service'],
+  ['LEASE_INACTIVE', 'hosted_ended_by_service'],
   ['MEMBERSHIP_REQUIRED', 'hosted_membership_ended'],
   ['MEMBERSHIP_EXPIRED', 'hosted_membership_ended'],
   ['MEMBERSHIP_UNREACHABLE', 'hosted_grace_ended'],

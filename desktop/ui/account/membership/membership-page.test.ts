@@ -113,7 +113,13 @@ test("the host's events stop only the running session, each with its reason", as
   await hosted('live', 'ACTIVE', 'DIRECT_RETRYING');
   await shows('#runtime-message', '恢复后按顺序补上');
   await hosted('live', 'CLOSED', 'HOSTED_STOPPED');
-  for (const code of ['WALLET_INSUFFICIENT', 'SESSION_BUDGET_EXHAUSTED', 'MEMBERSHIP_EXPIRED', 'METER_FAILED'])
+  for (const code of [
+    'WALLET_INSUFFICIENT',
+    'SESSION_BUDGET_EXHAUSTED',
+    'MEMBERSHIP_EXPIRED',
+    'LEASE_INACTIVE',
+    'METER_FAILED',
+  ])
     await hosted('live', 'CLOSED', code);
   await announce('finish-current-sentence-and-stop', signedIn(), 'WALLET_INSUFFICIENT');
   await announce('finish-current-sentence-and-stop', signedIn());
@@ -122,6 +128,7 @@ test("the host's events stop only the running session, each with its reason", as
     'hosted_wallet_insufficient',
     'hosted_budget_exhausted',
     'hosted_membership_ended',
+    'hosted_ended_by_service',
     'hosted_connection_stopped',
     'membership_WALLET_INSUFFICIENT',
     'membership_inactive',

@@ -11,8 +11,8 @@ const updates = [
   [{ fontSize: 100 }, { fontSize: 72 }],
   [{ fontSize: -3 }, { fontSize: 18 }],
   [{ fontSize: '44.5' }, { fontSize: 45 }],
-  [{ source: ` 一\n\t二${'三'.repeat(600)}` }, { source: `一 二${'三'.repeat(497)}` }],
-  [{ translation: 'x'.repeat(1001) }, { translation: 'x'.repeat(1000) }],
+  [{ source: `${'三'.repeat(600)}一\n\t二 ` }, { source: `${'三'.repeat(497)}一 二` }],
+  [{ translation: `${'x'.repeat(1000)}y` }, { translation: `${'x'.repeat(999)}y` }],
   [
     { translation: 7, itemId: 7 },
     { translation: '', itemId: '' },

@@ -27,12 +27,15 @@ function evidenceOf({ active, sessionActive }: PlainRecord): OverlayPayload['evi
   return sessionActive === true ? OVERLAY_EVIDENCE.betweenSentences : OVERLAY_EVIDENCE.notRunning;
 }
 
+/** Of a seller who speaks on and on, the newest words stay. */
+const lastOf = (text: unknown, maximum: number) => plainLine(text, Infinity).slice(-maximum);
+
 function normalizeSubtitle(request: PlainRecord, savedFontSize: number): OverlayPayload {
   const fontSize = Number(textOf(request.fontSize)) || savedFontSize;
   return {
     active: Boolean(request.active),
-    source: plainLine(request.source, 500),
-    translation: plainLine(request.translation, 1000),
+    source: lastOf(request.source, 500),
+    translation: lastOf(request.translation, 1000),
     provider: request.provider === 'volcengine' ? 'volcengine' : 'qwen',
     evidence: evidenceOf(request),
     fontSize: Math.round(clamp(fontSize, SUBTITLE_FONT_SIZE.minimum, SUBTITLE_FONT_SIZE.maximum)),

@@ -376,6 +376,19 @@ for (const [when, missed, levelFrom] of [
     await rig.stop();
   });
 
+test('without a voice, a stop leaves the viewers the time to read how the last sentence ends', async () => {
+  const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
+  const last = 'The regular price is 129 yuan, but today it is only 79 yuan.';
+  rig.provider.socket.receive({ type: 'translation.text', text: last.slice(0, 40) });
+  await rig.wait(2000);
+  rig.provider.socket.receive({ type: 'translation.done', text: last });
+  const stopped = rig.session.stop();
+  await rig.wait(2500);
+  assert.equal(rig.overlays.at(-1)?.translation, last);
+  await rig.until(stopped);
+  assert.equal(rig.overlays.at(-1)?.active, false);
+});
+
 test('without a voice, a sentence is shown also when it repeats the end of an earlier one', async () => {
   const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
   rig.provider.socket.receive(

@@ -64,6 +64,13 @@ export class SubtitleOutput {
     this.#captions = new CaptionPublisher((caption) => this.#showCaption(caption), parts.ctx.now);
   }
 
+  /** Without a voice, the audience would miss the last words if they were taken away now. */
+  get beingRead(): boolean {
+    const { translation, sinceMs } = this.#onAir;
+    const { settings, now } = this.#parts.ctx;
+    return settings.outputMode !== 'voice' && translation !== '' && now() - sinceMs < readingTimeMs(translation);
+  }
+
   /** The empty text when no voice is playing. */
   notePlaying(itemId: string): void {
     this.#playingItemId = itemId;

@@ -4,6 +4,7 @@ import type { AudioUpload } from '../connection/audio-upload.ts';
 import type { ConnectionRecovery } from '../connection/connection-recovery.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
 import type { OutputGate } from '../output/output-gate.ts';
+import type { SubtitleOutput } from '../output/subtitle-output.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';
 import type { SeparateVoice } from '../output/voices/separate-voice.ts';
 import type { MessageRouter } from '../sentences/message-router.ts';
@@ -18,6 +19,7 @@ export interface DrainedParts {
   readonly recovery: ConnectionRecovery;
   readonly router: MessageRouter;
   readonly separateVoice: SeparateVoice;
+  readonly subtitles: SubtitleOutput;
   readonly upload: AudioUpload;
 }
 
@@ -64,7 +66,8 @@ function providerHangs({ upload }: DrainedParts, drain: FinishDrain, patienceMs:
   return true;
 }
 
-async function allPlayed({ providerVoice, router, separateVoice }: DrainedParts): Promise<boolean> {
-  if (router.stream.holdsOutput || providerVoice.player?.isNaturallyIdle() === false) return false;
+async function allPlayed({ providerVoice, router, separateVoice, subtitles }: DrainedParts): Promise<boolean> {
+  if (router.stream.holdsOutput || providerVoice.player?.isNaturallyIdle() === false || subtitles.beingRead)
+    return false;
   return separateVoice.isIdle();
 }

@@ -137,3 +137,10 @@ test('in the smallest window no notice covers a title, and a long translation le
   await assertTitleFree();
   await inspect('live-three-banners');
 });
+
+test('on a small laptop with large text, the seller can still read the newest translation', async (t) => {
+  // What remains of 1366 x 768 at 150 %.
+  const { page } = await openShell(t, LIVE, { size: { width: 895, height: 433 } });
+  const topOf = async (selector: string) => (await page.locator(selector).last().boundingBox())!.y;
+  assert.ok((await topOf('.tf-caption-translation')) >= (await topOf('.tf-captions')));
+});

@@ -11,8 +11,8 @@ const updates = [
   [{ fontSize: 100 }, { fontSize: 72 }],
   [{ fontSize: -3 }, { fontSize: 18 }],
   [{ fontSize: '44.5' }, { fontSize: 45 }],
-  [{ source: `${'三'.repeat(600)}一\n\t二 ` }, { source: `${'三'.repeat(497)}一 二` }],
-  [{ translation: `${'x'.repeat(1000)}y` }, { translation: `${'x'.repeat(999)}y` }],
+  [{ source: `${'三'.repeat(600)}一\n\t二 ` }, { source: `${'三'.repeat(400)}一 二` }],
+  [{ translation: `${'x'.repeat(1000)}y` }, { translation: `${'x'.repeat(800)}y` }],
   [
     { translation: 7, itemId: 7 },
     { translation: '', itemId: '' },
@@ -32,6 +32,19 @@ for (const [request, fields] of updates)
     feed.update(request, true);
     assert.partialDeepStrictEqual(feed.latest(), fields);
   });
+
+test('the cut of a long subtitle halves no price, and leaves the lines where they are while new words come', () => {
+  for (const price of ['1299 yuan', '1 299 yuan', '₹1,299 युआन', '1.299 tệ']) {
+    const feed = createFeed();
+    const beginnings = new Set<string>();
+    for (let length = 1000; length < 3000; length += 5) {
+      feed.update({ translation: `for ${price} `.repeat(300).slice(0, length) }, true);
+      beginnings.add(feed.latest().translation.slice(0, 30));
+    }
+    for (const beginning of beginnings) assert.match(beginning, /^\p{L}/u);
+    assert.ok(beginnings.size <= 11, `${beginnings.size} times all lines broke anew`);
+  }
+});
 
 const diagnosticContext = { sessionId: 'live', segmentStartElapsedMs: 0, generation: 1 };
 const sentence = { active: true, translation: 'Hello', diagnosticContext };

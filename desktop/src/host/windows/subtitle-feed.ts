@@ -11,6 +11,7 @@ import { plainLine } from '../../shared/text.ts';
 import { asRecord, clamp, isCount, isOneOf, textOf, type PlainRecord } from '../../shared/values.ts';
 
 const MAX_DIAGNOSTIC_NUMBER = 1_000_000_000;
+const CUT_LENGTH = 200;
 
 const WAITING_PAYLOAD: OverlayPayload = {
   active: false,
@@ -27,8 +28,16 @@ function evidenceOf({ active, sessionActive }: PlainRecord): OverlayPayload['evi
   return sessionActive === true ? OVERLAY_EVIDENCE.betweenSentences : OVERLAY_EVIDENCE.notRunning;
 }
 
-/** Of a seller who speaks on and on, the newest words stay. */
-const lastOf = (text: unknown, maximum: number) => plainLine(text, Infinity).slice(-maximum);
+/**
+ * Of a seller who speaks on and on, the newest words stay. Cut at each new word, all lines would break anew each time. What is
+ * left of a word or price at the cut goes too: "1299 yuan" must not become "299 yuan".
+ */
+function lastOf(text: unknown, maximum: number): string {
+  const line = plainLine(text, Infinity);
+  if (line.length <= maximum) return line;
+  const surplus = Math.ceil((line.length - maximum) / CUT_LENGTH) * CUT_LENGTH;
+  return line.slice(surplus).replace(/^\S{0,60}\s\P{L}{0,20}/u, '');
+}
 
 function normalizeSubtitle(request: PlainRecord, savedFontSize: number): OverlayPayload {
   const fontSize = Number(textOf(request.fontSize)) || savedFontSize;

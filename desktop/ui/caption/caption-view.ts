@@ -17,9 +17,7 @@ function linesOf(text: string): string {
 export function captionView(payload: Partial<OverlayPayload>) {
   const { active = false, translation = '', fontSize = 0, position = 'bottom', itemId = '' } = payload;
   const source = active ? (payload.source ?? '').trim() : '';
-  const { minimum, maximum: largest, default: defaultSize } = SUBTITLE_FONT_SIZE;
-  // In large letters the second text would push the first one out of the window.
-  const maximum = translation.includes(NEXT_TEXT) ? defaultSize : largest;
+  const { minimum, maximum, default: defaultSize } = SUBTITLE_FONT_SIZE;
   return {
     itemId,
     translation: linesOf(translation),

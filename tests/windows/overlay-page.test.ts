@@ -4,7 +4,7 @@ import { after, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { createOverlayControl } from '../../desktop/src/host/windows/overlay-window.ts';
-import { NEXT_TEXT, type OverlayUpdateRequest } from '../../desktop/src/shared/host/overlay.ts';
+import type { OverlayUpdateRequest } from '../../desktop/src/shared/host/overlay.ts';
 import { asRecord } from '../../desktop/src/shared/values.ts';
 import { planSynchronizedCues } from '../../desktop/ui/audio/cues/cue-planner.ts';
 import { startDesktop } from '../harness/desktop.ts';
@@ -80,11 +80,6 @@ test('a translation in a script with its own glyphs or line rules names its lang
     await say({ translation });
     assert.equal(await page.getAttribute('#overlay-translation', 'lang'), language);
   }
-});
-
-test('two texts are drawn apart, so that no price moves to another product', async () => {
-  await say({ translation: `Of the jacket, take 1\n${NEXT_TEXT}299 yuan only.`, source: '' });
-  assert.equal(await page.locator('#overlay-translation').innerText(), '– Of the jacket, take 1\n– 299 yuan only.');
 });
 
 test('the longest subtitle keeps its box and the mark inside the window, also in the smallest one', async () => {

@@ -1,6 +1,6 @@
 // What the caption box shows for a payload.
 import { cutsNumber } from '../../src/shared/cuts-number.ts';
-import { NEXT_TEXT, OVERLAY_EVIDENCE, SUBTITLE_FONT_SIZE, type OverlayPayload } from '../../src/shared/host/overlay.ts';
+import { OVERLAY_EVIDENCE, SUBTITLE_FONT_SIZE, type OverlayPayload } from '../../src/shared/host/overlay.ts';
 import { SUBTITLE_POSITIONS } from '../../src/shared/host/settings.ts';
 import { clamp, recordOf } from '../../src/shared/values.ts';
 
@@ -8,20 +8,14 @@ import { clamp, recordOf } from '../../src/shared/values.ts';
 const withWholeNumbers = (text: string) =>
   text.replaceAll(' ', (space, position: number) => (cutsNumber(text, position) ? '\u00a0' : space));
 
-/** Two texts look as those of two speakers do in a film, or the second would seem to end the first. */
-function linesOf(text: string): string {
-  const texts = withWholeNumbers(text).split(` ${NEXT_TEXT}`);
-  return texts.length < 2 ? texts.join() : texts.map((each) => `– ${each}`).join('\n');
-}
-
 export function captionView(payload: Partial<OverlayPayload>) {
   const { active = false, translation = '', fontSize = 0, position = 'bottom', itemId = '' } = payload;
   const source = active ? (payload.source ?? '').trim() : '';
   const { minimum, maximum, default: defaultSize } = SUBTITLE_FONT_SIZE;
   return {
     itemId,
-    translation: linesOf(translation),
-    source: linesOf(source),
+    translation: withWholeNumbers(translation),
+    source: withWholeNumbers(source),
     fontSize: fontSize > 0 ? clamp(fontSize, minimum, maximum) : defaultSize,
     /** The classes of the root element. */
     states: {

@@ -11,9 +11,6 @@ export const OVERLAY_EVIDENCE = {
   notRunning: '未运行',
 } as const;
 
-/** Stands before the second of two texts, which the overlay keeps apart: the host leaves no line breaks. */
-export const NEXT_TEXT = '\u2063';
-
 /** Which part of which live session a subtitle belongs to. */
 export interface OverlayDiagnosticContext {
   readonly sessionId: string;

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { NEXT_TEXT } from '../../../src/shared/host/overlay.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
 import { translationOf } from '../testing/numbered-sentences.ts';
@@ -256,7 +255,7 @@ test('when a lost voice is back, its words stand below the subtitles that still 
   const shown = overlays.slice(shownBefore).map(({ translation }) => translation);
   assert.deepEqual(
     shown,
-    [8, 9, 10, 11].map((sentence) => `${translationOf(sentence)}\n${NEXT_TEXT}${translationOf(13)}`),
+    [8, 9, 10, 11].map((sentence) => `${translationOf(sentence)}\n${translationOf(13)}`),
   );
   await rig.stop();
 });

@@ -1,7 +1,7 @@
 // Everything that the audience reads goes through here: rolling captions, the cues of the voice, and timed subtitles.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
-import { NEXT_TEXT, subtitleLookOf } from '../../../src/shared/host/overlay.ts';
+import { subtitleLookOf } from '../../../src/shared/host/overlay.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import type { SubtitleFallbackCue } from '../../audio/split-tts/player-options.ts';
@@ -38,8 +38,8 @@ const SHORTEST_READING_MS = 1200;
 const REMEMBERED_UNITS = 16;
 
 const oneBelowTheOther = (above: Subtitle, below: Subtitle): Subtitle => ({
-  translation: `${above.translation}\n${NEXT_TEXT}${below.translation}`,
-  source: [above.source, below.source].filter(Boolean).join(`\n${NEXT_TEXT}`),
+  translation: `${above.translation}\n${below.translation}`,
+  source: [above.source, below.source].filter(Boolean).join('\n'),
   itemId: below.itemId,
 });
 

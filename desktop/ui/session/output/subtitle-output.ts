@@ -37,12 +37,6 @@ const SHORTEST_READING_MS = 1200;
 /** More than can wait for their source. */
 const REMEMBERED_UNITS = 16;
 
-const oneBelowTheOther = (above: Subtitle, below: Subtitle): Subtitle => ({
-  translation: `${above.translation}\n${below.translation}`,
-  source: [above.source, below.source].filter(Boolean).join('\n'),
-  itemId: below.itemId,
-});
-
 /** Not as a part of a line: "Now 199 yuan." does not show "99 yuan.". */
 const hasLine = (lines: string, line: string) => `\n${lines}\n`.includes(`\n${line}\n`);
 
@@ -57,9 +51,7 @@ export class SubtitleOutput {
   #playingItemId = '';
   #sentenceId = '';
   /** The viewers are being given the time to read it. */
-  #timed: Subtitle | null = null;
-  /** The voice is speaking it. */
-  #cue: Subtitle | null = null;
+  #timedText = '';
   /** The subtitles that wait for their time. */
   #waiting = 0;
   /** The latest caption units, and how long each was on the overlay while it grew and since. */
@@ -95,18 +87,11 @@ export class SubtitleOutput {
     this.#send(subtitle, true);
   }
 
-  /** A lost voice may be back before all subtitles that stood in for it were read. They stand above what it says now. */
-  showCue(cue: Subtitle): void {
-    this.#cue = cue;
-    this.publishOverlay(this.#timed ? oneBelowTheOther(this.#timed, cue) : cue);
-  }
-
   /** A spoken cue is over. Cleared at once, the whole box would flicker between two cues. */
   endCue(): void {
     const { timers } = this.#parts.ctx;
-    this.#cue = null;
     timers.clearTimer(this.#cueEnd);
-    this.#cueEnd = timers.setTimer(() => !this.#timed && this.clearOverlay(), CUE_GAP_MS);
+    this.#cueEnd = timers.setTimer(() => this.clearOverlay(), CUE_GAP_MS);
   }
 
   clearOverlay(): void {
@@ -146,7 +131,6 @@ export class SubtitleOutput {
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate } = this.#parts;
     for (const [index, { text, sourceText, structuralKey }] of cues.entries()) {
-      const subtitle = { translation: text.trim(), source: sourceText, itemId: `tts-fallback-${reason}-${index}` };
       this.#waiting++;
       const show = async () => {
         this.#waiting--;
@@ -154,11 +138,12 @@ export class SubtitleOutput {
           const { lines } = this.#captions;
           // With the next one, where captions have got no further: so a backlog ends also while the seller speaks on.
           if (hasLine(lines.translation, text.trim())) this.#showLines(lines);
-          else this.publishOverlay(this.#cue ? oneBelowTheOther(subtitle, this.#cue) : subtitle);
-          this.#timed = subtitle;
+          else
+            this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
+          this.#timedText = text.trim();
           // Without a voice, the seller's newest words wait behind it.
           await gate.hold(ctx.splitTtsEnabled ? readingTimeMs(text) : SHORTEST_READING_MS);
-          this.#timed = null;
+          this.#timedText = '';
         }
         if (this.#waiting === 0 && !gate.stopping) this.#showNewestCaption();
       };
@@ -203,7 +188,7 @@ export class SubtitleOutput {
 
   /** Returns false when they would hide a text that is still being read. */
   #showLines({ translation, source, unitId }: CaptionLines): boolean {
-    if (this.#timed && !hasLine(translation, this.#timed.translation)) return false;
+    if (this.#timedText && !hasLine(translation, this.#timedText)) return false;
     if (translation) this.publishOverlay({ translation, source, itemId: unitId });
     else this.clearOverlay();
     return true;

@@ -98,21 +98,20 @@ describe('reading', { concurrency: 3 }, () => {
     );
   });
 
-  test('a merged title above a table is not its header', async (t) => {
-    const cells = { A1: '青松旗舰店词表', A2: '中文', B2: '英文', A3: '保温杯', B3: 'thermos' };
-    const markup = Object.entries(cells).map(([at, text]) => `<c r="${at}" t="str"><v>${text}</v></c>`);
-    const rows = [markup.slice(0, 1), markup.slice(1, 3), markup.slice(3)].map(
-      (row, index) => `<row r="${index + 1}">${row.join('')}</row>`,
-    );
-    const merge = '<mergeCells count="1"><mergeCell ref="A1:B1"/></mergeCells>';
-    const sheet = made.workbookWithSheet(`<sheetData>${rows.join('')}</sheetData>${merge}`);
-    const { evidence } = await read(t, 'a.xlsx', sheet);
-    assert.deepEqual(
-      evidence.map(({ table }) => table?.isHeader),
-      [true, true, false],
-    );
-    assert.equal(evidence[2]!.text, 'A（中文）: 保温杯 | B（英文）: thermos');
-  });
+  for (const [above, merges] of [
+    [[['青松旗舰店词表']], ['A1:B1']],
+    [[['青松旗舰店词表'], ['2026年9月1日起执行']], []],
+    [[['青松旗舰店词表'], ['联系人：王经理', '电话：13800000000']], ['A1:B1']],
+  ] as const)
+    test(`${above.join()} above a table is not its header`, async (t) => {
+      const sheet = made.workbookOfRows([...above, ['中文', '英文'], ['保温杯', 'thermos']], merges);
+      const { evidence } = await read(t, 'a.xlsx', sheet);
+      assert.deepEqual(
+        evidence.map(({ table }) => table?.isHeader),
+        [...above.map(() => true), true, false],
+      );
+      assert.equal(evidence.at(-1)!.text, 'A（中文）: 保温杯 | B（英文）: thermos');
+    });
 
   test('a price list has the names of all its sizes, and each table its own columns', async (t) => {
     const rows = [

@@ -66,10 +66,24 @@ interface SheetRow {
   readonly cells: readonly string[];
 }
 
-/** A merged line above the table, such as the shop's name, names no column. */
-function isTitle({ '!merges': merges = [] }: WorkSheet, { row, cells }: SheetRow): boolean {
-  const isOneText = cells.filter((cell) => cell.trim()).length === 1;
-  return isOneText && merges.some(({ s: start, e: end }) => start.r === row - 1 && end.c > start.c);
+const countFilled = ({ cells }: SheetRow) => cells.filter((cell) => cell.trim()).length;
+
+/** A merged title above the table names no column, nor does a line of notes such as "联系人：王经理". */
+function isAboveTable({ '!merges': merges = [] }: WorkSheet, sheetRow: SheetRow): boolean {
+  const { row, cells } = sheetRow;
+  const isMerged = merges.some(({ s: start, e: end }) => start.r === row - 1 && end.c > start.c);
+  return (isMerged && countFilled(sheetRow) === 1) || cells.every((cell) => !cell.trim() || /[:：]\s*\S/.test(cell));
+}
+
+/** More lines than these hardly stand above a table. */
+const MAX_LINES_ABOVE = 10;
+
+function headerOf(sheet: WorkSheet, rows: readonly SheetRow[]): SheetRow | undefined {
+  const [first = rows[0], ...others] = rows.slice(0, MAX_LINES_ABOVE).filter((each) => !isAboveTable(sheet, each));
+  if (!first || countFilled(first) > 1) return first;
+  // A title that is not merged. Where numbers follow, that row is already a product.
+  const next = others.find((each) => countFilled(each) > 1);
+  return next && !/\d/.test(next.cells.join()) ? next : first;
 }
 
 /** A longer text describes, and would fill the document when it is merged over hundreds of rows. */
@@ -92,7 +106,7 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
   const rows = fromTo(start.r + 1, end.r + 1)
     .map((row) => ({ row, cells: cellsOf(row) }))
     .filter(({ cells }) => isFilled(cells));
-  const header = rows.find((each) => !isTitle(sheet, each)) ?? rows[0];
+  const header = headerOf(sheet, rows);
   if (!header) return;
   repeatMergedCells(sheet, header.row, end.r);
   let headers = header.cells;

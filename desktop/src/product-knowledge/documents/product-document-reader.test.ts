@@ -165,6 +165,7 @@ describe('reading', { concurrency: 3 }, () => {
       ['m/d/yy h:mm', 35921.5, '1998/5/6 12:00'],
       ['0!.0,"万"', 12345, '12345'],
       ['0"元"', 199, '199元'],
+      ['[$-804]0.00', 59.9, '59.90'],
     ] as const;
     const sheet = made.workbookOfRows([cells.map(([z, v]) => ({ t: 'n', v, z }))]);
     const { evidence } = await read(t, 'a.xlsx', sheet);

@@ -17,6 +17,12 @@ const SCIENTIFIC = /^-?\d(\.\d+)?E\+\d+$/;
 /** Chinese formats write a point as text to show ten thousands. The library puts it elsewhere: "12!.3万" for 12345. */
 const POINT_AS_TEXT = /[0#](?:[!\\]\.|"\.")[0#]/;
 
+/** A format may name its language, "[$-804]0.00", which is no currency: the library would show a price in dollars. */
+function withoutLanguage(cell: CellObject): CellObject {
+  const format = String(cell.z);
+  return format.includes('[$-') ? { ...cell, w: undefined, z: format.replace(/\[\$-\w+\]/g, '') } : cell;
+}
+
 /**
  * The dates that Excel shows as the computer's region does, and those that only Chinese Excel knows, which have no
  * format here. The library shows all of them as in America.
@@ -39,7 +45,7 @@ function withoutStruck(shown: string, { r: markup }: CellObject): string {
 /** As the sheet shows it, but a long whole number, such as a barcode, keeps all of its digits. */
 function textOfCell(cell: CellObject | undefined): string {
   if (!cell) return '';
-  const shown = utils.format_cell(cell);
+  const shown = utils.format_cell(withoutLanguage(cell));
   if (typeof cell.v !== 'number') return withoutStruck(shown, cell);
   if (POINT_AS_TEXT.test(String(cell.z)) || (Number.isInteger(cell.v) && SCIENTIFIC.test(shown))) return String(cell.v);
   return isRegionalDate(cell) ? shown.replace(AMERICAN_DATE, asInChina) : shown;

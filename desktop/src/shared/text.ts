@@ -14,10 +14,20 @@ export function plainLine(value: unknown, maximum: number): string {
   return typeof value === 'string' ? collapseWhitespace(value).slice(0, maximum) : '';
 }
 
-/** Makes full-width letters and digits plain (NFKC), and leaves one space between words and none at the ends. */
+/** Signs without a width, which come along when a text is copied from a web page or a chat. */
+const INVISIBLE = /[\u00ad\u200b\u2060\ufeff]/g;
+
+/**
+ * Makes full-width letters and digits plain (NFKC), drops what nobody sees, and leaves one space between words and none
+ * at the ends.
+ */
 export function foldText(text: string): string {
   // NFKC takes the vowel of the Thai and Lao words for "water" apart, and behind a tone mark that is a spelling mistake.
-  const plain = text.normalize('NFKC').replaceAll('\u0e4d\u0e32', '\u0e33').replaceAll('\u0ecd\u0eb2', '\u0eb3');
+  const plain = text
+    .replace(INVISIBLE, '')
+    .normalize('NFKC')
+    .replaceAll('\u0e4d\u0e32', '\u0e33')
+    .replaceAll('\u0ecd\u0eb2', '\u0eb3');
   return collapseWhitespace(plain);
 }
 

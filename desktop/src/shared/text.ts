@@ -15,7 +15,7 @@ export function plainLine(value: unknown, maximum: number): string {
 }
 
 /** Signs without a width, which come along when a text is copied from a web page or a chat. */
-const INVISIBLE = /[\u00ad\u200b\u2060\ufeff]/g;
+const INVISIBLE = /[\u00ad\u200b\u202a-\u202e\u2060\ufeff]/g;
 
 /**
  * Makes full-width letters and digits plain (NFKC), drops what nobody sees, and leaves one space between words and none

@@ -373,6 +373,11 @@ const refusals: readonly [name: string, make: () => Buffer | Promise<Buffer>, me
     'PDF 第 1 页无法完整读取，可能有损坏或超限图片，请重新另存 PDF 后导入',
   ],
   ['mislabelled.docx', () => saved('leaflet.doc'), '文件格式与扩展名不一致，请用原软件另存后导入'],
+  [
+    'with a password.xlsx',
+    () => made.withStream(saved('leaflet.doc'), png, '/EncryptedPackage'),
+    '文件有打开密码，请先在原软件里取消密码，另存后导入',
+  ],
   ['cut off.docx', () => saved('leaflet.docx').subarray(0, 5000), '办公文档压缩结构损坏'],
   ['4001 entries.docx', () => zipOf(many(4001, '#')), BAD_PACKAGE],
   ['encrypted.docx', () => docxOf('字', [{ name: 'a', encrypted: true }]), BAD_PACKAGE],

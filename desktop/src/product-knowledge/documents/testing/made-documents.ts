@@ -140,9 +140,9 @@ export function workbookWithText(markup: string): Buffer {
 }
 
 /** A DOC or XLS file with one more stream. */
-export function withStream(compoundFile: Buffer, content: Buffer): Buffer {
+export function withStream(compoundFile: Buffer, content: Buffer, name = '/Pictures'): Buffer {
   const container = CFB.read(compoundFile, { type: 'buffer' });
-  CFB.utils.cfb_add(container, '/Pictures', content);
+  CFB.utils.cfb_add(container, name, content);
   return CFB.write(container, { type: 'buffer' });
 }
 

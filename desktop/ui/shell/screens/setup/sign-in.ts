@@ -156,9 +156,11 @@ function createIdentifierField() {
   }
 
   setAttributes(input, { required: '', maxlength: 254, autocomplete: 'username' });
-  input.addEventListener('compositionstart', () => (composing = true));
-  input.addEventListener('compositionend', () => (composing = false));
-  for (const type of ['input', 'change', 'compositionend']) input.addEventListener(type, recognize);
+  for (const type of ['input', 'change', 'compositionend'])
+    input.addEventListener(type, (event) => {
+      composing = event instanceof InputEvent && event.isComposing;
+      recognize();
+    });
   show(mode, '');
   return { input, field, modes, recognize, forget: () => typed.clear() };
 }

@@ -102,15 +102,17 @@ describe('reading', { concurrency: 3 }, () => {
     [[['青松旗舰店词表']], ['A1:B1']],
     [[['青松旗舰店词表'], ['2026年9月1日起执行']], []],
     [[['青松旗舰店词表'], ['联系人：王经理', '电话：13800000000']], ['A1:B1']],
+    [[['供应商', '青松贸易']], []],
   ] as const)
     test(`${above.join()} above a table is not its header`, async (t) => {
-      const sheet = made.workbookOfRows([...above, ['中文', '英文'], ['保温杯', 'thermos']], merges);
+      const header = ['中文', '英文', '618价', '规格', '产地'];
+      const sheet = made.workbookOfRows([...above, header, ['保温杯', 'thermos', '99', '大', '浙江']], merges);
       const { evidence } = await read(t, 'a.xlsx', sheet);
       assert.deepEqual(
         evidence.map(({ table }) => table?.isHeader),
         [...above.map(() => true), true, false],
       );
-      assert.equal(evidence.at(-1)!.text, 'A（中文）: 保温杯 | B（英文）: thermos');
+      assert.deepEqual(evidence.at(-1)!.table?.headers, header);
     });
 
   test('a price list has the names of all its sizes, and each table its own columns', async (t) => {
@@ -120,12 +122,24 @@ describe('reading', { concurrency: 3 }, () => {
       ['', '199', '小'],
       ['品名', '尺寸', '规格'],
       ['碗', '28', '圆'],
+      ['赠品'],
+      ['勺', '面议', '均码'],
+      ['叉', '9', '12'],
+      [],
+      ['尺码表'],
+      ['尺码', '胸围', '衣长'],
+      ['L', '88', '65'],
     ];
     const sheet = made.workbookOfRows(rows, ['A2:A3']);
     const { evidence } = await read(t, 'a.xlsx', sheet);
     assert.deepEqual(
-      [evidence[2]!.text, evidence[4]!.text],
-      ['A（品名）: 锅 | B（价格）: 199 | C（规格）: 小', 'A（品名）: 碗 | B（尺寸）: 28 | C（规格）: 圆'],
+      [2, 4, 7, 10].map((index) => evidence[index]!.text),
+      [
+        'A（品名）: 锅 | B（价格）: 199 | C（规格）: 小',
+        'A（品名）: 碗 | B（尺寸）: 28 | C（规格）: 圆',
+        'A（品名）: 叉 | B（尺寸）: 9 | C（规格）: 12',
+        'A（尺码）: L | B（胸围）: 88 | C（衣长）: 65',
+      ],
     );
   });
 
@@ -176,6 +190,8 @@ describe('reading', { concurrency: 3 }, () => {
     const knownOnlyInChina = '<sheetData><row r="1"><c r="A1" s="0"><v>46148</v></c></row></sheetData>';
     const dated = await read(t, 'a.xlsx', made.workbookWithSheet(knownOnlyInChina, 31));
     assert.deepEqual(dated.evidence[0]!.table?.cells, ['2026/5/6']);
+    const fromMac = made.workbookOfRows([[{ t: 'n', v: 44686, z: '[$-804]yyyy/m/d' }]], [], { date1904: true });
+    assert.deepEqual((await read(t, 'a.xlsx', fromMac)).evidence[0]!.table?.cells, ['2026/5/6']);
   });
 
   test('a struck price does not run into the new one in its cell', async (t) => {

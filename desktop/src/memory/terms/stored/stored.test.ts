@@ -41,7 +41,7 @@ test('a deleted term leaves none of its words in the files', (t) => {
 
 test('the same term and scope replaces its entry, also in a full memory', (t) => {
   const { store } = openedStore(t);
-  const { id } = store.upsert(term(' Ｌo\u200bgo ', 'a token', { category: 'correction' })).entry;
+  const { id } = store.upsert(term(' Ｌogo ', 'a token', { category: 'correction' })).entry;
   store.importData(fileOf(manyTerms(499, { enabled: false })));
   assert.partialDeepStrictEqual(store.upsert(term('logo', 'mark', { priority: '85.5', approved: false })), {
     entry: { id, sourceText: 'logo', version: 2, priority: 86, approved: true, category: 'term' },

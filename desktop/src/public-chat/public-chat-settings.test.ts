@@ -7,7 +7,7 @@ import {
 } from './public-chat-settings.ts';
 
 const fields = [
-  ['channel', '@@Shop.Host_01', 'Shop.Host_01'],
+  ['channel', '＠@Shop.Host_01\u200b', 'Shop.Host_01'],
   ['channel', 'a', ''],
   ['channel', 'my shop', ''],
   ['channel', '小店', ''],

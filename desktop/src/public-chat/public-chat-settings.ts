@@ -5,14 +5,14 @@ import {
   type PublicChatConfiguration,
   type PublicChatSettings,
 } from '../shared/public-chat/public-chat-settings.ts';
-import { plainLine } from '../shared/text.ts';
+import { foldText, plainLine, visibleText } from '../shared/text.ts';
 import { asRecord, deepFreeze, finiteBetween, recordOf } from '../shared/values.ts';
 
 const finiteInteger = (value: unknown, fallback: number, minimum: number, maximum: number) =>
   Math.round(finiteBetween(value, minimum, maximum, fallback));
 
 function sanitizeChannel(value: unknown): string {
-  const account = plainLine(value, 40).replace(/^@+/, '');
+  const account = foldText(visibleText(plainLine(value, 40))).replace(/^@+/, '');
   return /^[\w.]{2,32}$/.test(account) ? account : '';
 }
 

@@ -14,6 +14,14 @@ export function plainLine(value: unknown, maximum: number): string {
   return typeof value === 'string' ? collapseWhitespace(value).slice(0, maximum) : '';
 }
 
+/**
+ * A term without the signs that nobody sees, which come along when it is copied from a web page or a chat. Those that
+ * join or part the letters of other languages and of an emoji stay.
+ */
+export function visibleText(text: string): string {
+  return text.replace(/[\u00ad\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]/g, '');
+}
+
 /** Makes full-width letters and digits plain (NFKC), and leaves one space between words and none at the ends. */
 export function foldText(text: string): string {
   // NFKC takes the vowel of the Thai and Lao words for "water" apart, and behind a tone mark that is a spelling mistake.

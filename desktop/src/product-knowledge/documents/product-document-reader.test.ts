@@ -98,21 +98,22 @@ describe('reading', { concurrency: 3 }, () => {
     );
   });
 
-  test('a merged title above a table is not its header', async (t) => {
-    const cells = { A1: '青松旗舰店词表', A2: '中文', B2: '英文', A3: '保温杯', B3: 'thermos' };
-    const markup = Object.entries(cells).map(([at, text]) => `<c r="${at}" t="str"><v>${text}</v></c>`);
-    const rows = [markup.slice(0, 1), markup.slice(1, 3), markup.slice(3)].map(
-      (row, index) => `<row r="${index + 1}">${row.join('')}</row>`,
-    );
-    const merge = '<mergeCells count="1"><mergeCell ref="A1:B1"/></mergeCells>';
-    const sheet = made.workbookWithSheet(`<sheetData>${rows.join('')}</sheetData>${merge}`);
-    const { evidence } = await read(t, 'a.xlsx', sheet);
-    assert.deepEqual(
-      evidence.map(({ table }) => table?.isHeader),
-      [true, true, false],
-    );
-    assert.equal(evidence[2]!.text, 'A（中文）: 保温杯 | B（英文）: thermos');
-  });
+  for (const [above, merges] of [
+    [[['青松旗舰店词表']], ['A1:B1']],
+    [[['青松旗舰店词表'], ['2026年9月1日起执行']], []],
+    [[['青松旗舰店词表'], ['联系人：王经理', '电话：13800000000']], ['A1:B1']],
+    [[['供应商', '青松贸易']], []],
+  ] as const)
+    test(`${above.join()} above a table is not its header`, async (t) => {
+      const header = ['中文', '英文', '618价', '规格', '产地'];
+      const sheet = made.workbookOfRows([...above, header, ['保温杯', 'thermos', '99', '大', '浙江']], merges);
+      const { evidence } = await read(t, 'a.xlsx', sheet);
+      assert.deepEqual(
+        evidence.map(({ table }) => table?.isHeader),
+        [...above.map(() => true), true, false],
+      );
+      assert.deepEqual(evidence.at(-1)!.table?.headers, header);
+    });
 
   test('a price list has the names of all its sizes, and each table its own columns', async (t) => {
     const rows = [
@@ -121,12 +122,24 @@ describe('reading', { concurrency: 3 }, () => {
       ['', '199', '小'],
       ['品名', '尺寸', '规格'],
       ['碗', '28', '圆'],
+      ['赠品'],
+      ['勺', '面议', '均码'],
+      ['叉', '9', '12'],
+      [],
+      ['尺码表'],
+      ['尺码', '胸围', '衣长'],
+      ['L', '88', '65'],
     ];
     const sheet = made.workbookOfRows(rows, ['A2:A3']);
     const { evidence } = await read(t, 'a.xlsx', sheet);
     assert.deepEqual(
-      [evidence[2]!.text, evidence[4]!.text],
-      ['A（品名）: 锅 | B（价格）: 199 | C（规格）: 小', 'A（品名）: 碗 | B（尺寸）: 28 | C（规格）: 圆'],
+      [2, 4, 7, 10].map((index) => evidence[index]!.text),
+      [
+        'A（品名）: 锅 | B（价格）: 199 | C（规格）: 小',
+        'A（品名）: 碗 | B（尺寸）: 28 | C（规格）: 圆',
+        'A（品名）: 叉 | B（尺寸）: 9 | C（规格）: 12',
+        'A（尺码）: L | B（胸围）: 88 | C（衣长）: 65',
+      ],
     );
   });
 
@@ -166,6 +179,7 @@ describe('reading', { concurrency: 3 }, () => {
       ['m/d/yy h:mm', 35921.5, '1998/5/6 12:00'],
       ['0!.0,"万"', 12345, '12345'],
       ['0"元"', 199, '199元'],
+      ['[$-804]0.00', 59.9, '59.90'],
     ] as const;
     const sheet = made.workbookOfRows([cells.map(([z, v]) => ({ t: 'n', v, z }))]);
     const { evidence } = await read(t, 'a.xlsx', sheet);
@@ -176,6 +190,8 @@ describe('reading', { concurrency: 3 }, () => {
     const knownOnlyInChina = '<sheetData><row r="1"><c r="A1" s="0"><v>46148</v></c></row></sheetData>';
     const dated = await read(t, 'a.xlsx', made.workbookWithSheet(knownOnlyInChina, 31));
     assert.deepEqual(dated.evidence[0]!.table?.cells, ['2026/5/6']);
+    const fromMac = made.workbookOfRows([[{ t: 'n', v: 44686, z: '[$-804]yyyy/m/d' }]], [], { date1904: true });
+    assert.deepEqual((await read(t, 'a.xlsx', fromMac)).evidence[0]!.table?.cells, ['2026/5/6']);
   });
 
   test('a struck price does not run into the new one in its cell', async (t) => {
@@ -373,6 +389,11 @@ const refusals: readonly [name: string, make: () => Buffer | Promise<Buffer>, me
     'PDF 第 1 页无法完整读取，可能有损坏或超限图片，请重新另存 PDF 后导入',
   ],
   ['mislabelled.docx', () => saved('leaflet.doc'), '文件格式与扩展名不一致，请用原软件另存后导入'],
+  [
+    'with a password.xlsx',
+    () => made.withStream(saved('leaflet.doc'), png, '/EncryptedPackage'),
+    '文件有打开密码，请先在原软件里取消密码，另存后导入',
+  ],
   ['cut off.docx', () => saved('leaflet.docx').subarray(0, 5000), '办公文档压缩结构损坏'],
   ['4001 entries.docx', () => zipOf(many(4001, '#')), BAD_PACKAGE],
   ['encrypted.docx', () => docxOf('字', [{ name: 'a', encrypted: true }]), BAD_PACKAGE],

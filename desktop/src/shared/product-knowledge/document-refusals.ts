@@ -12,6 +12,7 @@ export const DOCUMENT_REFUSALS = {
   tooMuchText: '提取文字超过 8 万字，请拆分资料后导入',
   tooMuchRecognizedText: '识别文字超过 8 万字，请拆分资料',
   pdfEncrypted: 'PDF 已加密，请先另存为未加密文件',
+  officeEncrypted: '文件有打开密码，请先在原软件里取消密码，另存后导入',
   pdfPageCount: 'PDF 超过 40 页，请拆分后导入',
   pdfPageSize: 'PDF 页面尺寸异常',
   wrongExtension: '文件格式与扩展名不一致，请用原软件另存后导入',

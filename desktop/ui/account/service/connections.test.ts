@@ -34,7 +34,7 @@ test('the inputs belong to the saved connection, and a settings event does not o
 test('without connections only a typed key is an unsaved edit, and only the save button stores it', async (t) => {
   const { page, rig, real, host, save } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'qwen' }));
   assert.equal(await rig.evaluate(({ panels }) => panels.hasUnsavedConnectionEdits()), false);
-  await page.fill('#qwen-workspace-id', 'ws-1');
+  await page.fill('#qwen-workspace-id', 'ｗs-1\u200b');
   await page.fill('#qwen-api-key', 'stand-in-key');
   await save(false);
   assert.deepEqual(host.calls('saveApiConnection'), []);

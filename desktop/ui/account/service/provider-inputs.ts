@@ -13,8 +13,8 @@ import type { UiElements } from '../../state/elements/ui-elements.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement;
 
-const typedValues = (fields: Readonly<Record<string, Field>>, plain: (text: string) => string) =>
-  Object.entries(fields).map(([key, field]) => [key, plain(field.value)] as const);
+const typedValues = (fields: Readonly<Record<string, Field>>) =>
+  Object.entries(fields).map(([key, field]) => [key, plainIdentifier(field.value)] as const);
 
 export function createProviderInputs(elements: UiElements) {
   const configFields: { [Provider in ProviderId]: { [Key in keyof ProviderConfigs[Provider]]?: Field } } = {
@@ -55,10 +55,10 @@ export function createProviderInputs(elements: UiElements) {
     /** Keys without an input, such as the confirmed flags, stay as in `base`, and so does the order of the keys. */
     read: <Config extends Partial<ProviderConfig>>(provider: ProviderId, base: Config): Config => ({
       ...base,
-      ...Object.fromEntries(typedValues(configFields[provider], (text) => text.trim())),
+      ...Object.fromEntries(typedValues(configFields[provider])),
     }),
     typedCredentials: (provider: ProviderId): Credentials =>
-      Object.fromEntries(typedValues(secretFields[provider], plainIdentifier).filter(([, value]) => value)),
+      Object.fromEntries(typedValues(secretFields[provider]).filter(([, value]) => value)),
     holdSecrets: () => secrets.some((field) => field.value.trim()),
     emptySecrets(): void {
       for (const field of secrets) setValue(field, '');

@@ -8,6 +8,7 @@ import {
   type ContextMemoryState,
   type ContextMemoryStatusRecord,
 } from '../../../src/shared/memory/context-memory.ts';
+import { plainIdentifier } from '../../../src/shared/text.ts';
 import { setDisabled } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { setOptions, setText, setValue } from '../../dom/update.ts';
@@ -106,7 +107,7 @@ export function createContextMemoryPanel({
   }
 
   async function save(): Promise<Outcome> {
-    const apiKey = elements.contextMemoryApiKey.value.trim();
+    const apiKey = plainIdentifier(elements.contextMemoryApiKey.value);
     const endpoint = elements.contextMemoryRegion.value;
     setValue(elements.contextMemoryApiKey, '');
     const reply = await host.saveContextMemoryConnection({ endpoint, model: contextMemoryDefaultModel, apiKey });

@@ -17,6 +17,19 @@ test('a translation whose source never comes is spoken after two seconds, once, 
   assert.deepEqual(rig.spoken, [7]);
 });
 
+test('a translation whose source was cut at another place is spoken before the next one, whose source has come', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const timed = (sentence: number, start_time: number, end_time: number) => [
+    { type: 'source_transcript.done', text: sourceOf(sentence), start_time, end_time },
+    { type: 'translation.done', text: translationOf(sentence), start_time, end_time },
+  ];
+  const [[source], [, translation]] = [timed(1, 100, 800), timed(1, 100, 500)];
+  rig.provider.socket.receive(source, translation, ...timed(2, 1200, 1800));
+  await rig.wait(4000);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
 test('a sentence that the seller says twice is spoken twice, but a repeated frame is not', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   for (const start_time of [0, 1000, 1000]) {

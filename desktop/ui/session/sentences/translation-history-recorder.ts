@@ -71,8 +71,7 @@ export class TranslationHistoryRecorder {
     if (this.#closed || !kind) return;
     const { timers, now, idPrefix, startedAt } = this.#options;
     const final = isFinalText(event);
-    const lane = `${idPrefix}${generation}:${event.provider}:${kind}`;
-    const id = this.#idOf(event, kind, lane);
+    const id = this.#idOf(event, kind, `${idPrefix}${generation}:${event.provider}`);
     if (!event.providerUnitId) {
       if (!final) this.#openIds.set(kind, id);
       else if (this.#openIds.get(kind) === id) this.#openIds.delete(kind);
@@ -112,15 +111,18 @@ export class TranslationHistoryRecorder {
     return this.flush();
   }
 
-  #idOf({ providerUnitId, startTimeMs, endTimeMs }: NormalizedProviderEvent, kind: string, lane: string): string {
+  #idOf({ providerUnitId, startTimeMs, endTimeMs }: NormalizedProviderEvent, kind: string, connection: string): string {
+    const lane = `${connection}:${kind}`;
     if (providerUnitId) return `${lane}:unit:${providerUnitId}`;
     const openId = this.#openIds.get(kind);
     if (startTimeMs === undefined || endTimeMs === undefined)
       return openId ?? this.#repeatedId(kind) ?? `${lane}:local:${++this.#sequence}`;
-    const timedId = `${lane}:time:${startTimeMs}:${endTimeMs}`;
+    const time = `time:${startTimeMs}:${endTimeMs}`;
+    const timedId = `${lane}:${time}`;
     const id = this.#timedIds.get(timedId) ?? openId ?? this.#repeatedId(kind) ?? timedId;
     this.#timedIds.set(timedId, id);
-    if (kind === 'source') this.#unanswered.set(startTimeMs, id);
+    // The translation may have come before its source.
+    if (!this.#timedIds.has(`${connection}:translation:${time}`)) this.#unanswered.set(startTimeMs, id);
     else for (const atMs of this.#unanswered.keys()) if (atMs <= startTimeMs) this.#unanswered.delete(atMs);
     return id;
   }

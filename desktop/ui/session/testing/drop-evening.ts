@@ -155,7 +155,8 @@ class DropEvening {
       expect('is listed', sentence, rows.filter((row) => sources.includes(row[0]) && row[1] === text).length);
       expect('is saved', sentence, translations.filter((entry) => entry.final && entry.text === text).length);
       const savedSources = sourceTexts.filter((saved) => saved === sourceOf(sentence)).length;
-      if (savedSources > 0 || rig.provider.sourceLagMs === 0) expect('is saved in Chinese', sentence, savedSources);
+      if (savedSources > 0 || rows.some(([source]) => source === sourceOf(sentence)))
+        expect('is saved in Chinese', sentence, savedSources);
       if (!owedToAudience.has(sentence)) continue;
       const isHeard = this.#backlogHurries && rig.spoken.includes(sentence);
       const timesHeard = heard.filter((spoken) => spoken === sentence).length || Number(isHeard);

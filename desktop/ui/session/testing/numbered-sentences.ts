@@ -3,8 +3,11 @@ import { rootMeanSquare } from '../../audio/microphone/chunk-health.ts';
 import { pcm16ToFloat } from '../../audio/pcm16.ts';
 import { chunksOf, mix, noise, vowel } from '../../audio/testing/signals.ts';
 
-/** The seller's sound carries the sentence's number as a constant offset, in this many steps. */
-const OFFSETS = 32;
+/**
+ * The seller's sound carries the sentence's number as a constant offset, in this many steps. More than are said in the two
+ * minutes that a long outage keeps: the provider would take an old sentence for a new one.
+ */
+const OFFSETS = 64;
 const OFFSET_STEP = 12;
 
 export const sourceOf = (sentence: number) => `第${sentence}件商品今天特价。`;

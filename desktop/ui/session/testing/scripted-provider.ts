@@ -133,7 +133,7 @@ class Lane {
 
 const isSourceFrame = ({ type }: PlainRecord) =>
   /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
-const isSourceText = ({ type }: PlainRecord) => textOf(type).endsWith('transcription.completed');
+const isSourceText = ({ type }: PlainRecord) => /transcription\.completed|source_transcript\.done/.test(textOf(type));
 const isVoiceFrame = ({ type }: PlainRecord) => textOf(type).startsWith('response.audio.');
 
 class TranslationSocket extends FarSocket {
@@ -266,7 +266,7 @@ export class ScriptedProvider {
   lagMs = 0;
   /** The time between two frames of an answer; 0 sends them all at once. */
   frameGapMs = 0;
-  /** Qwen sends a sentence's source this long after its translation; at 0 ahead of it. */
+  /** A sentence's source comes this long after its translation; at 0 ahead of it. */
   sourceLagMs = 0;
   /** Qwen's voice begins this long after the sentence's text, and ends as long after that. */
   voiceLagMs = 0;

@@ -136,8 +136,9 @@ test('editing a term changes only its two texts, and a suggestion can be approve
     },
   });
   const { id } = (await call('listTerms'))[0]!;
-  await call('saveTerm', { id, sourceText: '汀帆', targetText: 'Tingfan' });
-  assert.partialDeepStrictEqual((await real.ask('getMemory')).entries, [{ ...stored, id, targetText: 'Tingfan' }]);
+  await call('saveTerm', { id, sourceText: '汀\u200b帆', targetText: 'Tingfan' });
+  const edited = { ...stored, id, sourceText: '汀帆', targetText: 'Tingfan' };
+  assert.partialDeepStrictEqual((await real.ask('getMemory')).entries, [edited]);
 
   await call('removeTerm', id);
   await call('saveTerm', { sourceText: '纯棉', targetText: 'cotton' });

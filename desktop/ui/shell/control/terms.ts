@@ -1,5 +1,6 @@
 // The seller's own terms, and the corrections that wait for a decision.
 import type { MemoryEntryRequest, MemorySnapshot } from '../../../src/shared/memory/memory-types.ts';
+import { visibleText } from '../../../src/shared/text.ts';
 import { readUnusedTerms } from '../../workbench/memory/term-use.ts';
 import type { ControlPorts } from './control-ports.ts';
 import type { ShellControl, TermDraft } from './shell-control.ts';
@@ -31,7 +32,7 @@ export function termControl(ports: ControlPorts) {
       highRisk: false,
       ...stored,
       id,
-      sourceText,
+      sourceText: visibleText(sourceText),
       targetText,
     };
   }

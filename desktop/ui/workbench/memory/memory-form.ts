@@ -2,6 +2,7 @@
 import { markValue } from '../../../src/shared/generation.ts';
 import { SCOPE_KEYS, type MemoryScope } from '../../../src/shared/host/settings.ts';
 import { CATEGORIES, type MemoryEntry, type MemoryEntryRequest } from '../../../src/shared/memory/memory-types.ts';
+import { visibleText } from '../../../src/shared/text.ts';
 import { isOneOf, recordOf } from '../../../src/shared/values.ts';
 import { setHidden, setText, setValue } from '../../dom/update.ts';
 import type { PanelPort, PanelPorts } from '../panel-ports.ts';
@@ -59,7 +60,7 @@ export function createMemoryForm({ elements, state, account }: MemoryFormPorts) 
     return {
       ...(editingMemoryEntryId && { id: editingMemoryEntryId }),
       category: isOneOf(category, CATEGORIES) ? category : NEW_ENTRY.category,
-      sourceText: elements.memorySource.value,
+      sourceText: visibleText(elements.memorySource.value),
       targetText: elements.memoryTarget.value,
       targetLanguage: elements.memoryLanguage.value,
       priority: Number(elements.memoryPriority.value),

@@ -36,8 +36,11 @@ test('a correction keeps what the form does not offer: switched off, scheduled, 
   assert.equal(await page.inputValue('#memory-language-select'), 'en');
   assert.equal(await page.textContent('#memory-save-button'), '确认并记住');
 
-  for (const outcome of ['记忆已经人工确认', '已合并更新']) {
-    await page.fill('#memory-source-input', '保温杯');
+  for (const [copied, outcome] of [
+    ['保温杯', '记忆已经人工确认'],
+    ['保温杯\u200b', '已合并更新'],
+  ] as const) {
+    await page.fill('#memory-source-input', copied);
     await page.fill('#memory-target-input', 'flask');
     await page.keyboard.press('Enter');
     await page.locator('#memory-list', { hasText: 'flask' }).waitFor();

@@ -11,6 +11,8 @@ import { CONTENT_TYPES, readZip } from './zip.ts';
 
 const ZIP_SIGNATURE = '504b';
 const COMPOUND_FILE_SIGNATURE = 'd0cf11e0a1b11ae1';
+/** A DOCX or XLSX file with a password is a compound file, in which the package has this name. */
+const ENCRYPTED_PACKAGE = Buffer.from('EncryptedPackage', 'utf16le');
 
 async function addPackagedImages(media: ReadonlyMap<string, Buffer>, content: DocumentContent): Promise<void> {
   for (const [name, bytes] of media) {
@@ -39,7 +41,7 @@ async function addLegacyImages(file: Buffer, content: DocumentContent): Promise<
 export async function readOffice(file: Buffer, extension: string, content: DocumentContent): Promise<void> {
   const isPackage = extension.endsWith('x');
   if (!file.toString('hex', 0, 8).startsWith(isPackage ? ZIP_SIGNATURE : COMPOUND_FILE_SIGNATURE))
-    throw new Refusal(DOCUMENT_REFUSALS.wrongExtension);
+    throw new Refusal(DOCUMENT_REFUSALS[file.includes(ENCRYPTED_PACKAGE) ? 'officeEncrypted' : 'wrongExtension']);
   const media = isPackage ? await readZip(file) : null;
   if (extension.startsWith('doc')) await readWord(file, extension, content);
   else readWorkbook(file, content);

@@ -1,5 +1,5 @@
 // Reads a workbook as one block for each row, with every cell named by its column and its header.
-import { read, set_cptable, utils, type CellObject, type Range, type WorkSheet } from '@e965/xlsx';
+import { read, set_cptable, SSF, utils, type CellObject, type Range, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { LIMITS } from '../limits.ts';
@@ -16,6 +16,16 @@ const SCIENTIFIC = /^-?\d(\.\d+)?E\+\d+$/;
 
 /** Chinese formats write a point as text to show ten thousands. The library puts it elsewhere: "12!.3万" for 12345. */
 const POINT_AS_TEXT = /[0#](?:[!\\]\.|"\.")[0#]/;
+
+/**
+ * A format may name its language, "[$-804]0.00", which is no currency: the library would show a price in dollars. Dates
+ * it shows right, and only while it reads the file does it know from which year they count.
+ */
+function withoutLanguage(cell: CellObject): CellObject {
+  const format = String(cell.z);
+  if (!format.includes('[$-') || SSF.is_date(format)) return cell;
+  return { ...cell, w: undefined, z: format.replace(/\[\$-\w+\]/g, '') };
+}
 
 /**
  * The dates that Excel shows as the computer's region does, and those that only Chinese Excel knows, which have no
@@ -39,7 +49,7 @@ function withoutStruck(shown: string, { r: markup }: CellObject): string {
 /** As the sheet shows it, but a long whole number, such as a barcode, keeps all of its digits. */
 function textOfCell(cell: CellObject | undefined): string {
   if (!cell) return '';
-  const shown = utils.format_cell(cell);
+  const shown = utils.format_cell(withoutLanguage(cell));
   if (typeof cell.v !== 'number') return withoutStruck(shown, cell);
   if (POINT_AS_TEXT.test(String(cell.z)) || (Number.isInteger(cell.v) && SCIENTIFIC.test(shown))) return String(cell.v);
   return isRegionalDate(cell) ? shown.replace(AMERICAN_DATE, asInChina) : shown;
@@ -66,10 +76,39 @@ interface SheetRow {
   readonly cells: readonly string[];
 }
 
+const countFilled = ({ cells }: SheetRow) => cells.filter((cell) => cell.trim()).length;
+
 /** A merged line above the table, such as the shop's name, names no column. */
-function isTitle({ '!merges': merges = [] }: WorkSheet, { row, cells }: SheetRow): boolean {
-  const isOneText = cells.filter((cell) => cell.trim()).length === 1;
-  return isOneText && merges.some(({ s: start, e: end }) => start.r === row - 1 && end.c > start.c);
+function isTitle({ '!merges': merges = [] }: WorkSheet, line: SheetRow): boolean {
+  return countFilled(line) === 1 && merges.some(({ s: start, e: end }) => start.r === line.row - 1 && end.c > start.c);
+}
+
+/** Such as "联系人：王经理", but no time of day. */
+const isNote = (cell: string) => /^[^\d:：]+[:：]\s*\S/.test(cell);
+const isNumber = (cell: string) => /^\s*[¥￥]?\d[\d.,]*\s*(元|\/|$)/.test(cell);
+
+/** More lines than these hardly stand above a table. */
+const MAX_LINES_ABOVE = 10;
+
+function headerOf(sheet: WorkSheet, rows: readonly SheetRow[]): SheetRow | undefined {
+  const lines = rows.slice(0, MAX_LINES_ABOVE).filter((line) => !isTitle(sheet, line));
+  const width = Math.max(...lines.map(countFilled));
+  // A title that is not merged, or the line of the supplier's address, leaves most columns empty.
+  const header = lines.find((line) => {
+    const filled = line.cells.map((cell) => cell.trim()).filter(Boolean);
+    return filled.length > 1 && filled.length >= width / 2 && !filled.every(isNote);
+  });
+  // With a price in it, that line is already a product.
+  return header && !header.cells.some(isNumber) ? header : (lines[0] ?? rows[0]);
+}
+
+/** Behind an empty row, and a title if there is one, texts above numbers name the columns of a further table. */
+function beginsTable(rows: readonly SheetRow[], index: number): boolean {
+  const [line, below] = [rows[index]!, rows[index + 1]];
+  const top = index > 0 && countFilled(rows[index - 1]!) === 1 ? index - 1 : index;
+  const isApart = top > 0 && rows[top]!.row > rows[top - 1]!.row + 1;
+  if (!isApart || !below || line.cells.some(isNumber)) return false;
+  return line.cells.filter((cell, column) => cell.trim() && isNumber(below.cells[column]!)).length > 1;
 }
 
 /** A longer text describes, and would fill the document when it is merged over hundreds of rows. */
@@ -92,11 +131,11 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
   const rows = fromTo(start.r + 1, end.r + 1)
     .map((row) => ({ row, cells: cellsOf(row) }))
     .filter(({ cells }) => isFilled(cells));
-  const header = rows.find((each) => !isTitle(sheet, each)) ?? rows[0];
+  const header = headerOf(sheet, rows);
   if (!header) return;
   repeatMergedCells(sheet, header.row, end.r);
   let headers = header.cells;
-  for (const { row } of rows) {
+  for (const [index, { row }] of rows.entries()) {
     const cells = cellsOf(row);
     const isOfHeader = columns.some((column) => {
       const cell: unknown = sheet[`${column}${row}`];
@@ -104,7 +143,7 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
     });
     // A further table on the sheet has its own columns: its sizes are no prices. A list without a header repeats words, too.
     const repeated = new Set(cells.filter((cell) => cell && headers.includes(cell)));
-    const isFurtherHeader = isOfHeader || (repeated.size > 1 && !/\d/.test(cells.join()));
+    const isFurtherHeader = isOfHeader || (repeated.size > 1 && !/\d/.test(cells.join())) || beginsTable(rows, index);
     if (isFurtherHeader) headers = cells;
     const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');

@@ -1,6 +1,6 @@
 // Documents that a test makes for itself: PDFs, ZIP packages, workbooks and pictures, sound or hostile.
 import { constants, crc32, deflateRawSync, deflateSync } from 'node:zlib';
-import { CFB, utils, write } from '@e965/xlsx';
+import { CFB, utils, write, type WorkbookProperties } from '@e965/xlsx';
 import sharp from 'sharp';
 import { inRepository } from '../../../../scripts/repository.ts';
 
@@ -117,9 +117,14 @@ export function workbookOf(sheetCount: number, declaredRange = 'A1'): Buffer {
 }
 
 /** A workbook with one sheet. */
-export function workbookOfRows(rows: readonly (readonly unknown[])[], merges: readonly string[] = []): Buffer {
+export function workbookOfRows(
+  rows: readonly (readonly unknown[])[],
+  merges: readonly string[] = [],
+  properties: WorkbookProperties = {},
+): Buffer {
   const sheet = { ...utils.aoa_to_sheet(rows as unknown[][]), '!merges': merges.map(utils.decode_range) };
-  return write(utils.book_new(sheet), { type: 'buffer', bookType: 'xlsx' });
+  const workbook = { ...utils.book_new(sheet), Workbook: { WBProps: properties } };
+  return write(workbook, { type: 'buffer', bookType: 'xlsx' });
 }
 
 /** A workbook whose one sheet is that markup. Its cells have the style of that number format. */
@@ -140,9 +145,9 @@ export function workbookWithText(markup: string): Buffer {
 }
 
 /** A DOC or XLS file with one more stream. */
-export function withStream(compoundFile: Buffer, content: Buffer): Buffer {
+export function withStream(compoundFile: Buffer, content: Buffer, name = '/Pictures'): Buffer {
   const container = CFB.read(compoundFile, { type: 'buffer' });
-  CFB.utils.cfb_add(container, '/Pictures', content);
+  CFB.utils.cfb_add(container, name, content);
   return CFB.write(container, { type: 'buffer' });
 }
 

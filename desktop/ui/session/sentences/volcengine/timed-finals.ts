@@ -27,19 +27,23 @@ export class TimedFinals {
     const { events } = this.#ctx;
     if (this.#passedKeys.has(key)) return events.record('provider.timed_translation_final_replay_ignored');
     if (this.#held.has(key)) return events.record('provider.timed_translation_final_wait_duplicate_ignored');
-    if (sourceHasCome) this.#pass(key, final);
-    else this.#hold(key, final);
+    if (!sourceHasCome) return this.#hold(key, final);
+    this.end();
+    this.#pass(key, final);
   }
 
+  /** The finals before it go first. Sources come in order, so theirs are missing, or were cut at other places. */
   release(key: string): void {
-    const held = this.#held.get(key);
-    if (!held) return;
-    this.#held.delete(key);
-    this.#ctx.timers.clearTimer(held.timer);
-    this.#pass(key, held.final);
+    if (!this.#held.has(key)) return;
+    for (const [heldKey, { final, timer }] of this.#held) {
+      this.#held.delete(heldKey);
+      this.#ctx.timers.clearTimer(timer);
+      this.#pass(heldKey, final);
+      if (heldKey === key) return;
+    }
   }
 
-  /** No source will come any more, so nothing waits for one. */
+  /** No source will come any more for what waits. */
   end(): void {
     for (const key of [...this.#held.keys()]) this.release(key);
   }

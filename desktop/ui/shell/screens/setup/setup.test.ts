@@ -73,6 +73,16 @@ test('the identifier follows what is typed, and each mode remembers its own', as
   assert.equal(await page.getByLabel('邮箱', { exact: true }).inputValue(), '13800000001@qq.com');
 });
 
+test('an address that an input method composes as one word stays whole', async (t) => {
+  const { page } = await openShell(t, SIGNED_OUT_SHELL);
+  await page.locator('[autocomplete=username]').focus();
+  const keyboard = await page.context().newCDPSession(page);
+  for (const text of ['mei@shop.c', 'mei@shop.co'])
+    await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  await keyboard.send('Input.insertText', { text: 'mei@shop.com' });
+  assert.equal(await page.getByLabel('邮箱', { exact: true }).inputValue(), 'mei@shop.com');
+});
+
 test('a wrong number is not sent; a refused sign-in is told, and leaves no password behind', async (t) => {
   const answer = Promise.withResolvers<void>();
   const { page, button, change, takeCalls, bannerText } = await openShell(t, SIGNED_OUT_SHELL, {

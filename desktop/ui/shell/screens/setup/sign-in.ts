@@ -126,6 +126,7 @@ function checkedField(field: HTMLElement, input: HTMLInputElement, advice: () =>
 function createIdentifierField() {
   const typed = new Map<SignInMode, string>();
   let mode: SignInMode = 'phone';
+  let composing = false;
   const input = withFocusKey(shellInput(), 'login-identifier');
   const field = shellField('', input);
   const segments = (['phone', 'email'] as const).map((id) => [id, SIGN_IN_MODES[id].segment] as const);
@@ -147,14 +148,19 @@ function createIdentifierField() {
   }
 
   function recognize(): void {
-    if (input.disabled) return;
+    // A change of the field's type would cut off what the input method composes, and the rest would follow as a repeat.
+    if (input.disabled || composing) return;
     const recognized = recognizeMode(input.value, mode);
     if (recognized === mode) typed.set(mode, input.value);
     else show(recognized, input.value.trim());
   }
 
   setAttributes(input, { required: '', maxlength: 254, autocomplete: 'username' });
-  for (const type of ['input', 'change']) input.addEventListener(type, recognize);
+  for (const type of ['input', 'change', 'compositionend'])
+    input.addEventListener(type, (event) => {
+      composing = event instanceof InputEvent && event.isComposing;
+      recognize();
+    });
   show(mode, '');
   return { input, field, modes, recognize, forget: () => typed.clear() };
 }

@@ -237,6 +237,26 @@ test('sentences that wait for a voice that never returns are shown in their orde
   assert.deepEqual(shown(), [1, 2, 3].map(translationOf));
 });
 
+test('when a lost voice is back, its subtitles wait behind those that were not read yet', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { provider, overlays } = rig;
+  const say = (sentence: number) =>
+    provider.socket.receive({ type: 'translation.done', text: translationOf(sentence) });
+  provider.separateVoiceMs = 3000;
+  provider.down.voice = true;
+  provider.voiceSockets[0]!.hangUp();
+  while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
+  for (let sentence = 1; sentence <= 12; sentence++) say(sentence);
+  provider.down.voice = false;
+  while (rig.session.standingFault) await rig.wait(100);
+  const shownBefore = overlays.length;
+  for (const sentence of [13, 14, 15]) say(sentence);
+  await rig.wait(16_000);
+  const shown = overlays.slice(shownBefore).map(({ translation }) => translation);
+  assert.deepEqual(shown, [...[9, 10, 11, 12, 13, 14, 15].map(translationOf), '']);
+  await rig.stop();
+});
+
 test('a stop lasts until the subtitles of a voice that went away meanwhile were shown', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.socket.receive(...[1, 2, 3].map((n) => ({ type: 'translation.done', text: translationOf(n) })));

@@ -87,11 +87,17 @@ export class SubtitleOutput {
     this.#send(subtitle, true);
   }
 
+  /** What the voice says. A lost one may be back before all subtitles that stood in for it were read: it waits behind them. */
+  showCue({ text, sourceText }: SubtitleFallbackCue, itemId: string): void {
+    if (this.#timedText || this.#waiting > 0) this.queueTtsSubtitleFallback([{ text, sourceText }], 'voice-returned');
+    else this.publishOverlay({ translation: text, source: sourceText, itemId });
+  }
+
   /** A spoken cue is over. Cleared at once, the whole box would flicker between two cues. */
   endCue(): void {
     const { timers } = this.#parts.ctx;
     timers.clearTimer(this.#cueEnd);
-    this.#cueEnd = timers.setTimer(() => this.clearOverlay(), CUE_GAP_MS);
+    this.#cueEnd = timers.setTimer(() => this.#timedText || this.clearOverlay(), CUE_GAP_MS);
   }
 
   clearOverlay(): void {

@@ -41,7 +41,7 @@ export function createSessionParts(ctx: SessionContext) {
   const latencies = new FirstLatencies(ctx);
   const link = new ProviderLink({ ctx, gate });
   const output = new AudioOutput({ ctx, ending });
-  const progress = new TranslationProgress({ ctx, gate, link });
+  const progress = new TranslationProgress({ ctx, gate, link, output });
   const subtitles = new SubtitleOutput({ ctx, gate, link, progress });
   const upload = new AudioUpload({ ctx, ending, input, link, onConnectionFault, onConnectionSpent, progress });
   const analysis = new InputAnalysis({ ctx, ending, input, latencies, link, onMicrophoneFault, progress });

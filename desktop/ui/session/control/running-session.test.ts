@@ -149,10 +149,16 @@ for (const [moment, reach] of Object.entries(moments))
 const unheard: Record<string, (rig: ControlRig) => unknown> = {
   'a provider that hangs': ({ provider }) => (provider.silent = true),
   'a voice that is far behind': ({ provider }) => (provider.separateVoiceMs = 150_000),
+  'an output that is gone for five seconds': (rig) => {
+    rig.provider.separateVoiceMs = 4000;
+    rig.outputMissing = true;
+    rig.graphs[0]!.loseDevice();
+    rig.clock.setTimer(() => (rig.outputMissing = false), 5000);
+  },
 };
 for (const [cause, happen] of Object.entries(unheard))
   test(`a stop that keeps the last words from the audience says so: ${cause}`, async () => {
-    const rig = await new ControlRig({ provider: 'volcengine' }).start();
+    const rig = await new ControlRig({ provider: 'volcengine', outputDeviceId: 'cable' }).start();
     happen(rig);
     await rig.speak();
     await rig.stop();

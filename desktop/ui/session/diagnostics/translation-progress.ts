@@ -6,6 +6,7 @@ import type {
 } from '../../../src/shared/session-control/metrics/progress-point.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
+import type { AudioOutput } from '../output/audio-output.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import type { SessionContext } from '../session-context.ts';
 import { PipelineStageMonitor, type PipelineState } from './pipeline-stage-monitor.ts';
@@ -14,6 +15,7 @@ interface Neighbours {
   readonly ctx: SessionContext;
   readonly gate: OutputGate;
   readonly link: ProviderLink;
+  readonly output: AudioOutput;
 }
 
 export class TranslationProgress {
@@ -23,6 +25,7 @@ export class TranslationProgress {
   #unsubscribe = () => {};
   #latestOverlayUpdate: Promise<OverlayReply> | null = null;
   #writeFailureShown = false;
+  #unheard = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -46,6 +49,11 @@ export class TranslationProgress {
     return this.#monitor.countOf('played') + this.#monitor.countOf('subtitle');
   }
 
+  /** Grows with every piece of voice that is played while the output device is gone. */
+  get unheard(): number {
+    return this.#unheard;
+  }
+
   start(): void {
     const { host, now, liveStartedAtMs } = this.#parts.ctx;
     this.#segmentStartElapsedMs = Math.max(0, Math.floor(now() - liveStartedAtMs));
@@ -59,6 +67,11 @@ export class TranslationProgress {
 
   observe(stage: ProgressStage, count = 1): void {
     this.#monitor.observe(stage, this.#parts.ctx.now(), count);
+  }
+
+  observePlayed(): void {
+    this.observe('played');
+    if (this.#parts.output.unheard) this.#unheard++;
   }
 
   observeTranslated(unitId: string): void {

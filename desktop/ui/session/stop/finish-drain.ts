@@ -25,12 +25,15 @@ export interface DrainedFigures {
   readonly owesSpeech: () => boolean;
   /** Grows with every piece of voice or subtitle that the audience gets. */
   readonly delivered: () => number;
+  /** Grows with every piece of voice that is played while the output device is gone. */
+  readonly unheard: () => number;
 }
 
 export class FinishDrain {
   readonly #clock: DrainClock;
   readonly #figures: DrainedFigures;
   readonly #startedAtMs: number;
+  readonly #unheardBefore: number;
   readonly #delay: ExpeditableWait;
   readonly #result = Promise.withResolvers<StopDrainResult>();
   #phase: 'upstream' | 'audio' | 'done' = 'upstream';
@@ -47,6 +50,7 @@ export class FinishDrain {
     this.#clock = clock;
     this.#figures = figures;
     this.#startedAtMs = clock.now();
+    this.#unheardBefore = figures.unheard();
     this.#delay = new ExpeditableWait(clock.timers);
     this.#deadline = clock.timers.setTimer(() => this.#end('timeout'), UPSTREAM_LIMIT_MS);
   }
@@ -77,7 +81,7 @@ export class FinishDrain {
     return this.#clock.now() - this.#finishSentAtMs;
   }
 
-  /** It has ended before all that was said was translated and played. */
+  /** It has ended before all that was said was translated, played and heard. */
   get leftSpeech(): boolean {
     return this.#leftSpeech;
   }
@@ -152,7 +156,8 @@ export class FinishDrain {
   }
 
   #end(reason: StopDrainResult['reason']): void {
-    this.#leftSpeech = this.receiving && this.#figures.owesSpeech();
+    const { owesSpeech, unheard } = this.#figures;
+    this.#leftSpeech = (this.receiving && owesSpeech()) || unheard() > this.#unheardBefore;
     this.#enter('done');
     const waitedMs = elapsedMs(this.#startedAtMs, this.#clock.now());
     this.#result.resolve({ reason, waitedMs, newSourceFinals: this.#sourceFinals, flushedAudioMs: this.#audioMs });

@@ -195,7 +195,7 @@ export class ProviderVoice {
       },
       onFirstAudioScheduled: (first) => latencies.noteAudioScheduled(first),
       onNodeEnded: ({ scheduledDurationMs, ...sentence }) => {
-        progress.observe('played');
+        progress.observePlayed();
         counts.integratedAudioNodesEnded++;
         const unitReference = this.#referenceOf(sentence);
         events.record('provider.integrated_audio_node_ended', {

@@ -108,7 +108,7 @@ export function reportingCallbacks(parts: Listeners): SplitTtsCallbacks {
     onAudioChunk: (samples, sampleRate) => echo.rememberPlaybackForLoopback(samples, sampleRate),
     onProviderAudioReceived: () => progress.observe('providerAudio'),
     onAudioScheduled: (chunk) => progress.observeScheduled(chunk),
-    onNodeEnded: () => progress.observe('played'),
+    onNodeEnded: () => progress.observePlayed(),
     onPlaybackUnderflow: ({ underflowMs }) => events.recordVoice(voice, '.queue.playback_underflow', { underflowMs }),
     onQueueOverflow: (queue) => events.recordVoice(voice, '.queue.capacity_backpressure', queue),
     onPlaybackBoundaryDecision: (decision) =>

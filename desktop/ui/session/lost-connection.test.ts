@@ -550,6 +550,23 @@ test('what was said while a provider hung is translated before what it goes on w
   }
 });
 
+test('a membership service that answers with errors costs no connection over a loud song, and saves none that hangs', async () => {
+  const rig = await platformTextRig().start();
+  await rig.say(2);
+  rig.askService = () => Promise.reject(new Error('SERVICE_UNAVAILABLE'));
+  await playPausingSong(rig, 25, LOUD_MUSIC);
+  await rig.say();
+  assert.equal(rig.provider.translationSockets.length, 1);
+  rig.provider.socket.spoilt = () => {};
+  for (let sentence = 4; sentence <= 25; sentence++) {
+    await rig.say();
+    await rig.wait(4000);
+  }
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 25 }, (_, index) => index + 1)));
+  assert.equal(rig.provider.translationSockets.length, 2);
+});
+
 for (const isKnown of [true, false])
   test(`over a loud song, a platform session keeps its connection while nobody can grant it a new one, ${isKnown ? 'as' : 'which'} the window ${isKnown ? 'knows' : 'does not know yet'}`, async () => {
     const rig = await platformTextRig().start();

@@ -346,9 +346,8 @@ export class AudioUpload {
 
   /** The membership service grants each connection of a platform session. While it is away, there is no other to be had. */
   get #mayRenew(): boolean {
-    const { now, settings, window } = this.#parts.ctx;
-    if (settings.apiSource !== 'platform') return true;
-    return window.facts().membershipReachable && now() - this.#serviceFailedAtMs >= SERVICE_PAUSE_MS;
+    const { settings, window } = this.#parts.ctx;
+    return settings.apiSource !== 'platform' || window.facts().membershipReachable;
   }
 
   /** For a connection that may be sound. The service may have gone away unnoticed, so it is asked before that is given up. */
@@ -456,7 +455,11 @@ export class AudioUpload {
       this.awaitSign();
     } else if (ending.begun) {
       if (this.#stall.stalled(nowMs)) this.giveUpConnection();
-    } else if (this.#mayRenew && this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {
+    } else if (
+      this.#mayRenew &&
+      nowMs - this.#serviceFailedAtMs >= SERVICE_PAUSE_MS &&
+      this.#stall.stalled(nowMs, FINISH_ANSWER_MS)
+    ) {
       void this.#whenReplaceable(() => {
         if (this.asksForSign || ending.begun || !this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS)) return;
         // The seller may be silent, and a song is playing.

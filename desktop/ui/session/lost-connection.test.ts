@@ -550,6 +550,22 @@ test('what was said while a provider hung is translated before what it goes on w
   }
 });
 
+test('one error of the membership service costs nothing of what was said while a provider hung', async () => {
+  const rig = platformTextRig();
+  const answers = [() => Promise.reject(new Error('RESOURCE_BUSY'))];
+  rig.askService = async () => answers.shift()?.() ?? rig.service;
+  await rig.start();
+  await rig.say();
+  rig.provider.silent = true;
+  await rig.say();
+  await rig.wait(32_000);
+  rig.provider.silent = false;
+  await rig.say(2);
+  await rig.stop();
+  assert.equal(answers.length, 0);
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
+});
+
 test('a membership service that answers with errors costs no connection over a loud song, and saves none that hangs', async () => {
   const rig = await platformTextRig().start();
   await rig.say(2);

@@ -334,6 +334,14 @@ test('with the service stopped the session goes on through the grace and no long
   assert.deepEqual(codes(), ['DIRECT_READY', 'MEMBERSHIP_UNREACHABLE']);
 });
 
+test('a grace that ends with an error of the service has the same reason as one without an answer', async (t) => {
+  const { clock, state, page, codes } = await running(t);
+  state.next[HEARTBEAT] = UNAVAILABLE;
+  clock.tick(OFFLINE_GRACE_MS);
+  await page.closed;
+  assert.deepEqual(codes(), ['DIRECT_READY', 'MEMBERSHIP_UNREACHABLE']);
+});
+
 test('a report that is lost when the computer wakes from a long sleep ends no sale', async (t) => {
   const { clock, state, sleep, page, reports } = await running(t);
   sleep(2 * OFFLINE_GRACE_MS);

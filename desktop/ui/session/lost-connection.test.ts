@@ -550,6 +550,39 @@ test('what was said while a provider hung is translated before what it goes on w
   }
 });
 
+test('one error of the membership service costs nothing of what was said while a provider hung', async () => {
+  const rig = platformTextRig();
+  const answers = [() => Promise.reject(new Error('RESOURCE_BUSY'))];
+  rig.askService = async () => answers.shift()?.() ?? rig.service;
+  await rig.start();
+  await rig.say();
+  rig.provider.silent = true;
+  await rig.say();
+  await rig.wait(32_000);
+  rig.provider.silent = false;
+  await rig.say(2);
+  await rig.stop();
+  assert.equal(answers.length, 0);
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
+});
+
+test('a membership service that answers with errors costs no connection over a loud song, and saves none that hangs', async () => {
+  const rig = await platformTextRig().start();
+  await rig.say(2);
+  rig.askService = () => Promise.reject(new Error('SERVICE_UNAVAILABLE'));
+  await playPausingSong(rig, 25, LOUD_MUSIC);
+  await rig.say();
+  assert.equal(rig.provider.translationSockets.length, 1);
+  rig.provider.socket.spoilt = () => {};
+  for (let sentence = 4; sentence <= 25; sentence++) {
+    await rig.say();
+    await rig.wait(4000);
+  }
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 25 }, (_, index) => index + 1)));
+  assert.equal(rig.provider.translationSockets.length, 2);
+});
+
 for (const isKnown of [true, false])
   test(`over a loud song, a platform session keeps its connection while nobody can grant it a new one, ${isKnown ? 'as' : 'which'} the window ${isKnown ? 'knows' : 'does not know yet'}`, async () => {
     const rig = await platformTextRig().start();

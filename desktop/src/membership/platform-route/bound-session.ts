@@ -78,7 +78,9 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
       unansweredReports = 0;
       if (alive && wallet && !isCompanyFunded(grant.funding_source)) options.onWallet(wallet);
     } catch (error) {
-      if (endsPlatformSale(error) || unansweredReports * intervalMs >= OFFLINE_GRACE_MS) terminate(errorCode(error));
+      if (endsPlatformSale(error)) terminate(errorCode(error));
+      // Its last error may have any code, which would tell the seller that the translation had failed.
+      else if (unansweredReports * intervalMs >= OFFLINE_GRACE_MS) terminate('MEMBERSHIP_UNREACHABLE');
     }
   }
 

@@ -43,6 +43,8 @@ const SENTENCE_EDGE_MS = 1000;
 const LOUD_MUSIC = 1000;
 /** Soon enough for all that was said in it, which is kept for two minutes. */
 const HIDDEN_SPEECH_WAIT_MS = 90_000;
+/** A service in trouble is not asked again sooner. */
+const SERVICE_PAUSE_MS = 15_000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
@@ -70,7 +72,8 @@ export class AudioUpload {
   readonly #stall = new ResponseStallDetector();
   readonly #rhythm = new SpeechRhythm();
   readonly #suspect = new SuspectSpeech();
-  readonly #serviceCheck = new SingleFlight<{ readonly serverReachable: boolean | null }>();
+  readonly #serviceCheck = new SingleFlight<boolean>();
+  #serviceFailedAtMs = -Infinity;
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
   #unjudgedSentAtMs = -Infinity;
@@ -350,15 +353,23 @@ export class AudioUpload {
   /** For a connection that may be sound. The service may have gone away unnoticed, so it is asked before that is given up. */
   async #whenReplaceable(giveUp: () => void): Promise<void> {
     const { ctx, link } = this.#parts;
-    const { host, settings } = ctx;
-    if (settings.apiSource === 'platform') {
+    if (ctx.settings.apiSource === 'platform') {
       const { generation } = link;
-      const { serverReachable } = await this.#serviceCheck.run(() =>
-        host.refreshMembership().catch(() => host.getMembershipStatus()),
-      );
-      if (!serverReachable || !link.accepts(generation)) return;
+      const isReplaceable = await this.#serviceCheck.run(() => this.#askService());
+      if (!isReplaceable || !link.accepts(generation)) return;
     }
     giveUp();
+  }
+
+  /** Returns whether the service is likely to grant a new connection, or the old one is worth no more waiting. */
+  async #askService(): Promise<boolean> {
+    const { host, now } = this.#parts.ctx;
+    const answer = await host.refreshMembership().catch(() => null);
+    if (answer) return answer.serverReachable === true;
+    this.#serviceFailedAtMs = now();
+    const { serverReachable } = await host.getMembershipStatus();
+    // It answers with an error. That may concern new connections or not, and a provider that hangs must not cost any speech.
+    return serverReachable === true && this.providerSilentMs >= HIDDEN_SPEECH_WAIT_MS;
   }
 
   get #socketBacklog(): number {
@@ -444,7 +455,11 @@ export class AudioUpload {
       this.awaitSign();
     } else if (ending.begun) {
       if (this.#stall.stalled(nowMs)) this.giveUpConnection();
-    } else if (this.#mayRenew && this.#stall.stalled(nowMs, FINISH_ANSWER_MS)) {
+    } else if (
+      this.#mayRenew &&
+      nowMs - this.#serviceFailedAtMs >= SERVICE_PAUSE_MS &&
+      this.#stall.stalled(nowMs, FINISH_ANSWER_MS)
+    ) {
       void this.#whenReplaceable(() => {
         if (this.asksForSign || ending.begun || !this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS)) return;
         // The seller may be silent, and a song is playing.

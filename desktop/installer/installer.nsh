@@ -11,7 +11,8 @@
 !macro customCheckAppRunning
   !insertmacro readProgramLock
   ${if} $R0 == 32
-    MessageBox MB_OKCANCEL|MB_ICONEXCLAMATION "$(appRunning)" /SD IDOK IDOK +2
+    # electron-builder's own text, "点击“确定”关闭", can be read as closing the message.
+    MessageBox MB_OKCANCEL|MB_ICONEXCLAMATION|MB_DEFBUTTON2 "${PRODUCT_NAME}正在运行。点击“确定”会退出软件，正在进行的翻译也会结束。$\r$\n正在直播时请点击“取消”，下播后再操作。" /SD IDOK IDOK +2
     Quit
     DetailPrint "$(appClosing)"
     # As at a logoff: it ends a sale with its shutdown. Closing its window alone only makes it ask whether to end the sale.
@@ -113,4 +114,8 @@
   !insertmacro replaceUninstaller HKCU
   !insertmacro replaceUninstaller HKLM
   SetOverwrite on
+  # An installation for all users goes on in a second process as administrator, which would end a sale without a question.
+  ${if} ${UAC_IsInnerInstance}
+    !insertmacro customCheckAppRunning
+  ${endIf}
 !macroend

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { readFiles, writeFiles } from '../../base/testing/folder-files.ts';
@@ -122,8 +123,8 @@ test('giving an endpoint up revokes its consent even when the write fails; a ref
   await consents.requestAdvancedEndpointConsent(CUSTOM);
   assert.throws(() => change({ providerConfigs: { volcengine: { ttsWsUrl: 'wss://other.test' } } }), /尚未/);
   assert.equal(consents.isEndpointConsentGranted(CUSTOM), true);
-  writeFiles(folder, { 'settings.json': [] });
-  assert.throws(() => change(withEndpoint('')), { message: 'JSON 内容未通过校验' });
+  mkdirSync(join(folder, 'settings.json'));
+  assert.throws(() => change(withEndpoint('')), { code: 'EISDIR' });
   assert.equal(consents.isEndpointConsentGranted(CUSTOM), false);
 });
 
@@ -151,6 +152,14 @@ test('a repair that another program prevented at the start is made before the ne
   release();
   change({ voice: 'Ethan' });
   assert.partialDeepStrictEqual(stored(), { microphoneId: 'older', voice: 'Ethan' });
+});
+
+test('a file that another program damages during the run takes the next save', (t) => {
+  const { folder, stored } = usedFolder(t, 'older', 'old');
+  const { change } = openStoredSettings(folder);
+  writeFiles(folder, { 'settings.json': '{' });
+  change({ voice: 'Ethan' });
+  assert.partialDeepStrictEqual(stored(), { microphoneId: 'old', voice: 'Ethan' });
 });
 
 /** A start that got the defaults, because the good file could not be read. */

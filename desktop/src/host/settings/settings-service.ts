@@ -108,6 +108,8 @@ export function createSettingsService({
   let settings = fromStored(stored.value);
 
   function write(record: Settings): void {
+    // Repairs a file that another program has damaged since the start. It would refuse every save, and so every sale.
+    read();
     writeJsonAtomic(filePath, record, {
       backup: true,
       validatePrevious: isSecretFreeRecord,

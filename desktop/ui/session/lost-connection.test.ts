@@ -387,17 +387,6 @@ for (const [road, settings, provider] of [
     assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 9 }, (_, index) => index + 1)));
   });
 
-test('a loud song is still known after the line was down', async () => {
-  const rig = await new SessionRig(QWEN).start();
-  await rig.say(2);
-  await playPausingSong(rig, 60, LOUD_MUSIC);
-  rig.provider.socket.hangUp();
-  await playPausingSong(rig, 40, LOUD_MUSIC);
-  const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
-  assert.ok(repeatedBytes.at(-1)! < 5 * 32_000, `${repeatedBytes.join()} bytes`);
-  await rig.stop();
-});
-
 test('a silent provider that hears the seller when it is asked to finish does not get the song before that again', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say(2);

@@ -248,8 +248,8 @@ export class IngressAudioBuffer {
    */
   forgetSilence(untilMs: number, withoutAnswer = false): void {
     const speech = withoutAnswer ? this.oldestVoice : this.oldestSpeech;
-    // The song is over. While the line is down, nothing is sent, and that tells nothing.
-    if (withoutAnswer && this.#unconfirmed.first && !this.oldestSpeech) this.#musicLevel = 0;
+    // The song is over.
+    if (withoutAnswer && !this.oldestSpeech) this.#musicLevel = 0;
     this.#release(Math.min(untilMs, (speech?.sentAtMs ?? Infinity) - (withoutAnswer ? SOFT_BEGINNING_MS : 0)));
   }
 

@@ -39,6 +39,8 @@ export interface OutgoingChunk {
   readonly replay: boolean;
   /** It is as loud as the speech that the provider has translated so far. */
   readonly isVoice: boolean;
+  /** It is no louder than the known music, and much quieter than that speech. */
+  readonly isMusic: boolean;
   /** Where it begins in the audio of the connection. */
   readonly sentAtMs: number;
 }
@@ -291,7 +293,7 @@ export class IngressAudioBuffer {
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
       // What it has hidden since may be the seller, who has turned away from the microphone.
       if (entry.level < this.#roomLevel / ROOM_DEPTH) this.#roomLevel = 0;
-      send({ ...entry, isVoice: this.#isVoice(entry), sentAtMs: this.#sentMs });
+      send({ ...entry, isVoice: this.#isVoice(entry), isMusic: this.#isMusic(entry), sentAtMs: this.#sentMs });
       bytes += this.#pending.shift();
       entry.sentAtMs = this.#sentMs;
       this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;
@@ -337,6 +339,11 @@ export class IngressAudioBuffer {
     const isHeard = audioClass !== 'suppressed_silence' || level >= QUIETEST_MISSED_VOICE;
     const room = Math.min(ROOM_MARGIN * this.#roomLevel, this.#voiceLevel / ROOM_RANGE);
     return isHeard && level >= Math.max(this.#voiceLevel / VOICE_RANGE, room);
+  }
+
+  /** Music that is half as loud as the voice may hide it, so then every sound counts. */
+  #isMusic({ level }: Entry): boolean {
+    return level <= Math.min(MUSIC_MARGIN * this.#musicLevel, this.#voiceLevel / ROOM_RANGE);
   }
 
   #heardBefore(untilMs: number): Entry[] {

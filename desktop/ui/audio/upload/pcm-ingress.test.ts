@@ -85,7 +85,7 @@ test('held input goes as silence; a microphone not yet accepted, or after the st
 
 /** What the upload tells the detector of ever the same sound. */
 function hearing(stall: ResponseStallDetector) {
-  const speech = { audioClass: 'speech', level: 4000, replay: false, isVoice: true } as const;
+  const speech = { audioClass: 'speech', level: 4000, replay: false, isVoice: true, isMusic: false } as const;
   const pcm = new Int16Array(1600);
   let sentAtMs = 0;
   return (fromMs: number, toMs: number, sound: Partial<OutgoingChunk> = {}) => {

@@ -387,6 +387,20 @@ for (const [road, settings, provider] of [
     assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 9 }, (_, index) => index + 1)));
   });
 
+for (const settings of [QWEN, VOLCENGINE])
+  test(`${settings.provider}: after a long pause over a loud song, a provider that hangs under fluent speech is soon replaced`, async () => {
+    const rig = await new SessionRig(settings).start();
+    await rig.say(2);
+    await playPausingSong(rig, 90, LOUD_MUSIC);
+    rig.background = LOUD_MUSIC;
+    await rig.say(15);
+    rig.provider.socket.spoilt = () => {};
+    await rig.say(20);
+    assert.ok(rig.rows.size > 17, 'the provider was still trusted');
+    await rig.stop();
+    assert.equal(rig.rows.size, 37);
+  });
+
 test('a silent provider that hears the seller when it is asked to finish does not get the song before that again', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say(2);

@@ -23,6 +23,8 @@ const SOFT_BEGINNING_MS = 500;
 const UNSURE_END_MS = 3000;
 /** How much louder than the music something must be that was said over it. */
 const MUSIC_MARGIN = 1.5;
+/** How much quieter than the last sentences the loudest syllables of the next one may be, whatever the music is like. */
+const SENTENCE_RANGE = 1.4;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
 
@@ -37,6 +39,8 @@ export interface OutgoingChunk {
   readonly replay: boolean;
   /** It is as loud as the speech that the provider has translated so far. */
   readonly isVoice: boolean;
+  /** It is no louder than the known music, and much quieter than that speech. */
+  readonly isMusic: boolean;
   /** Where it begins in the audio of the connection. */
   readonly sentAtMs: number;
 }
@@ -267,8 +271,8 @@ export class IngressAudioBuffer {
     const heardTwice = heard.filter(({ passedOver }) => passedOver).map(({ level }) => level);
     const [, loud = 0] = heardTwice.toSorted((a, b) => b - a);
     this.#musicLevel = Math.max(loud, this.#musicLevel);
+    const [speech] = this.#unheardIn(heard.filter(({ passedOver }) => !passedOver));
     for (const entry of heard) entry.passedOver = true;
-    const [speech] = this.#unheardIn(heard);
     this.#release(speech ? speech.sentAtMs - SOFT_BEGINNING_MS : (heard.at(-1)?.sentAtMs ?? 0));
   }
 
@@ -289,7 +293,7 @@ export class IngressAudioBuffer {
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
       // What it has hidden since may be the seller, who has turned away from the microphone.
       if (entry.level < this.#roomLevel / ROOM_DEPTH) this.#roomLevel = 0;
-      send({ ...entry, isVoice: this.#isVoice(entry), sentAtMs: this.#sentMs });
+      send({ ...entry, isVoice: this.#isVoice(entry), isMusic: this.#isMusic(entry), sentAtMs: this.#sentMs });
       bytes += this.#pending.shift();
       entry.sentAtMs = this.#sentMs;
       this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;
@@ -337,13 +341,21 @@ export class IngressAudioBuffer {
     return isHeard && level >= Math.max(this.#voiceLevel / VOICE_RANGE, room);
   }
 
+  /** Music that is half as loud as the voice may hide it, so then every sound counts. */
+  #isMusic({ level }: Entry): boolean {
+    return level <= Math.min(MUSIC_MARGIN * this.#musicLevel, this.#voiceLevel / ROOM_RANGE);
+  }
+
   #heardBefore(untilMs: number): Entry[] {
     return this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs < untilMs - UNSURE_END_MS);
   }
 
-  /** What may be speech that a provider has missed. */
+  /** What may be speech that a provider has missed. A usual sentence is heard over music that is quieter than the voice. */
   #unheardIn(entries: readonly Entry[]): Entry[] {
-    return entries.filter((entry) => this.#isVoice(entry) && entry.level > MUSIC_MARGIN * this.#musicLevel);
+    const usual = Math.max(this.#musicLevel, this.#voiceLevel / SENTENCE_RANGE);
+    const isQuieter = this.#musicLevel < this.#voiceLevel;
+    const music = Math.min(MUSIC_MARGIN * this.#musicLevel, isQuieter ? usual : Infinity);
+    return entries.filter((entry) => this.#isVoice(entry) && entry.level > music);
   }
 
   #release(untilMs: number): void {

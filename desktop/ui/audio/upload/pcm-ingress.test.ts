@@ -85,7 +85,7 @@ test('held input goes as silence; a microphone not yet accepted, or after the st
 
 /** What the upload tells the detector of ever the same sound. */
 function hearing(stall: ResponseStallDetector) {
-  const speech = { audioClass: 'speech', level: 4000, replay: false, isVoice: true } as const;
+  const speech = { audioClass: 'speech', level: 4000, replay: false, isVoice: true, isMusic: false } as const;
   const pcm = new Int16Array(1600);
   let sentAtMs = 0;
   return (fromMs: number, toMs: number, sound: Partial<OutgoingChunk> = {}) => {
@@ -163,4 +163,26 @@ test('a short word that follows a sentence over music is not taken for its last 
   ingress.audioBuffer.disconnect();
   ingress.flush(on(2));
   assert.deepEqual(wire.slice(0, 3), ['4000r', '4000r', '500r']);
+});
+
+test('music that is nearly as loud as the seller hides no usual sentence, and is sent to only two connections', () => {
+  const { ingress, wire, say } = upload('qwen');
+  const { audioBuffer } = ingress;
+  const hear = (level: number, chunks: number, generation: number) => {
+    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(generation), false, 'speech');
+  };
+  hear(4000, 10, 1);
+  audioBuffer.acknowledge(1, 1000);
+  for (const generation of [1, 2, 3]) {
+    hear(2700, 50, generation);
+    audioBuffer.forgetUnanswered(Infinity);
+    wire.length = 0;
+    audioBuffer.disconnect();
+    ingress.flush(on(generation + 1));
+  }
+  assert.ok(wire.length < 90, `${wire.length} chunks`);
+  assert.equal(audioBuffer.holdsUnheard(Infinity), false);
+  hear(4000, 10, 4);
+  hear(2700, 30, 4);
+  assert.equal(audioBuffer.holdsUnheard(Infinity), true);
 });

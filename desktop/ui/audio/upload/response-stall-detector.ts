@@ -16,12 +16,13 @@ const SHORTEST_HANG_MS = 6000;
 /** How much later than we a provider may hear a sentence begin. */
 const LATEST_BEGINNING_MS = 3000;
 
-const NONE = { durationMs: 0, fromMs: Infinity, sentAt: Infinity };
+const NONE = { durationMs: 0, fromMs: Infinity, sentAt: Infinity, clearMs: 0, clearSentAt: Infinity };
 
 /**
  * A provider has stalled when it stays silent while the presenter has been talking for long, and still is, or for half a
  * minute after any speech. What we take for speech may be music, though, on which every new connection is silent as well. So
- * each stall doubles the patience, until a new connection notices at once what is repeated on it.
+ * each stall doubles the patience, until some speech is noticed at once. Known music may hide only a soft voice, and has the
+ * longest patience from the start.
  */
 export class ResponseStallDetector {
   #patience = 1;
@@ -35,7 +36,10 @@ export class ResponseStallDetector {
   /** Of a presenter who is talking now. */
   #voicedMs = 0;
   #lastVoicedAt = -Infinity;
-  /** The speech since the last answer: how much it is, and where in the sent audio and when it began. */
+  /**
+   * The speech since the last answer: how much it is, and where in the sent audio and when it began. "Clear" is what is no
+   * known music.
+   */
   #unanswered = NONE;
 
   connected(nowMs: number): void {
@@ -62,30 +66,32 @@ export class ResponseStallDetector {
    * was said meanwhile.
    */
   notices(startMs: number, nowMs: number): boolean {
-    const { durationMs, fromMs } = this.#unanswered;
+    const { durationMs, fromMs, sentAt } = this.#unanswered;
     const passesOver = durationMs >= SHORTEST_SPEECH_MS && startMs - fromMs >= LATEST_BEGINNING_MS;
     const hasHung = passesOver && this.#mayHaveHung;
     const isNew = nowMs - this.#connectedAt < UPSTREAM_STALL_TIMEOUT_MS;
     // What two connections have passed over was no speech, and there will be more of it.
     if (isNew && passesOver && !hasHung) this.#hangMs *= 2;
-    if (isNew && !passesOver) this.#patience = 1;
+    if (!passesOver && nowMs - sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = 1;
     this.#mayHaveHung = false;
     this.#givenUp = hasHung ? this.#givenUp + 1 : 0;
     return !hasHung;
   }
 
-  sent({ pcm, audioClass, replay, isVoice, sentAtMs }: OutgoingChunk, nowMs: number): void {
+  sent({ pcm, audioClass, replay, isVoice, isMusic, sentAtMs }: OutgoingChunk, nowMs: number): void {
     if (!isVoice) return;
     const chunkMs = (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
     if (audioClass === 'speech') {
-      const { durationMs, fromMs, sentAt } = this.#unanswered;
+      const { durationMs, fromMs, sentAt, clearMs, clearSentAt } = this.#unanswered;
       this.#unanswered = {
         durationMs: durationMs + chunkMs,
         fromMs: Math.min(fromMs, sentAtMs),
         sentAt: Math.min(sentAt, nowMs),
+        clearMs: isMusic ? clearMs : clearMs + chunkMs,
+        clearSentAt: isMusic ? clearSentAt : Math.min(clearSentAt, nowMs),
       };
     }
-    if (replay) return;
+    if (replay || isMusic) return;
     if (nowMs - this.#lastVoicedAt > LONGEST_BREATH_MS) this.#voicedMs = 0;
     this.#voicedMs += chunkMs;
     this.#lastVoicedAt = nowMs;
@@ -111,15 +117,16 @@ export class ResponseStallDetector {
       nowMs - sinceMs >= Math.min(this.#patience * timeoutMs, LONGEST_TIMEOUT_MS);
     const isTalking =
       this.#voicedMs >= UPSTREAM_STALL_VOICED_MS && nowMs - this.#lastVoicedAt <= UPSTREAM_STALL_RECENT_VOICE_MS;
+    const { durationMs, sentAt, clearMs, clearSentAt } = this.#unanswered;
     const hasWaited =
-      this.#unanswered.durationMs >= SHORTEST_SPEECH_MS &&
-      isOver(this.#unanswered.sentAt - leadMs, RARE_SPEECH_TIMEOUT_MS);
+      (clearMs >= SHORTEST_SPEECH_MS && isOver(clearSentAt - leadMs, RARE_SPEECH_TIMEOUT_MS)) ||
+      (durationMs >= SHORTEST_SPEECH_MS && isOver(sentAt - leadMs, LONGEST_TIMEOUT_MS));
     return (isTalking || hasWaited) && isOver(this.#lastMessageAt, UPSTREAM_STALL_TIMEOUT_MS);
   }
 
   /** The connection is given up for it. */
   noteStall(): void {
-    this.#patience *= 2;
+    if (this.#unanswered.clearMs >= SHORTEST_SPEECH_MS) this.#patience *= 2;
     this.#mayHaveHung = true;
   }
 }

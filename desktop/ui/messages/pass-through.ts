@@ -99,6 +99,8 @@ export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   '本场纠正沿用停播后待确认流程，请在待确认中决定是否保留。',
   '本场纠正未完成，请重试。',
   '公屏翻译即将开放。',
+  '密钥里混进了别的字，请只复制密钥本身',
+  'Windows 账户加密暂不可用，程序拒绝以明文保存接口密钥',
   '请填写 VodIvezi API Key',
   '请填写一行有效的 TikTok 登录 Cookie',
   'TikTok 登录 Cookie 至少需要 sessionid 和 tt-target-idc',

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
+import { userMessage } from '../../../ui/messages/user-message.ts';
 import { readFiles, writeFiles } from '../../base/testing/folder-files.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { normalizeLiveContextTextConfig } from '../../memory/live-context/live-context-text-config.ts';
@@ -73,6 +74,14 @@ for (const [provider, input, message] of refused)
     await assert.rejects(vault.save(provider, input), { message });
     assert.deepEqual(readFiles(folder), {});
   });
+
+test('the seller can read why a pasted key was not saved', async (t) => {
+  const { vault, codec } = setUp(t);
+  const reasonShown = (apiKey: string) => vault.save('qwen', { apiKey }).then(() => 'saved', userMessage);
+  assert.equal(await reasonShown('密钥sk-1'), '密钥里混进了别的字，请只复制密钥本身');
+  codec.enabled = false;
+  assert.equal(await reasonShown('sk-1'), 'Windows 账户加密暂不可用，程序拒绝以明文保存接口密钥');
+});
 
 test("a connection's key is its own, and follows the rules of its protocol", async (t) => {
   const { vault } = setUp(t);

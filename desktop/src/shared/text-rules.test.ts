@@ -24,6 +24,8 @@ const cases = [
   ['requiredText', 'a    b', ['a b', TOO_LONG, 'a b']],
   ['requiredText', 'น้ำ', ['น้ำ', 'น้ำ', 'น้ำ']],
   ['requiredText', 'ນ້ຳ', ['ນ້ຳ', 'ນ້ຳ', 'ນ້ຳ']],
+  ['requiredText', '６½', ['6½', '６½', '6½']],
+  ['requiredText', '19⁹⁰', ['19⁹⁰', '19⁹⁰', '19⁹⁰']],
   ['requiredText', '　', [EMPTY, EMPTY, EMPTY]],
   ['requiredText', 7, [EMPTY, EMPTY, EMPTY]],
   ['requiredText', 'a\0', ['a\0', 'a\0', '名称不能包含控制字符']],

@@ -22,11 +22,15 @@ export function visibleText(text: string): string {
   return text.replace(/[\u00ad\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]/g, '');
 }
 
+/** NFKC would join these to the digits before them: "6½" would become 61⁄2, and "19⁹⁰" 1990. */
+const FRACTION_OR_RAISED = /((?<=\p{Nd})\p{No}+)/u;
+
 /** Makes full-width letters and digits plain (NFKC), and leaves one space between words and none at the ends. */
 export function foldText(text: string): string {
+  const pieces = text.split(FRACTION_OR_RAISED);
+  const plain = pieces.map((piece, index) => (index % 2 === 0 ? piece.normalize('NFKC') : piece)).join('');
   // NFKC takes the vowel of the Thai and Lao words for "water" apart, and behind a tone mark that is a spelling mistake.
-  const plain = text.normalize('NFKC').replaceAll('\u0e4d\u0e32', '\u0e33').replaceAll('\u0ecd\u0eb2', '\u0eb3');
-  return collapseWhitespace(plain);
+  return collapseWhitespace(plain.replaceAll('\u0e4d\u0e32', '\u0e33').replaceAll('\u0ecd\u0eb2', '\u0eb3'));
 }
 
 /** A number, address or key as it was meant: full-width signs made plain, and no white space or invisible signs of a copy. */

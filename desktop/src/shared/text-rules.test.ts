@@ -24,7 +24,7 @@ const cases = [
   ['requiredText', 'a    b', ['a b', TOO_LONG, 'a b']],
   ['requiredText', 'น้ำ', ['น้ำ', 'น้ำ', 'น้ำ']],
   ['requiredText', 'ນ້ຳ', ['ນ້ຳ', 'ນ້ຳ', 'ນ້ຳ']],
-  ['requiredText', '６½', ['6½', '６½', '6½']],
+  ['requiredText', '６½2º', ['6½2º', '６½2º', '6½2º']],
   ['requiredText', '19⁹⁰', ['19⁹⁰', '19⁹⁰', '19⁹⁰']],
   ['requiredText', '　', [EMPTY, EMPTY, EMPTY]],
   ['requiredText', 7, [EMPTY, EMPTY, EMPTY]],

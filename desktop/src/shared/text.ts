@@ -22,8 +22,8 @@ export function visibleText(text: string): string {
   return text.replace(/[\u00ad\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]/g, '');
 }
 
-/** NFKC would join these to the digits before them: "6½" would become 61⁄2, and "19⁹⁰" 1990. */
-const FRACTION_OR_RAISED = /((?<=\p{Nd})\p{No}+)/u;
+/** NFKC would join these to the digits before them: "6½" would become 61⁄2, "19⁹⁰" 1990, and "2º" look like 20. */
+const FRACTION_OR_RAISED = /((?<=\p{Nd})[\p{No}ªº]+)/u;
 
 /** Makes full-width letters and digits plain (NFKC), and leaves one space between words and none at the ends. */
 export function foldText(text: string): string {

@@ -15,6 +15,8 @@ test('the same question groups however it was typed; bare punctuation and other 
     ['failed', '', 'ｆｒｅｅ  SHIPPING'],
     ['sent', 'free shipping', ''],
     ['matched', '？？', ''],
+    ['waiting', '19.9元吗？', ''],
+    ['waiting', '199元吗？', ''],
   ];
   const items = feed.map(([state, translatedText, originalText], id) => ({
     id: `${id}`,
@@ -28,6 +30,8 @@ test('the same question groups however it was typed; bare punctuation and other 
       ['freeshipping', '0', 2],
       ['1', '1', 1],
       ['4', '4', 1],
+      ['19.9元吗', '5', 1],
+      ['199元吗', '6', 1],
     ],
   );
 });

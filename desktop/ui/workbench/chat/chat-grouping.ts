@@ -35,10 +35,13 @@ export function chatDisplayState(item: ChatItem): ChatDisplayState {
   return DISPLAY_STATES[item.state];
 }
 
-/** Equal questions get the same key however they were typed. An item without letters or digits gets its own key. */
+/**
+ * Equal questions get the same key however they were typed. A sign between two digits counts: "19.9元吗" is not
+ * "199元吗". An item without letters or digits gets its own key.
+ */
 export function chatTextKey({ id, translatedText, originalText }: ChatItem): string {
   const text = (translatedText || originalText).normalize('NFKC').toLocaleLowerCase('zh-CN');
-  return text.replace(/[^\p{L}\p{N}]+/gu, '') || id;
+  return text.replace(/(?<!\p{N})[^\p{L}\p{N}]|[^\p{L}\p{N}](?!\p{N})/gu, '') || id;
 }
 
 export function groupChatItems<Item extends ChatItem>(

@@ -34,6 +34,11 @@ const cases: [string, unknown, string][] = [
     "ENOENT: no such file or directory, open 'C:\\a.tmp'",
     NOT_WRITABLE,
   ],
+  [
+    'an export over a file that is open in another program',
+    "EBUSY: resource busy or locked, rename 'D:\\记录.txt.1-a.tmp' -> 'D:\\记录.txt'",
+    '文件没有保存：它可能正被其他程序打开，或者所选位置不能写入。请关闭那个程序，或换个文件名或位置再导出。',
+  ],
   ['a database that nobody may write to', 'attempt to write a readonly database', NOT_WRITABLE],
   [
     'the preflight without a microphone',

@@ -88,10 +88,13 @@ const COLUMN_NAMES = [
   '规格|颜色|款式|口味|材质|面料|尺寸|尺码|码数|身高|[衣裤袖裙肩胸腰臀脚][长宽围]|[体毛净首续]重|[重容数含]量|功率|产地|地区',
   '价|价格|金额|单位|库存|装箱数|\\S[文语]|译文|译名|翻译|术语|Chinese|English',
 ];
-/** With its unit, if any. */
-const COLUMN_NAME = new RegExp(`(${COLUMN_NAMES.join('|')})\\s*([（(/].*|元)?$`, 'i');
+/** Without white space: "单 价" is as wide as "商品名称". It may have its unit behind it. A longer text is a sentence. */
+const COLUMN_NAME = new RegExp(`^.{0,10}(${COLUMN_NAMES.join('|')})([（(/].*|元)?$`, 'i');
 
-const namesColumns = ({ cells }: SheetRow) => new Set(cells.filter((cell) => COLUMN_NAME.test(cell))).size > 1;
+function namesColumns({ cells }: SheetRow): boolean {
+  const names = cells.map((cell) => cell.replace(/\s/g, '')).filter((cell) => COLUMN_NAME.test(cell));
+  return new Set(names).size > 1;
+}
 
 /** More lines than these hardly stand above a table. */
 const MAX_LINES_ABOVE = 10;

@@ -202,6 +202,12 @@ describe('reading', { concurrency: 3 }, () => {
     assert.deepEqual(evidence[0]!.table?.cells, ['满299减10，159元']);
   });
 
+  test('a picture that WPS keeps in a cell is no text', async (t) => {
+    const sheet = made.workbookOfRows([['=DISPIMG("ID_5A2B7C",1)', '保温杯']]);
+    const { evidence } = await read(t, 'a.xlsx', sheet);
+    assert.deepEqual(evidence[0]!.table?.cells, ['', '保温杯']);
+  });
+
   test('a barcode in a cell without a format keeps its digits', async (t) => {
     const numbers = ['6901234567892', '0.5', '12'].map(
       (value, column) => `<c r="${'ABC'[column]}1"><v>${value}</v></c>`,

@@ -46,9 +46,12 @@ function withoutStruck(shown: string, { r: markup }: CellObject): string {
   return runs.map(({ look, text }) => (look.includes('<strike/>') ? '' : text)).join('');
 }
 
+/** WPS shows a picture in its cell, and keeps this as the cell's text: '=DISPIMG("ID_5A2B…",1)'. */
+const PICTURE = /^=DISPIMG\(/;
+
 /** As the sheet shows it, but a long whole number, such as a barcode, keeps all of its digits. */
 function textOfCell(cell: CellObject | undefined): string {
-  if (!cell) return '';
+  if (!cell || PICTURE.test(String(cell.v))) return '';
   const shown = utils.format_cell(withoutLanguage(cell));
   if (typeof cell.v !== 'number') return withoutStruck(shown, cell);
   if (POINT_AS_TEXT.test(String(cell.z)) || (Number.isInteger(cell.v) && SCIENTIFIC.test(shown))) return String(cell.v);

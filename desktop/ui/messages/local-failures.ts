@@ -6,6 +6,11 @@ import { LIVE_NOTICES } from './live-notices.ts';
 export const LOCAL_FAILURE_RULES: readonly (readonly [pattern: RegExp, text: string])[] = [
   [DISK_FULL, '磁盘空间不足，这次操作没有完成。请清理磁盘后重试。'],
   [
+    // Only what the seller exports is a text file, or has such a name.
+    /\b(?:EACCES|EPERM|EROFS|EBUSY|ENOENT)\b.*(?:\.txt\b|[\\/]汀帆[^\\/]*')/,
+    '文件没有保存：它可能正被其他程序打开，或者所选位置不能写入。请关闭那个程序，或换个文件名或位置再导出。',
+  ],
+  [
     // A new file that is said to be missing could not be created: so it looks when ransomware protection refuses a write.
     /\b(?:EACCES|EPERM|EROFS|EBUSY)\b|\bENOENT\b.*\.tmp'|readonly database/,
     '本机文件无法写入，这次操作没有完成。请检查安全软件是否拦截，或重启电脑后重试。',

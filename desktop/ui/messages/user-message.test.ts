@@ -11,6 +11,8 @@ import { isMembershipUnreachable, safeFallbackMessage, userMessage } from './use
 
 const FALLBACK = '设置没有保存成功，请重试。';
 const NOT_WRITABLE = '本机文件无法写入，这次操作没有完成。请检查安全软件是否拦截，或重启电脑后重试。';
+const EXPORT_NOT_SAVED =
+  '文件没有保存：它可能正被其他程序打开，或者所选位置不能写入。请关闭那个程序，或换个文件名或位置再导出。';
 const UPLOADED = '工单已提交；已上传 1/3 张图片，其余图片失败：';
 const backlog = (count: number) => `译音积压，已跳过 ${count} 句（本场共 12 句），观众没听到这几句。`;
 
@@ -33,6 +35,16 @@ const cases: [string, unknown, string][] = [
     'an export that the ransomware protection refuses',
     "ENOENT: no such file or directory, open 'C:\\a.tmp'",
     NOT_WRITABLE,
+  ],
+  [
+    'a record that is exported over a file that is open in another program',
+    "EBUSY: resource busy or locked, rename 'D:\\记录.txt.1-a.tmp' -> 'D:\\记录.txt'",
+    EXPORT_NOT_SAVED,
+  ],
+  [
+    'a problem report that is exported into a protected folder',
+    "EPERM: operation not permitted, open 'D:\\汀帆同传-问题报告-2026-12-28.json.1-a.tmp'",
+    EXPORT_NOT_SAVED,
   ],
   ['a database that nobody may write to', 'attempt to write a readonly database', NOT_WRITABLE],
   [

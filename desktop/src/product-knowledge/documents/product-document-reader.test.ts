@@ -102,7 +102,7 @@ describe('reading', { concurrency: 3 }, () => {
     [[['青松旗舰店词表']], ['A1:B1']],
     [[['青松旗舰店词表'], ['2026年9月1日起执行']], []],
     [[['青松旗舰店词表'], ['联系人：王经理', '电话：13800000000']], ['A1:B1']],
-    [[['供应商', '青松贸易']], []],
+    [[['供应商', '青松贸易', '联系人', '王经理']], []],
   ] as const)
     test(`${above.join()} above a table is not its header`, async (t) => {
       const header = ['中文', '英文', '618价', '规格', '产地'];
@@ -122,12 +122,13 @@ describe('reading', { concurrency: 3 }, () => {
       ['', '199', '小'],
       ['品名', '尺寸', '规格'],
       ['碗', '28', '圆'],
+      [],
       ['赠品'],
       ['勺', '面议', '均码'],
       ['叉', '9', '12'],
       [],
       ['尺码表'],
-      ['尺码', '胸围', '衣长'],
+      ['尺码', '胸 围', '衣 长'],
       ['L', '88', '65'],
     ];
     const sheet = made.workbookOfRows(rows, ['A2:A3']);
@@ -138,7 +139,7 @@ describe('reading', { concurrency: 3 }, () => {
         'A（品名）: 锅 | B（价格）: 199 | C（规格）: 小',
         'A（品名）: 碗 | B（尺寸）: 28 | C（规格）: 圆',
         'A（品名）: 叉 | B（尺寸）: 9 | C（规格）: 12',
-        'A（尺码）: L | B（胸围）: 88 | C（衣长）: 65',
+        'A（尺码）: L | B（胸 围）: 88 | C（衣 长）: 65',
       ],
     );
   });
@@ -199,6 +200,12 @@ describe('reading', { concurrency: 3 }, () => {
       '<r><t>满299减10，</t></r><r><rPr><strike/><sz val="11"/></rPr><t>299</t></r><r><rPr><b/></rPr><t>159元</t></r>';
     const { evidence } = await read(t, 'a.xlsx', made.workbookWithText(parts));
     assert.deepEqual(evidence[0]!.table?.cells, ['满299减10，159元']);
+  });
+
+  test('a picture that WPS keeps in a cell is no text', async (t) => {
+    const sheet = made.workbookOfRows([['=DISPIMG("ID_5A2B7C",1)', '保温杯']]);
+    const { evidence } = await read(t, 'a.xlsx', sheet);
+    assert.deepEqual(evidence[0]!.table?.cells, ['', '保温杯']);
   });
 
   test('a barcode in a cell without a format keeps its digits', async (t) => {

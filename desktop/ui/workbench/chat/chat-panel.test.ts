@@ -200,13 +200,15 @@ test('the settings save, check and remove the credentials, and a status does not
     text_version: PRIVACY_VERSION,
   });
   await page.fill('#public-chat-api-key', 'relay-key');
-  await page.fill('#public-chat-session-cookie', 'sessionid=1; tt-target-idc=sg');
+  await page.fill('#public-chat-session-cookie', 'sessionid=1\u200b; tt-target-idc=sg');
   const saving = host.hold('saveCredentials');
   await press('加密保存公屏凭证');
   await host.push('onPublicChatEvent', { ...chatEvent('status', {}), status: { ...CONNECTED, running: false } });
   assert.equal(await page.isDisabled('#public-chat-save-credentials'), true);
   saving.resolve({ configured: true } as never);
   await has('#public-chat-credential-status', '已保存');
+  const typed = { apiKey: 'relay-key', sessionCookie: 'sessionid=1; tt-target-idc=sg' };
+  assert.deepEqual(host.calls('saveCredentials'), [['vodivezi', typed]]);
   assert.equal(await page.inputValue('#public-chat-api-key'), '');
   assert.equal(await page.inputValue('#public-chat-session-cookie'), '');
 

@@ -4,7 +4,7 @@ import type {
   PublicChatPreflightResult,
   PublicChatStatus,
 } from '../../../src/shared/public-chat/public-chat-status.ts';
-import { plainIdentifier } from '../../../src/shared/text.ts';
+import { plainIdentifier, visibleText } from '../../../src/shared/text.ts';
 import { setDisabled, type Control } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { askConfirmation } from '../../dom/questions.ts';
@@ -54,7 +54,7 @@ export function createChatSettings(ports: ChatSettingsPorts & { applyPublicChatS
   /** Returns false when the seller declines the consent. */
   async function saveCredentials(): Promise<boolean> {
     if (!(await account.complianceCenter.ensureVodIvezi())) return false;
-    const typed = { apiKey: plainIdentifier(apiKey.value), sessionCookie: sessionCookie.value };
+    const typed = { apiKey: plainIdentifier(apiKey.value), sessionCookie: visibleText(sessionCookie.value) };
     account.applyCredentialStatuses({ vodivezi: await host.saveCredentials('vodivezi', typed) });
     forgetTypedChatKeys();
     return true;

@@ -46,9 +46,12 @@ function withoutStruck(shown: string, { r: markup }: CellObject): string {
   return runs.map(({ look, text }) => (look.includes('<strike/>') ? '' : text)).join('');
 }
 
+/** WPS shows a picture in its cell, and keeps this as the cell's text: '=DISPIMG("ID_5A2B…",1)'. */
+const PICTURE = /^=DISPIMG\(/;
+
 /** As the sheet shows it, but a long whole number, such as a barcode, keeps all of its digits. */
 function textOfCell(cell: CellObject | undefined): string {
-  if (!cell) return '';
+  if (!cell || PICTURE.test(String(cell.v))) return '';
   const shown = utils.format_cell(withoutLanguage(cell));
   if (typeof cell.v !== 'number') return withoutStruck(shown, cell);
   if (POINT_AS_TEXT.test(String(cell.z)) || (Number.isInteger(cell.v) && SCIENTIFIC.test(shown))) return String(cell.v);
@@ -76,39 +79,41 @@ interface SheetRow {
   readonly cells: readonly string[];
 }
 
-const countFilled = ({ cells }: SheetRow) => cells.filter((cell) => cell.trim()).length;
-
 /** A merged line above the table, such as the shop's name, names no column. */
-function isTitle({ '!merges': merges = [] }: WorkSheet, line: SheetRow): boolean {
-  return countFilled(line) === 1 && merges.some(({ s: start, e: end }) => start.r === line.row - 1 && end.c > start.c);
+function isTitle({ '!merges': merges = [] }: WorkSheet, { row, cells }: SheetRow): boolean {
+  const isOneText = cells.filter((cell) => cell.trim()).length === 1;
+  return isOneText && merges.some(({ s: start, e: end }) => start.r === row - 1 && end.c > start.c);
 }
 
-/** Such as "联系人：王经理", but no time of day. */
-const isNote = (cell: string) => /^[^\d:：]+[:：]\s*\S/.test(cell);
-const isNumber = (cell: string) => /^\s*[¥￥]?\d[\d.,]*\s*(元|\/|$)/.test(cell);
+/** What price lists, size tables and word lists call their columns. Such a name may begin otherwise, as in "618价". */
+const COLUMN_NAMES = [
+  '名称?|商品|产品|货品|品种|品牌|SKU|[货款型编序]号|[机车]型|编码|条码|类目|分类|图片|链接|标题|卖点|备注',
+  '规格|颜色|款式|口味|材质|面料|尺寸|尺码|码数|身高|[衣裤袖裙肩胸腰臀脚][长宽围]|[体毛净首续]重|[重容数含]量|功率|产地|地区',
+  '价|价格|金额|单位|库存|装箱数|\\S[文语]|译文|译名|翻译|术语|Chinese|English',
+];
+/** Without white space: "单 价" is as wide as "商品名称". It may have its unit behind it. A longer text is a sentence. */
+const COLUMN_NAME = new RegExp(`^.{0,10}(${COLUMN_NAMES.join('|')})([（(/].*|元)?$`, 'i');
+
+function namesColumns({ cells }: SheetRow): boolean {
+  const names = cells.map((cell) => cell.replace(/\s/g, '')).filter((cell) => COLUMN_NAME.test(cell));
+  return new Set(names).size > 1;
+}
 
 /** More lines than these hardly stand above a table. */
 const MAX_LINES_ABOVE = 10;
 
-function headerOf(sheet: WorkSheet, rows: readonly SheetRow[]): SheetRow | undefined {
-  const lines = rows.slice(0, MAX_LINES_ABOVE).filter((line) => !isTitle(sheet, line));
-  const width = Math.max(...lines.map(countFilled));
-  // A title that is not merged, or the line of the supplier's address, leaves most columns empty.
-  const header = lines.find((line) => {
-    const filled = line.cells.map((cell) => cell.trim()).filter(Boolean);
-    return filled.length > 1 && filled.length >= width / 2 && !filled.every(isNote);
-  });
-  // With a price in it, that line is already a product.
-  return header && !header.cells.some(isNumber) ? header : (lines[0] ?? rows[0]);
-}
+/** The supplier's line and a title that is not merged may stand above it, too. */
+const headerOf = (sheet: WorkSheet, rows: readonly SheetRow[]) =>
+  rows.slice(0, MAX_LINES_ABOVE).find(namesColumns) ?? rows.find((line) => !isTitle(sheet, line)) ?? rows[0];
 
-/** Behind an empty row, and a title if there is one, texts above numbers name the columns of a further table. */
-function beginsTable(rows: readonly SheetRow[], index: number): boolean {
-  const [line, below] = [rows[index]!, rows[index + 1]];
-  const top = index > 0 && countFilled(rows[index - 1]!) === 1 ? index - 1 : index;
-  const isApart = top > 0 && rows[top]!.row > rows[top - 1]!.row + 1;
-  if (!isApart || !below || line.cells.some(isNumber)) return false;
-  return line.cells.filter((cell, column) => cell.trim() && isNumber(below.cells[column]!)).length > 1;
+const isNumber = (cell: string) => /^\s*[¥￥]?\d[\d.,]*元?\s*$/.test(cell);
+
+/** A further table on the sheet has its own columns: its sizes are no prices. A list without a header repeats words, too. */
+function beginsTable(line: SheetRow, below: SheetRow | undefined, headers: readonly string[]): boolean {
+  if (/\d/.test(line.cells.join())) return false;
+  const repeated = new Set(line.cells.filter((cell) => cell && headers.includes(cell)));
+  // The words of a word list may be names of columns, but stand above no numbers.
+  return repeated.size > 1 || (namesColumns(line) && !!below?.cells.some(isNumber));
 }
 
 /** A longer text describes, and would fill the document when it is merged over hundreds of rows. */
@@ -141,9 +146,7 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
       const cell: unknown = sheet[`${column}${row}`];
       return cell && cell === sheet[`${column}${header.row}`];
     });
-    // A further table on the sheet has its own columns: its sizes are no prices. A list without a header repeats words, too.
-    const repeated = new Set(cells.filter((cell) => cell && headers.includes(cell)));
-    const isFurtherHeader = isOfHeader || (repeated.size > 1 && !/\d/.test(cells.join())) || beginsTable(rows, index);
+    const isFurtherHeader = isOfHeader || beginsTable({ row, cells }, rows[index + 1], headers);
     if (isFurtherHeader) headers = cells;
     const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');

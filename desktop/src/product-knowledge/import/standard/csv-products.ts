@@ -120,6 +120,13 @@ function inventoryOf(row: Row, provenance: PlainRecord | null) {
   return { state, quantity: quantityOf(quantity), unit, ...provenance };
 }
 
+/** Excel saves a barcode as it shows it, "6.90123E+12": a number that other products have, too. */
+function skuOf({ sku, number }: Row): string {
+  if (/^\s*\d(\.\d+)?E\+\d+\s*$/i.test(sku))
+    throw new Error(`第 ${number} 行 SKU 被表格软件缩写，丢了数字；请把这一列设为文本格式，重新填写后保存`);
+  return sku;
+}
+
 function entryOf(row: Row): PlainRecord {
   const lists = {
     terms: jsonList(row, 'terms_json'),
@@ -129,7 +136,7 @@ function entryOf(row: Row): PlainRecord {
   const priceProvenance = provenanceOf(row, 'price');
   const inventoryProvenance = provenanceOf(row, 'inventory');
   return {
-    sku: row.sku,
+    sku: skuOf(row),
     name: row.name,
     aliases: row.aliases
       .split('|')

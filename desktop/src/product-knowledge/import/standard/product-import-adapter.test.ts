@@ -72,6 +72,10 @@ const refusals = [
   [csv(HEADER, ',,,,', ROW, 'x'), 'CSV 第 3 行列数与表头不一致'],
   [csv(HEADER, ROW, ROW.replace('v1', 'v2')), 'CSV 第 3 行来源批次与第一行不一致'],
   [csv(HEADER, ROW.replace('00Z', '00')), '来源采集时间必须明确时区'],
+  [
+    csv(HEADER, ROW.replace('CUP-1', '6.90123E+12')),
+    '第 2 行 SKU 被表格软件缩写，丢了数字；请把这一列设为文本格式，重新填写后保存',
+  ],
   [withCells('price_amount', '1'), '第 2 行价格字段不完整'],
   [withCells('inventory_unit', '个'), '第 2 行库存字段不完整'],
   [withCells('price_source_type', 'erp'), 'price 的来源类型、来源标识和采集时间必须同时填写'],

@@ -81,6 +81,10 @@ test('an empty record is exported and deleted; each failure is told in place', a
   ]);
   for (const [answer, text] of [
     [refuse, '导出未成功，请重试。'],
+    [
+      () => Promise.reject(new Error('ENOSPC: no space left on device, write')),
+      '磁盘空间不足，这次操作没有完成。请清理磁盘后重试。',
+    ],
     [() => ({ canceled: true }), ''],
     [() => ({ canceled: false }), '已导出。导出的文件不加密，请自行保管。'],
   ] as const) {

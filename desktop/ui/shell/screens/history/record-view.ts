@@ -9,6 +9,7 @@ import { shellButton, statusLine } from '../../../dom/controls.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setForeignText } from '../../../dom/text-script.ts';
 import { setHidden, setText } from '../../../dom/update.ts';
+import { userMessage } from '../../../messages/user-message.ts';
 import type { ShellFacade } from '../../frame/shell-facade.ts';
 import { openConfirmDialog } from '../../widgets/action-dialogs.ts';
 import { formatEntryClock } from '../../widgets/formatters.ts';
@@ -34,8 +35,8 @@ export function renderRecord(
     try {
       const { canceled } = await facade.exportTranslationHistory(record.id);
       if (!canceled) setText(exportStatus, '已导出。导出的文件不加密，请自行保管。');
-    } catch {
-      setText(exportStatus, '导出未成功，请重试。');
+    } catch (error) {
+      setText(exportStatus, userMessage(error, '导出未成功，请重试。'));
     }
   }
 

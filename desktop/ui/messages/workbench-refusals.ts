@@ -1,9 +1,14 @@
-// Refusals of the terms, the settings and the chat that a retry cannot mend, so the generic text would mislead.
+// Refusals of the terms, the settings, the keys and the chat that a retry cannot mend, so the generic text would mislead.
 
 const CHAT_NOT_READY = '公屏暂不可用，语音同传不受影响。请在公屏设置里点“开播前检查公屏”查看原因。';
 const CHAT_CHECK_FAILED = '公屏检查未通过，原因见“连接公屏”里的检查结果。';
 const TERMS_FULL = '专用词数量已达上限，请先删除不再使用的。';
 const CANDIDATES_FULL = '待确认的专用词已达上限，请先处理已有的。';
+const KEY_MIXED = '密钥里混进了别的字，请只复制密钥本身。';
+const KEY_MISSING = '还没有保存这个接口的密钥。请填写密钥，再测试一次。';
+const KEY_REFUSED = '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。';
+const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请先在服务商的网站为它开通语音合成，再测试一次。';
+const KEY_SPENT = '接口欠费、额度用完或用得太频繁。请给接口充值，或过几分钟再测试。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
 
 /** Shown as they are written. */
@@ -16,6 +21,11 @@ export const WORKBENCH_REFUSALS = [
   CHAT_CHECK_FAILED,
   TERMS_FULL,
   CANDIDATES_FULL,
+  KEY_MIXED,
+  KEY_MISSING,
+  KEY_REFUSED,
+  KEY_WITHOUT_VOICE,
+  KEY_SPENT,
   NOT_A_TERM_BACKUP,
   '中文原词不能为空',
   '固定译法不能为空',
@@ -33,11 +43,16 @@ export const WORKBENCH_REFUSALS = [
 export const CHAT_VERDICT =
   /^(?:会员、本机设备与语音配置已检查；)?公屏(?:未就绪|检查未通过)：[\p{Script=Han}\w ，。；：、]{1,200}$/u;
 
-/** Refusals that quote a figure or another text, and the listed text that is shown in their place. */
+/** Refusals that quote a figure or use technical words, and the listed text that is shown in their place. */
 export const WORKBENCH_REFUSAL_RULES = [
   [/公屏未就绪：/, CHAT_NOT_READY],
   [/^公屏检查未通过：/, CHAT_CHECK_FAILED],
   [/^记忆库已达到 \d+ 条上限/, TERMS_FULL],
   [/^待确认记忆已达到 \d+ 条上限/, CANDIDATES_FULL],
+  [/^密钥里混进了别的字/, KEY_MIXED],
+  [/^等待加密保存接口密钥/, KEY_MISSING],
+  [/^鉴权失败/, KEY_REFUSED],
+  [/^火山发声接口拒绝访问/, KEY_WITHOUT_VOICE],
+  [/^配额或限流失败/, KEY_SPENT],
   [/^导入文件(?:不是有效 JSON|格式不正确|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
 ] as const;

@@ -234,4 +234,6 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
   assert.match((await snapshot()).standingWarning, /^字幕窗已关闭，观众现在看不到字幕，也听不到译音。/);
   await call('showOverlay');
   assert.match((await snapshot()).standingWarning, /声音输出设备不见了/);
+  await call('enterSupportMode');
+  await page.getByRole('alert').getByText('声音输出设备不见了').waitFor();
 });

@@ -46,9 +46,11 @@ export function createShell(ports: ShellPorts): Shell {
   }
 
   function poll(): void {
-    const text = JSON.stringify(getSnapshot());
+    const snapshot = getSnapshot();
+    const text = JSON.stringify(snapshot);
     if (text === polledText) return;
     polledText = text;
+    legacy.showStandingWarning(snapshot.standingWarning);
     notifyShell();
   }
 

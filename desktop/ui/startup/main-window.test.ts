@@ -124,7 +124,8 @@ test('start, cancel, start, pause and two stops: the controls follow, and a chec
   assert.equal(await page.isDisabled('#microphone-select'), true);
   assert.equal(await page.locator('[name=output-mode]:enabled').count(), 0);
   assert.equal(await page.isDisabled('#preflight-button'), true);
-  await parts.evaluate(({ session }) => session.toggleTranslationPause());
+  // A double click.
+  for (const detail of [1, 2]) await page.dispatchEvent('#pause-translation-button', 'click', { detail });
   await has('#pause-translation-button[aria-pressed=true]', '继续翻译');
 
   const drain = await parts.evaluateHandle(({ workbench, script }) => {

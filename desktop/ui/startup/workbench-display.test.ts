@@ -132,6 +132,18 @@ test('the more-menu closes after a command, on Escape and on a click elsewhere',
   await page.waitForSelector('dialog.routing-wizard');
 });
 
+test('the check shows its result in the settings and after a session, and leaves the settings in view', async (t) => {
+  const { page, parts, press, showWorkbench } = await openWindow(t);
+  await showWorkbench();
+  await page.click('[data-settings-target=audio]');
+  await press('preflight-button');
+  await page.waitForSelector('#settings-message:has-text("开播前必要检查已通过")');
+  assert.equal(await page.isVisible('#microphone-select'), true);
+  await parts.evaluate(({ workbench }) => workbench.showWorkspace('ended'));
+  await press('preflight-button');
+  await page.waitForSelector('#runtime-message:has-text("开播前必要检查已通过")');
+});
+
 test('every view is accessible, and fits the usual and the smallest window', async (t) => {
   const { page, parts, has, press, savePictures, showWorkbench } = await openWindow(t);
   await showWorkbench();

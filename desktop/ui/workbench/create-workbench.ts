@@ -22,8 +22,8 @@ export function createWorkbench(ports: WorkbenchPorts) {
   const card = createReadinessCard(ports);
   const { setReadiness, renderStartControls } = card;
   const navigation = createNavigation({ ...ports, closeReadinessDetail: card.closeReadinessDetail });
-  const { showWorkspace, showSettingsSection } = navigation;
-  const preflight = createLivePreflight({ ...ports, setReadiness, renderStartControls });
+  const { showWorkspace, showSettingsSection, leaveEndedView } = navigation;
+  const preflight = createLivePreflight({ ...ports, setReadiness, renderStartControls, leaveEndedView });
   const { preflightFingerprint, checkFromButton } = preflight;
   const guide = createSetupGuide({ ...ports, showSettingsSection, preflightFingerprint });
   const { renderSetupGuide } = guide;
@@ -63,7 +63,7 @@ export function createWorkbench(ports: WorkbenchPorts) {
 
   function forgetLastSession(): void {
     sessionEnd.forgetLastSession();
-    navigation.leaveEndedView();
+    leaveEndedView();
   }
 
   const parts = [card, navigation, preflight, guide, correction, overlay, history, sessionEnd, stop, runtime];

@@ -70,3 +70,18 @@ test('during a session the loss and the return of the output are each told once,
   assert.equal(await page.locator('.routing-output input').first().isChecked(), true);
   assert.deepEqual(host.calls('saveSettings'), []);
 });
+
+test('an output that cannot take the seller’s own voice ends the live mix, and says so', async (t) => {
+  const { page, rig } = await openSettings(t);
+  const choose = (label: string) =>
+    rig.evaluate(async ({ panels, state }, name) => {
+      document.querySelector('#output-select')!.replaceChildren(new Option(name, 'chosen'));
+      await panels.saveOutputDevice('chosen');
+      return state.settings.loaded.liveMixEnabled;
+    }, label);
+  await rig.evaluate(({ panels }) => panels.saveSettingsPatch({ liveMixEnabled: true }));
+  assert.equal(await choose('CABLE Input'), true);
+  assert.doesNotMatch((await page.textContent('#runtime-message'))!, /原声/);
+  assert.equal(await choose('扬声器'), false);
+  assert.match((await page.textContent('#runtime-message'))!, /^你的原声不再混入译音输出/);
+});

@@ -20,6 +20,8 @@ type Neighbours = Pick<
   'runSettingsMutation' | 'saveSettingsPatch' | 'saveSettingsPatchInContext' | 'stopVoicePreview'
 >;
 
+const VOICE_LEFT_THE_MIX = '你的原声不再混入译音输出：只有虚拟声卡可以。换回虚拟声卡后，请联系客服重新打开。';
+
 export function createDevicePanel(ports: Ports, calls: Neighbours) {
   const { host, elements, workbench } = ports;
   const { account, live, settings } = ports.state;
@@ -39,14 +41,20 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
     renderAudioRoutingState();
   }
 
+  /** A live mix on anything but a virtual device would refuse every start, and only the workbench can turn it on again. */
+  async function withoutLiveMix(save: (change: { liveMixEnabled: false }) => Promise<unknown>): Promise<void> {
+    const { liveMixEnabled } = settings.loaded;
+    await save({ liveMixEnabled: false });
+    if (liveMixEnabled) ports.messages.showWorkbenchMessage(VOICE_LEFT_THE_MIX, 'warning');
+  }
+
   async function selectLocalPlaybackDevice(context: PageContext): Promise<void> {
     const { outputDeviceId: savedId, translatedVolume } = settings.loaded;
     const outputDeviceId = chooseLocalPlayback(readSelectOptions(elements.output), savedId);
     if (!outputDeviceId) throw new Error('没找到可用的扬声器或耳机，请连接后重新检查。');
     const volumes = { sourceVolume: 0, translatedVolume: translatedVolume > 0 ? translatedVolume : 1 };
-    await calls.saveSettingsPatchInContext(
-      { outputMode: 'voice', liveMixEnabled: false, outputDeviceId, ...volumes },
-      context,
+    await withoutLiveMix((mix) =>
+      calls.saveSettingsPatchInContext({ outputMode: 'voice', outputDeviceId, ...volumes, ...mix }, context),
     );
   }
 
@@ -77,9 +85,8 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
 
   async function saveOutputDevice(outputDeviceId: string): Promise<void> {
     calls.stopVoicePreview();
-    // A live mix on anything but a virtual device would refuse every start.
-    const mix = isVirtualDeviceLabel(outputLabelOf(outputDeviceId)) ? {} : { liveMixEnabled: false };
-    await calls.saveSettingsPatch({ outputDeviceId, ...mix });
+    const save = (mix = {}) => calls.saveSettingsPatch({ outputDeviceId, ...mix });
+    await (isVirtualDeviceLabel(outputLabelOf(outputDeviceId)) ? save() : withoutLiveMix(save));
   }
 
   async function applyRoutingOutput(outputDeviceId: string): Promise<void> {

@@ -83,6 +83,18 @@ test('a pause translates nothing, and the resume goes on with the same session, 
   assert.equal(rig.transcript.size, 4);
 });
 
+test('a pause leaves the seller’s own voice in the live mix', async () => {
+  const mix = { liveMixEnabled: true, outputDeviceId: 'cable', sourceVolume: 0.3 };
+  const rig = await new ControlRig(mix).start();
+  await toggle(rig);
+  await rig.say();
+  assert.ok(rig.graphs.at(-1)!.gains.some(({ gain, connectedTo }) => gain.value === 0.3 && connectedTo));
+  await toggle(rig);
+  await rig.say();
+  assert.deepEqual(rig.spoken, [2]);
+  await rig.stop();
+});
+
 test('the same button lets go of an input that the shell holds', async () => {
   const rig = await new ControlRig().start();
   rig.state.live.setInputHeld(true);

@@ -5,6 +5,7 @@ import type { LiveTranslationSession } from '../live-translation-session.ts';
 import type { StartOutcome } from '../start/start-session.ts';
 import type { ControlContext } from './control-ports.ts';
 
+const PAUSED = '翻译已暂停；平台直播和公屏继续运行。';
 const RESUMED = '翻译已继续，只处理现在开始的新口播；暂停期间内容没有缓存或补译。';
 
 async function pauseLiveTranslation(ctx: ControlContext, session: LiveTranslationSession): Promise<void> {
@@ -26,7 +27,7 @@ async function pauseLiveTranslation(ctx: ControlContext, session: LiveTranslatio
   workbench.setRuntimeState('running', '翻译已暂停');
   workbench.showMicrophoneStatus('翻译已暂停', '平台直播和公屏继续；恢复后只接收新的口播。');
   workbench.showSessionStatus('翻译已暂停', '暂停期间不识别、不翻译、不播报、不更新字幕，也不会缓存或补译。');
-  messages.showWorkbenchMessage('翻译已暂停；平台直播和公屏继续运行。', 'success');
+  messages.showWorkbenchMessage(PAUSED, 'success');
   ctx.events().record('runtime.translation_user_paused');
 }
 
@@ -76,6 +77,11 @@ async function pauseOrResume(ctx: ControlContext): Promise<void> {
   }
   if (settings?.apiSource === 'platform')
     return ctx.messages.showWorkbenchMessage(LIVE_NOTICES.platformCannotPause, 'error');
+  // The session also plays the seller's own voice to the audience, and would take that along.
+  if (settings?.liveMixEnabled) {
+    live.setInputHeld(true);
+    return ctx.messages.showWorkbenchMessage(PAUSED, 'success');
+  }
   const session = ctx.currentSession();
   await (session ? pauseLiveTranslation(ctx, session) : resumeLiveTranslation(ctx));
 }

@@ -146,9 +146,10 @@ export class ControlRig extends SessionRig {
   #controlPorts(): LiveControlPorts {
     const { host, window, media, timers, now } = this.ports;
     const select = { value: 'provider-default', selectedOptions: [] } as unknown as HTMLSelectElement;
+    const output = { selectedOptions: [{ textContent: window.selectedOutputLabel() }] } as unknown as HTMLSelectElement;
     return {
       state: this.state,
-      elements: { microphone: select, output: select, hostedVoice: select },
+      elements: { microphone: select, output, hostedVoice: select },
       host: this.#part({ ...host, ...this.#controlHost() }),
       media: this.#part(media),
       messages: window,

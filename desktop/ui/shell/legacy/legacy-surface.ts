@@ -2,7 +2,7 @@
 import { shellButton } from '../../dom/controls.ts';
 import { elementById } from '../../dom/element-by-id.ts';
 import { shellElement } from '../../dom/shell-element.ts';
-import { setHidden } from '../../dom/update.ts';
+import { setHidden, setText } from '../../dom/update.ts';
 import type { ShellPorts } from '../shell-ports.ts';
 import { createProjection } from './projection.ts';
 
@@ -12,7 +12,9 @@ export function createLegacySurface({ elements, state, account }: Pick<ShellPort
   const roots = [shellLegacyDialogRoot, elements.simpleTopupRoot, elements.paymentSecondary];
   const projection = createProjection(roots, () => supportModeActive);
   const exitButton = shellButton('退出支持模式', null, 'text');
-  const banner = shellElement('aside', 'shell-support-banner', '支持模式 · ', exitButton);
+  const warning = shellElement('strong', '');
+  warning.role = 'alert';
+  const banner = shellElement('aside', 'shell-support-banner', warning, '支持模式 · ', exitButton);
 
   function discardUnsavedEdits(): void {
     account.applySettings(state.settings.loaded);
@@ -38,6 +40,8 @@ export function createLegacySurface({ elements, state, account }: Pick<ShellPort
     exitButton,
     setSupportMode,
     supportModeActive: () => supportModeActive,
+    /** The workbench's message line keeps no fault that lasts: "loud surroundings" took the place of "no microphone". */
+    showStandingWarning: (text: string) => setText(warning, text),
     prepareLegacySurface(signal: AbortSignal): void {
       // A modal dialog inside a hidden element would block the window without being seen.
       shellLegacyDialogRoot.append(...legacyWorkbench.querySelectorAll('dialog'));

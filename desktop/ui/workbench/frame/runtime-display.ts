@@ -125,7 +125,10 @@ export function createRuntimeDisplay(ports: Ports) {
     renderPauseButton,
     listeners: [
       on(elements.start, 'click', () => session.startLiveTranslation()),
-      on(elements.pauseTranslation, 'click', () => session.toggleTranslationPause()),
+      // The second half of a double click would go on with what the first has paused.
+      on(elements.pauseTranslation, 'click', ({ detail: clickCount }) =>
+        clickCount <= 1 ? session.toggleTranslationPause() : undefined,
+      ),
     ],
   };
 }

@@ -5,6 +5,7 @@ import type { Settings } from '../../../src/shared/host/settings.ts';
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
 import type { ProblemArea } from '../../state/view-states.ts';
+import type { Navigation } from '../frame/navigation.ts';
 import type { ReadinessCard } from '../readiness/readiness-card.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 import { runPublicChatPreflight, type ChatPreflightPorts, type ChatVerdict } from './chat-preflight.ts';
@@ -18,7 +19,8 @@ type Ports = steps.StepPorts &
   Port<'host', 'getMembershipStatus'> &
   Port<'state', 'live'> &
   Port<'account', 'saveSettingsFromForm' | 'renderMembershipRecovery'> &
-  Pick<ReadinessCard, 'setReadiness' | 'renderStartControls'>;
+  Pick<ReadinessCard, 'setReadiness' | 'renderStartControls'> &
+  Pick<Navigation, 'leaveEndedView'>;
 
 export function createLivePreflight(ports: Ports) {
   const { host, elements, state, messages, account, setReadiness } = ports;
@@ -93,6 +95,8 @@ export function createLivePreflight(ports: Ports) {
   /** The chat is checked last and apart: the seller may start meanwhile. */
   async function checkFromButton(): Promise<void> {
     elements.headerMoreMenu.open = false;
+    // It has no place for the result.
+    ports.leaveEndedView();
     let passed: PassedPreflight;
     try {
       passed = await check(true);
@@ -100,7 +104,6 @@ export function createLivePreflight(ports: Ports) {
       // The check has shown its failure.
       return;
     }
-    elements.deliverySettings.open = false;
     if (passed.chat.outcome === 'off') return;
     const mark = checks.mark();
     const chat = await runPublicChatPreflight(passed.settings, ports);

@@ -62,7 +62,6 @@ const cases: [string, unknown, string][] = [
     '请先保存豆包当前接口凭证',
     '自备接口还没有填好。请在“设置”里改用平台服务，或联系客服填写密钥。',
   ],
-  ['a key with other words in it', '密钥里混进了别的字，请只复制密钥本身', '密钥里混进了别的字，请只复制密钥本身。'],
   ['the test of a refused key', '鉴权失败', '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。'],
   ['the generic text alone', GENERIC, FALLBACK],
   ['the backlog notice', backlog(9999), backlog(9999)],

@@ -4,7 +4,6 @@ const CHAT_NOT_READY = '公屏暂不可用，语音同传不受影响。请在�
 const CHAT_CHECK_FAILED = '公屏检查未通过，原因见“连接公屏”里的检查结果。';
 const TERMS_FULL = '专用词数量已达上限，请先删除不再使用的。';
 const CANDIDATES_FULL = '待确认的专用词已达上限，请先处理已有的。';
-const KEY_MIXED = '密钥里混进了别的字，请只复制密钥本身。';
 const KEY_MISSING = '还没有保存这个接口的密钥。请填写密钥，再测试一次。';
 const KEY_REFUSED = '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。';
 const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请先在服务商的网站为它开通语音合成，再测试一次。';
@@ -21,7 +20,6 @@ export const WORKBENCH_REFUSALS = [
   CHAT_CHECK_FAILED,
   TERMS_FULL,
   CANDIDATES_FULL,
-  KEY_MIXED,
   KEY_MISSING,
   KEY_REFUSED,
   KEY_WITHOUT_VOICE,
@@ -49,7 +47,6 @@ export const WORKBENCH_REFUSAL_RULES = [
   [/^公屏检查未通过：/, CHAT_CHECK_FAILED],
   [/^记忆库已达到 \d+ 条上限/, TERMS_FULL],
   [/^待确认记忆已达到 \d+ 条上限/, CANDIDATES_FULL],
-  [/^密钥里混进了别的字/, KEY_MIXED],
   [/^等待加密保存接口密钥/, KEY_MISSING],
   [/^鉴权失败/, KEY_REFUSED],
   [/^火山发声接口拒绝访问/, KEY_WITHOUT_VOICE],

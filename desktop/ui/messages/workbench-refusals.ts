@@ -1,10 +1,11 @@
-// Refusals of the terms, the settings and the chat that a retry cannot mend, so the generic text would mislead.
+// Refusals of the terms, the settings, the keys and the chat that a retry cannot mend, so the generic text would mislead.
 
 const CHAT_NOT_READY = '公屏暂不可用，语音同传不受影响。请在公屏设置里点“开播前检查公屏”查看原因。';
 const CHAT_CHECK_FAILED = '公屏检查未通过，原因见“连接公屏”里的检查结果。';
 const TERMS_FULL = '专用词数量已达上限，请先删除不再使用的。';
 const CANDIDATES_FULL = '待确认的专用词已达上限，请先处理已有的。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
+const KEY_NOT_ACCEPTED = '翻译服务没有接受这个密钥（填错、过期或未开通）。请核对后重新填写，再点“测试接口”。';
 
 /** Shown as they are written. */
 export const WORKBENCH_REFUSALS = [
@@ -17,6 +18,8 @@ export const WORKBENCH_REFUSALS = [
   TERMS_FULL,
   CANDIDATES_FULL,
   NOT_A_TERM_BACKUP,
+  KEY_NOT_ACCEPTED,
+  '火山发声接口拒绝访问（HTTP 403），请检查 API Key 的语音合成授权与资源开通状态',
   '中文原词不能为空',
   '固定译法不能为空',
   '同一范围已经有相同原词，请直接修改已有记忆',
@@ -37,6 +40,7 @@ export const CHAT_VERDICT =
 export const WORKBENCH_REFUSAL_RULES = [
   [/公屏未就绪：/, CHAT_NOT_READY],
   [/^公屏检查未通过：/, CHAT_CHECK_FAILED],
+  [/^鉴权失败$/, KEY_NOT_ACCEPTED],
   [/^记忆库已达到 \d+ 条上限/, TERMS_FULL],
   [/^待确认记忆已达到 \d+ 条上限/, CANDIDATES_FULL],
   [/^导入文件(?:不是有效 JSON|格式不正确|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],

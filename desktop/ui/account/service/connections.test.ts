@@ -77,6 +77,23 @@ test('a passed test counts for the start only when it tested the connection in u
   assert.equal(await page.isEnabled('#probe-button'), true);
 });
 
+test('a test that fails because of the key says so, where "try again" would fail again', async (t) => {
+  const { page, real } = await openSettings(t, async (real) => {
+    await addConnection(real, 'volcengine');
+    await useOwnKeys(real, { provider: 'volcengine' });
+  });
+  const { volcengineAst, seedTts } = real.standIns;
+  const refusals = [
+    [volcengineAst, 401, '没有接受这个密钥'],
+    [seedTts, 403, '请检查 API Key 的语音合成授权'],
+  ] as const;
+  for (const [service, status, told] of refusals) {
+    service.faults.push({ kind: 'refuse', status });
+    await page.click('#probe-button');
+    await page.locator('#runtime-message.error', { hasText: told }).waitFor();
+  }
+});
+
 test("another account sees nothing of the editor, and the former one's late answer is dropped", async (t) => {
   const { page, rig, real, host, save } = await openSettings(t, withQwenConnection);
   const held = host.hold('saveApiConnection');

@@ -43,5 +43,5 @@ export const WORKBENCH_REFUSAL_RULES = [
   [/^鉴权失败$/, KEY_NOT_ACCEPTED],
   [/^记忆库已达到 \d+ 条上限/, TERMS_FULL],
   [/^待确认记忆已达到 \d+ 条上限/, CANDIDATES_FULL],
-  [/^导入文件(?:不是有效 JSON|格式不正确|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
+  [/^导入文件(?:不是有效 JSON|格式不正确|包含密钥字段|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
 ] as const;

@@ -5,6 +5,7 @@ const CHAT_CHECK_FAILED = '公屏检查未通过，原因见“连接公屏”�
 const TERMS_FULL = '专用词数量已达上限，请先删除不再使用的。';
 const CANDIDATES_FULL = '待确认的专用词已达上限，请先处理已有的。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
+const KEY_MISSING = '还没有填写接口密钥。请填写后再点“测试接口”。';
 const KEY_NOT_ACCEPTED = '翻译服务没有接受这个密钥（填错、过期或未开通）。请核对后重新填写，再点“测试接口”。';
 
 /** Shown as they are written. */
@@ -18,6 +19,7 @@ export const WORKBENCH_REFUSALS = [
   TERMS_FULL,
   CANDIDATES_FULL,
   NOT_A_TERM_BACKUP,
+  KEY_MISSING,
   KEY_NOT_ACCEPTED,
   '火山发声接口拒绝访问（HTTP 403），请检查 API Key 的语音合成授权与资源开通状态',
   '中文原词不能为空',
@@ -40,6 +42,7 @@ export const CHAT_VERDICT =
 export const WORKBENCH_REFUSAL_RULES = [
   [/公屏未就绪：/, CHAT_NOT_READY],
   [/^公屏检查未通过：/, CHAT_CHECK_FAILED],
+  [/^等待加密保存接口密钥$/, KEY_MISSING],
   [/^鉴权失败$/, KEY_NOT_ACCEPTED],
   [/^记忆库已达到 \d+ 条上限/, TERMS_FULL],
   [/^待确认记忆已达到 \d+ 条上限/, CANDIDATES_FULL],

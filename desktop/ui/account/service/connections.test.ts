@@ -78,20 +78,17 @@ test('a passed test counts for the start only when it tested the connection in u
 });
 
 test('a test that fails because of the key says so, where "try again" would fail again', async (t) => {
-  const { page, real } = await openSettings(t, async (real) => {
-    await addConnection(real, 'volcengine');
-    await useOwnKeys(real, { provider: 'volcengine' });
-  });
-  const { volcengineAst, seedTts } = real.standIns;
-  const refusals = [
-    [volcengineAst, 401, '没有接受这个密钥'],
-    [seedTts, 403, '请检查 API Key 的语音合成授权'],
-  ] as const;
-  for (const [service, status, told] of refusals) {
-    service.faults.push({ kind: 'refuse', status });
+  const { page, real } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'volcengine' }));
+  async function failsWith(told: string): Promise<void> {
     await page.click('#probe-button');
     await page.locator('#runtime-message.error', { hasText: told }).waitFor();
   }
+  await failsWith('还没有填写接口密钥');
+  await page.fill('#volcengine-api-key', 'stand-in-key');
+  real.standIns.volcengineAst.faults.push({ kind: 'refuse', status: 401 });
+  await failsWith('没有接受这个密钥');
+  real.standIns.seedTts.faults.push({ kind: 'refuse', status: 403 });
+  await failsWith('请检查 API Key 的语音合成授权');
 });
 
 test("another account sees nothing of the editor, and the former one's late answer is dropped", async (t) => {

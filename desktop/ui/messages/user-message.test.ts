@@ -63,6 +63,11 @@ const cases: [string, unknown, string][] = [
     '自备接口还没有填好。请在“设置”里改用平台服务，或联系客服填写密钥。',
   ],
   ['the test of a refused key', '鉴权失败', '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。'],
+  [
+    'a problem report that was picked in place of the backup of the terms',
+    '导入文件包含密钥字段，已拒绝写入记忆库',
+    '这不是汀帆同传导出的专用词备份，请重新选择文件。',
+  ],
   ['the generic text alone', GENERIC, FALLBACK],
   ['the backlog notice', backlog(9999), backlog(9999)],
   ['a refusal in plain Chinese', new Error('中文原词不能超过 120 个字符'), '中文原词不能超过 120 个字符'],

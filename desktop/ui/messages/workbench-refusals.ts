@@ -51,5 +51,5 @@ export const WORKBENCH_REFUSAL_RULES = [
   [/^鉴权失败/, KEY_REFUSED],
   [/^火山发声接口拒绝访问/, KEY_WITHOUT_VOICE],
   [/^配额或限流失败/, KEY_SPENT],
-  [/^导入文件(?:不是有效 JSON|格式不正确|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
+  [/^导入文件(?:不是有效 JSON|格式不正确|包含密钥字段|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
 ] as const;

@@ -77,6 +77,20 @@ test('a passed test counts for the start only when it tested the connection in u
   assert.equal(await page.isEnabled('#probe-button'), true);
 });
 
+test('a test that fails because of the key says so, where "try again" would fail again', async (t) => {
+  const { page, real } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'volcengine' }));
+  async function failsWith(told: string): Promise<void> {
+    await page.click('#probe-button');
+    await page.locator('#runtime-message.error', { hasText: told }).waitFor();
+  }
+  await failsWith('还没有保存这个接口的密钥');
+  await page.fill('#volcengine-api-key', 'stand-in-key');
+  real.standIns.volcengineAst.faults.push({ kind: 'refuse', status: 401 });
+  await failsWith('密钥被翻译服务拒绝');
+  real.standIns.seedTts.faults.push({ kind: 'refuse', status: 403 });
+  await failsWith('密钥被译音服务拒绝');
+});
+
 test("another account sees nothing of the editor, and the former one's late answer is dropped", async (t) => {
   const { page, rig, real, host, save } = await openSettings(t, withQwenConnection);
   const held = host.hold('saveApiConnection');

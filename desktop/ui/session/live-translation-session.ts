@@ -86,7 +86,8 @@ export class LiveTranslationSession implements RunningSession {
       this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
-    if (link.refusal === 'authentication') return 'keyRefused';
+    // An open connection may end with such an error only because it was old.
+    if (link.refusal === 'authentication' && (recovery.paused || recovery.attempt > 1)) return 'keyRefused';
     // A limit on the requests, or on the connections at a time, often passes by itself.
     const lasts = recovery.paused || recovery.attempt > PASSING_REFUSALS;
     if (link.refusal === 'quota' && lasts) return 'quotaSpent';

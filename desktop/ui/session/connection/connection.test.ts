@@ -53,7 +53,10 @@ const rejections = [
   ['Unexpected server response: 401', 'keyRefused'],
   ['Unexpected server response: 403 (quota)', 'quotaSpent'],
   ['You exceeded your current quota', 'quotaSpent'],
-  ['internal error', 'neverConnected'],
+  ['Workspace access denied.', 'keyRefused'],
+  ['The model `m` does not exist or you do not have access to it.', 'keyRefused'],
+  ['requested resource not granted', 'keyRefused'],
+  ['internal error, log 20260403101112', 'neverConnected'],
 ] as const;
 for (const [message, fault] of rejections)
   test(`a provider that always answers “${message}” leaves the fault ${fault}`, async () => {

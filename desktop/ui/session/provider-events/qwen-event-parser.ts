@@ -1,4 +1,5 @@
 // Turns Qwen's frames into provider events, and adds up the deltas in which a sentence's text arrives.
+import { accountRefusalIn } from '../../../src/shared/providers/account-refusal.ts';
 import {
   classifyQwenServerFrame,
   LEGACY_ERROR_TYPE,
@@ -58,7 +59,11 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     if (classified.kind === 'invalid') return { provider, rawType: 'invalid', ...failure('千问返回了无效事件类型') };
     if (classified.kind !== 'event') {
       const { rawType, metadata } = classified;
-      return { provider, rawType, ...failure(SERVICE_ERROR), providerErrorType: LEGACY_ERROR_TYPE, ...metadata };
+      const { providerErrorCode, providerErrorCategory } = metadata;
+      const accountRefusal = accountRefusalIn(`${providerErrorCode} ${providerErrorCategory}`);
+      const refusesSpeech = REFUSED_CONTENT.test(providerErrorCode);
+      const reasons = { providerErrorType: LEGACY_ERROR_TYPE, ...metadata, accountRefusal, refusesSpeech };
+      return { provider, rawType, ...failure(SERVICE_ERROR), ...reasons };
     }
     const { type } = classified;
     const base = { provider, rawType: type, ...providerTimes(decoded) } as const;
@@ -66,7 +71,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     const rawType = qwenSafeProviderErrorCode(type);
     const providerUnitId = safeProviderId(decoded.item_id);
     const metadata = providerErrorMetadata(provider, decoded);
-    const refusesSpeech = REFUSED_CONTENT.test(metadata.providerErrorCode ?? '');
+    const refusesSpeech = REFUSED_CONTENT.test(`${metadata.providerErrorCode} ${metadata.providerErrorType}`);
     return { ...base, rawType, providerUnitId, refusesSpeech, ...failure(SERVICE_ERROR), ...metadata };
   }
 

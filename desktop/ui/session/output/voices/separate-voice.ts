@@ -1,6 +1,6 @@
 // The separate voice: its connection, and the player that speaks the cues in their order.
 import { errorMessage } from '../../../../src/shared/errors.ts';
-import type { AccountRefusal } from '../../../../src/shared/providers/account-refusal.ts';
+import { accountRefusalIn, type AccountRefusal } from '../../../../src/shared/providers/account-refusal.ts';
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
 import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
@@ -138,7 +138,7 @@ export class SeparateVoice {
     const url = () => ttsStreamUrl(ctx.settings, ctx.apiConnectionPlan.voice, ctx.socketTargets());
     const failure = await Promise.try(() => player.connect(url())).then(() => null, errorMessage);
     if (gate.stopping) throw new Error(START_CANCELLED);
-    this.#refusal = ownAccountRefusal(ctx.settings, failure ?? '');
+    this.#refusal = ownAccountRefusal(ctx.settings, accountRefusalIn(failure ?? ''));
     if (failure !== null) {
       this.#onStatus(player, 'failed');
       events.recordVoice(voiceProvider, '.prewarm.independent_tts_unavailable', { errorLength: failure.length });

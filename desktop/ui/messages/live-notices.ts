@@ -57,6 +57,9 @@ export const LIVE_NOTICES = {
   outputSuspended: '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响',
   voiceReconnecting: '独立译音正在限定次数内重连；平台直播继续。',
   voiceUnavailable: '独立译音暂不可用；平台直播和字幕继续。',
+  voiceRefused:
+    '译音接口的密钥被拒绝（填错、过期或未开通），观众现在只能看到字幕。请结束翻译后改用平台服务，或联系客服更换密钥。',
+  voiceUnpaid: '译音接口欠费、额度用完或用得太频繁，观众现在只能看到字幕。请给接口充值，译音会自动恢复。',
   sentenceNotSpoken: '本句译音入队失败，已保留字幕；直播与后续句继续。',
   sentenceWithoutSource: '当前千问译文缺少可核对的同句原文关联，已保留在主播工作区，不对外显示或发声；后续句继续。',
   sentenceDropped: '千问当前句关联冲突，已丢弃该异常片段；直播与后续句继续。',

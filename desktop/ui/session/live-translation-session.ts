@@ -10,6 +10,7 @@ import { startSession, type StartOutcome } from './start/start-session.ts';
 
 /** The attempts that a provider may refuse before the seller is told. They take seven seconds. */
 const PASSING_REFUSALS = 3;
+const VOICE_FAULTS = { authentication: 'voiceRefused', quota: 'voiceUnpaid', other: 'voiceUnavailable' } as const;
 
 export class LiveTranslationSession implements RunningSession {
   readonly #parts: SessionParts;
@@ -95,7 +96,7 @@ export class LiveTranslationSession implements RunningSession {
     if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
     if (output.unheard) return 'outputLost';
-    if (separateVoice.unavailable) return 'voiceUnavailable';
+    if (separateVoice.unavailable) return VOICE_FAULTS[separateVoice.refusal ?? 'other'];
     return providerVoice.spent || progress.voiceMissing ? 'voiceStopped' : null;
   }
 

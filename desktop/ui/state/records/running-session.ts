@@ -12,6 +12,8 @@ export const STANDING_FAULTS = {
   outputLost: 'subtitles',
   voiceStopped: 'subtitles',
   voiceUnavailable: 'subtitles',
+  voiceRefused: 'subtitles',
+  voiceUnpaid: 'subtitles',
 } as const;
 
 export type StandingFault = keyof typeof STANDING_FAULTS;

@@ -87,9 +87,10 @@ const categories: readonly (readonly [RegExp, Category])[] = [
 ];
 
 function categoryOf(error: unknown, { provider, phase }: ProbePhase): Category {
-  if (provider === 'volcengine' && phase === 'tts' && asRecord(error).httpStatus === 403) return SEED_TTS_FORBIDDEN;
   const text = safeError(error, '厂商接口检查失败').toLowerCase();
-  return categories.find(([pattern]) => pattern.test(text))?.[1] ?? UNKNOWN;
+  const category = categories.find(([pattern]) => pattern.test(text))?.[1] ?? UNKNOWN;
+  const isForbidden = provider === 'volcengine' && phase === 'tts' && asRecord(error).httpStatus === 403;
+  return isForbidden && category !== QUOTA ? SEED_TTS_FORBIDDEN : category;
 }
 
 export const wasObserved = (error: unknown) => asRecord(error).providerResponseObserved === true;

@@ -90,6 +90,7 @@ const faults: [Service, Fault, readonly [code: string, message: string, retryabl
     ['entitlement-or-resource', '火山发声接口拒绝访问（HTTP 403），请检查 API Key 的语音合成授权与资源开通状态', false],
     true,
   ],
+  ['seedTts', { kind: 'refuse', status: 403, body: 'planted quota exceeded' }, SPENT, true],
   ['seedTts', { kind: 'no-audio' }, ['empty-audio', '接口未返回可验收音频', false], true],
 ];
 for (const [service, fault, [code, message, retryable], observed] of faults)

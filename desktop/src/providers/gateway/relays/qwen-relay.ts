@@ -9,6 +9,7 @@ import { QWEN38_MODEL } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, parseJson, type PlainRecord } from '../../../shared/values.ts';
 import { dialOptions, isOpen, MIB, type Timing } from '../../provider-socket.ts';
 import { modelOf, normalizedLegacyProviderErrorEvent, sessionForModel } from '../../qwen/qwen-protocol.ts';
+import { refusalNote } from '../../refusal.ts';
 import { qwenHeaders } from '../headers.ts';
 import { safeError, withoutCredentials } from '../safe-error.ts';
 import {
@@ -24,7 +25,6 @@ import {
 } from '../sockets.ts';
 import { createPageBrake } from './page-brake.ts';
 import { createQwenUpstream } from './qwen-upstream.ts';
-import { refusalNote } from './refusal.ts';
 
 const KINDS = {
   translation: { logPrefix: 'direct.qwen', handshakeMs: 8500, buildUrl: buildQwenRealtimeUrl },

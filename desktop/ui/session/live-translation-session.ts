@@ -10,6 +10,8 @@ import { startSession, type StartOutcome } from './start/start-session.ts';
 
 /** The attempts that a provider may refuse before the seller is told. They take seven seconds. */
 const PASSING_REFUSALS = 3;
+/** They take a minute at least. Then the seller may rather change to another service than wait. */
+const PASSING_FAILURES = 6;
 const VOICE_FAULTS = { authentication: 'voiceRefused', quota: 'voiceUnpaid', other: 'voiceUnavailable' } as const;
 
 export class LiveTranslationSession implements RunningSession {
@@ -83,8 +85,18 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get standingFault(): StandingFault | null {
-    const { gate, link, microphone, microphoneRecovery, output, progress, providerVoice, recovery, separateVoice } =
-      this.#parts;
+    const {
+      ctx,
+      gate,
+      link,
+      microphone,
+      microphoneRecovery,
+      output,
+      progress,
+      providerVoice,
+      recovery,
+      separateVoice,
+    } = this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
     // An open connection may end with such an error only because it was old.
@@ -93,6 +105,9 @@ export class LiveTranslationSession implements RunningSession {
     const lasts = recovery.paused || recovery.attempt > PASSING_REFUSALS;
     if (link.refusal === 'quota' && lasts) return 'quotaSpent';
     if (recovery.paused && !link.everReady) return 'neverConnected';
+    // Without a network there is nothing to change to, and the seller is told of that.
+    const isServiceAway = recovery.isOutage && recovery.attempt > PASSING_FAILURES;
+    if (isServiceAway && ctx.window.facts().membershipReachable) return 'serviceAway';
     if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
     if (output.unheard) return 'outputLost';

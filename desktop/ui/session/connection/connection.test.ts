@@ -79,6 +79,23 @@ test('a limit on the connections is told only when it lasts', async () => {
   await rig.stop();
 });
 
+test('a service that stays away while the network is up is told after a minute, until it is back', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.wait(30_000);
+  assert.equal(rig.session.standingFault, null);
+  await rig.wait(40_000);
+  assert.equal(rig.session.standingFault, 'serviceAway');
+  rig.facts.membershipReachable = false;
+  assert.equal(rig.session.standingFault, null);
+  rig.facts.membershipReachable = true;
+  rig.provider.down.translation = false;
+  await rig.wait(30_000);
+  assert.equal(rig.session.standingFault, null);
+  await rig.stop();
+});
+
 test('a key that is refused only for a while leaves no fault', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { message: 'HTTP 403' } });

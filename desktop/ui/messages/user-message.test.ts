@@ -50,6 +50,11 @@ const cases: [string, unknown, string][] = [
     '请先保存豆包当前接口凭证',
     '自备接口还没有填好。请在“设置”里改用平台服务，或联系客服填写密钥。',
   ],
+  [
+    'the test of a key that is refused',
+    new Error('鉴权失败'),
+    '翻译服务不接受这个密钥。请检查是否填错、过期、未开通，或属于别的区域。',
+  ],
   ['the generic text alone', GENERIC, FALLBACK],
   ['the backlog notice', backlog(9999), backlog(9999)],
   ['a refusal in plain Chinese', new Error('中文原词不能超过 120 个字符'), '中文原词不能超过 120 个字符'],

@@ -4,6 +4,8 @@ const CHAT_NOT_READY = '公屏暂不可用，语音同传不受影响。请在�
 const CHAT_CHECK_FAILED = '公屏检查未通过，原因见“连接公屏”里的检查结果。';
 const TERMS_FULL = '专用词数量已达上限，请先删除不再使用的。';
 const CANDIDATES_FULL = '待确认的专用词已达上限，请先处理已有的。';
+const KEY_NOT_TAKEN = '翻译服务不接受这个密钥。请检查是否填错、过期、未开通，或属于别的区域。';
+const KEY_UNPAID = '这个密钥欠费、额度用完或用得太频繁。请充值或稍后再测。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
 
 /** Shown as they are written. */
@@ -14,6 +16,8 @@ export const WORKBENCH_REFUSALS = [
   '操作人编号只允许字母、数字、点、下划线和短横线，至少 2 个字符。',
   CHAT_NOT_READY,
   CHAT_CHECK_FAILED,
+  KEY_NOT_TAKEN,
+  KEY_UNPAID,
   TERMS_FULL,
   CANDIDATES_FULL,
   NOT_A_TERM_BACKUP,
@@ -33,10 +37,12 @@ export const WORKBENCH_REFUSALS = [
 export const CHAT_VERDICT =
   /^(?:会员、本机设备与语音配置已检查；)?公屏(?:未就绪|检查未通过)：[\p{Script=Han}\w ，。；：、]{1,200}$/u;
 
-/** Refusals that quote a figure or another text, and the listed text that is shown in their place. */
+/** Refusals in technical words, or that quote a figure or another text, and the listed text that is shown in their place. */
 export const WORKBENCH_REFUSAL_RULES = [
   [/公屏未就绪：/, CHAT_NOT_READY],
   [/^公屏检查未通过：/, CHAT_CHECK_FAILED],
+  [/^(?:鉴权失败|服务开通或资源权限失败|火山发声接口拒绝访问.*)$/, KEY_NOT_TAKEN],
+  [/^配额或限流失败$/, KEY_UNPAID],
   [/^记忆库已达到 \d+ 条上限/, TERMS_FULL],
   [/^待确认记忆已达到 \d+ 条上限/, CANDIDATES_FULL],
   [/^导入文件(?:不是有效 JSON|格式不正确|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],

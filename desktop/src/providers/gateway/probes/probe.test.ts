@@ -70,6 +70,8 @@ const faults: [Service, Fault, readonly [code: string, message: string, retryabl
   ],
   ['qwen', says('Incorrect API key provided'), AUTHENTICATION, true],
   ['qwen', says('free quota used up'), SPENT, true],
+  ['qwen', says('Access denied, please make sure your account is in good standing.'), SPENT, true],
+  ['qwen', says('Workspace access denied.'), AUTHENTICATION, true],
   ['qwen', { kind: 'close', code: 1008 }, AUTHENTICATION, false],
   ['qwen', { kind: 'drop-opening' }, ['network', '网络连接失败', true], false],
   ['qwen', { kind: 'frame', frame: '[]' }, ['protocol', '千问接口协议响应异常', false], true],

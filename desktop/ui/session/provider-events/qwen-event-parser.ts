@@ -4,6 +4,7 @@ import {
   classifyQwenServerFrame,
   LEGACY_ERROR_TYPE,
   qwenSafeProviderErrorCode,
+  refusesQwenContent,
 } from '../../../src/shared/providers/qwen-frames.ts';
 import { asRecord, isOneOf, isPlainRecord, type PlainRecord } from '../../../src/shared/values.ts';
 import { decodeFrame, providerEventText, providerTimes } from './frame-fields.ts';
@@ -16,8 +17,6 @@ const MAX_UNIT_EVENTS = 8192;
 const MAX_OPEN_UNITS = 64;
 const SERVICE_ERROR = '千问服务返回错误';
 const BROKEN_OFF = ['failed', 'incomplete'];
-/** Said by the provider's check of contents, which names no sentence. */
-const REFUSED_CONTENT = /data.?inspection/i;
 
 const IGNORED: EventContent = { kind: 'ignored' };
 const failure = (errorMessage: string): EventContent => ({ kind: 'error', errorMessage });
@@ -61,7 +60,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
       const { rawType, metadata } = classified;
       const { providerErrorCode, providerErrorCategory } = metadata;
       const accountRefusal = accountRefusalIn(`${providerErrorCode} ${providerErrorCategory}`);
-      const refusesSpeech = REFUSED_CONTENT.test(providerErrorCode);
+      const refusesSpeech = refusesQwenContent(providerErrorCode);
       const reasons = { providerErrorType: LEGACY_ERROR_TYPE, ...metadata, accountRefusal, refusesSpeech };
       return { provider, rawType, ...failure(SERVICE_ERROR), ...reasons };
     }
@@ -71,7 +70,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     const rawType = qwenSafeProviderErrorCode(type);
     const providerUnitId = safeProviderId(decoded.item_id);
     const metadata = providerErrorMetadata(provider, decoded);
-    const refusesSpeech = REFUSED_CONTENT.test(`${metadata.providerErrorCode} ${metadata.providerErrorType}`);
+    const refusesSpeech = refusesQwenContent(`${metadata.providerErrorCode} ${metadata.providerErrorType}`);
     return { ...base, rawType, providerUnitId, refusesSpeech, ...failure(SERVICE_ERROR), ...metadata };
   }
 

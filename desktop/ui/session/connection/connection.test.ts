@@ -93,6 +93,17 @@ test('a service that stays away while the network is up is told after a minute, 
   rig.provider.down.translation = false;
   await rig.wait(30_000);
   assert.equal(rig.session.standingFault, null);
+
+  // Loud music has the sound connection renewed, and that is no outage yet.
+  await rig.say();
+  rig.background = MUSIC.map((chunk) => chunk.map((sample) => 3 * sample));
+  rig.provider.answerHandshake = () => {};
+  const connections = rig.provider.translationSockets.length;
+  while (rig.provider.translationSockets.length === connections) await rig.wait(100);
+  await rig.wait(5000);
+  assert.equal(rig.session.translationRecoveryState.reconnecting, true);
+  assert.equal(rig.session.standingFault, null);
+  rig.provider.answerHandshake = null;
   await rig.stop();
 });
 

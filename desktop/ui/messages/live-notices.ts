@@ -6,7 +6,7 @@ import { SESSION_STOP_MESSAGES } from './session-stop.ts';
 
 const CHECK_THE_INPUT = '请降低输入音量或检查收音环境；程序仍在保护性运行。';
 const KEY_REFUSED = '自备接口的密钥被翻译服务拒绝（填错、过期或未开通）';
-const QUOTA_SPENT = '自备接口欠费、额度用完或用得太频繁';
+const UNPAID = '接口欠费、额度用完，或用得太频繁（如几台电脑同时用）';
 const USE_ANOTHER_SERVICE = '在“设置”里改用平台服务，或联系客服更换密钥。';
 
 export const LIVE_NOTICES = {
@@ -14,10 +14,12 @@ export const LIVE_NOTICES = {
   noisy: `麦克风持续噪声偏高，${CHECK_THE_INPUT}`,
   retriesExhausted: '翻译连接有限重试已耗尽，平台直播继续；当前翻译已暂停，旧字幕和旧译音不会补发。',
   keyRefused: `${KEY_REFUSED}，现在没有翻译。请结束翻译后${USE_ANOTHER_SERVICE}`,
-  quotaSpent: `${QUOTA_SPENT}，现在没有翻译。请充值后重新开始，或结束翻译后${USE_ANOTHER_SERVICE}`,
+  quotaSpent: `自备${UNPAID}，现在没有翻译。请充值后重新开始，或结束翻译后${USE_ANOTHER_SERVICE}`,
   keyRefusedAtStart: `${KEY_REFUSED}，翻译没有开始。请${USE_ANOTHER_SERVICE}`,
-  quotaSpentAtStart: `${QUOTA_SPENT}，翻译没有开始。请先给接口充值，或${USE_ANOTHER_SERVICE}`,
+  quotaSpentAtStart: `自备${UNPAID}，翻译没有开始。请先给接口充值，或${USE_ANOTHER_SERVICE}`,
   neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',
+  serviceAway:
+    '翻译服务连不上，观众收不到新的翻译；恢复后会补上最近两分钟说的话。等不及时，请结束翻译，在“设置”里换服务或联系客服。',
   voiceNotConnectedAtStart: '连不上译音服务，翻译没有开始。请检查网络、VPN 和电脑时间后重新开始；仍失败时请联系客服。',
   microphoneMissing: '没找到实体麦克风，请插好麦克风后重新检测。',
   microphoneLost: '麦克风不见了，现在说的话不会被翻译。请插好麦克风，翻译会自动继续。',
@@ -57,6 +59,9 @@ export const LIVE_NOTICES = {
   outputSuspended: '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响',
   voiceReconnecting: '独立译音正在限定次数内重连；平台直播继续。',
   voiceUnavailable: '独立译音暂不可用；平台直播和字幕继续。',
+  voiceRefused:
+    '译音接口的密钥被拒绝（填错、过期或未开通），观众现在只能看到字幕。请结束翻译后改用平台服务，或联系客服更换密钥。',
+  voiceUnpaid: `译音${UNPAID}，观众现在只能看到字幕。请给接口充值，译音会自动恢复。`,
   sentenceNotSpoken: '本句译音入队失败，已保留字幕；直播与后续句继续。',
   sentenceWithoutSource: '当前千问译文缺少可核对的同句原文关联，已保留在主播工作区，不对外显示或发声；后续句继续。',
   sentenceDropped: '千问当前句关联冲突，已丢弃该异常片段；直播与后续句继续。',

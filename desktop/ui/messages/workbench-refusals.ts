@@ -48,7 +48,7 @@ export const WORKBENCH_REFUSAL_RULES = [
   [/^记忆库已达到 \d+ 条上限/, TERMS_FULL],
   [/^待确认记忆已达到 \d+ 条上限/, CANDIDATES_FULL],
   [/^等待加密保存接口密钥/, KEY_MISSING],
-  [/^鉴权失败/, KEY_REFUSED],
+  [/^(?:鉴权失败|服务开通或资源权限失败)/, KEY_REFUSED],
   [/^火山发声接口拒绝访问/, KEY_WITHOUT_VOICE],
   [/^配额或限流失败/, KEY_SPENT],
   [/^导入文件(?:不是有效 JSON|格式不正确|包含密钥字段|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],

@@ -10,6 +10,9 @@ import { startSession, type StartOutcome } from './start/start-session.ts';
 
 /** The attempts that a provider may refuse before the seller is told. They take seven seconds. */
 const PASSING_REFUSALS = 3;
+/** They take a minute at least. Then the seller may rather change to another service than wait. */
+const PASSING_FAILURES = 6;
+const VOICE_FAULTS = { authentication: 'voiceRefused', quota: 'voiceUnpaid', other: 'voiceUnavailable' } as const;
 
 export class LiveTranslationSession implements RunningSession {
   readonly #parts: SessionParts;
@@ -82,19 +85,33 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get standingFault(): StandingFault | null {
-    const { gate, link, microphone, microphoneRecovery, output, progress, providerVoice, recovery, separateVoice } =
-      this.#parts;
+    const {
+      ctx,
+      gate,
+      link,
+      microphone,
+      microphoneRecovery,
+      output,
+      progress,
+      providerVoice,
+      recovery,
+      separateVoice,
+    } = this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
-    if (link.refusal === 'authentication') return 'keyRefused';
+    // An open connection may end with such an error only because it was old.
+    if (link.refusal === 'authentication' && (recovery.paused || recovery.attempt > 1)) return 'keyRefused';
     // A limit on the requests, or on the connections at a time, often passes by itself.
     const lasts = recovery.paused || recovery.attempt > PASSING_REFUSALS;
     if (link.refusal === 'quota' && lasts) return 'quotaSpent';
     if (recovery.paused && !link.everReady) return 'neverConnected';
+    // Without a network there is nothing to change to, and the seller is told of that.
+    const isServiceAway = recovery.isOutage && recovery.attempt > PASSING_FAILURES;
+    if (isServiceAway && ctx.window.facts().membershipReachable) return 'serviceAway';
     if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
     if (output.unheard) return 'outputLost';
-    if (separateVoice.unavailable) return 'voiceUnavailable';
+    if (separateVoice.unavailable) return VOICE_FAULTS[separateVoice.refusal ?? 'other'];
     return providerVoice.spent || progress.voiceMissing ? 'voiceStopped' : null;
   }
 

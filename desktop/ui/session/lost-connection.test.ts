@@ -37,8 +37,9 @@ for (const [road, settings] of Object.entries(ROADS))
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } },
   { type: 'error', error: { code: 'data_inspection_failed' } },
+  { code: 'DataInspectionFailed', message: '', request_id: '' },
 ])
-  test(`a sentence that Qwen refuses with "${refusal.type}" is tried once more, then told, and costs no other`, async () => {
+  test(`a sentence that Qwen refuses with ${JSON.stringify(refusal)} is tried once more, then told, and costs no other`, async () => {
     const rig = await new SessionRig(QWEN).start();
     Object.assign(rig.provider, { refusal }).refused.add(2);
     await rig.say(5);
@@ -47,6 +48,25 @@ for (const refusal of [
     assert.deepEqual(rig.spoken, [1, 3, 4, 5]);
     assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length, 1);
     assert.equal(rig.provider.translationSockets.length, 2);
+  });
+
+const tooMany = { code: 'rate_limit_exceeded' };
+for (const refusal of [
+  { type: 'response.done', response: { id: 'r', status: 'failed', status_details: { error: tooMany }, output: [] } },
+  { type: 'conversation.item.input_audio_transcription.failed', item_id: 'source-1', error: tooMany },
+  { type: 'error', error: { message: 'Closed by the provider (quota)' } },
+])
+  test(`an account that Qwen refuses only when it hears speech, with "${refusal.type}", is told and costs no words`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    const { refused } = Object.assign(rig.provider, { refusal });
+    for (let sentence = 1; sentence <= 6; sentence++) refused.add(sentence);
+    await rig.say(6);
+    assert.equal(rig.session.standingFault, 'quotaSpent');
+    refused.clear();
+    await rig.wait(15_000);
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6]);
+    assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceRefused));
   });
 
 test('a sentence whose translation Qwen cancels is told, unless another translation of it comes', async () => {

@@ -94,6 +94,10 @@ const clauseFailures: [LineFault[], string][] = [
   [[frame({ event: 350, sessionId: 'other' })], 'Seed TTS returned data for an unexpected session'],
   [[sound('ab'), frame({ type: 15, flag: 0, errorCode: 401 }), frame({ event: 152 })], 'Seed TTS provider error 401'],
   [[frame({ type: 15, flag: 0 })], 'Seed TTS provider returned an error'],
+  [
+    [{ kind: 'error', message: 'quota exceeded for types: text_words_lifetime' }],
+    'Seed TTS provider rejected the synthesis session (quota)',
+  ],
   [[{ kind: 'frame', frame: 'text' }], 'Seed TTS returned an unexpected text frame'],
   [[{ kind: 'malformed' }], 'Seed TTS frame ended before payload'],
   [[{ kind: 'oversized' }], 'Seed TTS WebSocket failed'],

@@ -5,6 +5,7 @@ import { withDeadline } from '../../shared/async.ts';
 import type { Timers } from '../../shared/timers.ts';
 import { watchLine } from '../line-watch.ts';
 import { isOpen } from '../provider-socket.ts';
+import { readRefusal, refusalNote } from '../refusal.ts';
 import {
   decodeTtsFrame,
   encodeTtsEvent,
@@ -22,13 +23,12 @@ export interface ConnectionCallbacks {
 
 const HANDSHAKE_FAILED = 'Seed TTS WebSocket handshake failed';
 
-function refusal({ statusCode: httpStatus = 0 }: IncomingMessage): Error {
+function refusal(httpStatus: number, note: string): Error {
   if (httpStatus < 100 || httpStatus > 599) return new Error(HANDSHAKE_FAILED);
-  const error = new Error(`Seed TTS WebSocket rejected (HTTP ${httpStatus})`);
+  const error = new Error(`Seed TTS WebSocket rejected (HTTP ${httpStatus})${note}`);
   return Object.assign(error, { httpStatus, providerResponseObserved: true });
 }
 
-/** The payload of a failure is never read: it is the provider's own text. */
 function providerFailure(frame: SeedTtsFrame): string | undefined {
   if (frame.type === MESSAGE_TYPES.ERROR)
     return frame.errorCode ? `Seed TTS provider error ${frame.errorCode}` : 'Seed TTS provider returned an error';
@@ -41,7 +41,8 @@ function readFrame(data: Buffer, isBinary: boolean): SeedTtsFrame {
   if (!isBinary) throw new Error('Seed TTS returned an unexpected text frame');
   const frame = decodeTtsFrame(data);
   const failure = providerFailure(frame);
-  if (failure) throw new Error(failure);
+  // The payload is the provider's own text, so only the kind of a refusal is taken from it.
+  if (failure) throw new Error(failure + refusalNote(frame.payload.toString()));
   return frame;
 }
 
@@ -75,10 +76,9 @@ export class SeedTtsConnection {
       .once('open', resolve)
       .once('error', () => reject(new Error(HANDSHAKE_FAILED)))
       .once('close', () => reject(new Error('Seed TTS WebSocket closed before authorization completed')))
-      .once('unexpected-response', (_request, response: IncomingMessage) => {
-        reject(refusal(response));
-        response.destroy();
-      });
+      .once('unexpected-response', (_request, answer: IncomingMessage) =>
+        readRefusal(answer, this.#timers, (status, note) => reject(refusal(status, note))),
+      );
     const timeoutError = () => new Error('Seed TTS WebSocket handshake timed out');
     await withDeadline(() => promise, { timeoutMs, timers: this.#timers, timeoutError });
   }

@@ -4,9 +4,12 @@
 const REASONS = [
   [
     'quota',
-    /quota|throttl|rate.?limit|too many|\b429\b|arrear|good standing|\bbalance\b|insufficient|free.?tier|限流|配额|余额|欠费/i,
+    /quota|throttl|rate.?limit|burst.?rate|too many|\b429\b|arrear|overdue|good standing|\bbalance\b|insufficient|free.?tier|限流|配额|余额|欠费/i,
   ],
-  ['authentication', /auth|forbidden|credential|api.?key|\b40[13]\b|鉴权|密钥/i],
+  [
+    'authentication',
+    /auth|forbidden|credential|api.?key|\b40[13]\b|鉴权|密钥|access.?denied|purchased|not granted|grant not found|\bmodel\b.*(?:denied|not exist|not (?:be )?found)|model.?not.?found/i,
+  ],
 ] as const;
 
 /** Each name is recognized again by its own pattern, so it can stand for the provider's text. */

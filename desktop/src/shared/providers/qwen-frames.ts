@@ -5,6 +5,10 @@ import { asRecord, isCount, isOneOf, isPlainRecord, textOf, type PlainRecord } f
 export const LEGACY_ERROR_TYPE = 'qwen-legacy-error';
 const LEGACY_ERROR_ENVELOPE = 'qwen-legacy-error-v1';
 
+/** Said by the provider's check of contents, which names no sentence. */
+export const REFUSED_CONTENT_CODE = 'data_inspection_failed';
+export const refusesQwenContent = (text: string) => /data.?inspection|inappropriate content/i.test(text);
+
 /** In the order in which they are tried. */
 const categoryRules = [
   [

@@ -3,7 +3,7 @@ import { errorMessage } from '../../../src/shared/errors.ts';
 import { newEventId } from '../../../src/shared/identifiers.ts';
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
-import { asRecord, parseJson, textOf } from '../../../src/shared/values.ts';
+import { parseJson } from '../../../src/shared/values.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import {
@@ -117,9 +117,8 @@ export class ConnectionHandshake {
     if (event.kind === 'session_ready') this.#confirm(frame);
     if (event.kind !== 'error') return;
     events.record('provider.translation_session_rejected', { phase, ...errorEventFields(event) });
-    const { code, message } = asRecord(asRecord(frame).error);
-    const told = [event.providerErrorCategory, code, message].map(textOf).join(' ');
-    if (phase === 'initial-handshake') this.#parts.link.noteRejection(ownAccountRefusal(settings, told));
+    if (phase === 'initial-handshake')
+      this.#parts.link.noteRejection(ownAccountRefusal(settings, event.accountRefusal));
     this.#abort('provider_rejected', new ProviderHandshakeFailure(phase, providerLabel, event.providerErrorCode));
   }
 

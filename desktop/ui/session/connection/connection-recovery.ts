@@ -121,7 +121,8 @@ export class ConnectionRecovery {
     connector.abortPendingReplacementConnection('provider_generation_fault_sealed');
     router.resetTranslationStream({ connectionLost: true });
     upload.disconnect();
-    if (upload.translated || ctx.now() - this.#resumedAtMs >= SOUND_CONNECTION_MS) this.#attempt = 0;
+    const wasSound = upload.translated || ctx.now() - this.#resumedAtMs >= SOUND_CONNECTION_MS;
+    if (wasSound) this.#attempt = this.#shownAttempt = 0;
     const { socket, invalidatedGeneration } = link.detach();
     readiness.render();
     this.#recordBoundary('disconnect-recovery-start');

@@ -53,7 +53,10 @@ const rejections = [
   ['Unexpected server response: 401', 'keyRefused'],
   ['Unexpected server response: 403 (quota)', 'quotaSpent'],
   ['You exceeded your current quota', 'quotaSpent'],
-  ['internal error', 'neverConnected'],
+  ['Workspace access denied.', 'keyRefused'],
+  ['The model `m` does not exist or you do not have access to it.', 'keyRefused'],
+  ['requested resource not granted', 'keyRefused'],
+  ['internal error, log 20260403101112', 'neverConnected'],
 ] as const;
 for (const [message, fault] of rejections)
   test(`a provider that always answers “${message}” leaves the fault ${fault}`, async () => {
@@ -73,6 +76,34 @@ test('a limit on the connections is told only when it lasts', async () => {
   assert.equal(rig.session.standingFault, null);
   await rig.wait(10_000);
   assert.equal(rig.session.standingFault, 'quotaSpent');
+  await rig.stop();
+});
+
+test('a service that stays away while the network is up is told after a minute, until it is back', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.wait(30_000);
+  assert.equal(rig.session.standingFault, null);
+  await rig.wait(40_000);
+  assert.equal(rig.session.standingFault, 'serviceAway');
+  rig.facts.membershipReachable = false;
+  assert.equal(rig.session.standingFault, null);
+  rig.facts.membershipReachable = true;
+  rig.provider.down.translation = false;
+  await rig.wait(30_000);
+  assert.equal(rig.session.standingFault, null);
+
+  // Loud music has the sound connection renewed, and that is no outage yet.
+  await rig.say();
+  rig.background = MUSIC.map((chunk) => chunk.map((sample) => 3 * sample));
+  rig.provider.answerHandshake = () => {};
+  const connections = rig.provider.translationSockets.length;
+  while (rig.provider.translationSockets.length === connections) await rig.wait(100);
+  await rig.wait(5000);
+  assert.equal(rig.session.translationRecoveryState.reconnecting, true);
+  assert.equal(rig.session.standingFault, null);
+  rig.provider.answerHandshake = null;
   await rig.stop();
 });
 

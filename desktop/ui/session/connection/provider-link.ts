@@ -31,6 +31,7 @@ export class ProviderLink {
   #lastReady: ReadyConnection | null = null;
   #phase: LinkPhase = 'connected';
   #refusal: AccountRefusal | null = null;
+  #refusedSinceMs = 0;
 
   constructor(parts: Neighbours) {
     const { events, provider } = parts.ctx;
@@ -73,6 +74,10 @@ export class ProviderLink {
     return this.lost ? this.#refusal : null;
   }
 
+  get refusedMs(): number {
+    return this.#parts.ctx.now() - this.#refusedSinceMs;
+  }
+
   get everReady(): boolean {
     return this.lifecycle.hasEverBeenReady || this.#parts.ctx.connectedBefore === true;
   }
@@ -92,6 +97,7 @@ export class ProviderLink {
   }
 
   noteRejection(refusal: AccountRefusal | null): void {
+    if (refusal !== this.#refusal) this.#refusedSinceMs = this.#parts.ctx.now();
     this.#refusal = refusal;
   }
 

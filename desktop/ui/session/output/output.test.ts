@@ -224,6 +224,19 @@ test('a separate voice that is away at the start is asked for ever more slowly, 
   assert.deepEqual(rig.spoken, [1]);
 });
 
+test('an unpaid separate voice that connects and says nothing is told as such, and not asked every two seconds', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.voiceRefusal = 'Seed TTS provider rejected the synthesis session (quota)';
+  await rig.say(30);
+  assert.equal(rig.session.standingFault, 'voiceUnpaid');
+  assert.ok(rig.provider.voiceSockets.length <= 10, `${rig.provider.voiceSockets.length} connections`);
+  rig.provider.voiceRefusal = '';
+  await rig.say(20);
+  assert.equal(rig.session.standingFault, null);
+  await rig.stop();
+  assert.equal(rig.spoken.at(-1), 50);
+});
+
 test('sentences that wait for a voice that never returns are shown in their order, each long enough', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;

@@ -1,6 +1,6 @@
 // Reduces a provider's error to codes, a category and a length: its message might repeat a key or a sentence.
 import type { Settings } from '../../../src/shared/host/settings.ts';
-import { accountRefusalIn } from '../../../src/shared/providers/account-refusal.ts';
+import { accountRefusalIn, type AccountRefusal } from '../../../src/shared/providers/account-refusal.ts';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { qwenProtocolLooksSensitive, qwenSafeProviderErrorCode } from '../../../src/shared/providers/qwen-frames.ts';
 import { isSha256 } from '../../../src/shared/sha256.ts';
@@ -49,13 +49,17 @@ export function providerErrorMetadata(provider: ProviderId, record: PlainRecord)
     providerErrorParam: param,
     providerErrorCategory: categoryOf(message, param),
     providerErrorDetailLength: Math.min(message.length, MAX_DETAIL_LENGTH),
+    accountRefusal: accountRefusalIn(`${code} ${message}`),
     providerTraceId: kept(error.trace_id ?? record.trace_id ?? record.traceId, /^[\w.:-]{1,160}$/),
   };
 }
 
 /** On the platform route the account is not the seller's, and nothing that the seller could change. */
-export function ownAccountRefusal({ apiSource }: Pick<Settings, 'apiSource'>, providerText: string) {
-  return apiSource === 'platform' ? null : accountRefusalIn(providerText);
+export function ownAccountRefusal(
+  { apiSource }: Pick<Settings, 'apiSource'>,
+  refusal: AccountRefusal | null = null,
+): AccountRefusal | null {
+  return apiSource === 'platform' ? null : refusal;
 }
 
 /** The metadata as the runtime events carry it, with a value in every field. */

@@ -1,4 +1,5 @@
 // The one form into which every frame of either provider is turned.
+import type { AccountRefusal } from '../../../src/shared/providers/account-refusal.ts';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
 
 export type ProviderEventKind =
@@ -29,6 +30,7 @@ export interface ProviderErrorMetadata {
   readonly providerRequestIdHash?: string;
   readonly providerErrorMessageHash?: string;
   readonly providerErrorEnvelope?: string;
+  readonly accountRefusal?: AccountRefusal | null;
 }
 
 /** Both are finite, and count the milliseconds of audio that the provider has received on this connection. */

@@ -1,8 +1,10 @@
 // Turns Qwen's frames into provider events, and adds up the deltas in which a sentence's text arrives.
+import { accountRefusalIn } from '../../../src/shared/providers/account-refusal.ts';
 import {
   classifyQwenServerFrame,
   LEGACY_ERROR_TYPE,
   qwenSafeProviderErrorCode,
+  refusesQwenContent,
 } from '../../../src/shared/providers/qwen-frames.ts';
 import { asRecord, isOneOf, isPlainRecord, type PlainRecord } from '../../../src/shared/values.ts';
 import { decodeFrame, providerEventText, providerTimes } from './frame-fields.ts';
@@ -15,8 +17,6 @@ const MAX_UNIT_EVENTS = 8192;
 const MAX_OPEN_UNITS = 64;
 const SERVICE_ERROR = '千问服务返回错误';
 const BROKEN_OFF = ['failed', 'incomplete'];
-/** Said by the provider's check of contents, which names no sentence. */
-const REFUSED_CONTENT = /data.?inspection/i;
 
 const IGNORED: EventContent = { kind: 'ignored' };
 const failure = (errorMessage: string): EventContent => ({ kind: 'error', errorMessage });
@@ -58,7 +58,11 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     if (classified.kind === 'invalid') return { provider, rawType: 'invalid', ...failure('千问返回了无效事件类型') };
     if (classified.kind !== 'event') {
       const { rawType, metadata } = classified;
-      return { provider, rawType, ...failure(SERVICE_ERROR), providerErrorType: LEGACY_ERROR_TYPE, ...metadata };
+      const { providerErrorCode, providerErrorCategory } = metadata;
+      const accountRefusal = accountRefusalIn(`${providerErrorCode} ${providerErrorCategory}`);
+      const refusesSpeech = refusesQwenContent(providerErrorCode);
+      const reasons = { providerErrorType: LEGACY_ERROR_TYPE, ...metadata, accountRefusal, refusesSpeech };
+      return { provider, rawType, ...failure(SERVICE_ERROR), ...reasons };
     }
     const { type } = classified;
     const base = { provider, rawType: type, ...providerTimes(decoded) } as const;
@@ -66,7 +70,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     const rawType = qwenSafeProviderErrorCode(type);
     const providerUnitId = safeProviderId(decoded.item_id);
     const metadata = providerErrorMetadata(provider, decoded);
-    const refusesSpeech = REFUSED_CONTENT.test(metadata.providerErrorCode ?? '');
+    const refusesSpeech = refusesQwenContent(`${metadata.providerErrorCode} ${metadata.providerErrorType}`);
     return { ...base, rawType, providerUnitId, refusesSpeech, ...failure(SERVICE_ERROR), ...metadata };
   }
 

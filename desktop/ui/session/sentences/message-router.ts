@@ -4,7 +4,7 @@ import { asRecord, isOneOf, type PlainRecord } from '../../../src/shared/values.
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import { decodeFrame } from '../provider-events/frame-fields.ts';
-import { errorEventFields, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
+import { errorEventFields, ownAccountRefusal, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
 import { createProviderEventParser } from '../provider-events/provider-event-parser.ts';
 import {
   textOfEvent,
@@ -188,16 +188,22 @@ export class MessageRouter {
     });
   }
 
+  #refusedUnitId(event: NormalizedProviderEvent): string | undefined {
+    return event.providerUnitId ?? (event.refusesSpeech ? this.#stream.speechBehind(event) : undefined);
+  }
+
   #reportError(event: NormalizedProviderEvent): void {
-    const { ctx, onConnectionFault, upload } = this.#parts;
-    const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误', refusesSpeech } = event;
-    const unitId = event.providerUnitId ?? (refusesSpeech ? this.#stream.speechBehind(event) : undefined);
+    const { ctx, link, onConnectionFault, upload } = this.#parts;
+    const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误', accountRefusal } = event;
+    // Whatever was said, an unpaid account would have been refused.
+    const unitId = accountRefusal ? undefined : this.#refusedUnitId(event);
+    link.noteRejection(ownAccountRefusal(ctx.settings, accountRefusal));
     const fields = errorEventFields(event);
     ctx.events.record('provider.error', { rawType, ...fields, providerTraceId });
     const code = fields.providerErrorCode === UNKNOWN_ERROR_CODE ? null : fields.providerErrorCode;
     // An error that names a sentence leaves the connection as it was.
     if (unitId === '' || (unitId && upload.blameSentence(unitId))) return;
-    if (!unitId) upload.noteEnd();
+    if (!unitId && !accountRefusal) upload.noteEnd();
     const message = code ? `${errorMessage}（代码 ${code}）` : errorMessage;
     onConnectionFault({ message, providerErrorCode: code });
   }

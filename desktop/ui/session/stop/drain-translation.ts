@@ -11,6 +11,10 @@ import type { MessageRouter } from '../sentences/message-router.ts';
 import type { FinishDrain, StopDrainResult } from './finish-drain.ts';
 
 const POLL_INTERVAL_MS = 50;
+/** An account that has been refused for so long stays refused. A limit on the requests may take a minute to pass. */
+const REFUSAL_LASTS_MS = { authentication: 10_000, quota: 90_000 };
+/** Time for some attempts of the stop's own. */
+const ASKED_AGAIN_MS = 5000;
 
 export interface DrainedParts {
   readonly gate: OutputGate;
@@ -29,8 +33,12 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
   if (drain.receiving) recovery.retryNow();
   separateVoice.retryNow();
   let patienceMs = UPSTREAM_STALL_TIMEOUT_MS;
-  while (drain.receiving) {
-    if (!drain.finishSent) tryToSendFinish(parts, drain);
+  for (let waitedMs = 0; drain.receiving; waitedMs += POLL_INTERVAL_MS) {
+    const { refusal } = link;
+    if (refusal && link.refusedMs >= REFUSAL_LASTS_MS[refusal] && waitedMs >= ASKED_AGAIN_MS) {
+      recovery.pause();
+      drain.leaveUntranslated();
+    } else if (!drain.finishSent) tryToSendFinish(parts, drain);
     // One that is only slow would otherwise be asked anew again and again, and never come to the end.
     else if (providerHangs(parts, drain, patienceMs)) patienceMs *= 2;
     await drain.delay(POLL_INTERVAL_MS);

@@ -191,6 +191,27 @@ test('a stop during an outage with nothing left to translate ends at once', asyn
   assert.partialDeepStrictEqual(rig.recorded('provider.stop_drain_finished'), [{ reason: 'empty', waitedMs: 0 }]);
 });
 
+for (const [refusal, beforeMs, returns, longestMs] of [
+  ['HTTP 403', 0, true, 6000],
+  ['HTTP 403', 0, false, 11_000],
+  ['HTTP 429', 0, true, 6000],
+  ['HTTP 429', 100_000, false, 6000],
+] as const)
+  test(`a stop asks an account again that was refused ${beforeMs} ms ago with ${refusal}, but not for two minutes`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    await rig.say();
+    await rig.speak();
+    rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { message: refusal } });
+    rig.provider.socket.hangUp();
+    await rig.wait(beforeMs);
+    if (returns) rig.clock.setTimer(() => (rig.provider.answerHandshake = null), 2000);
+    await rig.stop();
+    const [drain] = rig.recorded('provider.stop_drain_finished');
+    assert.ok(Number(drain?.waitedMs) < longestMs, `the stop took ${Number(drain?.waitedMs)} ms`);
+    assert.deepEqual(rig.heardWhole, returns ? [1, 2] : [1]);
+    assert.equal(rig.session.leftSpeech, !returns);
+  });
+
 test('a stop does not wait for a lost voice that has nothing left to say', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   await rig.say();

@@ -108,7 +108,12 @@ class VoiceSocket extends FarSocket {
     if (type === 'input_text_buffer.append') this.#text = textOf(text);
     if (type !== 'input_text_buffer.commit') return;
     const id = `response-${++this.#responses}`;
-    const { separateVoiceMs, voiceSockets } = this.provider;
+    const { separateVoiceMs, voiceSockets, voiceRefusal } = this.provider;
+    if (voiceRefusal)
+      return this.later(40, () => {
+        this.receive({ type: 'error', error: { message: voiceRefusal } });
+        this.hangUp(1011);
+      });
     const packetMs = separateVoiceMs / VOICE_PACKETS;
     const level = voiceLevelOf(numberIn(this.#text) || 0) + (voiceSockets.indexOf(this) % 2);
     this.later(40, () => this.receive(tts.created(id)));
@@ -274,6 +279,8 @@ export class ScriptedProvider {
   withoutVoice = false;
   /** How long the separate voice speaks for each cue. */
   separateVoiceMs = VOICE_MS;
+  /** The separate voice connects, and answers every text with this error. */
+  voiceRefusal = '';
   /** It takes audio, and says nothing. */
   silent = false;
   /** While it is set, it runs in place of the confirmation of a translation session. */

@@ -5,6 +5,7 @@ export const STANDING_FAULTS = {
   keyRefused: 'nothing',
   quotaSpent: 'nothing',
   neverConnected: 'nothing',
+  serviceAway: 'nothing',
   microphoneLost: 'nothing',
   microphoneForbidden: 'nothing',
   microphoneTaken: 'nothing',
@@ -12,6 +13,8 @@ export const STANDING_FAULTS = {
   outputLost: 'subtitles',
   voiceStopped: 'subtitles',
   voiceUnavailable: 'subtitles',
+  voiceRefused: 'subtitles',
+  voiceUnpaid: 'subtitles',
 } as const;
 
 export type StandingFault = keyof typeof STANDING_FAULTS;

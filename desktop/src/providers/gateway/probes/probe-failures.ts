@@ -1,4 +1,5 @@
 // Why a probe failed, as one of ten categories. The provider's text selects the category and is never passed on.
+import { accountRefusalIn } from '../../../shared/providers/account-refusal.ts';
 import type { ProbeFailureCode } from '../../../shared/providers/provider-probe.ts';
 import type { EndpointPurpose, ProviderId } from '../../../shared/providers/provider-types.ts';
 import {
@@ -55,6 +56,7 @@ interface Category {
 }
 
 const QUOTA = { code: 'quota-or-rate-limit', message: '配额或限流失败' } as const;
+const AUTHENTICATION = { code: 'authentication', message: '鉴权失败' } as const;
 const UNKNOWN: Category = { code: 'unknown', message: '接口检查失败' };
 const SEED_TTS_FORBIDDEN: Category = {
   code: 'entitlement-or-resource',
@@ -65,10 +67,7 @@ const SEED_TTS_FORBIDDEN: Category = {
 const categories: readonly (readonly [RegExp, Category])[] = [
   // The note on a refusal that looks like one of the key, but for which another key would not help.
   [/(?<!429) \(quota\)$/, QUOTA],
-  [
-    /credential|(?:api|access|app).?key|app.?id|auth|forbidden|401|403|鉴权|密钥|凭证/s,
-    { code: 'authentication', message: '鉴权失败' },
-  ],
+  [/credential|(?:api|access|app).?key|app.?id|auth|forbidden|401|403|鉴权|密钥|凭证/s, AUTHENTICATION],
   [/429|rate.?limit|限流|请求过多/s, { ...QUOTA, retryable: true }],
   [/quota|balance|insufficient|配额|余额/, QUOTA],
   [
@@ -87,9 +86,12 @@ const categories: readonly (readonly [RegExp, Category])[] = [
 ];
 
 function categoryOf(error: unknown, { provider, phase }: ProbePhase): Category {
-  if (provider === 'volcengine' && phase === 'tts' && asRecord(error).httpStatus === 403) return SEED_TTS_FORBIDDEN;
   const text = safeError(error, '厂商接口检查失败').toLowerCase();
-  return categories.find(([pattern]) => pattern.test(text))?.[1] ?? UNKNOWN;
+  const refusal = accountRefusalIn(text);
+  const otherwise = refusal ? { quota: QUOTA, authentication: AUTHENTICATION }[refusal] : UNKNOWN;
+  const category = categories.find(([pattern]) => pattern.test(text))?.[1] ?? otherwise;
+  const isForbidden = provider === 'volcengine' && phase === 'tts' && asRecord(error).httpStatus === 403;
+  return isForbidden && category !== QUOTA ? SEED_TTS_FORBIDDEN : category;
 }
 
 export const wasObserved = (error: unknown) => asRecord(error).providerResponseObserved === true;

@@ -70,6 +70,8 @@ const faults: [Service, Fault, readonly [code: string, message: string, retryabl
   ],
   ['qwen', says('Incorrect API key provided'), AUTHENTICATION, true],
   ['qwen', says('free quota used up'), SPENT, true],
+  ['qwen', says('Access denied, please make sure your account is in good standing.'), SPENT, true],
+  ['qwen', says('Workspace access denied.'), AUTHENTICATION, true],
   ['qwen', { kind: 'close', code: 1008 }, AUTHENTICATION, false],
   ['qwen', { kind: 'drop-opening' }, ['network', '网络连接失败', true], false],
   ['qwen', { kind: 'frame', frame: '[]' }, ['protocol', '千问接口协议响应异常', false], true],
@@ -90,6 +92,7 @@ const faults: [Service, Fault, readonly [code: string, message: string, retryabl
     ['entitlement-or-resource', '火山发声接口拒绝访问（HTTP 403），请检查 API Key 的语音合成授权与资源开通状态', false],
     true,
   ],
+  ['seedTts', { kind: 'refuse', status: 403, body: 'planted quota exceeded' }, SPENT, true],
   ['seedTts', { kind: 'no-audio' }, ['empty-audio', '接口未返回可验收音频', false], true],
 ];
 for (const [service, fault, [code, message, retryable], observed] of faults)

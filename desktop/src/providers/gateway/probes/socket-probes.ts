@@ -20,6 +20,7 @@ import { parseJson } from '../../../shared/values.ts';
 import { qwenTtsLanguageType } from '../../catalog/provider-catalog.ts';
 import { dialOptions, isOpen, MIB, monotonicMs, type Timing } from '../../provider-socket.ts';
 import { modelOf, sessionForModel } from '../../qwen/qwen-protocol.ts';
+import { explainRefusal, refusalNote } from '../../refusal.ts';
 import {
   decodeResponse,
   encodeFinishSession,
@@ -27,7 +28,6 @@ import {
   VOLCENGINE_AST_EVENTS,
 } from '../../volcengine/volcengine-ast-codec.ts';
 import { qwenHeaders, volcengineHeaders } from '../headers.ts';
-import { explainRefusal, refusalNote } from '../relays/refusal.ts';
 import { safeError, withoutCredentials } from '../safe-error.ts';
 import { closeSocket, guarded } from '../sockets.ts';
 import { classifyQwenProbeFrame, markProbeFailureObservation } from './probe-failures.ts';

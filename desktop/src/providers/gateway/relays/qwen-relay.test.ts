@@ -177,12 +177,20 @@ for (const code of [1006, 4000])
     assert.deepEqual(await page.closed, [1011, 'provider closed']);
   });
 
-test('a close that refuses the account is told as such', async (t) => {
-  const { page, provider } = await openSession(t);
-  provider.strike({ kind: 'close', code: 1007, reason: 'planted: your account is not in good standing' });
-  await page.closed;
-  assert.deepEqual(page.heard('error'), [failure('Closed by the provider (quota)')]);
-});
+for (const [what, reason, error] of [
+  ['the account', 'your account is not in good standing', { message: 'Closed by the provider (quota)' }],
+  [
+    'what was said',
+    'Input data may contain inappropriate content.',
+    { code: 'data_inspection_failed', message: 'Closed by the provider' },
+  ],
+] as const)
+  test(`a close that refuses ${what} is told as such`, async (t) => {
+    const { page, provider } = await openSession(t);
+    provider.strike({ kind: 'close', code: 1007, reason: `planted: ${reason}` });
+    await page.closed;
+    assert.deepEqual(page.heard('error'), [{ type: 'error', error }]);
+  });
 
 for (const [pageCode, providerCode] of [
   [1000, 1000],

@@ -4,11 +4,17 @@ import type { Log } from '../../../base/log.ts';
 import { systemNetwork, type Dial } from '../../../base/network.ts';
 import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../../../shared/providers/provider-configs.ts';
 import type { Credentials, EndpointPurpose, QwenConfig } from '../../../shared/providers/provider-types.ts';
-import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../shared/providers/qwen-frames.ts';
+import {
+  classifyQwenServerFrame,
+  REFUSED_CONTENT_CODE,
+  refusesQwenContent,
+  type QwenLegacyErrorMetadata,
+} from '../../../shared/providers/qwen-frames.ts';
 import { QWEN38_MODEL } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, parseJson, type PlainRecord } from '../../../shared/values.ts';
 import { dialOptions, isOpen, MIB, type Timing } from '../../provider-socket.ts';
 import { modelOf, normalizedLegacyProviderErrorEvent, sessionForModel } from '../../qwen/qwen-protocol.ts';
+import { refusalNote } from '../../refusal.ts';
 import { qwenHeaders } from '../headers.ts';
 import { safeError, withoutCredentials } from '../safe-error.ts';
 import {
@@ -24,7 +30,6 @@ import {
 } from '../sockets.ts';
 import { createPageBrake } from './page-brake.ts';
 import { createQwenUpstream } from './qwen-upstream.ts';
-import { refusalNote } from './refusal.ts';
 
 const KINDS = {
   translation: { logPrefix: 'direct.qwen', handshakeMs: 8500, buildUrl: buildQwenRealtimeUrl },
@@ -88,8 +93,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     onFailure: fail,
     onClose(code, reason) {
       log('closed', describeProviderSocketClose(code, reason));
-      const refusal = refusalNote(reason.toString());
-      if (refusal && !onPlatform) sendError(client, { message: `Closed by the provider${refusal}` });
+      if (!onPlatform) tellRefusal(reason.toString());
       end(afterProviderClose(code));
     },
   });
@@ -100,6 +104,12 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     onStuck: fail,
     timers: options.timers,
   });
+
+  function tellRefusal(text: string): void {
+    const note = refusalNote(text);
+    const code = refusesQwenContent(text) ? REFUSED_CONTENT_CODE : undefined;
+    if (note || code) sendError(client, { code, message: `Closed by the provider${note}` });
+  }
 
   function end(how: Close): void {
     closed = true;

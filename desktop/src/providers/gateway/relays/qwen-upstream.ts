@@ -5,6 +5,7 @@ import type { EndpointPurpose } from '../../../shared/providers/provider-types.t
 import { systemTimers, type Timer } from '../../../shared/timers.ts';
 import { watchLine } from '../../line-watch.ts';
 import { isOpen, monotonicMs, type Timing } from '../../provider-socket.ts';
+import { explainRefusal } from '../../refusal.ts';
 import { closeSocket, guarded, type Close } from '../sockets.ts';
 import { totalLength } from './page-brake.ts';
 import {
@@ -12,7 +13,6 @@ import {
   queuedQwenOpeningReplayUnsafe,
   shouldRetryQwenTranslationOpening,
 } from './qwen-opening-retry.ts';
-import { explainRefusal } from './refusal.ts';
 
 const RETRY_DELAY_MS = 200;
 

@@ -10,6 +10,7 @@ import type { Credentials, VolcengineConfig } from '../../../shared/providers/pr
 import { asRecord, parseJson } from '../../../shared/values.ts';
 import { watchLine } from '../../line-watch.ts';
 import { dialOptions, isOpen, MIB, type Timing } from '../../provider-socket.ts';
+import { explainRefusal, refusalNote } from '../../refusal.ts';
 import {
   decodeResponse,
   encodeAudio,
@@ -31,7 +32,6 @@ import {
   type Close,
 } from '../sockets.ts';
 import { createPageBrake, totalLength } from './page-brake.ts';
-import { explainRefusal, refusalNote } from './refusal.ts';
 import { astSessionOf, mapVolcengineAstResponse, volcengineActualDialEvidence } from './volcengine-events.ts';
 
 export interface VolcengineRelayOptions extends Timing {

@@ -1,6 +1,6 @@
 // The separate voice: its connection, and the player that speaks the cues in their order.
 import { errorMessage } from '../../../../src/shared/errors.ts';
-import type { AccountRefusal } from '../../../../src/shared/providers/account-refusal.ts';
+import { accountRefusalIn, type AccountRefusal } from '../../../../src/shared/providers/account-refusal.ts';
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
 import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
@@ -120,7 +120,7 @@ export class SeparateVoice {
         ...reports,
         // A player clears its subtitle when it stops. After a failure that would wipe the subtitle shown in its place.
         onSubtitle: (text, item) => {
-          if (item) this.#unsaid.noteSpeaking();
+          if (item) this.#noteSpeaking();
           if (player === this.#player || gate.stopping) reports.onSubtitle(text, item);
         },
         onSubtitleFallback: (cues, reason) => {
@@ -128,6 +128,10 @@ export class SeparateVoice {
           else this.#onLost(player);
         },
         onCutShort: () => this.#onLost(player),
+        onError: (message) => {
+          this.#refusal = ownAccountRefusal(ctx.settings, accountRefusalIn(message));
+          reports.onError?.(message);
+        },
         onStatus: (status) => this.#onStatus(player, status),
         onSnapshot: (snapshot) => player === this.#player && this.#onSnapshot(snapshot),
         onPlaybackSourceCount: (scheduledSourceCount) => (this.#queue = { ...this.#queue, scheduledSourceCount }),
@@ -138,7 +142,7 @@ export class SeparateVoice {
     const url = () => ttsStreamUrl(ctx.settings, ctx.apiConnectionPlan.voice, ctx.socketTargets());
     const failure = await Promise.try(() => player.connect(url())).then(() => null, errorMessage);
     if (gate.stopping) throw new Error(START_CANCELLED);
-    this.#refusal = ownAccountRefusal(ctx.settings, failure ?? '');
+    this.#refusal = ownAccountRefusal(ctx.settings, accountRefusalIn(failure ?? ''));
     if (failure !== null) {
       this.#onStatus(player, 'failed');
       events.recordVoice(voiceProvider, '.prewarm.independent_tts_unavailable', { errorLength: failure.length });
@@ -190,10 +194,16 @@ export class SeparateVoice {
     if (status === 'reconnecting') showReconnecting(ctx);
   }
 
+  #noteSpeaking(): void {
+    this.#recovery.forgetAttempts();
+    this.#unsaid.noteSpeaking();
+  }
+
   #onReady(player: SplitTtsPlayer): void {
     const { ctx, onReadinessChanged } = this.#parts;
-    this.#recovery.forgetAttempts();
     const wasUnavailable = this.#unsaid.giveTo(player);
+    // An unpaid voice may take every connection, and refuse every sentence.
+    if (!wasUnavailable) this.#recovery.forgetAttempts();
     onReadinessChanged();
     ctx.window.showSessionStatus('独立译音连接已就绪', '字幕与声音继续使用同一 FIFO 队列。');
     if (wasUnavailable)

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
-import { translationOf } from '../testing/numbered-sentences.ts';
+import { numberIn, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames, volcengineFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -246,14 +246,34 @@ test('when a lost voice is back, its subtitles wait behind those that were not r
   provider.down.voice = true;
   provider.voiceSockets[0]!.hangUp();
   while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
+  const shownBefore = overlays.length;
   for (let sentence = 1; sentence <= 12; sentence++) say(sentence);
   provider.down.voice = false;
   while (rig.session.standingFault) await rig.wait(100);
-  const shownBefore = overlays.length;
   for (const sentence of [13, 14, 15]) say(sentence);
   await rig.wait(16_000);
   const shown = overlays.slice(shownBefore).map(({ translation }) => translation);
-  assert.deepEqual(shown, [...[9, 10, 11, 12, 13, 14, 15].map(translationOf), '']);
+  assert.deepEqual(shown, [...Array.from({ length: 15 }, (_, index) => translationOf(index + 1)), '']);
+  await rig.stop();
+});
+
+test('the subtitles of a fluent seller keep up while the voice is away, and are level with it again once it is back', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { provider, overlays } = rig;
+  provider.separateVoiceMs = 1000;
+  let sentence = 0;
+  const speakFluently = async (sentences: number) => {
+    for (const last = sentence + sentences; sentence < last; await rig.wait(1100))
+      provider.socket.receive({ type: 'translation.done', text: translationOf(++sentence) });
+  };
+  provider.down.voice = true;
+  provider.voiceSockets[0]!.hangUp();
+  await speakFluently(100);
+  assert.ok(sentence - numberIn(overlays.at(-1)!.translation!) < 10);
+  provider.down.voice = false;
+  while (rig.session.standingFault) await speakFluently(1);
+  await speakFluently(40);
+  assert.equal(overlays.at(-1)?.translation, translationOf(rig.spoken.at(-1)!));
   await rig.stop();
 });
 

@@ -42,6 +42,13 @@ const hasLine = (lines: string, line: string) => `\n${lines}\n`.includes(`\n${li
 
 const readingTimeMs = (text: string) => clamp(70 * text.length, SHORTEST_READING_MS, 3000);
 
+/** With more subtitles behind it, each gets a little less time: those of a fluent seller would fall ever further behind. */
+const UNHURRIED_BACKLOG = 6;
+const HURRIED_SHARE = 0.7;
+/** What is heard as well must take less time than the voice does, or the subtitles would never be level with it again. */
+const HEARD_SHARE = 0.5;
+const VOICE_RETURNED = 'voice-returned';
+
 export class SubtitleOutput {
   readonly metrics = new CaptionMetrics();
   readonly #parts: Neighbours;
@@ -89,7 +96,7 @@ export class SubtitleOutput {
 
   /** What the voice says. A lost one may be back before all subtitles that stood in for it were read: it waits behind them. */
   showCue({ text, sourceText }: SubtitleFallbackCue, itemId: string): void {
-    if (this.#timedText || this.#waiting > 0) this.queueTtsSubtitleFallback([{ text, sourceText }], 'voice-returned');
+    if (this.#timedText || this.#waiting > 0) this.queueTtsSubtitleFallback([{ text, sourceText }], VOICE_RETURNED);
     else this.publishOverlay({ translation: text, source: sourceText, itemId });
   }
 
@@ -147,8 +154,10 @@ export class SubtitleOutput {
           else
             this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
           this.#timedText = text.trim();
+          const hurriedShare = this.#waiting > UNHURRIED_BACKLOG ? HURRIED_SHARE : 1;
+          const share = reason === VOICE_RETURNED ? HEARD_SHARE : hurriedShare;
           // Without a voice, the seller's newest words wait behind it.
-          await gate.hold(ctx.splitTtsEnabled ? readingTimeMs(text) : SHORTEST_READING_MS);
+          await gate.hold(ctx.splitTtsEnabled ? share * readingTimeMs(text) : SHORTEST_READING_MS);
           this.#timedText = '';
         }
         if (this.#waiting === 0 && !gate.stopping) this.#showNewestCaption();

@@ -257,25 +257,31 @@ test('when a lost voice is back, its subtitles wait behind those that were not r
   await rig.stop();
 });
 
-test('the subtitles of a fluent seller keep up while the voice is away, and are level with it again once it is back', async () => {
-  const rig = await new SessionRig(VOLCENGINE).start();
-  const { provider, overlays } = rig;
-  provider.separateVoiceMs = 1000;
-  let sentence = 0;
-  const speakFluently = async (sentences: number) => {
-    for (const last = sentence + sentences; sentence < last; await rig.wait(1100))
-      provider.socket.receive({ type: 'translation.done', text: translationOf(++sentence) });
-  };
-  provider.down.voice = true;
-  provider.voiceSockets[0]!.hangUp();
-  await speakFluently(100);
-  assert.ok(sentence - numberIn(overlays.at(-1)!.translation!) < 10);
-  provider.down.voice = false;
-  while (rig.session.standingFault) await speakFluently(1);
-  await speakFluently(40);
-  assert.equal(overlays.at(-1)?.translation, translationOf(rig.spoken.at(-1)!));
-  await rig.stop();
-});
+for (const [road, createRig] of [
+  ['Volcengine', () => new SessionRig(VOLCENGINE)],
+  ['Qwen, whose sources come late', platformTextRig],
+] as const)
+  test(`${road}: the subtitles of a fluent seller keep up while the voice is away, and are soon level with it again`, async () => {
+    const rig = await createRig().start();
+    const { provider, overlays } = rig;
+    provider.separateVoiceMs = 1000;
+    provider.sourceLagMs = 700;
+    const speakFluently = async (sentences: number) => {
+      for (let said = 0; said < sentences; said++) {
+        await rig.speak();
+        await rig.wait(500);
+      }
+    };
+    provider.down.voice = true;
+    provider.voiceSockets[0]!.hangUp();
+    await speakFluently(100);
+    assert.ok(provider.latestSentence - numberIn(overlays.at(-1)!.translation!) < 10);
+    provider.down.voice = false;
+    while (rig.session.standingFault) await speakFluently(1);
+    await speakFluently(40);
+    assert.equal(overlays.at(-1)?.translation, translationOf(rig.spoken.at(-1)!));
+    await rig.stop();
+  });
 
 test('a stop lasts until the subtitles of a voice that went away meanwhile were shown', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();

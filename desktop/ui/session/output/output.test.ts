@@ -283,6 +283,26 @@ for (const [road, createRig] of [
     await rig.stop();
   });
 
+test('a stop soon after a lost voice is back leaves the viewers the time to read what it says last', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { provider, overlays } = rig;
+  const say = (sentence: number) =>
+    provider.socket.receive({ type: 'translation.done', text: translationOf(sentence) });
+  provider.down.voice = true;
+  provider.voiceSockets[0]!.hangUp();
+  while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
+  for (let sentence = 1; sentence <= 10; sentence++) say(sentence);
+  provider.down.voice = false;
+  while (rig.session.standingFault) await rig.wait(100);
+  for (const sentence of [11, 12]) say(sentence);
+  let hasEnded = false;
+  const stopped = rig.session.stop().then(() => (hasEnded = true));
+  let readMs = 0;
+  for (; !hasEnded; await rig.wait(100)) if (overlays.at(-1)?.translation === translationOf(12)) readMs += 100;
+  await stopped;
+  assert.ok(readMs >= 600, `It was shown for ${readMs} ms`);
+});
+
 test('a stop lasts until the subtitles of a voice that went away meanwhile were shown', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.socket.receive(...[1, 2, 3].map((n) => ({ type: 'translation.done', text: translationOf(n) })));

@@ -73,8 +73,9 @@ export class SubtitleOutput {
     this.#captions = new CaptionPublisher((caption) => this.#showCaption(caption), parts.ctx.now);
   }
 
-  /** Without a voice, the audience would miss the last words if they were taken away now. */
+  /** The audience would miss the last words if they were taken away now: those without a voice, or behind a returned one. */
   get beingRead(): boolean {
+    if (this.#timedText || this.#waiting > 0) return true;
     const { translation, sinceMs } = this.#onAir;
     const { settings, now } = this.#parts.ctx;
     return settings.outputMode !== 'voice' && translation !== '' && now() - sinceMs < readingTimeMs(translation);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
-import { translationOf } from '../testing/numbered-sentences.ts';
+import { numberIn, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames, volcengineFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -259,15 +259,61 @@ test('when a lost voice is back, its subtitles wait behind those that were not r
   provider.down.voice = true;
   provider.voiceSockets[0]!.hangUp();
   while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
+  const shownBefore = overlays.length;
   for (let sentence = 1; sentence <= 12; sentence++) say(sentence);
   provider.down.voice = false;
   while (rig.session.standingFault) await rig.wait(100);
-  const shownBefore = overlays.length;
   for (const sentence of [13, 14, 15]) say(sentence);
   await rig.wait(16_000);
   const shown = overlays.slice(shownBefore).map(({ translation }) => translation);
-  assert.deepEqual(shown, [...[9, 10, 11, 12, 13, 14, 15].map(translationOf), '']);
+  assert.deepEqual(shown, [...Array.from({ length: 15 }, (_, index) => translationOf(index + 1)), '']);
   await rig.stop();
+});
+
+for (const [road, createRig] of [
+  ['Volcengine', () => new SessionRig(VOLCENGINE)],
+  ['Qwen, whose sources come late', platformTextRig],
+] as const)
+  test(`${road}: the subtitles of a fluent seller keep up while the voice is away, and are soon level with it again`, async () => {
+    const rig = await createRig().start();
+    const { provider, overlays } = rig;
+    provider.separateVoiceMs = 1000;
+    provider.sourceLagMs = 700;
+    const speakFluently = async (sentences: number) => {
+      for (let said = 0; said < sentences; said++) {
+        await rig.speak();
+        await rig.wait(500);
+      }
+    };
+    provider.down.voice = true;
+    provider.voiceSockets[0]!.hangUp();
+    await speakFluently(100);
+    assert.ok(provider.latestSentence - numberIn(overlays.at(-1)!.translation!) < 10);
+    provider.down.voice = false;
+    while (rig.session.standingFault) await speakFluently(1);
+    await speakFluently(40);
+    assert.equal(overlays.at(-1)?.translation, translationOf(rig.spoken.at(-1)!));
+    await rig.stop();
+  });
+
+test('a stop soon after a lost voice is back leaves the viewers the time to read what it says last', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { provider, overlays } = rig;
+  const say = (sentence: number) =>
+    provider.socket.receive({ type: 'translation.done', text: translationOf(sentence) });
+  provider.down.voice = true;
+  provider.voiceSockets[0]!.hangUp();
+  while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
+  for (let sentence = 1; sentence <= 10; sentence++) say(sentence);
+  provider.down.voice = false;
+  while (rig.session.standingFault) await rig.wait(100);
+  for (const sentence of [11, 12]) say(sentence);
+  let hasEnded = false;
+  const stopped = rig.session.stop().then(() => (hasEnded = true));
+  let readMs = 0;
+  for (; !hasEnded; await rig.wait(100)) if (overlays.at(-1)?.translation === translationOf(12)) readMs += 100;
+  await stopped;
+  assert.ok(readMs >= 600, `It was shown for ${readMs} ms`);
 });
 
 test('a stop lasts until the subtitles of a voice that went away meanwhile were shown', async () => {

@@ -42,6 +42,13 @@ const hasLine = (lines: string, line: string) => `\n${lines}\n`.includes(`\n${li
 
 const readingTimeMs = (text: string) => clamp(70 * text.length, SHORTEST_READING_MS, 3000);
 
+/** With more subtitles behind it, each gets a little less time: those of a fluent seller would fall ever further behind. */
+const UNHURRIED_BACKLOG = 6;
+const HURRIED_SHARE = 0.7;
+/** What is heard as well must take less time than the voice does, or the subtitles would never be level with it again. */
+const HEARD_SHARE = 0.5;
+const VOICE_RETURNED = 'voice-returned';
+
 export class SubtitleOutput {
   readonly metrics = new CaptionMetrics();
   readonly #parts: Neighbours;
@@ -57,6 +64,8 @@ export class SubtitleOutput {
   /** The latest caption units, and how long each was on the overlay while it grew and since. */
   readonly #seen = new BoundedMap<string, { readonly text: string; seenMs: number }>(REMEMBERED_UNITS);
   #onAir = { translation: '', sinceMs: 0 };
+  /** The latest that the voice has said. Its source may still come. */
+  #cue = { itemId: '', text: '', sourceText: '' };
   #cueEnd: Timer | null = null;
 
   constructor(parts: Neighbours) {
@@ -64,8 +73,9 @@ export class SubtitleOutput {
     this.#captions = new CaptionPublisher((caption) => this.#showCaption(caption), parts.ctx.now);
   }
 
-  /** Without a voice, the audience would miss the last words if they were taken away now. */
+  /** The audience would miss the last words if they were taken away now: those without a voice, or behind a returned one. */
   get beingRead(): boolean {
+    if (this.#timedText || this.#waiting > 0) return true;
     const { translation, sinceMs } = this.#onAir;
     const { settings, now } = this.#parts.ctx;
     return settings.outputMode !== 'voice' && translation !== '' && now() - sinceMs < readingTimeMs(translation);
@@ -87,10 +97,18 @@ export class SubtitleOutput {
     this.#send(subtitle, true);
   }
 
-  /** What the voice says. A lost one may be back before all subtitles that stood in for it were read: it waits behind them. */
-  showCue({ text, sourceText }: SubtitleFallbackCue, itemId: string): void {
-    if (this.#timedText || this.#waiting > 0) this.queueTtsSubtitleFallback([{ text, sourceText }], 'voice-returned');
-    else this.publishOverlay({ translation: text, source: sourceText, itemId });
+  /**
+   * What the voice says, and again when its source comes. A lost voice may be back before all subtitles that stood in for it
+   * were read: it waits behind them.
+   */
+  showCue(text: string, sourceText: string, itemId: string): void {
+    const isKnown = itemId === this.#cue.itemId;
+    if (isKnown) this.#cue.sourceText = sourceText;
+    else this.#cue = { itemId, text, sourceText };
+    const isBeingRead = isKnown && this.#timedText === text;
+    if (isBeingRead || (!this.#timedText && this.#waiting === 0))
+      this.publishOverlay({ translation: text, source: sourceText, itemId });
+    else if (!isKnown) this.queueTtsSubtitleFallback([this.#cue], VOICE_RETURNED);
   }
 
   /** A spoken cue is over. Cleared at once, the whole box would flicker between two cues. */
@@ -136,7 +154,8 @@ export class SubtitleOutput {
   /** Shows cues that will not be spoken, one after another, each long enough to be read. */
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate } = this.#parts;
-    for (const [index, { text, sourceText, structuralKey }] of cues.entries()) {
+    for (const [index, cue] of cues.entries()) {
+      const { text, structuralKey } = cue;
       this.#waiting++;
       const show = async () => {
         this.#waiting--;
@@ -145,10 +164,16 @@ export class SubtitleOutput {
           // With the next one, where captions have got no further: so a backlog ends also while the seller speaks on.
           if (hasLine(lines.translation, text.trim())) this.#showLines(lines);
           else
-            this.publishOverlay({ translation: text, source: sourceText, itemId: `tts-fallback-${reason}-${index}` });
+            this.publishOverlay({
+              translation: text,
+              source: cue.sourceText,
+              itemId: `tts-fallback-${reason}-${index}`,
+            });
           this.#timedText = text.trim();
+          const hurriedShare = this.#waiting > UNHURRIED_BACKLOG ? HURRIED_SHARE : 1;
+          const share = reason === VOICE_RETURNED ? HEARD_SHARE : hurriedShare;
           // Without a voice, the seller's newest words wait behind it.
-          await gate.hold(ctx.splitTtsEnabled ? readingTimeMs(text) : SHORTEST_READING_MS);
+          await gate.hold(ctx.splitTtsEnabled ? share * readingTimeMs(text) : SHORTEST_READING_MS);
           this.#timedText = '';
         }
         if (this.#waiting === 0 && !gate.stopping) this.#showNewestCaption();

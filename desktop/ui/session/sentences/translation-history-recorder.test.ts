@@ -14,7 +14,7 @@ function recording(write: (count: number) => Promise<unknown> = async () => {}) 
   const recorder = new TranslationHistoryRecorder(
     (entries) => write(writes.push(entries)),
     () => failures.push(clock.now()),
-    { timers: clock, now: clock.now },
+    { timers: clock, now: clock.now, isRepeating: () => true },
   );
   return { clock, writes, failures, recorder };
 }
@@ -45,6 +45,20 @@ test('a final that is repeated while the next sentence is open changes neither',
   assert.deepEqual(
     writes.flat().map(({ text }) => text),
     ['On sale', 'Next'],
+  );
+});
+
+test('a source that came after its translation, and ends elsewhere, keeps its entry when the connection is lost', async () => {
+  const { writes, recorder } = recording();
+  const source = { ...final, kind: 'source_final' } as const;
+  recorder.accept({ ...final, stableText: 'On sale', startTimeMs: 100, endTimeMs: 700 }, 1);
+  recorder.accept({ ...source, stableText: '特价', startTimeMs: 100, endTimeMs: 900 }, 1);
+  recorder.expectOpenEntriesAgain();
+  recorder.accept({ ...source, stableText: '包邮', startTimeMs: 100, endTimeMs: 800 }, 2);
+  await recorder.close();
+  assert.deepEqual(
+    writes.flat().map(({ text }) => text),
+    ['On sale', '特价', '包邮'],
   );
 });
 

@@ -44,6 +44,8 @@ export class TranslationHistoryRecorder {
   readonly #timedIds = new BoundedMap<string, string>(REMEMBERED_ENTRIES);
   /** By their time, the source texts of sentences that have times but no translation yet. */
   readonly #unanswered = new Map<number, string>();
+  /** The latest translation with times. */
+  #translated = { connection: '', fromMs: 0 };
   /** Of a lost connection, in the order in which the next one will bring their texts again. */
   #repeatedIds: string[] = [];
   /** Open entries whose text will be replaced, not continued. */
@@ -117,13 +119,15 @@ export class TranslationHistoryRecorder {
     const openId = this.#openIds.get(kind);
     if (startTimeMs === undefined || endTimeMs === undefined)
       return openId ?? this.#repeatedId(kind) ?? `${lane}:local:${++this.#sequence}`;
-    const time = `time:${startTimeMs}:${endTimeMs}`;
-    const timedId = `${lane}:${time}`;
+    const timedId = `${lane}:time:${startTimeMs}:${endTimeMs}`;
     const id = this.#timedIds.get(timedId) ?? openId ?? this.#repeatedId(kind) ?? timedId;
     this.#timedIds.set(timedId, id);
-    // The translation may have come before its source.
-    if (!this.#timedIds.has(`${connection}:translation:${time}`)) this.#unanswered.set(startTimeMs, id);
-    else for (const atMs of this.#unanswered.keys()) if (atMs <= startTimeMs) this.#unanswered.delete(atMs);
+    if (kind === 'translation') {
+      this.#translated = { connection, fromMs: startTimeMs };
+      for (const atMs of this.#unanswered.keys()) if (atMs <= startTimeMs) this.#unanswered.delete(atMs);
+      // The translation may have come before its source, and may end elsewhere.
+    } else if (connection !== this.#translated.connection || startTimeMs > this.#translated.fromMs)
+      this.#unanswered.set(startTimeMs, id);
     return id;
   }
 

@@ -99,7 +99,7 @@ export function reportingCallbacks(parts: Listeners): SplitTtsCallbacks {
   return {
     onSubtitle(text, item) {
       subtitles.notePlaying(item?.id ?? '');
-      if (text && item) subtitles.showCue({ text, sourceText: item.sourceText }, item.id);
+      if (text && item) subtitles.showCue(text, item.sourceText, item.id);
       else subtitles.endCue();
     },
     onSubtitleFallback: (cues, reason) => subtitles.queueTtsSubtitleFallback(cues, reason),

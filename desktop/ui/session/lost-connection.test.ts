@@ -584,6 +584,24 @@ test('what was said while a provider hung is translated before what it goes on w
   }
 });
 
+test('after pauses with a song, what was said while a provider hung for some seconds is still not lost', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    await rig.say(2);
+    for (const lines of [3, 5, 9, 17]) {
+      await playPausingSong(rig, lines, LOUD_MUSIC);
+      await rig.say();
+    }
+    rig.provider.silent = true;
+    await rig.say();
+    await rig.wait(8000);
+    rig.provider.silent = false;
+    await rig.say(2);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6, 7, 8, 9));
+  }
+});
+
 test('one error of the membership service costs nothing of what was said while a provider hung', async () => {
   const rig = platformTextRig();
   const answers = [() => Promise.reject(new Error('RESOURCE_BUSY'))];

@@ -26,12 +26,10 @@ const NONE = { durationMs: 0, fromMs: Infinity, sentAt: Infinity, clearMs: 0, cl
  */
 export class ResponseStallDetector {
   #patience = 1;
-  #hangMs = SHORTEST_HANG_MS;
   /** The connections that were given up one after another because they left something out. They may only be slow. */
   #givenUp = 0;
   /** It was silent on speech for long, here or on the last connection, and has not noticed any since. */
   #mayHaveHung = false;
-  #connectedAt = 0;
   #lastMessageAt = 0;
   /** Of a presenter who is talking now. */
   #voicedMs = 0;
@@ -43,14 +41,13 @@ export class ResponseStallDetector {
   #unanswered = NONE;
 
   connected(nowMs: number): void {
-    this.#connectedAt = nowMs;
     this.answered();
     this.message(nowMs);
   }
 
   message(nowMs: number): void {
     const silentSince = Math.max(this.#lastMessageAt, this.#unanswered.sentAt);
-    if (nowMs - silentSince >= this.#hangMs * 2 ** this.#givenUp) this.#mayHaveHung = true;
+    if (nowMs - silentSince >= SHORTEST_HANG_MS * 2 ** this.#givenUp) this.#mayHaveHung = true;
     this.#lastMessageAt = nowMs;
     this.#voicedMs = 0;
     this.#lastVoicedAt = -Infinity;
@@ -69,9 +66,6 @@ export class ResponseStallDetector {
     const { durationMs, fromMs, sentAt } = this.#unanswered;
     const passesOver = durationMs >= SHORTEST_SPEECH_MS && startMs - fromMs >= LATEST_BEGINNING_MS;
     const hasHung = passesOver && this.#mayHaveHung;
-    const isNew = nowMs - this.#connectedAt < UPSTREAM_STALL_TIMEOUT_MS;
-    // What two connections have passed over was no speech, and there will be more of it.
-    if (isNew && passesOver && !hasHung) this.#hangMs *= 2;
     if (!passesOver && nowMs - sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = 1;
     this.#mayHaveHung = false;
     this.#givenUp = hasHung ? this.#givenUp + 1 : 0;

@@ -4,14 +4,16 @@ import type { PublicChatReplyPreview } from '../../shared/public-chat/public-cha
 import type { VodIveziChatEvent } from '../relay/relay-frames.ts';
 import { forgetBefore, setNewest } from '../rules/aging.ts';
 import type { DetectedChatLanguage } from '../translation/language-detection.ts';
+import type { PublicChatTranslation } from '../translation/public-chat-translation.ts';
 
 export const PREVIEW_TTL_MS = 5 * 60_000;
 const MAX_STORED_CHAT_MESSAGES = 100;
 const CHAT_MESSAGE_TTL_MS = 30 * 60_000;
 const MAX_STORED_PREVIEWS = 50;
 const MAX_SEEN_MESSAGES = 3000;
+const MAX_KNOWN_TRANSLATIONS = 500;
 
-/** Its `id` is our own, not the relay's. The translation goes to the main window and is not kept here. */
+/** Its `id` is our own, not the relay's. */
 export interface PublicChatMessage extends VodIveziChatEvent {
   readonly viewerKey: string;
   readonly receivedAt: number;
@@ -27,6 +29,8 @@ export interface StoredPreview extends PublicChatReplyPreview {
 
 export class ChatRoom {
   readonly id: string;
+  /** By the comment's text. */
+  readonly translations = new BoundedMap<string, PublicChatTranslation>(MAX_KNOWN_TRANSLATIONS);
   readonly #messages = new BoundedMap<string, PublicChatMessage>(MAX_STORED_CHAT_MESSAGES);
   readonly #seenIds = new BoundedSet<string>(MAX_SEEN_MESSAGES);
   readonly #previews = new BoundedMap<string, StoredPreview>(MAX_STORED_PREVIEWS);

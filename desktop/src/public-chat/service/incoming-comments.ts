@@ -8,6 +8,7 @@ import type { VodIveziChatEvent } from '../relay/relay-frames.ts';
 import type { PublicChatReplyDecision } from '../rules/reply-policy.ts';
 import { viewerKeyOf } from '../rules/send-guard.ts';
 import { detectPublicChatLanguage } from '../translation/language-detection.ts';
+import type { PublicChatTranslation } from '../translation/public-chat-translation.ts';
 import { sendAutomaticReply, skipAutomaticReply } from './automatic-reply.ts';
 import { BudgetRefusal, translateWithBudget } from './budgeted-translation.ts';
 import { failureText } from './chat-figures.ts';
@@ -75,18 +76,28 @@ function sourceLanguageOf({ text, detectedLanguage: { code, confidence } }: Publ
   return confidence === 'high' && !(code === 'zh' && FOREIGN_WORDS.test(text)) ? code : 'auto';
 }
 
+/** Viewers ask the same few questions all evening, and each would use up the place of a comment that is new. */
+async function translateComment(scope: RoomScope, message: PublicChatMessage): Promise<PublicChatTranslation> {
+  const { translations } = scope.room;
+  const known = translations.get(message.text);
+  if (known) return { ...known, providerCall: false, latencyMs: 0 };
+  const translation = await translateWithBudget(scope, {
+    direction: 'incoming',
+    text: message.text,
+    sourceLanguage: sourceLanguageOf(message),
+    targetLanguage: 'zh',
+  });
+  if (translation.providerCall) translations.set(message.text, translation);
+  return translation;
+}
+
 async function translateIncoming(
   scope: RoomScope,
   message: PublicChatMessage,
   decision: PublicChatReplyDecision,
 ): Promise<void> {
   const { signal, figures, emit } = scope;
-  const translation = await translateWithBudget(scope, {
-    direction: 'incoming',
-    text: message.text,
-    sourceLanguage: sourceLanguageOf(message),
-    targetLanguage: 'zh',
-  }).catch((failure: unknown) => {
+  const translation = await translateComment(scope, message).catch((failure: unknown) => {
     if (!signal.aborted) reportFailedTranslation(scope, message, decision, failure);
   });
   if (!translation || signal.aborted) return;

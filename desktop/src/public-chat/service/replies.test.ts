@@ -68,6 +68,20 @@ test('only a comment that reads differently in Chinese takes one of the translat
   );
 });
 
+test('a question that many viewers ask takes one translation, unless that has failed', async (t) => {
+  const { model, details, connect, hear } = await chatRig(t, { incomingTranslationRequestsPerMinute: 3 });
+  await connect();
+  model.faults.push('status-500');
+  for (const viewer of ['ann', 'bo', 'cy', 'di']) await hear('size please', viewer);
+  await hear('hello');
+  await hear('hello again');
+  assert.deepEqual(
+    details('translation').map(({ translatedText }) => translatedText),
+    ['', ...Array(3).fill('[Chinese] size please'), '[Chinese] hello', ''],
+  );
+  assert.equal(model.requests.length, 3);
+});
+
 test('a hanging translator holds three comments, fifty wait, and the next is refused at once', async (t) => {
   const { service, relay, model, clock, details, connect } = await chatRig(t);
   await connect();
@@ -92,7 +106,7 @@ test('an automatic reply needs a sure language, a budget, the consent and no pau
   const requireConsent = async () => assert.ok(consent, '请先同意');
   const { service, relay, model, clock, details, connect, hear } = await chatRig(
     t,
-    { sessionTranslationRequestLimit: 6 },
+    { sessionTranslationRequestLimit: 3 },
     { requireConsent },
   );
   await connect();

@@ -15,7 +15,7 @@ export type NoticeFacts = Pick<PublicChatStatus, 'connectionState' | 'lastError'
 
 const NEAR_THE_LIMIT = 0.9;
 const AFTER_A_RESTART = '处理好后（可请客服协助），结束翻译并重新开始，公屏就会恢复；语音翻译不受影响。';
-const AT_THE_LIMIT = '评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
+const AT_THE_LIMIT = '没翻译过的评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
 
 const warning = (text: string): ChatNotice => ({ tone: 'warning', text });
 

@@ -85,7 +85,7 @@ for (const [name, difference, enabled] of composers)
   });
 
 const WAY_BACK = '处理好后（可请客服协助），结束翻译并重新开始，公屏就会恢复；语音翻译不受影响。';
-const WITHOUT_BUDGET = '评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
+const WITHOUT_BUDGET = '没翻译过的评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
 const problem = { text: '密钥被拒绝', area: 'chat-translation' } as const;
 const usage = (difference: Partial<StatusFacts['translationUsage']>) => ({
   translationUsage: { ...CONNECTED.translationUsage, ...difference },

@@ -80,8 +80,13 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get translationRecoveryState(): ConnectionFacts {
-    const { recovery, upload } = this.#parts;
-    return { reconnecting: recovery.isOutage, attempt: recovery.attempt, unsentMs: upload.unsentMs };
+    const { microphone, recovery, upload } = this.#parts;
+    return {
+      reconnecting: recovery.isOutage,
+      attempt: recovery.attempt,
+      unsentMs: upload.unsentMs,
+      soundDelayMs: microphone.delayMs,
+    };
   }
 
   get standingFault(): StandingFault | null {

@@ -17,6 +17,22 @@ test('while the input is held the provider hears only silence', async () => {
   assert.equal(rig.recorded('session.renderer_stopped')[0]?.zeroFilledProviderPcmChunks, 21);
 });
 
+test('a busy computer is told by sound that waited for the page, until all has been on time for a while', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const delayMs = () => rig.session.translationRecoveryState.soundDelayMs;
+  await rig.say();
+  assert.equal(delayMs(), 0);
+  const [capture] = rig.captures;
+  capture!.pageBusy = true;
+  await rig.wait(2500);
+  capture!.pageBusy = false;
+  await rig.wait(1000);
+  assert.ok(Math.abs(delayMs() - 2500) < 200, `${delayMs()} ms`);
+  await rig.wait(10_000);
+  assert.equal(delayMs(), 0);
+  await rig.stop();
+});
+
 test('a lost microphone is opened again, and one that stays away ends nothing', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.microphones[0]!.emit('ended');

@@ -32,6 +32,11 @@ const TRACK_LOSSES = [
   ['mute', 'microphone.track_muted'],
 ] as const;
 
+/** Late sound comes all at once, and the last of it is on time again. */
+const DELAY_REMEMBERED_MS = 10_000;
+/** The browser keeps half a minute of sound for a busy page. What is older has slept with the computer. */
+const LONGEST_DELAY_MS = 60_000;
+
 type Microphone = OpenedMicrophone<InputStream>;
 
 interface Opening extends Microphone {
@@ -53,6 +58,7 @@ export class MicrophoneInput {
   #mayLeaveEcho: boolean;
   readonly #watch: StandstillWatch;
   #soundsHeard = 0;
+  #longestDelay = { ms: 0, atMs: -Infinity };
   readonly #late = { lateInputCallbacksAfterStop: 0, lateInputChunksAfterStop: 0 };
 
   constructor(parts: Neighbours) {
@@ -70,6 +76,12 @@ export class MicrophoneInput {
   /** The microphone should be open, but nothing comes from it, not even silence. */
   get captureStopped(): boolean {
     return this.#watch.standsStill;
+  }
+
+  /** The longest that sound had to wait for this page in the last seconds: long only on a computer that is too busy. */
+  get delayMs(): number {
+    const { ms, atMs } = this.#longestDelay;
+    return this.#parts.ctx.now() - atMs < DELAY_REMEMBERED_MS ? ms : 0;
   }
 
   get lateInput() {
@@ -188,7 +200,10 @@ export class MicrophoneInput {
       };
       track.addEventListener(trackEvent, onLoss, { once: true });
     }
-    const onChunks = (chunks: Int16Array[], ageMs: number) => this.#passOn(chunks, ctx.now() - ageMs, generation);
+    const onChunks = (chunks: Int16Array[], ageMs: number): void => {
+      if (ageMs >= this.delayMs && ageMs < LONGEST_DELAY_MS) this.#longestDelay = { ms: ageMs, atMs: ctx.now() };
+      this.#passOn(chunks, ctx.now() - ageMs, generation);
+    };
     this.#branch = new CaptureBranch(stream, capture, output.stages, onChunks, this.#branch);
     input.noteOpened();
     this.#watch.start();

@@ -109,6 +109,15 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { stripText: '网络上传太慢，译文晚 17 秒以上。请检查网络和 VPN', audienceText: '' },
   ],
   [
+    { connection: { unsentMs: 3000, soundDelayMs: 15_000 } },
+    { stripText: '电脑太忙，译文晚 15 秒以上。请关掉不用的程序，或调低直播画质', audienceText: '' },
+  ],
+  [
+    { connection: { unsentMs: 17_000, soundDelayMs: 3000 } },
+    { stripText: '电脑太忙，译文晚 17 秒以上。请关掉不用的程序，或调低直播画质' },
+  ],
+  [{ outputMode: 'original', connection: { soundDelayMs: 15_000 } }, { strip: null }],
+  [
     { phase: 'stopping', connection: { reconnecting: true } },
     { title: '正在结束翻译', strip: null, holdLabel: '' },
   ],

@@ -8,6 +8,8 @@ import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { choiceLabel, formatClock } from '../../widgets/formatters.ts';
 
 const RESTORED_NOTICE_MS = 5000;
+/** Only a busy computer lets the microphone's sound wait so long. The line then looks slow, too, and is not to blame. */
+const BUSY_FROM_MS = 2000;
 
 /** What the screen remembers of the connection from one update to the next. */
 export interface Recovery {
@@ -38,8 +40,10 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
   }
   if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
   if (inputHeld) return { strip: 'held', stripText: SHELL_TEXT.heldNote } as const;
-  if (fault || connection.unsentMs < SLOW_DOWN_FROM_MS) return { strip: null, stripText: '' };
-  return { strip: 'slow', stripText: SHELL_TEXT.slowUpload(Math.round(connection.unsentMs / 1000)) } as const;
+  const lateMs = Math.max(connection.unsentMs, connection.soundDelayMs);
+  if (fault || outputMode === 'original' || lateMs < SLOW_DOWN_FROM_MS) return { strip: null, stripText: '' };
+  const tellSlow = connection.soundDelayMs >= BUSY_FROM_MS ? SHELL_TEXT.slowComputer : SHELL_TEXT.slowUpload;
+  return { strip: 'slow', stripText: tellSlow(Math.round(lateMs / 1000)) } as const;
 }
 
 const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault !== null && STANDING_FAULTS[fault] === 'subtitles';

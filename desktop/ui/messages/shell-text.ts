@@ -57,7 +57,7 @@ export const SHELL_TEXT = {
   heldNote: '现在说的话不会翻译，已说完的句子会继续译完。',
   restored: '已恢复，翻译继续',
   slowUpload: (seconds: number) => `网络上传太慢，译文晚 ${seconds} 秒以上。请检查网络和 VPN`,
-  slowComputer: (seconds: number) => `电脑太忙，译文晚 ${seconds} 秒以上。请关掉不用的程序，或调低直播画质`,
+  slowComputer: (seconds: number) => `电脑太忙，译文晚 ${seconds} 秒以上。请关掉不用的程序`,
   elapsed: '本场时长',
   spent: '本场花费',
   remaining: '剩余余额',

@@ -110,11 +110,11 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
   ],
   [
     { connection: { unsentMs: 3000, soundDelayMs: 15_000 } },
-    { stripText: '电脑太忙，译文晚 15 秒以上。请关掉不用的程序，或调低直播画质', audienceText: '' },
+    { stripText: '电脑太忙，译文晚 15 秒以上。请关掉不用的程序', audienceText: '' },
   ],
   [
     { connection: { unsentMs: 17_000, soundDelayMs: 3000 } },
-    { stripText: '电脑太忙，译文晚 17 秒以上。请关掉不用的程序，或调低直播画质' },
+    { stripText: '电脑太忙，译文晚 17 秒以上。请关掉不用的程序' },
   ],
   [{ outputMode: 'original', connection: { soundDelayMs: 15_000 } }, { strip: null }],
   [

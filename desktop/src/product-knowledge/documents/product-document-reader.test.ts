@@ -115,6 +115,12 @@ describe('reading', { concurrency: 3 }, () => {
       assert.deepEqual(evidence.at(-1)!.table?.headers, header);
     });
 
+  test('a title is no header above columns with names of other kinds, either', async (t) => {
+    const rows = [['青松旗舰店词表'], ['中文', 'Vietnamese'], ['锅', 'nồi']];
+    const { evidence } = await read(t, 'a.xlsx', made.workbookOfRows(rows));
+    assert.equal(evidence[2]!.text, 'A（中文）: 锅 | B（Vietnamese）: nồi');
+  });
+
   test('a price list has the names of all its sizes, and each table its own columns', async (t) => {
     const rows = [
       ['品名', '价格', '规格'],
@@ -124,7 +130,7 @@ describe('reading', { concurrency: 3 }, () => {
       ['碗', '28', '圆'],
       [],
       ['赠品'],
-      ['勺', '面议', '均码'],
+      ['定制产品', '询价', '均码'],
       ['叉', '9', '12'],
       [],
       ['尺码表'],

@@ -105,24 +105,31 @@ function namesColumns({ cells }: SheetRow): boolean {
 /** More lines than these hardly stand above a table. */
 const MAX_LINES_ABOVE = 10;
 
-const isNumber = (cell: string) => /^\s*[¥￥]?\d[\d.,]*元?\s*$/.test(cell);
+/** A price or a size, but no telephone number. */
+const isNumber = (cell: string) => /^\s*[¥￥]?\d[\d.,]{0,8}元?\s*$/.test(cell);
+const isPriced = (line: SheetRow | undefined) => !!line?.cells.some(isNumber);
+
+/** Right below a product, "其他颜色" and "定制规格" are one, too. */
+const isAmongProducts = (line: SheetRow, above: SheetRow | undefined) => above?.row === line.row - 1 && isPriced(above);
 
 /** The supplier's line and a title that is not merged may stand above it, too. */
 function headerOf(sheet: WorkSheet, rows: readonly SheetRow[]): SheetRow | undefined {
   const lines = rows.slice(0, MAX_LINES_ABOVE);
-  const known = lines.find(namesColumns);
+  const known = lines.find((line, index) => namesColumns(line) && !isAmongProducts(line, lines[index - 1]));
   if (known) return known;
-  // Of other names, such as "Vietnamese", the first line of several texts. With a number in it, it is a product already.
+  // Of other names, such as "Vietnamese", the first line of several texts. With "9.9元/件" in it, it is a product already.
   const first = lines.find(({ cells }) => cells.filter((cell) => cell.trim() && !/[:：]/.test(cell)).length > 1);
-  return first && !first.cells.some(isNumber) ? first : (lines.find((line) => !isTitle(sheet, line)) ?? rows[0]);
+  return first && !first.cells.some((cell) => /^\s*[¥￥$]?\d/.test(cell))
+    ? first
+    : (lines.find((line) => !isTitle(sheet, line)) ?? rows[0]);
 }
 
 /** A further table on the sheet has its own columns: its sizes are no prices. A list without a header repeats words, too. */
-function beginsTable(line: SheetRow, below: SheetRow | undefined, headers: readonly string[]): boolean {
+function beginsTable(line: SheetRow, [above, below]: readonly (SheetRow | undefined)[], headers: readonly string[]) {
   if (/\d/.test(line.cells.join())) return false;
   const repeated = new Set(line.cells.filter((cell) => cell && headers.includes(cell)));
   // The words of a word list may be names of columns, but stand above no numbers.
-  return repeated.size > 1 || (namesColumns(line) && !!below?.cells.some(isNumber));
+  return repeated.size > 1 || (namesColumns(line) && isPriced(below) && !isAmongProducts(line, above));
 }
 
 /** A longer text describes, and would fill the document when it is merged over hundreds of rows. */
@@ -155,7 +162,7 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
       const cell: unknown = sheet[`${column}${row}`];
       return cell && cell === sheet[`${column}${header.row}`];
     });
-    const isFurtherHeader = isOfHeader || beginsTable({ row, cells }, rows[index + 1], headers);
+    const isFurtherHeader = isOfHeader || beginsTable({ row, cells }, [rows[index - 1], rows[index + 1]], headers);
     if (isFurtherHeader) headers = cells;
     const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');

@@ -43,9 +43,12 @@ export function characterLength(text: string): number {
   return Array.from(text).length;
 }
 
-/** Returns the same key for two spellings of a corrected term that differ only in width, case or spacing. */
+/**
+ * Returns the same key for two spellings of a corrected term that differ only in width, case or spacing, and for "6½" and
+ * the "61⁄2" that an earlier version has stored for it.
+ */
 export function normalizeCorrectionKey(text: string): string {
-  return foldText(text).toLowerCase();
+  return foldText(text.normalize('NFKC')).toLowerCase();
 }
 
 /** Cuts a text into pieces of `size` code units; the last may be shorter. An empty text has none. */

@@ -6,8 +6,13 @@ import { LIVE_NOTICES } from './live-notices.ts';
 export const LOCAL_FAILURE_RULES: readonly (readonly [pattern: RegExp, text: string])[] = [
   [DISK_FULL, '磁盘空间不足，这次操作没有完成。请清理磁盘后重试。'],
   [
-    // Only what the seller exports is a text file, or has such a name.
-    /\b(?:EACCES|EPERM|EROFS|EBUSY|ENOENT)\b.*(?:\.txt\b|[\\/]汀帆[^\\/]*')/,
+    // Read, not written: an export, also one that is imported again, is written beside itself, as ".tmp".
+    /\b(?:EACCES|EPERM|EBUSY|ENOENT)\b.*, (?:open|stat) '.*(?:\.(?:csv|xlsx?|docx?|pdf|png|jpe?g)|[\\/]汀帆[^\\/]*\.json)'/i,
+    '文件打不开：它可能正被其他程序打开，或者已被移走。请关闭那个程序，再重新选择文件。',
+  ],
+  [
+    // Only what the seller exports is a text or a list, or has such a name.
+    /\b(?:EACCES|EPERM|EROFS|EBUSY|ENOENT)\b.*[\\/](?:汀帆[^\\/]*\.|[^\\/]*\.(?:txt|csv)\b)[^\\/]*'/,
     '文件没有保存：它可能正被其他程序打开，或者所选位置不能写入。请关闭那个程序，或换个文件名或位置再导出。',
   ],
   [

@@ -46,6 +46,11 @@ const cases: [string, unknown, string][] = [
     "EPERM: operation not permitted, open 'D:\\汀帆同传-问题报告-2026-12-28.json.1-a.tmp'",
     EXPORT_NOT_SAVED,
   ],
+  [
+    'an import of a file that is open in another program',
+    "EBUSY: resource busy or locked, open 'D:\\汀帆同传-标准商品导入模板.csv'",
+    '文件打不开：它可能正被其他程序打开，或者已被移走。请关闭那个程序，再重新选择文件。',
+  ],
   ['a database that nobody may write to', 'attempt to write a readonly database', NOT_WRITABLE],
   [
     'the preflight without a microphone',

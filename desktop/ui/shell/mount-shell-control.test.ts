@@ -62,7 +62,7 @@ test('a new account’s agreement dialog stays open when the frame starts afresh
 });
 
 test('the snapshot follows a session through its phases, and shows none of it to the next account', async (t) => {
-  const { parts, call, snapshot, changeAccount } = await openWindow(t);
+  const { page, parts, call, snapshot, changeAccount } = await openWindow(t);
   const expect = async (part: object) => assert.partialDeepStrictEqual(await snapshot(), part);
   const running = await parts.evaluateHandle(({ state: { live, settings }, workbench }) => {
     const session = { hasTranslationBeenReady: false, draining: false, audienceQueuedMs: 1200 };
@@ -84,7 +84,10 @@ test('the snapshot follows a session through its phases, and shows none of it to
   await expect({ phase: 'live', captions, audienceQueuedMs: 1200, microphoneLevel: 0.4, session: { id: 'session-1' } });
   await call('setInputHeld', true);
   await expect({ inputHeld: true, audienceQueuedMs: null });
+  // Support mode shows it too.
+  assert.equal(await page.textContent('#header-runtime'), '翻译已暂停');
   await call('setInputHeld', false);
+  assert.notEqual(await page.textContent('#header-runtime'), '翻译已暂停');
   await parts.evaluate(({ session }) => session.toggleTranslationPause());
   await expect({ inputHeld: true });
   await call('setInputHeld', false);

@@ -172,6 +172,11 @@ for (const [difference, expected] of checks)
     assert.equal(unknownReason ?? outcome, expected);
   });
 
+test('a text with "1º" meets the rule for "1o"', () => {
+  const rules = [stored('aaa', { terms: ['1o lugar'] })];
+  assert.equal(checkRules(rules, { ...request, text: 'Somos 1º lugar' }, { now: NOW }).outcome, 'flagged');
+});
+
 test('matches come by risk, then by id, also from a list that has grown', () => {
   const rules = [stored('aaa', { riskLevel: 'low' }), stored('b1b')];
   assert.equal(checkRules(rules, request).overallRisk, 'high');

@@ -29,8 +29,11 @@ const RULE_FIELDS =
   'id market language version status category matchMode terms riskLevel reason suggestedAction ' +
   'validFrom validUntil provenance approval';
 
-/** The form in which trigger terms and the text under test are compared. `requiredText` has folded both already. */
-export const normalizeComparableText = (folded: string) => folded.toLowerCase();
+/**
+ * The form in which trigger terms and the text under test are compared. `requiredText` has folded both already, but keeps
+ * "1º", which sellers also write as "1o".
+ */
+export const normalizeComparableText = (folded: string) => folded.normalize('NFKC').toLowerCase();
 
 export const readRuleId = (value: unknown) => normalizeIdentifier(value, '规则 ID', 'rule');
 export const readMarket = (value: unknown) => normalizeIdentifier(value, '市场', 'name');

@@ -115,6 +115,12 @@ describe('reading', { concurrency: 3 }, () => {
       assert.deepEqual(evidence.at(-1)!.table?.headers, header);
     });
 
+  test('a title is no header above columns with names of other kinds, either', async (t) => {
+    const rows = [['青松旗舰店词表'], ['中文', 'Vietnamese'], ['锅', 'nồi']];
+    const { evidence } = await read(t, 'a.xlsx', made.workbookOfRows(rows));
+    assert.equal(evidence[2]!.text, 'A（中文）: 锅 | B（Vietnamese）: nồi');
+  });
+
   test('a price list has the names of all its sizes, and each table its own columns', async (t) => {
     const rows = [
       ['品名', '价格', '规格'],
@@ -122,9 +128,11 @@ describe('reading', { concurrency: 3 }, () => {
       ['', '199', '小'],
       ['品名', '尺寸', '规格'],
       ['碗', '28', '圆'],
+      ['其他产品', '各种颜色', '定制规格'],
+      ['盘', '20', '方'],
       [],
       ['赠品'],
-      ['勺', '面议', '均码'],
+      ['定制产品', '询价', '均码'],
       ['叉', '9', '12'],
       [],
       ['尺码表'],
@@ -134,10 +142,11 @@ describe('reading', { concurrency: 3 }, () => {
     const sheet = made.workbookOfRows(rows, ['A2:A3']);
     const { evidence } = await read(t, 'a.xlsx', sheet);
     assert.deepEqual(
-      [2, 4, 7, 10].map((index) => evidence[index]!.text),
+      [2, 4, 6, 9, 12].map((index) => evidence[index]!.text),
       [
         'A（品名）: 锅 | B（价格）: 199 | C（规格）: 小',
         'A（品名）: 碗 | B（尺寸）: 28 | C（规格）: 圆',
+        'A（品名）: 盘 | B（尺寸）: 20 | C（规格）: 方',
         'A（品名）: 叉 | B（尺寸）: 9 | C（规格）: 12',
         'A（尺码）: L | B（胸 围）: 88 | C（衣 长）: 65',
       ],

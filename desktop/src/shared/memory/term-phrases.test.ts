@@ -12,6 +12,10 @@ test('a later pair takes the place of the earlier one for the same term', () => 
   assert.equal(JSON.stringify(merged), '{"foo":"second","真丝":"silk","羊绒":"cashmere"}');
 });
 
+test('a retyped fraction takes the place of the one that an earlier version has stored', () => {
+  assert.deepEqual(mergeTermPhrases({ '61⁄2码': 'size 61⁄2' }, { '6½码': 'size 6½' }), { '6½码': 'size 6½' });
+});
+
 test('what is no map or no pair is skipped, and replaces nothing', () => {
   const merged = mergeTermPhrases(undefined, ['a'], 'b', { 真丝: 'silk' }, { 真丝: ' ', ' ': 'blank', 棉: 1 });
   assert.deepEqual(merged, { 真丝: 'silk' });

@@ -53,6 +53,7 @@ export function createRuntimeDisplay(ports: Ports) {
   const { elements, session, card } = ports;
   const { live } = ports.state;
   let locked: readonly LockedControl[] = [];
+  let stateLabel = '未运行';
 
   /** Enables only what it had disabled itself: a panel may have its own reason to keep a control disabled. */
   function lockControls(controls: readonly LockedControl[]): void {
@@ -65,7 +66,15 @@ export function createRuntimeDisplay(ports: Ports) {
     setText(elements.liveTuningStatus, liveTuningText(live));
   }
 
+  /** A held input leaves the session as it is, and its state would read as if it translated. */
+  function renderPill(): void {
+    const label = live.inputHeld ? '翻译已暂停' : stateLabel;
+    if (elements.runtime.textContent !== label)
+      elements.runtime.replaceChildren(shellElement('span', 'state-dot'), label);
+  }
+
   function renderPauseButton(): void {
+    renderPill();
     const { pauseTranslation: button } = elements;
     const settings = live.activeSessionSettings;
     const pausable = settings?.apiSource !== 'platform' && settings?.outputMode !== 'original';
@@ -83,7 +92,8 @@ export function createRuntimeDisplay(ports: Ports) {
   function showState(runtime: RuntimeState, label: string): void {
     writePageMark('runtime-state', runtime);
     setClass(elements.runtime, `state-pill ${runtime}`);
-    elements.runtime.replaceChildren(shellElement('span', 'state-dot'), label);
+    stateLabel = label;
+    renderPill();
     card.renderStartControls();
   }
 

@@ -1,5 +1,8 @@
 // Tells from a provider's own words whether it refuses the account itself, which only its owner can change.
 
+/** A service in trouble, or one that minds what was said, may use any word or number. The account is not to blame for that. */
+const OTHER_REASONS = /internal.?(?:server.?)?error|service.?unavailable|data.?inspection|inappropriate content/i;
+
 /** The first that matches counts: a used-up quota often comes with the status 403 as well. */
 const REASONS = [
   [
@@ -16,5 +19,6 @@ const REASONS = [
 export type AccountRefusal = (typeof REASONS)[number][0];
 
 export function accountRefusalIn(text: string): AccountRefusal | null {
+  if (OTHER_REASONS.test(text)) return null;
   return REASONS.find(([, words]) => words.test(text))?.[0] ?? null;
 }

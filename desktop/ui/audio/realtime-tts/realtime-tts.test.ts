@@ -159,6 +159,11 @@ const failedConnects: [string, (call: ReturnType<typeof dial>) => void, unknown]
     [1000, 'player_stopped'],
   ],
   ['TTS service returned an error', ({ socket }) => socket().receive(serviceError), [1011, 'provider_error']],
+  [
+    'TTS service refused the account: quota',
+    ({ socket }) => socket().receive({ code: 'Arrearage', message: '', request_id: '' }),
+    [1011, 'provider_error'],
+  ],
 ];
 for (const [message, act, close] of failedConnects) {
   test(`connecting fails: ${message}`, async () => {

@@ -47,7 +47,10 @@ function readEvent(data: unknown): TtsServerEvent {
   if (!isPlainRecord(value)) throw new Error('TTS returned a non-object JSON event');
   const frame = classifyQwenServerFrame(value);
   if (frame.kind === 'invalid') throw new Error('TTS returned an invalid event type');
-  if (frame.kind !== 'event') return { ...serviceError, ...frame.metadata };
+  if (frame.kind !== 'event') {
+    const { providerErrorCode, providerErrorCategory } = frame.metadata;
+    return { ...serviceFailure(accountRefusalIn(`${providerErrorCode} ${providerErrorCategory}`)), ...frame.metadata };
+  }
   switch (frame.type) {
     case 'session.created':
       return { type: 'session_created' };

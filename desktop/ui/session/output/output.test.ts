@@ -237,6 +237,20 @@ test('an unpaid separate voice that connects and says nothing is told as such, a
   assert.equal(rig.spoken.at(-1), 50);
 });
 
+test('a separate voice that is back from an outage, and fails once more, is not kept away for it', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.down.voice = true;
+  rig.provider.voiceSockets[0]!.hangUp();
+  await rig.wait(60_000);
+  rig.provider.down.voice = false;
+  await rig.wait(30_000);
+  rig.provider.voiceSockets.at(-1)!.receive({ type: 'error' });
+  await rig.wait(2000);
+  await rig.say(3);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3]);
+});
+
 test('sentences that wait for a voice that never returns are shown in their order, each long enough', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;

@@ -212,6 +212,19 @@ for (const [refusal, beforeMs, returns, longestMs] of [
     assert.equal(rig.session.leftSpeech, !returns);
   });
 
+test('a stop waits for a service in trouble, whose errors hold any number', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.speak();
+  rig.provider.answerHandshake = (socket) =>
+    socket.receive({ code: 'InternalError', message: 'Failed, see log 20260403101112', request_id: '' });
+  rig.provider.socket.hangUp();
+  await rig.wait(12_000);
+  assert.equal(rig.session.standingFault, null);
+  rig.clock.setTimer(() => (rig.provider.answerHandshake = null), 8000);
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1]);
+});
+
 test('a stop does not wait for a lost voice that has nothing left to say', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   await rig.say();

@@ -43,6 +43,10 @@ export class SeparateVoice {
   #queue = EMPTY_QUEUE;
   #reportedDrops = 0;
   #newestReleasedAtMs = 0;
+  /** Since when the present connection is ready, until it begins to speak. */
+  #silentSinceMs = Infinity;
+  /** The last connection was given a sentence, and ended before a word of it. */
+  #refusesSentences = false;
   /** It only plays to its end. */
   #lostPlayer: SplitTtsPlayer | null = null;
   readonly #unsaid: UnsaidSentences;
@@ -195,6 +199,7 @@ export class SeparateVoice {
   }
 
   #noteSpeaking(): void {
+    this.#silentSinceMs = Infinity;
     this.#recovery.forgetAttempts();
     this.#unsaid.noteSpeaking();
   }
@@ -203,7 +208,8 @@ export class SeparateVoice {
     const { ctx, onReadinessChanged } = this.#parts;
     const wasUnavailable = this.#unsaid.giveTo(player);
     // An unpaid voice may take every connection, and refuse every sentence.
-    if (!wasUnavailable) this.#recovery.forgetAttempts();
+    if (!wasUnavailable || !this.#refusesSentences) this.#recovery.forgetAttempts();
+    this.#silentSinceMs = ctx.now();
     onReadinessChanged();
     ctx.window.showSessionStatus('独立译音连接已就绪', '字幕与声音继续使用同一 FIFO 队列。');
     if (wasUnavailable)
@@ -211,6 +217,10 @@ export class SeparateVoice {
   }
 
   #onLost(player: SplitTtsPlayer): void {
+    if (player !== this.#lostPlayer) {
+      this.#refusesSentences = this.#newestReleasedAtMs > this.#silentSinceMs;
+      this.#silentSinceMs = Infinity;
+    }
     this.#lostPlayer = player;
     this.#connected = false;
     this.#parts.onReadinessChanged();

@@ -16,12 +16,10 @@ const { qwen, volcengineAst, seedTts, membership } = seller.standIns;
 const dials = () => [qwen, volcengineAst, seedTts].flatMap(({ connections }) => connections);
 
 /** The seller's own voice reaches the cable only through the mix, which stays on once it is saved. */
-async function chooseOutputMode(mode: string, { mixOwnVoice = false } = {}): Promise<void> {
+async function chooseOutputMode(mode: string, ownVoice?: 'mixed' | 'left out'): Promise<void> {
   await press('设置', '声音');
-  if (mixOwnVoice) {
-    await hands.tick(field('把我的原声也混入输出'));
-    await hands.turnUp(field('原声比例'));
-  }
+  if (ownVoice) await hands.tick(field('把我的原声也混入输出'));
+  if (ownVoice === 'mixed') await hands.turnUp(field('原声比例'));
   await hands.tick(main().getByRole('radio', { name: mode }));
   await errands.saveSettings(seller);
 }
@@ -55,8 +53,8 @@ async function subtitlesOnly(sentence: number): Promise<void> {
 }
 
 /** The cable carries the seller's own voice, and no provider is called. */
-async function originalOnly(options?: { mixOwnVoice: boolean }): Promise<void> {
-  await errands.inSupportMode(seller, () => chooseOutputMode('仅原声', options));
+async function originalOnly(ownVoice?: 'mixed'): Promise<void> {
+  await errands.inSupportMode(seller, () => chooseOutputMode('仅原声', ownVoice));
   const dialsBefore = dials().length;
   const microphoneCard = await watchTexts(main(), '#mic-summary');
   await errands.goLive(seller);
@@ -122,12 +120,13 @@ step('the platform: the price is confirmed, a dropped connection returns, and th
   assert.ok(Object.values(reports.at(-1)!.usage).some((amount) => Number(amount) > 0));
 });
 
-step('the platform, original voice only', () => originalOnly({ mixOwnVoice: true }));
+step('the platform, original voice only', () => originalOnly('mixed'));
 
 step('Qwen with its voice, in the workbench: a correction outlasts a pause, which frees the microphone', async () => {
   await errands.inSupportMode(seller, async () => {
     await errands.enterOwnKey(seller, '千问');
-    await chooseOutputMode('译音和字幕');
+    // A pause would leave it in the mix, and need the microphone.
+    await chooseOutputMode('译音和字幕', 'left out');
     await saleInTheWorkbench();
   });
   await press('返回直播台');
@@ -139,7 +138,7 @@ step('Qwen, subtitles only', async () => {
   assert.partialDeepStrictEqual(metrics, { snapshot: { audio: { translationSocketCloseEvents: 1 } } });
 });
 
-step('Qwen, original voice only', () => originalOnly());
+step('Qwen, original voice only', () => originalOnly('mixed'));
 
 step('Volcengine with its voice: while that is away the subtitles go on, and it returns by itself', async () => {
   // From the hidden workbench: on a busy machine another warning takes the place of the shell's banner.

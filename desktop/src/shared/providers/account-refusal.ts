@@ -1,7 +1,7 @@
 // Tells from a provider's own words whether it refuses the account itself, which only its owner can change.
+import { refusesQwenContent, type QwenLegacyErrorMetadata } from './qwen-frames.ts';
 
-/** A service in trouble, or one that minds what was said, may use any word or number. The account is not to blame for that. */
-const OTHER_REASONS = /internal.?(?:server.?)?error|service.?unavailable|data.?inspection|inappropriate content/i;
+const SERVICE_IN_TROUBLE = /internal.?(?:server.?)?error|service.?unavailable/i;
 
 /** The first that matches counts: a used-up quota often comes with the status 403 as well. */
 const REASONS = [
@@ -19,6 +19,12 @@ const REASONS = [
 export type AccountRefusal = (typeof REASONS)[number][0];
 
 export function accountRefusalIn(text: string): AccountRefusal | null {
-  if (OTHER_REASONS.test(text)) return null;
+  // A service in trouble, or one that minds what was said, may use any word or number. The account is not to blame for that.
+  if (SERVICE_IN_TROUBLE.test(text) || refusesQwenContent(text)) return null;
   return REASONS.find(([, words]) => words.test(text))?.[0] ?? null;
+}
+
+/** For an error in Qwen's old form, of which the text itself is not kept. */
+export function legacyAccountRefusal(error: QwenLegacyErrorMetadata): AccountRefusal | null {
+  return accountRefusalIn(`${error.providerErrorCode} ${error.providerErrorCategory}`);
 }

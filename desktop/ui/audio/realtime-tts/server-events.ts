@@ -1,6 +1,10 @@
 // Reads one message of the voice socket. Nothing of it is trusted: what breaks a rule becomes a protocol error.
 import { errorMessage } from '../../../src/shared/errors.ts';
-import { accountRefusalIn, type AccountRefusal } from '../../../src/shared/providers/account-refusal.ts';
+import {
+  accountRefusalIn,
+  legacyAccountRefusal,
+  type AccountRefusal,
+} from '../../../src/shared/providers/account-refusal.ts';
 import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../src/shared/providers/qwen-frames.ts';
 import { asRecord, isPlainRecord, parseJson, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 
@@ -47,10 +51,7 @@ function readEvent(data: unknown): TtsServerEvent {
   if (!isPlainRecord(value)) throw new Error('TTS returned a non-object JSON event');
   const frame = classifyQwenServerFrame(value);
   if (frame.kind === 'invalid') throw new Error('TTS returned an invalid event type');
-  if (frame.kind !== 'event') {
-    const { providerErrorCode, providerErrorCategory } = frame.metadata;
-    return { ...serviceFailure(accountRefusalIn(`${providerErrorCode} ${providerErrorCategory}`)), ...frame.metadata };
-  }
+  if (frame.kind !== 'event') return { ...serviceFailure(legacyAccountRefusal(frame.metadata)), ...frame.metadata };
   switch (frame.type) {
     case 'session.created':
       return { type: 'session_created' };

@@ -1,5 +1,5 @@
 // Turns Qwen's frames into provider events, and adds up the deltas in which a sentence's text arrives.
-import { accountRefusalIn } from '../../../src/shared/providers/account-refusal.ts';
+import { legacyAccountRefusal } from '../../../src/shared/providers/account-refusal.ts';
 import {
   classifyQwenServerFrame,
   LEGACY_ERROR_TYPE,
@@ -58,9 +58,8 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     if (classified.kind === 'invalid') return { provider, rawType: 'invalid', ...failure('千问返回了无效事件类型') };
     if (classified.kind !== 'event') {
       const { rawType, metadata } = classified;
-      const { providerErrorCode, providerErrorCategory } = metadata;
-      const accountRefusal = accountRefusalIn(`${providerErrorCode} ${providerErrorCategory}`);
-      const refusesSpeech = refusesQwenContent(providerErrorCode);
+      const accountRefusal = legacyAccountRefusal(metadata);
+      const refusesSpeech = refusesQwenContent(metadata.providerErrorCode);
       const reasons = { providerErrorType: LEGACY_ERROR_TYPE, ...metadata, accountRefusal, refusesSpeech };
       return { provider, rawType, ...failure(SERVICE_ERROR), ...reasons };
     }

@@ -15,8 +15,8 @@ export function plainLine(value: unknown, maximum: number): string {
 }
 
 /**
- * A term without the signs that nobody sees, which come along when it is copied from a web page or a chat. Those that
- * join or part the letters of other languages and of an emoji stay.
+ * What was typed, without the signs that nobody sees, which come along when it is copied from a web page or a chat. Those
+ * that join or part the letters of other languages and of an emoji stay.
  */
 export function visibleText(text: string): string {
   return text.replace(/[\u00ad\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]/g, '');

@@ -235,11 +235,12 @@ test('the set-up is remembered within its four steps, and a confirmed route stan
 
 test('during a session only the click-through may change, and a correction reports what became of it', async (t) => {
   const { host, parts, call, snapshot } = await openWindow(t, { prepareHost: useOwnKeys });
-  await parts.evaluate(({ state, session, elements }) => {
+  await parts.evaluate(({ state, session, workbench }) => {
     state.live.beginStart();
     state.live.goLive({} as never, { epochMs: Date.now(), monotonicMs: 1 });
     session.submitLiveCorrection = async () => {
-      const applied = elements.liveCorrectionTarget.value === 'cotton';
+      const { sourceText, targetText } = workbench.readLiveCorrection();
+      const applied = sourceText === '纯棉' && targetText === 'cotton';
       return { applied, message: applied ? '' : '请先登录账号。' };
     };
   });
@@ -252,7 +253,7 @@ test('during a session only the click-through may change, and a correction repor
   await parts.evaluate(({ elements }) => void (elements.liveCorrectionButton.disabled = false));
   await assert.rejects(call('correctCurrent', '纯棉', 'cotton', false), /沿用停播后待确认流程/);
   await assert.rejects(call('correctCurrent', '纯棉', 'wool', true), /请先登录账号。/);
-  await call('correctCurrent', '纯棉', 'cotton', true);
+  await call('correctCurrent', '纯\u200b棉', 'cotton', true);
 });
 
 test('a stop that was settled elsewhere frees the summary, and another session’s answer does not', async (t) => {

@@ -1,4 +1,5 @@
 // The live correction panel. The correction itself is the session's work.
+import { visibleText } from '../../../src/shared/text.ts';
 import { setDisabled, whileBusy } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { setAttributes, setText, setValue } from '../../dom/update.ts';
@@ -51,7 +52,7 @@ export function createLiveCorrection(ports: Ports) {
     suggestCorrectionSource(text: string): void {
       if (document.activeElement !== source) setValue(source, text);
     },
-    readLiveCorrection: () => ({ sourceText: source.value.trim(), targetText: target.value.trim() }),
+    readLiveCorrection: () => ({ sourceText: visibleText(source.value).trim(), targetText: target.value.trim() }),
     /** Undefined while an earlier correction is under way. */
     whileCorrecting: <Result>(work: () => Promise<Result>) => whileBusy(elements.liveCorrectionButton, work),
     clearCorrectionTarget: () => setValue(target, ''),

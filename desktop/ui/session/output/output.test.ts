@@ -8,6 +8,23 @@ import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing
 
 const GAVE_WAY = 'volcengine.tts.output_temporarily_unavailable';
 
+const finalsOf = (...sentences: number[]) =>
+  sentences.map((sentence) => ({ type: 'translation.done', text: translationOf(sentence) }));
+
+/** The separate voice was away for these sentences, and is back before their subtitles were read. */
+async function afterLostVoice(...unheard: number[]): Promise<SessionRig> {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { provider } = rig;
+  provider.down.voice = true;
+  provider.voiceSockets[0]!.hangUp();
+  while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
+  rig.overlays.length = 0;
+  provider.socket.receive(...finalsOf(...unheard));
+  provider.down.voice = false;
+  while (rig.session.standingFault) await rig.wait(100);
+  return rig;
+}
+
 test('without its separate voice a session goes on with subtitles, and the voice returns by itself', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;
@@ -255,7 +272,7 @@ test('sentences that wait for a voice that never returns are shown in their orde
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;
   rig.provider.voiceSockets[0]!.hangUp();
-  rig.provider.socket.receive(...[1, 2, 3].map((n) => ({ type: 'translation.done', text: translationOf(n) })));
+  rig.provider.socket.receive(...finalsOf(1, 2, 3));
   const shown = () => rig.overlays.filter(({ active }) => active).map(({ translation }) => translation);
   while (shown().length === 0) await rig.wait(100);
   await rig.wait(1000);
@@ -265,22 +282,13 @@ test('sentences that wait for a voice that never returns are shown in their orde
 });
 
 test('when a lost voice is back, its subtitles wait behind those that were not read yet', async () => {
-  const rig = await new SessionRig(VOLCENGINE).start();
-  const { provider, overlays } = rig;
-  const say = (sentence: number) =>
-    provider.socket.receive({ type: 'translation.done', text: translationOf(sentence) });
-  provider.separateVoiceMs = 3000;
-  provider.down.voice = true;
-  provider.voiceSockets[0]!.hangUp();
-  while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
-  const shownBefore = overlays.length;
-  for (let sentence = 1; sentence <= 12; sentence++) say(sentence);
-  provider.down.voice = false;
-  while (rig.session.standingFault) await rig.wait(100);
-  for (const sentence of [13, 14, 15]) say(sentence);
+  const unheard = Array.from({ length: 12 }, (_, index) => index + 1);
+  const rig = await afterLostVoice(...unheard);
+  rig.provider.separateVoiceMs = 3000;
+  rig.provider.socket.receive(...finalsOf(13, 14, 15));
   await rig.wait(16_000);
-  const shown = overlays.slice(shownBefore).map(({ translation }) => translation);
-  assert.deepEqual(shown, [...Array.from({ length: 15 }, (_, index) => translationOf(index + 1)), '']);
+  const shown = rig.overlays.map(({ translation }) => translation);
+  assert.deepEqual(shown, [...[...unheard, 13, 14, 15].map(translationOf), '']);
   await rig.stop();
 });
 
@@ -311,28 +319,19 @@ for (const [road, createRig] of [
   });
 
 test('a stop soon after a lost voice is back leaves the viewers the time to read what it says last', async () => {
-  const rig = await new SessionRig(VOLCENGINE).start();
-  const { provider, overlays } = rig;
-  const say = (sentence: number) =>
-    provider.socket.receive({ type: 'translation.done', text: translationOf(sentence) });
-  provider.down.voice = true;
-  provider.voiceSockets[0]!.hangUp();
-  while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
-  for (let sentence = 1; sentence <= 10; sentence++) say(sentence);
-  provider.down.voice = false;
-  while (rig.session.standingFault) await rig.wait(100);
-  for (const sentence of [11, 12]) say(sentence);
+  const rig = await afterLostVoice(1, 2, 3, 4, 5, 6, 7, 8, 9, 10);
+  rig.provider.socket.receive(...finalsOf(11, 12));
   let hasEnded = false;
   const stopped = rig.session.stop().then(() => (hasEnded = true));
   let readMs = 0;
-  for (; !hasEnded; await rig.wait(100)) if (overlays.at(-1)?.translation === translationOf(12)) readMs += 100;
+  for (; !hasEnded; await rig.wait(100)) if (rig.overlays.at(-1)?.translation === translationOf(12)) readMs += 100;
   await stopped;
   assert.ok(readMs >= 600, `It was shown for ${readMs} ms`);
 });
 
 test('a stop lasts until the subtitles of a voice that went away meanwhile were shown', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
-  rig.provider.socket.receive(...[1, 2, 3].map((n) => ({ type: 'translation.done', text: translationOf(n) })));
+  rig.provider.socket.receive(...finalsOf(1, 2, 3));
   const stopped = rig.session.stop();
   await rig.wait(200);
   rig.provider.down.voice = true;
@@ -364,7 +363,7 @@ test('an attempt to bring the voice back leaves the subtitle on the overlay', as
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;
   rig.provider.voiceSockets[0]!.hangUp();
-  rig.provider.socket.receive({ type: 'translation.done', text: translationOf(1) });
+  rig.provider.socket.receive(...finalsOf(1));
   while (rig.recorded(GAVE_WAY).length === 0) await rig.wait(100);
   const attempts = () => rig.recorded('volcengine.tts.background_recovery_completed').length;
   for (const before = attempts(); attempts() === before;) await rig.wait(100);

@@ -155,6 +155,7 @@ export class SubtitleOutput {
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate } = this.#parts;
     for (const [index, cue] of cues.entries()) {
+      // Not its source, which may still come while it waits.
       const { text, structuralKey } = cue;
       this.#waiting++;
       const show = async () => {

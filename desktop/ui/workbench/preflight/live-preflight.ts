@@ -95,7 +95,7 @@ export function createLivePreflight(ports: Ports) {
   /** The chat is checked last and apart: the seller may start meanwhile. */
   async function checkFromButton(): Promise<void> {
     elements.headerMoreMenu.open = false;
-    // It has no place for the result.
+    // The view of an ended session has no place for the result.
     ports.leaveEndedView();
     let passed: PassedPreflight;
     try {

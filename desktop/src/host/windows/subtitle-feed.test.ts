@@ -34,11 +34,11 @@ for (const [request, fields] of updates)
   });
 
 test('the cut of a long subtitle halves no price, and leaves the lines where they are while new words come', () => {
-  for (const price of ['1299 yuan', '1 299 yuan', '₹1,299 युआन', '1.299 tệ']) {
+  for (const words of ['for 1299 yuan ', 'for 1 299 yuan ', 'for ₹1,299 युआन ', 'for 1.299 tệ ', '今なら1299円です。']) {
     const feed = createFeed();
     const beginnings = new Set<string>();
     for (let length = 1000; length < 3000; length += 5) {
-      feed.update({ translation: `for ${price} `.repeat(300).slice(0, length) }, true);
+      feed.update({ translation: words.repeat(300).slice(0, length) }, true);
       beginnings.add(feed.latest().translation.slice(0, 30));
     }
     for (const beginning of beginnings) assert.match(beginning, /^\p{L}/u);

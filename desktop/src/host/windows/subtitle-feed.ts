@@ -36,7 +36,7 @@ function lastOf(text: unknown, maximum: number): string {
   const line = plainLine(text, Infinity);
   if (line.length <= maximum) return line;
   const surplus = Math.ceil((line.length - maximum) / CUT_LENGTH) * CUT_LENGTH;
-  return line.slice(surplus).replace(/^\S{0,60}\s\P{L}{0,20}/u, '');
+  return line.slice(surplus).replace(/^(?:\S{0,60}\s)?\P{L}{0,20}/u, '');
 }
 
 function normalizeSubtitle(request: PlainRecord, savedFontSize: number): OverlayPayload {

@@ -5,7 +5,7 @@ import type { HostStop } from './host-stop.ts';
 
 const STOPPED = '译音与字幕已清空。';
 
-/** `leftSpeech`: the last words were not translated, or not played. */
+/** `leftSpeech`: the last words were not translated, or not heard. */
 export function stopTexts(reason: StopReason, { confirmed, correctionReview }: HostStop, leftSpeech: boolean) {
   const { saved, highRiskSkipped, waiting, failed } = correctionReview;
   const reasonText = sessionStopMessage(reason);

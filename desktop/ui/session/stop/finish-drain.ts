@@ -45,7 +45,6 @@ export class FinishDrain {
   #sourceFinals = 0;
   #audioMs = 0;
   #leftSpeech = false;
-  #untranslated = false;
 
   constructor(clock: DrainClock, figures: DrainedFigures) {
     this.#clock = clock;
@@ -116,7 +115,7 @@ export class FinishDrain {
 
   /** The provider will not take the rest. What has come is still played. */
   leaveUntranslated(): void {
-    this.#untranslated = this.#figures.owesSpeech();
+    this.#leftSpeech = this.#figures.owesSpeech();
     this.translated('timeout');
   }
 
@@ -164,7 +163,7 @@ export class FinishDrain {
 
   #end(reason: StopDrainResult['reason']): void {
     const { owesSpeech, unheard } = this.#figures;
-    this.#leftSpeech = this.#untranslated || (this.receiving && owesSpeech()) || unheard() > this.#unheardBefore;
+    this.#leftSpeech ||= (this.receiving && owesSpeech()) || unheard() > this.#unheardBefore;
     this.#enter('done');
     const waitedMs = elapsedMs(this.#startedAtMs, this.#clock.now());
     this.#result.resolve({ reason, waitedMs, newSourceFinals: this.#sourceFinals, flushedAudioMs: this.#audioMs });

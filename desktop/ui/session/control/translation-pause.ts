@@ -1,4 +1,5 @@
-// Pauses translation by ending the session object, and resumes it with a new one. The host's session stays open.
+// Pauses translation by ending the session object, and resumes it with a new one; with a live mix it only holds the input. The
+// host's session stays open.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';

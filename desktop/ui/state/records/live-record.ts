@@ -89,7 +89,7 @@ export class LiveRecord {
     return this.liveStarting && !this.currentSession?.hasTranslationBeenReady;
   }
 
-  /** By the shell, which holds the input, or by the workbench, which ends the session object. */
+  /** The input is held, or the workbench has ended the session object. */
   get paused(): boolean {
     return this.inputHeld || this.translationPaused;
   }

@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { cableInputOf, chooseLocalPlayback, choosePhysicalMicrophone, type ListedDevice } from './device-choice.ts';
+import {
+  cableInputOf,
+  chooseLocalPlayback,
+  choosePhysicalMicrophone,
+  isPhysicalMicrophoneLabel,
+  type ListedDevice,
+} from './device-choice.ts';
 
 const input = (deviceId: string, label: string, groupId = deviceId): ListedDevice => ({
   kind: 'audioinput',
@@ -23,6 +29,19 @@ const microphones = [
 ] as const;
 for (const [name, devices, savedId, chosen] of microphones)
   test(`the physical microphone is ${name}`, () => assert.equal(choosePhysicalMicrophone(devices, savedId), chosen));
+
+const inputs = {
+  microphone: [
+    '麦克风 (HyperX Virtual Surround Sound)',
+    '虚拟 7.1 声道耳麦',
+    '头戴式耳机 (Andi的AirPods)',
+    'Grundig USB',
+  ],
+  'virtual device': ['Line 1 (Virtual Audio Cable)', 'Webcam 1 (NDI Webcam Audio)', 'VoiceMeeter Output', '虚拟声卡'],
+};
+for (const [kind, labels] of Object.entries(inputs))
+  for (const label of labels)
+    test(`"${label}" is a ${kind}`, () => assert.equal(isPhysicalMicrophoneLabel(label), kind === 'microphone'));
 
 test('local playback takes the saved real output, else the first, and never a cable or an alias', () => {
   const unusable = [

@@ -2,10 +2,14 @@
 import type { OutputMode } from '../../../src/shared/host/settings.ts';
 import { finiteBetween } from '../../../src/shared/values.ts';
 
-const VIRTUAL_DEVICE = /vb[- ]?(?:audio|cable)|cable input|voicemeeter|virtual|loopback|blackhole|ndi|虚拟/i;
+/** "NDI" stands alone: names such as "Andi" or "Grundig" contain it too. */
+const VIRTUAL_DEVICE = /vb[- ]?(?:audio|cable)|cable input|voicemeeter|loopback|blackhole|(?<![a-z])ndi(?![a-z])/i;
+const CALLED_VIRTUAL = /virtual|虚拟/i;
+/** Of a headset like the "HyperX Virtual Surround Sound", only the surround sound is virtual. */
+const SURROUND_SOUND = /surround|环绕|7\.1/i;
 
 export function isVirtualDeviceLabel(label: string): boolean {
-  return VIRTUAL_DEVICE.test(label);
+  return VIRTUAL_DEVICE.test(label) || (CALLED_VIRTUAL.test(label) && !SURROUND_SOUND.test(label));
 }
 
 export interface LiveMixRequest {

@@ -153,6 +153,34 @@ describe('reading', { concurrency: 3 }, () => {
     );
   });
 
+  test('no product without a price passes for a header, but a size table has its own right below the products', async (t) => {
+    const rows = [
+      ['品名', '材质', '卖点', '直播价'],
+      ['帆布包', '帆布面料', '大容量', '待定'],
+      ['皮包', '真皮', '小巧', '299'],
+      ['尺码', '身高', '适合体重（斤）'],
+      ['M', '160', '100'],
+    ];
+    const { evidence } = await read(t, 'a.xlsx', made.workbookOfRows(rows));
+    assert.deepEqual(
+      [2, 4].map((index) => evidence[index]!.text),
+      [
+        'A（品名）: 皮包 | B（材质）: 真皮 | C（卖点）: 小巧 | D（直播价）: 299',
+        'A（尺码）: M | B（身高）: 160 | C（适合体重（斤））: 100 | D:',
+      ],
+    );
+  });
+
+  test('the second row of a header takes no name from the columns beside it', async (t) => {
+    const rows = [
+      ['中文', '英文', '价格'],
+      ['', '', '日常价', '直播价'],
+      ['杯', 'cup', '99', '59'],
+    ];
+    const { evidence } = await read(t, 'a.xlsx', made.workbookOfRows(rows, ['C1:D1']));
+    assert.deepEqual(evidence[2]!.table?.headers, ['中文', '英文', '日常价', '直播价']);
+  });
+
   test('a header of two rows is none of the products, and a name beside the whole table no part of them', async (t) => {
     const rows = [
       ['中文', '英文', '价格', '', '春季', '青松'],
@@ -173,14 +201,16 @@ describe('reading', { concurrency: 3 }, () => {
     assert.equal((await read(t, 'a.xlsx', made.workbookOfRows(rows, ['B2:B502']))).evidence.length, 502);
   });
 
-  test('in a list without a header, no product passes for one', async (t) => {
-    const sheet = made.workbookOfRows([
-      ['锅', '红色', '299'],
-      ['锅', '红色', '199'],
-    ]);
-    const { evidence } = await read(t, 'a.xlsx', sheet);
-    assert.equal(evidence[1]!.table?.isHeader, false);
-  });
+  for (const [first, second, text] of [
+    [['锅', '红色', '299'], ['锅', '红色', '199'], 'A: 锅 | B: 红色 | C: 199'],
+    [['锅', '直播59.9'], ['杯', '直播9.9'], 'A: 杯 | B: 直播9.9'],
+    [['锅 59元'], ['杯 9元'], 'A: 杯 9元'],
+  ] as const)
+    test(`in a list without a header, ${first.join()} passes for none`, async (t) => {
+      const { evidence } = await read(t, 'a.xlsx', made.workbookOfRows([first, second]));
+      assert.equal(evidence[0]!.table?.isHeader, false);
+      assert.equal(evidence[1]!.text, text);
+    });
 
   test('dates and prices read as Chinese Excel shows them', async (t) => {
     const cells = [

@@ -94,21 +94,22 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
   const rows = fromTo(start.r + 1, end.r + 1)
     .map((row) => ({ row, cells: cellsOf(row) }))
     .filter(({ cells }) => isFilled(cells));
-  const header = headerOf(sheet, rows);
-  if (!header) return;
-  repeatMergedCells(sheet, header.row, end.r);
-  let headers = header.cells;
+  const header = headerOf(sheet, rows)?.row ?? 0;
+  repeatMergedCells(sheet, header, end.r);
+  let headers: readonly string[] = [];
   for (const [index, { row }] of rows.entries()) {
     const cells = cellsOf(row);
     const isOfHeader = columns.some((column) => {
       const cell: unknown = sheet[`${column}${row}`];
-      return cell && cell === sheet[`${column}${header.row}`];
+      return cell && cell === sheet[`${column}${header}`];
     });
-    const isFurtherHeader = isOfHeader || beginsTable({ row, cells }, [rows[index - 1], rows[index + 1]], headers);
-    if (isFurtherHeader) headers = cells;
+    const isHeader = isOfHeader || beginsTable({ row, cells }, rows.slice(index + 1, index + 4), headers);
+    // The second row of a header may leave out the names that stand above, although their cells are not merged.
+    const above = row === header + 1 && !isOfHeader ? headers : [];
+    if (isHeader) headers = cells.map((cell, column) => cell || above[column] || '');
     const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');
-    const table = { sheet: name, row, isHeader: row <= header.row || isFurtherHeader, headers, cells };
+    const table = { sheet: name, row, isHeader: row <= header || isHeader, headers, cells };
     content.addText(`${name} 第 ${row} 行`, text, { table });
   }
 }

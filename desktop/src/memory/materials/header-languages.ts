@@ -3,8 +3,10 @@ import { termPhraseKey } from '../../shared/memory/term-phrases.ts';
 import { QWEN_LANGUAGES } from '../../shared/providers/provider-languages.ts';
 
 const CHINESE_ALIASES = ['中文', '汉语', '简体中文', 'zh-cn', 'zh-hans', 'chinese'];
-const NAME_BEFORE_WORD = /^(.+?)\s*(?:名称|译名|术语|词条|翻译|name|term)$/;
-const NAME_IN_PARENTHESES = /^(?:商品名称|名称|译名|术语|词条|翻译|name|term)\s*\((.+)\)$/;
+/** Sellers write "中文名", "中文品名", "商品中文名称" and "品名（中文）" as often as "中文名称". */
+const WORD = '(?:(?:[商产]?品)?名称?|译名|术语|词条|翻译|name|term)';
+const NAME_BEFORE_WORD = new RegExp(`^(?:[商产]品)?(.+?)\\s*${WORD}$`);
+const NAME_IN_PARENTHESES = new RegExp(`^${WORD}\\s*\\((.+)\\)$`);
 
 function buildAliases(): ReadonlyMap<string, string> {
   const englishNames = new Intl.DisplayNames(['en'], { type: 'language' });

@@ -48,6 +48,7 @@ const extractions: [string, ProductDocument, string[], RegExp?][] = [
     /未找到/,
   ],
   ['a spreadsheet row', documentOf(row(['商品名称（英文）', '中文名称'], ['cup', '杯']), 'xlsx'), ['杯=cup']],
+  ['other column names', documentOf(row(['商品中文名', '品名（英文）'], ['杯', 'cup']), 'xlsx'), ['杯=cup']],
   ['two English columns', documentOf(row(['中文', '英文', 'en'], ['杯', 'cup', 'mug']), 'xlsx'), [], /未找到/],
   ['a cell that spans lines', documentOf(row(['中文', '英文'], ['杯', 'a\ncup']), 'xlsx'), [], /跨行/],
   ["a spreadsheet's display text", documentOf({ text: CUP }, 'xlsx'), [], /未找到/],

@@ -63,7 +63,7 @@ export function headerOf(sheet: WorkSheet, rows: readonly SheetRow[]): SheetRow 
 const namesChinese = (cell: string) => /中文|汉语|Chinese/i.test(cell) && namesColumn(cell);
 
 /** Such as "brand", the translation of "品牌". */
-const isForeign = (cell: string) => /\p{L}{2}/u.test(cell) && !/\p{Script=Han}/u.test(cell) && !namesColumn(cell);
+const isForeign = (cell: string) => /\p{L}{2}/u.test(cell) && !/\p{Script=Han}/u.test(cell);
 
 /** A further table on the sheet has its own columns: its sizes are no prices. A list without a header repeats words, too. */
 export function beginsTable({ cells }: SheetRow, below: readonly SheetRow[], headers: readonly string[]): boolean {
@@ -71,9 +71,8 @@ export function beginsTable({ cells }: SheetRow, below: readonly SheetRow[], hea
   const repeated = new Set(cells.filter((cell) => cell && headers.includes(cell)));
   if (repeated.size > 1) return true;
   if (!namesColumns({ cells })) return false;
-  // The words of a word list may be names of columns, but stand above no numbers and beside their translations.
-  const isAboveNumbers = below.some((line) => line.cells.some(isNumber));
-  return headers.some(namesChinese)
-    ? isAboveNumbers && !cells.some(isForeign)
-    : isAboveNumbers || cells.some(namesChinese);
+  // The words of a word list may be names of columns, but stand beside their translations.
+  if (headers.some(namesChinese) && cells.some(isForeign)) return false;
+  const namesOnly = cells.every((cell) => !cell.trim() || namesColumn(cell));
+  return namesOnly || cells.some(namesChinese) || below.some((line) => line.cells.some(isNumber));
 }

@@ -184,14 +184,15 @@ describe('reading', { concurrency: 3 }, () => {
     assert.equal(evidence.at(-1)!.text, 'A（中文）: 碗 | B（英文）: bowl | C（备注）: 9');
   });
 
-  test('the second row of a header takes no name from the columns beside it', async (t) => {
+  test('the second row of a header takes no name from the columns beside it, also below a line about the brand', async (t) => {
     const rows = [
+      ['品牌', '青松', '产地', '浙江'],
       ['中文', '英文', '价格'],
       ['', '', '日常价', '直播价'],
       ['杯', 'cup', '99', '59'],
     ];
-    const { evidence } = await read(t, 'a.xlsx', made.workbookOfRows(rows, ['C1:D1']));
-    assert.deepEqual(evidence[2]!.table?.headers, ['中文', '英文', '日常价', '直播价']);
+    const { evidence } = await read(t, 'a.xlsx', made.workbookOfRows(rows, ['C2:D2']));
+    assert.deepEqual(evidence[3]!.table?.headers, ['中文', '英文', '日常价', '直播价']);
   });
 
   test('a header of two rows is none of the products, and a name beside the whole table no part of them', async (t) => {

@@ -16,7 +16,7 @@ function isTitle({ '!merges': merges = [] }: WorkSheet, { row, cells }: SheetRow
 /** What price lists, size tables and word lists call their columns. */
 const COLUMN_NAMES = [
   '名称?|商品|产品|货品|宝贝|品种|品牌|SKU|[货款型编序]号|[机车]型|编码|条码|类目|分类|图片|链接|标题|卖点|备注',
-  '规格|颜色|款式|口味|材质|面料|尺寸|尺码|码数|身高|[衣裤袖裙肩胸腰臀脚][长宽围]|[体毛净首续]重|[重容数含]量|功率|产地|地区',
+  '规格|颜色|款式|口味|材质|面料|尺寸|尺码|码数|身高|[衣裤袖裙肩胸腰臀脚][长宽围]|[体毛净首续]重|[重容数含]量|功率|产地|地区|省份|运费',
   '单位|库存|装箱数|\\S[文语]|译文|译名|翻译|术语|(?:Chinese|English)(?:name)?',
 ].join('|');
 /** Little may stand before them, as in "适合身高": "帆布面料" and "各种颜色" are a product's. */

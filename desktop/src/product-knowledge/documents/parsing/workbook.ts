@@ -97,6 +97,7 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
   const header = headerOf(sheet, rows)?.row ?? 0;
   repeatMergedCells(sheet, header, end.r);
   let headers: readonly string[] = [];
+  let headersRow = 0;
   for (const [index, { row }] of rows.entries()) {
     const cells = cellsOf(row);
     const isOfHeader = columns.some((column) => {
@@ -104,9 +105,12 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
       return cell && cell === sheet[`${column}${header}`];
     });
     const isHeader = isOfHeader || beginsTable({ row, cells }, rows.slice(index + 1, index + 4), headers);
-    // The second row of a header may leave out the names that stand above, although their cells are not merged.
-    const above = row === header + 1 && !isOfHeader ? headers : [];
-    if (isHeader) headers = cells.map((cell, column) => cell || above[column] || '');
+    if (isHeader) {
+      // The second row of a header may leave out the names that stand above, although their cells are not merged.
+      const above = row === headersRow + 1 && !isOfHeader ? headers : [];
+      headers = cells.map((cell, column) => cell || above[column] || '');
+      headersRow = row;
+    }
     const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');
     const table = { sheet: name, row, isHeader: row <= header || isHeader, headers, cells };

@@ -2,6 +2,8 @@
 import { termPhraseKey } from '../../shared/memory/term-phrases.ts';
 import { QWEN_LANGUAGES } from '../../shared/providers/provider-languages.ts';
 
+/** What sellers call the languages of their markets for short. */
+const SHORT_NAMES = { 印尼语: 'id', 印尼文: 'id', 西语: 'es', 葡语: 'pt', 阿语: 'ar' };
 const CHINESE_ALIASES = ['中文', '汉语', '简体中文', 'zh-cn', 'zh-hans', 'chinese'];
 /** Sellers write "中文名", "中文品名", "商品中文名称" and "品名（中文）" as often as "中文名称". */
 const WORD = '(?:(?:[商产]?品)?名称?|译名|术语|词条|翻译|name|term)';
@@ -15,7 +17,11 @@ function buildAliases(): ReadonlyMap<string, string> {
       (name) => [termPhraseKey(name), code] as const,
     ),
   );
-  return new Map([...namesOfLanguages, ...CHINESE_ALIASES.map((name) => [name, 'zh'] as const)]);
+  return new Map([
+    ...namesOfLanguages,
+    ...Object.entries(SHORT_NAMES),
+    ...CHINESE_ALIASES.map((name) => [name, 'zh'] as const),
+  ]);
 }
 
 /** Built at the first use: loading the language names would delay every start. */

@@ -63,6 +63,15 @@ for (const [what, document, pairs, notice = /^$/] of extractions)
     assert.match(notices.join(), notice);
   });
 
+test('the numbers in the column "ID" are no Indonesian', () => {
+  const headers = ['ID', '中文', '印尼语'];
+  const pairs = (...numbered: ReturnType<typeof row>[]) =>
+    numbered.map((block) => pairsOf(extractMaterialTerms(documentOf(block, 'xlsx'), 'id').entries).join());
+  const found = pairs(row(headers, ['SP-001', '杯', 'cangkir']), row(headers.slice(0, 2), ['10001', '杯']));
+  assert.deepEqual(found, ['杯=cangkir', '']);
+  assert.deepEqual(pairs(row(['zh', 'id'], ['杯', 'cangkir'])), ['杯=cangkir']);
+});
+
 /** A path is the document's own text. */
 function opened(beforeReply: () => unknown = () => {}) {
   const host = { owner: 'member:1', busy: false, chosen: Promise.resolve(CUP) };

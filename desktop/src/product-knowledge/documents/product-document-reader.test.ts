@@ -155,9 +155,9 @@ describe('reading', { concurrency: 3 }, () => {
 
   test('no product without a price passes for a header, but a size table has its own right below the products', async (t) => {
     const rows = [
-      ['品名', '材质', '卖点', '直播价'],
-      ['帆布包', '帆布面料', '大容量', '待定'],
-      ['皮包', '真皮', '小巧', '299'],
+      ['品名', '库存', '卖点', '直播价'],
+      ['帆布包', '有库存', '大容量', '待定'],
+      ['皮包', '8', '真皮面料', '299'],
       ['尺码', '身高', '适合体重'],
       ['M', '160cm', '100斤'],
     ];
@@ -165,7 +165,7 @@ describe('reading', { concurrency: 3 }, () => {
     assert.deepEqual(
       [2, 4].map((index) => evidence[index]!.text),
       [
-        'A（品名）: 皮包 | B（材质）: 真皮 | C（卖点）: 小巧 | D（直播价）: 299',
+        'A（品名）: 皮包 | B（库存）: 8 | C（卖点）: 真皮面料 | D（直播价）: 299',
         'A（尺码）: M | B（身高）: 160cm | C（适合体重）: 100斤 | D:',
       ],
     );

@@ -19,8 +19,8 @@ const COLUMN_NAMES = [
   '规格|颜色|款式|口味|材质|面料|尺寸|尺码|码数|身高|[衣裤袖裙肩胸腰臀脚][长宽围]|[体毛净首续]重|[重容数含]量|功率|产地|地区|省份|运费',
   '单位|库存|装箱数|\\S[文语]|译文|译名|翻译|术语|(?:Chinese|English)(?:name)?',
 ].join('|');
-/** Little may stand before them, as in "适合身高": "帆布面料" and "各种颜色" are a product's. */
-const OTHER_NAME = `(?:(?:适[合用]|建议|参考|赠品|.)?(?:${COLUMN_NAMES})){1,2}`;
+/** Little may stand before them, as in "适合身高": "帆布面料", "各种颜色" and "有库存" are a product's. */
+const OTHER_NAME = `(?:(?:适[合用]|建议|参考|赠品|[^大小高低有无多新])?(?:${COLUMN_NAMES})){1,2}`;
 /** Such as "618价". But "特价" and "询价" stand in place of a product's price. */
 const PRICE_NAME = '.{0,10}(?:(?<![特询])价|价格|金额)';
 /** Without white space: "单 价" is as wide as "商品名称". It may have its unit behind it. A longer text is a sentence. */

@@ -229,6 +229,23 @@ for (const response of [
     assert.deepEqual(codes(), ['DIRECT_READY']);
   });
 
+test('a response without usage does not end a metered session, and the next one includes its cost', async (t) => {
+  const { qwen, page, codes, clock, reports } = await running(t);
+  const total = (text_tokens: number) => ({
+    input_tokens: 0,
+    output_tokens: text_tokens,
+    output_tokens_details: { text_tokens },
+  });
+  for (const [index, usage] of [total(20), undefined, total(60)].entries()) {
+    const frame = JSON.stringify({ type: 'response.done', response: { status: 'completed', usage } });
+    qwen.connections[0]!.strike({ kind: 'frame', frame });
+    await page.hear('response.done', index + 1);
+  }
+  clock.tick(15_000);
+  assert.equal((await until(() => reports()[0])).usage.text_output_token, '60');
+  assert.deepEqual(codes(), ['DIRECT_READY']);
+});
+
 test('a report whose answer was lost goes again unchanged, and the wallet pays each token once', async (t) => {
   const { state, start, openReady, transport, reports, balances, codes } = await platformRoute(t);
   state.platform.fundingSource = 'WALLET';

@@ -36,7 +36,8 @@ const component = reply<PriceComponent>({
   provider: oneOf(['qwen']),
   region: label,
   model: label,
-  items: list(reply({ item: label, price: reply({ numerator: whole(), denominator: whole(1) }) }), 20),
+  // Without one of the known prices there is no estimate, and a member who pays cannot start; free use needs none.
+  items: readableRows(reply({ item: label, price: reply({ numerator: whole(), denominator: whole(1) }) }), 20),
 });
 
 const priceFields = { id: label, route_id: label, components: list(component, 4) };

@@ -5,7 +5,9 @@ import { signedInMember, type Member } from '../testing/member.ts';
 
 const agreements = DOCUMENT_KINDS.map((kind) => ({ kind, version: '1', document_sha256: 'a'.repeat(64) }));
 const ticket = { id: 'ticket-1', ticket_no: 'T000001', category: 'A_NEW_ONE', status: 'OPEN' };
-const price = { id: 'price-1', route_id: 'route-1', components: [] };
+const component = { purpose: 'translation', provider: 'qwen', region: 'beijing', model: 'm' };
+const components = [{ ...component, items: [{ item: 'a_new_one', price: null }] }];
+const price = { id: 'price-1', route_id: 'route-1', components };
 const translation = { upstream_output_modes: ['audio'], audio_target_languages: ['en'] };
 const policy = { mode: 'PUBLIC_BETA', revision: 1 };
 const catalog = {

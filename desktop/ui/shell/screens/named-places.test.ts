@@ -7,6 +7,7 @@ import { ALERT_MESSAGES } from '../../messages/alerts.ts';
 import { LIVE_NOTICES, microphoneReplaced } from '../../messages/live-notices.ts';
 import { LOCAL_FAILURE_RULES } from '../../messages/local-failures.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import { CHAT_NOT_AGREED } from '../../messages/workbench-refusals.ts';
 import { stopTexts } from '../../session/control/stop-texts.ts';
 import { changed, IDLE, LIVE } from '../testing/sample-snapshots.ts';
 import { shellTests } from '../testing/shell-tests.ts';
@@ -20,6 +21,7 @@ const MESSAGES = [
   ...Object.values({ ...ALERT_MESSAGES, ...liveNotices }),
   ...Object.values(SHELL_TEXT).filter((text) => typeof text === 'string'),
   ...LOCAL_FAILURE_RULES.map(([, text]) => text),
+  CHAT_NOT_AGREED,
   microphoneReplaced(''),
   stopTexts('user', { confirmed: true, correctionReview }, false).message,
 ];

@@ -90,7 +90,7 @@ async function saleInTheWorkbench(): Promise<void> {
   await press('停止直播翻译', '确定');
   await sees('翻译 1 句');
   await press('完成并返回');
-  await sees('1 条非高风险纠错已放入“待我确认”。');
+  await sees('1 条非高风险纠错已放入“设置”的“专用词”，等你确认。');
   await nothingIsLeftRunning();
 }
 

@@ -120,7 +120,7 @@ test('withdrawing the chat consent switches the chat off and removes its login, 
   assert.equal(saved.publicChat.enabled, true);
 
   state.next['POST account/consents'] = { code: 'SERVICE_UNAVAILABLE', status: 503 };
-  await assert.rejects(ask('setSeparateConsent', chatConsent(false)), { message: '会员服务暂时无法完成请求' });
+  await assert.rejects(ask('setSeparateConsent', chatConsent(false)), { message: /^会员服务暂时无法完成请求/ });
   assert.partialDeepStrictEqual(readJson(host.appDataPath('settings.json'), null), { publicChat: { enabled: false } });
   assert.equal((await ask('getCredentialStatuses')).vodivezi.configured, false);
   await quit();

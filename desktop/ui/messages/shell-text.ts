@@ -217,7 +217,7 @@ export const SHELL_TEXT = {
   voiceRoleAudience: '观众听到',
   voiceRoleAudienceValue: (device: string) => `汀帆的译音从「${device}」放出`,
   voiceRoleAudienceNote: (device: string, spoken: string) =>
-    `在直播软件里采集「汀帆」的应用声音；没有这个选项时，采集「${device}」。直播软件里原来的麦克风来源要静音，观众才不会同时听到${spoken}。`,
+    `在直播软件里采集「汀帆同传」的应用声音；没有这个选项时，采集「${device}」。直播软件里原来的麦克风来源要静音，观众才不会同时听到${spoken}。`,
   voiceRoleAudienceOwnVoice: '你的原声。译文只显示在字幕里。',
   voiceRoleYou: '你听到',
   voiceRoleYouVirtual: '虚拟声卡里的声音你自己听不到，这是正常的；想自己听，在直播软件里打开这个声音的监听。',
@@ -238,15 +238,15 @@ export const SHELL_TEXT = {
   routeGuideTitle: '把译音和字幕送进直播软件',
   routeGuideNote: '本页用于把译音和字幕送进直播软件；仅本机使用不需要真实接入。',
   routeGuideAudioTitle: '采集汀帆播放的译音',
-  routeGuideSubtitleTitle: '采集「汀帆字幕」窗口',
+  routeGuideSubtitleTitle: '采集「汀帆同传字幕」窗口',
   routeGuideAudioAlt: (software: string) =>
     `${software} 声音接入操作示意：选择汀帆应用音频，或选择汀帆使用的电脑声音输出。`,
   routeGuideSubtitleAlt: (software: string) =>
-    `${software} 字幕接入操作示意：添加窗口采集，选择汀帆字幕，在直播画面中摆放字幕。`,
+    `${software} 字幕接入操作示意：添加窗口采集，选择汀帆同传字幕，在直播画面中摆放字幕。`,
   routeGuideAudioApplication: (software: string) =>
     software === 'OBS'
-      ? '在 OBS 的「来源」中添加应用音频采集，选择「汀帆」。'
-      : '若 LIVE Studio 的声音设置提供应用音频采集，选择「汀帆」。',
+      ? '在 OBS 的「来源」中添加应用音频采集，选择「汀帆同传」。'
+      : '若 LIVE Studio 的声音设置提供应用音频采集，选择「汀帆同传」。',
   routeGuideAudioFallback: (software: string) =>
     software === 'OBS'
       ? '若没有应用音频采集，添加音频输出采集，选择汀帆正在使用的电脑声音输出。'
@@ -255,8 +255,8 @@ export const SHELL_TEXT = {
   routeGuideOpenSubtitle: '先在汀帆打开字幕窗。',
   routeGuideSubtitleWindow: (software: string) =>
     software === 'OBS'
-      ? '在 OBS 的「来源」中添加窗口采集，选择「汀帆字幕」。'
-      : '在 LIVE Studio 添加窗口采集，选择「汀帆字幕」。',
+      ? '在 OBS 的「来源」中添加窗口采集，选择「汀帆同传字幕」。'
+      : '在 LIVE Studio 添加窗口采集，选择「汀帆同传字幕」。',
   routeGuidePlaceSubtitle: '调整字幕在直播画面中的位置和大小。',
   routeGuideCheck: '接入后，用直播软件的试听或录制检查译音和字幕。图为操作示意，菜单名称可能随直播软件版本变化。',
   routeReady: '已确认直播软件收到译音',

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DATA_FILE_LOCKED_MESSAGE } from '../../src/shared/host/storage-messages.ts';
-import { ERROR_MESSAGES, LEGACY_MESSAGE_CODES } from '../../src/shared/membership/membership-errors.ts';
+import {
+  ERROR_MESSAGES,
+  LEGACY_MESSAGE_CODES,
+  membershipErrorText,
+} from '../../src/shared/membership/membership-errors.ts';
 import { pdfPageRefusal } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { USER_MESSAGES_BY_CODE as BY_CODE, messageOfCode } from './code-messages.ts';
 import { GENERIC_FAILURE_MESSAGE as GENERIC, KNOWN_USER_MESSAGES, SUPPORT_REPORT_HINT } from './known-messages.ts';
@@ -77,6 +81,11 @@ const cases: [string, unknown, string][] = [
   ['the backlog notice', backlog(9999), backlog(9999)],
   ['a refusal in plain Chinese', new Error('中文原词不能超过 120 个字符'), '中文原词不能超过 120 个字符'],
   ['a refusal that names a file format', '商品资料不是有效 JSON', '商品资料不是有效 JSON'],
+  [
+    'a code of the service that the host has no text for',
+    membershipErrorText('SERVICE_UNAVAILABLE'),
+    '会员服务暂时无法完成请求，请稍后重试；仍失败时请联系客服',
+  ],
   ['a refusal that names a path', '无法读取 C:\\Users\\li 里的文件', FALLBACK],
   ['a bare number', '403', FALLBACK],
   [
@@ -86,13 +95,13 @@ const cases: [string, unknown, string][] = [
   ],
   [
     'a stop reason with the count of corrections behind it',
-    '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“待我确认”。',
-    '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“待我确认”。',
+    '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“设置”的“专用词”，等你确认。',
+    '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“设置”的“专用词”，等你确认。',
   ],
   [
     'a stop whose corrections wait for room',
-    '本场已安全停止，译音与字幕已清空。 1 条纠错还没放进“待我确认”，因为那里已满。请在“设置”的“专用词”里处理，下次打开软件时会自动补上。',
-    '本场已安全停止，译音与字幕已清空。 1 条纠错还没放进“待我确认”，因为那里已满。请在“设置”的“专用词”里处理，下次打开软件时会自动补上。',
+    '本场已安全停止，译音与字幕已清空。 1 条纠错还没放进待确认列表，因为那里已满。请在“设置”的“专用词”里处理，下次打开软件时会自动补上。',
+    '本场已安全停止，译音与字幕已清空。 1 条纠错还没放进待确认列表，因为那里已满。请在“设置”的“专用词”里处理，下次打开软件时会自动补上。',
   ],
   ['ticket images with an unknown reason', `${UPLOADED}C:\\secret`, UPLOADED + GENERIC],
   [

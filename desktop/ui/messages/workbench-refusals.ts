@@ -10,6 +10,9 @@ const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请先在服务商的�
 const KEY_SPENT = '接口欠费、额度用完或用得太频繁。请给接口充值，或过几分钟再测试。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
 
+/** No setting is saved and no sale starts until the chat is agreed to or switched off. */
+export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻译时，请在“设置”的“公屏翻译”里把它关掉。';
+
 /** Shown as they are written. */
 export const WORKBENCH_REFUSALS = [
   '首次配置或更换服务区域时，请重新填写独立文本 API Key',
@@ -32,7 +35,7 @@ export const WORKBENCH_REFUSALS = [
   '历史版本与当前同范围词条冲突，无法直接恢复',
   '导入文件超过 2 MB，已拒绝读取',
   '当前接口有未保存的修改，请先保存接口，或取消设置后重新进入。',
-  '公屏尚未获得单独同意。',
+  CHAT_NOT_AGREED,
   '已取消保存：自定义接口尚未授权',
   '该固定答案与当前弹幕类别不一致，已拒绝带入，避免答非所问。',
 ];

@@ -15,7 +15,6 @@ const PARTS = {
   panelSwitch: '.live-panel-switch',
   translation: '.translation-card',
   chat: '#public-chat-live-card',
-  tour: '#onboarding-button',
   stop: '#stop-button',
   summary: '#session-end-panel',
   save: '#save-button',
@@ -27,6 +26,7 @@ const PARTS = {
   chatChannel: '#public-chat-channel',
   materials: '#translation-materials-panel',
   never: [
+    '#onboarding-button',
     '[data-workspace-view=acceptance]',
     '[data-technical-setting]',
     '#session-summary',
@@ -55,23 +55,23 @@ const displayed = (page: Page) =>
 const idle = { runtimeState: 'idle', anchorPanel: 'translation' };
 const chatting = { ...idle, runtimeState: 'running', publicChatRunning: 'true' };
 const anchorCases = [
-  [1280, idle, 'readiness serviceBar translation tour'],
+  [1280, idle, 'readiness serviceBar translation'],
   [1280, { ...idle, runtimeState: 'starting' }, 'readiness serviceBar translation'],
   [1280, { ...idle, runtimeState: 'running' }, 'serviceBar productBar translation'],
-  [1280, { ...idle, readinessDetailOpen: 'true' }, 'readiness tour'],
+  [1280, { ...idle, readinessDetailOpen: 'true' }, 'readiness'],
   [1280, { ...chatting, readinessDetailOpen: 'true' }, 'readiness'],
   [1051, chatting, 'serviceBar productBar translation chat'],
   [1050, chatting, 'serviceBar productBar panelSwitch translation'],
   [1050, { ...chatting, anchorPanel: 'public-chat' }, 'serviceBar productBar panelSwitch chat'],
-  [1050, { ...idle, anchorPanel: 'public-chat' }, 'readiness serviceBar translation tour'],
+  [1050, { ...idle, anchorPanel: 'public-chat' }, 'readiness serviceBar translation'],
 ] as const;
 
 const sectionCases = [
-  ['membership', 'tour save membership'],
-  ['service', 'tour save heading serviceGroup'],
-  ['audio', 'tour save heading devices serviceGroup'],
-  ['public-chat', 'tour save chatSwitch'],
-  ['products', 'tour save materials'],
+  ['membership', 'save membership'],
+  ['service', 'save heading serviceGroup'],
+  ['audio', 'save heading devices serviceGroup'],
+  ['public-chat', 'save chatSwitch'],
+  ['products', 'save materials'],
 ] as const;
 
 test('what the workbench displays', async (t) => {
@@ -88,19 +88,19 @@ test('what the workbench displays', async (t) => {
   await t.test("the chat's fields come with its switch", async () => {
     await page.click('[data-settings-target=public-chat]');
     await page.$eval('#public-chat-enabled', (toggle: HTMLInputElement) => void (toggle.checked = true));
-    assert.equal(await displayed(page), 'tour save chatSwitch chatChannel');
+    assert.equal(await displayed(page), 'save chatSwitch chatChannel');
   });
 
   await t.test('the ended view displays only the summary', async () => {
     await parts.evaluate(({ workbench }) => workbench.showWorkspace('ended'));
-    assert.equal(await displayed(page), 'tour summary');
+    assert.equal(await displayed(page), 'summary');
   });
 
   await t.test('the readiness detail covers the ended view, and a change of view closes it', async () => {
     await page.dispatchEvent('#readiness-detail-button', 'click');
-    assert.equal(await displayed(page), 'readiness tour');
+    assert.equal(await displayed(page), 'readiness');
     await page.dispatchEvent('[data-workspace-target=anchor]', 'click');
-    assert.equal(await displayed(page), 'readiness serviceBar translation tour');
+    assert.equal(await displayed(page), 'readiness serviceBar translation');
   });
 
   for (const [width, marks, expected] of anchorCases)

@@ -19,7 +19,7 @@ const badAnswers: [string, RequestFault, object, reachable: boolean][] = [
   ['a bare 401', { raw: 'Unauthorized', status: 401 }, INVALID, true],
   ['a bare 502', { raw: 'Bad Gateway', status: 502 }, UNREACHABLE, false],
   ['a dropped connection', { drop: true }, UNREACHABLE, false],
-  ['a code without a text', { code: 'NEW_CODE' }, { code: 'NEW_CODE', message: '会员服务暂时无法完成请求' }, true],
+  ['a code without a text', { code: 'NEW_CODE' }, { code: 'NEW_CODE', message: /^会员服务暂时无法完成请求，请/ }, true],
   [
     'a refusal with a retry hint',
     { code: 'RATE_LIMITED', status: 429, retryAfterSeconds: 7 },

@@ -84,9 +84,11 @@ export type MembershipErrorCode = keyof typeof ERROR_MESSAGES;
 
 export const ROUTE_CHANGED_MESSAGE = '直连线路已变化，请刷新服务列表';
 
-/** The service may send codes that this version has no text for. */
+/** The service may send codes that this version has no text for. No other text follows, so this one says what to do. */
 export function membershipErrorText(code: string): string {
-  return Object.hasOwn(ERROR_MESSAGES, code) ? ERROR_MESSAGES[code as MembershipErrorCode] : '会员服务暂时无法完成请求';
+  return Object.hasOwn(ERROR_MESSAGES, code)
+    ? ERROR_MESSAGES[code as MembershipErrorCode]
+    : '会员服务暂时无法完成请求，请稍后重试；仍失败时请联系客服';
 }
 
 const NOT_FOUND_BY_TEXT = new Set<string>([

@@ -114,7 +114,7 @@ test('nothing is saved without the consent to the public chat', async (t) => {
   const { page, host, save, rig } = await openSettings(t);
   await rig.evaluate(({ notes }) => (notes.chatConsent = false));
   await page.locator('#public-chat-enabled').evaluate((box: HTMLInputElement) => (box.checked = true));
-  await assert.rejects(save(), /公屏尚未获得单独同意。/);
+  await assert.rejects(save(), /公屏尚未获得单独同意。不用公屏翻译时，请在“设置”/);
   assert.deepEqual(host.calls('saveSettings'), []);
 });
 

@@ -2,6 +2,7 @@
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { ENDPOINT_KEYS, validateRealtimeWsUrl } from '../../../src/shared/providers/provider-endpoints.ts';
 import { ENDPOINT_PURPOSES, PROVIDERS } from '../../../src/shared/providers/provider-types.ts';
+import { CHAT_NOT_AGREED } from '../../messages/workbench-refusals.ts';
 import type { ConnectionEditor } from '../service/connection-editor.ts';
 import type { Connections } from '../service/connections.ts';
 import type { ChosenService } from '../service/service-readers.ts';
@@ -63,7 +64,7 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
 
     let settings = form.collectSettings();
     const voice = voices.changedVoice();
-    if (settings.publicChat.enabled && !(await ports.ensureVodIvezi())) throw new Error('公屏尚未获得单独同意。');
+    if (settings.publicChat.enabled && !(await ports.ensureVodIvezi())) throw new Error(CHAT_NOT_AGREED);
     if (settings.apiSource === 'byok') {
       settings = await confirmCustomEndpoints(settings);
       requireSameAccount();

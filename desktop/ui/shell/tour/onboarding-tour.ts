@@ -3,7 +3,7 @@ import { elementById } from '../../dom/element-by-id.ts';
 import { LatestLifetime, whenEnded } from '../../dom/lifetime.ts';
 import { attachListeners, on } from '../../dom/listeners.ts';
 import { readLocalText, writeLocalText } from '../../dom/local-storage.ts';
-import { setAttributes } from '../../dom/update.ts';
+import { setAttributes, setHidden } from '../../dom/update.ts';
 import { createTourCard, DESCRIPTION_ID } from './tour-card.ts';
 
 export const ONBOARDING_STORAGE_KEY = 'inkriver-light.onboarding.v1';
@@ -116,6 +116,8 @@ export function createOnboardingTour(steps: readonly TourStep[], isBusy: () => b
   }
 
   document.body.append(view.root);
+  // Below a shell there is no tour, and the button would do nothing.
+  setHidden(openButton, false);
   const buttons = [
     on(openButton, 'click', () => open(true)),
     on(view.previous, 'click', () => move(-1)),

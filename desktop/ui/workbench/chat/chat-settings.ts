@@ -9,6 +9,7 @@ import { setDisabled, type Control } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { askConfirmation } from '../../dom/questions.ts';
 import { setText, setValue } from '../../dom/update.ts';
+import { CHAT_NOT_AGREED } from '../../messages/workbench-refusals.ts';
 import type { PanelPort, PanelPorts } from '../panel-ports.ts';
 import { writeStatusLine } from './chat-status.ts';
 import { preflightResultLine, type StatusLine } from './status-view.ts';
@@ -63,7 +64,7 @@ export function createChatSettings(ports: ChatSettingsPorts & { applyPublicChatS
   /** For every way to save that takes the whole form along. */
   async function saveTypedChatKeys(): Promise<void> {
     const typed = apiKey.value.trim() || sessionCookie.value.trim();
-    if (typed && !(await saveCredentials())) throw new Error('公屏尚未获得单独同意。');
+    if (typed && !(await saveCredentials())) throw new Error(CHAT_NOT_AGREED);
   }
 
   const saveFromButton = () =>

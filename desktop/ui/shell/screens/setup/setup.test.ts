@@ -150,6 +150,16 @@ test('a seller who cannot sign in saves the problem report from the help', async
   await inspect('setup-help');
 });
 
+test('a microphone that was plugged in late is looked for again by the button that the text names', async (t) => {
+  const withoutMicrophone = changed(atStep(2), { checks: UNREADY.noMicrophone });
+  const { button, change, takeCalls, inspect } = await openShell(t, withoutMicrophone);
+  await inspect('setup-no-microphone');
+  await button('重新检测').click();
+  assert.deepEqual(await takeCalls(), [['recheckDevices']]);
+  await change({ checks: UNREADY.unheard });
+  assert.equal(await button('重新检测').count(), 0);
+});
+
 test('preparing goes on after a failed call, but not for another account', async (t) => {
   const { answers, button, change, takeCalls, bannerText } = await openShell(t, atStep(2));
   answers.recheckDevices = () => Promise.reject(new Error('refused'));

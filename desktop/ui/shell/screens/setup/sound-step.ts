@@ -21,12 +21,15 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   const skipNote = translatesForFree(snapshot) ? SHELL_TEXT.skipAudioSetupFreeNote : SHELL_TEXT.skipAudioSetupNote;
   const meter = microphoneLevelMeter();
   const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
+  const recheck = actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices, 'text');
   const prepare = shellButton(SHELL_TEXT.prepare, () => {
     void whileBusy(prepare, () => run('prepare', () => prepareSound(context, account.id)));
   });
 
   function checkCard({ id, label, detail, status }: ShellCheck): HTMLElement | null {
-    if (id === 'microphone') return shellCheckCard('mic', label, detail, status, meter);
+    // Without a microphone there is no level, and the text asks for another check.
+    if (id === 'microphone')
+      return shellCheckCard('mic', label, detail, status, status === 'attention' ? recheck : meter);
     if (id === 'overlay') return shellCheckCard('caption', label, detail, status, openOverlay);
     return id === 'audio' ? shellCheckCard('monitor', label, detail, status) : null;
   }

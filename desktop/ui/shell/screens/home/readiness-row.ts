@@ -1,4 +1,5 @@
 // The three things that must be ready before going live, each with its one-click fix.
+import { steadyNow } from '../../../../src/shared/timers.ts';
 import { setDisabled } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
@@ -15,6 +16,8 @@ export const MICROPHONE_KEY = 'ready-microphone';
 
 /** Above this share of the level bar somebody speaks. Only above half of it does the microphone count as heard. */
 const FAINT_LEVEL = 0.3;
+/** Whoever was asked for a word has said it by then. */
+const WORD_WITHIN_MS = 6000;
 
 type Items = Readonly<Record<'microphone' | 'routing' | 'subtitles', Readiness>>;
 
@@ -49,6 +52,7 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
   );
   const subtitles = shellElement('div');
   let faint = false;
+  let askedAtMs: number | null = null;
   const drawMicrophone = readinessItem(microphone, SHELL_TEXT.microphone, meter, speakNow, recheck);
   const drawRouting = readinessItem(routing, SHELL_TEXT.liveSoftware, routingDetail, routingLink);
   const drawSubtitles = readinessItem(subtitles, '字幕', openOverlay);
@@ -66,7 +70,10 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
       // A press on start goes no further until the microphone was heard, and the seller must know what it waits for.
       const unheard = microphoneListening && items.microphone.state === 'neutral';
       faint = unheard && (faint || microphoneLevel > FAINT_LEVEL);
-      const prompt = faint ? '声音太小，请调高麦克风音量' : '请说句话确认音量条';
+      askedAtMs = unheard ? (askedAtMs ?? steadyNow()) : null;
+      const silent = askedAtMs !== null && steadyNow() - askedAtMs > WORD_WITHIN_MS;
+      const request = silent ? '没听到声音，请检查静音键和音量' : '请说句话确认音量条';
+      const prompt = faint ? '声音太小，请调高麦克风音量' : request;
       setTextOrHide(speakNow, unheard ? prompt : '');
       setText(routingDetail, detail);
       setAttributes(routing, { 'aria-label': `${SHELL_TEXT.liveSoftware}：${detail}，打开直播软件接入设置` });

@@ -122,10 +122,10 @@ test('a microphone that is plugged in a minute later is opened by itself, and th
 
 test('a capture that stands still is told of, and opened anew by itself', async () => {
   const rig = await new SessionRig(QWEN).start();
-  rig.captures[0]!.stuck = rig.captureStuck = true;
+  rig.captures[0]!.stuck = rig.laterStreamsSilent = true;
   await rig.wait(8000);
   assert.equal(rig.session.standingFault, 'captureStopped');
-  rig.captureStuck = false;
+  rig.laterStreamsSilent = false;
   await rig.wait(4000);
   assert.equal(rig.session.standingFault, null);
   await rig.say();

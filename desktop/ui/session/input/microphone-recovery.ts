@@ -20,7 +20,9 @@ const ATTEMPT_LIMIT_MS = 10_000;
 function faultOf(error: unknown): StandingFault {
   const name = readStringField(error, 'name');
   if (name === 'NotAllowedError') return 'microphoneForbidden';
-  return name === 'NotReadableError' ? 'microphoneTaken' : 'microphoneLost';
+  if (name === 'NotReadableError') return 'microphoneTaken';
+  // The browser has its own names for a missing device. An error of ours means that it was opened, and sent nothing.
+  return name === 'Error' ? 'captureStopped' : 'microphoneLost';
 }
 
 interface Neighbours {

@@ -1,8 +1,8 @@
 // The three things that must be ready before going live, each with its one-click fix.
-import { steadyNow } from '../../../../src/shared/timers.ts';
 import { setDisabled } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
+import { LatestLifetime, runAfter } from '../../../dom/lifetime.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
@@ -51,12 +51,31 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
     'ready-routing',
   );
   const subtitles = shellElement('div');
+  const waits = new LatestLifetime();
+  let waitsForWord = false;
   let faint = false;
-  let askedAtMs: number | null = null;
+  let silent = false;
   const drawMicrophone = readinessItem(microphone, SHELL_TEXT.microphone, meter, speakNow, recheck);
   const drawRouting = readinessItem(routing, SHELL_TEXT.liveSoftware, routingDetail, routingLink);
   const drawSubtitles = readinessItem(subtitles, '字幕', openOverlay);
   const element = shellElement('div', 'tf-readiness', microphone, routing, subtitles);
+
+  function drawPrompt(): void {
+    const request = silent ? '没听到声音，请检查静音键和音量' : '请说句话确认音量条';
+    const prompt = faint ? '声音太小，请调高麦克风音量' : request;
+    setTextOrHide(speakNow, waitsForWord ? prompt : '');
+  }
+
+  function beginOrEndWait(): void {
+    waitsForWord = !waitsForWord;
+    faint = silent = false;
+    const signal = waits.renew();
+    const noteSilence = () => {
+      silent = true;
+      drawPrompt();
+    };
+    if (waitsForWord) runAfter(WORD_WITHIN_MS, noteSilence, { signal });
+  }
 
   return {
     element: setAttributes(element, { role: 'group', 'aria-label': '准备状态' }),
@@ -69,12 +88,9 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
       if (items.microphone.state !== 'neutral') setAttributes(microphone, { 'data-highlighted': null });
       // A press on start goes no further until the microphone was heard, and the seller must know what it waits for.
       const unheard = microphoneListening && items.microphone.state === 'neutral';
-      faint = unheard && (faint || microphoneLevel > FAINT_LEVEL);
-      askedAtMs = unheard ? (askedAtMs ?? steadyNow()) : null;
-      const silent = askedAtMs !== null && steadyNow() - askedAtMs > WORD_WITHIN_MS;
-      const request = silent ? '没听到声音，请检查静音键和音量' : '请说句话确认音量条';
-      const prompt = faint ? '声音太小，请调高麦克风音量' : request;
-      setTextOrHide(speakNow, unheard ? prompt : '');
+      if (unheard !== waitsForWord) beginOrEndWait();
+      faint ||= microphoneLevel > FAINT_LEVEL;
+      drawPrompt();
       setText(routingDetail, detail);
       setAttributes(routing, { 'aria-label': `${SHELL_TEXT.liveSoftware}：${detail}，打开直播软件接入设置` });
       setHidden(recheck, items.microphone.state === 'ready');

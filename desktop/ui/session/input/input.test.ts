@@ -4,7 +4,7 @@ import { floatToPcm16 } from '../../audio/pcm16.ts';
 import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { speechOf } from '../testing/numbered-sentences.ts';
-import { QWEN, SessionRig } from '../testing/session-rig.ts';
+import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 test('while the input is held the provider hears only silence', async () => {
   const rig = await new SessionRig(QWEN).start();
@@ -63,6 +63,22 @@ test('speech that waits for a reconnect is translated although the microphone is
   await rig.stop();
   assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
 });
+
+for (const road of [QWEN, VOLCENGINE])
+  test(`the sentence in which the microphone was lost is translated before it is back: ${road.provider}`, async () => {
+    const rig = await new SessionRig(road).start();
+    await rig.speak();
+    rig.microphoneMissing = true;
+    rig.microphones[0]!.emit('ended');
+    await rig.wait(60_000);
+    assert.deepEqual(rig.spoken, [1]);
+    assert.equal(rig.provider.translationSockets.length, 1);
+    rig.microphoneMissing = false;
+    await rig.wait(3000);
+    await rig.say();
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2]);
+  });
 
 test('a microphone that is plugged in again within seconds is taken by a later attempt', async () => {
   const rig = await new SessionRig(QWEN).start();

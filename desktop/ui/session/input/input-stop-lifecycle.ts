@@ -35,6 +35,14 @@ export class InputStopLifecycle {
     this.#isOpen = true;
   }
 
+  /** What `send` uploads counts as the microphone's, although that is closed. */
+  uploadWhileLost(send: () => void): void {
+    const wasOpen = this.#isOpen;
+    this.#isOpen = true;
+    send();
+    this.#isOpen = wasOpen;
+  }
+
   accepts(generation: number): boolean {
     return this.#acceptingInput && generation === this.#generation;
   }

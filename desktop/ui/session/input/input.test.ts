@@ -4,7 +4,7 @@ import { floatToPcm16 } from '../../audio/pcm16.ts';
 import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { speechOf } from '../testing/numbered-sentences.ts';
-import { QWEN, SessionRig } from '../testing/session-rig.ts';
+import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 test('while the input is held the provider hears only silence', async () => {
   const rig = await new SessionRig(QWEN).start();
@@ -64,6 +64,22 @@ test('speech that waits for a reconnect is translated although the microphone is
   assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
 });
 
+for (const road of [QWEN, VOLCENGINE])
+  test(`the sentence in which the microphone was lost is translated before it is back: ${road.provider}`, async () => {
+    const rig = await new SessionRig(road).start();
+    await rig.speak();
+    rig.microphoneMissing = true;
+    rig.microphones[0]!.emit('ended');
+    await rig.wait(60_000);
+    assert.deepEqual(rig.spoken, [1]);
+    assert.equal(rig.provider.translationSockets.length, 1);
+    rig.microphoneMissing = false;
+    await rig.wait(3000);
+    await rig.say();
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2]);
+  });
+
 test('a microphone that is plugged in again within seconds is taken by a later attempt', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.microphoneMissing = true;
@@ -122,10 +138,10 @@ test('a microphone that is plugged in a minute later is opened by itself, and th
 
 test('a capture that stands still is told of, and opened anew by itself', async () => {
   const rig = await new SessionRig(QWEN).start();
-  rig.captures[0]!.stuck = rig.captureStuck = true;
+  rig.captures[0]!.stuck = rig.laterStreamsSilent = true;
   await rig.wait(8000);
   assert.equal(rig.session.standingFault, 'captureStopped');
-  rig.captureStuck = false;
+  rig.laterStreamsSilent = false;
   await rig.wait(4000);
   assert.equal(rig.session.standingFault, null);
   await rig.say();

@@ -1,8 +1,10 @@
 // Opens the microphone again after it was unplugged, muted or went dead, or when no sound comes any more for whatever
 // reason. The session goes on whether or not that works.
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
+import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
 import { readStringField } from '../../messages/user-message.ts';
 import type { StandingFault } from '../../state/records/running-session.ts';
+import type { AudioUpload } from '../connection/audio-upload.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionReadiness } from '../start/session-readiness.ts';
@@ -15,12 +17,18 @@ const RETRY_DELAYS_MS = [0, 1000, 3000];
 /** A seller needs longer than those attempts to plug a microphone in again. */
 const LATER_RETRY_DELAY_MS = 2000;
 const ATTEMPT_LIMIT_MS = 10_000;
+const CHUNK_MS = 100;
+const SILENT_CHUNK = new Int16Array((CHUNK_MS * MICROPHONE_SAMPLE_RATE) / 1000);
+/** A pause that is just long enough may be missed. */
+const PAUSE_MARGIN_MS = 500;
 
 /** For each of them the seller must do something else. */
 function faultOf(error: unknown): StandingFault {
   const name = readStringField(error, 'name');
   if (name === 'NotAllowedError') return 'microphoneForbidden';
-  return name === 'NotReadableError' ? 'microphoneTaken' : 'microphoneLost';
+  if (name === 'NotReadableError') return 'microphoneTaken';
+  // The browser has its own names for a missing device. An error of ours means that it was opened, and sent nothing.
+  return name === 'Error' ? 'captureStopped' : 'microphoneLost';
 }
 
 interface Neighbours {
@@ -30,6 +38,7 @@ interface Neighbours {
   readonly input: InputStopLifecycle;
   readonly microphone: MicrophoneInput;
   readonly readiness: SessionReadiness;
+  readonly upload: AudioUpload;
 }
 
 export class MicrophoneRecovery {
@@ -74,9 +83,23 @@ export class MicrophoneRecovery {
       this.#fault = await withDeadline(() => microphone.start(), limit).then(() => null, faultOf);
       if (this.#unwanted) return;
       if (!this.#fault) return this.#reportReacquired(attempt);
+      if (attempt === 2) this.#endSentence();
       // The later attempts would only fill the log.
       if (attempt <= RETRY_DELAYS_MS.length) this.#reportFailed(attempt);
     }
+  }
+
+  /**
+   * The provider waits for a pause to end the last sentence, and no sound comes any more that could hold one. Not at once: a
+   * loose plug would split the sentence.
+   */
+  #endSentence(): void {
+    const { ctx, input, upload } = this.#parts;
+    if (!ctx.translates) return;
+    input.uploadWhileLost(() => {
+      for (let sentMs = 0; sentMs < ctx.requestedSilenceMs + PAUSE_MARGIN_MS; sentMs += CHUNK_MS)
+        upload.send(SILENT_CHUNK, 'suppressed_silence', true);
+    });
   }
 
   #reportFailed(attempt: number): void {

@@ -70,8 +70,6 @@ export class SessionRig extends SessionNotes {
   outputMissing = false;
   /** What the microphone hears while nobody speaks. */
   background = ROOM;
-  /** Of each microphone that is opened from now on. */
-  captureStuck = false;
   /** Nothing comes from any microphone stream but the first. */
   laterStreamsSilent = false;
   /** Sees each audio graph before the session does. */
@@ -235,7 +233,6 @@ export class SessionRig extends SessionNotes {
       captureMicrophone: async (stream) => {
         if (this.laterStreamsSilent && stream !== this.microphones[0]) throw new Error(LIVE_NOTICES.microphoneSilent);
         const capture = new FakeCapture(this.clock, this.sampleRate);
-        capture.stuck = this.captureStuck;
         this.captures.push(capture);
         return capture;
       },

@@ -97,7 +97,7 @@ test('a press on start that waits for a word leads to the microphone, until it w
   const { page, answers, button, change, takeCalls } = await openShell(
     t,
     changed(IDLE, { checks: UNREADY.noMicrophone, microphoneLevel: 0 }),
-    { size },
+    { size, prepare: (blank) => blank.clock.install() },
   );
   // The press finds the microphone, which builds the screen anew.
   answers.recheckDevices = () => change({ checks: UNREADY.unheard });
@@ -108,6 +108,9 @@ test('a press on start that waits for a word leads to the microphone, until it w
   assert.ok(y + height <= size.height);
   await change({ language: 'ja' });
   assert.equal(await marked.count(), 1);
+  // A muted microphone stays silent whatever is said.
+  await page.clock.fastForward(10_000);
+  await page.locator('[data-highlighted]', { hasText: '请检查静音键和音量' }).waitFor();
   await change({ microphoneLevel: 0.4 });
   await page.locator('[data-highlighted]', { hasText: '声音太小，请调高麦克风音量' }).waitFor();
   await change({ checks: { microphone: { status: 'ready', blocking: false } } });

@@ -61,7 +61,7 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
   const element = shellElement('div', 'tf-readiness', microphone, routing, subtitles);
 
   function drawPrompt(): void {
-    const request = silent ? '没听到声音，请检查静音键和音量' : '请说句话确认音量条';
+    const request = silent ? '请说句话；音量条不动时，请检查静音键和音量' : '请说句话确认音量条';
     const prompt = faint ? '声音太小，请调高麦克风音量' : request;
     setTextOrHide(speakNow, waitsForWord ? prompt : '');
   }

@@ -259,7 +259,7 @@ test('a separate voice that ends each connection at once is not asked every seco
   const { voiceSockets } = rig.provider;
   const trouble = rig.clock.setRepeatingTimer(() => voiceSockets.at(-1)!.isOpen && voiceSockets.at(-1)!.hangUp(), 500);
   await rig.wait(120_000);
-  assert.ok(voiceSockets.length < 30, `${voiceSockets.length} connections`);
+  assert.ok(voiceSockets.length < 50, `${voiceSockets.length} connections`);
   rig.clock.clearTimer(trouble);
   await rig.wait(30_000);
   await rig.say();

@@ -37,6 +37,7 @@ for (const [road, settings] of Object.entries(ROADS))
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } },
   { type: 'error', error: { code: 'data_inspection_failed', message: 'Forbidden content' } },
+  { type: 'error', error: { code: 'DIRECT_PROVIDER_ERROR', type: 'data_inspection_failed' } },
   { code: 'DataInspectionFailed', message: '', request_id: '' },
 ])
   test(`a sentence that Qwen refuses with ${JSON.stringify(refusal)} is tried once more, then told, and costs no other`, async () => {

@@ -1,13 +1,13 @@
 // Tells from a provider's own words whether it refuses the account itself, which only its owner can change.
 import { refusesQwenContent, type QwenLegacyErrorMetadata } from './qwen-frames.ts';
 
-const SERVICE_IN_TROUBLE = /internal.?(?:server.?)?error|service.?unavailable/i;
+const SERVICE_IN_TROUBLE = /internal.?(?:server.?)?error|service.?unavailable|system capacity/i;
 
 /** The first that matches counts: a used-up quota often comes with the status 403 as well. */
 const REASONS = [
   [
     'quota',
-    /quota|throttl|rate.?limit|burst.?rate|too many|\b429\b|arrear|overdue|good standing|\bbalance\b|insufficient|free.?tier|限流|配额|余额|欠费/i,
+    /quota|throttl|rate.?limit|burst.?rate|limit.?requests|exceeded your current|too many|\b429\b|arrear|overdue|good standing|\bbalance\b|insufficient|free.?tier|限流|配额|余额|欠费/i,
   ],
   [
     'authentication',

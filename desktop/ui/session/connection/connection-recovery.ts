@@ -73,6 +73,11 @@ export class ConnectionRecovery {
     return this.#shownAttempt;
   }
 
+  /** An attempt is under way. */
+  get connecting(): boolean {
+    return this.#runningAttempt !== null;
+  }
+
   watchNetwork(): void {
     this.#stopWatchingNetwork = this.#parts.ctx.media.onNetworkOnline(() => this.retrySoon());
   }

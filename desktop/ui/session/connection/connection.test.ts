@@ -52,11 +52,12 @@ test('a provider that was never ready gets three more attempts, and the micropho
 const rejections = [
   ['Unexpected server response: 401', 'keyRefused'],
   ['Unexpected server response: 403 (quota)', 'quotaSpent'],
-  ['You exceeded your current quota', 'quotaSpent'],
+  ['You exceeded your current requests list.', 'quotaSpent'],
   ['Workspace access denied.', 'keyRefused'],
   ['The model `m` does not exist or you do not have access to it.', 'keyRefused'],
   ['requested resource not granted', 'keyRefused'],
   ['internal error, log 20260403101112', 'neverConnected'],
+  ['Too many requests. They are throttled due to system capacity limits.', 'neverConnected'],
 ] as const;
 for (const [message, fault] of rejections)
   test(`a provider that always answers “${message}” leaves the fault ${fault}`, async () => {

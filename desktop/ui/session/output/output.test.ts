@@ -254,6 +254,19 @@ test('an unpaid separate voice that connects and says nothing is told as such, a
   assert.equal(rig.spoken.at(-1), 50);
 });
 
+test('a separate voice that ends each connection at once is not asked every second', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { voiceSockets } = rig.provider;
+  const trouble = rig.clock.setRepeatingTimer(() => voiceSockets.at(-1)!.isOpen && voiceSockets.at(-1)!.hangUp(), 500);
+  await rig.wait(120_000);
+  assert.ok(voiceSockets.length < 50, `${voiceSockets.length} connections`);
+  rig.clock.clearTimer(trouble);
+  await rig.wait(30_000);
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+});
+
 test('a separate voice that is back from an outage, and fails once more, is not kept away for it', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;

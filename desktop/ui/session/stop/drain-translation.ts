@@ -35,7 +35,9 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
   let patienceMs = UPSTREAM_STALL_TIMEOUT_MS;
   for (let waitedMs = 0; drain.receiving; waitedMs += POLL_INTERVAL_MS) {
     const { refusal } = link;
-    if (refusal && link.refusedMs >= REFUSAL_LASTS_MS[refusal] && waitedMs >= ASKED_AGAIN_MS) {
+    const staysRefused = refusal && link.refusedMs >= REFUSAL_LASTS_MS[refusal] && waitedMs >= ASKED_AGAIN_MS;
+    // On a slow line the answer may still be on its way.
+    if (staysRefused && !recovery.connecting) {
       recovery.pause();
       drain.leaveUntranslated();
     } else if (!drain.finishSent) tryToSendFinish(parts, drain);

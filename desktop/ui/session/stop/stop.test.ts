@@ -212,6 +212,18 @@ for (const [refusal, beforeMs, returns, longestMs] of [
     assert.equal(rig.session.leftSpeech, !returns);
   });
 
+test('on a slow line, a stop hears whether an account is still refused before it gives up', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.speak();
+  let answer: object = { type: 'error', error: { message: 'HTTP 403' } };
+  rig.provider.answerHandshake = (socket) => socket.later(6000, () => socket.receive(answer));
+  rig.provider.socket.hangUp();
+  await rig.wait(70_000);
+  answer = { type: 'session.updated', session: rig.provider.socket.session };
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1]);
+});
+
 test('a stop waits for a service in trouble, whose errors hold any number', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak();

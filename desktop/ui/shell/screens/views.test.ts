@@ -118,7 +118,7 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
   ],
   [{ outputMode: 'original', connection: { soundDelayMs: 15_000 } }, { strip: null }],
   [
-    { phase: 'stopping', connection: { reconnecting: true } },
+    { phase: 'stopping', connection: { reconnecting: true, unsentMs: 17_000 } },
     { title: '正在结束翻译', strip: null, holdLabel: '' },
   ],
   [{ outputMode: 'subtitles' }, { voice: '', output: '', holdLabel: '暂停翻译' }],

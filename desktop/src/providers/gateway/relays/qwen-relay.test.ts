@@ -233,6 +233,8 @@ function refuseQuotedToken(frame: PlainRecord): void {
 }
 
 const INTERRUPTED = { message: '平台直连连接中断，请重新连接' };
+const FAILED = { code: 'DIRECT_PROVIDER_ERROR', message: '平台直连服务返回错误，请重试' };
+const CONTENT_REFUSED = { type: 'data_inspection_failed', ...FAILED };
 const platformFailures: [string, Fault, object, string][] = [
   ['a dropped opening', { kind: 'drop-opening' }, INTERRUPTED, 'provider failed'],
   ['a binary frame', { kind: 'frame', frame: Buffer.of(1) }, INTERRUPTED, 'provider failed'],
@@ -242,11 +244,18 @@ const platformFailures: [string, Fault, object, string][] = [
     INTERRUPTED,
     'provider failed',
   ],
+  ['an error event', { kind: 'error', message: 'planted words' }, FAILED, 'provider error'],
   [
-    'an error event',
-    { kind: 'error', message: 'planted words' },
-    { code: 'DIRECT_PROVIDER_ERROR', message: '平台直连服务返回错误，请重试' },
+    'a refused sentence',
+    { kind: 'error', message: 'Input data may contain inappropriate content.' },
+    CONTENT_REFUSED,
     'provider error',
+  ],
+  [
+    'a close for a refused sentence',
+    { kind: 'close', code: 1011, reason: 'planted: DataInspectionFailed' },
+    CONTENT_REFUSED,
+    'provider closed',
   ],
 ];
 for (const [what, fault, error, reason] of platformFailures)

@@ -47,7 +47,7 @@ interface RelayOptions extends Timing {
   readonly onProviderFrame?: (frame: PlainRecord) => void;
 }
 
-/** On the platform's route the key is the maker's, and the page learns nothing of what goes wrong. */
+/** On the platform's route the key is the maker's, and of what goes wrong the page learns only that a sentence was refused. */
 interface PlatformRoute {
   readonly kind: 'translation';
   readonly directCredentialBoundary: true;
@@ -93,7 +93,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     onFailure: fail,
     onClose(code, reason) {
       log('closed', describeProviderSocketClose(code, reason));
-      if (!onPlatform) tellRefusal(reason.toString());
+      tellRefusal(reason.toString());
       end(afterProviderClose(code));
     },
   });
@@ -106,6 +106,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
   });
 
   function tellRefusal(text: string): void {
+    if (onPlatform) return refusesQwenContent(text) ? tellPlatformError(text) : undefined;
     const note = refusalNote(text);
     const code = refusesQwenContent(text) ? REFUSED_CONTENT_CODE : undefined;
     if (note || code) sendError(client, { code, message: `Closed by the provider${note}` });
@@ -140,7 +141,10 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     const received = data.toString();
     const text = withoutCredentials(received, credentials);
     const frame = parseJson(text);
-    if (onPlatform && asRecord(frame).type === 'error') return endOnPlatformError();
+    if (onPlatform && asRecord(frame).type === 'error') {
+      tellPlatformError(text);
+      return end(CLOSE.providerError);
+    }
     const verdict = classifyQwenServerFrame(frame);
     if (verdict.kind === 'invalid') throw new Error('千问返回了无法识别的协议帧');
     if (verdict.kind !== 'event') return endOnLegacyError(verdict.metadata);
@@ -157,9 +161,9 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     }
   }
 
-  function endOnPlatformError(): void {
-    sendError(client, { code: 'DIRECT_PROVIDER_ERROR', message: '平台直连服务返回错误，请重试' });
-    end(CLOSE.providerError);
+  function tellPlatformError(text: string): void {
+    const type = refusesQwenContent(text) ? REFUSED_CONTENT_CODE : undefined;
+    sendError(client, { type, code: 'DIRECT_PROVIDER_ERROR', message: '平台直连服务返回错误，请重试' });
   }
 
   function endOnLegacyError(metadata: QwenLegacyErrorMetadata): void {

@@ -20,6 +20,8 @@ import { reportingCallbacks, separateVoiceConfig } from './separate-voice-setup.
 import { PLAYBACK_END_WAIT_MS, showReconnecting, UnsaidSentences } from './unsaid-sentences.ts';
 import { VoiceRecovery } from './voice-recovery.ts';
 
+/** A sound service may also end connections on which nothing is said, but not so soon. */
+const SHORTEST_SILENCE_MS = 5000;
 const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCount: 0, activePlayback: false };
 
 interface Neighbours {
@@ -43,10 +45,10 @@ export class SeparateVoice {
   #queue = EMPTY_QUEUE;
   #reportedDrops = 0;
   #newestReleasedAtMs = 0;
-  /** Since when the present connection is ready, until it begins to speak. */
+  /** Since when the present player is ready, until it begins to speak. */
   #silentSinceMs = Infinity;
-  /** The last connection was given a sentence, and ended before a word of it. */
-  #refusesSentences = false;
+  /** The last player failed before it said a word: at once, or when it was given a sentence. */
+  #wasUseless = false;
   /** It only plays to its end. */
   #lostPlayer: SplitTtsPlayer | null = null;
   readonly #unsaid: UnsaidSentences;
@@ -207,9 +209,12 @@ export class SeparateVoice {
   #onReady(player: SplitTtsPlayer): void {
     const { ctx, onReadinessChanged } = this.#parts;
     const wasUnavailable = this.#unsaid.giveTo(player);
-    // An unpaid voice may take every connection, and refuse every sentence.
-    if (!wasUnavailable || !this.#refusesSentences) this.#recovery.forgetAttempts();
-    this.#silentSinceMs = ctx.now();
+    // A player that has reconnected by itself is ready once more, and has still said nothing.
+    if (this.#silentSinceMs === Infinity) {
+      // An unpaid voice, or one in trouble, may take every connection and never say a word.
+      if (!wasUnavailable || !this.#wasUseless) this.#recovery.forgetAttempts();
+      this.#silentSinceMs = ctx.now();
+    }
     onReadinessChanged();
     ctx.window.showSessionStatus('独立译音连接已就绪', '字幕与声音继续使用同一 FIFO 队列。');
     if (wasUnavailable)
@@ -218,7 +223,9 @@ export class SeparateVoice {
 
   #onLost(player: SplitTtsPlayer): void {
     if (player !== this.#lostPlayer) {
-      this.#refusesSentences = this.#newestReleasedAtMs > this.#silentSinceMs;
+      const silentMs = this.#parts.ctx.now() - this.#silentSinceMs;
+      const wasAsked = this.#newestReleasedAtMs > this.#silentSinceMs;
+      this.#wasUseless = silentMs >= 0 && (wasAsked || silentMs < SHORTEST_SILENCE_MS);
       this.#silentSinceMs = Infinity;
     }
     this.#lostPlayer = player;

@@ -41,7 +41,9 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
   if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
   if (inputHeld) return { strip: 'held', stripText: SHELL_TEXT.heldNote } as const;
   const lateMs = Math.max(connection.unsentMs, connection.soundDelayMs);
-  if (fault || outputMode === 'original' || lateMs < SLOW_DOWN_FROM_MS) return { strip: null, stripText: '' };
+  // A stop during an outage has a line that takes nothing, for whatever reason, and not a slow one.
+  const isSlow = !fault && !connection.reconnecting && outputMode !== 'original' && lateMs >= SLOW_DOWN_FROM_MS;
+  if (!isSlow) return { strip: null, stripText: '' };
   const tellSlow = connection.soundDelayMs >= BUSY_FROM_MS ? SHELL_TEXT.slowComputer : SHELL_TEXT.slowUpload;
   return { strip: 'slow', stripText: tellSlow(Math.round(lateMs / 1000)) } as const;
 }

@@ -440,6 +440,23 @@ test('a silent provider that hears the seller when it is asked to finish does no
   await rig.stop();
 });
 
+test("after a correction in a helper's talk, a silent renewal sends none of it a third time", async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const talk = async (durationMs: number) => {
+    for (let left = durationMs; left > 0; left -= 5000) {
+      await playSong(rig, 1500, LOUD_MUSIC);
+      await rig.wait(3500);
+    }
+  };
+  await rig.say(2);
+  await talk(20_000);
+  await rig.until(rig.session.applySessionCorrection({ 特价: 'on offer' }));
+  await talk(60_000);
+  const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
+  assert.ok(repeatedBytes.length > 0 && Math.max(...repeatedBytes) < 10 * 32_000, `${repeatedBytes.join()} bytes`);
+  await rig.stop();
+});
+
 /** Half as loud as usual, and so hardly louder than the loud music. */
 async function saySoftly(rig: SessionRig, sentences: number, pauseMs: number): Promise<void> {
   for (let said = 0; said < sentences; said++) {

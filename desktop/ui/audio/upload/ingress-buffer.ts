@@ -222,6 +222,14 @@ export class IngressAudioBuffer {
     this.#sendAgain(entries.slice(Math.min(unanswered, overlapStart)));
   }
 
+  /** For a connection that another takes over from. Returns what to call when it turns out to have been sound. */
+  handOver(untilMs: number): () => void {
+    const heard = this.#heardBefore(Math.min(untilMs, this.#sentMs));
+    return () => {
+      for (const entry of heard) entry.passedOver = true;
+    };
+  }
+
   /** Between these places of the connection the provider has noticed no speech, although it has before and after them. */
   passOver(fromMs: number, untilMs: number): void {
     const passed = this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs >= fromMs && sentAtMs < untilMs);

@@ -222,6 +222,13 @@ export class AudioUpload {
     this.#ingress.stop();
   }
 
+  /** For a connection that another takes over from. Returns what to call when it turns out to have been sound. */
+  handOver(): () => void {
+    const { owedFromMs } = this.#parts.link.lifecycle.speech;
+    // One that has translated nothing may have hung until just now.
+    return this.#ingress.audioBuffer.handOver(this.#translated ? owedFromMs : 0);
+  }
+
   activate(generation: number): void {
     this.#stall.connected(this.#parts.ctx.now());
     this.#translated = false;

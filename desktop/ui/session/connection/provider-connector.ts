@@ -72,8 +72,11 @@ export class ProviderConnector {
         return isStillSafe() ? null : 'handoff_checkpoint_invalidated';
       },
       commit: (connection, latencyMs) => {
-        this.#takeOver(connection, latencyMs, handoffReason);
-        if (previous) void finishAndCloseReplacedSocket(ctx, previous, handoffReason, ending.signal);
+        const noteSound = this.#takeOver(connection, latencyMs, handoffReason);
+        if (previous)
+          void finishAndCloseReplacedSocket(ctx, previous, handoffReason, ending.signal).then(
+            (isSound) => isSound && noteSound(),
+          );
       },
     });
     const termination = handshake.completion.catch(async () => {
@@ -159,7 +162,8 @@ export class ProviderConnector {
     });
   }
 
-  #takeOver(connection: ReadyConnection, latencyMs: number, handoffReason: string): void {
+  /** Returns what to call when the old connection turns out to have been sound. */
+  #takeOver(connection: ReadyConnection, latencyMs: number, handoffReason: string): () => void {
     const { link, router, upload } = this.#parts;
     const { speech } = link.lifecycle;
     const restorePrevious = link.checkpoint();
@@ -168,7 +172,9 @@ export class ProviderConnector {
       speech.settleTranslated();
       if (speech.settledMs > 0) upload.confirm(speech.settledMs + SENTENCE_END_ERROR_MS);
       router.resetTranslationStream({ connectionLost: false });
+      const noteSound = upload.handOver();
       this.#activate(connection, latencyMs, handoffReason);
+      return noteSound;
     } catch (error) {
       restorePrevious();
       throw error;

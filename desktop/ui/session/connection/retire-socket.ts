@@ -7,13 +7,13 @@ import type { TranslationSocket } from './translation-socket.ts';
 
 const FINISH_WAIT_MS = 2500;
 
-/** A stop does not wait for the answer: it aborts `signal`. */
+/** Returns whether it has answered. A stop does not wait for that: it aborts `signal`. */
 export async function finishAndCloseReplacedSocket(
   { events, timers }: SessionContext,
   replaced: TranslationSocket,
   handoffReason: string,
   signal: AbortSignal,
-): Promise<void> {
+): Promise<boolean> {
   const answer = Promise.withResolvers<boolean>();
   const giveUp = () => answer.resolve(false);
   replaced.socket.addEventListener('message', ({ data }) => {
@@ -30,4 +30,5 @@ export async function finishAndCloseReplacedSocket(
   void replaced.recordCloseRequested();
   replaced.close();
   events.record('provider.session_handoff_previous_closed', { handoffReason, sessionFinishedAcknowledged });
+  return sessionFinishedAcknowledged;
 }

@@ -2,24 +2,30 @@
 import { termPhraseKey } from '../../shared/memory/term-phrases.ts';
 import { QWEN_LANGUAGES } from '../../shared/providers/provider-languages.ts';
 
-/** What sellers call the languages of their markets for short. */
-const SHORT_NAMES = { 印尼语: 'id', 印尼文: 'id', 西语: 'es', 葡语: 'pt', 阿语: 'ar' };
-const CHINESE_ALIASES = ['中文', '汉语', '简体中文', 'zh-cn', 'zh-hans', 'chinese'];
-/** Sellers write "中文名", "中文品名", "商品中文名称" and "品名（中文）" as often as "中文名称". */
-const WORD = '(?:(?:[商产]?品)?名称?|译名|术语|词条|翻译|name|term)';
-const NAME_BEFORE_WORD = new RegExp(`^(?:[商产]品)?(.+?)\\s*${WORD}$`);
-const NAME_IN_PARENTHESES = new RegExp(`^${WORD}\\s*\\((.+)\\)$`);
+/** What sellers call the languages of their markets for short, before "语" or "文". */
+const SHORT_NAMES = { 印尼: 'id', 西: 'es', 葡: 'pt', 阿: 'ar' };
+const CHINESE_ALIASES = ['中文', '汉语', '简体中文', '简体', 'zh-cn', 'zh-hans', 'chinese'];
+/** Sellers write "中文名", "中文品名", "商品中文名称" and "产品（中文）" as often as "中文名称". */
+const WORD = '(?:[商产]品|(?:[商产]?品)?名称?|译名|术语|词条|翻译|name|term)';
+const ONLY_WORD = new RegExp(`^${WORD}$`);
+const NAME_BEFORE_WORD = new RegExp(`^(?:[商产]品)?(.+?)${WORD}$`);
+/** A heading often stands in two languages, as in "中文名称 / Chinese name", and a template marks it, as in "*中文名称". */
+const BETWEEN_PARTS = /[\s()*:/]+/;
 
 function buildAliases(): ReadonlyMap<string, string> {
   const englishNames = new Intl.DisplayNames(['en'], { type: 'language' });
-  const namesOfLanguages = QWEN_LANGUAGES.flatMap(({ code, label }) =>
-    [code, label, label.replace(/语$/, '文'), englishNames.of(code)].map(
+  const namesOfLanguages = QWEN_LANGUAGES.flatMap(({ code, label }) => {
+    const ownName = new Intl.DisplayNames([code], { type: 'language' }).of(code);
+    return [ownName, code, label, label.replace(/语$/, '文'), englishNames.of(code)].map(
       (name) => [termPhraseKey(name), code] as const,
-    ),
-  );
+    );
+  });
   return new Map([
     ...namesOfLanguages,
-    ...Object.entries(SHORT_NAMES),
+    ...Object.entries(SHORT_NAMES).flatMap(([name, code]) => [
+      [`${name}语`, code] as const,
+      [`${name}文`, code] as const,
+    ]),
     ...CHINESE_ALIASES.map((name) => [name, 'zh'] as const),
   ]);
 }
@@ -27,12 +33,13 @@ function buildAliases(): ReadonlyMap<string, string> {
 /** Built at the first use: loading the language names would delay every start. */
 let aliases: ReadonlyMap<string, string> | undefined;
 
-/** Returns undefined for a heading that names no language. */
+/** Returns undefined for a heading that names no language, or two. */
 export function headerLanguage(header: unknown): string | undefined {
-  aliases ??= buildAliases();
+  const known = (aliases ??= buildAliases());
   const key = termPhraseKey(header);
-  const name = NAME_BEFORE_WORD.exec(key)?.[1] ?? NAME_IN_PARENTHESES.exec(key)?.[1] ?? '';
-  return aliases.get(key) ?? aliases.get(name.trim());
+  const parts = key.split(BETWEEN_PARTS).filter((part) => part && !ONLY_WORD.test(part));
+  const languages = new Set(parts.map((part) => known.get(part) ?? known.get(NAME_BEFORE_WORD.exec(part)?.[1] ?? '')));
+  return known.get(key) ?? (languages.size === 1 ? [...languages][0] : undefined);
 }
 
 export function isForeignLanguage(code: unknown): code is string {

@@ -59,12 +59,17 @@ function linesOf(pieces: readonly EvidenceBlock[]) {
   );
 }
 
-function* textRows(pieces: readonly EvidenceBlock[], targetLanguage: string): Generator<Row> {
+/** Whichever the foreign one is: the words below "中文 | 越南语" are no Thai ones, although a Thai list stands above. */
+function namesLanguages(cells: readonly string[]): boolean {
+  const languages = new Set(cells.flatMap((cell) => headerLanguage(cell) ?? []));
+  return languages.has('zh') && languages.size > 1;
+}
+
+function* textRows(pieces: readonly EvidenceBlock[]): Generator<Row> {
   let headers: readonly string[] = [];
   for (const { line, block } of linesOf(pieces)) {
     const cells = line.split('\t');
-    const languages = cells.map(headerLanguage);
-    if (languages.includes('zh') && languages.includes(targetLanguage)) {
+    if (namesLanguages(cells)) {
       headers = cells;
       continue;
     }
@@ -80,7 +85,7 @@ function isReliable({ text, confidence, box }: OcrLine): boolean {
 }
 
 /** "ID" is the code of Indonesian, but mostly names the column of the products' numbers. */
-const isProductNumber = (header: string, cell = '') => /^\s*id\s*$/i.test(header) && /^(\S*\d\S*)?$/.test(cell.trim());
+const isProductNumber = (header: string, cell = '') => /\bid\b/i.test(header) && /^(\S*\d\S*)?$/.test(cell.trim());
 
 /** Returns undefined unless exactly one column has that language. */
 function onlyColumn({ headers, cells }: Row, language: string): number | undefined {
@@ -90,31 +95,71 @@ function onlyColumn({ headers, cells }: Row, language: string): number | undefin
   return columns.length === 1 ? columns[0] : undefined;
 }
 
+/** The Chinese text and the foreign one. */
+type Texts = readonly [string, string];
+
+/** Returns undefined unless each of both languages has one column. */
+function textsIn(row: Row, targetLanguage: string): Texts | undefined {
+  const source = onlyColumn(row, 'zh');
+  const target = onlyColumn(row, targetLanguage);
+  return source === undefined || target === undefined ? undefined : [row.cells[source] ?? '', row.cells[target] ?? ''];
+}
+
+const HAN = /\p{Script=Han}/u;
+
+/** Japanese shares most signs with Chinese, but not the simplified ones, such as those of "价格" and "胸围". */
+const CHINESE_SIGNS: Readonly<Record<string, RegExp>> = {
+  ja: /[价费码长宽围规颜单质产货类图链标题卖备库编赠邮询议时发]|\d元/,
+  yue: /(?!)/,
+};
+
+/** A price below "英文" is none, nor is "待定", nor the "M" and the "胸围" of a size table further down. */
+const isTranslation = ([term, translation]: Texts, language: string) =>
+  HAN.test(term) && /\p{L}/u.test(translation) && !(CHINESE_SIGNS[language] ?? HAN).test(translation);
+
 export function extractDocument(document: ProductDocument, targetLanguage: string) {
   const notices = new Set(document.warnings.flatMap(({ message }) => message.slice(0, 300) || []));
+  let wordList = { sheet: '', headers: [] as readonly string[] };
+
+  /** The row that names both languages is a word list's header for sure: the reader can only guess which one is. */
+  function* tableRows(block: EvidenceBlock, table: NonNullable<EvidenceBlock['table']>): Generator<Row> {
+    const { sheet, isHeader, cells } = table;
+    if (sheet !== wordList.sheet) wordList = { sheet, headers: [] };
+    const headers = wordList.headers.length > 0 ? wordList.headers : table.headers;
+    const row = { block, headers, cells, excerpt: JSON.stringify({ headers, cells }) };
+    const texts = textsIn(row, targetLanguage);
+    const isPair = !!texts && isTranslation(texts, targetLanguage);
+    // What the reader takes for the header, with both of its rows together. The lines above have none.
+    const found = isHeader ? table.headers : [];
+    // A product may have its languages in further columns.
+    const isProduct = isPair && !texts.some(headerLanguage);
+    const names = isProduct ? undefined : [cells, found].find(namesLanguages);
+    if (names) wordList = { sheet, headers: names };
+    // Another table begins, such as one of sizes.
+    else if (found.length > 0 && texts?.[1].trim() && !isPair) wordList = { sheet, headers: [] };
+    else if (!isHeader || wordList.headers.length > 0) yield row;
+  }
 
   function* rowsOf(pieces: readonly EvidenceBlock[]): Generator<Row> {
     const [block] = pieces;
     if (block?.table) {
-      const { isHeader, headers, cells } = block.table;
-      if (!isHeader) yield { block, headers, cells, excerpt: JSON.stringify({ headers, cells }) };
+      yield* tableRows(block, block.table);
     } else if (block?.ocr) {
       for (const line of block.ocr.lines) {
         if (isReliable(line)) yield* fieldRows(line.text, block);
         else notices.add('已跳过置信不足或无法确认同一行对应关系的图片文字。');
       }
     } else if (!SPREADSHEET_FORMATS.includes(document.format)) {
-      yield* textRows(pieces, targetLanguage);
+      yield* textRows(pieces);
     }
   }
 
   function* termsOf(pieces: readonly EvidenceBlock[]): Generator<MaterialTerm> {
     for (const row of rowsOf(pieces)) {
-      const source = onlyColumn(row, 'zh');
-      const target = onlyColumn(row, targetLanguage);
-      if (source === undefined || target === undefined) continue;
-      const pair = checkedPair(row.cells[source], row.cells[target]);
-      if (!pair) {
+      const texts = textsIn(row, targetLanguage);
+      if (!texts) continue;
+      const pair = checkedPair(...texts);
+      if (!pair || !isTranslation(texts, targetLanguage)) {
         notices.add('已跳过空值、过长、跨行或中外文相同的记录。');
         continue;
       }

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sha256Digest } from '../../base/digest.ts';
+import { DocumentContent } from '../../product-knowledge/documents/parsing/document-content.ts';
+import { readWorkbook } from '../../product-knowledge/documents/parsing/workbook.ts';
+import { workbookOfRows } from '../../product-knowledge/documents/testing/made-documents.ts';
 import { codedError } from '../../shared/errors.ts';
 import type { MaterialTerm } from '../../shared/memory/translation-materials.ts';
 import type { EvidenceBlock, ProductDocument } from '../../shared/product-knowledge/product-documents.ts';
@@ -49,6 +52,11 @@ const extractions: [string, ProductDocument, string[], RegExp?][] = [
   ],
   ['a spreadsheet row', documentOf(row(['商品名称（英文）', '中文名称'], ['cup', '杯']), 'xlsx'), ['杯=cup']],
   ['other column names', documentOf(row(['商品中文名', '品名（英文）'], ['杯', 'cup']), 'xlsx'), ['杯=cup']],
+  [
+    'two-language names',
+    documentOf(row(['中文品名 Chinese name', '*产品（英文）'], ['杯', 'cup']), 'xlsx'),
+    ['杯=cup'],
+  ],
   ['two English columns', documentOf(row(['中文', '英文', 'en'], ['杯', 'cup', 'mug']), 'xlsx'), [], /未找到/],
   ['a cell that spans lines', documentOf(row(['中文', '英文'], ['杯', 'a\ncup']), 'xlsx'), [], /跨行/],
   ["a spreadsheet's display text", documentOf({ text: CUP }, 'xlsx'), [], /未找到/],
@@ -71,6 +79,64 @@ test('the numbers in the column "ID" are no Indonesian', () => {
   assert.deepEqual(found, ['杯=cangkir', '']);
   assert.deepEqual(pairs(row(['zh', 'id'], ['杯', 'cangkir'])), ['杯=cangkir']);
 });
+
+const sheets: [string, string, string, string[][]][] = [
+  [
+    'between a line about the brand and a size table',
+    'pt',
+    '杯=copo 盖=tampa',
+    [
+      ['品牌', '青松', '产品线', '全系列'],
+      ['中文', 'Portuguese'],
+      ['杯', 'copo'],
+      ['颜色', '待定'],
+      ['盖', 'tampa'],
+      ['尺码', '胸围'],
+      ['均码', '约96cm'],
+      ['M', '96cm'],
+    ],
+  ],
+  [
+    'with words that name columns in both languages',
+    'ja',
+    '产品=商品 伞=傘',
+    [
+      ['中文', '日语'],
+      ['产品', '商品'],
+      ['伞', '傘'],
+      ['地区', '运费'],
+      ['巴西', '60元'],
+    ],
+  ],
+  [
+    'above one in another language',
+    'th',
+    '杯=แก้ว',
+    [
+      ['中文', 'Thai'],
+      ['杯', 'แก้ว'],
+      ['中文', 'Vietnamese'],
+      ['锅', 'nồi'],
+    ],
+  ],
+  [
+    "beside the languages of the products' manuals",
+    'en',
+    '杯=cup 锅=pan',
+    [
+      ['中文', '英文', '说明书', '包装'],
+      ['杯', 'cup', '中文', '英文'],
+      ['锅', 'pan', '中文', '中文'],
+    ],
+  ],
+];
+for (const [where, language, pairs, rows] of sheets)
+  test(`reads the word list of a workbook ${where}`, () => {
+    const content = new DocumentContent();
+    readWorkbook(workbookOfRows(rows), content);
+    const document = { ...documentOf({}, 'xlsx'), evidence: content.result().blocks };
+    assert.equal(pairsOf(extractMaterialTerms(document, language).entries).join(' '), pairs);
+  });
 
 /** A path is the document's own text. */
 function opened(beforeReply: () => unknown = () => {}) {

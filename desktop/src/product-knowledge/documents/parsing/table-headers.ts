@@ -17,7 +17,7 @@ function isTitle({ '!merges': merges = [] }: WorkSheet, { row, cells }: SheetRow
 const COLUMN_NAMES = [
   '名称?|商品|产品|货品|宝贝|品种|品牌|SKU|[货款型编序]号|[机车]型|编码|条码|类目|分类|图片|链接|标题|卖点|备注',
   '规格|颜色|款式|口味|材质|面料|尺寸|尺码|码数|身高|[衣裤袖裙肩胸腰臀脚][长宽围]|[体毛净首续]重|[重容数含]量|功率|产地|地区|省份|运费',
-  '单位|库存|装箱数|\\S[文语]|译文|译名|翻译|术语|(?:Chinese|English)(?:name)?',
+  '单位|库存|装箱数|\\S{1,4}[文语]|译文|译名|翻译|术语|(?:Chinese|English)(?:name)?',
 ].join('|');
 /** Little may stand before them, as in "适合身高": "帆布面料", "各种颜色" and "有库存" are a product's. */
 const OTHER_NAME = `(?:(?:适[合用]|建议|参考|赠品|[^大小高低有无多新])?(?:${COLUMN_NAMES})){1,2}`;
@@ -59,20 +59,12 @@ export function headerOf(sheet: WorkSheet, rows: readonly SheetRow[]): SheetRow 
   return only?.cells.some((cell) => /\d/.test(cell)) ? undefined : only;
 }
 
-/** Every word list has such a column. */
-const namesChinese = (cell: string) => /中文|汉语|Chinese/i.test(cell) && namesColumn(cell);
-
-/** Such as "brand", the translation of "品牌". */
-const isForeign = (cell: string) => /\p{L}{2}/u.test(cell) && !/\p{Script=Han}/u.test(cell);
-
 /** A further table on the sheet has its own columns: its sizes are no prices. A list without a header repeats words, too. */
 export function beginsTable({ cells }: SheetRow, below: readonly SheetRow[], headers: readonly string[]): boolean {
   if (cells.some((cell) => /\d/.test(cell) && !namesColumn(cell))) return false;
   const repeated = new Set(cells.filter((cell) => cell && headers.includes(cell)));
   if (repeated.size > 1) return true;
   if (!namesColumns({ cells })) return false;
-  // The words of a word list may be names of columns, but stand beside their translations.
-  if (headers.some(namesChinese) && cells.some(isForeign)) return false;
   const namesOnly = cells.every((cell) => !cell.trim() || namesColumn(cell));
-  return namesOnly || cells.some(namesChinese) || below.some((line) => line.cells.some(isNumber));
+  return namesOnly || below.some((line) => line.cells.some(isNumber));
 }

@@ -267,6 +267,18 @@ test('a separate voice that ends each connection at once is not asked every seco
   assert.deepEqual(rig.spoken, [1]);
 });
 
+test('a separate voice that refuses two sentences is soon asked for the third', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.voiceRefusal = 'This text cannot be spoken';
+  await rig.say();
+  while (rig.recorded(GAVE_WAY).length === 0 || rig.session.standingFault) await rig.wait(100);
+  await rig.say();
+  rig.provider.voiceRefusal = '';
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [3]);
+});
+
 test('a separate voice that is back from an outage, and fails once more, is not kept away for it', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;

@@ -47,7 +47,9 @@ export class SeparateVoice {
   #newestReleasedAtMs = 0;
   /** Since when the present player is ready, until it begins to speak. */
   #silentSinceMs = Infinity;
-  /** The last player failed before it said a word: at once, or when it was given a sentence. */
+  /** The voice had been given up before the present player. */
+  #isBack = false;
+  /** It was back, and failed again before it said a word: at once, or when it was given a sentence. */
   #wasUseless = false;
   /** It only plays to its end. */
   #lostPlayer: SplitTtsPlayer | null = null;
@@ -214,6 +216,7 @@ export class SeparateVoice {
       // An unpaid voice, or one in trouble, may take every connection and never say a word.
       if (!wasUnavailable || !this.#wasUseless) this.#recovery.forgetAttempts();
       this.#silentSinceMs = ctx.now();
+      this.#isBack = wasUnavailable;
     }
     onReadinessChanged();
     ctx.window.showSessionStatus('独立译音连接已就绪', '字幕与声音继续使用同一 FIFO 队列。');
@@ -225,7 +228,7 @@ export class SeparateVoice {
     if (player !== this.#lostPlayer) {
       const silentMs = this.#parts.ctx.now() - this.#silentSinceMs;
       const wasAsked = this.#newestReleasedAtMs > this.#silentSinceMs;
-      this.#wasUseless = silentMs >= 0 && (wasAsked || silentMs < SHORTEST_SILENCE_MS);
+      this.#wasUseless = this.#isBack && silentMs >= 0 && (wasAsked || silentMs < SHORTEST_SILENCE_MS);
       this.#silentSinceMs = Infinity;
     }
     this.#lostPlayer = player;

@@ -457,6 +457,24 @@ test("after a correction in a helper's talk, a silent renewal sends none of it a
   await rig.stop();
 });
 
+test('what a provider misses before a correction, and its next connection as well, is sent once more', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { provider } = rig;
+  await rig.say(2);
+  provider.silent = true;
+  await rig.say(2);
+  provider.silent = false;
+  provider.incident = (socket) => {
+    provider.incident = null;
+    socket.spoilt = () => {};
+    socket.later(4000, () => (socket.spoilt = null));
+  };
+  await rig.until(rig.session.applySessionCorrection({ 特价: 'on offer' }));
+  await rig.wait(60_000);
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1, 2, 3, 4]);
+});
+
 /** Half as loud as usual, and so hardly louder than the loud music. */
 async function saySoftly(rig: SessionRig, sentences: number, pauseMs: number): Promise<void> {
   for (let said = 0; said < sentences; said++) {

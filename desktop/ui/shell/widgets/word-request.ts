@@ -14,7 +14,7 @@ export function createWordRequest(show: (text: string) => void): (unheard: boole
   let silent = false;
 
   function draw(): void {
-    const request = silent ? '请说句话；音量条不动时，请检查静音键和音量' : '请说句话确认音量条';
+    const request = silent ? '没声音？请检查静音键和音量' : '请说句话确认音量条';
     const prompt = faint ? '声音太小，请调高麦克风音量' : request;
     show(waitsForWord ? prompt : '');
   }

@@ -31,6 +31,10 @@ const SCRIPTS = [
   [/\p{Script=Han}/u, 'zh', 'han-script'],
 ] as const;
 
+/** Most Chinese comments hold one of these, and hardly a Japanese one does. */
+const CHINESE_SIGNS =
+  /[这那哪个们你您她吗嗎嘛么麼呢吧啊啦什怎啥谁买卖货钱贵价邮还没给说对时样码规质产发红蓝绿颜单试链购请谢几姐哈看晚已錢]/;
+
 /**
  * What no other language of the chat writes: two marks on one vowel, a hook, a dot below, a horn, an initial "đ", and an
  * "ă" before the consonant that ends its syllable. (Croatian and Romanian have the last two letters elsewhere.)
@@ -80,11 +84,15 @@ function detectByWords(text: string): DetectedChatLanguage {
     : detected(best.code, 'medium', 'single-word-hint');
 }
 
-export function detectPublicChatLanguage(comment: unknown): DetectedChatLanguage {
+/** Japanese viewers often write without kana ("送料無料"), which only the language of the sale tells from Chinese. */
+export function detectPublicChatLanguage(comment: unknown, saleLanguage = ''): DetectedChatLanguage {
   const text = plainLine(comment, 500);
   if (!/[\p{L}\p{N}]/u.test(text)) return unknown('no-language-text');
-  for (const [script, code, basis] of SCRIPTS)
-    if (script.test(text)) return code ? detected(code, 'high', basis) : unknown(basis);
+  for (const [script, code, basis] of SCRIPTS) {
+    if (!script.test(text)) continue;
+    const isJapanese = code === 'zh' && saleLanguage === 'ja' && !CHINESE_SIGNS.test(text);
+    return code ? detected(isJapanese ? 'ja' : code, 'high', basis) : unknown(basis);
+  }
   const composed = text.normalize('NFC');
   return VIETNAMESE_SIGNS.test(composed) && !FOREIGN_LETTERS.test(composed)
     ? detected('vi', 'high', 'vietnamese-diacritics')

@@ -44,12 +44,13 @@ const VIETNAMESE_SIGNS = /[ấầẩẫậắằẳẵặếềểễệốồ�
 /** A letter that Vietnamese lacks, or a mark that none of its letters has: the comment is in another language. */
 const FOREIGN_LETTERS = /(?![a-zàáâãèéêìíòóôõùúýăđĩũơưẠ-ỹ])\p{Script=Latin}|[\u0300-\u036f]/iu;
 
+/** Viewers write the English words of a shop in any language ("mau order size M"), so all of them together count as one. */
 const LATIN_LANGUAGE_HINTS = {
   vi: 'bao nhiêu, không, được, mua, giá, giao, hàng, khi nào, ở đâu, còn, này, size nào',
   id: 'berapa, harganya, tidak, barang, kapan, dikirim, ongkir, masih, tersedia, beli, dimana, ukuran, ini',
   ms: 'macam mana, berapa, bila, boleh, hantar, penghantaran, saiz, awak, nak, beli, barang, ini',
   tl: 'magkano, paano, saan, kailan, pwede, mayroon, mga, ang, ito, po, ba, umorder',
-  en: 'how much, price, where, when, what, can i, do you, shipping, delivery, order, buy, size, stock, available',
+  en: 'how much, where, when, what, can i, do you, buy, price|shipping|delivery|order|size|stock|available',
   es: 'cuánto, precio, dónde, cuando, comprar, envío, talla, disponible',
   pt: 'quanto, preço, onde, quando, comprar, envio, tamanho, disponível',
   fr: 'combien, prix, où, quand, acheter, livraison, taille, disponible',
@@ -58,7 +59,10 @@ const LATIN_LANGUAGE_HINTS = {
 
 const HINTED_LANGUAGES = Object.entries(LATIN_LANGUAGE_HINTS).map(([code, hints]) => ({
   code,
-  hints: hints.split(', ').map((hint) => ({ padded: ` ${hint} `, words: hint.split(' ').length })),
+  hints: hints.split(', ').map((hint) => ({
+    forms: hint.split('|').map((form) => ` ${form} `),
+    words: hint.split(' ').length,
+  })),
 }));
 
 function detected(code: string, confidence: LanguageConfidence, basis: string): DetectedChatLanguage {
@@ -76,7 +80,7 @@ function detectByWords(text: string): DetectedChatLanguage {
     .replace(/[^\p{L}\p{N}]+/gu, ' ')} `;
   const [best, second] = HINTED_LANGUAGES.map(({ code, hints }) => ({
     code,
-    score: hints.reduce((sum, hint) => sum + (words.includes(hint.padded) ? hint.words : 0), 0),
+    score: hints.reduce((sum, hint) => sum + (hint.forms.some((form) => words.includes(form)) ? hint.words : 0), 0),
   })).sort((a, b) => b.score - a.score);
   if (!best || best.score === second?.score) return unknown('latin-ambiguous');
   return best.score >= 2

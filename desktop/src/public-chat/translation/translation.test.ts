@@ -29,6 +29,7 @@ test('a language is told by script, then by what only Vietnamese writes, then by
     'xin chào': ' unknown',
     'how much': 'en high',
     price: 'en medium',
+    'mau order size M': 'en medium',
     berapa: ' unknown',
     'berapa harganya': 'id high',
     '!!!': ' unknown',

@@ -51,8 +51,8 @@ const LATIN_LANGUAGE_HINTS = {
   ms: 'macam mana, berapa, bila, boleh, hantar, penghantaran, saiz, awak, nak, beli, barang, ini',
   tl: 'magkano, paano, saan, kailan, pwede, mayroon, mga, ang, ito, po, ba, umorder',
   en: 'how much, where, when, what, can i, do you, buy, price|shipping|delivery|order|size|stock|available',
-  es: 'cuánto, precio, dónde, cuando, comprar, envío, talla, disponible',
-  pt: 'quanto, preço, onde, quando, comprar, envio, tamanho, disponível',
+  es: 'cuánto|cuanto, precio, dónde|donde, cuando, comprar, envío|envio, talla, disponible',
+  pt: 'quanto, preço|preco, onde, quando, comprar, envio, tamanho, disponível|disponivel',
   fr: 'combien, prix, où, quand, acheter, livraison, taille, disponible',
   de: 'wieviel, preis, wo, wann, kaufen, versand, größe, verfügbar',
 };

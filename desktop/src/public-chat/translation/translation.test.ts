@@ -22,6 +22,7 @@ test('a language is told by script, then by what only Vietnamese writes, then by
     ['cỡ nào'.normalize('NFD')]: 'vi high',
     'giá bao nhiêu': 'vi high',
     '¿Cuánto cuesta?': 'es medium',
+    'cuanto cuesta el envio': 'es high',
     'qual é o preço': 'pt medium',
     'où acheter': 'fr high',
     'Cât costă?': ' unknown',

@@ -1,16 +1,26 @@
 // The record of which agreement texts a build ships. Nothing reads it at run time.
 import { readFileSync } from 'node:fs';
 import { loadPrivacyDocuments } from '../src/host/agreement/privacy-documents.ts';
+import { errorMessage } from '../src/shared/errors.ts';
 import { DOCUMENT_KINDS, PRIVACY_VERSION } from '../src/shared/host/agreements.ts';
 import { sha256Hex } from '../src/shared/sha256.ts';
-import { recordOf } from '../src/shared/values.ts';
+import { asRecord, recordOf } from '../src/shared/values.ts';
 import { inRepository } from './repository.ts';
 
 const FOLDER = 'desktop/src/legal';
 
-/** Fails for a text that nobody could accept. The two digests differ only for a file that is not valid UTF-8. */
+/** Fails for a text that nobody could accept, and says which one and why: a program with it lets no seller in. */
+export function requireAgreements() {
+  try {
+    return loadPrivacyDocuments(inRepository(FOLDER));
+  } catch (error) {
+    throw new Error(errorMessage(asRecord(error).cause), { cause: error });
+  }
+}
+
+/** The two digests differ only for a file that is not valid UTF-8. */
 export function legalManifest() {
-  const texts = loadPrivacyDocuments(inRepository(FOLDER));
+  const texts = requireAgreements();
   const documents = recordOf(DOCUMENT_KINDS, (kind) => {
     const source = `${FOLDER}/${kind}.txt`;
     return { source, sourceSha256: sha256Hex(readFileSync(inRepository(source))), textSha256: texts[kind].sha256 };

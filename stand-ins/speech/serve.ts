@@ -6,7 +6,7 @@ import { startTextStandIn } from '../text/server.ts';
 import { loadScript, SALE_SCRIPT_FILE } from './script.ts';
 import { startSpeechStandIns } from './stand-ins.ts';
 
-/** Fixed, so that a connection saved in the application still works after a restart. */
+/** Fixed, so that a client finds them again after a restart. */
 const FIRST_PORT = 18410;
 const certificateFile = join(import.meta.dirname, '../../.local/speech-stand-ins.pem');
 
@@ -25,8 +25,8 @@ sentence of ${scriptFile}.
   Certificate                ${certificateFile}
   Public-key pin             ${standIns.certificate.pin}
 
-Start the application now, with NODE_EXTRA_CA_CERTS naming that certificate (it is new at every start), and enter the
-addresses as custom ones. Any API key will do. Ctrl+C ends the stand-ins.`);
+A client must trust that certificate, which is new at every start. Any API key will do. The application needs none of this:
+\`npm start\` has stand-ins of its own. Ctrl+C ends these.`);
 }
 
 try {

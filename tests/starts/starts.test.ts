@@ -62,6 +62,13 @@ const lasting: Record<string, (folder: string) => void> = {
     for (const file of globSync('translation-history/*/*/metadata.vault', { cwd: folder }))
       writeFileSync(join(folder, file), 'of another Windows password');
   },
+  'keys-unreadable'(folder) {
+    const file = join(folder, 'credentials.vault.json');
+    writeFileSync(
+      file,
+      readFileSync(file, 'utf8').replace(/(?<="ciphertext": ")[^"]+/g, 'b2YgYW5vdGhlciBjb21wdXRlcg=='),
+    );
+  },
   'model-outdated'(folder) {
     rmSync(join(folder, 'qwen38-model-migration.json'));
     writeFileSync(join(folder, 'api-connections.json'), '{"version": 1, "scopes": {"anna": {}}}');

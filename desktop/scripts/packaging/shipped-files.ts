@@ -2,6 +2,7 @@
 import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildPages, bundle, SHORTENED } from '../build.ts';
+import { requireAgreements } from '../legal-manifest.ts';
 import { inRepository } from '../repository.ts';
 import { buildDocumentReader, readerIn } from './document-reader.ts';
 
@@ -12,6 +13,7 @@ export const BRIDGES_FOLDER = 'desktop/build/bridges';
 
 /** Returns the folders of the packages in them. */
 export async function writeShippedFiles(appPath: string): Promise<string[]> {
+  requireAgreements();
   for (const folder of COPIED_FOLDERS) cpSync(inRepository(folder), join(appPath, folder), { recursive: true });
   const packages = [buildDocumentReader(appPath), buildPages(join(appPath, 'desktop/build'), SHORTENED)];
   return (await Promise.all(packages)).flat();

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { appendFileSync, cpSync, existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { temporaryFolder } from '../../src/base/testing/temporary-folder.ts';
+import { inRepository } from '../repository.ts';
 import { NOTICES_FILE, writeNotices } from './third-party-notices.ts';
 import { buildWindowsFolder } from './windows-folder.ts';
 
@@ -41,4 +43,16 @@ test('a package without its licence stops the build', (t) => {
   const folder = temporaryFolder(t);
   writeFileSync(join(folder, 'package.json'), '{"name":"unlicensed","version":"1.0.0"}');
   assert.throws(() => writeNotices(folder, [folder]), /would be shipped without its licence/);
+});
+
+test('an agreement that an editor has given a final line feed stops the build, which names it', (t) => {
+  const copy = temporaryFolder(t);
+  const isSource = (path: string) => !/node_modules|desktop.(build|test-results|src.assets)/.test(path);
+  cpSync(inRepository('desktop'), join(copy, 'desktop'), { recursive: true, filter: isSource });
+  cpSync(inRepository('package.json'), join(copy, 'package.json'));
+  symlinkSync(inRepository('node_modules'), join(copy, 'node_modules'), 'junction');
+  appendFileSync(join(copy, 'desktop/src/legal/privacy.txt'), '\n');
+  const build = spawnSync(process.execPath, [join(copy, 'desktop/scripts/build-windows.ts')], { encoding: 'utf8' });
+  assert.equal(build.status, 1);
+  assert.match(build.stderr, /Nobody could accept privacy\.txt: .* line feed/);
 });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { temporaryFolder } from '../../src/base/testing/temporary-folder.ts';
 import { buildWindowsFolder } from '../packaging/windows-folder.ts';
-import { contentProblems, settingProblems } from './shipped-content.ts';
+import { contentProblems, reservedAddresses, settingProblems } from './shipped-content.ts';
 
 const folder = temporaryFolder({ after });
 const host = join(folder, 'host.cjs');
@@ -56,8 +56,14 @@ const settings = {
 const wrongSettings: [difference: object, problem: string][] = [
   [{ membershipUrl: 'http://127.0.0.1:47831' }, 'membershipUrl is no public https address: http://127.0.0.1:47831'],
   [{ webOrigin: 'https://localhost' }, 'webOrigin is no public https address: https://localhost'],
+  [{ webOrigin: 'https://www.A.example' }, 'webOrigin is no public https address: https://www.A.example'],
   [{ chatRelayHost: 'localhost' }, 'chatRelayHost is no public https address: https://localhost'],
   [{ payments: true }, 'payments are switched on'],
 ];
 for (const [difference, problem] of wrongSettings)
   test(`finds: ${problem}`, () => assert.deepEqual(settingProblems({ ...settings, ...difference }), [problem]));
+
+test('names each address that a release has still to set', () =>
+  assert.deepEqual(reservedAddresses({ webOrigin: 'https://a.cn', complaintAddress: 'help@b.example' }), [
+    'complaintAddress is still to be set: help@b.example',
+  ]));

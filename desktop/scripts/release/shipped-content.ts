@@ -7,6 +7,7 @@ import { pageFiles } from '../../src/host/windows/page-files.ts';
 import { readTokenizerFiles } from '../../src/memory/live-context/live-context-tokenizer.ts';
 import { QWEN38_VOICE_IDS, qwen38VoiceSampleFile } from '../../src/providers/catalog/qwen38-voices.ts';
 import { errorMessage } from '../../src/shared/errors.ts';
+import { SHELL_TEXT } from '../../ui/messages/shell-text.ts';
 import { monthlyPurchaseEnabled, paymentsUiEnabled } from '../../ui/state/payment-flags.ts';
 
 /** The header takes 44 bytes. */
@@ -93,13 +94,25 @@ interface ReleaseSettings {
 
 export function settingProblems({ webOrigin, membershipUrl, chatRelayHost, payments }: ReleaseSettings): string[] {
   const unsafe = Object.entries({ webOrigin, membershipUrl, chatRelayHost: `https://${chatRelayHost}` }).filter(
-    ([, address]) => !/^https:\/\/[^/:]+\.[a-z]+$/.test(address),
+    // No capitals: an update's address is compared with this text.
+    ([, address]) => !/^https:\/\/[a-z\d.-]+\.[a-z]+$/.test(address),
   );
   return [
     ...unsafe.map(([name, address]) => `${name} is no public https address: ${address}`),
     ...(payments ? ['payments are switched on'] : []),
   ];
 }
+
+const { webOrigin, membershipUrl, chatRelayHost } = buildConfig;
+const { complaintAddress } = SHELL_TEXT;
+
+/** The maker's addresses that are still to be set. A build for tests may keep them; no seller could sign in to one. */
+export const reservedAddresses = (
+  addresses: Readonly<Record<string, string>> = { webOrigin, membershipUrl, chatRelayHost, complaintAddress },
+) =>
+  Object.entries(addresses).flatMap(([name, address]) =>
+    address.endsWith('.example') ? `${name} is still to be set: ${address}` : [],
+  );
 
 /** Returns one line for each problem. `appPath` is a build's folder, and `host` the host's script. */
 export const contentProblems = (appPath: string, host: string) => [

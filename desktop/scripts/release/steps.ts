@@ -11,6 +11,7 @@ import { shippedFiles } from './files-step.ts';
 import { migrationAudit } from './migration-step.ts';
 import { cuePlannerSmoke, realApiSmoke, shortSoak, startupSmoke } from './mode-steps.ts';
 import { isWindowsProgram, type RunnableStep, type Step } from './run-steps.ts';
+import { reservedAddresses } from './shipped-content.ts';
 
 const securityGate: RunnableStep = {
   name: 'security gate, and the scan of its report, its log and its folder',
@@ -22,6 +23,14 @@ const securityGate: RunnableStep = {
     demandTrue(evidence, SECURITY_FACTS);
     const { errors } = scanDiagnosticArtifact(join(path, DIAGNOSTIC_EXPORT_NAME));
     const problems = [...errors, ...scanLogs(join(path, 'logs')), ...scanProfile(path)];
+    if (problems.length > 0) throw new Error(problems.join('\n'));
+  },
+};
+
+const ownAddresses: RunnableStep = {
+  name: "the maker's own addresses",
+  async run() {
+    const problems = reservedAddresses();
     if (problems.length > 0) throw new Error(problems.join('\n'));
   },
 };
@@ -40,7 +49,7 @@ export const releaseSteps = (executable: string): Step[] => [
   securityGate,
   shortSoak,
   migrationAudit(),
-  ...(isWindowsProgram(executable) ? [] : [ON_WINDOWS]),
+  ...(isWindowsProgram(executable) ? [ownAddresses] : [ON_WINDOWS]),
   { name: 'the installer: install, upgrade from 0.8.14, roll back', notRun: 'needs Windows and that older release' },
   { name: 'a call to a real provider', notRun: 'needs an enterprise proxy and its key' },
   { name: 'live acceptance', notRun: 'needs a person, a stream and a phone' },

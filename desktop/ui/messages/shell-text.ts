@@ -193,6 +193,8 @@ export const SHELL_TEXT = {
     `问题报告已导出：${filePath}。可直接通过微信发给售后，不包含接口密钥、录音或完整转写。`,
   contact: '联系客服',
   company: '砚川拾光',
+  /** Under a reserved domain: a release sets its own here. */
+  complaintAddress: 'jubao@tingfan.example',
   virtualAudioCredit: '虚拟声卡由 VB-Audio 提供（donationware），https://vb-audio.com/Cable/',
   version: '版本',
   supportUnavailable: '请联系客服协助进入支持模式',

@@ -17,6 +17,7 @@ const FALLBACK = '设置没有保存成功，请重试。';
 const NOT_WRITABLE = '本机文件无法写入，这次操作没有完成。请检查安全软件是否拦截，或重启电脑后重试。';
 const EXPORT_NOT_SAVED =
   '文件没有保存：它可能正被其他程序打开，或者所选位置不能写入。请关闭那个程序，或换个文件名或位置再导出。';
+const TERMS_TAKEN = '同一范围已经有相同原词，请直接修改已有记忆：“iPhone 15 壳”、“保温杯”。也可以先删除它们，再导入。';
 const UPLOADED = '工单已提交；已上传 1/3 张图片，其余图片失败：';
 const backlog = (count: number) => `译音积压，已跳过 ${count} 句（本场共 12 句），观众没听到这几句。`;
 
@@ -76,6 +77,12 @@ const cases: [string, unknown, string][] = [
     'a problem report that was picked in place of the backup of the terms',
     '导入文件包含密钥字段，已拒绝写入记忆库',
     '这不是汀帆同传导出的专用词备份，请重新选择文件。',
+  ],
+  ['a backup of the terms that meets others of this computer', TERMS_TAKEN, TERMS_TAKEN],
+  [
+    'an export of the market rules that is picked for an import',
+    '规则包包含不允许的字段：revision、updatedAt、imports、auditLog',
+    '这不是市场规则包。“导出规则”得到的文件不能再导入，请选择原来的规则包。',
   ],
   ['the generic text alone', GENERIC, FALLBACK],
   ['the backlog notice', backlog(9999), backlog(9999)],

@@ -6,7 +6,7 @@ import { GENERIC_FAILURE_MESSAGE, KNOWN_USER_MESSAGES, SUPPORT_HINTED_MESSAGES }
 import { LIVE_NOTICE_PATTERNS, STOP_REPORT } from './live-notices.ts';
 import { MESSAGE_PATTERN_RULES } from './message-patterns.ts';
 import { PASS_THROUGH_MESSAGES } from './pass-through.ts';
-import { CHAT_VERDICT } from './workbench-refusals.ts';
+import { CHAT_VERDICT, TAKEN_TERMS } from './workbench-refusals.ts';
 
 const CODE_TOKEN = /[A-Z][A-Z0-9]*(?:_[A-Z0-9]+)+/g;
 const TICKET_IMAGE_PREFIX = /^(?:工单已提交；)?已上传 [0-3]\/[1-3] 张图片，其余图片失败：(?=.)/;
@@ -85,7 +85,7 @@ function firstKnownCode(text: string): string {
 
 function isWrittenForUsers(text: string): boolean {
   const lists = [KNOWN_USER_MESSAGES, PASS_THROUGH_MESSAGES, SUPPORT_HINTED_MESSAGES];
-  const patterns = [...LIVE_NOTICE_PATTERNS, STOP_REPORT, PDF_PAGE_REFUSAL, CHAT_VERDICT];
+  const patterns = [...LIVE_NOTICE_PATTERNS, STOP_REPORT, PDF_PAGE_REFUSAL, CHAT_VERDICT, TAKEN_TERMS];
   return lists.some((list) => list.has(text)) || patterns.some((pattern) => pattern.test(text));
 }
 

@@ -9,6 +9,7 @@ const KEY_REFUSED = '密钥被翻译服务拒绝（填错、过期或未开通�
 const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请先在服务商的网站为它开通语音合成，再测试一次。';
 const KEY_SPENT = '接口欠费、额度用完或用得太频繁。请给接口充值，或过几分钟再测试。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
+const NOT_A_RULE_PACKAGE = '这不是市场规则包。“导出规则”得到的文件不能再导入，请选择原来的规则包。';
 
 /** No setting is saved and no sale starts until the chat is agreed to or switched off. */
 export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻译时，请在“设置”的“公屏翻译”里把它关掉。';
@@ -28,6 +29,7 @@ export const WORKBENCH_REFUSALS = [
   KEY_WITHOUT_VOICE,
   KEY_SPENT,
   NOT_A_TERM_BACKUP,
+  NOT_A_RULE_PACKAGE,
   '中文原词不能为空',
   '固定译法不能为空',
   '同一范围已经有相同原词，请直接修改已有记忆',
@@ -44,6 +46,9 @@ export const WORKBENCH_REFUSALS = [
 export const CHAT_VERDICT =
   /^(?:会员、本机设备与语音配置已检查；)?公屏(?:未就绪|检查未通过)：[\p{Script=Han}\w ，。；：、]{1,200}$/u;
 
+/** A backup of the terms that meets others of this computer. The names are the seller's own words, in any letters. */
+export const TAKEN_TERMS = /^同一范围已经有相同原词，请直接修改已有记忆：“.+。$/su;
+
 /** Refusals that quote a figure or use technical words, and the listed text that is shown in their place. */
 export const WORKBENCH_REFUSAL_RULES = [
   [/公屏未就绪：/, CHAT_NOT_READY],
@@ -55,4 +60,5 @@ export const WORKBENCH_REFUSAL_RULES = [
   [/^火山发声接口拒绝访问/, KEY_WITHOUT_VOICE],
   [/^配额或限流失败/, KEY_SPENT],
   [/^导入文件(?:不是有效 JSON|格式不正确|包含密钥字段|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
+  [/^规则包包含不允许的字段/, NOT_A_RULE_PACKAGE],
 ] as const;

@@ -34,7 +34,11 @@ const isFinished = (body: string) =>
 
 function loadDocument(directory: string, kind: DocumentKind): PrivacyDocument {
   const body = readFileSync(join(directory, `${kind}.txt`), 'utf8');
-  if (!isFinished(body)) throw new Error(`${kind}.txt is not in its final form`);
+  if (!isFinished(body))
+    throw new Error(
+      `Nobody could accept ${kind}.txt: it may have no white space or line feed at its beginning or end, no carriage ` +
+        `return, no placeholder such as 【待补】 and no more than ${MAX_DOCUMENT_LENGTH} characters`,
+    );
   return Object.freeze({
     kind,
     title: DOCUMENT_NAMES[kind],

@@ -88,7 +88,7 @@ function createAccountStores(host: HostState) {
     }),
     credentialVault: createCredentialVault({
       filePath: appDataPath(VAULT_FILE),
-      onUnreadableKey: () => reportDamage(host, 'keys-unreadable'),
+      onUnreadableKey: (savedKey) => reportLastingDamage(host, 'keys-unreadable', [savedKey]),
       onHeldFile: () => reportDamage(host, 'files-locked'),
       codec,
       getScope,

@@ -15,7 +15,8 @@ const BETWEEN_PARTS = /[\s()*:/]+/;
 function buildAliases(): ReadonlyMap<string, string> {
   const englishNames = new Intl.DisplayNames(['en'], { type: 'language' });
   const namesOfLanguages = QWEN_LANGUAGES.flatMap(({ code, label }) => {
-    const ownName = new Intl.DisplayNames([code], { type: 'language' }).of(code);
+    // "Indonesia" alone names the country, whose prices stand below it.
+    const ownName = code === 'id' ? 'Bahasa Indonesia' : new Intl.DisplayNames([code], { type: 'language' }).of(code);
     return [ownName, code, label, label.replace(/语$/, '文'), englishNames.of(code)].map(
       (name) => [termPhraseKey(name), code] as const,
     );

@@ -107,15 +107,24 @@ function textsIn(row: Row, targetLanguage: string): Texts | undefined {
 
 const HAN = /\p{Script=Han}/u;
 
+/** Below "中文" may stand "618" or "VIP", too. But the "M" of a size table has only "96cm" beside it. */
+const FOREIGN_WORD = /[^\P{L}\p{Script=Han}]{3}/u;
+
 /** Japanese shares most signs with Chinese, but not the simplified ones, such as those of "价格" and "胸围". */
 const CHINESE_SIGNS: Readonly<Record<string, RegExp>> = {
   ja: /[价费码长宽围规颜单质产货类图链标题卖备库编赠邮询议时发]|\d元/,
-  yue: /(?!)/,
+  yue: /\d元/,
 };
 
-/** A price below "英文" is none, nor is "待定", nor the "M" and the "胸围" of a size table further down. */
+/** Excel shows "#N/A" where a formula has found no name. */
+const PLACEHOLDER = /^(#?N\/A|#[A-Z]+[!?]|TBD|待定|无)$/i;
+
+/** A price below "英文" is none, nor are the "M" and the "胸围" of a size table further down. */
 const isTranslation = ([term, translation]: Texts, language: string) =>
-  HAN.test(term) && /\p{L}/u.test(translation) && !(CHINESE_SIGNS[language] ?? HAN).test(translation);
+  (HAN.test(term) || FOREIGN_WORD.test(translation)) &&
+  /\p{L}/u.test(translation) &&
+  !PLACEHOLDER.test(translation.trim()) &&
+  !(CHINESE_SIGNS[language] ?? HAN).test(translation);
 
 export function extractDocument(document: ProductDocument, targetLanguage: string) {
   const notices = new Set(document.warnings.flatMap(({ message }) => message.slice(0, 300) || []));

@@ -57,6 +57,8 @@ const extractions: [string, ProductDocument, string[], RegExp?][] = [
     documentOf(row(['中文品名 Chinese name', '*产品（英文）'], ['杯', 'cup']), 'xlsx'),
     ['杯=cup'],
   ],
+  ['a sales day', documentOf(row(['中文', '英文'], ['618', '618 Sale']), 'xlsx'), ['618=618 Sale']],
+  ['a formula that found no name', documentOf(row(['中文', '英文'], ['杯', '#N/A']), 'xlsx'), [], /已跳过/],
   ['two English columns', documentOf(row(['中文', '英文', 'en'], ['杯', 'cup', 'mug']), 'xlsx'), [], /未找到/],
   ['a cell that spans lines', documentOf(row(['中文', '英文'], ['杯', 'a\ncup']), 'xlsx'), [], /跨行/],
   ["a spreadsheet's display text", documentOf({ text: CUP }, 'xlsx'), [], /未找到/],
@@ -71,13 +73,14 @@ for (const [what, document, pairs, notice = /^$/] of extractions)
     assert.match(notices.join(), notice);
   });
 
-test('the numbers in the column "ID" are no Indonesian', () => {
+test('the numbers in the column "ID" are no Indonesian, nor are the prices in "Indonesia"', () => {
   const headers = ['ID', '中文', '印尼语'];
   const pairs = (...numbered: ReturnType<typeof row>[]) =>
     numbered.map((block) => pairsOf(extractMaterialTerms(documentOf(block, 'xlsx'), 'id').entries).join());
   const found = pairs(row(headers, ['SP-001', '杯', 'cangkir']), row(headers.slice(0, 2), ['10001', '杯']));
   assert.deepEqual(found, ['杯=cangkir', '']);
   assert.deepEqual(pairs(row(['zh', 'id'], ['杯', 'cangkir'])), ['杯=cangkir']);
+  assert.deepEqual(pairs(row(['中文', 'Indonesia'], ['杯', 'Rp59.000'])), ['']);
 });
 
 const sheets: [string, string, string, string[][]][] = [
@@ -106,6 +109,16 @@ const sheets: [string, string, string, string[][]][] = [
       ['伞', '傘'],
       ['地区', '运费'],
       ['巴西', '60元'],
+    ],
+  ],
+  [
+    'above a price list, in Cantonese',
+    'yue',
+    '冰箱=雪柜',
+    [
+      ['中文', '粤语'],
+      ['冰箱', '雪柜'],
+      ['雨伞', '59元'],
     ],
   ],
   [

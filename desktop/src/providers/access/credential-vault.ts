@@ -38,8 +38,11 @@ export interface CredentialVaultOptions extends CredentialChecks {
   readonly codec: ProtectedStringCodec;
   /** The signed-in account; while it is empty the vault shows nothing and takes nothing. */
   readonly getScope: () => string;
-  /** Told of each key that cannot be decrypted, as after a reset of the Windows password. It counts as not saved. */
-  readonly onUnreadableKey?: () => void;
+  /**
+   * Told of each key that cannot be decrypted, as after a reset of the Windows password or on another computer. It
+   * counts as not saved. The text names this key, and no later one in its place.
+   */
+  readonly onUnreadableKey?: (savedKey: string) => void;
   /** Told when another program holds the file. All keys then count as not saved, and none can be saved. */
   readonly onHeldFile?: () => void;
   readonly now?: () => number;
@@ -116,7 +119,8 @@ export function createCredentialVault(options: CredentialVaultOptions) {
     } catch (error) {
       // The live context has its own texts for this.
       if (slot.provider === 'context-text') throw error;
-      options.onUnreadableKey?.();
+      const { updatedAt } = asRecord(scopedRecords(envelope, accountKey(getScope()))[slot.key]);
+      options.onUnreadableKey?.(`${slot.key} ${textOf(updatedAt)}`);
       return null;
     }
   }

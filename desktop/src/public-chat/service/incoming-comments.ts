@@ -139,7 +139,7 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
   const viewerKey = viewerKeyOf(comment);
   const identified = { ...comment, id: localIdOf(comment, viewerKey) };
   if (scope.room.hasSeen(identified.id)) return emit('status', {});
-  const detectedLanguage = detectPublicChatLanguage(text);
+  const detectedLanguage = detectPublicChatLanguage(text, ports.getTargetLanguage());
   const ofSeller = isOfSeller(comment, ports.getSettings().channel);
   const decision = scope.policy.evaluate(identified, {
     automaticAllowed: !scope.isPaused() && !ofSeller,

@@ -58,6 +58,24 @@ test('a Chinese comment with foreign words is translated for the seller, and ans
   assert.equal(relay.posted[0]?.text, '请以直播间页面和主播说明为准');
 });
 
+test('a comment without kana is translated and answered as Japanese in a Japanese sale, unless it is Chinese', async (t) => {
+  const { relay, clock, details, connect, hear } = await chatRig(t, {}, { getTargetLanguage: () => 'ja' });
+  await connect();
+  for (const comment of ['送料無料？', '多少钱']) {
+    await hear(comment, comment);
+    await until(() => relay.posted.length === details('chat').length);
+    clock.tick(60_000);
+  }
+  assert.deepEqual(
+    details('translation').map(({ translatedText }) => translatedText),
+    ['[Chinese] 送料無料？', '多少钱'],
+  );
+  assert.deepEqual(
+    relay.posted.map(({ text }) => text),
+    ['[Japanese] 请以直播间页面和主播说明为准', '请以直播间页面和主播说明为准'],
+  );
+});
+
 test('only a comment that reads differently in Chinese takes one of the translations of a minute', async (t) => {
   const { details, connect, hear } = await chatRig(t, { incomingTranslationRequestsPerMinute: 3 });
   await connect();

@@ -31,6 +31,10 @@ const SCRIPTS = [
   [/\p{Script=Han}/u, 'zh', 'han-script'],
 ] as const;
 
+/** Most Chinese comments hold one of these, and hardly a Japanese one does. */
+const CHINESE_SIGNS =
+  /[这那哪个们你您她吗嗎嘛么麼呢吧啊啦什怎啥谁买卖货钱贵价邮还没给说对时样码规质产发红蓝绿颜单试链购请谢几姐哈看晚已錢]/;
+
 /**
  * What no other language of the chat writes: two marks on one vowel, a hook, a dot below, a horn, an initial "đ", and an
  * "ă" before the consonant that ends its syllable. (Croatian and Romanian have the last two letters elsewhere.)
@@ -40,21 +44,25 @@ const VIETNAMESE_SIGNS = /[ấầẩẫậắằẳẵặếềểễệốồ�
 /** A letter that Vietnamese lacks, or a mark that none of its letters has: the comment is in another language. */
 const FOREIGN_LETTERS = /(?![a-zàáâãèéêìíòóôõùúýăđĩũơưẠ-ỹ])\p{Script=Latin}|[\u0300-\u036f]/iu;
 
+/** Viewers write the English words of a shop in any language ("mau order size M"), so all of them together count as one. */
 const LATIN_LANGUAGE_HINTS = {
   vi: 'bao nhiêu, không, được, mua, giá, giao, hàng, khi nào, ở đâu, còn, này, size nào',
   id: 'berapa, harganya, tidak, barang, kapan, dikirim, ongkir, masih, tersedia, beli, dimana, ukuran, ini',
   ms: 'macam mana, berapa, bila, boleh, hantar, penghantaran, saiz, awak, nak, beli, barang, ini',
   tl: 'magkano, paano, saan, kailan, pwede, mayroon, mga, ang, ito, po, ba, umorder',
-  en: 'how much, price, where, when, what, can i, do you, shipping, delivery, order, buy, size, stock, available',
-  es: 'cuánto, precio, dónde, cuando, comprar, envío, talla, disponible',
-  pt: 'quanto, preço, onde, quando, comprar, envio, tamanho, disponível',
+  en: 'how much, where, when, what, can i, do you, buy, price|shipping|delivery|order|size|stock|available',
+  es: 'cuánto|cuanto, precio, dónde|donde, cuando, comprar, envío|envio, talla, disponible',
+  pt: 'quanto, preço|preco, onde, quando, comprar, envio, tamanho, disponível|disponivel',
   fr: 'combien, prix, où, quand, acheter, livraison, taille, disponible',
   de: 'wieviel, preis, wo, wann, kaufen, versand, größe, verfügbar',
 };
 
 const HINTED_LANGUAGES = Object.entries(LATIN_LANGUAGE_HINTS).map(([code, hints]) => ({
   code,
-  hints: hints.split(', ').map((hint) => ({ padded: ` ${hint} `, words: hint.split(' ').length })),
+  hints: hints.split(', ').map((hint) => ({
+    forms: hint.split('|').map((form) => ` ${form} `),
+    words: hint.split(' ').length,
+  })),
 }));
 
 function detected(code: string, confidence: LanguageConfidence, basis: string): DetectedChatLanguage {
@@ -72,7 +80,7 @@ function detectByWords(text: string): DetectedChatLanguage {
     .replace(/[^\p{L}\p{N}]+/gu, ' ')} `;
   const [best, second] = HINTED_LANGUAGES.map(({ code, hints }) => ({
     code,
-    score: hints.reduce((sum, hint) => sum + (words.includes(hint.padded) ? hint.words : 0), 0),
+    score: hints.reduce((sum, hint) => sum + (hint.forms.some((form) => words.includes(form)) ? hint.words : 0), 0),
   })).sort((a, b) => b.score - a.score);
   if (!best || best.score === second?.score) return unknown('latin-ambiguous');
   return best.score >= 2
@@ -80,11 +88,15 @@ function detectByWords(text: string): DetectedChatLanguage {
     : detected(best.code, 'medium', 'single-word-hint');
 }
 
-export function detectPublicChatLanguage(comment: unknown): DetectedChatLanguage {
+/** Japanese viewers often write without kana ("送料無料"), which only the language of the sale tells from Chinese. */
+export function detectPublicChatLanguage(comment: unknown, saleLanguage = ''): DetectedChatLanguage {
   const text = plainLine(comment, 500);
   if (!/[\p{L}\p{N}]/u.test(text)) return unknown('no-language-text');
-  for (const [script, code, basis] of SCRIPTS)
-    if (script.test(text)) return code ? detected(code, 'high', basis) : unknown(basis);
+  for (const [script, code, basis] of SCRIPTS) {
+    if (!script.test(text)) continue;
+    const isJapanese = code === 'zh' && saleLanguage === 'ja' && !CHINESE_SIGNS.test(text);
+    return code ? detected(isJapanese ? 'ja' : code, 'high', basis) : unknown(basis);
+  }
   const composed = text.normalize('NFC');
   return VIETNAMESE_SIGNS.test(composed) && !FOREIGN_LETTERS.test(composed)
     ? detected('vi', 'high', 'vietnamese-diacritics')

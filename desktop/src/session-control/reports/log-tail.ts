@@ -1,5 +1,5 @@
 // Reads the newest records of the operations log for a report.
-import { open, readdir } from 'node:fs/promises';
+import { open, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { redactForLog } from '../../base/redaction.ts';
 import { isPlainRecord, parseJson, roundedBetween, type PlainRecord } from '../../shared/values.ts';
@@ -57,14 +57,18 @@ async function readRecords(filePath: string): Promise<PlainRecord[]> {
   }
 }
 
-/** The log goes on in a new file each day and whenever one is full. The problem may stand at the end of the last one. */
+/**
+ * The log goes on in a new file each day and whenever one is full. The problem may stand at the end of the last one. Its
+ * name does not tell which that is: after a restart, the log goes on in the day's first file.
+ */
 async function fileBefore(filePath: string): Promise<string[]> {
-  const stemOf = (path: string) => basename(path, '.jsonl');
-  const earlier = (await readdir(dirname(filePath))).filter(
-    (name) => name.endsWith('.jsonl') && stemOf(name) < stemOf(filePath),
-  );
-  const stems = earlier.map(stemOf).sort();
-  return stems.slice(-1).map((stem) => join(dirname(filePath), `${stem}.jsonl`));
+  const names = await readdir(dirname(filePath));
+  const others = names.filter((name) => name.endsWith('.jsonl') && name !== basename(filePath)).sort();
+  const paths = others.map((name) => join(dirname(filePath), name));
+  // One that has just been removed was the oldest.
+  const times = await Promise.all(paths.map((path) => stat(path).catch(() => ({ mtimeMs: 0 }))));
+  const latest = Math.max(...times.map(({ mtimeMs }) => mtimeMs));
+  return paths.filter((_path, index) => times[index]!.mtimeMs === latest).slice(-1);
 }
 
 /** A report is most needed when the disk is in trouble, so what cannot be read is left out. */

@@ -66,6 +66,21 @@ test('a problem stays in the report after hours of routine records, also in the 
   );
 });
 
+test('a restart late in a long evening, whose first log files are gone, leaves the problem in the report', async (t) => {
+  const folder = temporaryFolder(t);
+  const [before, full, afterRestart] = ['-013', '-014', ''].map((name) =>
+    join(folder, `desktop-2026-01-01${name}.jsonl`),
+  );
+  writeFileSync(before!, JSON.stringify({ at, type: 'runtime.started' }));
+  writeFileSync(full!, JSON.stringify({ at, type: 'provider.error' }));
+  writeFileSync(afterRestart!, JSON.stringify({ at, type: 'app.started' }));
+  const records = (await readRecentLogRecords(afterRestart!)) as { type: string }[];
+  assert.deepEqual(
+    records.map(({ type }) => type),
+    ['provider.error', 'app.started'],
+  );
+});
+
 test('the only trace of a problem outlasts the records of the sentences after it', async (t) => {
   const path = join(temporaryFolder(t), 'log.jsonl');
   const line = (type: string, detail: object) => JSON.stringify({ at, type: `renderer.${type}`, detail });

@@ -4,7 +4,7 @@ import { settingsPageTests } from '../testing/settings-page.ts';
 
 const openSettings = settingsPageTests();
 
-test('an unplugged microphone falls to the default one, which is heard under the empty id; an output stays chosen', async (t) => {
+test('in the place of an unplugged microphone the default one is heard, under the empty id; what was chosen stays chosen', async (t) => {
   const { page, rig } = await openSettings(t);
   assert.equal(await rig.evaluate(({ panels }) => panels.heardMicrophoneId()), null);
   await rig.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged', outputDeviceId: 'cable' }));
@@ -13,7 +13,7 @@ test('an unplugged microphone falls to the default one, which is heard under the
   // The meter may hear the microphone before the lists have been read.
   await page.waitForSelector('#device-permission:has-text("已授权")', { state: 'attached' });
   const { microphoneId, outputDeviceId } = await rig.evaluate(({ panels }) => panels.collectSettings());
-  assert.deepEqual([microphoneId, outputDeviceId], ['', 'cable']);
+  assert.deepEqual([microphoneId, outputDeviceId], ['unplugged', 'cable']);
 });
 
 test('a microphone that opens after the meter was stopped is released', async (t) => {

@@ -47,15 +47,12 @@ const rate = (select: HTMLSelectElement): Field<number> => ({
 
 const offers = (select: HTMLSelectElement, id: string) => Array.from(select.options).some(({ value }) => value === id);
 
-/** The empty id is the system's default. Until devices are listed, the select cannot show a saved one. */
+/**
+ * The empty id is the system's default. One that is unplugged cannot be shown, but stays chosen: the streaming software
+ * listens to that output and to no other, and the seller is told before another microphone takes its place.
+ */
 const device = (select: HTMLSelectElement): Field<string> => ({
   write: (id) => setValue(select, offers(select, id) ? id : ''),
-  read: (saved) => (select.length > 1 ? select.value : saved),
-});
-
-/** One that is unplugged stays chosen: the streaming software listens to it, and to no other. */
-const output = (select: HTMLSelectElement): Field<string> => ({
-  write: device(select).write,
   read: (saved) => select.value || (offers(select, saved) ? '' : saved),
 });
 
@@ -99,7 +96,7 @@ export function createFormFields(elements: UiElements) {
       apiSource: choice(elements.apiSource),
       targetLanguage: choice(elements.language),
       microphoneId: device(elements.microphone),
-      outputDeviceId: output(elements.output),
+      outputDeviceId: device(elements.output),
       outputMode: { write: (mode) => chooseOutputMode(elements, mode), read: () => selectedOutputMode(elements) },
       speechRate: rate(elements.rate),
       liveMixEnabled: flag(elements.liveMixEnabled),

@@ -53,9 +53,12 @@ test('what is not on offer is refused, and nothing is saved', async (t) => {
   assert.deepEqual(host.calls('saveSettings'), []);
 });
 
-test('the seller is told which microphone has taken the place of one that is unplugged', async (t) => {
-  const { parts, call, snapshot } = await openWindow(t);
+test('the seller is told which microphone has taken the place of one that is unplugged, also after another change', async (t) => {
+  const { parts, call, has, snapshot } = await openWindow(t);
+  await has('#microphone-select option[value=default]');
   await parts.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged' }));
+  // Saves the whole form, whose list lacks the unplugged one.
+  await call('setServiceSource', 'platform');
   await call('recheckDevices');
   const { microphone, microphones, notice } = await snapshot();
   const { label } = microphones.find(({ id }) => id === microphone)!;

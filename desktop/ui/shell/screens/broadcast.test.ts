@@ -172,6 +172,27 @@ test('the seller is invited to speak only while that would be translated', async
   }
 });
 
+test('a screen reader tells what is new in mid-sale, and not every sentence and second of a delay', async (t) => {
+  const { page, change } = await openShell(t, LIVE);
+  const told = await page.evaluateHandle(() => {
+    const texts: string[] = [];
+    new MutationObserver((changes) => {
+      const regions = new Set(changes.map(({ target }) => (target as Element).closest('[role="status"]')));
+      for (const region of regions)
+        if (region?.textContent && region.ariaLive !== 'off') texts.push(region.textContent);
+    }).observe(document.body, { subtree: true, childList: true });
+    return texts;
+  });
+  for (const audienceQueuedMs of [3000, 2000, 800, 7000, 8000, 800]) await change({ audienceQueuedMs });
+  for (const unsentMs of [17_000, 18_000, 0]) await change({ connection: { unsentMs } });
+  await change({ connection: { reconnecting: true, attempt: 1 } });
+  assert.deepEqual(await told.jsonValue(), [
+    '观众慢 7 秒 · 说慢一点',
+    SHELL_TEXT.slowUpload(17),
+    '正在恢复连接（第1次），观众暂时听不到新的译音…',
+  ]);
+});
+
 test('a new second touches only the clock, and comments wait for a seller who has scrolled up', async (t) => {
   const comments = (from: number) =>
     Array.from({ length: 50 }, (_, index) => ({ ...LIVE.comments[0]!, id: `c${from + index}` }));

@@ -95,12 +95,12 @@ export class ChatFeed {
 
   /**
    * The seller has finished a sentence: the selected question counts as answered, for everyone who asked it. A sentence
-   * is used once, also when nothing is selected. Returns how many items were marked.
+   * is used once, also when nothing is selected, or its answer is being written. Returns how many items were marked.
    */
-  markAnswered(sentenceKey: string): number {
+  markAnswered(sentenceKey: string, inWriting = false): number {
     if (!sentenceKey || this.#spokenMarkKeys.has(sentenceKey)) return 0;
     this.#spokenMarkKeys.add(sentenceKey);
-    const selected = this.selected();
+    const selected = inWriting ? null : this.selected();
     if (!selected) return 0;
     const askers = [...(this.#questions.waiting.get(chatTextKey(selected)) ?? [])];
     for (const id of askers)

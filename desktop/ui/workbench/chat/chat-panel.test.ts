@@ -143,6 +143,25 @@ test('the pause button follows the host, and a refusal leaves it as it was', asy
   await page.getByText(/^没有密钥。.*结束翻译并重新开始/).waitFor();
 });
 
+test('a question counts as answered aloud only while nobody writes its answer', async (t) => {
+  const { page, parts, push, card } = await openChat(t);
+  await push(...questions(1, 1));
+  const saySentence = (unit: string) =>
+    parts.evaluate(({ panels }, id) => panels.markSelectedQuestionAnswered('qwen', id, null, null), unit);
+  const spokenCount = () => page.textContent('#public-chat-spoken-count');
+  await card('第1问').click();
+  await page.click('#public-chat-reply-composer summary');
+  await saySentence('before the first letter');
+  await page.fill('#public-chat-reply-chinese', '今天 79 元');
+  await page.focus('#public-chat-feed .chat-card');
+  await saySentence('after it');
+  assert.equal(await page.inputValue('#public-chat-reply-chinese'), '今天 79 元');
+  assert.equal(await spokenCount(), '0');
+  await card('第1问').click();
+  await saySentence('the answer');
+  assert.equal(await spokenCount(), '1');
+});
+
 test('new comments leave the card being read in place, and are counted only in the waiting view', async (t) => {
   const { page, push, card, has, parts, host, savePictures } = await openChat(t);
   await push(...questions(1, 18), replied('18', 'manual'));

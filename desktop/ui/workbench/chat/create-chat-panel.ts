@@ -53,7 +53,7 @@ export function createChatPanel(ports: Ports) {
 
   /** Claims only that the seller spoke after choosing the question, not what was said. */
   function markSelectedQuestionAnswered(...sentence: Parameters<typeof spokenSentenceKey>): void {
-    const markedQuestionCount = feed.markAnswered(spokenSentenceKey(...sentence));
+    const markedQuestionCount = feed.markAnswered(spokenSentenceKey(...sentence), composer.isWriting());
     if (markedQuestionCount === 0) return;
     composer.beginReply();
     list.showNewest();

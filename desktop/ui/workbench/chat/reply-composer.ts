@@ -161,6 +161,9 @@ export function createReplyComposer(ports: ComposerPorts & ChatCalls) {
       if (!message) catchFocus(elements.publicChatFeed);
     },
 
+    /** A seller talks on while an assistant writes, and the end of a sentence must not take the text away. */
+    isWriting: () => chinese.value !== '' || elements.publicChatReplyComposer.contains(document.activeElement),
+
     /** Puts the text in place of the seller's, drops the preview and gives the field the focus. */
     fillReplyComposer(chineseText: string): void {
       replaceChineseText(chineseText);

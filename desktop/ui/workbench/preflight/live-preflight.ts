@@ -40,7 +40,8 @@ export function createLivePreflight(ports: Ports) {
     area = 'audio';
     const devices = await steps.checkMicrophone(ports);
     area = 'configuration';
-    // Again: reading the devices has put the default microphone in the place of one that is unplugged.
+    // The list shows the default microphone in the place of one that is unplugged.
+    state.settings.patch({ microphoneId: elements.microphone.value });
     const saved = await account.saveSettingsFromForm(false);
     area = 'audio';
     const mixWarning = steps.checkAudioRoute(saved, devices, ports);

@@ -7,6 +7,8 @@ import { change, purge, type StoreParts } from '../store-parts.ts';
 import { publicEntry } from './snapshot.ts';
 import { normalizedEntry, type NormalizedEntry } from './term-requests.ts';
 
+export const TERM_TAKEN = '同一范围已经有相同原词，请直接修改已有记忆';
+
 /** Inside the caller's transaction. An id that no entry has creates the entry under that id, as an import needs. */
 export function saveNormalized(
   { entries, newId }: StoreParts,
@@ -15,8 +17,7 @@ export function saveNormalized(
   at: string,
 ) {
   const duplicate = entries.duplicateFor(request);
-  if (request.id && duplicate && duplicate.id !== request.id)
-    throw new Error('同一范围已经有相同原词，请直接修改已有记忆');
+  if (request.id && duplicate && duplicate.id !== request.id) throw new Error(TERM_TAKEN);
   const replaced = request.id ? entries.find(request.id) : duplicate;
   if (!replaced && entries.count() >= MAX_MEMORY_ENTRIES)
     throw new Error(`记忆库已达到 ${MAX_MEMORY_ENTRIES} 条上限，请先停用或删除旧条目`);

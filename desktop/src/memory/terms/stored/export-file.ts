@@ -1,12 +1,13 @@
 // The backup of the term memory: its entries and pending candidates, and nothing that was said in a session.
+import { errorMessage } from '../../../shared/errors.ts';
 import type { MemoryCandidate, StoredMemoryEntry } from '../../../shared/memory/memory-types.ts';
 import { asRecord, isOneOf, isPlainRecord, textOf } from '../../../shared/values.ts';
 import { MAX_MEMORY_CANDIDATES, MAX_MEMORY_ENTRIES } from '../limits.ts';
 import { refuseForbiddenKeys } from '../request-rules.ts';
 import { change, type StoreParts } from '../store-parts.ts';
 import { saveCandidate } from './candidates.ts';
-import { saveNormalized } from './entries.ts';
-import { normalizedCandidate, normalizedEntry } from './term-requests.ts';
+import { saveNormalized, TERM_TAKEN } from './entries.ts';
+import { normalizedCandidate, normalizedEntry, type NormalizedEntry } from './term-requests.ts';
 
 export interface MemoryExportFile {
   readonly format: 'morvik-live-memory';
@@ -47,6 +48,17 @@ function readExportFile(file: unknown) {
   };
 }
 
+const NAMED_TERMS = 10;
+
+/** Nobody would find the few terms of this computer that stand in the way of a file of hundreds. */
+function namingTakenTerms(error: unknown, entries: readonly NormalizedEntry[], stored: StoreParts['entries']): unknown {
+  const taken = entries.filter((entry) => entry.id && (stored.duplicateFor(entry)?.id ?? entry.id) !== entry.id);
+  if (errorMessage(error) !== TERM_TAKEN || taken.length === 0) return error;
+  const names = taken.slice(0, NAMED_TERMS).map(({ sourceText }) => `“${sourceText}”`);
+  const rest = taken.length > names.length ? `等 ${taken.length} 条` : '';
+  return new Error(`${TERM_TAKEN}：${names.join('、')}${rest}。也可以先删除它们，再导入。`);
+}
+
 /** Takes all of the file or nothing. */
 export function importData(parts: StoreParts, file: unknown) {
   const { schemaVersion, entries, candidates } = readExportFile(file);
@@ -58,7 +70,15 @@ export function importData(parts: StoreParts, file: unknown) {
     return saved.filter(({ replacedExisting }) => replacedExisting).length;
   }
 
-  const replaced = entries.length + candidates.length > 0 ? change(parts, saveAll) : 0;
+  function saveOrRefuse(): number {
+    try {
+      return change(parts, saveAll);
+    } catch (error) {
+      throw namingTakenTerms(error, entries, parts.entries);
+    }
+  }
+
+  const replaced = entries.length + candidates.length > 0 ? saveOrRefuse() : 0;
   const counts = { imported: entries.length, candidates: candidates.length, replaced };
   parts.log('memory.imported', { sourceSchemaVersion: schemaVersion, ...counts });
   return counts;

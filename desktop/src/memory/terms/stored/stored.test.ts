@@ -116,7 +116,7 @@ test('an export comes back whole after a clear, and an import is all or nothing'
     [fileOf([], { candidates: [{ accessKey: 1 }] }), /包含密钥字段/],
     [fileOf([], { schemaVersion: 3 }), /不是受支持的/],
     [fileOf(manyTerms(501)), /单次导入不能超过 500 条/],
-    [fileOf([term('壶', 'pot'), term('杯', 'mug', { id: `mem_${'1'.repeat(32)}` })]), /同一范围已经有相同原词/],
+    [fileOf([term('壶', 'pot'), term('杯', 'mug', { id: `mem_${'1'.repeat(32)}` })]), /已经有相同原词.*：“杯”。/],
   ] as const)
     assert.throws(() => store.importData(refused), message);
   assert.deepEqual(store.importData(fileOf([], { schemaVersion: 1, candidates: file.candidates })).snapshot, snapshot);

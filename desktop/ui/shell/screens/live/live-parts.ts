@@ -14,14 +14,24 @@ import { liveWalletStatusText } from './live-view.ts';
 
 const CAPTIONS_SHOWN = 3;
 
-/** A status line with an icon for some of its states. It is hidden while it has no state. */
-export function createStatusLine<State extends string>(className: string, icons: Record<State, IconName | null>) {
+/**
+ * A status line with an icon for some of its states. It is hidden while it has no state. A screen reader tells each new state
+ * but the `quiet` ones, and no number that counts on: it would speak all evening, over the voice that the seller listens to.
+ */
+export function createStatusLine<State extends string>(
+  className: string,
+  icons: Record<State, IconName | null>,
+  quiet: readonly NoInfer<State>[] = [],
+) {
   const label = shellElement('span');
   const element = setAttributes(shellElement('p', className, label), { role: 'status' });
   return {
     element,
     draw(state: State | null, text: string): void {
-      if (state && state !== element.dataset.state) {
+      const isNew = state !== null && state !== element.dataset.state;
+      if (text !== label.textContent)
+        setAttributes(element, { 'aria-live': isNew && !quiet.includes(state) ? 'polite' : 'off' });
+      if (isNew) {
         const icon = icons[state];
         setChildren(element, icon ? [shellIcon(icon), label] : [label]);
       }

@@ -22,7 +22,10 @@ export function renderLiveView(context: ShellViewContext): Screen {
   const title = shellElement('h1');
   const clock = shellElement('span', 'tf-live-clock');
   const dot = setAttributes(shellElement('span', 'tf-live-dot'), { 'aria-hidden': true });
-  const audience = createStatusLine('tf-audience', { 'caught-up': 'check', behind: null, 'slow-down': 'alert' });
+  const audience = createStatusLine('tf-audience', { 'caught-up': 'check', behind: null, 'slow-down': 'alert' }, [
+    'caught-up',
+    'behind',
+  ]);
   const billing = paymentFeaturesVisible() ? createBillingBlock(context) : null;
   const strip = createStatusLine('tf-connection', {
     reconnecting: 'alert',

@@ -160,6 +160,16 @@ test('a microphone that was plugged in late is looked for again by the button th
   assert.equal(await button('重新检测').count(), 0);
 });
 
+test('a new seller whose microphone is muted or too quiet reads why the set-up goes no further', async (t) => {
+  const unheard = changed(atStep(2), { checks: UNREADY.unheard, microphoneLevel: 0 });
+  const { page, change } = await openShell(t, unheard, { prepare: (blank) => blank.clock.install() });
+  const note = (text: string) => page.getByRole('status').filter({ hasText: text }).waitFor();
+  await page.clock.fastForward(10_000);
+  await note('请检查静音键和音量');
+  await change({ microphoneLevel: 0.4 });
+  await note('声音太小，请调高麦克风音量');
+});
+
 test('preparing goes on after a failed call, but not for another account', async (t) => {
   const { answers, button, change, takeCalls, bannerText } = await openShell(t, atStep(2));
   answers.recheckDevices = () => Promise.reject(new Error('refused'));

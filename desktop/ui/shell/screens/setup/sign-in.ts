@@ -14,8 +14,6 @@ import { segmentedChoice } from '../../widgets/segmented-choice.ts';
 import { recognizeMode, SIGN_IN_MODES, type SignInMode } from './sign-in-modes.ts';
 import { stepHeading } from './step-parts.ts';
 
-const COMPLAINT_ADDRESS = 'jubao@tingfan.example';
-
 export function renderSignIn(context: ShellViewContext): Screen {
   const { facade, report, run } = context;
   const lifetime = new AbortController();
@@ -50,7 +48,7 @@ export function renderSignIn(context: ShellViewContext): Screen {
   const foot = shellElement(
     'div',
     'tf-setup-row tf-sign-in-foot',
-    shellTextElement('p', `投诉举报：${COMPLAINT_ADDRESS}`, 'tf-muted'),
+    shellTextElement('p', `投诉举报：${SHELL_TEXT.complaintAddress}`, 'tf-muted'),
     actionButton(context, '关于汀帆同传', 'about', facade.openAbout, 'text'),
   );
 

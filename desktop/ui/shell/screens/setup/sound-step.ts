@@ -3,13 +3,21 @@ import { whileBusy } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { setAttributes, setText } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
-import { openProblem, standsInTheWay, translatesForFree, type ShellCheck } from '../../snapshot/shell-snapshot.ts';
+import {
+  openProblem,
+  standsInTheWay,
+  translatesForFree,
+  type ShellCheck,
+  type ShellSnapshot,
+} from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellCheckCard } from '../../widgets/blocks.ts';
 import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
 import { createProblemLine } from '../../widgets/problem-line.ts';
+import { createWordRequest } from '../../widgets/word-request.ts';
 import { nextButton, previousButton, stepHeading } from './step-parts.ts';
 
 export function renderSoundStep(context: ShellViewContext): Screen {
@@ -20,6 +28,9 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   const blocked = checks.some(standsInTheWay);
   const skipNote = translatesForFree(snapshot) ? SHELL_TEXT.skipAudioSetupFreeNote : SHELL_TEXT.skipAudioSetupNote;
   const meter = microphoneLevelMeter();
+  const blockedNote = setAttributes(shellElement('small', 'tf-muted tf-setup-blocked'), { role: 'status' });
+  const drawRequest = createWordRequest((text) => setText(blockedNote, text || SHELL_TEXT.preparationBlocked));
+  const unheard = checks.some(({ id, status }) => id === 'microphone' && status === 'pending');
   const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
   const recheck = actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices, 'text');
   const prepare = shellButton(SHELL_TEXT.prepare, () => {
@@ -57,15 +68,19 @@ export function renderSoundStep(context: ShellViewContext): Screen {
       'tf-setup-row',
       previousButton(context, 1),
       nextButton(context, 3, blocked),
-      blocked &&
-        (openProblem(snapshot)
-          ? problem.element
-          : shellTextElement('small', SHELL_TEXT.preparationBlocked, 'tf-muted tf-setup-blocked')),
+      blocked && (openProblem(snapshot) ? problem.element : blockedNote),
     ),
   );
   problem.update(snapshot);
   problem.element.classList.add('tf-setup-blocked');
-  return { element, update: ({ microphoneLevel }) => showLevel(meter, microphoneLevel) };
+
+  function update({ microphoneLevel, microphoneListening }: ShellSnapshot): void {
+    showLevel(meter, microphoneLevel);
+    drawRequest(microphoneListening && unheard, microphoneLevel);
+  }
+
+  update(snapshot);
+  return { element, update };
 }
 
 /** A failed call does not stop the next one. Nothing is done or reported for another account. */

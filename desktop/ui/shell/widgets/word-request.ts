@@ -1,0 +1,38 @@
+// Asks for a word until the microphone was heard. Before that no sale can start, and the seller must know what is missing.
+import { LatestLifetime, runAfter } from '../../dom/lifetime.ts';
+
+/** Above this share of the level bar somebody speaks. Only above half of it does the microphone count as heard. */
+const FAINT_LEVEL = 0.3;
+/** Whoever was asked for a word has said it by then. */
+const WORD_WITHIN_MS = 6000;
+
+/** `show` gets the request, or an empty text while there is none. The returned function is called with every change. */
+export function createWordRequest(show: (text: string) => void): (unheard: boolean, level: number) => void {
+  const waits = new LatestLifetime();
+  let waitsForWord = false;
+  let faint = false;
+  let silent = false;
+
+  function draw(): void {
+    const request = silent ? '没声音？请检查静音键和音量' : '请说句话确认音量条';
+    const prompt = faint ? '声音太小，请调高麦克风音量' : request;
+    show(waitsForWord ? prompt : '');
+  }
+
+  function beginOrEndWait(): void {
+    waitsForWord = !waitsForWord;
+    faint = silent = false;
+    const signal = waits.renew();
+    const noteSilence = () => {
+      silent = true;
+      draw();
+    };
+    if (waitsForWord) runAfter(WORD_WITHIN_MS, noteSilence, { signal });
+  }
+
+  return (unheard, level) => {
+    if (unheard !== waitsForWord) beginOrEndWait();
+    faint ||= level > FAINT_LEVEL;
+    draw();
+  };
+}

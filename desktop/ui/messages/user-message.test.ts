@@ -91,7 +91,7 @@ const cases: [string, unknown, string][] = [
   [
     'a code of the service that the host has no text for',
     membershipErrorText('SERVICE_UNAVAILABLE'),
-    '会员服务暂时无法完成请求，请稍后重试；仍失败时请联系客服',
+    '会员服务暂时无法完成请求，请稍后重试；仍失败时请联系客服。',
   ],
   ['a refusal that names a path', '无法读取 C:\\Users\\li 里的文件', FALLBACK],
   ['a bare number', '403', FALLBACK],

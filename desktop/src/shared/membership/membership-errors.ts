@@ -88,7 +88,7 @@ export const ROUTE_CHANGED_MESSAGE = '直连线路已变化，请刷新服务列
 export function membershipErrorText(code: string): string {
   return Object.hasOwn(ERROR_MESSAGES, code)
     ? ERROR_MESSAGES[code as MembershipErrorCode]
-    : '会员服务暂时无法完成请求，请稍后重试；仍失败时请联系客服';
+    : '会员服务暂时无法完成请求，请稍后重试；仍失败时请联系客服。';
 }
 
 const NOT_FOUND_BY_TEXT = new Set<string>([

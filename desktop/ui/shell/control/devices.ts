@@ -5,6 +5,9 @@ import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
 export function deviceControl({ host, state, messages, account, reader }: ControlPorts) {
+  /** Names the microphone in a missing one's place, until a check has ended without a failure, which would cover it. */
+  let replacement = '';
+
   async function recheckService(): Promise<void> {
     await account.reconnectMembershipService();
     if (account.isPlatformSource()) await account.refreshHostedCatalog();
@@ -19,6 +22,7 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       if (!reader.microphones().some(({ id }) => id === microphoneId)) throw new Error('麦克风已变化，请重新检测。');
       account.clearHeardMicrophone();
       await account.saveSettingsPatch({ microphoneId });
+      replacement = '';
       await account.refreshAudioDevices(true);
     },
     async recheckDevices() {
@@ -26,13 +30,18 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       try {
         await account.selectPhysicalMicrophone();
       } finally {
-        // Also without a microphone: it is the way back when the service was away.
-        if (state.account.signedInAccountId !== null) await recheckService();
+        // The other one stays chosen when this one is back.
+        if (namesOneDevice(microphoneId) && state.settings.loaded.microphoneId !== microphoneId)
+          replacement = microphoneReplaced(reader.chosenMicrophone().label);
+        try {
+          // Also without a microphone: it is the way back when the service was away.
+          if (state.account.signedInAccountId !== null) await recheckService();
+        } finally {
+          // Told last, since the service's check empties the message line.
+          if (replacement) messages.showWorkbenchMessage(replacement, 'warning');
+        }
       }
-      // The other one stays chosen when this one is back. Told last, since the service's check empties the message line.
-      const { id, label } = reader.chosenMicrophone();
-      if (namesOneDevice(microphoneId) && id !== microphoneId)
-        messages.showWorkbenchMessage(microphoneReplaced(label), 'warning');
+      replacement = '';
     },
     runRouteTest: async () => account.audioRoutingWizard.open(),
     confirmRoute: async () => account.audioRoutingWizard.confirm(),

@@ -65,6 +65,19 @@ test('the seller is told which microphone has taken the place of one that is unp
   assert.ok(notice.startsWith(`麦克风已改用“${label}”`), notice);
 });
 
+test('a microphone that was replaced while the service was away is told of once the service is back', async (t) => {
+  const { host, parts, real, call, has, snapshot } = await openWindow(t);
+  await has('#microphone-select option[value=default]');
+  await parts.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged' }));
+  host.answer({ refreshMembership: () => Promise.reject(new Error('service away')) });
+  await assert.rejects(call('recheckDevices'));
+  host.answer({ refreshMembership: () => real.ask('refreshMembership') });
+  await call('recheckDevices');
+  assert.match((await snapshot()).notice, /^麦克风已改用/);
+  await call('recheckDevices');
+  assert.equal((await snapshot()).notice, '');
+});
+
 test('a service whose settings could not be saved blocks the start until it is chosen again', async (t) => {
   let qwen = '';
   const { host, real, call, snapshot, storedSettings } = await openWindow(t, {

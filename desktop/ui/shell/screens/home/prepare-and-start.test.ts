@@ -16,6 +16,8 @@ const cases: [string, SnapshotChange[], string[]][] = [
     ['showOverlay', 'recheckDevices', 'start'],
   ],
   ['the microphone stays unheard', [unheard, unheard], ['recheckDevices']],
+  ['another microphone takes the place of a missing one', [{ ...unheard, microphone: 'gone' }, {}], ['recheckDevices']],
+  ['the default microphone gets its name', [{ ...unheard, microphone: '' }, {}], ['recheckDevices', 'start']],
   ['the account changes meanwhile', [closed, { account: { id: 'seller-2' } }], ['showOverlay']],
   ['a session begins elsewhere', [unheard, { locked: true }], ['recheckDevices']],
   ['the service is unreachable', [{ checks: UNREADY.offline }], []],

@@ -1,5 +1,6 @@
 // What a press on start does: it prepares what it can by itself, and then starts the session.
 import { codedError } from '../../../../src/shared/errors.ts';
+import { namesOneDevice } from '../../../account/devices/device-choice.ts';
 import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
 import type { ShellFacade } from '../../frame/shell-facade.ts';
 import {
@@ -31,7 +32,10 @@ function hasNoBalance({ publicBetaEnabled, service, balance }: ShellSnapshot): b
   return !publicBetaEnabled && service.source === 'platform' && empty && balance.hourlyLow !== null;
 }
 
-/** Ends without a word when the account changes or the start becomes blocked: the screen then shows why. */
+/**
+ * Ends without a word when the account changes, the start becomes blocked, or another microphone had to be taken: the
+ * screen then shows why.
+ */
 export async function prepareAndStart(facade: StartFacade, accountId: string | null): Promise<void> {
   function validSnapshot(): ShellSnapshot | null {
     const snapshot = facade.getSnapshot();
@@ -58,5 +62,7 @@ export async function prepareAndStart(facade: StartFacade, accountId: string | n
 
   const prepared = validSnapshot();
   if (!prepared || prepared.checks.some(standsInTheWay)) return;
+  // Over music, the one in a missing one's place is heard at once, and the start would wipe away that it was taken.
+  if (namesOneDevice(withOverlay.microphone) && prepared.microphone !== withOverlay.microphone) return;
   return hasNoBalance(prepared) ? askForTopup() : facade.start();
 }

@@ -31,9 +31,22 @@ const SCRIPTS = [
   [/\p{Script=Han}/u, 'zh', 'han-script'],
 ] as const;
 
-/** Most Chinese comments hold one of these, and hardly a Japanese one does. */
-const CHINESE_SIGNS =
-  /[这那哪个们你您她吗嗎嘛么麼呢吧啊啦什怎啥谁买卖货钱贵价邮还没给说对时样码规质产发红蓝绿颜单试链购请谢几姐哈看晚已錢]/;
+/** Letters that only Japan writes so, and words of a shop that are not Chinese. */
+const JAPANESE_SIGNS = /[々〇円込発価気売値払黒説検対応変実]|送料|無料|在庫|注文|購入|入荷|大丈夫|綺麗/;
+
+/** Chinese words in letters that Japan writes too, but in other words ("好評", "是非", "完了"). */
+const CHINESE_SIGNS = /[我的]|好(?!評)|是(?!非)|(?<![完終])了(?!解)|多少|可以|漂亮|加油|主播|微信/;
+
+/**
+ * The 2,965 Han characters of everyday Japanese: the first level of Japan's standard, 0x889F to 0x9872 in Shift JIS. Most
+ * simplified characters ("这", "货") and many traditional ones ("錢", "號") are not among them.
+ */
+const EVERYDAY_JAPANESE = new TextDecoder('shift_jis').decode(
+  Uint8Array.from({ length: 2 * (0x9873 - 0x889f) }, (_, index) => {
+    const code = 0x889f + (index >> 1);
+    return index % 2 === 0 ? code >> 8 : code & 0xff;
+  }),
+);
 
 /**
  * What no other language of the chat writes: two marks on one vowel, a hook, a dot below, a horn, an initial "đ", and an
@@ -88,14 +101,21 @@ function detectByWords(text: string): DetectedChatLanguage {
     : detected(best.code, 'medium', 'single-word-hint');
 }
 
-/** Japanese viewers often write without kana ("送料無料"), which only the language of the sale tells from Chinese. */
+/** Japanese viewers often write without kana ("送料無料"), and many viewers of a Japanese sale are Chinese. */
+function detectHanInJapaneseSale(text: string): DetectedChatLanguage {
+  if (JAPANESE_SIGNS.test(text)) return detected('ja', 'high', 'han-script');
+  const isChinese =
+    CHINESE_SIGNS.test(text) || text.match(/\p{Script=Han}/gu)?.some((letter) => !EVERYDAY_JAPANESE.includes(letter));
+  return isChinese ? detected('zh', 'high', 'han-script') : detected('ja', 'medium', 'han-script');
+}
+
 export function detectPublicChatLanguage(comment: unknown, saleLanguage = ''): DetectedChatLanguage {
   const text = plainLine(comment, 500);
   if (!/[\p{L}\p{N}]/u.test(text)) return unknown('no-language-text');
   for (const [script, code, basis] of SCRIPTS) {
     if (!script.test(text)) continue;
-    const isJapanese = code === 'zh' && saleLanguage === 'ja' && !CHINESE_SIGNS.test(text);
-    return code ? detected(isJapanese ? 'ja' : code, 'high', basis) : unknown(basis);
+    if (code === 'zh' && saleLanguage === 'ja') return detectHanInJapaneseSale(text);
+    return code ? detected(code, 'high', basis) : unknown(basis);
   }
   const composed = text.normalize('NFC');
   return VIETNAMESE_SIGNS.test(composed) && !FOREIGN_LETTERS.test(composed)

@@ -38,11 +38,11 @@ const JAPANESE_SIGNS = /[々〇円込発価気売値払黒説検対応変実]|�
 const CHINESE_WORDS = /[我的]|好(?!評)|是(?!非)|(?<![完終])了(?![解承])|多少|可以|漂亮|加油|主播|微信/;
 
 /** Letters of everyday Chinese that everyday Japanese lacks: simplified ones, traditional ones, and words such as "吗". */
-const CHINESE_LETTERS = new Set(
-  '专业东丝丢两个临为么义乐乡书买于产亲仅仍从仓们价份众优伟传伪你佢來俩們值假偷储價儿兩兰关冇册冲冻净凉减几凤凭击划则刚删别剁剩动协单卖卡厂历厉发变另吗吧听启呀员呢呵咁咱咸哇哈响哎哥哦哪唉售啊啥啦喔單喺嗎嗨嗯嘅嘛嘻嘿噢围图圈國圖场址坏块' +
+const CHINESE_LETTERS = new RegExp(
+  '[专业东丝丢两个临为么义乐乡书买于产亲仅仍从仓们价份众优伟传伪你佢來俩們值假偷储價儿兩兰关冇册冲冻净凉减几凤凭击划则刚删别剁剩动协单卖卡厂历厉发变另吗吧听启呀员呢呵咁咱咸哇哈响哎哥哦哪唉售啊啥啦喔單喺嗎嗨嗯嘅嘛嘻嘿噢围图圈國圖场址坏块' +
     '坠壶处备复够头夹奖奶她妇妈妳婶孕孙孩它实审宽寬寶对导對屏岁已帅带帮帶并广库应开异张弯弹强很忆态怎总您惠愿户扣执扬找抢护报拆拉拟拥择拿挤损换掉擎收效无时显晚暂會术杀杂权构查标树样桌档條检樣欢歡每气汤测滚满灣灵炒烟烤烧烫热爱爷爸玛环现瑙' +
     '產电疗瘦發皱盐盒盖盘矮码确碼离种稍稳穷窗笨筷签简类紧綠纠红约级纫纯纱纹纽线组织绍经绑绒结给络绝统继绪续绳维绸绿缎编缝缩缺网联聪聲聽胖脏脑脸臺节苹范荔药莓获蓝虑號虾补衫衬袜裙裤褲襯见观规视览觉說讓讚计订认让议记讲许论设证识词译试话询该' +
-    '语误说请诺读谁调谈谢賣贝败货质购贱贵费资赔赚赞赠跟蹲輕车转软轻载输辣边达迁过运还这进连适选递邮酱醋鉴錢鏈钉钟钢钱钻铁铜银链销锁锅错镜镯长關门闭问间闹阅际险隐难雙靓靚鞋韩顏页项顺须顿预领频题颜额风飞饭饮饺馒马验骗鬆鱼鸟鸡鸭麼黑默齿龄龙',
+    '语误说请诺读谁调谈谢賣贝败货质购贱贵费资赔赚赞赠跟蹲輕车转软轻载输辣边达迁过运还这进连适选递邮酱醋鉴錢鏈钉钟钢钱钻铁铜银链销锁锅错镜镯长關门闭问间闹阅际险隐难雙靓靚鞋韩顏页项顺须顿预领频题颜额风飞饭饮饺馒马验骗鬆鱼鸟鸡鸭麼黑默齿龄龙]',
 );
 
 /**
@@ -101,7 +101,7 @@ function detectByWords(text: string): DetectedChatLanguage {
 /** Japanese viewers often write without kana ("送料無料"), and many viewers of a Japanese sale are Chinese. */
 function detectHanInJapaneseSale(text: string): DetectedChatLanguage {
   if (JAPANESE_SIGNS.test(text)) return detected('ja', 'high', 'han-script');
-  const isChinese = CHINESE_WORDS.test(text) || [...text].some((letter) => CHINESE_LETTERS.has(letter));
+  const isChinese = CHINESE_WORDS.test(text) || CHINESE_LETTERS.test(text);
   return isChinese ? detected('zh', 'high', 'han-script') : detected('ja', 'medium', 'han-script');
 }
 

@@ -54,7 +54,10 @@ const VIETNAMESE_SIGNS = /[ấầẩẫậắằẳẵặếềểễệốồ�
 /** A letter that Vietnamese lacks, or a mark that none of its letters has: the comment is in another language. */
 const FOREIGN_LETTERS = /(?![a-zàáâãèéêìíòóôõùúýăđĩũơưẠ-ỹ])\p{Script=Latin}|[\u0300-\u036f]/iu;
 
-/** Viewers write the English words of a shop in any language ("mau order size M"), so all of them together count as one. */
+/**
+ * Viewers write the English words of a shop in any language ("mau order size M"), so all of them together count as one. Only in
+ * an English sale each counts.
+ */
 const LATIN_LANGUAGE_HINTS = {
   vi: 'bao nhiêu, không, được, mua, giá, giao, hàng, khi nào, ở đâu, còn, này, size nào',
   id: 'berapa, harganya, tidak, barang, kapan, dikirim, ongkir, masih, tersedia, beli, dimana, ukuran, ini',
@@ -83,14 +86,17 @@ function unknown(basis: string): DetectedChatLanguage {
   return { code: '', label: '语言待确认', confidence: 'unknown', basis };
 }
 
-function detectByWords(text: string): DetectedChatLanguage {
+function detectByWords(text: string, saleLanguage: string): DetectedChatLanguage {
   const words = ` ${text
     .normalize('NFKC')
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, ' ')} `;
   const [best, second] = HINTED_LANGUAGES.map(({ code, hints }) => ({
     code,
-    score: hints.reduce((sum, hint) => sum + (hint.forms.some((form) => words.includes(form)) ? hint.words : 0), 0),
+    score: hints.reduce((sum, hint) => {
+      const found = hint.forms.filter((form) => words.includes(form)).length;
+      return sum + hint.words * (code === saleLanguage ? found : Math.min(found, 1));
+    }, 0),
   })).sort((a, b) => b.score - a.score);
   if (!best || best.score === second?.score) return unknown('latin-ambiguous');
   return best.score >= 2
@@ -116,5 +122,5 @@ export function detectPublicChatLanguage(comment: unknown, saleLanguage = ''): D
   const composed = text.normalize('NFC');
   return VIETNAMESE_SIGNS.test(composed) && !FOREIGN_LETTERS.test(composed)
     ? detected('vi', 'high', 'vietnamese-diacritics')
-    : detectByWords(text);
+    : detectByWords(text, saleLanguage);
 }

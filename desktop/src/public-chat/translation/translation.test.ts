@@ -41,6 +41,11 @@ test('a language is told by script, then by what only Vietnamese writes, then by
   }
 });
 
+test('two English words of a shop are surely English only in an English sale', () => {
+  const confidences = ['en', 'id'].map((sale) => detectPublicChatLanguage('shipping price?', sale).confidence);
+  assert.deepEqual(confidences, ['high', 'medium']);
+});
+
 test('in a Japanese sale, Han characters without kana are Chinese or Japanese by their form, and unsure where both write so', () => {
   const cases = {
     'ja high': ['送料込？', '在庫有？', '希望価格', '大丈夫？', '綺麗'],

@@ -41,6 +41,24 @@ test('a language is told by script, then by what only Vietnamese writes, then by
   }
 });
 
+test('two English words of a shop are surely English only in an English sale', () => {
+  const confidences = ['en', 'id'].map((sale) => detectPublicChatLanguage('shipping price?', sale).confidence);
+  assert.deepEqual(confidences, ['high', 'medium']);
+});
+
+test('in a Japanese sale, Han characters without kana are Chinese or Japanese by their form, and unsure where both write so', () => {
+  const cases = {
+    'ja high': ['送料込？', '在庫有？', '希望価格', '大丈夫？', '綺麗'],
+    'zh high': ['有折扣', '加微信', '两件', '黑色', '有大碼', '好漂亮', '太便宜了', '我要一件', '下單了'],
+    'ja medium': ['東京', '了解', '大好評', '是非', '不要', '尺寸'],
+  };
+  for (const [expected, comments] of Object.entries(cases))
+    for (const comment of comments) {
+      const { code, confidence } = detectPublicChatLanguage(comment, 'ja');
+      assert.equal(`${code} ${confidence}`, expected, comment);
+    }
+});
+
 test("a model's control text is no translation", () => {
   const cases = {
     'Assistant : hi': 'provider-role-prefix',

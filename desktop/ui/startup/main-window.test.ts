@@ -68,6 +68,30 @@ test('another source takes the verdict of the former one off the card', async (t
   await has('#readiness-summary.needs-setup');
 });
 
+test('a microphone that is gone at the preflight is waited for, and no start takes another one unsaid', async (t) => {
+  const { page, parts, has } = await openWindow(t);
+  await has('#microphone-select option[value=default]');
+  const preflight = () => parts.evaluate(({ workbench }) => workbench.runLivePreflight().then((it) => it.microphoneId));
+  const lose = (reads: number) =>
+    page.evaluate((count) => {
+      const media = navigator.mediaDevices;
+      const enumerate = MediaDevices.prototype.enumerateDevices.bind(media);
+      media.enumerateDevices = async () => {
+        const devices = await enumerate();
+        return count-- > 0
+          ? devices.filter(({ kind, deviceId }) => kind !== 'audioinput' || deviceId === 'default')
+          : devices;
+      };
+    }, reads);
+  const chosen = await page.locator('#microphone-select option').last().getAttribute('value');
+  await page.selectOption('#microphone-select', chosen, { force: true });
+  await lose(2);
+  assert.equal(await preflight(), chosen);
+  await lose(Infinity);
+  await assert.rejects(preflight(), /麦克风已改用“系统默认麦克风”/);
+  assert.equal(await preflight(), '');
+});
+
 test('a second preflight is refused, and a membership reply for the former account is dropped', async (t) => {
   const { host, real, parts, has, press } = await openWindow(t);
   const member = await real.ask('getMembershipStatus');

@@ -142,6 +142,11 @@ test('a missing output is waited for, but not once the start is cancelled', asyn
     live.liveStopRequested = ++reads === 2;
     return { microphoneCount: 1, outputDeviceIds: [] };
   }
-  await checkMicrophone({ state: { live, settings }, account: { refreshAudioDevices } } as unknown as StepPorts);
+  const elements = { microphone: { value: saved.microphoneId } };
+  await checkMicrophone({
+    elements,
+    state: { live, settings },
+    account: { refreshAudioDevices },
+  } as unknown as StepPorts);
   assert.equal(reads, 2);
 });

@@ -2,6 +2,7 @@
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { sleep } from '../../../src/shared/timers.ts';
+import { namesOneDevice } from '../../account/devices/device-choice.ts';
 import type { DeviceRead } from '../../account/settings-panel-types.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { liveMixPlan } from '../../session/devices/live-mix-plan.ts';
@@ -13,7 +14,7 @@ import { fingerprintOf } from './probe-reuse.ts';
 import { checkOwnKeys, checkPlatformService } from './service-check.ts';
 
 export type StepPorts = Port<'host', 'refreshMembership'> &
-  Port<'elements', 'hostedVoice'> &
+  Port<'elements', 'hostedVoice' | 'microphone'> &
   Port<'state', 'account' | 'live' | 'probe' | 'service' | 'settings'> &
   Port<'messages', 'showWorkbenchMessage'> &
   Port<
@@ -41,24 +42,29 @@ export async function checkMembership(ports: StepPorts): Promise<void> {
   if (!account.membershipAllowsStart()) throw new Error(membershipRefusal(state.account.membershipState));
 }
 
-/** A headset may change its mode as its microphone opens, and its output is gone until it has. */
-const OUTPUT_READS = 10;
-const OUTPUT_READ_INTERVAL_MS = 500;
+/** A headset may change its mode as its microphone opens, and is gone until it has. A loose plug comes back, too. */
+const DEVICE_READS = 10;
+const DEVICE_READ_INTERVAL_MS = 500;
 
 function lacksOutput({ outputMode, outputDeviceId }: Settings, { outputDeviceIds }: DeviceRead): boolean {
   return outputMode === 'voice' && outputDeviceId !== '' && !outputDeviceIds.includes(outputDeviceId);
 }
 
-export async function checkMicrophone({ state, account }: StepPorts): Promise<DeviceRead> {
+/** The list then shows the system's default in its place. */
+const lacksMicrophone = ({ microphoneId }: Settings, { microphone }: StepPorts['elements']) =>
+  namesOneDevice(microphoneId) && microphone.value !== microphoneId;
+
+export async function checkMicrophone({ elements, state, account }: StepPorts): Promise<DeviceRead> {
   const { live, settings } = state;
   // That of the last session stays set until the next start.
   const stoppedBefore = live.liveStopRequested;
   let devices = await account.refreshAudioDevices(true);
   if (devices.microphoneCount === 0) throw new Error('没有找到可用麦克风，请插好设备后重试');
-  for (let reads = 0; reads < OUTPUT_READS && lacksOutput(settings.loaded, devices); reads++) {
+  const lacksDevice = () => lacksOutput(settings.loaded, devices) || lacksMicrophone(settings.loaded, elements);
+  for (let reads = 0; reads < DEVICE_READS && lacksDevice(); reads++) {
     // Whoever cancels a start to choose another output can do so only once it has ended.
     if (live.liveStopRequested !== stoppedBefore) break;
-    await sleep(OUTPUT_READ_INTERVAL_MS);
+    await sleep(DEVICE_READ_INTERVAL_MS);
     devices = await account.refreshAudioDevices(false);
   }
   return devices;

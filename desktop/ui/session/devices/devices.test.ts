@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { userMessage } from '../../messages/user-message.ts';
 import { isBareCable } from './bare-cable.ts';
 import { openFixedGainMicrophone } from './fixed-gain-microphone.ts';
 import { liveMixPlan, type LiveMixRequest } from './live-mix-plan.ts';
@@ -62,5 +64,6 @@ test('only a microphone that cannot fix its gain is asked a second time', async 
   };
   const opened = await openFixedGainMicrophone(refusingOnce('autoGainControl'));
   assert.equal(opened.captureConstraintProfile, 'fixed-gain-compatible');
-  await assert.rejects(openFixedGainMicrophone(refusingOnce('deviceId'), 'unplugged'));
+  const refused = await openFixedGainMicrophone(refusingOnce('deviceId'), 'unplugged').catch((error: Error) => error);
+  assert.equal(userMessage(refused), LIVE_NOTICES.microphoneMissing);
 });

@@ -36,6 +36,13 @@ function refusesFixedGain(error: unknown): boolean {
   return name === 'OverconstrainedError' && (!constraint || constraint === 'autoGainControl');
 }
 
+/** For a missing device that was asked for by its id, the browser has an error without a text. */
+function namedFault(error: unknown): unknown {
+  const { name, constraint } = asRecord(error);
+  const missing = name === 'OverconstrainedError' && constraint === 'deviceId';
+  return missing ? new DOMException('Requested device not found', 'NotFoundError') : error;
+}
+
 /** A saved device that is missing is a failure: the default device never takes its place. */
 export async function openFixedGainMicrophone<Stream>(
   devices: MicrophoneSource<Stream>,
@@ -46,7 +53,7 @@ export async function openFixedGainMicrophone<Stream>(
     const stream = await devices.getUserMedia(constraintsOf(microphoneId, cancelsEcho, { exact: false }));
     return { stream, captureConstraintProfile: 'fixed-gain-exact' };
   } catch (error) {
-    if (!refusesFixedGain(error)) throw error;
+    if (!refusesFixedGain(error)) throw namedFault(error);
     const stream = await devices.getUserMedia(constraintsOf(microphoneId, cancelsEcho, { ideal: false }));
     return { stream, captureConstraintProfile: 'fixed-gain-compatible' };
   }

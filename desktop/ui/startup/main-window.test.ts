@@ -88,8 +88,8 @@ test('a microphone that is gone at the preflight is waited for, and no start tak
   await lose(2);
   assert.equal(await preflight(), chosen);
   await lose(Infinity);
-  await assert.rejects(preflight(), /麦克风已改用“系统默认麦克风”/);
-  assert.equal(await preflight(), '');
+  await assert.rejects(preflight(), /没找到实体麦克风/);
+  assert.equal(await parts.evaluate(({ state }) => state.settings.loaded.microphoneId), chosen);
 });
 
 test('a second preflight is refused, and a membership reply for the former account is dropped', async (t) => {

@@ -2,10 +2,8 @@
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { Generation } from '../../../src/shared/generation.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
-import { namesOneDevice } from '../../account/devices/device-choice.ts';
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
-import { microphoneReplaced } from '../../messages/live-notices.ts';
 import type { ProblemArea } from '../../state/view-states.ts';
 import type { Navigation } from '../frame/navigation.ts';
 import type { ReadinessCard } from '../readiness/readiness-card.ts';
@@ -42,14 +40,9 @@ export function createLivePreflight(ports: Ports) {
     area = 'audio';
     const devices = await steps.checkMicrophone(ports);
     area = 'configuration';
-    const { microphoneId } = state.settings.loaded;
-    // The list shows the default microphone in the place of one that is unplugged.
-    state.settings.patch({ microphoneId: elements.microphone.value });
+    // Again: reading the devices may take seconds, and another one may have been chosen meanwhile.
     const saved = await account.saveSettingsFromForm(false);
     area = 'audio';
-    // Only the next start uses it: this one would wipe away that it was taken.
-    if (namesOneDevice(microphoneId) && saved.microphoneId !== microphoneId)
-      throw new Error(microphoneReplaced(devices.microphoneLabel));
     const mixWarning = steps.checkAudioRoute(saved, devices, ports);
     area = 'configuration';
     const settings = await steps.checkService(saved, ports);

@@ -67,6 +67,8 @@ export async function checkMicrophone({ elements, state, account }: StepPorts): 
     await sleep(DEVICE_READ_INTERVAL_MS);
     devices = await account.refreshAudioDevices(false);
   }
+  // A start would wipe away that another one was taken. The home screen's next try takes one, and tells of it.
+  if (lacksMicrophone(settings.loaded, elements)) throw new Error(LIVE_NOTICES.microphoneMissing);
   return devices;
 }
 

@@ -457,12 +457,12 @@ test("after a correction in a helper's talk, a silent renewal sends none of it a
   await rig.stop();
 });
 
-test('what a provider misses before a correction, and its next connection as well, is sent once more', async () => {
+test('soft speech that a provider misses before a correction, and its next connection as well, is sent once more', async () => {
   const rig = await new SessionRig(QWEN).start();
   const { provider } = rig;
   await rig.say(2);
   provider.silent = true;
-  await rig.say(2);
+  await saySoftly(rig, 2, 1500, 0.45);
   provider.silent = false;
   provider.incident = (socket) => {
     provider.incident = null;
@@ -476,10 +476,10 @@ test('what a provider misses before a correction, and its next connection as wel
 });
 
 /** Half as loud as usual, and so hardly louder than the loud music. */
-async function saySoftly(rig: SessionRig, sentences: number, pauseMs: number): Promise<void> {
+async function saySoftly(rig: SessionRig, sentences: number, pauseMs: number, softerBy = 0.505): Promise<void> {
   for (let said = 0; said < sentences; said++) {
     const speech = speechOf(++rig.provider.latestSentence);
-    await playSong(rig, 600, [speech.map((sample, at) => sample - 0.505 * speechOf(0)[at]!)]);
+    await playSong(rig, 600, [speech.map((sample, at) => sample - softerBy * speechOf(0)[at]!)]);
     await rig.wait(pauseMs);
   }
 }

@@ -225,8 +225,8 @@ export class IngressAudioBuffer {
   /** For a connection that another takes over from. Returns what to call when it turns out to have been sound. */
   handOver(untilMs: number): () => void {
     const heard = this.#heardBefore(Math.min(untilMs, this.#sentMs));
-    // One that has left out something as loud as the seller may have hung until just now.
-    if (heard.some(({ level }) => level > this.#voiceLevel / SENTENCE_RANGE)) return () => {};
+    // One that has left out something that may be the seller, speaking softly, may have hung until just now.
+    if (heard.some(({ level }) => level > this.#voiceLevel / ROOM_RANGE)) return () => {};
     return () => {
       for (const entry of heard) entry.passedOver = true;
     };

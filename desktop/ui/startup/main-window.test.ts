@@ -69,7 +69,7 @@ test('another source takes the verdict of the former one off the card', async (t
 });
 
 test('a microphone that is gone at the preflight is waited for, and no start takes another one unsaid', async (t) => {
-  const { page, parts, has } = await openWindow(t);
+  const { page, parts, has, press } = await openWindow(t);
   await has('#microphone-select option[value=default]');
   const preflight = () => parts.evaluate(({ workbench }) => workbench.runLivePreflight().then((it) => it.microphoneId));
   const lose = (reads: number) =>
@@ -90,6 +90,10 @@ test('a microphone that is gone at the preflight is waited for, and no start tak
   await lose(Infinity);
   await assert.rejects(preflight(), /没找到实体麦克风/);
   assert.equal(await parts.evaluate(({ state }) => state.settings.loaded.microphoneId), chosen);
+  // As the refusal asks.
+  await press('device-button');
+  await has('#runtime-message', '麦克风已改用“系统默认麦克风”');
+  assert.equal(await preflight(), '');
 });
 
 test('a second preflight is refused, and a membership reply for the former account is dropped', async (t) => {

@@ -4,12 +4,12 @@ import { releaseStream } from '../../audio/microphone/microphone-capture.ts';
 import { whileBusy } from '../../dom/busy.ts';
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { setOptions, setText } from '../../dom/update.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { LIVE_NOTICES, microphoneReplaced } from '../../messages/live-notices.ts';
 import { readStringField } from '../../messages/user-message.ts';
 import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
 import { selectedOutputLabel } from '../../state/form-readers.ts';
 import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
-import type { ListedDevice } from './device-choice.ts';
+import { namesOneDevice, type ListedDevice } from './device-choice.ts';
 import { runLevelMeter } from './level-meter.ts';
 
 type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workbench'>;
@@ -95,7 +95,15 @@ export function createDeviceLists({ elements, state, messages, workbench }: Port
 
   async function readAudioDevicesFromButton(): Promise<void> {
     try {
-      if (!(await whileBusy(elements.device, () => refreshAudioDevices(true)))) return;
+      const read = await whileBusy(elements.device, () => refreshAudioDevices(true));
+      if (!read) return;
+      const { microphoneId } = settings.loaded;
+      const shownId = elements.microphone.value;
+      if (read.microphoneCount > 0 && namesOneDevice(microphoneId) && shownId !== microphoneId) {
+        // The list shows the default one as chosen already: nobody would choose it again, and no start would pass.
+        settings.patch({ microphoneId: shownId });
+        return messages.showWorkbenchMessage(microphoneReplaced(read.microphoneLabel), 'warning');
+      }
       messages.showWorkbenchMessage(
         '声音设备已读取。电平条只表示本机麦克风输入，不代表翻译或 TikTok 输出。',
         'success',

@@ -8,7 +8,7 @@ test('in the place of an unplugged microphone the default one is heard, under th
   const { page, rig } = await openSettings(t);
   assert.equal(await rig.evaluate(({ panels }) => panels.heardMicrophoneId()), null);
   await rig.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged', outputDeviceId: 'cable' }));
-  await page.click('#device-button');
+  await rig.evaluate(({ panels }) => panels.refreshAudioDevices(true));
   await page.waitForFunction(({ panels }) => panels.heardMicrophoneId() === '', rig);
   // The meter may hear the microphone before the lists have been read.
   await page.waitForSelector('#device-permission:has-text("已授权")', { state: 'attached' });

@@ -34,8 +34,9 @@ const SCRIPTS = [
 /** Letters that only Japan writes so, and words of a shop that are not Chinese. */
 const JAPANESE_SIGNS = /[々〇円込発価気売値払黒説検対応変実]|送料|無料|在庫|注文|購入|入荷|大丈夫|綺麗/;
 
-/** Chinese words in letters that Japan writes too, but in other words ("好評", "是非", "完了"). */
-const CHINESE_WORDS = /[我的]|好(?!評)|是(?!非)|(?<![完終])了(?![解承])|多少|可以|漂亮|加油|主播|微信/;
+/** Chinese words in letters that Japan writes too, but in other words ("看板", "好評", "是非", "完了"). */
+const CHINESE_WORDS =
+  /[我的没沒姐]|看(?![板護])|好(?!評)|是(?!非)|(?<![完終])了(?![解承])|多少|可以|漂亮|加油|主播|微信/;
 
 /** Letters of everyday Chinese that everyday Japanese lacks: simplified ones, traditional ones, and words such as "吗". */
 const CHINESE_LETTERS = new RegExp(

@@ -49,8 +49,22 @@ test('two English words of a shop are surely English only in an English sale', (
 test('in a Japanese sale, Han characters without kana are Chinese or Japanese by their form, and unsure where both write so', () => {
   const cases = {
     'ja high': ['送料込？', '在庫有？', '希望価格', '大丈夫？', '綺麗'],
-    'zh high': ['有折扣', '加微信', '两件', '黑色', '有大碼', '好漂亮', '太便宜了', '我要一件', '下單了'],
-    'ja medium': ['東京', '了解', '大好評', '是非', '不要', '尺寸'],
+    'zh high': [
+      '有折扣',
+      '加微信',
+      '两件',
+      '黑色',
+      '有大碼',
+      '好漂亮',
+      '太便宜了',
+      '我要一件',
+      '下單了',
+      '看不到',
+      '有没有',
+      '沒有',
+      '小姐姐',
+    ],
+    'ja medium': ['東京', '了解', '大好評', '是非', '看板娘', '旦那用', '不要', '尺寸'],
   };
   for (const [expected, comments] of Object.entries(cases))
     for (const comment of comments) {

@@ -85,13 +85,14 @@ function isReliable({ text, confidence, box }: OcrLine): boolean {
   return confidence >= MIN_OCR_CONFIDENCE && hasCorners && !/[\r\n]/.test(text);
 }
 
-/** "ID" is the code of Indonesian, but mostly names the column of the products' numbers. */
-const isProductNumber = (header: string, cell = '') => /\bid\b/i.test(header) && /^(\S*\d\S*)?$/.test(cell.trim());
+/** "ID" is the code of Indonesian, but mostly names the column of the products' numbers, or of the prices in Indonesia. */
+const isNumberInId = (header: string, cell = '') =>
+  /\bid\b/i.test(header) && /^(\S*\d\S*|Rp\.? \d.*)?$/i.test(cell.trim());
 
 /** Returns undefined unless exactly one column has that language. */
 function onlyColumn({ headers, cells }: Row, language: string): number | undefined {
   const columns = headers.flatMap((header, index) =>
-    headerLanguage(header) === language && !isProductNumber(header, cells[index]) ? [index] : [],
+    headerLanguage(header) === language && !isNumberInId(header, cells[index]) ? [index] : [],
   );
   return columns.length === 1 ? columns[0] : undefined;
 }

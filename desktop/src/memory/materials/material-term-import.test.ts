@@ -81,6 +81,7 @@ test('the numbers in the column "ID" are no Indonesian, nor are the prices in "I
   assert.deepEqual(found, ['杯=cangkir', '']);
   assert.deepEqual(pairs(row(['zh', 'id'], ['杯', 'cangkir'])), ['杯=cangkir']);
   assert.deepEqual(pairs(row(['中文', 'Indonesia'], ['杯', 'Rp59.000'])), ['']);
+  assert.deepEqual(pairs(row(['中文', 'ID'], ['杯', 'Rp 59.000'])), ['']);
 });
 
 const sheets: [string, string, string, string[][]][] = [

@@ -147,7 +147,11 @@ export function extractDocument(document: ProductDocument, targetLanguage: strin
       if (!texts) continue;
       const pair = checkedPair(...texts);
       if (!pair || !isTranslation(texts, targetLanguage)) {
-        notices.add('已跳过空值、过长、跨行或中外文相同的记录。');
+        notices.add(
+          pair
+            ? '已跳过不像译文的内容，例如价格、尺码或带有中文的文字。'
+            : '已跳过空值、过长、跨行或中外文相同的记录。',
+        );
         continue;
       }
       yield {

@@ -58,7 +58,7 @@ const extractions: [string, ProductDocument, string[], RegExp?][] = [
     ['杯=cup'],
   ],
   ['a sales day', documentOf(row(['中文', '英文'], ['618', '618 Sale']), 'xlsx'), ['618=618 Sale']],
-  ['a formula that found no name', documentOf(row(['中文', '英文'], ['杯', '#N/A']), 'xlsx'), [], /已跳过/],
+  ['a formula that found no name', documentOf(row(['中文', '英文'], ['杯', '#N/A']), 'xlsx'), [], /不像译文/],
   ['two English columns', documentOf(row(['中文', '英文', 'en'], ['杯', 'cup', 'mug']), 'xlsx'), [], /未找到/],
   ['a cell that spans lines', documentOf(row(['中文', '英文'], ['杯', 'a\ncup']), 'xlsx'), [], /跨行/],
   ["a spreadsheet's display text", documentOf({ text: CUP }, 'xlsx'), [], /未找到/],

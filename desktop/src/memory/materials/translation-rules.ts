@@ -15,7 +15,7 @@ const CHINESE_SIGNS: Readonly<Record<string, RegExp>> = {
 };
 
 /** Excel shows "#N/A" where a formula has found no name. */
-const PLACEHOLDER = /^(#?N\/A|#[A-Z]+[!?]|TBD|待定|无)$/i;
+const PLACEHOLDER = /^(#?N\/A|#[A-Z]+[!?]|TBD|待定|待翻译|暂?无)$/i;
 
 /** A price below "英文" is none, nor are the "M" and the "胸围" of a size table further down. */
 export const isTranslation = ([term, translation]: Texts, language: string) =>

@@ -1,6 +1,7 @@
 // Which language a column heading or a field label names: "英文", "English name", "商品名称（英语）".
 import { termPhraseKey } from '../../shared/memory/term-phrases.ts';
 import { QWEN_LANGUAGES } from '../../shared/providers/provider-languages.ts';
+import { visibleText } from '../../shared/text.ts';
 
 /** What sellers call the languages of their markets for short, before "语" or "文". */
 const SHORT_NAMES = { 印尼: 'id', 西: 'es', 葡: 'pt', 阿: 'ar' };
@@ -42,9 +43,9 @@ function buildAliases(): ReadonlyMap<string, string> {
 let aliases: ReadonlyMap<string, string> | undefined;
 
 /** Returns undefined for a heading that names no language, or two. */
-export function headerLanguage(header: unknown): string | undefined {
+export function headerLanguage(header: string): string | undefined {
   const known = (aliases ??= buildAliases());
-  const spaced = termPhraseKey(header);
+  const spaced = termPhraseKey(visibleText(header));
   const key = SPACED.test(spaced) ? spaced.replaceAll(' ', '') : spaced;
   const parts = key
     .split(BETWEEN_PARTS)

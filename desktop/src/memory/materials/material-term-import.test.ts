@@ -59,6 +59,11 @@ const extractions: [string, ProductDocument, string[], RegExp?][] = [
   ],
   ['a sales day', documentOf(row(['中文', '英文'], ['618', '618 Sale']), 'xlsx'), ['618=618 Sale']],
   ['a formula that found no name', documentOf(row(['中文', '英文'], ['杯', '#N/A']), 'xlsx'), [], /不像译文/],
+  [
+    'a list copied from a web page, with signs that nobody sees',
+    documentOf({ text: '\u200b中文\t英文\u200b\n杯\u200b\t\u200ecup\n杯\tcup' }),
+    ['杯=cup'],
+  ],
   ['two English columns', documentOf(row(['中文', '英文', 'en'], ['杯', 'cup', 'mug']), 'xlsx'), [], /未找到/],
   ['a cell that spans lines', documentOf(row(['中文', '英文'], ['杯', 'a\ncup']), 'xlsx'), [], /跨行/],
   ["a spreadsheet's display text", documentOf({ text: CUP }, 'xlsx'), [], /未找到/],

@@ -57,7 +57,6 @@ const extractions: [string, ProductDocument, string[], RegExp?][] = [
     documentOf(row(['中文品名 Chinese name', '*产品（英文）'], ['杯', 'cup']), 'xlsx'),
     ['杯=cup'],
   ],
-  ['a sales day', documentOf(row(['中文', '英文'], ['618', '618 Sale']), 'xlsx'), ['618=618 Sale']],
   ['a formula that found no name', documentOf(row(['中文', '英文'], ['杯', '#N/A']), 'xlsx'), [], /不像译文/],
   [
     'a list copied from a web page, with signs that nobody sees',

@@ -1,16 +1,23 @@
 // Which language a column heading or a field label names: "英文", "English name", "商品名称（英语）".
 import { termPhraseKey } from '../../shared/memory/term-phrases.ts';
 import { QWEN_LANGUAGES } from '../../shared/providers/provider-languages.ts';
+import { visibleText } from '../../shared/text.ts';
 
 /** What sellers call the languages of their markets for short, before "语" or "文". */
 const SHORT_NAMES = { 印尼: 'id', 西: 'es', 葡: 'pt', 阿: 'ar' };
+/** And as the languages call themselves, where that is not their name here. */
+const OWN_NAMES = { 'bahasa melayu': 'ms', ภาษาไทย: 'th', tagalog: 'fil' };
 const CHINESE_ALIASES = ['中文', '汉语', '简体中文', '简体', 'zh-cn', 'zh-hans', 'chinese'];
 /** Sellers write "中文名", "中文品名", "商品中文名称" and "产品（中文）" as often as "中文名称". */
-const WORD = '(?:[商产]品|(?:[商产]?品)?名称?|译名|术语|词条|翻译|name|term)';
+const WORD = '(?:[商产]品|(?:[商产]?品)?名称?|原文|译[文名法]|术语|词[条汇]|翻译|translation|name|term)';
 const ONLY_WORD = new RegExp(`^${WORD}$`);
 const NAME_BEFORE_WORD = new RegExp(`^(?:[商产]品)?(.+?)${WORD}$`);
 /** A heading often stands in two languages, as in "中文名称 / Chinese name", and a template marks it, as in "*中文名称". */
-const BETWEEN_PARTS = /[\s()*:/]+/;
+const BETWEEN_PARTS = /[()*:/]+|(?<=\p{Script=Han})\s+/u;
+/** As in "葡萄牙语（巴西）" and "美式英语". */
+const COUNTRY = /^(?:巴西|墨西哥|拉美|[美英][国式])/;
+/** Wide as the words below, as in "中 文". */
+const SPACED = /^\S(?: \S)+$/;
 
 function buildAliases(): ReadonlyMap<string, string> {
   const englishNames = new Intl.DisplayNames(['en'], { type: 'language' });
@@ -27,6 +34,7 @@ function buildAliases(): ReadonlyMap<string, string> {
       [`${name}语`, code] as const,
       [`${name}文`, code] as const,
     ]),
+    ...Object.entries(OWN_NAMES),
     ...CHINESE_ALIASES.map((name) => [name, 'zh'] as const),
   ]);
 }
@@ -35,10 +43,16 @@ function buildAliases(): ReadonlyMap<string, string> {
 let aliases: ReadonlyMap<string, string> | undefined;
 
 /** Returns undefined for a heading that names no language, or two. */
-export function headerLanguage(header: unknown): string | undefined {
+export function headerLanguage(header: string): string | undefined {
   const known = (aliases ??= buildAliases());
-  const key = termPhraseKey(header);
-  const parts = key.split(BETWEEN_PARTS).filter((part) => part && !ONLY_WORD.test(part));
+  const spaced = termPhraseKey(visibleText(header));
+  const key = SPACED.test(spaced) ? spaced.replaceAll(' ', '') : spaced;
+  const parts = key
+    .split(BETWEEN_PARTS)
+    // "Bahasa Indonesia" is one name.
+    .flatMap((part) => (known.has(part.trim()) ? part.trim() : part.split(' ')))
+    .map((part) => part.replace(COUNTRY, ''))
+    .filter((part) => part && !ONLY_WORD.test(part));
   const languages = new Set(parts.map((part) => known.get(part) ?? known.get(NAME_BEFORE_WORD.exec(part)?.[1] ?? '')));
   return known.get(key) ?? (languages.size === 1 ? [...languages][0] : undefined);
 }

@@ -3,6 +3,7 @@ import type { MaterialTerm } from '../../shared/memory/translation-materials.ts'
 import type { EvidenceBlock, OcrLine, ProductDocument } from '../../shared/product-knowledge/product-documents.ts';
 import { checkedTargetLanguage, headerLanguage } from './header-languages.ts';
 import { checkedPair, requireWithinLimits, resolveConflicts } from './material-pairs.ts';
+import { isTranslation, type Texts } from './translation-rules.ts';
 
 const MIN_OCR_CONFIDENCE = 0.95;
 const SPREADSHEET_FORMATS = ['xls', 'xlsx'];
@@ -84,19 +85,17 @@ function isReliable({ text, confidence, box }: OcrLine): boolean {
   return confidence >= MIN_OCR_CONFIDENCE && hasCorners && !/[\r\n]/.test(text);
 }
 
-/** "ID" is the code of Indonesian, but mostly names the column of the products' numbers. */
-const isProductNumber = (header: string, cell = '') => /\bid\b/i.test(header) && /^(\S*\d\S*)?$/.test(cell.trim());
+/** "ID" is the code of Indonesian, but mostly names the column of the products' numbers, or of the prices in Indonesia. */
+const isNumberInId = (header: string, cell = '') =>
+  /\bid\b/i.test(header) && /^(\S*\d\S*|Rp\.? \d.*)?$/i.test(cell.trim());
 
 /** Returns undefined unless exactly one column has that language. */
 function onlyColumn({ headers, cells }: Row, language: string): number | undefined {
   const columns = headers.flatMap((header, index) =>
-    headerLanguage(header) === language && !isProductNumber(header, cells[index]) ? [index] : [],
+    headerLanguage(header) === language && !isNumberInId(header, cells[index]) ? [index] : [],
   );
   return columns.length === 1 ? columns[0] : undefined;
 }
-
-/** The Chinese text and the foreign one. */
-type Texts = readonly [string, string];
 
 /** Returns undefined unless each of both languages has one column. */
 function textsIn(row: Row, targetLanguage: string): Texts | undefined {
@@ -104,27 +103,6 @@ function textsIn(row: Row, targetLanguage: string): Texts | undefined {
   const target = onlyColumn(row, targetLanguage);
   return source === undefined || target === undefined ? undefined : [row.cells[source] ?? '', row.cells[target] ?? ''];
 }
-
-const HAN = /\p{Script=Han}/u;
-
-/** Below "中文" may stand "618" or "VIP", too. But the "M" of a size table has only "96cm" beside it. */
-const FOREIGN_WORD = /[^\P{L}\p{Script=Han}]{3}/u;
-
-/** Japanese shares most signs with Chinese, but not the simplified ones, such as those of "价格" and "胸围". */
-const CHINESE_SIGNS: Readonly<Record<string, RegExp>> = {
-  ja: /[价费码长宽围规颜单质产货类图链标题卖备库编赠邮询议时发]|\d元/,
-  yue: /\d元/,
-};
-
-/** Excel shows "#N/A" where a formula has found no name. */
-const PLACEHOLDER = /^(#?N\/A|#[A-Z]+[!?]|TBD|待定|无)$/i;
-
-/** A price below "英文" is none, nor are the "M" and the "胸围" of a size table further down. */
-const isTranslation = ([term, translation]: Texts, language: string) =>
-  (HAN.test(term) || FOREIGN_WORD.test(translation)) &&
-  /\p{L}/u.test(translation) &&
-  !PLACEHOLDER.test(translation.trim()) &&
-  !(CHINESE_SIGNS[language] ?? HAN).test(translation);
 
 export function extractDocument(document: ProductDocument, targetLanguage: string) {
   const notices = new Set(document.warnings.flatMap(({ message }) => message.slice(0, 300) || []));
@@ -169,7 +147,11 @@ export function extractDocument(document: ProductDocument, targetLanguage: strin
       if (!texts) continue;
       const pair = checkedPair(...texts);
       if (!pair || !isTranslation(texts, targetLanguage)) {
-        notices.add('已跳过空值、过长、跨行或中外文相同的记录。');
+        notices.add(
+          pair
+            ? '已跳过不像译文的内容，例如价格、尺码或带有中文的文字。'
+            : '已跳过空值、过长、跨行或中外文相同的记录。',
+        );
         continue;
       }
       yield {

@@ -1,13 +1,14 @@
 // The rules for the pairs of translation materials: what is a pair, when two conflict, and how many there may be.
 import { MAX_PHRASE_BYTES, MAX_PHRASES, termPhraseKey } from '../../shared/memory/term-phrases.ts';
 import type { MaterialTerm } from '../../shared/memory/translation-materials.ts';
+import { visibleText } from '../../shared/text.ts';
 import { utf8Length } from '../../shared/utf8.ts';
 
 const MAX_PAIR_TEXT_CHARS = 200;
 
 function pairText(value: unknown): string {
   // oxlint-disable-next-line no-control-regex -- a cell that spans lines is no term
-  const text = typeof value === 'string' && !/[\u0000-\u001f\u007f]/.test(value) ? value.trim() : '';
+  const text = typeof value === 'string' && !/[\u0000-\u001f\u007f]/.test(value) ? visibleText(value).trim() : '';
   return text.length <= MAX_PAIR_TEXT_CHARS ? text : '';
 }
 

@@ -57,8 +57,12 @@ const extractions: [string, ProductDocument, string[], RegExp?][] = [
     documentOf(row(['中文品名 Chinese name', '*产品（英文）'], ['杯', 'cup']), 'xlsx'),
     ['杯=cup'],
   ],
-  ['a sales day', documentOf(row(['中文', '英文'], ['618', '618 Sale']), 'xlsx'), ['618=618 Sale']],
-  ['a formula that found no name', documentOf(row(['中文', '英文'], ['杯', '#N/A']), 'xlsx'), [], /已跳过/],
+  ['a formula that found no name', documentOf(row(['中文', '英文'], ['杯', '#N/A']), 'xlsx'), [], /不像译文/],
+  [
+    'a list copied from a web page, with signs that nobody sees',
+    documentOf({ text: '\u200b中文\t英文\u200b\n杯\u200b\t\u200ecup\n杯\tcup' }),
+    ['杯=cup'],
+  ],
   ['two English columns', documentOf(row(['中文', '英文', 'en'], ['杯', 'cup', 'mug']), 'xlsx'), [], /未找到/],
   ['a cell that spans lines', documentOf(row(['中文', '英文'], ['杯', 'a\ncup']), 'xlsx'), [], /跨行/],
   ["a spreadsheet's display text", documentOf({ text: CUP }, 'xlsx'), [], /未找到/],
@@ -81,6 +85,7 @@ test('the numbers in the column "ID" are no Indonesian, nor are the prices in "I
   assert.deepEqual(found, ['杯=cangkir', '']);
   assert.deepEqual(pairs(row(['zh', 'id'], ['杯', 'cangkir'])), ['杯=cangkir']);
   assert.deepEqual(pairs(row(['中文', 'Indonesia'], ['杯', 'Rp59.000'])), ['']);
+  assert.deepEqual(pairs(row(['中文', 'ID'], ['杯', 'Rp 59.000'])), ['']);
 });
 
 const sheets: [string, string, string, string[][]][] = [

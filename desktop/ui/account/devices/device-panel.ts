@@ -111,6 +111,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
 
   function changeMicrophone(): void {
     settings.patch({ microphoneId: elements.microphone.value });
+    settings.noteMissingMicrophone(null);
     workbench.renderSetupGuide();
   }
 

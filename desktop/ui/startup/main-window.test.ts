@@ -69,7 +69,7 @@ test('another source takes the verdict of the former one off the card', async (t
 });
 
 test('a microphone that is gone at the preflight is waited for, and no start takes another one unsaid', async (t) => {
-  const { page, parts, has, press } = await openWindow(t);
+  const { page, real, parts, has, press } = await openWindow(t);
   await has('#microphone-select option[value=default]');
   const preflight = () => parts.evaluate(({ workbench }) => workbench.runLivePreflight().then((it) => it.microphoneId));
   const lose = (reads: number) =>
@@ -93,6 +93,7 @@ test('a microphone that is gone at the preflight is waited for, and no start tak
   // As the refusal asks.
   await press('device-button');
   await has('#runtime-message', '麦克风已改用“系统默认麦克风”');
+  assert.equal((await real.ask('getBootstrap')).settings.microphoneId, '');
   assert.equal(await preflight(), '');
 });
 

@@ -44,7 +44,11 @@ async function openMicrophone(id: string): Promise<{ id: string; stream: MediaSt
 }
 
 /** `renderOutput` draws what depends on the chosen output. */
-export function createDeviceLists({ elements, state, messages, workbench }: Ports, renderOutput: () => void) {
+export function createDeviceLists(
+  { elements, state, messages, workbench }: Ports,
+  renderOutput: () => void,
+  saveMicrophone: (microphoneId: string) => Promise<void>,
+) {
   const { live, settings } = state;
   const meters = new LatestLifetime();
   let microphoneCount = 0;
@@ -97,11 +101,13 @@ export function createDeviceLists({ elements, state, messages, workbench }: Port
     try {
       const read = await whileBusy(elements.device, () => refreshAudioDevices(true));
       if (!read) return;
+      if (read.microphoneCount === 0) return messages.showWorkbenchMessage(LIVE_NOTICES.microphoneMissing, 'error');
       const { microphoneId } = settings.loaded;
       const shownId = elements.microphone.value;
-      if (read.microphoneCount > 0 && namesOneDevice(microphoneId) && shownId !== microphoneId) {
+      if (namesOneDevice(microphoneId) && shownId !== microphoneId) {
         // The list shows the default one as chosen already: nobody would choose it again, and no start would pass.
-        settings.patch({ microphoneId: shownId });
+        // Saved at once, because whoever has changed nothing else leaves the settings by their cancel button.
+        await saveMicrophone(shownId);
         return messages.showWorkbenchMessage(microphoneReplaced(read.microphoneLabel), 'warning');
       }
       messages.showWorkbenchMessage(

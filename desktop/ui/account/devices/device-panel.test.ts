@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { settingsPageTests } from '../testing/settings-page.ts';
 
 const openSettings = settingsPageTests();
@@ -29,7 +30,7 @@ test('a microphone that opens after the meter was stopped is released', async (t
   assert.deepEqual(states, ['ended']);
 });
 
-test('no microphone is a count of 0; a refused permission is a failure that leaves the button alive', async (t) => {
+test('no microphone is a count of 0, and is told; a refused permission is a failure that leaves the button alive', async (t) => {
   const { page, rig } = await openSettings(t);
   const failWith = (name: string) =>
     page.evaluate((kind) => {
@@ -38,6 +39,8 @@ test('no microphone is a count of 0; a refused permission is a failure that leav
     }, name);
   await failWith('NotFoundError');
   assert.equal((await rig.evaluate(({ panels }) => panels.refreshAudioDevices(true))).microphoneCount, 0);
+  await rig.evaluate(({ panels }) => panels.readAudioDevicesFromButton());
+  assert.equal(await page.textContent('#runtime-message'), LIVE_NOTICES.microphoneMissing);
   await failWith('NotAllowedError');
   await rig.evaluate(({ panels }) => panels.readAudioDevicesFromButton());
   assert.equal(await page.textContent('#mic-summary'), '权限失败');

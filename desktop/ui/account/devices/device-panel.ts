@@ -25,7 +25,8 @@ const VOICE_LEFT_THE_MIX = '你的原声不再混入译音输出：只有虚拟�
 export function createDevicePanel(ports: Ports, calls: Neighbours) {
   const { host, elements, workbench } = ports;
   const { account, live, settings } = ports.state;
-  const lists = createDeviceLists(ports, renderOutput);
+  const saveMicrophone = (microphoneId: string) => calls.saveSettingsPatch({ microphoneId });
+  const lists = createDeviceLists(ports, renderOutput, saveMicrophone);
   const routingState = elements.audioRoutingRoot.appendChild(shellElement('p', 'tf-message'));
 
   const selectedOutput = () => settings.currentSettings?.outputDeviceId ?? elements.output.value;
@@ -64,7 +65,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
   }
 
   async function selectPhysicalMicrophone(
-    save = (microphoneId: string): Promise<unknown> => calls.saveSettingsPatch({ microphoneId }),
+    save: (microphoneId: string) => Promise<unknown> = saveMicrophone,
   ): Promise<void> {
     lists.clearHeardMicrophone();
     await lists.refreshAudioDevices(true);
@@ -110,6 +111,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
 
   function changeMicrophone(): void {
     settings.patch({ microphoneId: elements.microphone.value });
+    settings.noteMissingMicrophone(null);
     workbench.renderSetupGuide();
   }
 

@@ -22,6 +22,7 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       if (!reader.microphones().some(({ id }) => id === microphoneId)) throw new Error('麦克风已变化，请重新检测。');
       account.clearHeardMicrophone();
       await account.saveSettingsPatch({ microphoneId });
+      state.settings.noteMissingMicrophone(null);
       replacement = '';
       await account.refreshAudioDevices(true);
     },
@@ -30,9 +31,12 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       try {
         await account.selectPhysicalMicrophone();
       } finally {
-        // The other one stays chosen when this one is back.
-        if (namesOneDevice(microphoneId) && state.settings.loaded.microphoneId !== microphoneId)
+        if (namesOneDevice(microphoneId) && state.settings.loaded.microphoneId !== microphoneId) {
           replacement = microphoneReplaced(reader.chosenMicrophone().label);
+          // A virtual one is replaced although it is there.
+          const missing = reader.microphones().every(({ id }) => id !== microphoneId);
+          state.settings.noteMissingMicrophone(missing ? microphoneId : null);
+        }
         try {
           // Also without a microphone: it is the way back when the service was away.
           if (state.account.signedInAccountId !== null) await recheckService();

@@ -60,9 +60,13 @@ test('the seller is told which microphone has taken the place of one that is unp
   // Saves the whole form, whose list lacks the unplugged one.
   await call('setServiceSource', 'platform');
   await call('recheckDevices');
-  const { microphone, microphones, notice } = await snapshot();
+  const { microphone, missingMicrophone, microphones, notice } = await snapshot();
   const { label } = microphones.find(({ id }) => id === microphone)!;
   assert.ok(notice.startsWith(`麦克风已改用“${label}”`), notice);
+  // The next start takes it back if it is plugged in by then, unless the seller has chosen.
+  assert.equal(missingMicrophone, 'unplugged');
+  await call('setMicrophone', microphone);
+  assert.equal((await snapshot()).missingMicrophone, null);
 });
 
 test('a microphone that was replaced while the service was away is told of once the service is back', async (t) => {

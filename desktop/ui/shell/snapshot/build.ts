@@ -79,6 +79,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     correctionHint: CORRECTION_HINTS[settings.apiSource],
     devicesRead: state.startup.devicesRead,
     microphone: settings.microphoneId,
+    missingMicrophone: state.settings.missingMicrophoneId,
     microphones: reader.microphones(),
     microphoneLevel: reader.microphoneLevel(),
     microphoneListening: account.levelMeterRuns(),

@@ -129,6 +129,7 @@ export const IDLE: ShellSnapshot = {
   correctionHint: '本场请先停止，再添加专用词；下一场生效。',
   devicesRead: true,
   microphone: 'usb',
+  missingMicrophone: null,
   microphones: choices({ usb: '麦克风 (USB Audio Device)', array: '麦克风阵列 (Realtek Audio)' }),
   microphoneLevel: 0.6,
   microphoneListening: true,

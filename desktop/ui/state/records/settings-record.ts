@@ -11,6 +11,8 @@ type UnsavedKey =
 
 export class SettingsRecord {
   currentSettings: Settings | null = null;
+  /** The microphone whose place another has taken, until the next choice or start. */
+  missingMicrophoneId: string | null = null;
 
   /** For code that runs only after the start-up has applied the settings. */
   get loaded(): Settings {
@@ -21,6 +23,10 @@ export class SettingsRecord {
   /** Only for `applySettings`, which also fills the form. */
   replace(settings: Settings): void {
     this.currentSettings = settings;
+  }
+
+  noteMissingMicrophone(id: string | null): void {
+    this.missingMicrophoneId = id;
   }
 
   /** Makes a new record. Does nothing before the settings are known. */

@@ -13,7 +13,7 @@ import {
 
 type StartFacade = Pick<
   ShellFacade,
-  'getSnapshot' | 'readBalance' | 'showOverlay' | 'recheckDevices' | 'openTopup' | 'start'
+  'getSnapshot' | 'readBalance' | 'showOverlay' | 'setMicrophone' | 'recheckDevices' | 'openTopup' | 'start'
 >;
 
 /** The microphone and the subtitle window do not count: the sequence sees to them. */
@@ -55,6 +55,9 @@ export async function prepareAndStart(facade: StartFacade, accountId: string | n
   if (!first) return;
   if (hasNoBalance(first)) return askForTopup();
   if (standsInTheWay(checkOf(first, 'overlay'))) await facade.showOverlay();
+  // Whoever read that it was not plugged in has plugged it in, and expects to speak into it.
+  const back = first.microphones.find(({ id }) => id === first.missingMicrophone);
+  if (back) await facade.setMicrophone(back.id);
 
   const withOverlay = validSnapshot();
   if (!withOverlay) return;

@@ -30,20 +30,26 @@ const SEND_FAILED = '真实翻译连接在发送音频时中断；音频已暂�
 const CHUNK_BYTES = 100 * MICROPHONE_BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
-/** Long enough for a seller who is busy with a customer. */
+/** How long the seller is told of lost speech: he may be busy with a customer. */
 const LOSS_NOTICE_MS = 60_000;
 /** A long sentence and its translation take less. */
 const LATE_TRANSLATION_MS = 20_000;
+/** By then a provider has reported the speech that it hears. */
 const PROVIDER_REACTION_MS = 3000;
+/** How long a suspect sentence is alone on a new connection. */
 const SUSPECT_ANSWER_MS = 5000;
+/** A provider that has not answered the finish by then hangs. */
 const FINISH_ANSWER_MS = 3000;
-/** A provider's times are rough. */
+/** By so much, the provider's times for the edges of a sentence may be wrong. */
 const SENTENCE_EDGE_MS = 1000;
-/** In PCM16 units: a voice may be as loud, and then cannot be told from the music. */
+/** In PCM16 units. Louder music may hide the seller's voice. */
 const LOUD_MUSIC = 1000;
-/** Soon enough for all that was said in it, which is kept for two minutes. */
+/**
+ * A provider that has sent nothing for so long may have missed speech behind loud music. What was said is kept for two
+ * minutes, so it can still be sent again.
+ */
 const HIDDEN_SPEECH_WAIT_MS = 90_000;
-/** A service in trouble is not asked again sooner. */
+/** A membership service in trouble is not asked again sooner. */
 const SERVICE_PAUSE_MS = 15_000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
@@ -90,7 +96,7 @@ export class AudioUpload {
   #missesSpeech = false;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
   #toldLossAtMs = -Infinity;
-  /** Since when an outage hides what the one before it has cost. The seller reads that for the rest of its time afterwards. */
+  /** Since when the notice of an outage hides that of lost speech, which is shown for the rest of its time afterwards. */
   #lossHiddenAtMs: number | null = null;
 
   constructor(parts: Neighbours) {
@@ -422,12 +428,14 @@ export class AudioUpload {
     this.#lossHiddenAtMs = null;
   }
 
+  /** Between the last sentence and this one the provider has noticed no speech: that is how loud the room is. */
   #learnRoom(startMs: number): void {
     if (this.#noticedUntilMs === null || startMs < this.#noticedUntilMs) return;
     this.#ingress.audioBuffer.passOver(this.#noticedUntilMs + SENTENCE_EDGE_MS, startMs - SENTENCE_EDGE_MS);
     this.#noticedUntilMs = null;
   }
 
+  /** Until a sentence was translated, nobody knows how loud the seller is, and only the rhythm tells speech from music. */
   #noteSent(chunk: OutgoingChunk): void {
     const { ctx, link } = this.#parts;
     const nowMs = ctx.now();

@@ -13,7 +13,7 @@ import type { ProviderConnector, Replacement } from './provider-connector.ts';
 import type { ProviderLink } from './provider-link.ts';
 
 const CORRECTION_QUIET_MS = 500;
-/** So long without a word of the provider, whose last sentence is translated, is a pause as well. */
+/** When all is translated and the provider has been silent for so long, that is a pause as well. */
 const PROVIDER_QUIET_MS = 3000;
 /** A provider that has been silent for this long is not going to send what it still owes. */
 const ANSWER_WAIT_MS = 15_000;

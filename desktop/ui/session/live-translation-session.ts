@@ -115,7 +115,7 @@ export class LiveTranslationSession implements RunningSession {
     if (isServiceAway && ctx.window.facts().membershipReachable) return 'serviceAway';
     if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
-    if (output.unheard) return 'outputLost';
+    if (output.deviceLost) return 'outputLost';
     if (separateVoice.unavailable) return VOICE_FAULTS[separateVoice.refusal ?? 'other'];
     return providerVoice.spent || progress.voiceMissing ? 'voiceStopped' : null;
   }

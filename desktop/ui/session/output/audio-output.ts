@@ -97,7 +97,7 @@ export class AudioOutput {
   }
 
   /** The audience should hear something, but the device is gone. */
-  get unheard(): boolean {
+  get deviceLost(): boolean {
     return this.#deviceLost;
   }
 

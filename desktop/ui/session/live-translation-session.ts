@@ -135,7 +135,7 @@ export class LiveTranslationSession implements RunningSession {
   get audienceQueuedMs(): number | null {
     const { providerVoice, separateVoice, upload } = this.#parts;
     const queuedMs = providerVoice.player?.queuedAudioMs() ?? separateVoice.behindMs;
-    // With little to play, the audience would seem to have caught up. Who speaks on and on still has to be slowed down.
+    // With little to play, the audience would seem to have caught up. A seller who speaks on and on is still told to pause.
     const isUnsure = upload.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
     return upload.isLate && isUnsure ? null : queuedMs;
   }

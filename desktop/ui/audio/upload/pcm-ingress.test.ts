@@ -24,11 +24,7 @@ function upload(provider: ProviderId) {
   const chunk = new Int16Array(1600);
   const say = (number: number, state: IngressState, zeroFill = false, audioClass?: AudioClass) =>
     ingress.executeContinuous(provider, state, chunk.fill(number), zeroFill, audioClass);
-  /** The same sound for so many chunks, which the detector takes for speech. */
-  const play = (level: number, chunks: number, generation = 1) => {
-    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(generation), false, 'speech');
-  };
-  return { ingress, socket, wire, say, play };
+  return { ingress, socket, wire, say };
 }
 
 test('after a reconnect all that was not confirmed arrives again, in order and before what was said meanwhile', () => {
@@ -132,14 +128,17 @@ test('each stall that a new connection does not mend doubles the patience, until
 });
 
 test('after a reconnect, music that the provider has heard in silence is not sent again, but unanswered speech is', () => {
-  const { ingress, wire, play } = upload('qwen');
+  const { ingress, wire, say } = upload('qwen');
   const { audioBuffer } = ingress;
-  play(4000, 10);
+  const hear = (level: number, chunks: number) => {
+    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(1), false, 'speech');
+  };
+  hear(4000, 10);
   audioBuffer.acknowledge(1, 1000);
-  play(500, 20);
+  hear(500, 20);
   audioBuffer.forgetSilence(2000, true);
-  play(4000, 10);
-  play(500, 10);
+  hear(4000, 10);
+  hear(500, 10);
   audioBuffer.forgetSilence(5000, true);
   wire.length = 0;
   audioBuffer.disconnect();
@@ -149,13 +148,16 @@ test('after a reconnect, music that the provider has heard in silence is not sen
 });
 
 test('a short word that follows a sentence over music is not taken for its last syllable', () => {
-  const { ingress, wire, play } = upload('qwen');
-  play(4000, 10);
+  const { ingress, wire, say } = upload('qwen');
+  const hear = (level: number, chunks: number) => {
+    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(1), false, 'speech');
+  };
+  hear(4000, 10);
   ingress.audioBuffer.acknowledge(1, 1000);
-  play(4000, 5);
-  play(500, 5);
-  play(4000, 2);
-  play(500, 5);
+  hear(4000, 5);
+  hear(500, 5);
+  hear(4000, 2);
+  hear(500, 5);
   ingress.audioBuffer.acknowledge(1, 2000);
   wire.length = 0;
   ingress.audioBuffer.disconnect();
@@ -164,12 +166,15 @@ test('a short word that follows a sentence over music is not taken for its last 
 });
 
 test('music that is nearly as loud as the seller hides no usual sentence, and is sent to only two connections', () => {
-  const { ingress, wire, play } = upload('qwen');
+  const { ingress, wire, say } = upload('qwen');
   const { audioBuffer } = ingress;
-  play(4000, 10, 1);
+  const hear = (level: number, chunks: number, generation: number) => {
+    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(generation), false, 'speech');
+  };
+  hear(4000, 10, 1);
   audioBuffer.acknowledge(1, 1000);
   for (const generation of [1, 2, 3]) {
-    play(2700, 50, generation);
+    hear(2700, 50, generation);
     audioBuffer.forgetUnanswered(Infinity);
     wire.length = 0;
     audioBuffer.disconnect();
@@ -177,7 +182,7 @@ test('music that is nearly as loud as the seller hides no usual sentence, and is
   }
   assert.ok(wire.length < 90, `${wire.length} chunks`);
   assert.equal(audioBuffer.holdsUnheard(Infinity), false);
-  play(4000, 10, 4);
-  play(2700, 30, 4);
+  hear(4000, 10, 4);
+  hear(2700, 30, 4);
   assert.equal(audioBuffer.holdsUnheard(Infinity), true);
 });

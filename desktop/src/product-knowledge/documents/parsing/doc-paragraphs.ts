@@ -14,9 +14,9 @@ export interface ParagraphProperties {
   depth: number;
   /** What its last character ends, besides the paragraph. */
   ends?: 'cell' | 'row';
-  /** At the end of a cell. */
+  /** Only for the last paragraph of a cell. */
   cell?: Cell;
-  /** At the end of a row. */
+  /** Only for the paragraph that ends a row. */
   cells?: Cell[];
 }
 

@@ -2,7 +2,7 @@
 import type { WorkSheet } from '@e965/xlsx';
 
 interface SheetRow {
-  /** As the sheet counts. */
+  /** Counted from 1, as the sheet shows it. */
   readonly row: number;
   readonly cells: readonly string[];
 }
@@ -37,7 +37,7 @@ const isNumber = (cell: string) => /^[¥￥]?\d[\d.,]{0,8}(元|起|$)/.test(cell
 
 const withoutNumbers = (cell = '') => cell.replace(/\d[\d.,]*/g, '#');
 
-/** Whether the list begins with a product, and has no header. Its price stands above that of the next one: "直播59.9", "直播199". */
+/** Whether the list begins with a product, without a header. Its price stands above the next one: "直播59.9", "直播199". */
 function isProduct({ cells }: SheetRow, below: SheetRow | undefined): boolean {
   const isAsBelow = (cell: string, column: number) =>
     /\d/.test(cell) && withoutNumbers(cell) === withoutNumbers(below?.cells[column]);
@@ -64,7 +64,7 @@ export function headerOf(sheet: WorkSheet, rows: readonly SheetRow[]): SheetRow 
  * columns above it.
  */
 export function beginsTable({ cells }: SheetRow, below: readonly SheetRow[], headers: readonly string[]): boolean {
-  // A product's price or size.
+  // Such a cell is a product's price or size.
   if (cells.some((cell) => /\d/.test(cell) && !namesColumn(cell))) return false;
   const repeated = new Set(cells.filter((cell) => cell && headers.includes(cell)));
   if (repeated.size > 1) return true;

@@ -1,4 +1,4 @@
-// Further texts that were written for the seller. An error shows its own text only if that text is listed here.
+// Further texts that were written for the seller. The lookup lets them pass, also where its other rules would not.
 import {
   DATA_FILE_LOCKED_MESSAGE,
   DATA_FILE_NEWER_MESSAGE,

@@ -21,8 +21,9 @@ export const systemNetwork: Network = Object.freeze<Network>({
 const ADDRESS_TIMEOUT_MS = 2500;
 
 /**
- * For this process. Node leaves an address after 250 ms for the next one, and never comes back: over a slow line it would
- * end at an IPv6 address, which many a network announces and does not carry. So those come second, too.
+ * Gives every connection of this process more time. Node leaves an address after 250 ms for the next one, and never comes
+ * back. Over a slow line it would end at an IPv6 address, which many a network announces and does not carry. So IPv4 comes
+ * first, too.
  */
 export function waitForSlowLines(): void {
   // An older Node has no such limit to change.

@@ -51,7 +51,7 @@ export function toldOf(folder: string): string[] {
 export const noteTold = (folder: string, news: readonly string[]) =>
   tryToAdd(folder, { told: [...toldOf(folder), ...news] });
 
-/** Of what was added to the start marker, only `carried` stays, and what the seller has been told. */
+/** Replaces the start marker. Of what was added to that, only `carried` and what the seller has been told stay. */
 export function markRunEnded(folder: string, version: string, carried?: PlainRecord): void {
   writeJsonAtomic(markerIn(folder), {
     clean: true,

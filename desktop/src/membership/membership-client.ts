@@ -66,7 +66,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
 
   let installId = '';
   let signIn: SignIn | null = null;
-  /** By account. Its member may sign in again, also after somebody else, and then ends what the loss of the sign-in cut off. */
+  /** What each account had open when its sign-in ended. When that member signs in again, it is ended. */
   const leftOpen = new Map<string, SignIn['openRequests']>();
   let lastCheckedAt: string | null = null;
   let serverReachable: boolean | null = null;

@@ -4,7 +4,7 @@ import { isPlainRecord } from './values.ts';
 type KeyOfAny<Shape> = Shape extends unknown ? keyof Shape : never;
 type FieldOfAny<Shape, Key> = Shape extends unknown ? (Key extends keyof Shape ? Shape[Key] : never) : never;
 
-/** Of a union of records, the fields of all its members. */
+/** For a union of records: the fields of all its members. */
 type UncheckedFields<Shape> = { readonly [Key in KeyOfAny<Shape>]?: Unchecked<FieldOfAny<Shape, Key>> };
 
 type RecordsOf<Shape> = Exclude<Extract<Shape, object>, readonly unknown[] | ArrayBufferView | ArrayBuffer>;

@@ -27,10 +27,10 @@ export interface SettingsPanelPorts {
   readonly workbench: WorkbenchForAccount;
   readonly panels: PanelsForAccount;
   readonly shell: ShellForAccount;
-  /** Of the compliance center. */
+  /** The compliance center's. */
   ensureVodIvezi(): Promise<boolean>;
   renderPaymentHeader(): void;
-  /** Of the membership hub. */
+  /** The membership hub's. */
   refreshStartReadiness(): void;
 }
 
@@ -98,7 +98,7 @@ export interface SettingsCalls {
   renderPresenterProfiles(): void;
 }
 
-/** Changes of the settings that run one at a time. Never call a chained one from inside the chain. */
+/** Changes of the settings. Each that is "chained" waits for the one before it, so never call one from inside another. */
 export interface SettingsMutations {
   /** Chained. */
   runSettingsMutation(change: () => Promise<unknown>): Promise<void>;
@@ -142,7 +142,7 @@ export interface DeviceCalls {
   heardMicrophoneId(): string | null;
   clearHeardMicrophone(): void;
   selectLocalPlaybackDevice(context: PageContext): Promise<void>;
-  /** Chained. */
+  /** Chained, as in `SettingsMutations`. */
   applyApplicationOutput(): Promise<void>;
   /** Chained. Also switches the live mix off, unless the device is a virtual one. */
   saveOutputDevice(outputDeviceId: string): Promise<void>;
@@ -152,6 +152,6 @@ export interface DeviceCalls {
 }
 
 export interface SettingsPanels extends ServiceReaders, ServiceCalls, SettingsCalls, SettingsMutations, DeviceCalls {
-  /** Of every control of these panels. The save and cancel buttons belong to the workbench's frame. */
+  /** Those of every control of these panels. The save and cancel buttons belong to the workbench's frame. */
   readonly listeners: readonly Listener[];
 }

@@ -1,4 +1,4 @@
-// Further texts that were written for the seller. An error shows its own text only if that text is listed here.
+// Further texts that were written for the seller. The lookup lets them pass, also where its other rules would not.
 import {
   DATA_FILE_LOCKED_MESSAGE,
   DATA_FILE_NEWER_MESSAGE,
@@ -9,6 +9,7 @@ import { MEMBERSHIP_NOTICES } from '../../src/shared/membership/membership-notic
 import { DOCUMENT_REFUSALS } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { LOCAL_AI_MANIFEST_MISSING_MESSAGE } from '../../src/shared/product-knowledge/product-documents.ts';
 import { PRODUCT_FILE_NOT_UTF8_MESSAGE } from '../../src/shared/product-knowledge/product-import.ts';
+import { LIVE_NOTICES } from './live-notices.ts';
 import { LOCAL_FAILURE_RULES } from './local-failures.ts';
 import { START_REFUSALS } from './start-refusals.ts';
 import { WORKBENCH_REFUSALS } from './workbench-refusals.ts';
@@ -108,8 +109,8 @@ export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   '请输入大于 0 的金额，最多保留 6 位小数。',
   '请输入大于 0 的金额。',
   '本机监听设备已变化，或当前无法定向播放；翻译没有启动',
-  '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响',
-  '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响',
+  LIVE_NOTICES.outputCannotStart,
+  LIVE_NOTICES.outputSuspended,
   '麦克风没有可用的音频轨道',
   '声音输出尚未准备完成，已拒绝启动麦克风',
 ]);

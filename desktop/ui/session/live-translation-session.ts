@@ -115,7 +115,7 @@ export class LiveTranslationSession implements RunningSession {
     if (isServiceAway && ctx.window.facts().membershipReachable) return 'serviceAway';
     if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
-    if (output.unheard) return 'outputLost';
+    if (output.deviceLost) return 'outputLost';
     if (separateVoice.unavailable) return VOICE_FAULTS[separateVoice.refusal ?? 'other'];
     return providerVoice.spent || progress.voiceMissing ? 'voiceStopped' : null;
   }
@@ -135,7 +135,7 @@ export class LiveTranslationSession implements RunningSession {
   get audienceQueuedMs(): number | null {
     const { providerVoice, separateVoice, upload } = this.#parts;
     const queuedMs = providerVoice.player?.queuedAudioMs() ?? separateVoice.behindMs;
-    // With little to play, the audience would seem to have caught up. Who speaks on and on still has to be slowed down.
+    // With little to play, the audience would seem to have caught up. A seller who speaks on and on is still told to pause.
     const isUnsure = upload.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
     return upload.isLate && isUnsure ? null : queuedMs;
   }

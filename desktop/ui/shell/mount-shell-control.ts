@@ -19,7 +19,7 @@ import { UpdateNoticeState } from './widgets/update-notice-state.ts';
 export const POLL_INTERVAL_MS = 200;
 
 export interface Shell extends ShellForAccount, ShellForStart {
-  /** Of use only once the start-up has applied the settings. */
+  /** Do not use it before the start-up has applied the settings. */
   readonly shellControl: ShellControl;
   /** Replaces the loading line. */
   mountShellControl(root: HTMLElement): void;

@@ -20,8 +20,8 @@ const MOST_OF_A_CHAT_TYPE = 30;
 const CHAT_TYPE = /^(?:public_chat\.|business_assistant\.comment_)/;
 
 /**
- * Of each record type of the chat, the log takes the first ones of every minute: the viewers decide how many there are, and
- * a lively room would push the seller's own problem out of the log and the reports.
+ * Admits only the first chat records of each type in every minute. The viewers decide how many there are, and a lively room
+ * would push the seller's own problem out of the log and the reports.
  */
 function createChatLimit(now: () => number) {
   const counts = new Map<string, number>();

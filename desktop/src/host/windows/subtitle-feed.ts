@@ -29,8 +29,9 @@ function evidenceOf({ active, sessionActive }: PlainRecord): OverlayPayload['evi
 }
 
 /**
- * Of a seller who speaks on and on, the newest words stay. Cut at each new word, all lines would break anew each time. What is
- * left of a word or price at the cut goes too: "1299 yuan" must not become "299 yuan".
+ * Keeps the end of a text that is too long: the seller speaks on and on, and the newest words count. It is cut in large
+ * steps, or all lines would break anew at each new word. What is left of a word or price at the cut goes too: "1299 yuan"
+ * must not become "299 yuan".
  */
 function lastOf(text: unknown, maximum: number): string {
   const line = plainLine(text, Infinity);

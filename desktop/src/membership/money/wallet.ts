@@ -45,7 +45,7 @@ import type { Wishes } from './wishes.ts';
 
 const signedMicro = whole(Number.MIN_SAFE_INTEGER);
 
-/** Years of daily sales. The service may give all of them. */
+/** Enough for years of daily sales: the service may send all records at once. */
 const MAX_RECORDS = 10_000;
 
 const wallet = reply<Wallet>({

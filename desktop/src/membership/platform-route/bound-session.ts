@@ -79,7 +79,7 @@ export function createBoundSession({ token: firstToken, ...grant }: DirectSessio
       if (alive && wallet && !isCompanyFunded(grant.funding_source)) options.onWallet(wallet);
     } catch (error) {
       if (endsPlatformSale(error)) terminate(errorCode(error));
-      // Its last error may have any code, which would tell the seller that the translation had failed.
+      // Not with the code of the error: that may be any, and would tell the seller that the translation had failed.
       else if (unansweredReports * intervalMs >= OFFLINE_GRACE_MS) terminate('MEMBERSHIP_UNREACHABLE');
     }
   }

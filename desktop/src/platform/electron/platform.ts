@@ -41,7 +41,7 @@ function removeDefaults(): void {
   Menu.setApplicationMenu(null);
   // Without a listener Electron opens an error box, which blocks the event loop. The host writes the log record.
   process.on('uncaughtException', (error) => console.error(error));
-  // Of a rejection that nobody handles Electron only warns. Thrown, it reaches the host's log like an exception.
+  // Electron only warns of a rejection that nobody handles. Thrown, it reaches the host's log like an exception.
   process.on('unhandledRejection', (reason) => {
     throw reason;
   });

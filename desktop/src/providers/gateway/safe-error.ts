@@ -10,8 +10,8 @@ const NAMED_SECRET = /((?:(?:api|access|app)[ _-]?(?:key|token|id)|secret|passwo
 const MIN_SECRET_LENGTH = 8;
 
 /**
- * Of a line that failed below the provider only the code remains. The text may hold any number, or the names in the
- * certificate of a portal ("auth.…"), and whoever looks for a refused key in it would find one.
+ * Returns only the code when the line itself failed. The text of such an error may hold any number, or the names in the
+ * certificate of a portal ("auth.…"), and would pass for a refused key.
  */
 function textOfError(error: Error): string {
   const code = errorCode(error);

@@ -1,7 +1,7 @@
 // As much of the protobuf wire format as Volcengine's speech translation needs: varints and length-delimited fields.
 
 const WIRE = { VARINT: 0, FIXED64: 1, BYTES: 2, FIXED32: 5 } as const;
-/** So many hold 63 bits. A negative number takes one more, which holds its sign. */
+/** Nine bytes hold 63 bits. A negative number takes a tenth, which holds its sign. */
 const MAX_VARINT_BYTES = 9;
 
 export const NO_BYTES = Buffer.alloc(0);

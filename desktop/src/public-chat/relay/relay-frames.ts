@@ -22,7 +22,7 @@ export type RelayFrame =
   | { readonly kind: 'chat'; readonly comment: VodIveziChatEvent }
   | { readonly kind: 'rejection'; readonly reason: FrameRejection };
 
-/** Of a field's spellings the first that is present counts, also when it is empty. */
+/** A field has several spellings. The first that is present counts, also when it is empty. */
 export function parseVodIveziChatEvent(payload: unknown): VodIveziChatEvent | null {
   const frame = asRecord(payload);
   const data = asRecord(frame.data);

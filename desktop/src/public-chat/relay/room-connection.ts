@@ -14,7 +14,7 @@ import type { WebSocketClass } from './socket-class.ts';
 
 export const ROOM_CONFIRM_TIMEOUT_MS = 15_000;
 const STABLE_SOCKET_MS = 60_000;
-/** Without an answer, the line is closed ten seconds later. */
+/** The system probes a line that is silent for so long, and closes it when no answer comes within ten seconds. */
 const KEEP_ALIVE_MS = 15_000;
 /** Before the 30 seconds after which a VPN may cut an idle line. A ping holds back the probes, so they come first. */
 const PING_INTERVAL_MS = 27_000;

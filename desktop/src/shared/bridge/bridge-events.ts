@@ -24,7 +24,7 @@ export interface BridgeEvents {
   onOverlayRendered: OverlayRenderContext;
   /** The seller closed the overlay's window itself, for example from the task bar. */
   onOverlayClosed: null;
-  /** In the middle of a sale, the seller wants to end it and close the main window. */
+  /** The seller has closed the main window in the middle of a sale, and confirmed that this ends it. */
   onCloseConfirmed: null;
   onSettingsChanged: Settings;
   onMembershipEvent: MembershipEvent;

@@ -137,9 +137,12 @@ test('a payment is reported at once if a read of the balance was quicker', async
   await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
 });
 
-test('a renewal is never reported with the old date', async (t) => {
+function memberUntil(endsAt: string) {
   const member = signedIn();
-  const until = (endsAt: string) => ({ ...member, membership: { ...member.membership!, endsAt } });
+  return { ...member, membership: { ...member.membership!, endsAt } };
+}
+
+test('a renewal is never reported with the old date', async (t) => {
   const orders = ['order-1', 'order-2'].map((id) => ({ ...WAITING, id, planCode: 'MONTHLY', amountFen: 1 }) as const);
   let [polls, topupPolls, reads] = [0, 0, 0];
   const { page, host, replies, announce, shows } = await openMoneyPage(t);
@@ -154,31 +157,29 @@ test('a renewal is never reported with the old date', async (t) => {
       ...orders.find((order) => order.id === id)!,
       status: ++polls === 2 ? 'PENDING' : 'PAID',
     }),
-    refreshMembership: () => until(++reads < 6 ? '2026-01-01' : '2027-01-01'),
+    refreshMembership: () => memberUntil(++reads < 6 ? '2026-01-01' : '2027-01-01'),
   });
   await page.locator('#payment-success').evaluate((element) => {
     const note = () => (document.title += element.textContent);
     new MutationObserver(note).observe(element, { childList: true, characterData: true, subtree: true });
   });
   await announce('logged-out', SIGNED_OUT);
-  await announce('logged-in', until('2026-01-01'));
+  await announce('logged-in', memberUntil('2026-01-01'));
   await shows('#payment-success', '会员有效期至 2027');
   assert.doesNotMatch(await page.title(), /2026/);
 });
 
 test('a renewal is reported at once if the window had read its date before', async (t) => {
-  const member = signedIn();
-  const until = (endsAt: string) => ({ ...member, membership: { ...member.membership!, endsAt } });
   const order = { ...WAITING, planCode: 'MONTHLY', amountFen: 1 } as const;
   const { host, announce, shows } = await openMoneyPage(t);
-  const renewed = until('2027-01-01');
+  const renewed = memberUntil('2027-01-01');
   host.answer({
     listMembershipOrders: () => [order],
     getMembershipOrder: () => ({ ...order, status: 'PAID' }),
     refreshMembership: () => renewed,
   });
   await announce('logged-out', SIGNED_OUT);
-  await announce('logged-in', until('2026-01-01'));
+  await announce('logged-in', memberUntil('2026-01-01'));
   await host.untilCalled('listMembershipOrders');
   // As when the seller comes back from the browser's payment page.
   await announce('status-refreshed', renewed);

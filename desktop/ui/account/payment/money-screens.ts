@@ -24,7 +24,7 @@ export function createMoneyScreens(given: Omit<MoneyPorts, 'refreshMembership' |
   const ports: MoneyPorts = {
     ...given,
     async refreshMembership() {
-      // A payment that is being booked has it read again and again, until it shows.
+      // After a payment for one, it is being read again and again already, until the payment shows.
       if (!account.membershipExpected) await refreshMembership();
     },
     announcePayment,

@@ -3,7 +3,7 @@ import type { Mark } from '../../../src/shared/generation.ts';
 import { sleep, type Timers } from '../../../src/shared/timers.ts';
 
 export const POLL_MS = 3000;
-/** Between two failures. A service may never answer: every client would ask it for ever. */
+/** Each failure doubles the pause, up to this one: a service in trouble is not to be asked every few seconds. */
 const LONGEST_PAUSE_MS = 30_000;
 /** The longest wait for a payment to be booked. */
 export const BOOKING_MS = 60_000;

@@ -8,7 +8,7 @@ export const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;
 const RARE_SPEECH_TIMEOUT_MS = 30_000;
 /** After that a reconnect would be too late for the oldest speech, which is kept for two minutes. */
 const LONGEST_TIMEOUT_MS = 96_000;
-/** Who pauses for longer is no longer talking. */
+/** A seller who pauses for longer is no longer talking. */
 const LONGEST_BREATH_MS = 3000;
 /** A cough is shorter. */
 const SHORTEST_SPEECH_MS = 200;
@@ -31,7 +31,7 @@ export class ResponseStallDetector {
   /** It was silent on speech for long, here or on the last connection, and has not noticed any since. */
   #mayHaveHung = false;
   #lastMessageAt = 0;
-  /** Of a presenter who is talking now. */
+  /** For how long the presenter has talked since the provider's last message, or since a longer pause. */
   #voicedMs = 0;
   #lastVoicedAt = -Infinity;
   /**

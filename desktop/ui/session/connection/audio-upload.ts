@@ -30,20 +30,26 @@ const SEND_FAILED = '真实翻译连接在发送音频时中断；音频已暂�
 const CHUNK_BYTES = 100 * MICROPHONE_BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
-/** Long enough for a seller who is busy with a customer. */
+/** How long the seller is told of lost speech: he may be busy with a customer. */
 const LOSS_NOTICE_MS = 60_000;
 /** A long sentence and its translation take less. */
 const LATE_TRANSLATION_MS = 20_000;
+/** By then a provider has reported the speech that it hears. */
 const PROVIDER_REACTION_MS = 3000;
+/** How long a suspect sentence is alone on a new connection. */
 const SUSPECT_ANSWER_MS = 5000;
+/** A provider that has not answered the finish by then hangs. */
 const FINISH_ANSWER_MS = 3000;
-/** A provider's times are rough. */
+/** By so much, the provider's times for the edges of a sentence may be wrong. */
 const SENTENCE_EDGE_MS = 1000;
-/** In PCM16 units: a voice may be as loud, and then cannot be told from the music. */
+/** In PCM16 units. Louder music may hide the seller's voice. */
 const LOUD_MUSIC = 1000;
-/** Soon enough for all that was said in it, which is kept for two minutes. */
+/**
+ * A provider that has sent nothing for so long may have missed speech behind loud music. What was said is kept for two
+ * minutes, so it can still be sent again.
+ */
 const HIDDEN_SPEECH_WAIT_MS = 90_000;
-/** A service in trouble is not asked again sooner. */
+/** A membership service in trouble is not asked again sooner. */
 const SERVICE_PAUSE_MS = 15_000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
@@ -90,7 +96,7 @@ export class AudioUpload {
   #missesSpeech = false;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
   #toldLossAtMs = -Infinity;
-  /** Since when an outage hides what the one before it has cost. The seller reads that for the rest of its time afterwards. */
+  /** Since when the notice of an outage hides that of lost speech, which is shown for the rest of its time afterwards. */
   #lossHiddenAtMs: number | null = null;
 
   constructor(parts: Neighbours) {
@@ -100,7 +106,7 @@ export class AudioUpload {
       () =>
         parts.link.usable &&
         this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES &&
-        !this.asksForSign &&
+        !this.awaitsSignOfLife &&
         !this.#testsSuspect,
       (chunk) => {
         const { pcm, audioClass } = chunk;
@@ -162,7 +168,7 @@ export class AudioUpload {
   }
 
   /** For how long the provider has sent nothing at all. */
-  get providerSilentMs(): number {
+  get sinceLastMessageMs(): number {
     return this.#parts.ctx.now() - this.#lastMessageAtMs;
   }
 
@@ -177,19 +183,19 @@ export class AudioUpload {
   }
 
   /** The provider has yet to show that it does not hang. It gets no more audio. */
-  get asksForSign(): boolean {
+  get awaitsSignOfLife(): boolean {
     return this.#askedAtMs !== null;
   }
 
   /** The provider is told to finish, and then gets a new connection, unless it hangs. */
-  askForSign(): void {
+  askForSignOfLife(): void {
     const { ctx, link } = this.#parts;
     this.#askedAtMs = ctx.now();
     link.socket?.send({ type: 'session.finish' });
   }
 
   /** Gives up a provider that has left the question unanswered. */
-  awaitSign(): void {
+  checkSignOfLife(): void {
     if (this.#askedAtMs !== null && this.#parts.ctx.now() - this.#askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
   }
 
@@ -252,13 +258,13 @@ export class AudioUpload {
   }
 
   /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */
-  notice(startMs: number): void {
+  noteReached(startMs: number): void {
     const { ctx, link } = this.#parts;
     const { audioBuffer } = this.#ingress;
     if (startMs > link.lifecycle.speech.transmittedMs) return;
     if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
     if (this.#stall.notices(startMs, ctx.now()) || !this.#mayRenew) return this.#learnRoom(startMs);
-    this.#decision = this.#whenReplaceable(() => this.takeSign(startMs)).finally(() => (this.#decision = null));
+    this.#decision = this.#whenReplaceable(() => this.takeSignOfLife(startMs)).finally(() => (this.#decision = null));
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
@@ -301,7 +307,7 @@ export class AudioUpload {
   }
 
   /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */
-  takeSign(reachedMs = 0): void {
+  takeSignOfLife(reachedMs = 0): void {
     const { link, onConnectionSpent } = this.#parts;
     const { speech } = link.lifecycle;
     // Where only the next sentence would tell the end of the last one, that would be translated again.
@@ -376,7 +382,7 @@ export class AudioUpload {
     this.#serviceFailedAtMs = now();
     const { serverReachable } = await host.getMembershipStatus();
     // It answers with an error. That may concern new connections or not, and a provider that hangs must not cost any speech.
-    return serverReachable === true && this.providerSilentMs >= HIDDEN_SPEECH_WAIT_MS;
+    return serverReachable === true && this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
   }
 
   get #socketBacklog(): number {
@@ -422,16 +428,18 @@ export class AudioUpload {
     this.#lossHiddenAtMs = null;
   }
 
+  /** Between the last sentence and this one the provider has noticed no speech: that is how loud the room is. */
   #learnRoom(startMs: number): void {
     if (this.#noticedUntilMs === null || startMs < this.#noticedUntilMs) return;
     this.#ingress.audioBuffer.passOver(this.#noticedUntilMs + SENTENCE_EDGE_MS, startMs - SENTENCE_EDGE_MS);
     this.#noticedUntilMs = null;
   }
 
+  /** Until a sentence was translated, nobody knows how loud the seller is, and only the rhythm tells speech from music. */
   #noteSent(chunk: OutgoingChunk): void {
     const { ctx, link } = this.#parts;
     const nowMs = ctx.now();
-    const unansweredMs = Math.min(link.lifecycle.sessionAge(nowMs) ?? 0, this.providerSilentMs);
+    const unansweredMs = Math.min(link.lifecycle.sessionAge(nowMs) ?? 0, this.sinceLastMessageMs);
     const mayHideSpeech = chunk.level >= LOUD_MUSIC && unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
     if (this.#ingress.audioBuffer.knowsVoice || mayHideSpeech) return this.#stall.sent(chunk, nowMs);
     for (const heard of this.#rhythm.take(chunk)) this.#stall.sent(heard, nowMs);
@@ -451,15 +459,15 @@ export class AudioUpload {
     if (link.usable) this.#checkStall();
     if (this.#sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
     // Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence.
-    const withoutAnswer = this.providerSilentMs > SILENCE_KEPT_MS;
+    const withoutAnswer = this.sinceLastMessageMs > SILENCE_KEPT_MS;
     this.#ingress.audioBuffer.forgetSilence(Math.min(this.#sentMarks.shift()!, speech.owedFromMs), withoutAnswer);
   }
 
   #checkStall(): void {
     const { ctx, ending } = this.#parts;
     const nowMs = ctx.now();
-    if (this.asksForSign) {
-      this.awaitSign();
+    if (this.awaitsSignOfLife) {
+      this.checkSignOfLife();
     } else if (ending.begun) {
       if (this.#stall.stalled(nowMs)) this.giveUpConnection();
     } else if (
@@ -468,10 +476,10 @@ export class AudioUpload {
       this.#stall.stalled(nowMs, FINISH_ANSWER_MS)
     ) {
       void this.#whenReplaceable(() => {
-        if (this.asksForSign || ending.begun || !this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS)) return;
+        if (this.awaitsSignOfLife || ending.begun || !this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS)) return;
         // The seller may be silent, and a song is playing.
         this.#stall.noteStall();
-        this.askForSign();
+        this.askForSignOfLife();
       });
     }
   }

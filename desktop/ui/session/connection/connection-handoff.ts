@@ -13,7 +13,7 @@ import type { ProviderConnector, Replacement } from './provider-connector.ts';
 import type { ProviderLink } from './provider-link.ts';
 
 const CORRECTION_QUIET_MS = 500;
-/** So long without a word of the provider, whose last sentence is translated, is a pause as well. */
+/** When all is translated and the provider has been silent for so long, that is a pause as well. */
 const PROVIDER_QUIET_MS = 3000;
 /** A provider that has been silent for this long is not going to send what it still owes. */
 const ANSWER_WAIT_MS = 15_000;
@@ -74,14 +74,14 @@ export class ConnectionHandoff {
     const { lifecycle } = link;
     const { outputSettled } = router.stream;
     const possible = ctx.provider === 'qwen' && ctx.settings.apiSource !== 'platform';
-    if (!possible || this.#inProgress || upload.asksForSign || !this.#canReplace) return;
+    if (!possible || this.#inProgress || upload.awaitsSignOfLife || !this.#canReplace) return;
     const isDue =
       lifecycle.shouldRollover(ctx.now(), audioClass, outputSettled) ||
       (lifecycle.rolloverDue(ctx.now()) && outputSettled && this.#providerHearsPause);
     const isStillSafe = isDue && this.#findPause();
     if (!isStillSafe) return;
     // What a provider leaves unanswered may be music, or a soft voice while it hangs.
-    if (upload.owesVoice) upload.askForSign();
+    if (upload.owesVoice) upload.askForSignOfLife();
     else void this.#rollOver(isStillSafe);
   }
 
@@ -94,7 +94,7 @@ export class ConnectionHandoff {
     const { link, providerVoice, router, upload } = this.#parts;
     const answerDue = link.lifecycle.speech.translationDue || router.stream.voiceDue;
     return (
-      upload.mayHoldUnheardSpeech || (answerDue && router.providerSilentMs < ANSWER_WAIT_MS) || providerVoice.receiving
+      upload.mayHoldUnheardSpeech || (answerDue && router.sinceLastEventMs < ANSWER_WAIT_MS) || providerVoice.receiving
     );
   }
 
@@ -103,7 +103,7 @@ export class ConnectionHandoff {
     const { ctx, link, router } = this.#parts;
     const { lifecycle } = link;
     const listenedMs = lifecycle.sessionAge(ctx.now()) ?? 0;
-    return !lifecycle.speech.translationDue && Math.min(listenedMs, router.providerSilentMs) >= PROVIDER_QUIET_MS;
+    return !lifecycle.speech.translationDue && Math.min(listenedMs, router.sinceLastEventMs) >= PROVIDER_QUIET_MS;
   }
 
   /** Returns null when the seller may be speaking, else the test whether the pause still lasts. */

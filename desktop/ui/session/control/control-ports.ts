@@ -91,7 +91,7 @@ export interface LiveControlPorts extends Pick<SessionPorts, 'media' | 'timers' 
   readonly workbench: WorkbenchForControl;
   readonly panels: PanelsForControl;
   readonly shell: ShellForStart;
-  /** The wall clock, in milliseconds. */
+  /** Milliseconds since 1970, which do not jump when the computer's clock is set: `steadyNow`. */
   readonly epochNow: () => number;
 }
 

@@ -25,7 +25,7 @@ export class TranslationProgress {
   #unsubscribe = () => {};
   #latestOverlayUpdate: Promise<OverlayReply> | null = null;
   #writeFailureShown = false;
-  #unheard = 0;
+  #playedUnheard = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -50,8 +50,8 @@ export class TranslationProgress {
   }
 
   /** Grows with every piece of voice that is played while the output device is gone. */
-  get unheard(): number {
-    return this.#unheard;
+  get playedUnheard(): number {
+    return this.#playedUnheard;
   }
 
   start(): void {
@@ -71,7 +71,7 @@ export class TranslationProgress {
 
   observePlayed(): void {
     this.observe('played');
-    if (this.#parts.output.unheard) this.#unheard++;
+    if (this.#parts.output.deviceLost) this.#playedUnheard++;
   }
 
   observeTranslated(unitId: string): void {

@@ -12,7 +12,7 @@ export class InputStopLifecycle {
     return this.#stopping;
   }
 
-  /** Of the latest opening. */
+  /** The number of the latest opening. */
   get generation(): number {
     return this.#generation;
   }

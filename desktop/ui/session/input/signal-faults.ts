@@ -1,7 +1,7 @@
 // Remembers, from one opening of the microphone to the next, whether opening it again may mend its signal.
 import { delayForAttempt } from '../session-policy.ts';
 
-/** Of exact silence, which a sound microphone gives only when it has just been opened, and then for less. */
+/** So much exact silence is a fault. A sound microphone gives some when it has just been opened, but less. */
 const SILENCE_CHUNKS = 5;
 /**
  * A dead microphone is exactly silent, but so is one with a noise gate or a mute key in every pause, and opening that again

@@ -15,7 +15,7 @@ const NO_DEVICE: AudioSink = { type: 'none' };
 /** A device that is just going away can leave the browser without an answer for ever. */
 const OPENING_LIMIT_MS = 5000;
 const DEVICE_RETRY_MS = 1000;
-/** So long the voice waits for its device: a loose plug costs no word. */
+/** How long the voice waits for its device, so that a loose plug costs no word. */
 const VOICE_WAIT_MS = 3000;
 /**
  * For at least five seconds the browser reuses its stream of a lost graph, which Linux may have moved to the speakers. It
@@ -97,7 +97,7 @@ export class AudioOutput {
   }
 
   /** The audience should hear something, but the device is gone. */
-  get unheard(): boolean {
+  get deviceLost(): boolean {
     return this.#deviceLost;
   }
 

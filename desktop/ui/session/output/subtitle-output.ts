@@ -29,7 +29,7 @@ interface Subtitle {
   readonly itemId: string;
 }
 
-/** The voice of the next cue may take so long to come. */
+/** How long a subtitle stays when its voice has ended: the next one may take as long to begin. */
 const CUE_GAP_MS = 1000;
 
 const SHORTEST_READING_MS = 1200;
@@ -37,7 +37,7 @@ const SHORTEST_READING_MS = 1200;
 /** More than can wait for their source. */
 const REMEMBERED_UNITS = 16;
 
-/** Not as a part of a line: "Now 199 yuan." does not show "99 yuan.". */
+/** Whether it is a whole line of them: "Now 199 yuan." does not show "99 yuan.". */
 const hasLine = (lines: string, line: string) => `\n${lines}\n`.includes(`\n${line}\n`);
 
 const readingTimeMs = (text: string) => clamp(70 * text.length, SHORTEST_READING_MS, 3000);
@@ -45,7 +45,7 @@ const readingTimeMs = (text: string) => clamp(70 * text.length, SHORTEST_READING
 /** With more subtitles behind it, each gets a little less time: those of a fluent seller would fall ever further behind. */
 const UNHURRIED_BACKLOG = 6;
 const HURRIED_SHARE = 0.7;
-/** What is heard as well must take less time than the voice does, or the subtitles would never be level with it again. */
+/** A subtitle that waits behind its own voice must take less time than that, or it would never catch up. */
 const HEARD_SHARE = 0.5;
 const VOICE_RETURNED = 'voice-returned';
 
@@ -57,7 +57,7 @@ export class SubtitleOutput {
   #approved: Subtitle | null = null;
   #playingItemId = '';
   #sentenceId = '';
-  /** The viewers are being given the time to read it. */
+  /** The subtitle that stays until the viewers have had the time to read it; empty without one. */
   #timedText = '';
   /** The subtitles that wait for their time. */
   #waiting = 0;
@@ -98,8 +98,8 @@ export class SubtitleOutput {
   }
 
   /**
-   * What the voice says, and again when its source comes. A lost voice may be back before all subtitles that stood in for it
-   * were read: it waits behind them.
+   * Shows what the voice says. It is called again when the source text comes. When a lost voice is back, its subtitle waits
+   * behind those that stood in for it and have not been read yet.
    */
   showCue(text: string, sourceText: string, itemId: string): void {
     const isKnown = itemId === this.#cue.itemId;
@@ -155,14 +155,14 @@ export class SubtitleOutput {
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate } = this.#parts;
     for (const [index, cue] of cues.entries()) {
-      // Not its source, which may still come while it waits.
+      // Its source is only read when it is shown: it may still come.
       const { text, structuralKey } = cue;
       this.#waiting++;
       const show = async () => {
         this.#waiting--;
         if (!this.#wasRead(text.trim()) && gate.letsThrough(structuralKey)) {
           const { lines } = this.#captions;
-          // With the next one, where captions have got no further: so a backlog ends also while the seller speaks on.
+          // The captions may still hold it, with the next sentence below it. Both are read at once, so a backlog shrinks.
           if (hasLine(lines.translation, text.trim())) this.#showLines(lines);
           else
             this.publishOverlay({
@@ -173,7 +173,7 @@ export class SubtitleOutput {
           this.#timedText = text.trim();
           const hurriedShare = this.#waiting > UNHURRIED_BACKLOG ? HURRIED_SHARE : 1;
           const share = reason === VOICE_RETURNED ? HEARD_SHARE : hurriedShare;
-          // Without a voice, the seller's newest words wait behind it.
+          // Without a separate voice it hides the seller's newest words, so it gets only the shortest time.
           await gate.hold(ctx.splitTtsEnabled ? share * readingTimeMs(text) : SHORTEST_READING_MS);
           this.#timedText = '';
         }
@@ -185,7 +185,7 @@ export class SubtitleOutput {
     }
   }
 
-  /** For a step of the speech chain. */
+  /** Call it from the gate's speech queue, which keeps the sentences in order. */
   publishSubtitleAfterLocalGate(clause: OutputClause, key: string): void {
     const { ctx, link } = this.#parts;
     const { text, source, unitId, providerUnitId, cueKey: structuralKey } = clause;
@@ -212,7 +212,7 @@ export class SubtitleOutput {
     if (lines && this.#parts.ctx.settings.subtitleDisplayMode === 'target-and-source') this.#showLines(lines);
   }
 
-  /** What came while another text was being read. */
+  /** Shows what came while another text was being read. */
   #showNewestCaption(): void {
     const { lines, newestText } = this.#captions;
     if (newestText && !hasLine(this.#onAir.translation, newestText)) this.#showLines(lines);
@@ -243,7 +243,7 @@ export class SubtitleOutput {
   #noteCaption(unitId: string, text: string): void {
     this.#noteOnAir(this.#onAir.translation);
     const { text: before = '', seenMs = 0 } = this.#seen.get(unitId) ?? {};
-    // Who has read the first word has not read the sentence.
+    // A text that has more than doubled has to be read anew.
     this.#seen.set(unitId, { text, seenMs: 2 * before.length < text.length ? 0 : seenMs });
   }
 

@@ -29,7 +29,7 @@ function linkOf(frame: PlainRecord): EventContent {
   return { kind: 'source_translation_link', translationProviderUnitId, sourceProviderUnitId };
 }
 
-/** A response that was not completed. Its sentence would be missing without a word. */
+/** For a response that may not have been completed: its sentence would be missing, and nobody would tell the seller. */
 function brokenOff({ response }: PlainRecord): EventContent {
   const { id, output, status, status_details } = asRecord(response);
   const [item] = Array.isArray(output) ? output : [];

@@ -74,7 +74,7 @@ export class MessageRouter {
   }
 
   /** How long the provider has sent nothing that we use. */
-  get providerSilentMs(): number {
+  get sinceLastEventMs(): number {
     return this.#parts.ctx.now() - this.#lastEventAtMs;
   }
 
@@ -129,8 +129,8 @@ export class MessageRouter {
     if (!link.accepts(generation)) return;
     const reachedMs = this.#reachedMs(event);
     if (!upload.decision) {
-      if (upload.asksForSign && event.kind !== 'ignored') return upload.takeSign(reachedMs);
-      if (reachedMs !== undefined) upload.notice(reachedMs);
+      if (upload.awaitsSignOfLife && event.kind !== 'ignored') return upload.takeSignOfLife(reachedMs);
+      if (reachedMs !== undefined) upload.noteReached(reachedMs);
     }
     if (upload.decision) return void upload.decision.then(() => this.#take(event, frame, generation));
     if (isOneOf(event.kind, ANSWERS)) upload.noteAnswer(event.endTimeMs);

@@ -46,7 +46,7 @@ export class TranslationHistoryRecorder {
   readonly #unanswered = new Map<number, string>();
   /** The latest translation with times. */
   #translated = { connection: '', fromMs: 0 };
-  /** Of a lost connection, in the order in which the next one will bring their texts again. */
+  /** The open entries of a lost connection, in the order in which the next one will bring their texts again. */
   #repeatedIds: string[] = [];
   /** Open entries whose text will be replaced, not continued. */
   readonly #restartedIds = new Set<string>();

@@ -101,7 +101,7 @@ export class SessionStop {
       const drain = ending.beginDrain(ctx, {
         owesSpeech: () => upload.owesVoice,
         delivered: () => progress.delivered,
-        unheard: () => progress.unheard,
+        playedUnheard: () => progress.playedUnheard,
       });
       ctx.events.record('provider.stop_drain_started', { reconnecting: link.reconnecting });
       if (!link.everReady || recovery.paused) drain.notConnected();

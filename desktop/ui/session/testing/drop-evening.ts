@@ -33,11 +33,11 @@ class DropEvening {
     provider.lagMs = this.random(8) * 150;
     provider.frameGapMs = 1 + this.random(120);
     provider.endErrorMs = 100 * (this.random(4) - 1);
-    // The voice of a fast seller falls behind.
     provider.sourceLagMs = this.random(2) * this.random(2000);
     provider.reportsEnds = this.random(4) > 0;
     // The end is then told by the pause that the session has asked for.
     if (!provider.reportsEnds) provider.pauseMs = 800;
+    // The voice of a fast seller falls behind.
     provider.separateVoiceMs = 400 + 200 * this.random(8);
   }
 

@@ -257,9 +257,9 @@ export class ScriptedProvider {
   readonly down = { translation: false, voice: false };
   /** Sentences that it can never make out. */
   readonly refused = new Set<number>();
-  /** Without an error before that. */
+  /** It ends the connection on such a sentence, without an error before that. */
   closesOnRefusal = false;
-  /** What it says of them, where that does not name the sentence. */
+  /** Its error for such a sentence, in place of the one that names the sentence. */
   refusal: PlainRecord | null = null;
   /** The silence that ends a sentence. */
   pauseMs = 300;

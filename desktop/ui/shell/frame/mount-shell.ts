@@ -53,13 +53,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
       main.clear();
       renderedKey = '';
     }
-    // In mid-sale the seller may press nothing for an hour, and an old failure would hide every warning until then.
-    const notice = shownNotice(next);
-    const newWarning = notice !== '' && notice !== shownNotice(snapshot) && notice !== errorText;
-    if (newWarning && next.phase === 'live') errorText = '';
-    // It told why the seller's own try to mend this has failed.
-    if (openProblem(snapshot) && !openProblem(next)) errorText = '';
-    if (errorText === LIVE_NOTICES.microphoneMissing && hasMicrophone(next)) errorText = '';
+    if (isOutdated(errorText, snapshot, next)) errorText = '';
     snapshot = next;
     if (next.phase === 'starting') place = { ...place, finishedSummaryId: '' };
     render();
@@ -154,6 +148,17 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     theme.dispose();
     root.replaceChildren();
   };
+}
+
+/** Whether what is shown of the last failure may go, although the seller has done nothing since. */
+function isOutdated(errorText: string, before: ShellSnapshot, next: ShellSnapshot): boolean {
+  const notice = shownNotice(next);
+  const newWarning = notice !== '' && notice !== shownNotice(before) && notice !== errorText;
+  // In mid-sale the seller may press nothing for an hour, and an old failure would hide every warning until then.
+  if (newWarning && next.phase === 'live') return true;
+  // It told why the seller's own try to mend this has failed.
+  if (openProblem(before) && !openProblem(next)) return true;
+  return errorText === LIVE_NOTICES.microphoneMissing && hasMicrophone(next);
 }
 
 function hasMicrophone({ microphones }: ShellSnapshot): boolean {

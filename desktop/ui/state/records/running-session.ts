@@ -1,4 +1,4 @@
-// The live session object, as the workbench and the shell see it. The class itself lies in a higher folder.
+// The live session object, as the workbench and the shell see it. Its class lies in a higher folder.
 
 /** Why the audience gets no voice now, and what it still gets. Each is the name of its text in `LIVE_NOTICES`. */
 export const STANDING_FAULTS = {
@@ -38,7 +38,7 @@ export interface RunningSession {
   readonly currentQwenSilenceDurationMs: number | null;
   /** An outage was too long for all that was said in it. True for a minute after it. */
   readonly hasLostSpeech: boolean;
-  /** How much of the provider's voice waits to be played; null with a separate voice, or if little waits because it is late. */
+  /** How far the voice is behind: what is translated and not heard yet. Null while that cannot be told. */
   readonly audienceQueuedMs: number | null;
   noteOutputDeviceLost(): void;
   /** Another service can be reached again. */

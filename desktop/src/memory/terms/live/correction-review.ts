@@ -26,9 +26,9 @@ export function createCorrectionReview(parts: StoreParts) {
   const { database, candidates, now, log } = parts;
 
   /**
-   * One that is not saved stays on disk, and a later start of the program tries again. `row` is its place there: it must
-   * not replace what the seller has wanted for the same term since. The seller waits for the end of the session, so this
-   * waits for no lock.
+   * Suggests a correction for the seller's review. One that is not saved stays on disk, and a later start of the program
+   * tries again. `row` is its place there: it must not replace what the seller has wanted for the same term since. The
+   * seller waits for the end of the session, so this waits for no lock.
    */
   function propose(id: string, suggestion: unknown, row = Infinity): 'saved' | 'waiting' | 'failed' {
     try {
@@ -49,7 +49,7 @@ export function createCorrectionReview(parts: StoreParts) {
     }
   }
 
-  /** On the live path. */
+  /** Keeps a correction on disk, or a crash would lose it. The sale goes on meanwhile, so this waits for no lock. */
   function keep(correction: SessionCorrection): void {
     const { id, highRisk } = correction;
     try {
@@ -67,7 +67,7 @@ export function createCorrectionReview(parts: StoreParts) {
     keep,
 
     saveLiveCorrectionsForReview(corrections: readonly SessionCorrection[]): CorrectionReview {
-      // One that has to wait for room comes from the disk, and another program may have locked that when it was made.
+      // Once more: those that find no room are read from the disk later, and it may have been locked when they were made.
       corrections.forEach(keep);
       const harmless = corrections.filter(({ highRisk }) => !highRisk);
       const outcomes = harmless.map((correction) => propose(correction.id, candidateOf(correction)));

@@ -50,7 +50,7 @@ function readExportFile(file: unknown) {
 
 const NAMED_TERMS = 10;
 
-/** Nobody would find the few terms of this computer that stand in the way of a file of hundreds. */
+/** Names the terms of this computer that stand in the way of an import. Nobody would find them beside hundreds of others. */
 function namingTakenTerms(error: unknown, entries: readonly NormalizedEntry[], stored: StoreParts['entries']): unknown {
   const taken = entries.filter((entry) => entry.id && (stored.duplicateFor(entry)?.id ?? entry.id) !== entry.id);
   if (errorMessage(error) !== TERM_TAKEN || taken.length === 0) return error;

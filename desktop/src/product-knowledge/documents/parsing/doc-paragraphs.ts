@@ -14,9 +14,9 @@ export interface ParagraphProperties {
   depth: number;
   /** What its last character ends, besides the paragraph. */
   ends?: 'cell' | 'row';
-  /** At the end of a cell. */
+  /** Only for the last paragraph of a cell. */
   cell?: Cell;
-  /** At the end of a row. */
+  /** Only for the paragraph that ends a row. */
   cells?: Cell[];
 }
 
@@ -49,7 +49,7 @@ function readCells(definition: Buffer): Cell[] {
   return Array.from({ length: count }, (_, index) => ({
     left: definition.readInt16LE(borders + 2 * index),
     right: definition.readInt16LE(borders + 2 * index + 2),
-    // Of these two bits, the first cell of the merged ones has both.
+    // All merged cells have the lower one of these two bits, and the first of them has both.
     mergedWithAbove: ((definition[cells + CELL_BYTES * index] ?? 0) & 0x60) === 0x20,
     columns: 1,
   }));

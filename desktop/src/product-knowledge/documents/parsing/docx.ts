@@ -37,7 +37,7 @@ class DocxExtractor extends OpenOfficeExtractor {
   declare readonly _pieces: string[];
   declare extract: (reader: unknown) => Promise<WordDocument>;
 
-  /** Of the cells that are open. */
+  /** How many columns each open cell spans, the innermost first. */
   readonly #columns: number[] = [];
   #inText = false;
   /** A run is text of one look. */

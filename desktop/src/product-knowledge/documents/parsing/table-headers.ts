@@ -2,7 +2,7 @@
 import type { WorkSheet } from '@e965/xlsx';
 
 interface SheetRow {
-  /** As the sheet counts. */
+  /** Counted from 1, as the sheet shows it. */
   readonly row: number;
   readonly cells: readonly string[];
 }
@@ -19,9 +19,9 @@ const COLUMN_NAMES = [
   '规格|颜色|款式|口味|材质|面料|尺寸|尺码|码数|身高|[衣裤袖裙肩胸腰臀脚][长宽围]|[体毛净首续]重|[重容数含]量|功率|产地|地区|省份|运费',
   '单位|库存|装箱数|\\S{1,4}[文语]|译文|译名|翻译|术语|(?:Chinese|English)(?:name)?',
 ].join('|');
-/** Little may stand before them, as in "适合身高": "帆布面料", "各种颜色" and "有库存" are a product's. */
+/** Only these words may stand before them, as in "适合身高". With others, as in "帆布面料" and "有库存", it is a product's cell. */
 const OTHER_NAME = `(?:(?:适[合用]|建议|参考|赠品|[^大小高低有无多新])?(?:${COLUMN_NAMES})){1,2}`;
-/** Such as "618价". But "特价" and "询价" stand in place of a product's price. */
+/** Such as "618价". But "特价" and "询价" are what a product has in place of a price. */
 const PRICE_NAME = '.{0,10}(?:(?<![特询])价|价格|金额)';
 /** Without white space: "单 价" is as wide as "商品名称". It may have its unit behind it. A longer text is a sentence. */
 const COLUMN_NAME = new RegExp(`^(?:${OTHER_NAME}|${PRICE_NAME})(?:[（(/].*|元|[:：])?$`, 'i');
@@ -37,7 +37,7 @@ const isNumber = (cell: string) => /^[¥￥]?\d[\d.,]{0,8}(元|起|$)/.test(cell
 
 const withoutNumbers = (cell = '') => cell.replace(/\d[\d.,]*/g, '#');
 
-/** Without a header, the first product has its price where the next one has it: "直播59.9" above "直播199". */
+/** Whether the list begins with a product, without a header. Its price stands above the next one: "直播59.9", "直播199". */
 function isProduct({ cells }: SheetRow, below: SheetRow | undefined): boolean {
   const isAsBelow = (cell: string, column: number) =>
     /\d/.test(cell) && withoutNumbers(cell) === withoutNumbers(below?.cells[column]);
@@ -46,12 +46,12 @@ function isProduct({ cells }: SheetRow, below: SheetRow | undefined): boolean {
   return cells.some(namesColumn) ? numbers === 1 : numbers > 0;
 }
 
-/** The supplier's line and a title that is not merged may stand above it, too. Returns undefined for a list without one. */
+/** The table's header, which may stand below a title and the supplier's line. Returns undefined for a list without one. */
 export function headerOf(sheet: WorkSheet, rows: readonly SheetRow[]): SheetRow | undefined {
   const lines = rows.slice(0, MAX_LINES_ABOVE);
   const known = lines.find(namesColumns);
   if (known) return known;
-  // Of other names, such as "Vietnamese", the first line of several texts.
+  // The columns may have names that we do not know, such as "Vietnamese". Then it is the first line of several texts.
   const first = lines.findIndex(({ cells }) => cells.filter((cell) => cell.trim() && !/[:：]/.test(cell)).length > 1);
   if (first !== -1) return isProduct(lines[first]!, rows[first + 1]) ? undefined : lines[first];
   const only = lines.find((line) => !isTitle(sheet, line));
@@ -59,12 +59,17 @@ export function headerOf(sheet: WorkSheet, rows: readonly SheetRow[]): SheetRow 
   return only?.cells.some((cell) => /\d/.test(cell)) ? undefined : only;
 }
 
-/** A further table on the sheet has its own columns: its sizes are no prices. A list without a header repeats words, too. */
+/**
+ * Whether the row is the header of a further table, such as one of sizes below the prices. `headers` are the names of the
+ * columns above it.
+ */
 export function beginsTable({ cells }: SheetRow, below: readonly SheetRow[], headers: readonly string[]): boolean {
+  // Such a cell is a product's price or size.
   if (cells.some((cell) => /\d/.test(cell) && !namesColumn(cell))) return false;
   const repeated = new Set(cells.filter((cell) => cell && headers.includes(cell)));
   if (repeated.size > 1) return true;
   if (!namesColumns({ cells })) return false;
+  // A word list may translate the names of columns. Such a row holds other texts, too, and no numbers stand below it.
   const namesOnly = cells.every((cell) => !cell.trim() || namesColumn(cell));
   return namesOnly || below.some((line) => line.cells.some(isNumber));
 }

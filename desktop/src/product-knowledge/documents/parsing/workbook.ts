@@ -1,8 +1,9 @@
 // Reads a workbook as one block for each row, with every cell named by its column and its header.
-import { read, set_cptable, SSF, utils, type CellObject, type Range, type WorkSheet } from '@e965/xlsx';
+import { read, set_cptable, utils, type Range, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { LIMITS } from '../limits.ts';
+import { textOfCell } from './cell-text.ts';
 import type { DocumentContent } from './document-content.ts';
 import { Refusal } from './refusal.ts';
 import { beginsTable, headerOf } from './table-headers.ts';
@@ -13,52 +14,6 @@ set_cptable(codePages);
 const MAX_SHEETS = 30;
 
 const fromTo = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, index) => first + index);
-const SCIENTIFIC = /^-?\d(\.\d+)?E\+\d+$/;
-
-/** Chinese formats write a point as text to show ten thousands. The library puts it elsewhere: "12!.3万" for 12345. */
-const POINT_AS_TEXT = /[0#](?:[!\\]\.|"\.")[0#]/;
-
-/**
- * A format may name its language, "[$-804]0.00", which is no currency: the library would show a price in dollars. Dates
- * it shows right, and only while it reads the file does it know from which year they count.
- */
-function withoutLanguage(cell: CellObject): CellObject {
-  const format = String(cell.z);
-  if (!format.includes('[$-') || SSF.is_date(format)) return cell;
-  return { ...cell, w: undefined, z: format.replace(/\[\$-\w+\]/g, '') };
-}
-
-/**
- * The dates that Excel shows as the computer's region does, and those that only Chinese Excel knows, which have no
- * format here. The library shows all of them as in America.
- */
-const isRegionalDate = ({ z: format = '' }: CellObject) => /^(m\/d\/yy( h:mm)?)?$/.test(String(format));
-const AMERICAN_DATE = /^(\d+)\/(\d+)\/(\d\d)/;
-const asInChina = (_: string, month: string, day: string, year: string) =>
-  `${year < '50' ? 20 : 19}${year}/${month}/${day}`;
-
-/** A part of a cell's text with a look of its own. */
-const RUN = /<r>(.*?)<t[^>]*>([^<]*)<\/t><\/r>/gs;
-
-/** A struck price often stands right before the new one. A text with signs that the markup spells otherwise stays whole. */
-function withoutStruck(shown: string, { r: markup }: CellObject): string {
-  const runs = [...String(markup).matchAll(RUN)].map(([, look = '', text = '']) => ({ look, text }));
-  if (runs.map(({ text }) => text).join('') !== shown) return shown;
-  return runs.map(({ look, text }) => (look.includes('<strike/>') ? '' : text)).join('');
-}
-
-/** WPS shows a picture in its cell, and keeps this as the cell's text: '=DISPIMG("ID_5A2B…",1)'. */
-const PICTURE = /^=DISPIMG\(/;
-
-/** As the sheet shows it, but a long whole number, such as a barcode, keeps all of its digits. */
-function textOfCell(cell: CellObject | undefined): string {
-  if (!cell || PICTURE.test(String(cell.v))) return '';
-  const shown = utils.format_cell(withoutLanguage(cell));
-  if (typeof cell.v !== 'number') return withoutStruck(shown, cell);
-  if (POINT_AS_TEXT.test(String(cell.z)) || (Number.isInteger(cell.v) && SCIENTIFIC.test(shown))) return String(cell.v);
-  return isRegionalDate(cell) ? shown.replace(AMERICAN_DATE, asInChina) : shown;
-}
-
 const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim());
 
 /** Some programs declare too small a range, so it is widened to hold every cell that is there. */
@@ -77,12 +32,15 @@ function usedRange(sheet: WorkSheet): Range {
 /** A longer text describes, and would fill the document when it is merged over hundreds of rows. */
 const MAX_NAME_CHARS = 40;
 
-/** A name that is merged over the rows of its sizes belongs to each of them, and one of the header to its second row. */
-function repeatMergedCells(sheet: WorkSheet, header: number, last: number): void {
+/**
+ * A name that is merged over the rows of its sizes belongs to each of them, and one of the header to its second row.
+ * `headerRow` counts from 1, as the sheet does, and all other rows from 0.
+ */
+function repeatMergedCells(sheet: WorkSheet, headerRow: number, last: number): void {
   for (const { s: start, e: end } of sheet['!merges'] ?? []) {
     const cell = sheet[utils.encode_cell(start)];
     // Such as the name of the season, along all rows.
-    const isBesideTable = start.r < header && end.r > header;
+    const isBesideTable = start.r < headerRow && end.r > headerRow;
     if (start.c !== end.c || isBesideTable || textOfCell(cell).length > MAX_NAME_CHARS) continue;
     for (const r of fromTo(start.r + 1, Math.min(end.r, last))) sheet[utils.encode_cell({ r, c: start.c })] = cell;
   }
@@ -94,15 +52,16 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
   const rows = fromTo(start.r + 1, end.r + 1)
     .map((row) => ({ row, cells: cellsOf(row) }))
     .filter(({ cells }) => isFilled(cells));
-  const header = headerOf(sheet, rows)?.row ?? 0;
-  repeatMergedCells(sheet, header, end.r);
+  const headerRow = headerOf(sheet, rows)?.row ?? 0;
+  repeatMergedCells(sheet, headerRow, end.r);
   let headers: readonly string[] = [];
   let headersRow = 0;
   for (const [index, { row }] of rows.entries()) {
     const cells = cellsOf(row);
+    // It is the header, or its second row: a merged cell of the header is now in both.
     const isOfHeader = columns.some((column) => {
       const cell: unknown = sheet[`${column}${row}`];
-      return cell && cell === sheet[`${column}${header}`];
+      return cell && cell === sheet[`${column}${headerRow}`];
     });
     const isHeader = isOfHeader || beginsTable({ row, cells }, rows.slice(index + 1, index + 4), headers);
     if (isHeader) {
@@ -113,7 +72,7 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
     }
     const titles = columns.map((column, index) => (headers[index] ? `${column}（${headers[index]}）` : column));
     const text = cells.map((cell, index) => `${titles[index]}: ${cell}`).join(' | ');
-    const table = { sheet: name, row, isHeader: row <= header || isHeader, headers, cells };
+    const table = { sheet: name, row, isHeader: row <= headerRow || isHeader, headers, cells };
     content.addText(`${name} 第 ${row} 行`, text, { table });
   }
 }

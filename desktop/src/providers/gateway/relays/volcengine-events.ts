@@ -24,7 +24,7 @@ export function astSessionOf(session: unknown, socketTarget: string): Omit<Start
 
 export function mapVolcengineAstResponse(response: AstResponse, providerTraceId = ''): VolcengineTranslationEvent {
   const { text, message, statusCode: status_code, startTime: start_time, endTime: end_time } = response;
-  // Without times. Given as 0, they would make all sentences one.
+  // A sentence without times gets none. With 0 for both, all such sentences would count as one.
   const times = end_time > 0 ? { start_time, end_time } : {};
   switch (response.event) {
     case EVENTS.SOURCE_TRANSCRIPT_PARTIAL:

@@ -106,7 +106,7 @@ function diagnoseProviderDataPath(audio: AudioMetrics): AudioDataPathDiagnosis {
 /** What a segment that was too short to be judged still adds to those before it. */
 const isCountedField = ([field]: readonly [string, string]) => /(?:Chunks|Rejections)$/.test(field);
 
-/** Of one segment: a pause ends it, and a resume begins the next. */
+/** The figures of one segment: a pause ends it, and a resume begins the next. */
 const finalAccount = always(({ audio, queue }, detail) => {
   const judged = detail.inputQualityLevel !== 'insufficient-evidence' || audio.copy().inputQualityLevel === null;
   const qualityKeys = judged ? INPUT_QUALITY_KEYS : INPUT_QUALITY_KEYS.filter(isCountedField);

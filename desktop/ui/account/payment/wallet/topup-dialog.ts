@@ -101,7 +101,7 @@ export function createSimpleTopupDialog(options: TopupDialogOptions) {
       const fields = createAmountFields({ ...options, walletRead });
       const checkout = createTopupCheckout(options.shop, options.qr, signal, fields);
       content.append(checkout.element);
-      /** Until it succeeds: the dialog has no button for it, and the sale may have minutes left. */
+      /** Tries until it succeeds: the dialog has no button for that, and the sale may have minutes left. */
       async function load(): Promise<void> {
         await checkout.load();
         if (!isRead) runAfter(POLL_MS, () => void load(), { signal });

@@ -80,7 +80,10 @@ export class QwenSentences {
     return spoken.map(([providerUnitId, stableText]) => ({ ...final, providerUnitId, stableText }));
   }
 
-  /** Of a translation that was broken off before it was linked, it is the oldest speech that is owed. */
+  /**
+   * The unit of the speech that was translated; empty when all of that has come. If the translation was broken off before
+   * Qwen linked the two, it is the oldest speech that is owed.
+   */
   speechBehind(translationUnitId: string): string {
     if (this.#confirmed.get(translationUnitId)) return '';
     const { owedUnitIds } = this.#parts.link.lifecycle.speech;

@@ -1,9 +1,9 @@
 // The problem report, customer service, and the version with its update check.
 import { whileBusy } from '../../../dom/busy.ts';
-import { shellButton, statusLine } from '../../../dom/controls.ts';
+import { shellButton, statusLine, writeStatus } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
-import { setAttributes, setClass, setHidden, setText } from '../../../dom/update.ts';
+import { setAttributes, setHidden, setText } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { ShellViewContext } from '../../frame/screen.ts';
 import { actionButton } from '../../widgets/action-button.ts';
@@ -16,17 +16,12 @@ export function renderHelpCard(context: ShellViewContext): HTMLElement {
   const status = statusLine();
   const send = shellButton(SHELL_TEXT.sendReport, () => void whileBusy(send, sendReport), 'primary');
 
-  function say(text: string, tone = ''): void {
-    setText(status, text);
-    setClass(status, `tf-message ${tone}`);
-  }
-
   async function sendReport(): Promise<void> {
-    say(SHELL_TEXT.working);
+    writeStatus(status, SHELL_TEXT.working);
     try {
-      say(await attempt(facade.sendReport), 'success');
+      writeStatus(status, await attempt(facade.sendReport), 'success');
     } catch (error) {
-      say(SHELL_TEXT.failed, 'error');
+      writeStatus(status, SHELL_TEXT.failed, 'error');
       report(error);
     }
   }

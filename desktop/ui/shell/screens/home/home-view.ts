@@ -51,7 +51,7 @@ function silence(snapshot: ShellSnapshot): Silence | null {
   const remedy = canSpeak(snapshot) ? 'voice' : 'service';
   if (outputMode === 'original') return { text: '现在只播放原声，观众听不到译音。', remedy };
   const mute = `${service.label}不能说${languageName(language)}`;
-  // Whoever sold with a voice before has muted it, and the viewers would hear nothing at all.
+  // For sales with a translated voice the seller has muted his own, and the viewers would now hear nothing at all.
   const ownVoice = `${SHELL_TEXT.routeOwnVoice}。`;
   if (!subtitle.visible) {
     const cause = remedy === 'voice' ? '现在只用字幕' : `${mute}，只能用字幕`;

@@ -1,9 +1,8 @@
 // The help of a seller whom the service does not reach: the problem report as a file, to be passed on to customer service.
 import { whileBusy } from '../../../dom/busy.ts';
-import { shellButton, statusLine } from '../../../dom/controls.ts';
+import { shellButton, statusLine, writeStatus } from '../../../dom/controls.ts';
 import { openDialog } from '../../../dom/dialog.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
-import { setClass, setText } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { userMessage } from '../../../messages/user-message.ts';
 import type { ShellFacade } from '../../frame/shell-facade.ts';
@@ -12,18 +11,13 @@ export function openReportDialog({ exportReport }: Pick<ShellFacade, 'exportRepo
   const status = statusLine();
   const save = shellButton(SHELL_TEXT.exportReport, () => void whileBusy(save, exportToFile), 'primary');
 
-  function say(text: string, tone = ''): void {
-    setText(status, text);
-    setClass(status, `tf-message ${tone}`);
-  }
-
   async function exportToFile(): Promise<void> {
-    say('');
+    writeStatus(status, '');
     try {
       const saved = await exportReport();
-      if (!saved.canceled) say(SHELL_TEXT.reportExported(saved.filePath), 'success');
+      if (!saved.canceled) writeStatus(status, SHELL_TEXT.reportExported(saved.filePath), 'success');
     } catch (error) {
-      say(userMessage(error, SHELL_TEXT.failed), 'error');
+      writeStatus(status, userMessage(error, SHELL_TEXT.failed), 'error');
     }
   }
 

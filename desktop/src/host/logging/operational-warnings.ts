@@ -26,6 +26,11 @@ export function createOperationalWarnings({ push, now = Date.now }: OperationalW
       kept = [...kept, warning].slice(-KEPT_WARNINGS);
       push(warning);
     },
+
+    /** Its cause has gone. If that comes back, it can be published anew. */
+    withdraw(code: string): void {
+      kept = kept.filter((warning) => warning.code !== code);
+    },
   });
 }
 

@@ -122,18 +122,24 @@ for (const [what, content] of Object.entries(unreadableSignIns))
     await third.quit();
   });
 
-test('where the clock is years off, the seller is told of it, and not only that the service is away', async (t) => {
+test('each time that the clock goes years off, the seller is told of it, and not only that the service is away', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 0 });
-  const certificate = createCertificate();
+  const outdated = createCertificate();
   t.mock.timers.reset();
-  trustCertificate(certificate);
-  const server = createServer(certificate);
+  const valid = createCertificate();
+  for (const certificate of [outdated, valid]) trustCertificate(certificate);
+  const server = createServer(outdated, (_request, response) => response.setHeader('connection', 'close').end());
   await once(server.listen(0, '127.0.0.1'), 'listening');
   t.after(() => server.close());
   const { port } = server.address() as AddressInfo;
-  const { ask, quit } = await startedHost(t, { env: { MORVIK_MEMBERSHIP_URL: `https://127.0.0.1:${port}` } });
-  await assert.rejects(ask('loginMembership', DEMO_LOGIN), { message: ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE });
-  assert.partialDeepStrictEqual((await ask('getBootstrap')).operationalWarnings, [{ code: 'clock-wrong' }]);
+  const { ask, pushed, quit } = await startedHost(t, { env: { MORVIK_MEMBERSHIP_URL: `https://127.0.0.1:${port}` } });
+  const codes = async () => (await ask('getBootstrap')).operationalWarnings.map(({ code }) => code);
+  for (const certificate of [outdated, valid, outdated]) {
+    server.setSecureContext(certificate);
+    await assert.rejects(ask('loginMembership', DEMO_LOGIN));
+    assert.deepEqual(await codes(), certificate === valid ? [] : ['clock-wrong']);
+  }
+  assert.equal(pushed('onOperationalWarning').length, 2);
   await quit();
 });
 

@@ -49,7 +49,9 @@ async function beforeMembershipRequest(host: HostState): Promise<void> {
 /** Where the computer's battery is empty, its clock begins years ago, and no service's certificate is valid then. */
 async function fetchOrBlameClock(host: HostState, ...request: Parameters<typeof fetch>): Promise<Response> {
   try {
-    return await fetch(...request);
+    const response = await fetch(...request);
+    host.services.operationalWarnings?.withdraw('clock-wrong');
+    return response;
   } catch (error) {
     const code = errorCode(asRecord(error).cause);
     if (isOneOf(code, ['CERT_NOT_YET_VALID', 'CERT_HAS_EXPIRED'])) reportDamage(host, 'clock-wrong');

@@ -68,7 +68,7 @@ test('a failed reconnect keeps its hint, and a late one does not bring the accou
   assert.equal(await page.isVisible('#member-recovery-actions'), false);
 });
 
-test('the alert about a wrong clock stays until the service answers', async (t) => {
+test('the alert about a wrong clock stays until the service answers, and comes back with the cause', async (t) => {
   const unreachable = { ...signedIn(), serverReachable: false };
   const { window, announce } = await openMemberPage(t, {}, unreachable);
   const alert = () => window.evaluate(({ state }) => state.alerts.mostUrgent);
@@ -77,6 +77,8 @@ test('the alert about a wrong clock stays until the service answers', async (t) 
   assert.equal(await alert(), 'clock-wrong');
   await announce('status-refreshed', signedIn());
   assert.equal(await alert(), undefined);
+  await window.evaluate(({ state }) => state.alerts.raise('clock-wrong'));
+  assert.equal(await alert(), 'clock-wrong');
 });
 
 test('the account area outlives a snapshot of the public beta, shows no money, and the shell hears last', async (t) => {

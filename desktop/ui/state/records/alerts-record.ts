@@ -38,4 +38,10 @@ export class AlertsRecord {
   confirm(id: AlertId): void {
     this.#confirmed.add(id);
   }
+
+  /** Its cause has gone, so it is told again if that comes back. */
+  withdraw(id: AlertId): void {
+    this.#raised.delete(id);
+    this.#confirmed.delete(id);
+  }
 }

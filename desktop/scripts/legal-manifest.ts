@@ -1,4 +1,5 @@
 // The record of which agreement texts a build ships. Nothing reads it at run time.
+import { isUtf8 } from 'node:buffer';
 import { readFileSync } from 'node:fs';
 import { loadPrivacyDocuments } from '../src/host/agreement/privacy-documents.ts';
 import { errorMessage } from '../src/shared/errors.ts';
@@ -11,6 +12,10 @@ const FOLDER = 'desktop/src/legal';
 
 /** Fails for a text that nobody could accept, and says which one and why: a program with it lets no seller in. */
 export function requireAgreements() {
+  // Word and older editors save Chinese text in another encoding. Sellers would be asked to accept a page of question marks.
+  for (const kind of DOCUMENT_KINDS)
+    if (!isUtf8(readFileSync(inRepository(FOLDER, `${kind}.txt`))))
+      throw new Error(`Nobody could read ${kind}.txt: save it as UTF-8`);
   try {
     return loadPrivacyDocuments(inRepository(FOLDER));
   } catch (error) {
@@ -18,7 +23,6 @@ export function requireAgreements() {
   }
 }
 
-/** The two digests differ only for a file that is not valid UTF-8. */
 export function legalManifest() {
   const texts = requireAgreements();
   const documents = recordOf(DOCUMENT_KINDS, (kind) => {

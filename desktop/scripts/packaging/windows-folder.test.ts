@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { appendFileSync, cpSync, existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
@@ -45,14 +45,23 @@ test('a package without its licence stops the build', (t) => {
   assert.throws(() => writeNotices(folder, [folder]), /would be shipped without its licence/);
 });
 
-test('an agreement that an editor has given a final line feed stops the build, which names it', (t) => {
+test('an agreement that an editor has damaged stops the build, which names it', (t) => {
   const copy = temporaryFolder(t);
   const isSource = (path: string) => !/node_modules|desktop.(build|test-results|src.assets)/.test(path);
   cpSync(inRepository('desktop'), join(copy, 'desktop'), { recursive: true, filter: isSource });
   cpSync(inRepository('package.json'), join(copy, 'package.json'));
   symlinkSync(inRepository('node_modules'), join(copy, 'node_modules'), 'junction');
-  appendFileSync(join(copy, 'desktop/src/legal/privacy.txt'), '\n');
-  const build = spawnSync(process.execPath, [join(copy, 'desktop/scripts/build-windows.ts')], { encoding: 'utf8' });
-  assert.equal(build.status, 1);
-  assert.match(build.stderr, /Nobody could accept privacy\.txt: .* line feed/);
+  const agreement = join(copy, 'desktop/src/legal/privacy.txt');
+  const text = readFileSync(agreement);
+  const damages: [damaged: Uint8Array, complaint: RegExp][] = [
+    [Buffer.concat([text, Buffer.from('\n')]), /Nobody could accept privacy\.txt: .* line feed/],
+    // "隐私政策" as Word saves it.
+    [Buffer.from('d2fecbbdd5feb2df', 'hex'), /Nobody could read privacy\.txt: save it as UTF-8/],
+  ];
+  for (const [damaged, complaint] of damages) {
+    writeFileSync(agreement, damaged);
+    const build = spawnSync(process.execPath, [join(copy, 'desktop/scripts/build-windows.ts')], { encoding: 'utf8' });
+    assert.equal(build.status, 1);
+    assert.match(build.stderr, complaint);
+  }
 });

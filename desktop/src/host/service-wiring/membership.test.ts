@@ -73,6 +73,11 @@ test("the chat and a custom endpoint stay for their member, and never block the 
   assert.equal(inherited.publicChat.enabled, false);
   assert.equal(inherited.providerConfigs.qwen.realtimeWsUrl, '');
   await ask('saveSettings', inherited);
+
+  assert.equal((await settingsAfterSignIn(DEMO_LOGIN)).publicChat.enabled, true);
+  await ask('saveSettings', { publicChat: { enabled: false } });
+  await settingsAfterSignIn(OTHER_LOGIN);
+  assert.equal((await settingsAfterSignIn(DEMO_LOGIN)).publicChat.enabled, false);
 });
 
 test('a restart restores the sign-in and the connections, and no secret reaches the page or the log', async (t) => {

@@ -1,5 +1,6 @@
 // The settings belong to the installation, but the public chat and a custom endpoint rest on one account's consent.
 // Left on for the next member, either would block every save and start, and no screen of that member could turn it off.
+// The chat comes back with its member: two who share a computer sign in every day.
 import type { Log } from '../../base/log.ts';
 import type { CredentialVault } from '../../providers/access/credential-vault.ts';
 import { errorMessage } from '../../shared/errors.ts';
@@ -23,14 +24,18 @@ function consentedChoices({ publicChat, providerConfigs }: Settings): string {
   return JSON.stringify([publicChat.enabled, addresses]);
 }
 
-/** For the moment after a sign-in. Saves only if something has to be turned off. */
+/** For the moment after a sign-in. Saves only if something has to change. */
 export async function fitSettingsToAccount({ settings, endpointConsents, credentialVault, log }: Ports): Promise<void> {
   try {
     // A chat login is saved only with the consent, and is removed with it.
     const hasChatLogin = (await credentialVault.status('vodivezi')).configured;
     const current = settings.current();
-    const publicChat = { ...current.publicChat, enabled: current.publicChat.enabled && hasChatLogin };
-    const fitting = sanitizeSettings(endpointConsents.applyTrustedProviderEndpointConsents({ ...current, publicChat }));
+    const isWanted = current.publicChat.enabled || current.publicChatSuspended;
+    const chat = {
+      publicChat: { ...current.publicChat, enabled: isWanted && hasChatLogin },
+      publicChatSuspended: isWanted && !hasChatLogin,
+    };
+    const fitting = sanitizeSettings(endpointConsents.applyTrustedProviderEndpointConsents({ ...current, ...chat }));
     if (consentedChoices(fitting) !== consentedChoices(current)) settings.saveSettings(fitting);
   } catch (error) {
     // The member is signed in all the same.

@@ -63,6 +63,7 @@ export const DEFAULT_SETTINGS: Settings = deepFreeze({
   businessMarket: 'neutral',
   memoryScope: { shop: '', product: '', presenter: '', activity: '' },
   publicChat: DEFAULT_PUBLIC_CHAT_SETTINGS,
+  publicChatSuspended: false,
   contextMemoryEnabled: false,
   contextMemoryOwnerHash: '',
   updateLastCheckedAt: 0,
@@ -94,6 +95,7 @@ export function sanitizeSettings(input: unknown): Settings {
   const providerConfigs = sanitizeProviderConfigs(given.providerConfigs);
   const proxy = validateProxyBaseUrl(given.proxyBaseUrl);
   const scope = asRecord(given.memoryScope);
+  const publicChat = sanitizePublicChatSettings(given.publicChat);
 
   return {
     apiSource,
@@ -136,7 +138,8 @@ export function sanitizeSettings(input: unknown): Settings {
     customStyle: plainString(given.customStyle, 300),
     businessMarket: choice('businessMarket', BUSINESS_MARKETS),
     memoryScope: recordOf(SCOPE_KEYS, (label) => plainString(scope[label], 80)),
-    publicChat: sanitizePublicChatSettings(given.publicChat),
+    publicChat,
+    publicChatSuspended: given.publicChatSuspended === true && !publicChat.enabled,
     contextMemoryEnabled: given.contextMemoryEnabled === true,
     contextMemoryOwnerHash: isSha256Hex(given.contextMemoryOwnerHash) ? given.contextMemoryOwnerHash : '',
     updateLastCheckedAt: isCount(given.updateLastCheckedAt) ? given.updateLastCheckedAt : 0,

@@ -72,6 +72,8 @@ export interface Settings {
   readonly businessMarket: BusinessMarket;
   readonly memoryScope: MemoryScope;
   readonly publicChat: PublicChatSettings;
+  /** The chat is off only until a member with a chat login signs in again. */
+  readonly publicChatSuspended: boolean;
   /** Counts only for the member whom `contextMemoryOwnerHash` names. */
   readonly contextMemoryEnabled: boolean;
   readonly contextMemoryOwnerHash: string;

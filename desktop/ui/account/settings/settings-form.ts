@@ -128,10 +128,12 @@ export function createSettingsForm(
       const chosen = patch
         ? choiceOf({ ...wanted, ...patch })
         : withEdits(wanted, choiceOf(filled ?? sent), shownChoice());
+      // Asked before the request: the host sends the new record ahead of its reply, and `wanted` follows that.
+      const isNewChoice = !isSameChoice(chosen, wanted);
       return {
         choice: () => languages.fitToService(chosen),
         apply(stored) {
-          if (!isSameChoice(chosen, wanted)) withdrawServiceChange();
+          if (isNewChoice) withdrawServiceChange();
           wanted = chosen;
           applyAroundEdits(stored, { ...(filled ?? sent), ...Object.fromEntries(covered) });
         },

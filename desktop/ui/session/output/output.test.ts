@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
 import { numberIn, translationOf } from '../testing/numbered-sentences.ts';
@@ -41,6 +42,17 @@ test('without its separate voice a session goes on with subtitles, and the voice
   await rig.stop();
   assert.deepEqual(rig.spoken, [3]);
   assert.equal(rig.recorded(GAVE_WAY).length, 1);
+});
+
+test('the seller reads that the separate voice reconnects only until it is back', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  await rig.speak();
+  await rig.wait(500);
+  rig.provider.voiceSockets[0]!.hangUp();
+  await rig.wait(3000);
+  assert.ok(rig.messages.includes(LIVE_NOTICES.voiceReconnecting));
+  assert.match(rig.messages.at(-1)!, /译音连接已恢复/);
+  await rig.stop();
 });
 
 test('a separate voice that was lost with the whole line speaks every sentence when the translation returns', async () => {

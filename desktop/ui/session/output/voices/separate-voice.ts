@@ -51,6 +51,8 @@ export class SeparateVoice {
   #isBack = false;
   /** It was back, and failed again before it said a word: at once, or when it was given a sentence. */
   #wasUseless = false;
+  /** From then on, each loss is told, and so is each return. */
+  #hasBeenReady = false;
   /** It only plays to its end. */
   #lostPlayer: SplitTtsPlayer | null = null;
   readonly #unsaid: UnsaidSentences;
@@ -210,6 +212,10 @@ export class SeparateVoice {
 
   #onReady(player: SplitTtsPlayer): void {
     const { ctx, onReadinessChanged } = this.#parts;
+    // Ahead of the sentences that waited: when they are a backlog, that is the news.
+    if (this.#hasBeenReady || this.unavailable)
+      ctx.window.showWorkbenchMessage('独立译音连接已恢复；从下一句继续字幕与声音同队列输出。', 'success');
+    this.#hasBeenReady = true;
     const wasUnavailable = this.#unsaid.giveTo(player);
     // A player that has reconnected by itself is ready once more, and has still said nothing.
     if (this.#silentSinceMs === Infinity) {
@@ -220,8 +226,6 @@ export class SeparateVoice {
     }
     onReadinessChanged();
     ctx.window.showSessionStatus('独立译音连接已就绪', '字幕与声音继续使用同一 FIFO 队列。');
-    if (wasUnavailable)
-      ctx.window.showWorkbenchMessage('独立译音连接已恢复；从下一句继续字幕与声音同队列输出。', 'success');
   }
 
   #onLost(player: SplitTtsPlayer): void {

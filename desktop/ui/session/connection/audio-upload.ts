@@ -34,6 +34,8 @@ const DROP_REPORT_INTERVAL_MS = 5000;
 const LOSS_NOTICE_MS = 60_000;
 /** A long sentence and its translation take less. */
 const LATE_TRANSLATION_MS = 20_000;
+/** A provider tells within two seconds where a sentence begins or ends. Speech that it hears so late waits in a slow line. */
+const LATE_HEARING_MS = 6000;
 const PROVIDER_REACTION_MS = 3000;
 const SUSPECT_ANSWER_MS = 5000;
 const FINISH_ANSWER_MS = 3000;
@@ -82,6 +84,8 @@ export class AudioUpload {
   #decision: Promise<void> | null = null;
   /** Where the last speech that the provider has noticed on this connection has ended; null while nobody knows. */
   #noticedUntilMs: number | null = 0;
+  /** How far the provider has come on this connection, and how long ago that was said when it told so. */
+  #heard = { untilMs: 0, afterMs: 0 };
   /** How much had been sent on this connection at each of the last checks, oldest first. */
   #sentMarks: number[] = [];
   #lastMessageAtMs = -Infinity;
@@ -130,7 +134,8 @@ export class AudioUpload {
 
   /** Something was said so long ago that its translation is late. */
   get isLate(): boolean {
-    return this.#ingress.audioBuffer.oldestVoiceAgeMs >= LATE_TRANSLATION_MS;
+    const limitMs = this.#heard.afterMs >= LATE_HEARING_MS ? LATE_HEARING_MS : LATE_TRANSLATION_MS;
+    return this.#ingress.audioBuffer.oldestVoiceAgeMs >= limitMs;
   }
 
   /** Something was said before this connection began, and waits for its translation. */
@@ -234,6 +239,7 @@ export class AudioUpload {
     this.#translated = false;
     this.#askedAtMs = null;
     this.#noticedUntilMs = 0;
+    this.#heard = { untilMs: 0, afterMs: 0 };
     this.#sentMarks = [];
     this.#ingress.audioBuffer.activate(generation);
   }
@@ -249,6 +255,11 @@ export class AudioUpload {
    */
   get decision(): Promise<void> | null {
     return this.#decision;
+  }
+
+  /** The provider has come to this place in the audio. */
+  noteHeard(untilMs: number): void {
+    if (untilMs > this.#heard.untilMs) this.#heard = { untilMs, afterMs: this.#ingress.audioBuffer.ageOf(untilMs) };
   }
 
   /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */

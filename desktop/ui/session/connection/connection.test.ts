@@ -216,6 +216,25 @@ test('nobody has caught up while a sentence of 20 seconds ago waits for its tran
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+for (const road of [QWEN, VOLCENGINE])
+  test(`nobody has caught up while ${road.provider} hears everything ten seconds late`, async () => {
+    const rig = await new SessionRig(road).start();
+    await rig.say();
+    assert.equal(rig.session.audienceQueuedMs, 0);
+    const { socket } = rig.provider;
+    const hear = socket.send.bind(socket);
+    // What waits in the computer and in the line counts as sent.
+    socket.send = (frame) => void rig.clock.setTimer(() => hear(frame), 10_000);
+    await rig.say(6);
+    for (let said = 0; said < 4; said++) {
+      await rig.say();
+      assert.equal(rig.session.audienceQueuedMs, null);
+    }
+    await rig.wait(12_000);
+    assert.equal(rig.session.audienceQueuedMs, 0);
+    await rig.stop();
+  });
+
 test('a seller who speaks on and on is still told how far the audience is behind', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak(1000);

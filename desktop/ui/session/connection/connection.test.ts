@@ -217,21 +217,21 @@ test('nobody has caught up while a sentence of 20 seconds ago waits for its tran
 });
 
 for (const road of [QWEN, VOLCENGINE])
-  test(`nobody has caught up while ${road.provider} hears everything ten seconds late`, async () => {
+  test(`the upload is behind while ${road.provider} hears late what counts as sent`, async () => {
     const rig = await new SessionRig(road).start();
-    await rig.say();
-    assert.equal(rig.session.audienceQueuedMs, 0);
+    const behindMs = () => rig.session.translationRecoveryState.unsentMs;
+    await rig.say(20);
+    assert.ok(behindMs() < 2000);
     const { socket } = rig.provider;
     const hear = socket.send.bind(socket);
-    // What waits in the computer and in the line counts as sent.
     socket.send = (frame) => void rig.clock.setTimer(() => hear(frame), 10_000);
-    await rig.say(6);
+    await rig.say(8);
     for (let said = 0; said < 4; said++) {
       await rig.say();
-      assert.equal(rig.session.audienceQueuedMs, null);
+      assert.ok(behindMs() >= 8000, `${behindMs()} ms`);
     }
     await rig.wait(12_000);
-    assert.equal(rig.session.audienceQueuedMs, 0);
+    assert.ok(behindMs() < 2000);
     await rig.stop();
   });
 

@@ -297,6 +297,11 @@ export class IngressAudioBuffer {
     return this.#unconfirmed.entries.findLast((entry) => entry.sentAtMs <= sentAtMs);
   }
 
+  /** How long ago that was said; 0 when it is not kept any more. */
+  ageOf(sentAtMs: number): number {
+    return this.#capturedMs - (this.at(sentAtMs)?.capturedAtMs ?? this.#capturedMs);
+  }
+
   /** Returns the number of bytes sent. An entry whose `send` throws stays first in the queue. */
   drain(canSend: () => boolean, send: OutgoingChunkListener): number {
     let bytes = 0;

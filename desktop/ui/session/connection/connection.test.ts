@@ -216,6 +216,25 @@ test('nobody has caught up while a sentence of 20 seconds ago waits for its tran
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+for (const road of [QWEN, VOLCENGINE])
+  test(`the upload is behind while ${road.provider} hears late what counts as sent`, async () => {
+    const rig = await new SessionRig(road).start();
+    const behindMs = () => rig.session.translationRecoveryState.unsentMs;
+    await rig.say(20);
+    assert.ok(behindMs() < 2000);
+    const { socket } = rig.provider;
+    const hear = socket.send.bind(socket);
+    socket.send = (frame) => void rig.clock.setTimer(() => hear(frame), 10_000);
+    await rig.say(8);
+    for (let said = 0; said < 4; said++) {
+      await rig.say();
+      assert.ok(behindMs() >= 8000, `${behindMs()} ms`);
+    }
+    await rig.wait(12_000);
+    assert.ok(behindMs() < 2000);
+    await rig.stop();
+  });
+
 test('a seller who speaks on and on is still told how far the audience is behind', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak(1000);

@@ -128,6 +128,7 @@ export class MessageRouter {
     const { ending, link, upload } = this.#parts;
     if (!link.accepts(generation)) return;
     const reachedMs = this.#reachedMs(event);
+    upload.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
     if (!upload.decision) {
       if (upload.awaitsSignOfLife && event.kind !== 'ignored') return upload.takeSignOfLife(reachedMs);
       if (reachedMs !== undefined) upload.noteReached(reachedMs);

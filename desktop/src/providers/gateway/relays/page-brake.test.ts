@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { connect } from 'node:tls';
 import type { WebSocket } from 'ws';
 import { startSlowLine } from '../../../../../stand-ins/network/slow-line.ts';
@@ -10,8 +11,8 @@ import { until } from '../../../base/testing/until.ts';
 import { systemTimers } from '../../../shared/timers.ts';
 import { asRecord } from '../../../shared/values.ts';
 import { appends, finish, update } from '../testing/page.ts';
-import { startRig } from '../testing/rig.ts';
-import { MOST_WAITING_BYTES } from './page-brake.ts';
+import { startRig, type Rig } from '../testing/rig.ts';
+import { totalLength } from './page-brake.ts';
 
 const KIB = 1024;
 const relays = [
@@ -47,19 +48,58 @@ for (const { route, provider, ready } of relays) {
 
   test(`a long backlog reaches ${provider} whole over a slow line, and waits in the page`, async (t) => {
     const { page, connection, upstream } = await openOverSlowLine(t);
-    const waiting: number[] = [];
+    const speech = Buffer.concat(speeches.map(({ samples }) => pcmBytes(samples)));
+    const inSocket: number[] = [];
+    const inPage: number[] = [];
     const heardMeanwhile = new Set<number>();
     page.send(...backlog, finish);
     const last = await until(() => {
-      waiting.push(upstream.bufferedAmount);
-      if (waiting.at(-1)! > MOST_WAITING_BYTES) heardMeanwhile.add(page.events.length);
+      inSocket.push(upstream.bufferedAmount);
+      // At last it is all in the connection between page and host, which holds some of it by itself.
+      if (connection.audio().length < speech.length / 4) inPage.push(page.socket.bufferedAmount);
+      if (page.socket.bufferedAmount > 0) heardMeanwhile.add(page.events.length);
       return page.heard('session.finished')[0] ?? page.heard('error')[0];
     });
     assert.equal(last.type, 'session.finished');
-    assert.ok(connection.audio().equals(Buffer.concat(speeches.map(({ samples }) => pcmBytes(samples)))));
-    const most = Math.max(...waiting);
-    assert.ok(most > MOST_WAITING_BYTES && most < MOST_WAITING_BYTES + 128 * KIB, `${most} bytes waited`);
+    assert.ok(connection.audio().equals(speech));
+    assert.ok(Math.min(...inPage.slice(1)) > 0, 'the host took it all at once');
+    assert.ok(Math.max(...inSocket) < 64 * KIB, `${Math.max(...inSocket)} bytes waited in the socket`);
     assert.ok(heardMeanwhile.size > 1, 'the page heard nothing meanwhile');
+  });
+
+  test(`a line to ${provider} that is too slow for speech, but moves, is not given up`, async (t) => {
+    let isSlow = false;
+    const rig: Rig = await startRig(t, {
+      gateway: {
+        dial(address, options) {
+          const createConnection = (tls: unknown) => {
+            const line = connect({ ...asRecord(tls), path: undefined });
+            const writeAll = line._writev!.bind(line);
+            // A write is done when all of it has gone out, here at 100 kbit/s.
+            line._writev = (chunks, done) => {
+              const size = totalLength(chunks.map(({ chunk }) => chunk as Buffer));
+              writeAll(chunks, (error) => {
+                if (isSlow) rig.clock.setTimer(() => done(error), size / 12.5);
+                else done(error);
+              });
+            };
+            return line;
+          };
+          return systemNetwork.dial(address, { ...options, createConnection });
+        },
+      },
+    });
+    const page = await rig.openPage(route);
+    page.send(update());
+    await page.hear(ready);
+    isSlow = true;
+    page.send(...backlog);
+    const isOpen = () => page.socket.readyState === page.socket.OPEN;
+    for (let waitedMs = 0; waitedMs < 30_000 && isOpen(); waitedMs += 200) {
+      rig.clock.tick(200);
+      await sleep(5);
+    }
+    assert.ok(isOpen());
   });
 
   test(`when ${provider} takes nothing for 15 seconds, the page is told`, async (t) => {

@@ -3,7 +3,7 @@ import type { WebSocket } from 'ws';
 import { systemTimers, type Timer, type Timers } from '../../../shared/timers.ts';
 import { isOpen } from '../../provider-socket.ts';
 
-export const MOST_WAITING_BYTES = 256 * 1024;
+const MOST_WAITING_BYTES = 256 * 1024;
 const STUCK_AFTER_MS = 15_000;
 
 export interface PageBrakeOptions {

@@ -8,6 +8,7 @@ import { isOpen, monotonicMs, type Timing } from '../../provider-socket.ts';
 import { explainRefusal } from '../../refusal.ts';
 import { closeSocket, guarded, type Close } from '../sockets.ts';
 import { totalLength } from './page-brake.ts';
+import { createProviderSender } from './provider-sender.ts';
 import {
   openingFailureCategoryOf,
   queuedQwenOpeningReplayUnsafe,
@@ -45,6 +46,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
   /** Undefined between two attempts and after the end. Events of any other socket are ignored. */
   let current: Attempt | undefined;
   let retryTimer: Timer | undefined;
+  const sender = createProviderSender(() => current?.socket, options.onSent);
 
   function dial(number: Attempt['number']): WebSocket | undefined {
     const startedAt = now();
@@ -65,7 +67,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
 
   function handleOpen(attempt: Attempt): void {
     attempt.opened = true;
-    for (const text of queue.splice(0)) attempt.socket.send(text, options.onSent);
+    queue.splice(0).forEach(sender.send);
     const openedAfterRetry = attempt.number > 1;
     log('connected', {
       outcome: 'connected',
@@ -134,7 +136,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
 
   /** Throws for a text that a retry could not send again. */
   function send(text: string): void {
-    if (current && isOpen(current.socket)) return current.socket.send(text, options.onSent);
+    if (current && isOpen(current.socket)) return sender.send(text);
     if (retryTimer !== undefined || (current?.number === 2 && !current.opened)) requireReplayable(text);
     queue.push(text);
   }
@@ -147,7 +149,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
     closeSocket(attempt?.socket, ...how);
   }
 
-  const waitingBytes = () => totalLength(queue) + (current?.socket.bufferedAmount ?? 0);
+  const waitingBytes = () => totalLength(queue) + sender.waitingBytes();
 
   return Object.freeze({ open: () => dial(1), send, waitingBytes, close });
 }

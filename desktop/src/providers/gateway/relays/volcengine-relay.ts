@@ -32,6 +32,7 @@ import {
   type Close,
 } from '../sockets.ts';
 import { createPageBrake, totalLength } from './page-brake.ts';
+import { createProviderSender } from './provider-sender.ts';
 import { astSessionOf, mapVolcengineAstResponse, volcengineActualDialEvidence } from './volcengine-events.ts';
 
 export interface VolcengineRelayOptions extends Timing {
@@ -58,10 +59,11 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
   const queuedAudio: Buffer[] = [];
   const adjustBrake = createPageBrake({
     page: client,
-    waitingBytes: () => totalLength(queuedControl) + totalLength(queuedAudio) + upstream.bufferedAmount,
+    waitingBytes: () => totalLength(queuedControl) + totalLength(queuedAudio) + sender.waitingBytes(),
     onStuck: fail,
     timers: options.timers,
   });
+  const sender = createProviderSender(() => upstream, adjustBrake);
   let configured = false;
   let sessionStarted = false;
   let finishRequested = false;
@@ -100,21 +102,19 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     else if (type === 'session.finish') finish();
   }
 
-  const transmit = (frame: Uint8Array) => upstream.send(frame, adjustBrake);
-
   function configure(session: unknown): void {
     if (configured) return;
     configured = true;
-    transmit(encodeStartSession({ sessionId, ...astSessionOf(session, options.targetLanguage) }));
+    sender.send(encodeStartSession({ sessionId, ...astSessionOf(session, options.targetLanguage) }));
   }
 
   function upload(pcm: Buffer): void {
-    if (sessionStarted) transmit(encodeAudio(sessionId, pcm));
+    if (sessionStarted) sender.send(encodeAudio(sessionId, pcm));
     else queuedAudio.push(pcm);
   }
 
   function finish(): void {
-    if (sessionStarted) transmit(encodeFinishSession(sessionId));
+    if (sessionStarted) sender.send(encodeFinishSession(sessionId));
     else finishRequested = true;
   }
 

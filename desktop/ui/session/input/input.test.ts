@@ -176,6 +176,17 @@ test('a stop between two attempts opens no further microphone', async () => {
   assert.equal(rig.shown.microphone, '已停止');
 });
 
+test('a stop while the microphone is being opened again calls it missing at no moment', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  await rig.speak();
+  await rig.wait(500);
+  rig.microphones.at(-1)!.emit('ended');
+  const stopped = rig.session.stop();
+  await rig.clock.advance(50);
+  assert.equal(rig.session.standingFault, null);
+  await rig.until(stopped);
+});
+
 test('the translated voice that comes back into the microphone is replaced by silence', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.facts.directStatuses.qwen.audioSampleRate = 16_000;

@@ -80,9 +80,11 @@ export class MicrophoneRecovery {
       if (delayMs > 0) await this.#wait.wait(delayMs);
       if (this.#unwanted) return;
       analysis.restart();
-      this.#fault = await withDeadline(() => microphone.start(), limit).then(() => null, faultOf);
+      const fault = await withDeadline(() => microphone.start(), limit).then(() => null, faultOf);
+      // A stop ends the attempt, and no microphone is missing for that.
       if (this.#unwanted) return;
-      if (!this.#fault) return this.#reportReacquired(attempt);
+      this.#fault = fault;
+      if (!fault) return this.#reportReacquired(attempt);
       if (attempt === 2) this.#endSentence();
       // The later attempts would only fill the log.
       if (attempt <= RETRY_DELAYS_MS.length) this.#reportFailed(attempt);

@@ -94,6 +94,8 @@ test('a microphone that is gone at the preflight is waited for, and no start tak
   await press('device-button');
   await has('#runtime-message', '麦克风已改用“系统默认麦克风”');
   assert.equal((await real.ask('getBootstrap')).settings.microphoneId, '');
+  // For the home screen's next start.
+  assert.equal(await parts.evaluate(({ state }) => state.settings.missingMicrophoneId), chosen);
   assert.equal(await preflight(), '');
 });
 

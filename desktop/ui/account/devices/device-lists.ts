@@ -108,6 +108,7 @@ export function createDeviceLists(
         // The list shows the default one as chosen already: nobody would choose it again, and no start would pass.
         // Saved at once, because whoever has changed nothing else leaves the settings by their cancel button.
         await saveMicrophone(shownId);
+        settings.noteMissingMicrophone(microphoneId);
         return messages.showWorkbenchMessage(microphoneReplaced(read.microphoneLabel), 'warning');
       }
       messages.showWorkbenchMessage(

@@ -1,5 +1,5 @@
 // The microphone, the sound output, and the way into the streaming software.
-import { namesOneDevice } from '../../account/devices/device-choice.ts';
+import { isPhysicalMicrophoneLabel, namesOneDevice } from '../../account/devices/device-choice.ts';
 import { microphoneReplaced } from '../../messages/live-notices.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
@@ -33,9 +33,11 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       } finally {
         if (namesOneDevice(microphoneId) && state.settings.loaded.microphoneId !== microphoneId) {
           replacement = microphoneReplaced(reader.chosenMicrophone().label);
-          // A virtual one is replaced although it is there.
-          const missing = reader.microphones().every(({ id }) => id !== microphoneId);
-          state.settings.noteMissingMicrophone(missing ? microphoneId : null);
+          // A virtual one is replaced although it is there. A real one that is there has come back meanwhile.
+          const virtual = reader
+            .microphones()
+            .some(({ id, label }) => id === microphoneId && !isPhysicalMicrophoneLabel(label));
+          state.settings.noteMissingMicrophone(virtual ? null : microphoneId);
         }
         try {
           // Also without a microphone: it is the way back when the service was away.

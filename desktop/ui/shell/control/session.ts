@@ -28,7 +28,6 @@ export function sessionControl(ports: ControlPorts) {
       await account.settingsMutationChain();
       if (state.service.unsavedServiceAccountId !== null) throw new Error(SERVICE_NOT_SAVED);
       lastSession.dismissSummary();
-      state.settings.noteMissingMicrophone(null);
       await session.startLiveTranslation();
     },
     async stop() {

@@ -63,10 +63,30 @@ test('the seller is told which microphone has taken the place of one that is unp
   const { microphone, missingMicrophone, microphones, notice } = await snapshot();
   const { label } = microphones.find(({ id }) => id === microphone)!;
   assert.ok(notice.startsWith(`麦克风已改用“${label}”`), notice);
-  // The next start takes it back if it is plugged in by then, unless the seller has chosen.
+  // Each later start takes it back if it is plugged in by then, unless the seller has chosen.
   assert.equal(missingMicrophone, 'unplugged');
   await call('setMicrophone', microphone);
   assert.equal((await snapshot()).missingMicrophone, null);
+});
+
+test('a microphone that comes back while another takes its place is not forgotten, nor is it by a start with that one', async (t) => {
+  const { page, call, has, snapshot } = await openWindow(t);
+  await has('#microphone-select option[value=default]');
+  const chosen = (await snapshot()).microphones.at(-1)!.id;
+  await call('setMicrophone', chosen);
+  await page.evaluate((id) => {
+    const { mediaDevices } = navigator;
+    const enumerate = mediaDevices.enumerateDevices.bind(mediaDevices);
+    let reads = 0;
+    // The list, and then the choice.
+    mediaDevices.enumerateDevices = async () =>
+      (await enumerate()).filter(({ deviceId }) => deviceId !== id || reads >= 2 || !++reads);
+  }, chosen);
+  await call('recheckDevices');
+  assert.notEqual((await snapshot()).microphone, chosen);
+  assert.equal((await snapshot()).missingMicrophone, chosen);
+  await call('start');
+  assert.equal((await snapshot()).missingMicrophone, chosen);
 });
 
 test('a microphone that was replaced while the service was away is told of once the service is back', async (t) => {

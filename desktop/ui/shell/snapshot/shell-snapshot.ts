@@ -147,7 +147,7 @@ export interface ShellSnapshot {
   /** Until then, what the devices decide is not known. */
   readonly devicesRead: boolean;
   readonly microphone: string;
-  /** Another has taken its place, and the seller has neither chosen nor started since. */
+  /** Another has taken its place, and the seller has chosen none since. */
   readonly missingMicrophone: string | null;
   readonly microphones: readonly SelectOption[];
   /** From 0 to 1. */

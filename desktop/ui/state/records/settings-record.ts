@@ -11,7 +11,7 @@ type UnsavedKey =
 
 export class SettingsRecord {
   currentSettings: Settings | null = null;
-  /** The microphone whose place another has taken, until the next choice or start. */
+  /** The microphone whose place another has taken, until the seller chooses one. */
   missingMicrophoneId: string | null = null;
 
   /** For code that runs only after the start-up has applied the settings. */

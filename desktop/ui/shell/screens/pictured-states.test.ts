@@ -139,6 +139,20 @@ test('in the smallest window no notice covers a title, and a long translation le
   await inspect('live-three-banners');
 });
 
+test('on a small laptop, the checks before a start are in view below the subtitles, which cover what lies above', async (t) => {
+  const { page } = await openShell(t, IDLE);
+  // What remains of 1920 x 1080 at 150 %, and of 1366 x 768 at 125 %.
+  for (const size of [
+    { width: 1264, height: 633 },
+    { width: 1077, height: 527 },
+  ]) {
+    await page.setViewportSize(size);
+    const { y, height } = (await page.locator('.tf-readiness').boundingBox())!;
+    const middle = y + height / 2;
+    assert.ok(middle > size.height - 40 && middle < size.height - 20, `${middle} of ${size.height}`);
+  }
+});
+
 test('on a small laptop with large text, the seller can still read the newest translation', async (t) => {
   // What remains of 1366 x 768 at 150 %.
   const { page } = await openShell(t, LIVE, { size: { width: 895, height: 433 } });

@@ -83,6 +83,8 @@ export class MicrophoneRecovery {
       this.#fault = await withDeadline(() => microphone.start(), limit).then(() => null, faultOf);
       if (this.#unwanted) return;
       if (!this.#fault) return this.#reportReacquired(attempt);
+      // No chunk comes that would.
+      analysis.remindOfSilence(false, ctx.now());
       if (attempt === 2) this.#endSentence();
       // The later attempts would only fill the log.
       if (attempt <= RETRY_DELAYS_MS.length) this.#reportFailed(attempt);

@@ -139,18 +139,25 @@ test('in the smallest window no notice covers a title, and a long translation le
   await inspect('live-three-banners');
 });
 
-test('on a small laptop, the checks before a start are in view below the subtitles, which cover what lies above', async (t) => {
-  const { page } = await openShell(t, IDLE);
-  // What remains of 1920 x 1080 at 150 %, and of 1366 x 768 at 125 %.
+test('on a small laptop, the subtitles cover neither the checks before a start nor a prepared answer', async (t) => {
+  const { page, show, button } = await openShell(t, IDLE, {
+    answers: { listFaq: () => [{ question: '多久发货', answer: '两天。' }] },
+  });
+  // What remains of 1366 x 768 at 125 %, and of 1920 x 1080 at 150 %.
   for (const size of [
-    { width: 1264, height: 633 },
     { width: 1077, height: 527 },
+    { width: 1264, height: 633 },
   ]) {
     await page.setViewportSize(size);
     const { y, height } = (await page.locator('.tf-readiness').boundingBox())!;
     const middle = y + height / 2;
     assert.ok(middle > size.height - 40 && middle < size.height - 20, `${middle} of ${size.height}`);
   }
+  await show(LIVE);
+  await button('常见问答').click();
+  const { y, height } = (await page.getByRole('dialog').boundingBox())!;
+  // Two lines of them begin here.
+  assert.ok(y + height <= 633 - 184, `${y + height}`);
 });
 
 test('on a small laptop with large text, the seller can still read the newest translation', async (t) => {

@@ -139,7 +139,7 @@ test('in the smallest window no notice covers a title, and a long translation le
   await inspect('live-three-banners');
 });
 
-test('on a small laptop, the subtitles cover neither the checks before a start nor a prepared answer', async (t) => {
+test('on a small laptop, the subtitles cover no check before a start, no prepared answer, and no way back', async (t) => {
   const { page, show, button } = await openShell(t, IDLE, {
     answers: { listFaq: () => [{ question: '多久发货', answer: '两天。' }] },
   });
@@ -147,12 +147,17 @@ test('on a small laptop, the subtitles cover neither the checks before a start n
   for (const size of [
     { width: 1077, height: 527 },
     { width: 1264, height: 633 },
-  ]) {
-    await page.setViewportSize(size);
-    const { y, height } = (await page.locator('.tf-readiness').boundingBox())!;
-    const middle = y + height / 2;
-    assert.ok(middle > size.height - 40 && middle < size.height - 20, `${middle} of ${size.height}`);
-  }
+  ])
+    for (const [screen, row] of [
+      [IDLE, '.tf-readiness'],
+      [SUMMARY, '.tf-actions'],
+    ] as const) {
+      await page.setViewportSize(size);
+      await show(screen);
+      const { y, height } = (await page.locator(row).boundingBox())!;
+      const middle = y + height / 2;
+      assert.ok(middle > size.height - 40 && middle < size.height - 20, `${row}: ${middle} of ${size.height}`);
+    }
   await show(LIVE);
   await button('常见问答').click();
   const { y, height } = (await page.getByRole('dialog').boundingBox())!;

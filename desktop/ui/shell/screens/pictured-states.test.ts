@@ -165,6 +165,13 @@ test('on a small laptop, the subtitles cover no check before a start, no prepare
   assert.ok(y + height <= 633 - 184, `${y + height}`);
 });
 
+test('on a small laptop, the subtitles that the set-up opens do not lie on the button that leads on', async (t) => {
+  const first = changed(IDLE, { virtualAudio: { installed: false }, onboarding: { step: 2, completed: false } });
+  const { button } = await openShell(t, first, { size: { width: 1264, height: 633 } });
+  const { y, height } = (await button('继续').boundingBox())!;
+  assert.ok(y + height <= 633 - 104, `${y + height}`);
+});
+
 test('on a small laptop with large text, the seller can still read the newest translation', async (t) => {
   // What remains of 1366 x 768 at 150 %.
   const { page } = await openShell(t, LIVE, { size: { width: 895, height: 433 } });

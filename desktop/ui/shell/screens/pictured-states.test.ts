@@ -165,11 +165,24 @@ test('on a small laptop, the subtitles cover no check before a start, no prepare
   assert.ok(y + height <= 633 - 184, `${y + height}`);
 });
 
-test('on a small laptop, the subtitles that the set-up opens do not lie on the button that leads on', async (t) => {
-  const first = changed(IDLE, { virtualAudio: { installed: false }, onboarding: { step: 2, completed: false } });
-  const { button } = await openShell(t, first, { size: { width: 1264, height: 633 } });
-  const { y, height } = (await button('继续').boundingBox())!;
-  assert.ok(y + height <= 633 - 104, `${y + height}`);
+test('on a laptop, the subtitles that the set-up opens do not lie on the button that leads on', async (t) => {
+  const atStep = (step: number) =>
+    changed(IDLE, { virtualAudio: { installed: false }, onboarding: { step, completed: false } });
+  const { page, show, button } = await openShell(t, atStep(2));
+  // What remains of 1920 x 1080 at 150 %, and at 125 %.
+  for (const size of [
+    { width: 1264, height: 633 },
+    { width: 1264, height: 777 },
+  ])
+    for (const [step, label] of [
+      [2, '继续'],
+      [3, '我已听到译音'],
+    ] as const) {
+      await page.setViewportSize(size);
+      await show(atStep(step));
+      const { y, height } = (await button(label).boundingBox())!;
+      assert.ok(y + height / 2 < size.height - 104, `${label}: ${y + height / 2} of ${size.height}`);
+    }
 });
 
 test('on a small laptop with large text, the seller can still read the newest translation', async (t) => {

@@ -66,16 +66,13 @@ export class InputAnalysis {
 
   judge(chunk: Int16Array, nowMs: number): SpeechDecision {
     const { ctx, ending, progress } = this.#parts;
-    const { inputHeld, liveRunning } = ctx.window.facts();
+    const { inputHeld } = ctx.window.facts();
     const chunkHealth = this.#signal.checkHealth(chunk);
     // The tail of a stop comes all at once.
     if (!ending.begun) this.#signal.checkContinuity(nowMs);
     const decision = this.#detector.decide(chunk, nowMs);
     if (isSpeaking(decision) && !inputHeld) progress.observe('confirmedSpeech');
-    if (this.#reminder.observe(isSpeaking(decision), inputHeld || ending.begun || !liveRunning, nowMs)) {
-      // A reminder that cannot be shown changes nothing for the translation.
-      ctx.host.noSpeechReminder().catch(() => {});
-    }
+    this.remindOfSilence(isSpeaking(decision), nowMs);
     this.#signal.checkQuality(decision, chunkHealth);
     if (decision.justCalibrated) {
       ctx.events.record('media.speech_detector_ready', {
@@ -89,6 +86,15 @@ export class InputAnalysis {
     this.#trackBurst(decision, nowMs);
     if (!inputHeld) this.#reportConfirmedSpeech(decision, nowMs);
     return decision;
+  }
+
+  /** The reminder lies above all windows: the streaming software often covers the main window, and what that says. */
+  remindOfSilence(speaking: boolean, nowMs: number): void {
+    const { ctx, ending } = this.#parts;
+    const { inputHeld, liveRunning } = ctx.window.facts();
+    if (!this.#reminder.observe(speaking, inputHeld || ending.begun || !liveRunning, nowMs)) return;
+    // A reminder that cannot be shown changes nothing for the translation.
+    ctx.host.noSpeechReminder().catch(() => {});
   }
 
   endBurst(reason: string): void {

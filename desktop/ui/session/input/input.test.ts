@@ -115,6 +115,23 @@ test('a microphone that goes dead is opened again, and behind a noise gate only 
   assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
 });
 
+test('the seller is reminded above all windows of a microphone that is lost, as of a silent one, but not in a pause', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(40_000);
+  assert.equal(rig.reminders.length, 0);
+  await rig.wait(10_000);
+  assert.equal(rig.reminders.length, 1);
+  await rig.wait(125_000);
+  assert.equal(rig.reminders.length, 2);
+  rig.facts.inputHeld = true;
+  await rig.wait(125_000);
+  assert.equal(rig.reminders.length, 2);
+  await rig.stop();
+});
+
 test('a microphone that is plugged in a minute later is opened by itself, and the log is not filled meanwhile', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.microphoneMissing = true;

@@ -85,6 +85,8 @@ export class MicrophoneRecovery {
       if (this.#unwanted) return;
       this.#fault = fault;
       if (!fault) return this.#reportReacquired(attempt);
+      // No chunk comes that would.
+      analysis.remindOfSilence(false, ctx.now());
       if (attempt === 2) this.#endSentence();
       // The later attempts would only fill the log.
       if (attempt <= RETRY_DELAYS_MS.length) this.#reportFailed(attempt);

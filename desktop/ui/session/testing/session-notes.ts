@@ -28,6 +28,8 @@ export abstract class SessionNotes {
   readonly events: NotedEvent[] = [];
   readonly overlays: OverlayUpdateRequest[] = [];
   readonly messages: string[] = [];
+  /** When the seller was reminded, above all windows, that nobody is heard. */
+  readonly reminders: number[] = [];
   /** The latest text of each line, card and metric. */
   readonly shown: Record<string, string> = {};
   readonly rows = new Map<string, [source: string, translation: string]>();
@@ -104,7 +106,7 @@ export abstract class SessionNotes {
           this.transcript.set(entry.id, entry);
         return { saved: true };
       },
-      noSpeechReminder: async () => ({ shown: true }),
+      noSpeechReminder: async () => ({ shown: this.reminders.push(now()) > 0 }),
       getMembershipStatus: async () => this.service,
       refreshMembership: () => this.askService(),
       recallMemoryForSentence: unexpected,

@@ -139,6 +139,52 @@ test('in the smallest window no notice covers a title, and a long translation le
   await inspect('live-three-banners');
 });
 
+test('on a small laptop, the subtitles cover no check before a start, no prepared answer, and no way back', async (t) => {
+  const { page, show, button } = await openShell(t, IDLE, {
+    answers: { listFaq: () => [{ question: '多久发货', answer: '两天。' }] },
+  });
+  // What remains of 1366 x 768 at 125 %, and of 1920 x 1080 at 150 %.
+  for (const size of [
+    { width: 1077, height: 527 },
+    { width: 1264, height: 633 },
+  ])
+    for (const [screen, row] of [
+      [IDLE, '.tf-readiness'],
+      [SUMMARY, '.tf-actions'],
+    ] as const) {
+      await page.setViewportSize(size);
+      await show(screen);
+      const { y, height } = (await page.locator(row).boundingBox())!;
+      const middle = y + height / 2;
+      assert.ok(middle > size.height - 40 && middle < size.height - 20, `${row}: ${middle} of ${size.height}`);
+    }
+  await show(LIVE);
+  await button('常见问答').click();
+  const { y, height } = (await page.getByRole('dialog').boundingBox())!;
+  // Two lines of them begin here.
+  assert.ok(y + height <= 633 - 184, `${y + height}`);
+});
+
+test('on a laptop, the subtitles that the set-up opens do not lie on the button that leads on', async (t) => {
+  const atStep = (step: number) =>
+    changed(IDLE, { virtualAudio: { installed: false }, onboarding: { step, completed: false } });
+  const { page, show, button } = await openShell(t, atStep(2));
+  // What remains of 1920 x 1080 at 150 %, and at 125 %.
+  for (const size of [
+    { width: 1264, height: 633 },
+    { width: 1264, height: 777 },
+  ])
+    for (const [step, label] of [
+      [2, '继续'],
+      [3, '我已听到译音'],
+    ] as const) {
+      await page.setViewportSize(size);
+      await show(atStep(step));
+      const { y, height } = (await button(label).boundingBox())!;
+      assert.ok(y + height / 2 < size.height - 104, `${label}: ${y + height / 2} of ${size.height}`);
+    }
+});
+
 test('on a small laptop with large text, the seller can still read the newest translation', async (t) => {
   // What remains of 1366 x 768 at 150 %.
   const { page } = await openShell(t, LIVE, { size: { width: 895, height: 433 } });

@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
+import promises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { codedError } from '../shared/errors.ts';
 import { isPlainRecord, type PlainRecord } from '../shared/values.ts';
 import { readJson, readJsonWithBackup, repairPending, writeJsonAtomic } from './durable-json.ts';
+import { replaceFile } from './replace-file.ts';
 import { readFiles, writeFiles } from './testing/folder-files.ts';
 import { holdFile } from './testing/held-file.ts';
 import { temporaryFolder } from './testing/temporary-folder.ts';
@@ -28,6 +31,22 @@ test('writes indented JSON into a new folder, for its owner only', (t) => {
   const path = writeJsonAtomic(join(temporaryFolder(t), 'a/b/f'), NEW);
   assert.equal(fs.readFileSync(path, 'utf8'), '{\n  "n": 2\n}\n');
   if (process.platform !== 'win32') assert.equal(fs.statSync(path).mode & 0o777, 0o600);
+});
+
+test('a file is saved at the top of a drive, a folder that Windows refuses to create', async (t) => {
+  const folder = temporaryFolder(t);
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  t.mock.method(fs, 'mkdirSync', () => {
+    throw codedError('EPERM');
+  });
+  t.mock.method(promises, 'mkdir', () => Promise.reject(codedError('EPERM')));
+  syncBuiltinESMExports();
+  writeJsonAtomic(join(folder, 'report.json'), NEW);
+  await replaceFile(join(folder, 'history.txt'), '{}');
+  assert.deepEqual(fs.readdirSync(folder).sort(), ['history.txt', 'report.json']);
 });
 
 test('the backup is the previous text byte for byte', (t) => {

@@ -78,7 +78,8 @@ export function writeJsonAtomic(filePath: string, value: unknown, options: Write
   const path = resolve(filePath);
   const json: string | undefined = JSON.stringify(value, null, 2);
   if (json === undefined) throw new TypeError('The value cannot be rendered as JSON');
-  fs.mkdirSync(dirname(path), { recursive: true });
+  // Windows refuses to create the top folder of a drive, although it is there.
+  if (!fs.existsSync(dirname(path))) fs.mkdirSync(dirname(path), { recursive: true });
   writeFileDurably(path, `${json}\n`, options.backup ? { beforeRename: () => keepBackup(path, options) } : {});
   fsyncDirectoryBestEffort(dirname(path));
   return path;

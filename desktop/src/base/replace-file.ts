@@ -1,6 +1,6 @@
 // Replacing a private file without blocking the host: afterwards it holds the old content or the new one, never a part.
 import { randomBytes } from 'node:crypto';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { access, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { whileHeldAsync } from './held-files.ts';
 
@@ -20,7 +20,8 @@ export async function replaceFile(
   { wait, renameFile = rename }: ReplaceOptions = {},
 ): Promise<void> {
   const temporary = temporaryPathFor(path);
-  await mkdir(dirname(path), { recursive: true });
+  // Windows refuses to create the top folder of a drive, although it is there.
+  await access(dirname(path)).catch(() => mkdir(dirname(path), { recursive: true }));
   try {
     await writeFile(temporary, content, { flag: 'wx', mode: 0o600, flush: true });
     await whileHeldAsync(path, () => renameFile(temporary, path), wait);

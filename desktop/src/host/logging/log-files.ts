@@ -1,6 +1,7 @@
 // Manages a log folder: one file per day, numbered files when that one is full, and removal of old files.
 import { open, readdir, rm, stat, truncate } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { whileHeldAsync } from '../../base/held-files.ts';
 
 const LOG_FILE_NAME = /^desktop-\d{4}-\d{2}-\d{2}(?:-(\d{3}))?\.jsonl$/;
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -75,7 +76,7 @@ export function createLogFiles({ directory, now, maxFileBytes, maxFiles, retenti
 
     async append(content: Buffer): Promise<void> {
       const file = await fileWithRoomFor(content.length);
-      await appendFile(file.path, content);
+      await whileHeldAsync(file.path, () => appendFile(file.path, content));
       file.size += content.length;
       await pruneAllBut(file.path);
     },

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { until } from '../../base/testing/until.ts';
+import { codedError } from '../../shared/errors.ts';
 import type { LoggingHealth } from '../../shared/host/operations.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { createOperationalLogger, type OperationalLoggerOptions } from './operational-logger.ts';
@@ -123,6 +124,19 @@ for (const [code, freeBytes, message] of diskTroubles)
     ]);
     assert.deepEqual(numbersIn(DAY_FILE), [4]);
   });
+
+test('a file that a virus scanner holds for a moment loses no record, and is not taken for a full disk', async (t) => {
+  const refusals = ['EBUSY', 'EPERM'];
+  const { warnings, write, numbersIn } = sinkInFolder(t, {
+    async appendFile(path, content) {
+      const code = refusals.shift();
+      if (code) throw codedError(code);
+      await appendFile(path, content);
+    },
+  });
+  await write(1);
+  assert.deepEqual([numbersIn(DAY_FILE), warnings], [[1], []]);
+});
 
 test('a write that breaks off leaves no half line', { skip: process.platform === 'win32' && 'no ulimit' }, (t) => {
   const file = join(temporaryFolder(t), DAY_FILE);

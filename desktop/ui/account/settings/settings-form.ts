@@ -128,10 +128,12 @@ export function createSettingsForm(
       const chosen = patch
         ? choiceOf({ ...wanted, ...patch })
         : withEdits(wanted, choiceOf(filled ?? sent), shownChoice());
+      // Asked now, because the host's event brings the saved record before its answer does.
+      const isNewChoice = !isSameChoice(chosen, wanted);
       return {
         choice: () => languages.fitToService(chosen),
         apply(stored) {
-          if (!isSameChoice(chosen, wanted)) withdrawServiceChange();
+          if (isNewChoice) withdrawServiceChange();
           wanted = chosen;
           applyAroundEdits(stored, { ...(filled ?? sent), ...Object.fromEntries(covered) });
         },

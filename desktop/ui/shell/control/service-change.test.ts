@@ -3,20 +3,7 @@ import { test } from 'node:test';
 import { addConnection, useOwnKeys } from '../../account/testing/settings-page.ts';
 import { mountedShellTests } from '../testing/mounted-shell.ts';
 
-const openShell = mountedShellTests();
-
-/** The host tells every window of a saved record, and only then answers the one that sent it. */
-async function openWindow(...options: Parameters<typeof openShell>) {
-  const window = await openShell(...options);
-  window.host.answer({
-    async saveSettings(settings) {
-      const stored = await window.real.ask('saveSettings', settings);
-      await window.host.push('onSettingsChanged', stored);
-      return stored;
-    },
-  });
-  return window;
-}
+const openWindow = mountedShellTests();
 
 /** Doubao has subtitles but no voice for the first two, and lacks the third. */
 const LANGUAGES = { th: 'th subtitles', ar: 'ar subtitles', he: 'en voice', de: 'de voice' };

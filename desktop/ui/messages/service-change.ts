@@ -4,7 +4,8 @@ import { languageName } from '../../src/shared/memory/history-languages.ts';
 
 type Choice = Pick<Settings, 'targetLanguage' | 'outputMode'>;
 
-const LATER = '换回支持的服务时会自动恢复。';
+/** The wish is kept only while the window is open. */
+const LATER = '关闭软件前换回支持的服务，会自动恢复。';
 
 function languageText(before: Choice, now: Choice, wanted: Choice): string {
   const language = languageName(now.targetLanguage);

@@ -72,15 +72,7 @@ for (const [name, { prepareHost, leave, comeBack }] of Object.entries(roads))
 
 test('what the seller changes on the other service wins', async (t) => {
   const window = await openWindow(t);
-  const { call, host, real } = window;
-  // As the real host does, it tells of the new record before it replies.
-  host.answer({
-    async saveSettings(settings) {
-      const stored = await real.ask('saveSettings', settings);
-      await host.push('onSettingsChanged', stored);
-      return stored;
-    },
-  });
+  const { call } = window;
   await call('setLanguage', 'th');
   await call('setServiceSource', 'byok');
   await call('setLanguage', 'fr');

@@ -32,6 +32,13 @@ export function windowTests(testFile: ImportMeta) {
     await real.ask('saveSettings', { ...(await real.ask('getBootstrap')).settings, ...changes });
     await prepareHost?.(real);
     const opened = await openPage(t, { answers: { ...realAnswers(real), ...scripted } });
+    /** The host tells the window of a saved record before it answers. */
+    async function saveSettings(settings: Settings): Promise<Settings> {
+      const stored = await real.ask('saveSettings', settings);
+      await opened.host.push('onSettingsChanged', stored);
+      return stored;
+    }
+    opened.host.answer({ saveSettings, ...scripted });
     // The host is signed in, so this is not the seller's first window.
     await opened.page.evaluate((mark) => localStorage.setItem(mark, ''), PROFILE_MARK);
     await preparePage?.(opened.page);

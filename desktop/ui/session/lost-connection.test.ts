@@ -26,6 +26,8 @@ for (const [road, settings] of Object.entries(ROADS))
     await rig.say(2);
     await rig.wait(8000);
     await rig.say(2);
+    while (rig.rows.size < 3) await rig.wait(1000);
+    assert.equal(rig.messages.at(-1), LIVE_NOTICES.sentenceRefused, 'the seller cannot read it');
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4));
     assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length, 1);

@@ -102,6 +102,8 @@ export class AudioUpload {
   #toldLossAtMs = -Infinity;
   /** Since when the notice of an outage hides that of lost speech, which is shown for the rest of its time afterwards. */
   #lossHiddenAtMs: number | null = null;
+  /** A sentence was given up, and the seller has not been told. */
+  #owesRefusalNotice = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -362,7 +364,10 @@ export class AudioUpload {
 
   flushBufferedPcm(): void {
     const { link, onConnectionFault, progress } = this.#parts;
-    if (link.usable) this.#tellLostSpeech();
+    if (link.usable) {
+      this.#tellLostSpeech();
+      this.#tellRefusedSentence();
+    }
     try {
       // What is buffered came from an accepted microphone, and must go out even if that one has been lost since.
       const bytes = this.#ingress.flush({ ...this.#state, inputPreflightAccepted: true });
@@ -502,6 +507,13 @@ export class AudioUpload {
 
   #giveUpSpeech(untilMs: number): void {
     this.confirm(untilMs);
+    this.#owesRefusalNotice = true;
+  }
+
+  /** Only on a connection that works: when one has ended with the sentence, the news of the reconnect would wipe this away. */
+  #tellRefusedSentence(): void {
+    if (!this.#owesRefusalNotice) return;
+    this.#owesRefusalNotice = false;
     this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
   }
 

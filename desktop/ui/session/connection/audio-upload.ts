@@ -34,6 +34,8 @@ const DROP_REPORT_INTERVAL_MS = 5000;
 const LOSS_NOTICE_MS = 60_000;
 /** A long sentence and its translation take less. */
 const LATE_TRANSLATION_MS = 20_000;
+/** A busy provider answers a few seconds late, over any line. What it hears so late has waited in a slow one. */
+const SLOW_LINE_MS = 10_000;
 /** After an outage a provider may still be busy with what was said in it. */
 const CATCHING_UP_MS = 30_000;
 /** By then a provider has reported the speech that it hears. */
@@ -90,8 +92,8 @@ export class AudioUpload {
   #decision: Promise<void> | null = null;
   /** Where the last speech that the provider has noticed on this connection has ended; null while nobody knows. */
   #noticedUntilMs: number | null = 0;
-  /** How far the provider has come on this connection, and how long after that was said it has told so: usually a second. */
-  #heard = { untilMs: 0, afterMs: 0 };
+  /** How far the provider has come on this connection, and how late that was on a slow line; 0 on any other. */
+  #heard = { untilMs: 0, lateMs: 0 };
   /** How much had been sent on this connection at each of the last checks, oldest first. */
   #sentMarks: number[] = [];
   #lastMessageAtMs = -Infinity;
@@ -154,7 +156,7 @@ export class AudioUpload {
   /** How far the upload is behind. The computer and a slow line may hold a lot that counts as sent. */
   get unsentMs(): number {
     const { unsentMs, oldestVoiceAgeMs } = this.#ingress.audioBuffer;
-    return Math.max(unsentMs, Math.min(this.#heard.afterMs, oldestVoiceAgeMs));
+    return Math.max(unsentMs, Math.min(this.#heard.lateMs, oldestVoiceAgeMs));
   }
 
   /** Something was said that may not have been translated yet. */
@@ -248,7 +250,7 @@ export class AudioUpload {
     this.#translated = false;
     this.#askedAtMs = null;
     this.#noticedUntilMs = 0;
-    this.#heard = { untilMs: 0, afterMs: 0 };
+    this.#heard = { untilMs: 0, lateMs: 0 };
     this.#sentMarks = [];
     this.#ingress.audioBuffer.activate(generation);
   }
@@ -272,7 +274,7 @@ export class AudioUpload {
     const { ctx, link } = this.#parts;
     const afterMs = this.#ingress.audioBuffer.ageOf(untilMs);
     const isCatchingUp = (link.lifecycle.sessionAge(ctx.now()) ?? 0) - afterMs < CATCHING_UP_MS;
-    this.#heard = { untilMs, afterMs: isCatchingUp ? 0 : afterMs };
+    this.#heard = { untilMs, lateMs: afterMs < SLOW_LINE_MS || isCatchingUp ? 0 : afterMs };
   }
 
   /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */

@@ -216,7 +216,7 @@ test('nobody has caught up while a sentence of 20 seconds ago waits for its tran
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
-for (const road of [QWEN, VOLCENGINE])
+for (const road of [QWEN, VOLCENGINE]) {
   test(`the upload is behind while ${road.provider} hears late what counts as sent`, async () => {
     const rig = await new SessionRig(road).start();
     const behindMs = () => rig.session.translationRecoveryState.unsentMs;
@@ -234,6 +234,20 @@ for (const road of [QWEN, VOLCENGINE])
     assert.ok(behindMs() < 2000);
     await rig.stop();
   });
+
+  test(`the upload is not blamed when ${road.provider} answers six seconds late`, async () => {
+    const rig = await new SessionRig(road).start();
+    await rig.say(20);
+    const { socket } = rig.provider;
+    const answer = socket.receive.bind(socket);
+    socket.receive = (...frames) => void rig.clock.setTimer(() => answer(...frames), 6000);
+    for (let said = 0; said < 10; said++) {
+      await rig.say();
+      assert.equal(rig.session.translationRecoveryState.unsentMs, 0);
+    }
+    await rig.stop();
+  });
+}
 
 test('a seller who speaks on and on is still told how far the audience is behind', async () => {
   const rig = await new SessionRig(QWEN).start();

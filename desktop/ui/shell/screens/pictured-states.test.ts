@@ -158,6 +158,15 @@ test('on a small laptop, the subtitles cover no check before a start, no prepare
       const middle = y + height / 2;
       assert.ok(middle > size.height - 40 && middle < size.height - 20, `${row}: ${middle} of ${size.height}`);
     }
+  for (const [screen, link] of [
+    [IDLE, '公屏翻译 · 已开启'],
+    [SUMMARY, '这场翻译有问题？告诉我们'],
+  ] as const) {
+    await show(screen);
+    const { y, height } = (await button(link).boundingBox())!;
+    // Their empty frame begins here.
+    assert.ok(y + height / 2 < 633 - 110, `${link}: ${y + height / 2}`);
+  }
   await show(LIVE);
   await button('常见问答').click();
   const { y, height } = (await page.getByRole('dialog').boundingBox())!;

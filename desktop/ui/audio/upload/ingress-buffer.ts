@@ -16,6 +16,8 @@ const PAUSE_MARGIN_MS = 200;
 const LONGEST_GAP_CHUNKS = 100;
 /** Nearly all of a sentence is at most 12 dB quieter than its loudest syllables. Music in the room is quieter than that. */
 const VOICE_RANGE = 4;
+/** No whisper and no helper behind the seller is so much quieter than he is. */
+const SILENCE_RANGE = 16;
 /** How quickly a voice that has become quieter is believed, from one sentence to the next. */
 const VOICE_DECAY = 0.9;
 /** A sound that is half as loud as the voice may be the voice, however loud the room is. */
@@ -419,7 +421,7 @@ export class IngressAudioBuffer {
     const isSilence = ({ audioClass }: Entry) => audioClass === 'suppressed_silence';
     const pause = entries.slice(-this.#sentencePauseChunks - 1);
     // Only the middle goes: the next sentence may begin softly.
-    if (pause.every((entry) => isSilence(entry) && entry.level < QUIETEST_MISSED_VOICE))
+    if (pause.every((entry) => isSilence(entry) && entry.level < this.#voiceLevel / SILENCE_RANGE))
       this.#pending.remove(entries.length - (pause.length >> 1), 1);
     if (this.#pending.bytes < INGRESS_BUFFER_CAPACITY_BYTES) return;
     // The first sentence may have been sent in part.

@@ -87,6 +87,7 @@ function overSlowLine(silentChunks: number): number[] {
       () => chunk % 5 > 0 && wire.length === sent,
       ({ pcm }) => wire.push(String(pcm[0])),
     );
+    ingress.audioBuffer.acknowledge(1);
   }
   socket.backlogged = false;
   ingress.flush(on(1));

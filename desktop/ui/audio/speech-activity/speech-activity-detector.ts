@@ -1,4 +1,5 @@
-// Classifies every 100 ms chunk of the microphone as speech, noise or silence. It never holds back the upload.
+// Classifies every 100 ms chunk of the microphone as speech, noise or silence. It holds back nothing but the
+// middle of long pauses, and that only from a line that is too slow.
 import { Calibration } from './calibration.ts';
 import { resolveDetectorOptions, type SpeechDetectorOptions } from './detector-options.ts';
 import { classifyNoiseFrame, type NoiseFrame, type NoiseKind } from './noise-frames.ts';

@@ -8,8 +8,16 @@ const SENTENCE_TAIL_CHUNKS = 3;
 /** Less than the shortest pause that ends a sentence. */
 const UNJUDGED_TAIL_CHUNKS = 2;
 const PAUSE_CHUNKS = 3;
+/** A line that is up and so far behind is too slow for all the audio. */
+const FAR_BEHIND_BYTES = 10_000 * MICROPHONE_BYTES_PER_MS;
+/** A pause that is just long enough may be missed. */
+const PAUSE_MARGIN_MS = 200;
+/** Over music our detector hears no end of a sentence. */
+const LONGEST_GAP_CHUNKS = 100;
 /** Nearly all of a sentence is at most 12 dB quieter than its loudest syllables. Music in the room is quieter than that. */
 const VOICE_RANGE = 4;
+/** No whisper and no helper behind the seller is so much quieter than he is. */
+const SILENCE_RANGE = 16;
 /** How quickly a voice that has become quieter is believed, from one sentence to the next. */
 const VOICE_DECAY = 0.9;
 /** A sound that is half as loud as the voice may be the voice, however loud the room is. */
@@ -86,15 +94,18 @@ class AudioQueue {
   push(entry: Entry): void {
     this.#entries.push(entry);
     this.bytes += entry.pcm.byteLength;
-    while (this.bytes > INGRESS_BUFFER_CAPACITY_BYTES) {
-      this.#onDrop(this.#entries[0]!);
-      this.droppedBytes += this.shift();
-    }
+    while (this.bytes > INGRESS_BUFFER_CAPACITY_BYTES) this.drop(0, 1);
   }
 
-  /** Removes the first entry and returns its size. */
-  shift(): number {
-    const bytes = this.#entries.shift()?.pcm.byteLength ?? 0;
+  /** Like `remove`, for what is lost. */
+  drop(at: number, count: number): void {
+    for (const entry of this.#entries.slice(at, at + count)) this.#onDrop(entry);
+    this.droppedBytes += this.remove(at, count);
+  }
+
+  /** Returns the size of what it has removed. */
+  remove(at: number, count: number): number {
+    const bytes = this.#entries.splice(at, count).reduce((sum, { pcm }) => sum + pcm.byteLength, 0);
     this.bytes -= bytes;
     return bytes;
   }
@@ -130,6 +141,11 @@ export class IngressAudioBuffer {
   /** That of what two sound connections have heard in silence: it was no speech. */
   #musicLevel = 0;
   #lostSpeech: Entry | null = null;
+  readonly #sentencePauseChunks: number;
+
+  constructor(sentencePauseMs: number) {
+    this.#sentencePauseChunks = Math.ceil((sentencePauseMs + PAUSE_MARGIN_MS) / 100);
+  }
 
   get isEmpty(): boolean {
     return this.#all.length === 0;
@@ -193,6 +209,8 @@ export class IngressAudioBuffer {
   }
 
   enqueue(pcm: Int16Array, audioClass: AudioClass): void {
+    // After an outage, all that has waited may go out at once.
+    if (this.#generation > 0 && this.#sentMs > 0) this.#relieveSlowLine();
     const capturedAtMs = this.#capturedMs;
     const level = rootMeanSquare(pcm);
     this.#pending.push({
@@ -309,7 +327,7 @@ export class IngressAudioBuffer {
       // What it has hidden since may be the seller, who has turned away from the microphone.
       if (entry.level < this.#roomLevel / ROOM_DEPTH) this.#roomLevel = 0;
       send({ ...entry, isVoice: this.#isVoice(entry), isMusic: this.#isMusic(entry), sentAtMs: this.#sentMs });
-      bytes += this.#pending.shift();
+      bytes += this.#pending.remove(0, 1);
       entry.sentAtMs = this.#sentMs;
       this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;
       this.#unconfirmed.push(entry);
@@ -377,7 +395,7 @@ export class IngressAudioBuffer {
     const endMs = this.#endOfSpeechNear(untilMs);
     for (let { first } = this.#unconfirmed; first && first.sentAtMs < endMs; { first } = this.#unconfirmed) {
       this.#afterSentence = first.audioClass !== 'suppressed_silence';
-      this.#unconfirmed.shift();
+      this.#unconfirmed.remove(0, 1);
     }
   }
 
@@ -394,6 +412,23 @@ export class IngressAudioBuffer {
     // Over music our detector hears no end.
     const end = tail.find((entry) => !isSpeech(entry)) ?? tail.find((entry) => !this.#isVoice(entry));
     return end?.sentAtMs ?? untilMs;
+  }
+
+  /** It gets no more of a pause than ends a sentence, and misses one sentence rather than some syllables of each. */
+  #relieveSlowLine(): void {
+    const { bytes, entries } = this.#pending;
+    if (bytes <= FAR_BEHIND_BYTES) return;
+    const isSilence = ({ audioClass }: Entry) => audioClass === 'suppressed_silence';
+    const pause = entries.slice(-this.#sentencePauseChunks - 1);
+    // Only the middle goes: the next sentence may begin softly.
+    if (pause.every((entry) => isSilence(entry) && entry.level < this.#voiceLevel / SILENCE_RANGE))
+      this.#pending.remove(entries.length - (pause.length >> 1), 1);
+    if (this.#pending.bytes < INGRESS_BUFFER_CAPACITY_BYTES) return;
+    // The first sentence may have been sent in part.
+    const pauseAt = entries.slice(0, LONGEST_GAP_CHUNKS).findIndex(isSilence);
+    const start = entries.findIndex((entry, at) => at > pauseAt && !isSilence(entry));
+    const length = entries.slice(start, start + LONGEST_GAP_CHUNKS).findIndex(isSilence);
+    if (start >= 0) this.#pending.drop(start, length < 0 ? LONGEST_GAP_CHUNKS : length);
   }
 
   /** What follows a confirmed sentence without a pause is only its end. */

@@ -72,6 +72,35 @@ test('beyond two minutes the oldest audio goes, and is counted', () => {
   assert.deepEqual([wire[1201], wire.at(-1)], ['3r', '1202']);
 });
 
+/** The seller says the same for 15 minutes, and four of five chunks go out. Returns how many chunks of each sentence arrive. */
+function overSlowLine(silentChunks: number): number[] {
+  const { ingress, socket, wire, say } = upload('qwen');
+  const sentence: AudioClass[] = [...Array<AudioClass>(30).fill('speech'), ...Array<AudioClass>(8).fill('hangover')];
+  const round = [...sentence, ...Array<AudioClass>(silentChunks).fill('suppressed_silence')];
+  const rounds = Math.floor(9000 / round.length);
+  for (let chunk = 0; chunk < rounds * round.length; chunk++) {
+    const audioClass = round[chunk % round.length]!;
+    socket.backlogged = true;
+    say(audioClass === 'speech' ? 1000 + Math.floor(chunk / round.length) : 0, on(1), false, audioClass);
+    const sent = wire.length;
+    ingress.audioBuffer.drain(
+      () => chunk % 5 > 0 && wire.length === sent,
+      ({ pcm }) => wire.push(String(pcm[0])),
+    );
+    ingress.audioBuffer.acknowledge(1);
+  }
+  socket.backlogged = false;
+  ingress.flush(on(1));
+  return Array.from({ length: rounds }, (_, at) => wire.filter((sample) => sample === String(1000 + at)).length);
+}
+
+test('a line that is always a little too slow loses pauses, or else whole sentences, and no syllables', () => {
+  assert.ok(overSlowLine(30).every((chunks) => chunks === 30));
+  const fluent = overSlowLine(2);
+  assert.ok(fluent.every((chunks) => chunks === 0 || chunks === 30));
+  assert.ok(fluent.filter((chunks) => chunks > 0).length > 0.75 * fluent.length);
+});
+
 test('held input goes as silence; a microphone not yet accepted, or after the stop, not at all', () => {
   const { ingress, wire, say } = upload('qwen');
   assert.equal(say(1, { ...on(1), inputPreflightAccepted: false }).counters.suppressed, 1);

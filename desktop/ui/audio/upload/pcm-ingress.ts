@@ -52,7 +52,7 @@ function growth(before: PcmIngressCounters, after: PcmIngressCounters): PcmIngre
 }
 
 export class RealtimePcmIngress {
-  readonly audioBuffer = new IngressAudioBuffer();
+  readonly audioBuffer: IngressAudioBuffer;
   readonly #send: (bytes: Uint8Array) => void;
   readonly #canSend: () => boolean;
   readonly #onSent: OutgoingChunkListener;
@@ -63,11 +63,14 @@ export class RealtimePcmIngress {
     send: (bytes: Uint8Array) => void,
     canSend: () => boolean = () => true,
     onSent: OutgoingChunkListener = () => {},
+    /** The silence that ends a sentence for the provider. */
+    sentencePauseMs = 800,
   ) {
     if (typeof send !== 'function') throw new Error('Realtime PCM ingress requires a send function');
     this.#send = send;
     this.#canSend = canSend;
     this.#onSent = onSent;
+    this.audioBuffer = new IngressAudioBuffer(sentencePauseMs);
   }
 
   get acceptingInput(): boolean {

@@ -125,6 +125,7 @@ export class AudioUpload {
         parts.link.lifecycle.observeTransmittedAudio(audioClass, durationMs);
         if (audioClass === 'unjudged') this.#unjudgedSentAtMs = parts.ctx.now();
       },
+      parts.ctx.requestedSilenceMs,
     );
   }
 

@@ -424,6 +424,16 @@ export class IngressAudioBuffer {
     if (pause.every((entry) => isSilence(entry) && entry.level < this.#voiceLevel / SILENCE_RANGE))
       this.#pending.remove(entries.length - (pause.length >> 1), 1);
     if (this.#pending.bytes < INGRESS_BUFFER_CAPACITY_BYTES) return;
+    // In a room with a fan, the pauses are still long. They go before any sentence does.
+    let silentChunks = 0;
+    const excessAt = entries.findIndex((entry) => {
+      silentChunks = isSilence(entry) && !this.#isVoice(entry) ? silentChunks + 1 : 0;
+      return silentChunks > this.#sentencePauseChunks;
+    });
+    if (excessAt >= 0) {
+      this.#pending.remove(excessAt - (pause.length >> 1), 1);
+      return;
+    }
     // The first sentence may have been sent in part.
     const pauseAt = entries.slice(0, LONGEST_GAP_CHUNKS).findIndex(isSilence);
     const start = entries.findIndex((entry, at) => at > pauseAt && !isSilence(entry));

@@ -73,7 +73,7 @@ test('beyond two minutes the oldest audio goes, and is counted', () => {
 });
 
 /** The seller says the same for 15 minutes, and four of five chunks go out. Returns how many chunks of each sentence arrive. */
-function overSlowLine(silentChunks: number): number[] {
+function overSlowLine(silentChunks: number, noise = 0): number[] {
   const { ingress, socket, wire, say } = upload('qwen');
   const sentence: AudioClass[] = [...Array<AudioClass>(30).fill('speech'), ...Array<AudioClass>(8).fill('hangover')];
   const round = [...sentence, ...Array<AudioClass>(silentChunks).fill('suppressed_silence')];
@@ -81,7 +81,7 @@ function overSlowLine(silentChunks: number): number[] {
   for (let chunk = 0; chunk < rounds * round.length; chunk++) {
     const audioClass = round[chunk % round.length]!;
     socket.backlogged = true;
-    say(audioClass === 'speech' ? 1000 + Math.floor(chunk / round.length) : 0, on(1), false, audioClass);
+    say(audioClass === 'speech' ? 1000 + Math.floor(chunk / round.length) : noise, on(1), false, audioClass);
     const sent = wire.length;
     ingress.audioBuffer.drain(
       () => chunk % 5 > 0 && wire.length === sent,
@@ -96,6 +96,10 @@ function overSlowLine(silentChunks: number): number[] {
 
 test('a line that is always a little too slow loses pauses, or else whole sentences, and no syllables', () => {
   assert.ok(overSlowLine(30).every((chunks) => chunks === 30));
+  assert.ok(
+    overSlowLine(30, 100).every((chunks) => chunks === 30),
+    'in a room with a fan',
+  );
   const fluent = overSlowLine(2);
   assert.ok(fluent.every((chunks) => chunks === 0 || chunks === 30));
   assert.ok(fluent.filter((chunks) => chunks > 0).length > 0.75 * fluent.length);

@@ -14,7 +14,7 @@ async function openRules(t: TestContext) {
 }
 
 test('an approval does not cover a version that arrived while its questions were open', async (t) => {
-  const { page, host, real, press, answer } = await openRules(t);
+  const { host, real, press, answer, message } = await openRules(t);
   await press('rule_first', '审批规则');
   importRules(real.host.services.marketComplianceStore!, 'later', [rule('first', { version: 2, terms: ['cheap'] })]);
   await host.push('onMarketComplianceEvent', {
@@ -24,7 +24,7 @@ test('an approval does not cover a version that arrived while its questions were
   await answer('请输入审批人', '李经理');
   await answer('请输入审批依据', '审批单');
   await answer('“rule_first”第 1 版');
-  await page.waitForSelector('#runtime-message.error', { state: 'attached' });
+  await message('规则库版本冲突');
   assert.equal(host.calls('setMarketComplianceRuleStatus').length, 1);
   assert.equal((await real.ask('getMarketCompliance')).approvedRuleCount, 0);
 });
@@ -34,7 +34,7 @@ test('a blank reference approves nothing, the rollback takes the later import, a
   await press('rule_first', '审批规则');
   await answer('请输入审批人', '李经理');
   await answer('请输入审批依据', ' ');
-  await page.waitForSelector('#runtime-message.error', { state: 'attached' });
+  await message('审批依据不能为空');
   assert.deepEqual(host.calls('setMarketComplianceRuleStatus'), []);
 
   const issues = [{ code: 'invalid-rule', message: '市场只允许 us/uk' }];

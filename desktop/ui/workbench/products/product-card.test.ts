@@ -20,7 +20,7 @@ test('an approval does not cover a change that arrived while its question was op
   });
   await card.showHiddenGroups();
   await answer('“保温杯”第 1 版');
-  await page.waitForSelector('#runtime-message.error', { state: 'attached' });
+  await message('商品资料已被其他操作修改');
   assert.equal((await real.ask('getProductKnowledge')).entries[0]?.status, 'draft');
 
   await page.getByText('包治百病').waitFor();
@@ -64,7 +64,7 @@ test('an import is undone as a whole, but only by a named operator', async (t) =
   await page.fill('#product-maintenance-actor-id', 'w');
   await page.selectOption('#product-import-batch-select', { index: 1 });
   await page.click('#product-import-batch-rollback');
-  await page.waitForSelector('#runtime-message.error', { state: 'attached' });
+  await message('操作人编号只允许字母');
   await card.beOperator();
   await page.click('#product-import-batch-rollback');
   await answer('导入的 2 个商品');

@@ -72,6 +72,8 @@ interface Entry extends SentAudio {
   sentAtMs: number;
 }
 
+const isSilence = ({ audioClass }: Entry) => audioClass === 'suppressed_silence';
+
 /** Never blocks: what does not fit pushes out the oldest audio, which is counted. */
 class AudioQueue {
   bytes = 0;
@@ -414,27 +416,33 @@ export class IngressAudioBuffer {
     return end?.sentAtMs ?? untilMs;
   }
 
-  /** It gets no more of a pause than ends a sentence, and misses one sentence rather than some syllables of each. */
+  /** It gets no more of a pause than ends a sentence. */
   #relieveSlowLine(): void {
     const { bytes, entries } = this.#pending;
     if (bytes <= FAR_BEHIND_BYTES) return;
-    const isSilence = ({ audioClass }: Entry) => audioClass === 'suppressed_silence';
     const pause = entries.slice(-this.#sentencePauseChunks - 1);
     // Only the middle goes: the next sentence may begin softly.
     if (pause.every((entry) => isSilence(entry) && entry.level < this.#voiceLevel / SILENCE_RANGE))
       this.#pending.remove(entries.length - (pause.length >> 1), 1);
-    if (this.#pending.bytes < INGRESS_BUFFER_CAPACITY_BYTES) return;
-    // In a room with a fan, the pauses are still long. They go before any sentence does.
+    if (this.#pending.bytes >= INGRESS_BUFFER_CAPACITY_BYTES) this.#makeRoom();
+  }
+
+  /** In a room with a fan, the pauses are still long. They go before any sentence does. */
+  #makeRoom(): void {
+    const longest = this.#sentencePauseChunks;
     let silentChunks = 0;
-    const excessAt = entries.findIndex((entry) => {
+    const excessAt = this.#pending.entries.findIndex((entry) => {
       silentChunks = isSilence(entry) && !this.#isVoice(entry) ? silentChunks + 1 : 0;
-      return silentChunks > this.#sentencePauseChunks;
+      return silentChunks > longest;
     });
-    if (excessAt >= 0) {
-      this.#pending.remove(excessAt - (pause.length >> 1), 1);
-      return;
-    }
-    // The first sentence may have been sent in part.
+    if (excessAt < 0) this.#dropSentence();
+    else this.#pending.remove(excessAt - ((longest + 1) >> 1), 1);
+  }
+
+  /** The audience misses one sentence, rather than some syllables of each. */
+  #dropSentence(): void {
+    const { entries } = this.#pending;
+    // The first one may have been sent in part.
     const pauseAt = entries.slice(0, LONGEST_GAP_CHUNKS).findIndex(isSilence);
     const start = entries.findIndex((entry, at) => at > pauseAt && !isSilence(entry));
     const length = entries.slice(start, start + LONGEST_GAP_CHUNKS).findIndex(isSilence);

@@ -198,7 +198,7 @@ export class IngressAudioBuffer {
   /** Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. */
   get firstPauseMs(): number {
     const { entries } = this.#unconfirmed;
-    const isSound = (entry: Entry) => entry.audioClass !== 'suppressed_silence' && this.#isVoice(entry);
+    const isSound = (entry: Entry) => !isSilence(entry) && this.#isVoice(entry);
     const start = entries.findIndex(isSound);
     const pause = entries.findIndex((_, at) => at > start && !entries.slice(at, at + PAUSE_CHUNKS).some(isSound));
     return start < 0 ? Infinity : (entries[pause]?.sentAtMs ?? Infinity);
@@ -396,7 +396,7 @@ export class IngressAudioBuffer {
   #release(untilMs: number): void {
     const endMs = this.#endOfSpeechNear(untilMs);
     for (let { first } = this.#unconfirmed; first && first.sentAtMs < endMs; { first } = this.#unconfirmed) {
-      this.#afterSentence = first.audioClass !== 'suppressed_silence';
+      this.#afterSentence = !isSilence(first);
       this.#unconfirmed.remove(0, 1);
     }
   }
@@ -453,7 +453,7 @@ export class IngressAudioBuffer {
   #speechIn(entries: readonly Entry[]): Entry[] {
     const restEnd = entries.findIndex(({ audioClass }) => audioClass !== 'hangover');
     const rest = this.#afterSentence ? entries.slice(0, restEnd < 0 ? Infinity : restEnd) : [];
-    return entries.slice(rest.length).filter(({ audioClass }) => audioClass !== 'suppressed_silence');
+    return entries.slice(rest.length).filter((entry) => !isSilence(entry));
   }
 
   #sendAgain(entries: readonly Entry[]): void {

@@ -1,7 +1,7 @@
 // Plays the speech that comes with the translation, counts what becomes of it, and falls back to subtitles when it fails.
 import { base64ToBytes } from '../../../../src/shared/base64.ts';
+import { wholeSamples } from '../../../../src/shared/providers/whole-samples.ts';
 import { isOneOf } from '../../../../src/shared/values.ts';
-import { wholeSamples } from '../../../../src/shared/whole-samples.ts';
 import { IntegratedSentencePlayer } from '../../../audio/integrated/integrated-sentence-player.ts';
 import type {
   DropReason,

@@ -78,6 +78,9 @@ export const microphoneReplaced = (label: string) =>
 /** Told once when a backlog begins, which is mostly over within seconds. */
 export const VOICE_BEHIND = /^译音落后约 \d{1,4} 秒，稍停一下再说，观众就能跟上。$/;
 
+/** Part of what is said after a stop. It is no longer true once the seller has decided on all of them. */
+export const CORRECTIONS_WAIT = /\d 条非高风险纠错已放入“设置”的“专用词”，等你确认。/;
+
 /** Notices with figures or names in them. */
 export const LIVE_NOTICE_PATTERNS = [
   /^麦克风已改用“.{1,200}”，因为上次选的没有接好，或是虚拟声卡。要换别的，请在“设置”里选择。$/,

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { DEMO_LOGIN } from '../../../src/membership/testing/member.ts';
 import { addConnection, useOwnKeys } from '../../account/testing/settings-page.ts';
 import { userMessage } from '../../messages/user-message.ts';
+import { stopTexts } from '../../session/control/stop-texts.ts';
 import { SIGNED_OUT, signedIn } from '../../state/testing/sample-membership.ts';
 import { mountedShellTests } from '../testing/mounted-shell.ts';
 
@@ -185,6 +186,25 @@ test('editing a term changes only its two texts, and a suggestion can be approve
   await call('resolvePendingTerm', (await call('listPendingTerms'))[0]!.id, 'approve');
   const terms = (await call('listTerms')).map((term) => `${term.targetText} ${term.targetLanguage}`);
   assert.deepEqual(terms.sort(), ['cotton en', 'linen en']);
+});
+
+test('the banner says that the corrections of a sale wait until the seller has decided on the last one', async (t) => {
+  const { parts, call, snapshot } = await openWindow(t, {
+    async prepareHost({ ask }) {
+      for (const [sourceText, targetText] of Object.entries({ 亚麻: 'linen', 纯棉: 'cotton' }))
+        await ask('createMemoryCandidate', { sourceText, targetText, targetLanguage: 'en' });
+    },
+  });
+  const correctionReview = { saved: 2, highRiskSkipped: 1, waiting: 0, failed: 0 };
+  const { message, tone } = stopTexts('user', { confirmed: true, correctionReview }, false);
+  const tell = (text: string) =>
+    parts.evaluate(({ messages }, stop) => messages.showWorkbenchMessage(stop.text, stop.tone), { text, tone });
+  const [first, last] = await call('listPendingTerms');
+  await tell(message);
+  await call('resolvePendingTerm', first!.id, 'approve');
+  assert.equal((await snapshot()).notice, message);
+  await call('resolvePendingTerm', last!.id, 'reject');
+  assert.equal((await snapshot()).notice, '');
 });
 
 test('answers that arrive after the account has changed are dropped', async (t) => {

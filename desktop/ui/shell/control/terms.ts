@@ -1,6 +1,7 @@
 // The seller's own terms, and the corrections that wait for a decision.
 import type { MemoryEntryRequest, MemorySnapshot } from '../../../src/shared/memory/memory-types.ts';
 import { visibleText } from '../../../src/shared/text.ts';
+import { CORRECTIONS_WAIT } from '../../messages/live-notices.ts';
 import { readUnusedTerms } from '../../workbench/memory/term-use.ts';
 import type { ControlPorts } from './control-ports.ts';
 import type { ShellControl, TermDraft } from './shell-control.ts';
@@ -9,7 +10,7 @@ const ACCOUNT_GONE = '登录状态已变化。';
 const ACCOUNT_CHANGED = '登录状态已变化，请重新查看专用词。';
 
 export function termControl(ports: ControlPorts) {
-  const { host, state, account, panels } = ports;
+  const { host, state, account, panels, reader, messages } = ports;
 
   async function applyMemory(ask: () => Promise<MemorySnapshot>, refusal = ACCOUNT_CHANGED): Promise<MemorySnapshot> {
     state.account.requireSignedIn();
@@ -58,7 +59,10 @@ export function termControl(ports: ControlPorts) {
     },
     resolvePendingTerm(id, action, confirmedHighRisk = false) {
       const resolve = async () => (await host.resolveMemoryCandidate(id, action, { confirmedHighRisk })).snapshot;
-      return account.runSettingsMutation(() => applyMemory(resolve));
+      return account.runSettingsMutation(async () => {
+        const { candidates } = await applyMemory(resolve);
+        if (candidates.length === 0 && CORRECTIONS_WAIT.test(reader.message().text)) messages.withdrawFailure();
+      });
     },
     async saveTerm(term) {
       await applyMemory(async () => (await host.upsertMemory(entryRequest(term))).snapshot);

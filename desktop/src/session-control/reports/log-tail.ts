@@ -2,11 +2,12 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { redactForLog } from '../../base/redaction.ts';
-import { isPlainRecord, parseJson, roundedBetween, type PlainRecord } from '../../shared/values.ts';
+import { isPlainRecord, parseJson, roundedBetween, textOf, type PlainRecord } from '../../shared/values.ts';
 import { MAX_RECENT_EVENTS, newestEvents, reportableType, sessionBoundEvent } from './support-events.ts';
 
 /** A live session fills it in minutes, so what a report needs is also searched for in the log before it. */
 const MAX_LOG_TAIL_BYTES = 512 * 1024;
+const DAY_MS = 24 * 60 * 60_000;
 const TYPE_MARK = /"type":"([\w.-]+)"/g;
 
 const afterLineBreak = (index: number, otherwise: number) => (index < 0 ? otherwise : index + 1);
@@ -58,27 +59,33 @@ async function readRecords(filePath: string): Promise<PlainRecord[]> {
 }
 
 /**
- * The log goes on in a new file each day and whenever one is full. The problem may stand at the end of the last one. Its
- * name does not tell which that is: after a restart, the log goes on in the day's first file.
+ * The log goes on in a new file each day and whenever one is full, which takes a talkative seller ten minutes. So a problem
+ * of the last evening may stand in any file of the day that ended with the last one.
  */
-async function fileBefore(filePath: string): Promise<string[]> {
+async function filesBefore(filePath: string): Promise<string[]> {
   const names = await readdir(dirname(filePath));
   const others = names.filter((name) => name.endsWith('.jsonl') && name !== basename(filePath)).sort();
   const paths = others.map((name) => join(dirname(filePath), name));
   // One that has just been removed was the oldest.
-  const times = await Promise.all(paths.map((path) => stat(path).catch(() => ({ mtimeMs: 0 }))));
-  const latest = Math.max(...times.map(({ mtimeMs }) => mtimeMs));
-  return paths.filter((_path, index) => times[index]!.mtimeMs === latest).slice(-1);
+  const files = await Promise.all(
+    paths.map(async (path) => ({ path, at: (await stat(path).catch(() => null))?.mtimeMs ?? 0 })),
+  );
+  const latest = Math.max(...files.map(({ at }) => at));
+  return files.filter(({ at }) => at > latest - DAY_MS).map(({ path }) => path);
 }
 
 /** A report is most needed when the disk is in trouble, so what cannot be read is left out. */
 const unlessUnreadable = <Item>(reading: Promise<Item[]>): Promise<Item[]> => reading.catch(() => []);
 
+/** After a restart, the day's first file holds the newest records behind its old ones. */
+const byTime = (records: readonly PlainRecord[]) =>
+  records.toSorted((a, b) => (textOf(a.at) < textOf(b.at) ? -1 : Number(textOf(a.at) > textOf(b.at))));
+
 export async function readRecentLogRecords(filePath: string, limit?: unknown): Promise<unknown[]> {
-  const records: PlainRecord[] = [];
-  for (const file of [...(await unlessUnreadable(fileBefore(filePath))), filePath])
-    records.push(...(await unlessUnreadable(readRecords(file))));
-  return newestEvents(records, roundedBetween(limit, 1, MAX_RECENT_EVENTS, MAX_RECENT_EVENTS)).map(
-    (record) => sessionBoundEvent(record) ?? redactForLog(record),
-  );
+  const most = roundedBetween(limit, 1, MAX_RECENT_EVENTS, MAX_RECENT_EVENTS);
+  let newest: PlainRecord[] = [];
+  // Choosing among the records of a whole evening at once would hold up the live sound.
+  for (const file of [...(await unlessUnreadable(filesBefore(filePath))), filePath])
+    newest = newestEvents(byTime([...newest, ...(await unlessUnreadable(readRecords(file)))]), most);
+  return newest.map((record) => sessionBoundEvent(record) ?? redactForLog(record));
 }

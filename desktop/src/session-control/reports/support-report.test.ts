@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { isAcceptableReport } from '../../../../stand-ins/membership/report-shape.ts';
@@ -43,6 +43,8 @@ test('a problem stays in the report after hours of routine records, also in the 
     JSON.stringify({ at, type, detail: { type: 'runtime.started', closeCode } });
   const routine = Array.from({ length: 10_000 }, () => line('renderer.provider.caption_presented'));
   writeFileSync(longAgo!, line('provider.error', 1));
+  const twoDaysAgo = Date.now() / 1000 - 2 * 24 * 3600;
+  utimesSync(longAgo!, twoDaysAgo, twoDaysAgo);
   writeFileSync(full!, [line('renderer.provider.error', 2), ...routine, line('runtime.stopped', 3), ''].join('\n'));
   writeFileSync(current!, [line('runtime.started', 4), ...routine.slice(0, 200), ''].join('\n'));
 
@@ -66,18 +68,21 @@ test('a problem stays in the report after hours of routine records, also in the 
   );
 });
 
-test('a restart late in a long evening, whose first log files are gone, leaves the problem in the report', async (t) => {
+test('a report after a restart covers all log files of the long evening before it, in order', async (t) => {
   const folder = temporaryFolder(t);
-  const [before, full, afterRestart] = ['-013', '-014', ''].map((name) =>
-    join(folder, `desktop-2026-01-01${name}.jsonl`),
-  );
-  writeFileSync(before!, JSON.stringify({ at, type: 'runtime.started' }));
-  writeFileSync(full!, JSON.stringify({ at, type: 'provider.error' }));
-  writeFileSync(afterRestart!, JSON.stringify({ at, type: 'app.started' }));
-  const records = (await readRecentLogRecords(afterRestart!)) as { type: string }[];
+  const line = (minute: number, type: string) => JSON.stringify({ at: `2026-01-01T12:0${minute}:00.000Z`, type });
+  const files = {
+    '-001': [line(1, 'provider.error')],
+    '-002': [line(2, 'runtime.stopped')],
+    // The log goes on in the day's first file.
+    '': [line(0, 'runtime.started'), line(3, 'app.started')],
+  };
+  const pathOf = (number: string) => join(folder, `desktop-2026-01-01${number}.jsonl`);
+  for (const [number, lines] of Object.entries(files)) writeFileSync(pathOf(number), lines.join('\n'));
+  const records = (await readRecentLogRecords(pathOf(''))) as { type: string }[];
   assert.deepEqual(
     records.map(({ type }) => type),
-    ['provider.error', 'app.started'],
+    ['runtime.started', 'provider.error', 'runtime.stopped', 'app.started'],
   );
 });
 

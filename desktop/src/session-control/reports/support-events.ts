@@ -47,19 +47,22 @@ export function reportableType(type: unknown): string | null {
 
 /**
  * The newest events, in their order. A live session writes 120 routine records in 40 seconds. So the reportable ones come
- * first, then the newest of each type, which may be the only trace of a problem, and the rest gets the room that is left.
+ * first, then the newest of each type, which may be the only trace of a problem, and the rest gets the room that is left. On
+ * a bad line, the reportable ones of an evening would fill it all, so half of the room is kept for the others.
  */
 export function newestEvents<Event>(events: readonly Event[], limit = MAX_RECENT_EVENTS): Event[] {
   const types = events.map((event) => textOf(asRecord(event).type));
   const newest = new Map(types.map((type, index) => [type, index]));
-  const ranks = [
-    (index: number) => reportableType(types[index]) !== null,
-    (index: number) => newest.get(types[index]!) === index,
-    () => true,
+  const isReportable = (index: number) => reportableType(types[index]) !== null;
+  const ranks: [room: number, isWanted: (index: number) => boolean][] = [
+    [Math.ceil(limit / 2), isReportable],
+    [limit, (index) => newest.get(types[index]!) === index],
+    [limit, isReportable],
+    [limit, () => true],
   ];
   const kept = new Set<number>();
-  for (const isWanted of ranks)
-    for (let index = events.length - 1; index >= 0 && kept.size < limit; index--) if (isWanted(index)) kept.add(index);
+  for (const [room, isWanted] of ranks)
+    for (let index = events.length - 1; index >= 0 && kept.size < room; index--) if (isWanted(index)) kept.add(index);
   return events.filter((_event, index) => kept.has(index));
 }
 

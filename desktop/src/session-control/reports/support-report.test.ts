@@ -8,7 +8,7 @@ import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { recordOf } from '../../shared/values.ts';
 import { buildCloudSupportReport } from './cloud-report.ts';
 import { readRecentLogRecords } from './log-tail.ts';
-import { publicSupportEvent } from './support-events.ts';
+import { newestEvents, publicSupportEvent } from './support-events.ts';
 import { buildSupportReport } from './support-report.ts';
 
 const at = '2026-01-01T00:00:00.000Z';
@@ -107,6 +107,12 @@ test('the only trace of a problem outlasts the records of the sentences after it
   assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
     { at, type: 'provider.error', detail: { providerErrorCategory: 'authentication' } },
   ]);
+});
+
+test('a line that breaks all evening does not push out the only trace of another problem', () => {
+  const breaks = Array.from({ length: 200 }, () => ({ type: 'renderer.provider.translation_socket_closed' }));
+  const muted = { type: 'renderer.microphone.track_muted' };
+  assert.deepEqual(newestEvents([muted, ...breaks]), [muted, ...breaks.slice(-119)]);
 });
 
 test('an ordinary record loses its texts, and the rest is cut short', () => {

@@ -7,6 +7,8 @@ import { MAX_RECENT_EVENTS, newestEvents, reportableType, sessionBoundEvent } fr
 
 /** A live session fills it in minutes, so what a report needs is also searched for in the log before it. */
 const MAX_LOG_TAIL_BYTES = 512 * 1024;
+/** Small, because a search of the whole evening shares the thread with the live sound. */
+const SEARCH_BYTES = 128 * 1024;
 const DAY_MS = 24 * 60 * 60_000;
 const TYPE_MARK = /"type":"([\w.-]+)"/g;
 
@@ -27,27 +29,27 @@ function telltaleLinesIn(bytes: Buffer): string[] {
 const recordsIn = (lines: readonly string[]) => lines.map(parseJson).filter(isPlainRecord);
 
 /**
- * The records of the file's tail, and the telltale ones before it; lines that are no record are left out. After a long
- * evening that is a search of megabytes, so the live sound gets a turn after each block.
+ * The records of the file's tail, and the telltale ones before it; lines that are no record are left out. The live sound
+ * gets a turn after each block.
  */
-async function readRecords(filePath: string): Promise<PlainRecord[]> {
+async function readRecords(filePath: string, tailBytes: number): Promise<PlainRecord[]> {
   const file = await open(filePath);
-  const block = Buffer.alloc(MAX_LOG_TAIL_BYTES);
-  async function read(from: number, to: number): Promise<Buffer> {
-    const { bytesRead } = await file.read(block, 0, Math.min(block.length, to - from), from);
+  const block = Buffer.alloc(Math.max(tailBytes, SEARCH_BYTES));
+  async function read(from: number, length: number): Promise<Buffer> {
+    const { bytesRead } = await file.read(block, 0, length, from);
     return block.subarray(0, bytesRead);
   }
   try {
     const { size } = await file.stat();
-    const cut = Math.max(0, size - MAX_LOG_TAIL_BYTES);
-    const end = await read(cut, size);
+    const cut = Math.max(0, size - tailBytes);
+    const end = await read(cut, size - cut);
     // The first line of the tail is usually cut off, and belongs to the part before it.
     const wholeFrom = cut === 0 ? 0 : afterLineBreak(end.indexOf('\n'), end.length);
     const tail = recordsIn(end.toString('utf8', wholeFrom).split(/\r?\n/));
 
     const earlier: PlainRecord[] = [];
     for (let position = 0; position < cut + wholeFrom;) {
-      const bytes = await read(position, cut + wholeFrom);
+      const bytes = await read(position, Math.min(SEARCH_BYTES, cut + wholeFrom - position));
       const whole = bytes.subarray(0, afterLineBreak(bytes.lastIndexOf('\n'), bytes.length));
       earlier.push(...recordsIn(telltaleLinesIn(whole)));
       position += whole.length || Infinity;
@@ -71,7 +73,10 @@ async function filesBefore(filePath: string): Promise<string[]> {
     paths.map(async (path) => ({ path, at: (await stat(path).catch(() => null))?.mtimeMs ?? 0 })),
   );
   const latest = Math.max(...files.map(({ at }) => at));
-  return files.filter(({ at }) => at > latest - DAY_MS).map(({ path }) => path);
+  return files
+    .filter(({ at }) => at > latest - DAY_MS)
+    .sort((a, b) => a.at - b.at)
+    .map(({ path }) => path);
 }
 
 /** A report is most needed when the disk is in trouble, so what cannot be read is left out. */
@@ -83,9 +88,12 @@ const byTime = (records: readonly PlainRecord[]) =>
 
 export async function readRecentLogRecords(filePath: string, limit?: unknown): Promise<unknown[]> {
   const most = roundedBetween(limit, 1, MAX_RECENT_EVENTS, MAX_RECENT_EVENTS);
+  const files = [...(await unlessUnreadable(filesBefore(filePath))), filePath];
   let newest: PlainRecord[] = [];
-  // Choosing among the records of a whole evening at once would hold up the live sound.
-  for (const file of [...(await unlessUnreadable(filesBefore(filePath))), filePath])
-    newest = newestEvents(byTime([...newest, ...(await unlessUnreadable(readRecords(file)))]), most);
+  for (const [index, file] of files.entries()) {
+    // The last routine records may stand in the file before this one, but no further back.
+    const found = readRecords(file, index < files.length - 2 ? 0 : MAX_LOG_TAIL_BYTES);
+    newest = newestEvents(byTime([...newest, ...(await unlessUnreadable(found))]), most);
+  }
   return newest.map((record) => sessionBoundEvent(record) ?? redactForLog(record));
 }

@@ -78,7 +78,7 @@ test('a report after a restart covers all log files of the long evening before i
     '': [line(0, 'runtime.started'), line(3, 'app.started')],
   };
   const pathOf = (number: string) => join(folder, `desktop-2026-01-01${number}.jsonl`);
-  for (const [number, lines] of Object.entries(files)) writeFileSync(pathOf(number), lines.join('\n'));
+  for (const [number, lines] of Object.entries(files)) writeFileSync(pathOf(number), `${lines.join('\n')}\n`);
   const records = (await readRecentLogRecords(pathOf(''))) as { type: string }[];
   assert.deepEqual(
     records.map(({ type }) => type),

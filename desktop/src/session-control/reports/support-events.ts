@@ -32,8 +32,8 @@ const CLOUD_EVENT_TYPES = [
   'hosted.transport.error',
 ];
 
-/** A key that is refused at the start. The service has no type of its own for it. */
-const REFUSED_SESSION = 'provider.translation_session_rejected';
+/** A key that is refused at the start, and a separate voice that fails. The service has no types of its own for them. */
+const PROVIDER_ERRORS = /^(?:provider\.translation_session_rejected|\w+\.tts\.observable_error)$/;
 
 const SUPPORT_EVENT_FORBIDDEN_KEY =
   /(?:text|transcript|translation|audio|cookie|authorization|token|secret|password|api.?key|raw.?error|path|message|reason|error)$/i;
@@ -42,7 +42,7 @@ const PROGRESS = 'renderer.translation.progress_snapshot';
 /** The type under which the service takes the record; null for one that stays on this computer. */
 export function reportableType(type: unknown): string | null {
   const ownType = textOf(type).replace(/^renderer\./, '');
-  return allowedString(ownType === REFUSED_SESSION ? 'provider.error' : ownType, CLOUD_EVENT_TYPES);
+  return allowedString(PROVIDER_ERRORS.test(ownType) ? 'provider.error' : ownType, CLOUD_EVENT_TYPES);
 }
 
 /**

@@ -109,6 +109,16 @@ test('the only trace of a problem outlasts the records of the sentences after it
   ]);
 });
 
+test('the service learns why a separate voice failed, for the sale itself looks like a dead microphone', () => {
+  const detail = { provider: 'volcengine', messageLength: 38, providerErrorCategory: 'quota' };
+  const local = buildSupportReport({
+    recentEvents: [{ at, type: 'renderer.volcengine.tts.observable_error', detail }],
+  });
+  assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
+    { at, type: 'provider.error', detail: { provider: 'volcengine', providerErrorCategory: 'quota' } },
+  ]);
+});
+
 test('a line that breaks all evening does not push out the only trace of another problem', () => {
   const breaks = Array.from({ length: 200 }, () => ({ type: 'renderer.provider.translation_socket_closed' }));
   const muted = { type: 'renderer.microphone.track_muted' };

@@ -72,8 +72,10 @@ async function filesBefore(filePath: string): Promise<string[]> {
   const files = await Promise.all(
     paths.map(async (path) => ({ path, at: (await stat(path).catch(() => null))?.mtimeMs ?? 0 })),
   );
-  const latest = Math.max(...files.map(({ at }) => at));
-  return files
+  // While the clock is wrong by years, the files from before would pass for newer than what is happening now.
+  const past = files.filter(({ at }) => at < Date.now() + DAY_MS);
+  const latest = Math.max(...past.map(({ at }) => at));
+  return past
     .filter(({ at }) => at > latest - DAY_MS)
     .sort((a, b) => a.at - b.at)
     .map(({ path }) => path);

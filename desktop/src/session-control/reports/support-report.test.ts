@@ -37,14 +37,19 @@ test('only whole records from the end of the log are read', async (t) => {
 
 test('a problem stays in the report after hours of routine records, also in the log file before', async (t) => {
   const folder = temporaryFolder(t);
-  const names = ['desktop-2026-01-01', 'desktop-2026-01-02', 'desktop-2026-01-02-001'];
-  const [longAgo, full, current] = names.map((name) => join(folder, `${name}.jsonl`));
+  const names = ['desktop-2026-01-01', 'desktop-2026-11-01', 'desktop-2026-01-02', 'desktop-2026-01-02-001'];
+  const [longAgo, whileTheClockWasWrong, full, current] = names.map((name) => join(folder, `${name}.jsonl`));
   const line = (type: string, closeCode = 0) =>
     JSON.stringify({ at, type, detail: { type: 'runtime.started', closeCode } });
   const routine = Array.from({ length: 10_000 }, () => line('renderer.provider.caption_presented'));
-  writeFileSync(longAgo!, line('provider.error', 1));
-  const twoDaysAgo = Date.now() / 1000 - 2 * 24 * 3600;
-  utimesSync(longAgo!, twoDaysAgo, twoDaysAgo);
+  const days = 24 * 3600;
+  for (const [file, age] of [
+    [longAgo!, 2 * days],
+    [whileTheClockWasWrong!, -300 * days],
+  ] as const) {
+    writeFileSync(file, line('provider.error', 1));
+    utimesSync(file, Date.now() / 1000 - age, Date.now() / 1000 - age);
+  }
   writeFileSync(full!, [line('renderer.provider.error', 2), ...routine, line('runtime.stopped', 3), ''].join('\n'));
   writeFileSync(current!, [line('runtime.started', 4), ...routine.slice(0, 200), ''].join('\n'));
 

@@ -138,6 +138,16 @@ for (const road of ROADS)
     });
   });
 
+test('a start that the membership service refuses is in the report, with its code', async (t) => {
+  const { ask, start, service } = await sessionHost(t, 'platform');
+  service.state.next['POST platform-sessions'] = { code: 'WALLET_INSUFFICIENT', status: 402 };
+  await assert.rejects(start());
+  await ask('submitSupportReport');
+  assert.partialDeepStrictEqual(service.state.tickets[0]!.report, {
+    recentEvents: [{ type: 'runtime.start_failed', detail: { code: 'WALLET_INSUFFICIENT' } }],
+  });
+});
+
 test('a key that belongs to a saved connection is in the report, without the key', async (t) => {
   const { ask, platform, userData } = await sessionHost(t, 'byok');
   const request = { name: '豆包', protocolKind: 'seed-liveinterpret-2.0-ast-v4' } as const;

@@ -304,6 +304,7 @@ test('a sale goes on and ends without memory, live context, public chat and hist
     'memory.working_session_clear_failed',
     'memory.working_session_fallback',
     'public_chat.start_failed',
+    'runtime.start_failed',
     'translation_history.save_unavailable',
     'translation_history.save_unavailable',
   ]);

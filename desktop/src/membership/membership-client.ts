@@ -223,7 +223,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     compliance,
     ...createAccount({ ask, snapshot, onCancelled: () => loseSignIn('account-cancelled', 'ACCOUNT_CANCELLED') }),
     ...createTickets(ask),
-    ...createSupportReports({ ask, markAccount, isSignedIn: () => signIn !== null }),
+    ...createSupportReports({ ask, markAccount, now, isSignedIn: () => signIn !== null }),
     ...createOrders(ask, wishes, serviceClock),
     ...createPaymentPageRequests(ask),
     ...createWallet(ask, wishes, serviceClock),

@@ -105,6 +105,14 @@ for (const [cause, rig, arrange, message] of refusedStarts)
     await rig.stop('startup_failed');
   });
 
+test('the log says why the separate voice failed', async () => {
+  const rig = new SessionRig(VOLCENGINE);
+  refuseVoice(rig, 429);
+  await rig.start();
+  await rig.stop();
+  assert.partialDeepStrictEqual(rig.recorded('volcengine.tts.observable_error'), [{ providerErrorCategory: 'quota' }]);
+});
+
 for (const outputMode of ['voice', 'original'] as const)
   test(`a stop before any connection is no fault (${outputMode})`, async () => {
     const rig = new SessionRig({ ...QWEN, outputMode });

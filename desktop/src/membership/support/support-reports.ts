@@ -7,8 +7,12 @@ import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import { ticket } from './tickets.ts';
 
+/** A later click is about a later trouble, of which the old report knows nothing. */
+const RETRY_WITHIN_MS = 2 * 60_000;
+
 interface Attempt {
   readonly account: Mark;
+  readonly startedAt: number;
   readonly clientRequestId: string;
   readonly sending: SingleFlight<Ticket>;
   report?: unknown;
@@ -18,10 +22,14 @@ interface SupportReportOptions {
   readonly ask: Ask;
   isSignedIn(): boolean;
   markAccount(): Mark;
+  now(): number;
 }
 
-export function createSupportReports({ ask, isSignedIn, markAccount }: SupportReportOptions) {
+export function createSupportReports({ ask, isSignedIn, markAccount, now }: SupportReportOptions) {
   let pending: Attempt | null = null;
+
+  const mayRetry = ({ account, sending, startedAt }: Attempt) =>
+    account.isCurrent() && (sending.running !== null || now() - startedAt < RETRY_WITHIN_MS);
 
   async function send(attempt: Attempt, buildReport: () => unknown): Promise<Ticket> {
     attempt.report ??= structuredClone(await buildReport());
@@ -36,8 +44,13 @@ export function createSupportReports({ ask, isSignedIn, markAccount }: SupportRe
   return {
     async submitSupportReport(buildReport: () => unknown): Promise<Ticket> {
       if (!isSignedIn()) throw failure('MEMBERSHIP_SESSION_REQUIRED');
-      if (!pending?.account.isCurrent())
-        pending = { account: markAccount(), clientRequestId: randomUUID(), sending: new SingleFlight() };
+      if (!pending || !mayRetry(pending))
+        pending = {
+          account: markAccount(),
+          startedAt: now(),
+          clientRequestId: randomUUID(),
+          sending: new SingleFlight(),
+        };
       const attempt = pending;
       return attempt.sending.run(() => send(attempt, buildReport));
     },

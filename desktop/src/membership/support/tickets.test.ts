@@ -46,6 +46,16 @@ test('a doubled click and a retry after a lost answer file one report', async (t
   );
 });
 
+test('after a failure, a later click sends a report of its own time', async (t) => {
+  const { client, clock, state } = await signedInMember(t);
+  const build = () => ({ schemaVersion: 1, generatedAt: new Date(clock.now()).toISOString() });
+  state.next['POST support-reports'] = { code: 'SERVICE_UNAVAILABLE', status: 503 };
+  await assert.rejects(client.submitSupportReport(build));
+  clock.tick(3 * 60_000);
+  await client.submitSupportReport(build);
+  assert.deepEqual(state.tickets[0]?.report, build());
+});
+
 test("a report gathered for one account is not filed under the next one's", async (t) => {
   const { client, state } = await signedInMember(t);
   const submitted = client.submitSupportReport(() => client.logout().then(() => client.login(OTHER_LOGIN)));

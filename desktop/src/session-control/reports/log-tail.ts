@@ -2,11 +2,14 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { redactForLog } from '../../base/redaction.ts';
-import { isPlainRecord, parseJson, roundedBetween, type PlainRecord } from '../../shared/values.ts';
+import { isPlainRecord, parseJson, roundedBetween, textOf, type PlainRecord } from '../../shared/values.ts';
 import { MAX_RECENT_EVENTS, newestEvents, reportableType, sessionBoundEvent } from './support-events.ts';
 
 /** A live session fills it in minutes, so what a report needs is also searched for in the log before it. */
 const MAX_LOG_TAIL_BYTES = 512 * 1024;
+/** Small, because a search of the whole evening shares the thread with the live sound. */
+const SEARCH_BYTES = 128 * 1024;
+const DAY_MS = 24 * 60 * 60_000;
 const TYPE_MARK = /"type":"([\w.-]+)"/g;
 
 const afterLineBreak = (index: number, otherwise: number) => (index < 0 ? otherwise : index + 1);
@@ -26,27 +29,27 @@ function telltaleLinesIn(bytes: Buffer): string[] {
 const recordsIn = (lines: readonly string[]) => lines.map(parseJson).filter(isPlainRecord);
 
 /**
- * The records of the file's tail, and the telltale ones before it; lines that are no record are left out. After a long
- * evening that is a search of megabytes, so the live sound gets a turn after each block.
+ * The records of the file's tail, and the telltale ones before it; lines that are no record are left out. The live sound
+ * gets a turn after each block.
  */
-async function readRecords(filePath: string): Promise<PlainRecord[]> {
+async function readRecords(filePath: string, tailBytes: number): Promise<PlainRecord[]> {
   const file = await open(filePath);
-  const block = Buffer.alloc(MAX_LOG_TAIL_BYTES);
-  async function read(from: number, to: number): Promise<Buffer> {
-    const { bytesRead } = await file.read(block, 0, Math.min(block.length, to - from), from);
+  const block = Buffer.alloc(Math.max(tailBytes, SEARCH_BYTES));
+  async function read(from: number, length: number): Promise<Buffer> {
+    const { bytesRead } = await file.read(block, 0, length, from);
     return block.subarray(0, bytesRead);
   }
   try {
     const { size } = await file.stat();
-    const cut = Math.max(0, size - MAX_LOG_TAIL_BYTES);
-    const end = await read(cut, size);
+    const cut = Math.max(0, size - tailBytes);
+    const end = await read(cut, size - cut);
     // The first line of the tail is usually cut off, and belongs to the part before it.
     const wholeFrom = cut === 0 ? 0 : afterLineBreak(end.indexOf('\n'), end.length);
     const tail = recordsIn(end.toString('utf8', wholeFrom).split(/\r?\n/));
 
     const earlier: PlainRecord[] = [];
     for (let position = 0; position < cut + wholeFrom;) {
-      const bytes = await read(position, cut + wholeFrom);
+      const bytes = await read(position, Math.min(SEARCH_BYTES, cut + wholeFrom - position));
       const whole = bytes.subarray(0, afterLineBreak(bytes.lastIndexOf('\n'), bytes.length));
       earlier.push(...recordsIn(telltaleLinesIn(whole)));
       position += whole.length || Infinity;
@@ -58,27 +61,41 @@ async function readRecords(filePath: string): Promise<PlainRecord[]> {
 }
 
 /**
- * The log goes on in a new file each day and whenever one is full. The problem may stand at the end of the last one. Its
- * name does not tell which that is: after a restart, the log goes on in the day's first file.
+ * The log goes on in a new file each day and whenever one is full, which takes a talkative seller ten minutes. So a problem
+ * of the last evening may stand in any file of the day that ended with the last one.
  */
-async function fileBefore(filePath: string): Promise<string[]> {
+async function filesBefore(filePath: string): Promise<string[]> {
   const names = await readdir(dirname(filePath));
   const others = names.filter((name) => name.endsWith('.jsonl') && name !== basename(filePath)).sort();
   const paths = others.map((name) => join(dirname(filePath), name));
   // One that has just been removed was the oldest.
-  const times = await Promise.all(paths.map((path) => stat(path).catch(() => ({ mtimeMs: 0 }))));
-  const latest = Math.max(...times.map(({ mtimeMs }) => mtimeMs));
-  return paths.filter((_path, index) => times[index]!.mtimeMs === latest).slice(-1);
+  const files = await Promise.all(
+    paths.map(async (path) => ({ path, at: (await stat(path).catch(() => null))?.mtimeMs ?? 0 })),
+  );
+  // While the clock is wrong by years, the files from before would pass for newer than what is happening now.
+  const past = files.filter(({ at }) => at < Date.now() + DAY_MS);
+  const latest = Math.max(...past.map(({ at }) => at));
+  return past
+    .filter(({ at }) => at > latest - DAY_MS)
+    .sort((a, b) => a.at - b.at)
+    .map(({ path }) => path);
 }
 
 /** A report is most needed when the disk is in trouble, so what cannot be read is left out. */
 const unlessUnreadable = <Item>(reading: Promise<Item[]>): Promise<Item[]> => reading.catch(() => []);
 
+/** After a restart, the day's first file holds the newest records behind its old ones. */
+const byTime = (records: readonly PlainRecord[]) =>
+  records.toSorted((a, b) => (textOf(a.at) < textOf(b.at) ? -1 : Number(textOf(a.at) > textOf(b.at))));
+
 export async function readRecentLogRecords(filePath: string, limit?: unknown): Promise<unknown[]> {
-  const records: PlainRecord[] = [];
-  for (const file of [...(await unlessUnreadable(fileBefore(filePath))), filePath])
-    records.push(...(await unlessUnreadable(readRecords(file))));
-  return newestEvents(records, roundedBetween(limit, 1, MAX_RECENT_EVENTS, MAX_RECENT_EVENTS)).map(
-    (record) => sessionBoundEvent(record) ?? redactForLog(record),
-  );
+  const most = roundedBetween(limit, 1, MAX_RECENT_EVENTS, MAX_RECENT_EVENTS);
+  const files = [...(await unlessUnreadable(filesBefore(filePath))), filePath];
+  let newest: PlainRecord[] = [];
+  for (const [index, file] of files.entries()) {
+    // The last routine records may stand in the file before this one, but no further back.
+    const found = readRecords(file, index < files.length - 2 ? 0 : MAX_LOG_TAIL_BYTES);
+    newest = newestEvents(byTime([...newest, ...(await unlessUnreadable(found))]), most);
+  }
+  return newest.map((record) => sessionBoundEvent(record) ?? redactForLog(record));
 }

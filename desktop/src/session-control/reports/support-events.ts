@@ -32,8 +32,8 @@ const CLOUD_EVENT_TYPES = [
   'hosted.transport.error',
 ];
 
-/** A key that is refused at the start. The service has no type of its own for it. */
-const REFUSED_SESSION = 'provider.translation_session_rejected';
+/** A key that is refused at the start, and a separate voice that fails. The service has no types of its own for them. */
+const PROVIDER_ERRORS = /^(?:provider\.translation_session_rejected|\w+\.tts\.observable_error)$/;
 
 const SUPPORT_EVENT_FORBIDDEN_KEY =
   /(?:text|transcript|translation|audio|cookie|authorization|token|secret|password|api.?key|raw.?error|path|message|reason|error)$/i;
@@ -42,24 +42,27 @@ const PROGRESS = 'renderer.translation.progress_snapshot';
 /** The type under which the service takes the record; null for one that stays on this computer. */
 export function reportableType(type: unknown): string | null {
   const ownType = textOf(type).replace(/^renderer\./, '');
-  return allowedString(ownType === REFUSED_SESSION ? 'provider.error' : ownType, CLOUD_EVENT_TYPES);
+  return allowedString(PROVIDER_ERRORS.test(ownType) ? 'provider.error' : ownType, CLOUD_EVENT_TYPES);
 }
 
 /**
  * The newest events, in their order. A live session writes 120 routine records in 40 seconds. So the reportable ones come
- * first, then the newest of each type, which may be the only trace of a problem, and the rest gets the room that is left.
+ * first, then the newest of each type, which may be the only trace of a problem, and the rest gets the room that is left. On
+ * a bad line, the reportable ones of an evening would fill it all, so half of the room is kept for the others.
  */
 export function newestEvents<Event>(events: readonly Event[], limit = MAX_RECENT_EVENTS): Event[] {
   const types = events.map((event) => textOf(asRecord(event).type));
   const newest = new Map(types.map((type, index) => [type, index]));
-  const ranks = [
-    (index: number) => reportableType(types[index]) !== null,
-    (index: number) => newest.get(types[index]!) === index,
-    () => true,
+  const isReportable = (index: number) => reportableType(types[index]) !== null;
+  const ranks: [room: number, isWanted: (index: number) => boolean][] = [
+    [Math.ceil(limit / 2), isReportable],
+    [limit, (index) => newest.get(types[index]!) === index],
+    [limit, isReportable],
+    [limit, () => true],
   ];
   const kept = new Set<number>();
-  for (const isWanted of ranks)
-    for (let index = events.length - 1; index >= 0 && kept.size < limit; index--) if (isWanted(index)) kept.add(index);
+  for (const [room, isWanted] of ranks)
+    for (let index = events.length - 1; index >= 0 && kept.size < room; index--) if (isWanted(index)) kept.add(index);
   return events.filter((_event, index) => kept.has(index));
 }
 

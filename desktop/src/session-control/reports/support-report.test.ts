@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { isAcceptableReport } from '../../../../stand-ins/membership/report-shape.ts';
@@ -8,7 +8,7 @@ import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { recordOf } from '../../shared/values.ts';
 import { buildCloudSupportReport } from './cloud-report.ts';
 import { readRecentLogRecords } from './log-tail.ts';
-import { publicSupportEvent } from './support-events.ts';
+import { newestEvents, publicSupportEvent } from './support-events.ts';
 import { buildSupportReport } from './support-report.ts';
 
 const at = '2026-01-01T00:00:00.000Z';
@@ -37,12 +37,19 @@ test('only whole records from the end of the log are read', async (t) => {
 
 test('a problem stays in the report after hours of routine records, also in the log file before', async (t) => {
   const folder = temporaryFolder(t);
-  const names = ['desktop-2026-01-01', 'desktop-2026-01-02', 'desktop-2026-01-02-001'];
-  const [longAgo, full, current] = names.map((name) => join(folder, `${name}.jsonl`));
+  const names = ['desktop-2026-01-01', 'desktop-2026-11-01', 'desktop-2026-01-02', 'desktop-2026-01-02-001'];
+  const [longAgo, whileTheClockWasWrong, full, current] = names.map((name) => join(folder, `${name}.jsonl`));
   const line = (type: string, closeCode = 0) =>
     JSON.stringify({ at, type, detail: { type: 'runtime.started', closeCode } });
   const routine = Array.from({ length: 10_000 }, () => line('renderer.provider.caption_presented'));
-  writeFileSync(longAgo!, line('provider.error', 1));
+  const days = 24 * 3600;
+  for (const [file, age] of [
+    [longAgo!, 2 * days],
+    [whileTheClockWasWrong!, -300 * days],
+  ] as const) {
+    writeFileSync(file, line('provider.error', 1));
+    utimesSync(file, Date.now() / 1000 - age, Date.now() / 1000 - age);
+  }
   writeFileSync(full!, [line('renderer.provider.error', 2), ...routine, line('runtime.stopped', 3), ''].join('\n'));
   writeFileSync(current!, [line('runtime.started', 4), ...routine.slice(0, 200), ''].join('\n'));
 
@@ -66,18 +73,21 @@ test('a problem stays in the report after hours of routine records, also in the 
   );
 });
 
-test('a restart late in a long evening, whose first log files are gone, leaves the problem in the report', async (t) => {
+test('a report after a restart covers all log files of the long evening before it, in order', async (t) => {
   const folder = temporaryFolder(t);
-  const [before, full, afterRestart] = ['-013', '-014', ''].map((name) =>
-    join(folder, `desktop-2026-01-01${name}.jsonl`),
-  );
-  writeFileSync(before!, JSON.stringify({ at, type: 'runtime.started' }));
-  writeFileSync(full!, JSON.stringify({ at, type: 'provider.error' }));
-  writeFileSync(afterRestart!, JSON.stringify({ at, type: 'app.started' }));
-  const records = (await readRecentLogRecords(afterRestart!)) as { type: string }[];
+  const line = (minute: number, type: string) => JSON.stringify({ at: `2026-01-01T12:0${minute}:00.000Z`, type });
+  const files = {
+    '-001': [line(1, 'provider.error')],
+    '-002': [line(2, 'runtime.stopped')],
+    // The log goes on in the day's first file.
+    '': [line(0, 'runtime.started'), line(3, 'app.started')],
+  };
+  const pathOf = (number: string) => join(folder, `desktop-2026-01-01${number}.jsonl`);
+  for (const [number, lines] of Object.entries(files)) writeFileSync(pathOf(number), `${lines.join('\n')}\n`);
+  const records = (await readRecentLogRecords(pathOf(''))) as { type: string }[];
   assert.deepEqual(
     records.map(({ type }) => type),
-    ['provider.error', 'app.started'],
+    ['runtime.started', 'provider.error', 'runtime.stopped', 'app.started'],
   );
 });
 
@@ -102,6 +112,22 @@ test('the only trace of a problem outlasts the records of the sentences after it
   assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
     { at, type: 'provider.error', detail: { providerErrorCategory: 'authentication' } },
   ]);
+});
+
+test('the service learns why a separate voice failed, for the sale itself looks like a dead microphone', () => {
+  const detail = { provider: 'volcengine', messageLength: 38, providerErrorCategory: 'quota' };
+  const local = buildSupportReport({
+    recentEvents: [{ at, type: 'renderer.volcengine.tts.observable_error', detail }],
+  });
+  assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
+    { at, type: 'provider.error', detail: { provider: 'volcengine', providerErrorCategory: 'quota' } },
+  ]);
+});
+
+test('a line that breaks all evening does not push out the only trace of another problem', () => {
+  const breaks = Array.from({ length: 200 }, () => ({ type: 'renderer.provider.translation_socket_closed' }));
+  const muted = { type: 'renderer.microphone.track_muted' };
+  assert.deepEqual(newestEvents([muted, ...breaks]), [muted, ...breaks.slice(-119)]);
 });
 
 test('an ordinary record loses its texts, and the rest is cut short', () => {

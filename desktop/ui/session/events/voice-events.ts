@@ -97,7 +97,7 @@ export const VOICE_EVENTS = {
     evidenceClass: 'provider_response_packet_not_device_observed',
     actualProviderCall: true,
   }),
-  '.tts.observable_error': ofProvider<{ messageLength: number }>({
+  '.tts.observable_error': ofProvider<{ messageLength: number; providerErrorCategory: string }>({
     platformLiveAction: 'continue',
     permanentSubtitleOnlyActivated: false,
     rawErrorPersisted: false,

@@ -62,13 +62,21 @@ export function ownAccountRefusal(
   return apiSource === 'platform' ? null : refusal;
 }
 
+/**
+ * What support reads has to agree with what the seller reads: an unpaid account is refused with the status 403, as a wrong
+ * key is.
+ */
+function reportedCategory({ providerErrorCategory = 'unknown', accountRefusal }: ProviderErrorMetadata): string {
+  return providerErrorCategory === 'rate-limit' ? providerErrorCategory : (accountRefusal ?? providerErrorCategory);
+}
+
 /** The metadata as the runtime events carry it, with a value in every field. */
 export function errorEventFields(error: ProviderErrorMetadata) {
   return {
     providerErrorCode: error.providerErrorCode ?? UNKNOWN_ERROR_CODE,
     providerErrorType: error.providerErrorType ?? UNKNOWN_ERROR_CODE,
     providerErrorParam: error.providerErrorParam ?? null,
-    providerErrorCategory: error.providerErrorCategory ?? 'unknown',
+    providerErrorCategory: reportedCategory(error),
     providerErrorDetailLength: error.providerErrorDetailLength ?? 0,
     providerRequestIdHash: error.providerRequestIdHash ?? null,
     providerErrorMessageHash: error.providerErrorMessageHash ?? null,

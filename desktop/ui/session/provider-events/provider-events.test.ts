@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { QWEN38_MODEL } from '../../../src/shared/providers/realtime-events.ts';
 import { normalizeHandshakeFailure, ProviderHandshakeFailure } from './handshake-failure.ts';
+import { errorEventFields } from './provider-error.ts';
 import { createProviderEventParser } from './provider-event-parser.ts';
 import type { NormalizedProviderEvent } from './provider-event.ts';
 import { mergeOverlappingText } from './provider-text.ts';
@@ -44,6 +45,16 @@ for (const [provider, frame, expected] of frames)
     const event = createProviderEventParser(provider).parse(frame);
     assert.deepEqual({ ...event, ...expected }, event);
   });
+
+test('support reads of an unpaid account, not of a wrong key', () => {
+  const reported = (error: object) =>
+    errorEventFields(createProviderEventParser('qwen').parse({ type: 'error', error })).providerErrorCategory;
+  const refusal = 'Unexpected server response:';
+  assert.equal(reported({ message: `${refusal} 403 (quota)` }), 'quota');
+  assert.equal(reported({ code: 'Arrearage', message: 'Access denied: not in good standing' }), 'quota');
+  assert.equal(reported({ message: `${refusal} 403` }), 'authentication');
+  assert.equal(reported({ message: `${refusal} 429` }), 'rate-limit');
+});
 
 test('Qwen deltas add up; a repeated one and one that is too long leave the unit as it was', () => {
   const parser = createProviderEventParser('qwen');

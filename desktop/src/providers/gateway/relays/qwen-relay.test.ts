@@ -105,6 +105,7 @@ test('a second dropped opening is the end', async (t) => {
   const { rig, page } = await afterDroppedOpening(t, { kind: 'drop-opening' });
   rig.clock.tick(200);
   assert.deepEqual(await page.closed, PROVIDER_FAILED);
+  assert.partialDeepStrictEqual(rig.logged('direct.qwen.failed'), [{ code: 'ECONNRESET' }]);
   assert.equal(rig.clock.pendingTimers, 0);
 });
 
@@ -144,7 +145,7 @@ for (const [what, cause, message] of failures)
     if (cause.provider) provider.strike(cause.provider);
     assert.deepEqual(await page.closed, PROVIDER_FAILED);
     assert.deepEqual(page.events.slice(1), [failure(message)]);
-    assert.deepEqual(rig.logged('direct.qwen.failed'), [{ message }]);
+    assert.partialDeepStrictEqual(rig.logged('direct.qwen.failed'), [{ message }]);
   });
 
 test('an old-style error reaches the page and the log as hashes only', async (t) => {

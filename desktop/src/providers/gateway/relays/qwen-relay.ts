@@ -2,6 +2,7 @@
 import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
 import { systemNetwork, type Dial } from '../../../base/network.ts';
+import { errorCode } from '../../../shared/errors.ts';
 import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../../../shared/providers/provider-configs.ts';
 import type { Credentials, EndpointPurpose, QwenConfig } from '../../../shared/providers/provider-types.ts';
 import {
@@ -122,7 +123,8 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
   function fail(error: unknown): void {
     const message = onPlatform ? '平台直连连接中断，请重新连接' : safeError(error, '千问实时接口连接失败');
     sendError(client, { message });
-    log('failed', { message });
+    // A problem report leaves messages out. The code still tells a firewall from a wrong clock.
+    log('failed', { message, code: errorCode(error) });
     end(CLOSE.providerFailed);
   }
 

@@ -112,7 +112,7 @@ for (const [what, cause, message] of failures)
     if (cause.page) page.send(cause.page);
     if (cause.provider) provider.strike(cause.provider);
     assert.deepEqual([await page.closed, page.events], [[1011, 'provider failed'], [failure(message)]]);
-    assert.deepEqual(rig.logged('direct.volcengine.failed'), [{ message }]);
+    assert.partialDeepStrictEqual(rig.logged('direct.volcengine.failed'), [{ message }]);
   });
 
 test('a refusal, also one whose answer never ends, and a lost connection close the page with 1011', async (t) => {

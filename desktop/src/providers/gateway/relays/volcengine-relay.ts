@@ -5,6 +5,7 @@ import type { IncomingMessage } from 'node:http';
 import { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
 import { systemNetwork, type Dial } from '../../../base/network.ts';
+import { errorCode } from '../../../shared/errors.ts';
 import { buildVolcengineRealtimeUrl } from '../../../shared/providers/provider-configs.ts';
 import type { Credentials, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
 import { asRecord, parseJson } from '../../../shared/values.ts';
@@ -75,7 +76,8 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     const message = safeError(error, '火山引擎实时接口连接失败');
     sendError(client, { message });
     end(CLOSE.providerFailed);
-    logger('direct.volcengine.failed', { message });
+    // A problem report leaves messages out. The code still tells a firewall from a wrong clock.
+    logger('direct.volcengine.failed', { message, code: errorCode(error) });
   }
 
   function end(how: Close): void {

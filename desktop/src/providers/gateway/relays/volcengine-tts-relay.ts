@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
 import { bytesToBase64 } from '../../../shared/base64.ts';
+import { errorCode } from '../../../shared/errors.ts';
 import { TTS_SAMPLE_RATE, type VolcengineTtsEvent } from '../../../shared/providers/realtime-events.ts';
 import { wholeSamples } from '../../../shared/providers/whole-samples.ts';
 import { collapseWhitespace } from '../../../shared/text.ts';
@@ -44,7 +45,8 @@ export function createVolcengineTtsRelay(client: WebSocket, options: VolcengineT
     send({ type: 'error', error: { message } });
     abort('seed_tts_relay_failed');
     closeSocket(client, ...CLOSE.seedTtsFailed);
-    logger('direct.volcengine_tts.failed', { message, automaticReplay: false, textIncluded: false });
+    const code = errorCode(error);
+    logger('direct.volcengine_tts.failed', { message, code, automaticReplay: false, textIncluded: false });
   }
 
   function abort(reason: string): void {

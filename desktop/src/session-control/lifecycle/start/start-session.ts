@@ -1,6 +1,7 @@
 // The start of a live session, phase by phase. It undoes only its own lease or platform session; after any failure the
 // main window sends a stop, which undoes the rest.
 import type { RequestSender } from '../../../shared/bridge/bridge-sides.ts';
+import { errorCode } from '../../../shared/errors.ts';
 import { Generation, type Mark } from '../../../shared/generation.ts';
 import type { RuntimeSessionRecord } from '../../../shared/session-control/runtime-session.ts';
 import type { RuntimeStartResult } from '../../../shared/session-control/start-and-stop.ts';
@@ -101,7 +102,7 @@ export function createSessionStarter(ports: SessionControlPorts, { takeover, pow
     return completeStart(record, plan, entitlement);
   }
 
-  async function start(request: StartRequest, sender: RequestSender): Promise<RuntimeStartResult> {
+  async function admitAndRun(request: StartRequest, sender: RequestSender): Promise<RuntimeStartResult> {
     const page = pages.mark();
     const leftoverId = admittedStarts.size === 0 ? runtime.snapshot()?.id : undefined;
     const consents = await checkAccount(ports, request);
@@ -112,6 +113,16 @@ export function createSessionStarter(ports: SessionControlPorts, { takeover, pow
     );
     admittedStarts.add(running);
     return running;
+  }
+
+  async function start(request: StartRequest, sender: RequestSender): Promise<RuntimeStartResult> {
+    try {
+      return await admitAndRun(request, sender);
+    } catch (error) {
+      // No session's record tells support of it.
+      log('runtime.start_failed', { code: errorCode(error) });
+      throw error;
+    }
   }
 
   /** For starts whose page is gone: none of them opens a session any more. Resolves when all have ended. */

@@ -1,4 +1,5 @@
 // How a session sets up the player of the separate voice, and what it makes of the player's reports.
+import { accountRefusalIn } from '../../../../src/shared/providers/account-refusal.ts';
 import { TTS_SAMPLE_RATE } from '../../../../src/shared/providers/realtime-events.ts';
 import type { TimeStretchMetric } from '../../../audio/split-tts/catch-up.ts';
 import type { SplitTtsCallbacks, SplitTtsPlayerConfig } from '../../../audio/split-tts/player-options.ts';
@@ -144,7 +145,8 @@ export function reportingCallbacks(parts: Listeners): SplitTtsCallbacks {
     },
     onError(message) {
       window.showWorkbenchMessage(`${message}；平台直播继续，译音连接仅按限定次数恢复。`, 'error');
-      events.recordVoice(voice, '.tts.observable_error', { messageLength: message.length });
+      const providerErrorCategory = accountRefusalIn(message) ?? 'unknown';
+      events.recordVoice(voice, '.tts.observable_error', { messageLength: message.length, providerErrorCategory });
     },
   };
 }

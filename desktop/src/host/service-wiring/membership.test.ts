@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import dns, { type LookupOptions } from 'node:dns';
 import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
@@ -127,22 +128,28 @@ for (const [what, content] of Object.entries(unreadableSignIns))
     await third.quit();
   });
 
-test('each time that the clock goes years off, the seller is told of it, and not only that the service is away', async (t) => {
+test('each time that the clock goes years off, the seller is told of it, but not for the old certificate of a login page', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 0 });
-  const outdated = createCertificate();
+  const outdated = createCertificate(['members.test']);
+  const loginPage = createCertificate();
   t.mock.timers.reset();
-  const valid = createCertificate();
+  const valid = createCertificate(['members.test']);
   for (const certificate of [outdated, valid]) trustCertificate(certificate);
+  t.mock.method(dns, 'lookup', (_name: string, { all }: LookupOptions, done: (...answer: unknown[]) => void) =>
+    all ? done(null, [{ address: '127.0.0.1', family: 4 }]) : done(null, '127.0.0.1', 4),
+  );
   const server = createServer(outdated, (_request, response) => response.setHeader('connection', 'close').end());
   await once(server.listen(0, '127.0.0.1'), 'listening');
   t.after(() => server.close());
   const { port } = server.address() as AddressInfo;
-  const { ask, pushed, quit } = await startedHost(t, { env: { MORVIK_MEMBERSHIP_URL: `https://127.0.0.1:${port}` } });
+  const { ask, pushed, quit } = await startedHost(t, {
+    env: { MORVIK_MEMBERSHIP_URL: `https://members.test:${port}` },
+  });
   const codes = async () => (await ask('getBootstrap')).operationalWarnings.map(({ code }) => code);
-  for (const certificate of [outdated, valid, outdated]) {
+  for (const certificate of [outdated, valid, loginPage, outdated]) {
     server.setSecureContext(certificate);
     await assert.rejects(ask('loginMembership', DEMO_LOGIN));
-    assert.deepEqual(await codes(), certificate === valid ? [] : ['clock-wrong']);
+    assert.deepEqual(await codes(), certificate === outdated ? ['clock-wrong'] : []);
   }
   assert.equal(pushed('onOperationalWarning').length, 2);
   await quit();

@@ -1,5 +1,7 @@
 // Creates the membership client, and ends what belonged to a member when the account changes.
+import { once } from 'node:events';
 import { join } from 'node:path';
+import { checkServerIdentity, connect } from 'node:tls';
 import { buildConfig } from '../../base/build-config.ts';
 import { UnreadableSignInError } from '../../membership/account/session-file.ts';
 import { createMembershipClient } from '../../membership/membership-client.ts';
@@ -12,6 +14,8 @@ import { osName } from '../about-application.ts';
 import type { HostState } from '../host-state.ts';
 import type { MembershipRuntime } from '../services.ts';
 import { reportDamage } from '../stored-files.ts';
+
+const CERTIFICATE_WITHIN_MS = 3000;
 
 export function membershipAddress({ platform, process }: HostState): string {
   const builtIn = platform.lifecycle.packaged ? buildConfig.membershipUrl : buildConfig.developmentMembershipUrl;
@@ -46,6 +50,21 @@ async function beforeMembershipRequest(host: HostState): Promise<void> {
   if (result.status === 'started') host.log('membership.local_service_recovered', result);
 }
 
+/** Sends nothing. Nor does it check the certificate, of which only the name counts. */
+async function isServiceBehind(address: string): Promise<boolean> {
+  const { hostname, port } = new URL(address);
+  const target = { host: hostname, port: Number(port || 443), servername: hostname };
+  const socket = connect({ ...target, rejectUnauthorized: false }).on('error', () => {});
+  try {
+    await once(socket, 'secureConnect', { signal: AbortSignal.timeout(CERTIFICATE_WITHIN_MS) });
+    return checkServerIdentity(hostname, socket.getPeerCertificate()) === undefined;
+  } catch {
+    return false;
+  } finally {
+    socket.destroy();
+  }
+}
+
 /** Where the computer's battery is empty, its clock begins years ago, and no service's certificate is valid then. */
 async function fetchOrBlameClock(host: HostState, ...request: Parameters<typeof fetch>): Promise<Response> {
   try {
@@ -54,7 +73,9 @@ async function fetchOrBlameClock(host: HostState, ...request: Parameters<typeof 
     return response;
   } catch (error) {
     const code = errorCode(asRecord(error).cause);
-    if (isOneOf(code, ['CERT_NOT_YET_VALID', 'CERT_HAS_EXPIRED'])) reportDamage(host, 'clock-wrong');
+    const isOutdated = isOneOf(code, ['CERT_NOT_YET_VALID', 'CERT_HAS_EXPIRED']);
+    // The login page of a hotel's network comes in the service's place, and its own certificate may have run out long ago.
+    if (isOutdated && (await isServiceBehind(membershipAddress(host)))) reportDamage(host, 'clock-wrong');
     throw error;
   }
 }

@@ -48,6 +48,8 @@ export class ConnectionRecovery {
   #shownAttempt = 0;
   #resumedAtMs = -Infinity;
   #runningAttempt: AbortController | null = null;
+  /** During the last attempt, which may have begun too early for it. */
+  #networkReturned = false;
   #isRenewal = false;
   #renewedAtMs = -Infinity;
   #stopWatchingNetwork = () => {};
@@ -84,6 +86,7 @@ export class ConnectionRecovery {
 
   /** The network is back. The browser tells only that the computer has one, and not that of a router. */
   retrySoon(): void {
+    this.#networkReturned = this.connecting;
     this.#wait.expedite();
   }
 
@@ -201,7 +204,9 @@ export class ConnectionRecovery {
     ctx.window.showWorkbenchMessage(`正在恢复翻译连接，${delayMs / 1000} 秒后重试；网络恢复时会提前连接。`, 'normal');
     const maxAttempts = link.everReady ? null : FIRST_READY_DELAYS_MS.length;
     ctx.events.record('provider.translation_reconnect_attempt', { attempt, maxAttempts, delayMs });
-    await this.#wait.wait(delayMs);
+    const elapsed = this.#wait.wait(delayMs);
+    if (this.#networkReturned) this.#wait.expedite();
+    await elapsed;
   }
 
   async #tryToConnect(attempt: number): Promise<boolean> {
@@ -209,6 +214,7 @@ export class ConnectionRecovery {
     const startedAtMs = ctx.now();
     const elapsed = () => elapsedMs(startedAtMs, ctx.now());
     this.#runningAttempt = new AbortController();
+    this.#networkReturned = false;
     ctx.events.record('provider.translation_reconnect_started', { attempt, timeoutMs: TRANSLATION_ATTEMPT_TIMEOUT_MS });
     try {
       await withAttemptTimeout((signal) => connector.connect(signal), this.#runningAttempt, ctx.timers);
@@ -235,6 +241,7 @@ export class ConnectionRecovery {
     const { ctx, link, readiness, separateVoice, upload } = this.#parts;
     this.#recordBoundary('disconnect-recovery-ready');
     link.enter('connected');
+    this.#networkReturned = false;
     separateVoice.noteLineRestored();
     this.#resumedAtMs = ctx.now();
     readiness.render();

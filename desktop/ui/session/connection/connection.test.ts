@@ -351,6 +351,19 @@ test('a reconnect that gets no answer is given up after 20 seconds', async () =>
   await rig.stop();
 });
 
+test('when the network returns during an attempt that still fails, the next one follows at once', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.answerHandshake = () => {};
+  rig.provider.socket.hangUp();
+  while (rig.recorded('provider.translation_reconnect_started').length < 5) await rig.clock.advance(1000);
+  await rig.clock.advance(1000);
+  rig.session.noteNetworkReturned();
+  rig.provider.answerHandshake = null;
+  await rig.clock.advance(21_000);
+  assert.equal(rig.recorded('provider.translation_recovered').length, 1);
+  await rig.stop();
+});
+
 test('only a connection that has translated, or lasted, starts the delays of the reconnects anew', async () => {
   const rig = await new SessionRig(QWEN).start();
   for (const last of [

@@ -10,6 +10,9 @@ import { changesDuring, shellTests } from '../testing/shell-tests.ts';
 const openShell = shellTests(import.meta);
 /** What remains of 1920 x 1080 at 125 % without the taskbar and the title bar. */
 const FULL_HD_LAPTOP = { width: 1536, height: 793 };
+/** The first window on 1440 x 900. */
+const HIGHER_LAPTOP = { width: 1264, height: 801 };
+const MAXIMIZED = { width: 1920, height: 1009 };
 const LONG_DEVICE = '跟随系统（扬声器 (2- Realtek(R) High Definition Audio with a very long driver name)）';
 
 const ordinary: Record<string, ShellSnapshot> = {
@@ -123,7 +126,7 @@ test('in the smallest window no notice covers a title, and a long translation le
   await assertTitleFree();
   assert.ok((await boxOf('.tf-caption-source')).y >= (await boxOf('.tf-captions')).y);
   // The subtitles lie over the foot of a window that fills its display, and end some 50 px above the edge.
-  for (const size of [FULL_HD_LAPTOP, SMALLEST_WINDOW]) {
+  for (const size of [MAXIMIZED, HIGHER_LAPTOP, FULL_HD_LAPTOP, SMALLEST_WINDOW]) {
     await page.setViewportSize(size);
     for (const key of ['primary-action', 'input-hold', 'live-faq']) {
       const { y, height } = await boxOf(`[data-focus-key="${key}"]`);

@@ -182,10 +182,7 @@ test('on a laptop, the subtitles that the set-up opens do not lie on the button 
     changed(IDLE, { virtualAudio: { installed: false }, onboarding: { step, completed: false } });
   const { page, show, button } = await openShell(t, atStep(2));
   // What remains of 1920 x 1080 at 150 %, and at 125 %.
-  for (const size of [
-    { width: 1264, height: 633 },
-    { width: 1264, height: 777 },
-  ])
+  for (const size of [{ width: 1264, height: 633 }, { width: 1264, height: 777 }, HIGHER_LAPTOP])
     for (const [step, label] of [
       [2, '继续'],
       [3, '我已听到译音'],
@@ -195,6 +192,13 @@ test('on a laptop, the subtitles that the set-up opens do not lie on the button 
       const { y, height } = (await button(label).boundingBox())!;
       assert.ok(y + height / 2 < size.height - 104, `${label}: ${y + height / 2} of ${size.height}`);
     }
+
+  // A virtual cable's long name makes the last step higher: there the seller can at least scroll.
+  await page.setViewportSize({ width: 1264, height: 633 });
+  await show(changed(atStep(3), { output: { label: 'CABLE Input (VB-Audio Virtual Cable)', isVirtual: true } }));
+  await page.locator('main').evaluate((main) => main.scrollTo(0, 1000));
+  const { y, height } = (await button('我已听到译音').boundingBox())!;
+  assert.ok(y + height < 633 - 104, `${y + height}`);
 });
 
 test('on a small laptop with large text, the seller can still read the newest translation', async (t) => {

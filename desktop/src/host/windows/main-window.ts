@@ -20,13 +20,16 @@ const TITLE_BAR_MIDDLE = 16;
 /** As much of the title bar as a seller can drag, also beside its buttons. */
 const HANDLE_WIDTH = 200;
 
-/** Centred, but as far as the display allows above the subtitles, which would cover the stop button. */
+/**
+ * Centred, but as far as the display allows above the subtitles, which would cover the stop button. Where much of it would
+ * still lie under them, it stands at the foot: the live screen keeps its buttons below the subtitles there.
+ */
 function placeOn(workArea: Rectangle, size: Size): Rectangle {
   const { width, height } = smallerSize(size, workArea);
   const spare = workArea.height - height;
   const x = workArea.x + Math.round((workArea.width - width) / 2);
-  const y = workArea.y + clamp(spare - SUBTITLE_ROOM, 0, Math.round(spare / 2));
-  return { x, y, width, height };
+  const top = spare < SUBTITLE_ROOM / 2 ? spare : clamp(spare - SUBTITLE_ROOM, 0, Math.round(spare / 2));
+  return { x, y: workArea.y + top, width, height };
 }
 
 export interface MainWindowOptions extends PageWatchOptions {

@@ -10,6 +10,9 @@ import { changesDuring, shellTests } from '../testing/shell-tests.ts';
 const openShell = shellTests(import.meta);
 /** What remains of 1920 x 1080 at 125 % without the taskbar and the title bar. */
 const FULL_HD_LAPTOP = { width: 1536, height: 793 };
+/** The first window on 1440 x 900. */
+const HIGHER_LAPTOP = { width: 1264, height: 801 };
+const MAXIMIZED = { width: 1920, height: 1009 };
 const LONG_DEVICE = '跟随系统（扬声器 (2- Realtek(R) High Definition Audio with a very long driver name)）';
 
 const ordinary: Record<string, ShellSnapshot> = {
@@ -123,7 +126,7 @@ test('in the smallest window no notice covers a title, and a long translation le
   await assertTitleFree();
   assert.ok((await boxOf('.tf-caption-source')).y >= (await boxOf('.tf-captions')).y);
   // The subtitles lie over the foot of a window that fills its display, and end some 50 px above the edge.
-  for (const size of [FULL_HD_LAPTOP, SMALLEST_WINDOW]) {
+  for (const size of [MAXIMIZED, HIGHER_LAPTOP, FULL_HD_LAPTOP, SMALLEST_WINDOW]) {
     await page.setViewportSize(size);
     for (const key of ['primary-action', 'input-hold', 'live-faq']) {
       const { y, height } = await boxOf(`[data-focus-key="${key}"]`);
@@ -179,10 +182,7 @@ test('on a laptop, the subtitles that the set-up opens do not lie on the button 
     changed(IDLE, { virtualAudio: { installed: false }, onboarding: { step, completed: false } });
   const { page, show, button } = await openShell(t, atStep(2));
   // What remains of 1920 x 1080 at 150 %, and at 125 %.
-  for (const size of [
-    { width: 1264, height: 633 },
-    { width: 1264, height: 777 },
-  ])
+  for (const size of [{ width: 1264, height: 633 }, { width: 1264, height: 777 }, HIGHER_LAPTOP])
     for (const [step, label] of [
       [2, '继续'],
       [3, '我已听到译音'],
@@ -192,6 +192,13 @@ test('on a laptop, the subtitles that the set-up opens do not lie on the button 
       const { y, height } = (await button(label).boundingBox())!;
       assert.ok(y + height / 2 < size.height - 104, `${label}: ${y + height / 2} of ${size.height}`);
     }
+
+  // A virtual cable's long name makes the last step higher: there the seller can at least scroll.
+  await page.setViewportSize({ width: 1264, height: 633 });
+  await show(changed(atStep(3), { output: { label: 'CABLE Input (VB-Audio Virtual Cable)', isVirtual: true } }));
+  await page.locator('main').evaluate((main) => main.scrollTo(0, 1000));
+  const { y, height } = (await button('我已听到译音').boundingBox())!;
+  assert.ok(y + height < 633 - 104, `${y + height}`);
 });
 
 test('on a small laptop with large text, the seller can still read the newest translation', async (t) => {

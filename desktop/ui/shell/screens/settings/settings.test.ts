@@ -30,6 +30,16 @@ test('only the whole form of the system output gives the name in its brackets', 
   assert.deepEqual(labels.map(outputDeviceName), ['耳机（USB）', '跟随系统', '耳机（跟随系统（A））']);
 });
 
+test('on a laptop, the buttons at the end of a section can be scrolled out from under the subtitles', async (t) => {
+  // What remains of 1920 x 1080 at 125 %.
+  const { button, visit } = await openSettings(t, UNROUTED, { size: { width: 1264, height: 777 } });
+  await visit('声音设备');
+  const last = button('我已听到译音');
+  await last.evaluate((it) => it.closest('main')!.scrollTo(0, 1000));
+  const { y, height } = (await last.boundingBox())!;
+  assert.ok(y + height < 777 - 104, `${y + height}`);
+});
+
 test('each control saves its own setting, and keeps the focus across the rebuild', async (t) => {
   const { page, answers, button, change, visit, takeCalls, focusKey } = await openSettings(t, UNROUTED);
   answers.setServiceSource = (source) => change({ service: { source } });

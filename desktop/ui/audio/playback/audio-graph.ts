@@ -17,7 +17,8 @@ export interface PcmSource extends AudioStage {
   buffer: PcmBuffer | null;
   /** `offset` is how much of the buffer is left out, in seconds. */
   start(when: number, offset?: number): void;
-  stop(): void;
+  /** At once, or at a time of the graph's clock. */
+  stop(when?: number): void;
   addEventListener(type: 'ended', listener: () => void): void;
 }
 

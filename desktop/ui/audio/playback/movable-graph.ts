@@ -89,7 +89,7 @@ export class MovableGraph implements AudioGraph {
   createBufferSource(): PcmSource {
     let node: PcmSource | undefined;
     let startAt: number | null = null;
-    let stopped = false;
+    let stopAt = Infinity;
     let onEnded = () => {};
     const stage = this.createStage((graph) => {
       const created = graph.createBufferSource();
@@ -100,7 +100,7 @@ export class MovableGraph implements AudioGraph {
       // It was moved.
       const playedSeconds = Math.max(0, this.currentTime - startAt);
       created.start(startAt + playedSeconds - this.#clockLead, playedSeconds);
-      if (stopped) created.stop();
+      if (stopAt < Infinity) created.stop(Math.max(0, stopAt - this.#clockLead));
       return created;
     });
     const source: PcmSource = Object.assign(stage, {
@@ -109,9 +109,9 @@ export class MovableGraph implements AudioGraph {
         startAt = when;
         node?.start(when - this.#clockLead);
       },
-      stop: () => {
-        stopped = true;
-        node?.stop();
+      stop: (when = 0) => {
+        stopAt = when;
+        node?.stop(Math.max(0, when - this.#clockLead));
       },
       addEventListener: (_type: 'ended', listener: () => void) => void (onEnded = listener),
     });

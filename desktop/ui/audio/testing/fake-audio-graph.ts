@@ -54,8 +54,9 @@ class FakeSource extends FakeStage implements PcmSource {
     if (this.#graph.runs) this.#endAfter((this.endAt - this.#graph.currentTime) * 1000);
   }
 
-  stop(): void {
-    if (this.ended) return;
+  stop(when = 0): void {
+    const playsOutBefore = when > this.endAt - 1e-6;
+    if (this.ended || playsOutBefore) return;
     this.stopped = true;
     this.#endAfter(0);
   }

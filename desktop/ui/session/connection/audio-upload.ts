@@ -3,7 +3,8 @@ import { SingleFlight } from '../../../src/shared/async.ts';
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
-import type { AudioClass, IngressBufferSnapshot, OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass } from '../../audio/upload/audio-queue.ts';
+import type { IngressBufferSnapshot, OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
 import {
   RealtimePcmIngress,
   SOCKET_BACKLOG_LIMIT_BYTES,

@@ -1,7 +1,7 @@
 // The two reasons to replace a working connection in a pause of the speech: new terms, and its age. Both are Qwen's only.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
-import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass } from '../../audio/upload/audio-queue.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';

@@ -1,5 +1,4 @@
 // Sends the microphone's audio to the provider in order, holds it through an outage, and notices a provider that has stalled.
-import { SingleFlight } from '../../../src/shared/async.ts';
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
@@ -23,7 +22,9 @@ import type { TranslationProgress } from '../diagnostics/translation-progress.ts
 import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
+import { ConnectionRenewal } from './connection-renewal.ts';
 import type { OnConnectionFault } from './fault-notices.ts';
+import { LossNotice } from './loss-notice.ts';
 import type { ProviderLink } from './provider-link.ts';
 import { SuspectSpeech } from './suspect-speech.ts';
 
@@ -31,8 +32,6 @@ const SEND_FAILED = '真实翻译连接在发送音频时中断；音频已暂�
 const CHUNK_BYTES = 100 * MICROPHONE_BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
-/** How long the seller is told of lost speech: he may be busy with a customer. */
-const LOSS_NOTICE_MS = 60_000;
 /** A long sentence and its translation take less. */
 const LATE_TRANSLATION_MS = 20_000;
 /** A busy provider answers a few seconds late, over any line. What it hears so late has waited in a slow one. */
@@ -54,8 +53,6 @@ const LOUD_MUSIC = 1000;
  * minutes, so it can still be sent again.
  */
 const HIDDEN_SPEECH_WAIT_MS = 90_000;
-/** A membership service in trouble is not asked again sooner. */
-const SERVICE_PAUSE_MS = 15_000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
@@ -77,39 +74,53 @@ const chunkCounts = (counters: PcmIngressCounters) => ({
   failedProviderPcmSendChunks: counters.sendFailed,
 });
 
+/** What is known of one connection. */
+interface ConnectionState {
+  /** Some speech has been brought to its end. */
+  translated: boolean;
+  /** When the provider was told to finish: one that hangs does not answer even that. */
+  askedAtMs: number | null;
+  /** Where the last speech that the provider has noticed has ended; null while nobody knows. */
+  noticedUntilMs: number | null;
+  /** How far the provider has come, and how late that was on a slow line; 0 on any other. */
+  heard: { readonly untilMs: number; readonly lateMs: number };
+  /** How much had been sent at each of the last checks, oldest first. */
+  readonly sentMarks: number[];
+}
+
+const newConnection = (): ConnectionState => ({
+  translated: false,
+  askedAtMs: null,
+  noticedUntilMs: 0,
+  heard: { untilMs: 0, lateMs: 0 },
+  sentMarks: [],
+});
+
 export class AudioUpload {
   readonly #parts: Neighbours;
   readonly #ingress: RealtimePcmIngress;
   readonly #stall = new ResponseStallDetector();
   readonly #rhythm = new SpeechRhythm();
   readonly #suspect = new SuspectSpeech();
-  readonly #serviceCheck = new SingleFlight<boolean>();
-  #serviceFailedAtMs = -Infinity;
+  readonly #renewal: ConnectionRenewal;
+  readonly #loss = new LossNotice();
+  /** Replaced whole when the next connection begins. */
+  #connection = newConnection();
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
   #unjudgedSentAtMs = -Infinity;
-  /** When the provider was told to finish: one that hangs does not answer even that. */
-  #askedAtMs: number | null = null;
   #decision: Promise<void> | null = null;
-  /** Where the last speech that the provider has noticed on this connection has ended; null while nobody knows. */
-  #noticedUntilMs: number | null = 0;
-  /** How far the provider has come on this connection, and how late that was on a slow line; 0 on any other. */
-  #heard = { untilMs: 0, lateMs: 0 };
-  /** How much had been sent on this connection at each of the last checks, oldest first. */
-  #sentMarks: number[] = [];
   #lastMessageAtMs = -Infinity;
-  #translated = false;
   /** The provider translates a voice that our detector does not hear. */
   #missesSpeech = false;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
-  #toldLossAtMs = -Infinity;
-  /** Since when the notice of an outage hides that of lost speech, which is shown for the rest of its time afterwards. */
-  #lossHiddenAtMs: number | null = null;
   /** A sentence was given up, and the seller has not been told. */
   #owesRefusalNotice = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
+    const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
+    this.#renewal = new ConnectionRenewal({ ...parts, isWorthless });
     this.#ingress = new RealtimePcmIngress(
       (bytes) => parts.link.socket?.send({ type: 'input_audio_buffer.append', audio: bytesToBase64(bytes) }),
       () =>
@@ -141,7 +152,7 @@ export class AudioUpload {
 
   /** The line is back, and some of what was said meanwhile is gone. The seller can say it again now. */
   get hasLostSpeech(): boolean {
-    return this.#parts.ctx.now() - this.#toldLossAtMs < LOSS_NOTICE_MS;
+    return this.#loss.isShown(this.#parts.ctx.now());
   }
 
   /** Something was said so long ago that its translation is late. */
@@ -158,7 +169,7 @@ export class AudioUpload {
   /** How far the upload is behind. The computer and a slow line may hold a lot that counts as sent. */
   get unsentMs(): number {
     const { unsentMs, oldestVoiceAgeMs } = this.#ingress.audioBuffer;
-    return Math.max(unsentMs, Math.min(this.#heard.lateMs, oldestVoiceAgeMs));
+    return Math.max(unsentMs, Math.min(this.#connection.heard.lateMs, oldestVoiceAgeMs));
   }
 
   /** Something was said that may not have been translated yet. */
@@ -191,24 +202,25 @@ export class AudioUpload {
 
   /** Some speech on the present connection has been brought to its end. */
   get translated(): boolean {
-    return this.#translated;
+    return this.#connection.translated;
   }
 
   /** The provider has yet to show that it does not hang. It gets no more audio. */
   get awaitsSignOfLife(): boolean {
-    return this.#askedAtMs !== null;
+    return this.#connection.askedAtMs !== null;
   }
 
   /** The provider is told to finish, and then gets a new connection, unless it hangs. */
   askForSignOfLife(): void {
     const { ctx, link } = this.#parts;
-    this.#askedAtMs = ctx.now();
+    this.#connection.askedAtMs = ctx.now();
     link.socket?.send({ type: 'session.finish' });
   }
 
   /** Gives up a provider that has left the question unanswered. */
   checkSignOfLife(): void {
-    if (this.#askedAtMs !== null && this.#parts.ctx.now() - this.#askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
+    const { askedAtMs } = this.#connection;
+    if (askedAtMs !== null && this.#parts.ctx.now() - askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
   }
 
   get counters() {
@@ -244,16 +256,12 @@ export class AudioUpload {
   handOver(): () => void {
     const { owedFromMs } = this.#parts.link.lifecycle.speech;
     // One that has translated nothing may have hung until just now.
-    return this.#ingress.audioBuffer.handOver(this.#translated ? owedFromMs : 0);
+    return this.#ingress.audioBuffer.handOver(this.#connection.translated ? owedFromMs : 0);
   }
 
   activate(generation: number): void {
     this.#stall.connected(this.#parts.ctx.now());
-    this.#translated = false;
-    this.#askedAtMs = null;
-    this.#noticedUntilMs = 0;
-    this.#heard = { untilMs: 0, lateMs: 0 };
-    this.#sentMarks = [];
+    this.#connection = newConnection();
     this.#ingress.audioBuffer.activate(generation);
   }
 
@@ -272,11 +280,11 @@ export class AudioUpload {
 
   /** The provider has come to this place in the audio. */
   noteHeard(untilMs: number): void {
-    if (untilMs <= this.#heard.untilMs) return;
+    if (untilMs <= this.#connection.heard.untilMs) return;
     const { ctx, link } = this.#parts;
     const afterMs = this.#ingress.audioBuffer.ageOf(untilMs);
     const isCatchingUp = (link.lifecycle.sessionAge(ctx.now()) ?? 0) - afterMs < CATCHING_UP_MS;
-    this.#heard = { untilMs, lateMs: afterMs < SLOW_LINE_MS || isCatchingUp ? 0 : afterMs };
+    this.#connection.heard = { untilMs, lateMs: afterMs < SLOW_LINE_MS || isCatchingUp ? 0 : afterMs };
   }
 
   /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */
@@ -285,14 +293,16 @@ export class AudioUpload {
     const { audioBuffer } = this.#ingress;
     if (startMs > link.lifecycle.speech.transmittedMs) return;
     if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
-    if (this.#stall.notices(startMs, ctx.now()) || !this.#mayRenew) return this.#learnRoom(startMs);
-    this.#decision = this.#whenReplaceable(() => this.takeSignOfLife(startMs)).finally(() => (this.#decision = null));
+    if (this.#stall.notices(startMs, ctx.now()) || !this.#renewal.isPossible) return this.#learnRoom(startMs);
+    this.#decision = this.#renewal
+      .whenGranted(() => this.takeSignOfLife(startMs))
+      .finally(() => (this.#decision = null));
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
   noteAnswer(endMs?: number): void {
     this.#stall.answered();
-    if (endMs !== undefined) this.#noticedUntilMs = Math.max(endMs, this.#noticedUntilMs ?? 0);
+    if (endMs !== undefined) this.#connection.noticedUntilMs = Math.max(endMs, this.#connection.noticedUntilMs ?? 0);
   }
 
   /** The provider is silent. All that it has not answered is sent again on a new connection. */
@@ -304,7 +314,7 @@ export class AudioUpload {
   /** What was said on the present connection until then has reached the audience, and need not be sent again. */
   confirm(untilMs: number): void {
     const { link } = this.#parts;
-    this.#translated = true;
+    this.#connection.translated = true;
     this.#missesSpeech = !link.lifecycle.speech.detected;
     this.#ingress.audioBuffer.acknowledge(link.generation, untilMs);
   }
@@ -348,7 +358,7 @@ export class AudioUpload {
 
   /** The seller reads of the outage, and of nothing else. */
   noteOutage(): void {
-    if (this.hasLostSpeech) this.#lossHiddenAtMs ??= this.#parts.ctx.now();
+    this.#loss.hide(this.#parts.ctx.now());
   }
 
   /** Returns false when there is no connection to send on; the chunk then waits for one. */
@@ -380,34 +390,6 @@ export class AudioUpload {
       onConnectionFault();
     }
     this.#recordAudioBufferDrops();
-  }
-
-  /** The membership service grants each connection of a platform session. While it is away, there is no other to be had. */
-  get #mayRenew(): boolean {
-    const { settings, window } = this.#parts.ctx;
-    return settings.apiSource !== 'platform' || window.facts().membershipReachable;
-  }
-
-  /** For a connection that may be sound. The service may have gone away unnoticed, so it is asked before that is given up. */
-  async #whenReplaceable(giveUp: () => void): Promise<void> {
-    const { ctx, link } = this.#parts;
-    if (ctx.settings.apiSource === 'platform') {
-      const { generation } = link;
-      const isReplaceable = await this.#serviceCheck.run(() => this.#askService());
-      if (!isReplaceable || !link.accepts(generation)) return;
-    }
-    giveUp();
-  }
-
-  /** Returns whether the service is likely to grant a new connection, or the old one is worth no more waiting. */
-  async #askService(): Promise<boolean> {
-    const { host, now } = this.#parts.ctx;
-    const answer = await host.refreshMembership().catch(() => null);
-    if (answer) return answer.serverReachable === true;
-    this.#serviceFailedAtMs = now();
-    const { serverReachable } = await host.getMembershipStatus();
-    // It answers with an error. That may concern new connections or not, and a provider that hangs must not cost any speech.
-    return serverReachable === true && this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
   }
 
   get #socketBacklog(): number {
@@ -449,15 +431,16 @@ export class AudioUpload {
     // Before the first sentence, the buffer takes a song for speech. Nobody knows what was said over it in the outage.
     const isSong = lost?.replay && !audioBuffer.knowsVoice && this.#rhythm.isMusic;
     const nowMs = this.#parts.ctx.now();
-    this.#toldLossAtMs = lost && !isSong ? nowMs : this.#toldLossAtMs + nowMs - (this.#lossHiddenAtMs ?? nowMs);
-    this.#lossHiddenAtMs = null;
+    if (lost && !isSong) this.#loss.begin(nowMs);
+    else this.#loss.goOn(nowMs);
   }
 
   /** Between the last sentence and this one the provider has noticed no speech: that is how loud the room is. */
   #learnRoom(startMs: number): void {
-    if (this.#noticedUntilMs === null || startMs < this.#noticedUntilMs) return;
-    this.#ingress.audioBuffer.passOver(this.#noticedUntilMs + SENTENCE_EDGE_MS, startMs - SENTENCE_EDGE_MS);
-    this.#noticedUntilMs = null;
+    const { noticedUntilMs } = this.#connection;
+    if (noticedUntilMs === null || startMs < noticedUntilMs) return;
+    this.#ingress.audioBuffer.passOver(noticedUntilMs + SENTENCE_EDGE_MS, startMs - SENTENCE_EDGE_MS);
+    this.#connection.noticedUntilMs = null;
   }
 
   /** Until a sentence was translated, nobody knows how loud the seller is, and only the rhythm tells speech from music. */
@@ -475,17 +458,20 @@ export class AudioUpload {
   #checkProgress(): void {
     const { ctx, link } = this.#parts;
     const { speech } = link.lifecycle;
-    const lineMoves = speech.transmittedMs > (this.#sentMarks.at(-1) ?? 0);
+    const lineMoves = speech.transmittedMs > (this.#connection.sentMarks.at(-1) ?? 0);
     // A provider cannot answer what still waits in a slow line.
     if (lineMoves && this.buffered.pendingBytes > 0) this.#stall.postpone(ctx.now());
-    this.#sentMarks.push(speech.transmittedMs);
+    this.#connection.sentMarks.push(speech.transmittedMs);
     // A new connection would not get what is no longer kept.
     if (!this.#ingress.audioBuffer.holdsVoice) this.#stall.answered();
     if (link.usable) this.#checkStall();
-    if (this.#sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
+    if (this.#connection.sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
     // Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence.
     const withoutAnswer = this.sinceLastMessageMs > SILENCE_KEPT_MS;
-    this.#ingress.audioBuffer.forgetSilence(Math.min(this.#sentMarks.shift()!, speech.owedFromMs), withoutAnswer);
+    this.#ingress.audioBuffer.forgetSilence(
+      Math.min(this.#connection.sentMarks.shift()!, speech.owedFromMs),
+      withoutAnswer,
+    );
   }
 
   #checkStall(): void {
@@ -496,11 +482,11 @@ export class AudioUpload {
     } else if (ending.begun) {
       if (this.#stall.stalled(nowMs)) this.giveUpConnection();
     } else if (
-      this.#mayRenew &&
-      nowMs - this.#serviceFailedAtMs >= SERVICE_PAUSE_MS &&
+      this.#renewal.isPossible &&
+      !this.#renewal.serviceIsInTrouble &&
       this.#stall.stalled(nowMs, FINISH_ANSWER_MS)
     ) {
-      void this.#whenReplaceable(() => {
+      void this.#renewal.whenGranted(() => {
         if (this.awaitsSignOfLife || ending.begun || !this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS)) return;
         // The seller may be silent, and a song is playing.
         this.#stall.noteStall();

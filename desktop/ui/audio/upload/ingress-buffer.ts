@@ -1,43 +1,20 @@
 // Holds the microphone's audio until it is sent, and until its translation has come: a reconnect loses no word.
 import { rootMeanSquare } from '../microphone/chunk-health.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
+import { AudioQueue, isSilence, type AudioClass, type Entry, type SentAudio } from './audio-queue.ts';
+import { relieveSlowLine } from './slow-line.ts';
+import { SoundLevels } from './sound-levels.ts';
 
-export const INGRESS_BUFFER_CAPACITY_BYTES = 120_000 * MICROPHONE_BYTES_PER_MS;
 const HANDOFF_OVERLAP_CHUNKS = 10;
 const SENTENCE_TAIL_CHUNKS = 3;
 /** Less than the shortest pause that ends a sentence. */
 const UNJUDGED_TAIL_CHUNKS = 2;
 const PAUSE_CHUNKS = 3;
-/** A line that is up and so far behind is too slow for all the audio. */
-const FAR_BEHIND_BYTES = 10_000 * MICROPHONE_BYTES_PER_MS;
 /** A pause that is just long enough may be missed. */
 const PAUSE_MARGIN_MS = 200;
-/** Over music our detector hears no end of a sentence. */
-const LONGEST_GAP_CHUNKS = 100;
-/** Nearly all of a sentence is at most 12 dB quieter than its loudest syllables. Music in the room is quieter than that. */
-const VOICE_RANGE = 4;
-/** No whisper and no helper behind the seller is so much quieter than he is. */
-const SILENCE_RANGE = 16;
-/** How quickly a voice that has become quieter is believed, from one sentence to the next. */
-const VOICE_DECAY = 0.9;
-/** A sound that is half as loud as the voice may be the voice, however loud the room is. */
-const ROOM_RANGE = 2;
-/** How much louder a room may become than it has been. */
-const ROOM_MARGIN = 1.5;
-/** Music and rain are never so much quieter than they have been, unless they are over. */
-const ROOM_DEPTH = 8;
 const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
-/** How much louder than the music something must be that was said over it. */
-const MUSIC_MARGIN = 1.5;
-/** How much quieter than the last sentences the loudest syllables of the next one may be, whatever the music is like. */
-const SENTENCE_RANGE = 1.4;
-/** In PCM16 units, like every level here. */
-const QUIETEST_MISSED_VOICE = 200;
-
-/** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
-export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silence';
 
 export interface OutgoingChunk {
   readonly pcm: Int16Array;
@@ -55,69 +32,6 @@ export interface OutgoingChunk {
 
 export type OutgoingChunkListener = (chunk: OutgoingChunk) => void;
 
-export interface SentAudio {
-  /** Where it begins in all the audio of the session: the same on every connection that gets it. */
-  readonly capturedAtMs: number;
-  /** Where it begins in the audio of the connection that it was sent on. */
-  readonly sentAtMs: number;
-}
-
-interface Entry extends SentAudio {
-  readonly pcm: Int16Array;
-  readonly audioClass: AudioClass;
-  readonly level: number;
-  replay: boolean;
-  /** A connection that was sound has found no speech in it. */
-  passedOver: boolean;
-  sentAtMs: number;
-}
-
-const isSilence = ({ audioClass }: Entry) => audioClass === 'suppressed_silence';
-
-/** Never blocks: what does not fit pushes out the oldest audio, which is counted. */
-class AudioQueue {
-  bytes = 0;
-  droppedBytes = 0;
-  #entries: Entry[] = [];
-  readonly #onDrop: (entry: Entry) => void;
-
-  constructor(onDrop: (entry: Entry) => void = () => {}) {
-    this.#onDrop = onDrop;
-  }
-
-  get entries(): readonly Entry[] {
-    return this.#entries;
-  }
-
-  get first(): Entry | undefined {
-    return this.#entries[0];
-  }
-
-  push(entry: Entry): void {
-    this.#entries.push(entry);
-    this.bytes += entry.pcm.byteLength;
-    while (this.bytes > INGRESS_BUFFER_CAPACITY_BYTES) this.drop(0, 1);
-  }
-
-  /** Like `remove`, for what is lost. */
-  drop(at: number, count: number): void {
-    for (const entry of this.#entries.slice(at, at + count)) this.#onDrop(entry);
-    this.droppedBytes += this.remove(at, count);
-  }
-
-  /** Returns the size of what it has removed. */
-  remove(at: number, count: number): number {
-    const bytes = this.#entries.splice(at, count).reduce((sum, { pcm }) => sum + pcm.byteLength, 0);
-    this.bytes -= bytes;
-    return bytes;
-  }
-
-  takeAll(): Entry[] {
-    this.bytes = 0;
-    return this.#entries.splice(0);
-  }
-}
-
 export interface IngressBufferSnapshot {
   readonly pendingBytes: number;
   readonly unconfirmedBytes: number;
@@ -127,21 +41,15 @@ export interface IngressBufferSnapshot {
 
 export class IngressAudioBuffer {
   readonly #pending = new AudioQueue((entry) => {
-    if (this.#isVoice(entry)) this.#lostSpeech = entry;
+    if (this.#levels.isVoice(entry)) this.#lostSpeech = entry;
   });
   readonly #unconfirmed = new AudioQueue();
+  readonly #levels = new SoundLevels();
   #generation = 0;
   #capturedMs = 0;
   #sentMs = 0;
   /** The last chunk that was let go of belonged to a sentence. */
   #afterSentence = false;
-  /** That of the speech which the provider has translated; 0 before the first sentence. */
-  #voiceLevel = 0;
-  /** That of music or rain: of what the provider has passed over between two sentences. */
-  #roomLevel = 0;
-  #lastPassedLevel = 0;
-  /** That of what two sound connections have heard in silence: it was no speech. */
-  #musicLevel = 0;
   #lostSpeech: Entry | null = null;
   readonly #sentencePauseChunks: number;
 
@@ -161,7 +69,7 @@ export class IngressAudioBuffer {
 
   /** The provider has translated some speech, so it is known how loud the seller is. */
   get knowsVoice(): boolean {
-    return this.#voiceLevel > 0;
+    return this.#levels.knowsVoice;
   }
 
   /** Something may have been said in the audio that it holds. */
@@ -171,7 +79,7 @@ export class IngressAudioBuffer {
 
   /** Some of that is as loud as the seller: our detector takes music for speech, too. */
   get holdsVoice(): boolean {
-    return this.#speechIn(this.#all).some((entry) => this.#isVoice(entry));
+    return this.#speechIn(this.#all).some((entry) => this.#levels.isVoice(entry));
   }
 
   /** Audio of a connection that is gone is being translated again. */
@@ -186,7 +94,7 @@ export class IngressAudioBuffer {
 
   /** Of that, the oldest that is as loud as the seller. */
   get oldestVoice(): SentAudio | undefined {
-    return this.#speechIn(this.#unconfirmed.entries).find((entry) => this.#isVoice(entry));
+    return this.#speechIn(this.#unconfirmed.entries).find((entry) => this.#levels.isVoice(entry));
   }
 
   /** How long ago the oldest speech was said that has not been translated; 0 without any. */
@@ -198,7 +106,7 @@ export class IngressAudioBuffer {
   /** Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. */
   get firstPauseMs(): number {
     const { entries } = this.#unconfirmed;
-    const isSound = (entry: Entry) => !isSilence(entry) && this.#isVoice(entry);
+    const isSound = (entry: Entry) => !isSilence(entry) && this.#levels.isVoice(entry);
     const start = entries.findIndex(isSound);
     const pause = entries.findIndex((_, at) => at > start && !entries.slice(at, at + PAUSE_CHUNKS).some(isSound));
     return start < 0 ? Infinity : (entries[pause]?.sentAtMs ?? Infinity);
@@ -212,7 +120,8 @@ export class IngressAudioBuffer {
 
   enqueue(pcm: Int16Array, audioClass: AudioClass): void {
     // After an outage, all that has waited may go out at once.
-    if (this.#generation > 0 && this.#sentMs > 0) this.#relieveSlowLine();
+    if (this.#generation > 0 && this.#sentMs > 0)
+      relieveSlowLine(this.#pending, this.#levels, this.#sentencePauseChunks);
     const capturedAtMs = this.#capturedMs;
     const level = rootMeanSquare(pcm);
     this.#pending.push({
@@ -246,7 +155,7 @@ export class IngressAudioBuffer {
   handOver(untilMs: number): () => void {
     const heard = this.#heardBefore(Math.min(untilMs, this.#sentMs));
     // One that has left out something that may be the seller, speaking softly, may have hung until just now.
-    if (heard.some(({ level }) => level > this.#voiceLevel / ROOM_RANGE)) return () => {};
+    if (heard.some((entry) => this.#levels.isSoftVoice(entry))) return () => {};
     return () => {
       for (const entry of heard) entry.passedOver = true;
     };
@@ -255,11 +164,7 @@ export class IngressAudioBuffer {
   /** Between these places of the connection the provider has noticed no speech, although it has before and after them. */
   passOver(fromMs: number, untilMs: number): void {
     const passed = this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs >= fromMs && sentAtMs < untilMs);
-    const [, , loud] = passed.map(({ level }) => level).toSorted((a, b) => b - a);
-    if (loud === undefined) return;
-    // What is loud only once is a laugh or a sentence that the provider has missed, and not the room.
-    this.#roomLevel = Math.min(loud, this.#lastPassedLevel);
-    this.#lastPassedLevel = loud;
+    this.#levels.learnRoom(passed);
   }
 
   /**
@@ -269,9 +174,7 @@ export class IngressAudioBuffer {
   acknowledge(generation: number, untilMs = Infinity): boolean {
     if (generation === 0 || generation !== this.#generation) return false;
     const translated = this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs < untilMs);
-    // The third loudest is no crack, unless there is hardly any speech.
-    const [loudest = 0, , loud = 0] = translated.map(({ level }) => level).toSorted((a, b) => b - a);
-    this.#voiceLevel = Math.max(loud, loudest / VOICE_RANGE, VOICE_DECAY * this.#voiceLevel);
+    this.#levels.learnVoice(translated);
     this.#release(untilMs);
     return true;
   }
@@ -283,7 +186,7 @@ export class IngressAudioBuffer {
   forgetSilence(untilMs: number, withoutAnswer = false): void {
     const speech = withoutAnswer ? this.oldestVoice : this.oldestSpeech;
     // The song is over.
-    if (withoutAnswer && !this.oldestSpeech) this.#musicLevel = 0;
+    if (withoutAnswer && !this.oldestSpeech) this.#levels.forgetMusic();
     this.#release(Math.min(untilMs, (speech?.sentAtMs ?? Infinity) - (withoutAnswer ? SOFT_BEGINNING_MS : 0)));
   }
 
@@ -298,9 +201,7 @@ export class IngressAudioBuffer {
    */
   forgetUnanswered(untilMs: number): void {
     const heard = this.#heardBefore(Math.min(untilMs, this.#sentMs));
-    const heardTwice = heard.filter(({ passedOver }) => passedOver).map(({ level }) => level);
-    const [, loud = 0] = heardTwice.toSorted((a, b) => b - a);
-    this.#musicLevel = Math.max(loud, this.#musicLevel);
+    this.#levels.learnMusic(heard.filter(({ passedOver }) => passedOver));
     const [speech] = this.#unheardIn(heard.filter(({ passedOver }) => !passedOver));
     for (const entry of heard) entry.passedOver = true;
     this.#release(speech ? speech.sentAtMs - SOFT_BEGINNING_MS : (heard.at(-1)?.sentAtMs ?? 0));
@@ -326,9 +227,9 @@ export class IngressAudioBuffer {
   drain(canSend: () => boolean, send: OutgoingChunkListener): number {
     let bytes = 0;
     for (let entry = this.#pending.first; entry && canSend(); entry = this.#pending.first) {
-      // What it has hidden since may be the seller, who has turned away from the microphone.
-      if (entry.level < this.#roomLevel / ROOM_DEPTH) this.#roomLevel = 0;
-      send({ ...entry, isVoice: this.#isVoice(entry), isMusic: this.#isMusic(entry), sentAtMs: this.#sentMs });
+      this.#levels.noticeQuiet(entry);
+      const [isVoice, isMusic] = [this.#levels.isVoice(entry), this.#levels.isMusic(entry)];
+      send({ ...entry, isVoice, isMusic, sentAtMs: this.#sentMs });
       bytes += this.#pending.remove(0, 1);
       entry.sentAtMs = this.#sentMs;
       this.#sentMs += entry.pcm.byteLength / MICROPHONE_BYTES_PER_MS;
@@ -368,29 +269,13 @@ export class IngressAudioBuffer {
     return [...this.#unconfirmed.entries, ...this.#pending.entries];
   }
 
-  #isVoice({ audioClass, level }: Entry): boolean {
-    if (this.#voiceLevel === 0) return audioClass === 'speech' || audioClass === 'unjudged';
-    // Our detector may miss a voice, but not one that is as quiet as a room.
-    const isHeard = audioClass !== 'suppressed_silence' || level >= QUIETEST_MISSED_VOICE;
-    const room = Math.min(ROOM_MARGIN * this.#roomLevel, this.#voiceLevel / ROOM_RANGE);
-    return isHeard && level >= Math.max(this.#voiceLevel / VOICE_RANGE, room);
-  }
-
-  /** Music that is half as loud as the voice may hide it, so then every sound counts. */
-  #isMusic({ level }: Entry): boolean {
-    return level <= Math.min(MUSIC_MARGIN * this.#musicLevel, this.#voiceLevel / ROOM_RANGE);
-  }
-
   #heardBefore(untilMs: number): Entry[] {
     return this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs < untilMs - UNSURE_END_MS);
   }
 
-  /** What may be speech that a provider has missed. A usual sentence is heard over music that is quieter than the voice. */
+  /** What may be speech that a provider has missed. */
   #unheardIn(entries: readonly Entry[]): Entry[] {
-    const usual = Math.max(this.#musicLevel, this.#voiceLevel / SENTENCE_RANGE);
-    const isQuieter = this.#musicLevel < this.#voiceLevel;
-    const music = Math.min(MUSIC_MARGIN * this.#musicLevel, isQuieter ? usual : Infinity);
-    return entries.filter((entry) => this.#isVoice(entry) && entry.level > music);
+    return entries.filter((entry) => this.#levels.isVoiceOverMusic(entry));
   }
 
   #release(untilMs: number): void {
@@ -407,46 +292,13 @@ export class IngressAudioBuffer {
     const next = entries.findIndex(({ sentAtMs }) => sentAtMs >= untilMs);
     const last = entries[next - 1];
     if (last?.audioClass === 'unjudged') return entries[next + UNJUDGED_TAIL_CHUNKS]?.sentAtMs ?? untilMs;
-    const isSpeech = (entry: Entry) => entry.audioClass === 'speech' || this.#isVoice(entry);
-    const isPause = !entries.slice(Math.max(0, next - PAUSE_CHUNKS), next).some((entry) => this.#isVoice(entry));
-    if (!last || !isSpeech(last) || (isPause && this.#isVoice(entries[next]!))) return untilMs;
+    const isSpeech = (entry: Entry) => entry.audioClass === 'speech' || this.#levels.isVoice(entry);
+    const isPause = !entries.slice(Math.max(0, next - PAUSE_CHUNKS), next).some((entry) => this.#levels.isVoice(entry));
+    if (!last || !isSpeech(last) || (isPause && this.#levels.isVoice(entries[next]!))) return untilMs;
     const tail = entries.slice(next, next + SENTENCE_TAIL_CHUNKS + 1);
     // Over music our detector hears no end.
-    const end = tail.find((entry) => !isSpeech(entry)) ?? tail.find((entry) => !this.#isVoice(entry));
+    const end = tail.find((entry) => !isSpeech(entry)) ?? tail.find((entry) => !this.#levels.isVoice(entry));
     return end?.sentAtMs ?? untilMs;
-  }
-
-  /** It gets no more of a pause than ends a sentence. */
-  #relieveSlowLine(): void {
-    const { bytes, entries } = this.#pending;
-    if (bytes <= FAR_BEHIND_BYTES) return;
-    const pause = entries.slice(-this.#sentencePauseChunks - 1);
-    // Only the middle goes: the next sentence may begin softly.
-    if (pause.every((entry) => isSilence(entry) && entry.level < this.#voiceLevel / SILENCE_RANGE))
-      this.#pending.remove(entries.length - (pause.length >> 1), 1);
-    if (this.#pending.bytes >= INGRESS_BUFFER_CAPACITY_BYTES) this.#makeRoom();
-  }
-
-  /** In a room with a fan, the pauses are still long. They go before any sentence does. */
-  #makeRoom(): void {
-    const longest = this.#sentencePauseChunks;
-    let silentChunks = 0;
-    const excessAt = this.#pending.entries.findIndex((entry) => {
-      silentChunks = isSilence(entry) && !this.#isVoice(entry) ? silentChunks + 1 : 0;
-      return silentChunks > longest;
-    });
-    if (excessAt < 0) this.#dropSentence();
-    else this.#pending.remove(excessAt - ((longest + 1) >> 1), 1);
-  }
-
-  /** The audience misses one sentence, rather than some syllables of each. */
-  #dropSentence(): void {
-    const { entries } = this.#pending;
-    // The first one may have been sent in part.
-    const pauseAt = entries.slice(0, LONGEST_GAP_CHUNKS).findIndex(isSilence);
-    const start = entries.findIndex((entry, at) => at > pauseAt && !isSilence(entry));
-    const length = entries.slice(start, start + LONGEST_GAP_CHUNKS).findIndex(isSilence);
-    if (start >= 0) this.#pending.drop(start, length < 0 ? LONGEST_GAP_CHUNKS : length);
   }
 
   /** What follows a confirmed sentence without a pause is only its end. */

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
-import type { AudioClass, OutgoingChunk } from './ingress-buffer.ts';
+import type { AudioClass } from './audio-queue.ts';
+import type { OutgoingChunk } from './ingress-buffer.ts';
 import { RealtimePcmIngress, type IngressState } from './pcm-ingress.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
 

@@ -1,6 +1,7 @@
 // The upload: every chunk of an accepted microphone is kept, and sent in order as soon as the connection takes it.
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
-import { IngressAudioBuffer, type AudioClass, type OutgoingChunkListener } from './ingress-buffer.ts';
+import type { AudioClass } from './audio-queue.ts';
+import { IngressAudioBuffer, type OutgoingChunkListener } from './ingress-buffer.ts';
 
 /** Beyond this the audio waits in the buffer, where it can still be replayed, rather than inside the socket. */
 export const SOCKET_BACKLOG_LIMIT_BYTES = 64 * 1024;

@@ -1,9 +1,9 @@
-// Sends the microphone's audio to the provider in order, holds it through an outage, and notices a provider that has stalled.
-import { SingleFlight } from '../../../src/shared/async.ts';
+// Sends the microphone's audio to the provider in order, and holds it until its translation has reached the audience.
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
-import type { AudioClass, IngressBufferSnapshot, OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass } from '../../audio/upload/audio-queue.ts';
+import type { IngressBufferSnapshot } from '../../audio/upload/ingress-buffer.ts';
 import {
   RealtimePcmIngress,
   SOCKET_BACKLOG_LIMIT_BYTES,
@@ -11,18 +11,15 @@ import {
   type PcmIngressCounters,
   type PcmIngressResult,
 } from '../../audio/upload/pcm-ingress.ts';
-import {
-  ResponseStallDetector,
-  UPSTREAM_STALL_RECENT_VOICE_MS,
-  UPSTREAM_STALL_TIMEOUT_MS,
-} from '../../audio/upload/response-stall-detector.ts';
-import { SpeechRhythm } from '../../audio/upload/speech-rhythm.ts';
+import { UPSTREAM_STALL_RECENT_VOICE_MS } from '../../audio/upload/response-stall-detector.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import type { OnConnectionFault } from './fault-notices.ts';
+import { HangWatch } from './hang-watch.ts';
+import { LossNotice } from './loss-notice.ts';
 import type { ProviderLink } from './provider-link.ts';
 import { SuspectSpeech } from './suspect-speech.ts';
 
@@ -30,8 +27,6 @@ const SEND_FAILED = '真实翻译连接在发送音频时中断；音频已暂�
 const CHUNK_BYTES = 100 * MICROPHONE_BYTES_PER_MS;
 const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
-/** How long the seller is told of lost speech: he may be busy with a customer. */
-const LOSS_NOTICE_MS = 60_000;
 /** A long sentence and its translation take less. */
 const LATE_TRANSLATION_MS = 20_000;
 /** A busy provider answers a few seconds late, over any line. What it hears so late has waited in a slow one. */
@@ -42,21 +37,6 @@ const CATCHING_UP_MS = 30_000;
 const PROVIDER_REACTION_MS = 3000;
 /** How long a suspect sentence is alone on a new connection. */
 const SUSPECT_ANSWER_MS = 5000;
-/** A provider that has not answered the finish by then hangs. */
-const FINISH_ANSWER_MS = 3000;
-/** By so much, the provider's times for the edges of a sentence may be wrong. */
-const SENTENCE_EDGE_MS = 1000;
-/** In PCM16 units. Louder music may hide the seller's voice. */
-const LOUD_MUSIC = 1000;
-/**
- * A provider that has sent nothing for so long may have missed speech behind loud music. What was said is kept for two
- * minutes, so it can still be sent again.
- */
-const HIDDEN_SPEECH_WAIT_MS = 90_000;
-/** A membership service in trouble is not asked again sooner. */
-const SERVICE_PAUSE_MS = 15_000;
-/** By then the provider has noticed whatever speech there was in the audio. */
-const SILENCE_KEPT_MS = 30_000;
 
 interface Neighbours {
   readonly ctx: SessionContext;
@@ -76,34 +56,27 @@ const chunkCounts = (counters: PcmIngressCounters) => ({
   failedProviderPcmSendChunks: counters.sendFailed,
 });
 
+const newConnection = () => ({
+  /** Some speech has been brought to its end. */
+  translated: false,
+  /** How far the provider has come, and how late that was on a slow line; 0 on any other. */
+  heard: { untilMs: 0, lateMs: 0 },
+});
+
 export class AudioUpload {
+  readonly hangWatch: HangWatch;
   readonly #parts: Neighbours;
   readonly #ingress: RealtimePcmIngress;
-  readonly #stall = new ResponseStallDetector();
-  readonly #rhythm = new SpeechRhythm();
   readonly #suspect = new SuspectSpeech();
-  readonly #serviceCheck = new SingleFlight<boolean>();
-  #serviceFailedAtMs = -Infinity;
+  readonly #loss = new LossNotice();
+  /** What is known of the present connection. */
+  #connection = newConnection();
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
   #unjudgedSentAtMs = -Infinity;
-  /** When the provider was told to finish: one that hangs does not answer even that. */
-  #askedAtMs: number | null = null;
-  #decision: Promise<void> | null = null;
-  /** Where the last speech that the provider has noticed on this connection has ended; null while nobody knows. */
-  #noticedUntilMs: number | null = 0;
-  /** How far the provider has come on this connection, and how late that was on a slow line; 0 on any other. */
-  #heard = { untilMs: 0, lateMs: 0 };
-  /** How much had been sent on this connection at each of the last checks, oldest first. */
-  #sentMarks: number[] = [];
-  #lastMessageAtMs = -Infinity;
-  #translated = false;
   /** The provider translates a voice that our detector does not hear. */
   #missesSpeech = false;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
-  #toldLossAtMs = -Infinity;
-  /** Since when the notice of an outage hides that of lost speech, which is shown for the rest of its time afterwards. */
-  #lossHiddenAtMs: number | null = null;
   /** A sentence was given up, and the seller has not been told. */
   #owesRefusalNotice = false;
 
@@ -114,12 +87,12 @@ export class AudioUpload {
       () =>
         parts.link.usable &&
         this.#socketBacklog <= SOCKET_BACKLOG_LIMIT_BYTES &&
-        !this.awaitsSignOfLife &&
+        !this.hangWatch.awaitsSignOfLife &&
         !this.#testsSuspect,
       (chunk) => {
         const { pcm, audioClass } = chunk;
         const durationMs = pcm.byteLength / MICROPHONE_BYTES_PER_MS;
-        this.#noteSent(chunk);
+        this.hangWatch.noteSent(chunk);
         parts.ending.drain?.audioSent(durationMs);
         // Buffered and replayed speech counts too: no handoff is safe before the provider has translated it.
         parts.link.lifecycle.observeTransmittedAudio(audioClass, durationMs);
@@ -127,6 +100,11 @@ export class AudioUpload {
       },
       parts.ctx.requestedSilenceMs,
     );
+    this.hangWatch = new HangWatch({
+      ...parts,
+      audioBuffer: this.#ingress.audioBuffer,
+      onSpeechLeftOut: (reachedMs) => this.takeSignOfLife(reachedMs),
+    });
   }
 
   get buffered(): IngressBufferSnapshot {
@@ -140,7 +118,7 @@ export class AudioUpload {
 
   /** The line is back, and some of what was said meanwhile is gone. The seller can say it again now. */
   get hasLostSpeech(): boolean {
-    return this.#parts.ctx.now() - this.#toldLossAtMs < LOSS_NOTICE_MS;
+    return this.#loss.isShown(this.#parts.ctx.now());
   }
 
   /** Something was said so long ago that its translation is late. */
@@ -157,7 +135,7 @@ export class AudioUpload {
   /** How far the upload is behind. The computer and a slow line may hold a lot that counts as sent. */
   get unsentMs(): number {
     const { unsentMs, oldestVoiceAgeMs } = this.#ingress.audioBuffer;
-    return Math.max(unsentMs, Math.min(this.#heard.lateMs, oldestVoiceAgeMs));
+    return Math.max(unsentMs, Math.min(this.#connection.heard.lateMs, oldestVoiceAgeMs));
   }
 
   /** Something was said that may not have been translated yet. */
@@ -178,11 +156,6 @@ export class AudioUpload {
     return this.#ingress.audioBuffer.repeats;
   }
 
-  /** For how long the provider has sent nothing at all. */
-  get sinceLastMessageMs(): number {
-    return this.#parts.ctx.now() - this.#lastMessageAtMs;
-  }
-
   /** Audio waits in the buffer, or may hold speech that we could not detect and the provider has not reported yet. */
   get mayHoldUnheardSpeech(): boolean {
     return this.buffered.pendingBytes > 0 || this.#parts.ctx.now() - this.#unjudgedSentAtMs < PROVIDER_REACTION_MS;
@@ -190,24 +163,7 @@ export class AudioUpload {
 
   /** Some speech on the present connection has been brought to its end. */
   get translated(): boolean {
-    return this.#translated;
-  }
-
-  /** The provider has yet to show that it does not hang. It gets no more audio. */
-  get awaitsSignOfLife(): boolean {
-    return this.#askedAtMs !== null;
-  }
-
-  /** The provider is told to finish, and then gets a new connection, unless it hangs. */
-  askForSignOfLife(): void {
-    const { ctx, link } = this.#parts;
-    this.#askedAtMs = ctx.now();
-    link.socket?.send({ type: 'session.finish' });
-  }
-
-  /** Gives up a provider that has left the question unanswered. */
-  checkSignOfLife(): void {
-    if (this.#askedAtMs !== null && this.#parts.ctx.now() - this.#askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
+    return this.#connection.translated;
   }
 
   get counters() {
@@ -224,7 +180,7 @@ export class AudioUpload {
     const { timers } = this.#parts.ctx;
     this.#timers = [
       timers.setRepeatingTimer(() => this.flushBufferedPcm(), PUMP_INTERVAL_MS),
-      timers.setRepeatingTimer(() => this.#checkProgress(), UPSTREAM_STALL_RECENT_VOICE_MS),
+      timers.setRepeatingTimer(() => this.hangWatch.check(), UPSTREAM_STALL_RECENT_VOICE_MS),
     ];
   }
 
@@ -243,67 +199,28 @@ export class AudioUpload {
   handOver(): () => void {
     const { owedFromMs } = this.#parts.link.lifecycle.speech;
     // One that has translated nothing may have hung until just now.
-    return this.#ingress.audioBuffer.handOver(this.#translated ? owedFromMs : 0);
+    return this.#ingress.audioBuffer.handOver(this.#connection.translated ? owedFromMs : 0);
   }
 
   activate(generation: number): void {
-    this.#stall.connected(this.#parts.ctx.now());
-    this.#translated = false;
-    this.#askedAtMs = null;
-    this.#noticedUntilMs = 0;
-    this.#heard = { untilMs: 0, lateMs: 0 };
-    this.#sentMarks = [];
+    this.hangWatch.noteConnected();
+    this.#connection = newConnection();
     this.#ingress.audioBuffer.activate(generation);
-  }
-
-  noteProviderAlive(): void {
-    this.#lastMessageAtMs = this.#parts.ctx.now();
-    this.#stall.message(this.#lastMessageAtMs);
-  }
-
-  /**
-   * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
-   * count: a confirmation would let go of that speech.
-   */
-  get decision(): Promise<void> | null {
-    return this.#decision;
   }
 
   /** The provider has come to this place in the audio. */
   noteHeard(untilMs: number): void {
-    if (untilMs <= this.#heard.untilMs) return;
+    if (untilMs <= this.#connection.heard.untilMs) return;
     const { ctx, link } = this.#parts;
     const afterMs = this.#ingress.audioBuffer.ageOf(untilMs);
     const isCatchingUp = (link.lifecycle.sessionAge(ctx.now()) ?? 0) - afterMs < CATCHING_UP_MS;
-    this.#heard = { untilMs, lateMs: afterMs < SLOW_LINE_MS || isCatchingUp ? 0 : afterMs };
-  }
-
-  /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */
-  noteReached(startMs: number): void {
-    const { ctx, link } = this.#parts;
-    const { audioBuffer } = this.#ingress;
-    if (startMs > link.lifecycle.speech.transmittedMs) return;
-    if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
-    if (this.#stall.notices(startMs, ctx.now()) || !this.#mayRenew) return this.#learnRoom(startMs);
-    this.#decision = this.#whenReplaceable(() => this.takeSignOfLife(startMs)).finally(() => (this.#decision = null));
-  }
-
-  /** The speech before `endMs` is over, if the provider says where. */
-  noteAnswer(endMs?: number): void {
-    this.#stall.answered();
-    if (endMs !== undefined) this.#noticedUntilMs = Math.max(endMs, this.#noticedUntilMs ?? 0);
-  }
-
-  /** The provider is silent. All that it has not answered is sent again on a new connection. */
-  giveUpConnection(): void {
-    this.#stall.noteStall();
-    this.#reconnect();
+    this.#connection.heard = { untilMs, lateMs: afterMs < SLOW_LINE_MS || isCatchingUp ? 0 : afterMs };
   }
 
   /** What was said on the present connection until then has reached the audience, and need not be sent again. */
   confirm(untilMs: number): void {
     const { link } = this.#parts;
-    this.#translated = true;
+    this.#connection.translated = true;
     this.#missesSpeech = !link.lifecycle.speech.detected;
     this.#ingress.audioBuffer.acknowledge(link.generation, untilMs);
   }
@@ -312,7 +229,7 @@ export class AudioUpload {
   blameSentence(unitId: string): boolean {
     const { ctx, link } = this.#parts;
     const { speech } = link.lifecycle;
-    this.noteAnswer();
+    this.hangWatch.noteAnswer();
     speech.recognise(unitId, ctx.requestedSilenceMs);
     const refused = this.#ingress.audioBuffer.at(speech.startOf(unitId));
     if (!refused || !this.#suspect.accuse(refused, ctx.now())) return false;
@@ -347,7 +264,7 @@ export class AudioUpload {
 
   /** The seller reads of the outage, and of nothing else. */
   noteOutage(): void {
-    if (this.hasLostSpeech) this.#lossHiddenAtMs ??= this.#parts.ctx.now();
+    this.#loss.hide(this.#parts.ctx.now());
   }
 
   /** Returns false when there is no connection to send on; the chunk then waits for one. */
@@ -379,34 +296,6 @@ export class AudioUpload {
       onConnectionFault();
     }
     this.#recordAudioBufferDrops();
-  }
-
-  /** The membership service grants each connection of a platform session. While it is away, there is no other to be had. */
-  get #mayRenew(): boolean {
-    const { settings, window } = this.#parts.ctx;
-    return settings.apiSource !== 'platform' || window.facts().membershipReachable;
-  }
-
-  /** For a connection that may be sound. The service may have gone away unnoticed, so it is asked before that is given up. */
-  async #whenReplaceable(giveUp: () => void): Promise<void> {
-    const { ctx, link } = this.#parts;
-    if (ctx.settings.apiSource === 'platform') {
-      const { generation } = link;
-      const isReplaceable = await this.#serviceCheck.run(() => this.#askService());
-      if (!isReplaceable || !link.accepts(generation)) return;
-    }
-    giveUp();
-  }
-
-  /** Returns whether the service is likely to grant a new connection, or the old one is worth no more waiting. */
-  async #askService(): Promise<boolean> {
-    const { host, now } = this.#parts.ctx;
-    const answer = await host.refreshMembership().catch(() => null);
-    if (answer) return answer.serverReachable === true;
-    this.#serviceFailedAtMs = now();
-    const { serverReachable } = await host.getMembershipStatus();
-    // It answers with an error. That may concern new connections or not, and a provider that hangs must not cost any speech.
-    return serverReachable === true && this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
   }
 
   get #socketBacklog(): number {
@@ -446,66 +335,10 @@ export class AudioUpload {
     const { audioBuffer } = this.#ingress;
     const lost = audioBuffer.takeLostSpeech();
     // Before the first sentence, the buffer takes a song for speech. Nobody knows what was said over it in the outage.
-    const isSong = lost?.replay && !audioBuffer.knowsVoice && this.#rhythm.isMusic;
+    const isSong = lost?.replay && !audioBuffer.knowsVoice && this.hangWatch.hearsMusic;
     const nowMs = this.#parts.ctx.now();
-    this.#toldLossAtMs = lost && !isSong ? nowMs : this.#toldLossAtMs + nowMs - (this.#lossHiddenAtMs ?? nowMs);
-    this.#lossHiddenAtMs = null;
-  }
-
-  /** Between the last sentence and this one the provider has noticed no speech: that is how loud the room is. */
-  #learnRoom(startMs: number): void {
-    if (this.#noticedUntilMs === null || startMs < this.#noticedUntilMs) return;
-    this.#ingress.audioBuffer.passOver(this.#noticedUntilMs + SENTENCE_EDGE_MS, startMs - SENTENCE_EDGE_MS);
-    this.#noticedUntilMs = null;
-  }
-
-  /** Until a sentence was translated, nobody knows how loud the seller is, and only the rhythm tells speech from music. */
-  #noteSent(chunk: OutgoingChunk): void {
-    const { ctx, link } = this.#parts;
-    const nowMs = ctx.now();
-    const unansweredMs = Math.min(link.lifecycle.sessionAge(nowMs) ?? 0, this.sinceLastMessageMs);
-    const mayHideSpeech = chunk.level >= LOUD_MUSIC && unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
-    if (this.#ingress.audioBuffer.knowsVoice || mayHideSpeech) return this.#stall.sent(chunk, nowMs);
-    for (const heard of this.#rhythm.take(chunk)) this.#stall.sent(heard, nowMs);
-    // What came between its breaks was no speech either.
-    if (this.#rhythm.isMusic) this.#stall.forgetSpeech();
-  }
-
-  #checkProgress(): void {
-    const { ctx, link } = this.#parts;
-    const { speech } = link.lifecycle;
-    const lineMoves = speech.transmittedMs > (this.#sentMarks.at(-1) ?? 0);
-    // A provider cannot answer what still waits in a slow line.
-    if (lineMoves && this.buffered.pendingBytes > 0) this.#stall.postpone(ctx.now());
-    this.#sentMarks.push(speech.transmittedMs);
-    // A new connection would not get what is no longer kept.
-    if (!this.#ingress.audioBuffer.holdsVoice) this.#stall.answered();
-    if (link.usable) this.#checkStall();
-    if (this.#sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
-    // Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence.
-    const withoutAnswer = this.sinceLastMessageMs > SILENCE_KEPT_MS;
-    this.#ingress.audioBuffer.forgetSilence(Math.min(this.#sentMarks.shift()!, speech.owedFromMs), withoutAnswer);
-  }
-
-  #checkStall(): void {
-    const { ctx, ending } = this.#parts;
-    const nowMs = ctx.now();
-    if (this.awaitsSignOfLife) {
-      this.checkSignOfLife();
-    } else if (ending.begun) {
-      if (this.#stall.stalled(nowMs)) this.giveUpConnection();
-    } else if (
-      this.#mayRenew &&
-      nowMs - this.#serviceFailedAtMs >= SERVICE_PAUSE_MS &&
-      this.#stall.stalled(nowMs, FINISH_ANSWER_MS)
-    ) {
-      void this.#whenReplaceable(() => {
-        if (this.awaitsSignOfLife || ending.begun || !this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS)) return;
-        // The seller may be silent, and a song is playing.
-        this.#stall.noteStall();
-        this.askForSignOfLife();
-      });
-    }
+    if (lost && !isSong) this.#loss.begin(nowMs);
+    else this.#loss.goOn(nowMs);
   }
 
   #giveUpSpeech(untilMs: number): void {
@@ -518,12 +351,6 @@ export class AudioUpload {
     if (!this.#owesRefusalNotice) return;
     this.#owesRefusalNotice = false;
     this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceRefused, 'error');
-  }
-
-  #reconnect(): void {
-    const { ctx, onConnectionFault } = this.#parts;
-    ctx.events.record('provider.upstream_stalled', { timeoutMs: UPSTREAM_STALL_TIMEOUT_MS });
-    onConnectionFault();
   }
 
   #recordAudioBufferDrops({ force = false } = {}): void {

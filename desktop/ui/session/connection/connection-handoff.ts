@@ -1,7 +1,7 @@
 // The two reasons to replace a working connection in a pause of the speech: new terms, and its age. Both are Qwen's only.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
-import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass } from '../../audio/upload/audio-queue.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';
@@ -74,14 +74,14 @@ export class ConnectionHandoff {
     const { lifecycle } = link;
     const { outputSettled } = router.stream;
     const possible = ctx.provider === 'qwen' && ctx.settings.apiSource !== 'platform';
-    if (!possible || this.#inProgress || upload.awaitsSignOfLife || !this.#canReplace) return;
+    if (!possible || this.#inProgress || upload.hangWatch.awaitsSignOfLife || !this.#canReplace) return;
     const isDue =
       lifecycle.shouldRollover(ctx.now(), audioClass, outputSettled) ||
       (lifecycle.rolloverDue(ctx.now()) && outputSettled && this.#providerHearsPause);
     const isStillSafe = isDue && this.#findPause();
     if (!isStillSafe) return;
     // What a provider leaves unanswered may be music, or a soft voice while it hangs.
-    if (upload.owesVoice) upload.askForSignOfLife();
+    if (upload.owesVoice) upload.hangWatch.askForSignOfLife();
     else void this.#rollOver(isStillSafe);
   }
 

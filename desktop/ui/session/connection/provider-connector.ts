@@ -137,11 +137,12 @@ export class ProviderConnector {
 
   async #deliver(text: string, generation: number): Promise<void> {
     const { ending, link, onConnectionFault, router, upload } = this.#parts;
-    upload.noteProviderAlive();
+    const { hangWatch } = upload;
+    hangWatch.noteMessage();
     const event = router.handleProviderMessage(text, generation);
     if (event?.kind !== 'session_finished') return;
-    if (upload.decision) {
-      await upload.decision;
+    if (hangWatch.decision) {
+      await hangWatch.decision;
       if (!link.accepts(generation)) return;
     }
     if (ending.drain?.finishSent) ending.drain.providerFinished(generation);

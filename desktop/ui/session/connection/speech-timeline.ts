@@ -1,7 +1,7 @@
 // What was said on one connection, as our detector and the provider noticed it, and how much of that the provider still owes.
 // Positions are milliseconds of audio sent on the connection, as the provider counts them too.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
-import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass } from '../../audio/upload/audio-queue.ts';
 
 /** More than are said in the two minutes that a lost connection may leave to be translated at once. */
 const REMEMBERED_UNITS = 256;

@@ -1,6 +1,6 @@
 // Finds the speech that the provider cannot process. It would otherwise be sent again for ever, and hold back all others.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
-import type { SentAudio } from '../../audio/upload/ingress-buffer.ts';
+import type { SentAudio } from '../../audio/upload/audio-queue.ts';
 
 /** How many errors that name a sentence speak against it. */
 const NAMED_TIMES = 2;

@@ -1,5 +1,5 @@
 // Knows a connection's age, and whether the provider has translated all that was said: only then may another take over.
-import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass } from '../../audio/upload/audio-queue.ts';
 import { SpeechTimeline } from './speech-timeline.ts';
 
 const DEFAULTS = {

@@ -1,7 +1,7 @@
 // The way of each 100 ms chunk: it is judged, checked for echo and uploaded, and may find the moment for a rollover.
 import type { PlaybackEchoEvaluation } from '../../audio/microphone/playback-echo.ts';
 import type { SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
-import type { AudioClass } from '../../audio/upload/ingress-buffer.ts';
+import type { AudioClass } from '../../audio/upload/audio-queue.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { AudioUpload } from '../connection/audio-upload.ts';
 import type { ConnectionHandoff } from '../connection/connection-handoff.ts';

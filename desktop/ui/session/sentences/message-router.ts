@@ -126,15 +126,16 @@ export class MessageRouter {
 
   #take(event: NormalizedProviderEvent, frame: PlainRecord, generation: number): void {
     const { ending, link, upload } = this.#parts;
+    const { hangWatch } = upload;
     if (!link.accepts(generation)) return;
     const reachedMs = this.#reachedMs(event);
     upload.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
-    if (!upload.decision) {
-      if (upload.awaitsSignOfLife && event.kind !== 'ignored') return upload.takeSignOfLife(reachedMs);
-      if (reachedMs !== undefined) upload.noteReached(reachedMs);
+    if (!hangWatch.decision) {
+      if (hangWatch.awaitsSignOfLife && event.kind !== 'ignored') return upload.takeSignOfLife(reachedMs);
+      if (reachedMs !== undefined) hangWatch.noteReached(reachedMs);
     }
-    if (upload.decision) return void upload.decision.then(() => this.#take(event, frame, generation));
-    if (isOneOf(event.kind, ANSWERS)) upload.noteAnswer(event.endTimeMs);
+    if (hangWatch.decision) return void hangWatch.decision.then(() => this.#take(event, frame, generation));
+    if (isOneOf(event.kind, ANSWERS)) hangWatch.noteAnswer(event.endTimeMs);
     if (event.kind === 'source_final') ending.drain?.sourceFinal();
     this.#accept(event, frame);
   }

@@ -57,7 +57,7 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
 /** The finish may go out only behind the last byte of audio, and again on a new connection when that one is lost. */
 function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: FinishDrain): void {
   if (!link.usable) return void recovery.recover();
-  upload.checkSignOfLife();
+  upload.hangWatch.checkSignOfLife();
   upload.flushBufferedPcm();
   if (!link.usable || !upload.allSent) return;
   drain.markFinishSent(link.generation);
@@ -70,8 +70,8 @@ function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: Finish
 
 /** The seller says nothing more, so a provider that is silent for so long may not answer at all. */
 function providerHangs({ upload }: DrainedParts, drain: FinishDrain, patienceMs: number): boolean {
-  if (Math.min(drain.finishWaitedMs, upload.sinceLastMessageMs) < patienceMs) return false;
-  if (upload.owesSpeech) upload.giveUpConnection();
+  if (Math.min(drain.finishWaitedMs, upload.hangWatch.sinceLastMessageMs) < patienceMs) return false;
+  if (upload.owesSpeech) upload.hangWatch.giveUpConnection();
   else drain.translated('timeout');
   return true;
 }

@@ -1,0 +1,44 @@
+// What a line does not get that is too slow for all the sound. Whatever it misses, the audience gets whole sentences.
+import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
+import { isSilence, QUEUE_CAPACITY_BYTES, type AudioQueue } from './audio-queue.ts';
+import type { SoundLevels } from './sound-levels.ts';
+
+/** A line that is up and so far behind is too slow for all the audio. */
+const FAR_BEHIND_BYTES = 10_000 * MICROPHONE_BYTES_PER_MS;
+/** Over music our detector hears no end of a sentence. */
+const LONGEST_GAP_CHUNKS = 100;
+
+/** Call it before each chunk that is added. A pause of `pauseChunks` ends a sentence, and stays. */
+export function relieveSlowLine(waiting: AudioQueue, levels: SoundLevels, pauseChunks: number): void {
+  if (waiting.bytes <= FAR_BEHIND_BYTES) return;
+  shortenLastPause(waiting, levels, pauseChunks);
+  if (waiting.bytes < QUEUE_CAPACITY_BYTES) return;
+  if (!shortenNoisyPause(waiting, levels, pauseChunks)) dropSentence(waiting);
+}
+
+function shortenLastPause(waiting: AudioQueue, levels: SoundLevels, pauseChunks: number): void {
+  const pause = waiting.entries.slice(-pauseChunks - 1);
+  // Only the middle goes: the next sentence may begin softly.
+  if (pause.every((entry) => levels.isPause(entry))) waiting.remove(waiting.entries.length - (pause.length >> 1), 1);
+}
+
+/** In a room with a fan, the pauses are still long. They go before any sentence does. Returns false when there is none. */
+function shortenNoisyPause(waiting: AudioQueue, levels: SoundLevels, pauseChunks: number): boolean {
+  let silentChunks = 0;
+  const excessAt = waiting.entries.findIndex((entry) => {
+    silentChunks = isSilence(entry) && !levels.isVoice(entry) ? silentChunks + 1 : 0;
+    return silentChunks > pauseChunks;
+  });
+  if (excessAt >= 0) waiting.remove(excessAt - ((pauseChunks + 1) >> 1), 1);
+  return excessAt >= 0;
+}
+
+/** The audience misses one sentence, rather than some syllables of each. */
+function dropSentence(waiting: AudioQueue): void {
+  const { entries } = waiting;
+  // The first one may have been sent in part.
+  const pauseAt = entries.slice(0, LONGEST_GAP_CHUNKS).findIndex(isSilence);
+  const start = entries.findIndex((entry, at) => at > pauseAt && !isSilence(entry));
+  const length = entries.slice(start, start + LONGEST_GAP_CHUNKS).findIndex(isSilence);
+  if (start >= 0) waiting.drop(start, length < 0 ? LONGEST_GAP_CHUNKS : length);
+}

@@ -1,0 +1,106 @@
+// Learns how loud the seller, the room and its music are from what the provider translates and what it passes over.
+import type { AudioClass } from './audio-queue.ts';
+
+/** Nearly all of a sentence is at most 12 dB quieter than its loudest syllables. Music in the room is quieter than that. */
+const VOICE_RANGE = 4;
+/** No whisper and no helper behind the seller is so much quieter than he is. */
+const SILENCE_RANGE = 16;
+/** How quickly a voice that has become quieter is believed, from one sentence to the next. */
+const VOICE_DECAY = 0.9;
+/** A sound that is half as loud as the voice may be the voice, however loud the room is. */
+const ROOM_RANGE = 2;
+/** How much louder a room may become than it has been. */
+const ROOM_MARGIN = 1.5;
+/** Music and rain are never so much quieter than they have been, unless they are over. */
+const ROOM_DEPTH = 8;
+/** How much louder than the music something must be that was said over it. */
+const MUSIC_MARGIN = 1.5;
+/** How much quieter than the last sentences the loudest syllables of the next one may be, whatever the music is like. */
+const SENTENCE_RANGE = 1.4;
+/** In PCM16 units, like every level here. */
+const QUIETEST_MISSED_VOICE = 200;
+
+interface Sound {
+  readonly audioClass: AudioClass;
+  readonly level: number;
+}
+
+const loudestFirst = (sounds: readonly Sound[]) => sounds.map(({ level }) => level).toSorted((a, b) => b - a);
+
+export class SoundLevels {
+  /** That of the speech which the provider has translated; 0 before the first sentence. */
+  #voice = 0;
+  /** That of music or rain: of what the provider has passed over between two sentences. */
+  #room = 0;
+  #lastPassed = 0;
+  /** That of what two sound connections have heard in silence: it was no speech. */
+  #music = 0;
+
+  /** The provider has translated some speech, so it is known how loud the seller is. */
+  get knowsVoice(): boolean {
+    return this.#voice > 0;
+  }
+
+  learnVoice(translated: readonly Sound[]): void {
+    // The third loudest is no crack, unless there is hardly any speech.
+    const [loudest = 0, , loud = 0] = loudestFirst(translated);
+    this.#voice = Math.max(loud, loudest / VOICE_RANGE, VOICE_DECAY * this.#voice);
+  }
+
+  /** Takes all that came between two sentences. */
+  learnRoom(passedOver: readonly Sound[]): void {
+    const [, , loud] = loudestFirst(passedOver);
+    if (loud === undefined) return;
+    // What is loud only once is a laugh or a sentence that the provider has missed, and not the room.
+    this.#room = Math.min(loud, this.#lastPassed);
+    this.#lastPassed = loud;
+  }
+
+  /** Takes what two sound connections have passed over. */
+  learnMusic(heardTwice: readonly Sound[]): void {
+    const [, loud = 0] = loudestFirst(heardTwice);
+    this.#music = Math.max(loud, this.#music);
+  }
+
+  forgetMusic(): void {
+    this.#music = 0;
+  }
+
+  /** Takes each sound in order. */
+  noticeQuiet({ level }: Sound): void {
+    // What the room has hidden since may be the seller, who has turned away from the microphone.
+    if (level < this.#room / ROOM_DEPTH) this.#room = 0;
+  }
+
+  /** It is as loud as the speech that the provider has translated so far. */
+  isVoice({ audioClass, level }: Sound): boolean {
+    if (this.#voice === 0) return audioClass === 'speech' || audioClass === 'unjudged';
+    // Our detector may miss a voice, but not one that is as quiet as a room.
+    const isHeard = audioClass !== 'suppressed_silence' || level >= QUIETEST_MISSED_VOICE;
+    const room = Math.min(ROOM_MARGIN * this.#room, this.#voice / ROOM_RANGE);
+    return isHeard && level >= Math.max(this.#voice / VOICE_RANGE, room);
+  }
+
+  /** It may be the seller, speaking softly. */
+  isSoftVoice({ level }: Sound): boolean {
+    return level > this.#voice / ROOM_RANGE;
+  }
+
+  /** It is no louder than the known music. Music that is half as loud as the voice may hide it, so then every sound counts. */
+  isMusic({ level }: Sound): boolean {
+    return level <= Math.min(MUSIC_MARGIN * this.#music, this.#voice / ROOM_RANGE);
+  }
+
+  /** It may be speech that a provider has missed. A usual sentence is heard over music that is quieter than the voice. */
+  isVoiceOverMusic(sound: Sound): boolean {
+    const usual = Math.max(this.#music, this.#voice / SENTENCE_RANGE);
+    const isQuieter = this.#music < this.#voice;
+    const music = Math.min(MUSIC_MARGIN * this.#music, isQuieter ? usual : Infinity);
+    return this.isVoice(sound) && sound.level > music;
+  }
+
+  /** Nobody speaks there, not even softly or from afar. */
+  isPause({ audioClass, level }: Sound): boolean {
+    return audioClass === 'suppressed_silence' && level < this.#voice / SILENCE_RANGE;
+  }
+}

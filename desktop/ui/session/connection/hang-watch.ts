@@ -1,0 +1,200 @@
+// Finds out whether a provider that is silent hangs, or has nothing to say. One that hangs loses its connection.
+import type { IngressAudioBuffer, OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
+import {
+  ResponseStallDetector,
+  UPSTREAM_STALL_RECENT_VOICE_MS,
+  UPSTREAM_STALL_TIMEOUT_MS,
+} from '../../audio/upload/response-stall-detector.ts';
+import { SpeechRhythm } from '../../audio/upload/speech-rhythm.ts';
+import type { SessionContext } from '../session-context.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
+import { ConnectionRenewal } from './connection-renewal.ts';
+import type { OnConnectionFault } from './fault-notices.ts';
+import type { ProviderLink } from './provider-link.ts';
+
+/** A provider that has not answered the finish by then hangs. */
+const FINISH_ANSWER_MS = 3000;
+/** By so much, the provider's times for the edges of a sentence may be wrong. */
+const SENTENCE_EDGE_MS = 1000;
+/** In PCM16 units. Louder music may hide the seller's voice. */
+const LOUD_MUSIC = 1000;
+/**
+ * A provider that has sent nothing for so long may have missed speech behind loud music. What was said is kept for two
+ * minutes, so it can still be sent again.
+ */
+const HIDDEN_SPEECH_WAIT_MS = 90_000;
+/** By then the provider has noticed whatever speech there was in the audio. */
+const SILENCE_KEPT_MS = 30_000;
+
+interface Neighbours {
+  readonly audioBuffer: IngressAudioBuffer;
+  readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
+  readonly link: ProviderLink;
+  readonly onConnectionFault: OnConnectionFault;
+  /** The provider does not hang any more, but it has left out what was said before it came to `reachedMs` in the audio. */
+  readonly onSpeechLeftOut: (reachedMs: number) => void;
+}
+
+const newConnection = () => ({
+  /** When the provider was told to finish: one that hangs does not answer even that. */
+  askedAtMs: null as number | null,
+  /** Where the last speech that the provider has noticed has ended; null while nobody knows. */
+  noticedUntilMs: 0 as number | null,
+  /** How much had been sent at each of the last checks, oldest first. */
+  sentMarks: [] as number[],
+});
+
+export class HangWatch {
+  readonly #parts: Neighbours;
+  readonly #stall = new ResponseStallDetector();
+  readonly #rhythm = new SpeechRhythm();
+  readonly #renewal: ConnectionRenewal;
+  /** What is known of the present connection. */
+  #connection = newConnection();
+  #lastMessageAtMs = -Infinity;
+  #decision: Promise<void> | null = null;
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+    const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
+    this.#renewal = new ConnectionRenewal({ ...parts, isWorthless });
+  }
+
+  /** For how long the provider has sent nothing at all. */
+  get sinceLastMessageMs(): number {
+    return this.#parts.ctx.now() - this.#lastMessageAtMs;
+  }
+
+  /** By its rhythm, what was sent last is music. */
+  get hearsMusic(): boolean {
+    return this.#rhythm.isMusic;
+  }
+
+  /** The provider has yet to show that it does not hang. It gets no more audio. */
+  get awaitsSignOfLife(): boolean {
+    return this.#connection.askedAtMs !== null;
+  }
+
+  /**
+   * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
+   * count: a confirmation would let go of that speech.
+   */
+  get decision(): Promise<void> | null {
+    return this.#decision;
+  }
+
+  noteConnected(): void {
+    this.#stall.connected(this.#parts.ctx.now());
+    this.#connection = newConnection();
+  }
+
+  noteMessage(): void {
+    this.#lastMessageAtMs = this.#parts.ctx.now();
+    this.#stall.message(this.#lastMessageAtMs);
+  }
+
+  /** Until a sentence was translated, nobody knows how loud the seller is, and only the rhythm tells speech from music. */
+  noteSent(chunk: OutgoingChunk): void {
+    const { audioBuffer, ctx, link } = this.#parts;
+    const nowMs = ctx.now();
+    const unansweredMs = Math.min(link.lifecycle.sessionAge(nowMs) ?? 0, this.sinceLastMessageMs);
+    const mayHideSpeech = chunk.level >= LOUD_MUSIC && unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
+    if (audioBuffer.knowsVoice || mayHideSpeech) return this.#stall.sent(chunk, nowMs);
+    for (const heard of this.#rhythm.take(chunk)) this.#stall.sent(heard, nowMs);
+    // What came between its breaks was no speech either.
+    if (this.#rhythm.isMusic) this.#stall.forgetSpeech();
+  }
+
+  /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */
+  noteReached(startMs: number): void {
+    const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
+    if (startMs > link.lifecycle.speech.transmittedMs) return;
+    if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
+    if (this.#stall.notices(startMs, ctx.now()) || !this.#renewal.isPossible) return this.#learnRoom(startMs);
+    this.#decision = this.#renewal.whenGranted(() => onSpeechLeftOut(startMs)).finally(() => (this.#decision = null));
+  }
+
+  /** The speech before `endMs` is over, if the provider says where. */
+  noteAnswer(endMs?: number): void {
+    this.#stall.answered();
+    if (endMs !== undefined) this.#connection.noticedUntilMs = Math.max(endMs, this.#connection.noticedUntilMs ?? 0);
+  }
+
+  /** The provider is told to finish, and then gets a new connection, unless it hangs. */
+  askForSignOfLife(): void {
+    const { ctx, link } = this.#parts;
+    this.#connection.askedAtMs = ctx.now();
+    link.socket?.send({ type: 'session.finish' });
+  }
+
+  /** Gives up a provider that has left the question unanswered. */
+  checkSignOfLife(): void {
+    const { askedAtMs } = this.#connection;
+    if (askedAtMs !== null && this.#parts.ctx.now() - askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
+  }
+
+  /** The provider is silent. All that it has not answered is sent again on a new connection. */
+  giveUpConnection(): void {
+    this.#stall.noteStall();
+    this.#reconnect();
+  }
+
+  /** Call it every `UPSTREAM_STALL_RECENT_VOICE_MS`. */
+  check(): void {
+    const { audioBuffer, ctx, link } = this.#parts;
+    const { transmittedMs } = link.lifecycle.speech;
+    const lineMoves = transmittedMs > (this.#connection.sentMarks.at(-1) ?? 0);
+    // A provider cannot answer what still waits in a slow line.
+    if (lineMoves && audioBuffer.snapshot().pendingBytes > 0) this.#stall.postpone(ctx.now());
+    this.#connection.sentMarks.push(transmittedMs);
+    // A new connection would not get what is no longer kept.
+    if (!audioBuffer.holdsVoice) this.#stall.answered();
+    if (link.usable) this.#checkStall();
+    this.#forgetSilence();
+  }
+
+  #checkStall(): void {
+    const { ctx, ending } = this.#parts;
+    const nowMs = ctx.now();
+    if (this.awaitsSignOfLife) {
+      this.checkSignOfLife();
+    } else if (ending.begun) {
+      if (this.#stall.stalled(nowMs)) this.giveUpConnection();
+    } else if (
+      this.#renewal.isPossible &&
+      !this.#renewal.serviceIsInTrouble &&
+      this.#stall.stalled(nowMs, FINISH_ANSWER_MS)
+    ) {
+      void this.#renewal.whenGranted(() => {
+        if (this.awaitsSignOfLife || ending.begun || !this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS)) return;
+        // The seller may be silent, and a song is playing.
+        this.#stall.noteStall();
+        this.askForSignOfLife();
+      });
+    }
+  }
+
+  /** Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence. */
+  #forgetSilence(): void {
+    const { audioBuffer, link } = this.#parts;
+    const { sentMarks } = this.#connection;
+    if (sentMarks.length * UPSTREAM_STALL_RECENT_VOICE_MS <= SILENCE_KEPT_MS) return;
+    const withoutAnswer = this.sinceLastMessageMs > SILENCE_KEPT_MS;
+    audioBuffer.forgetSilence(Math.min(sentMarks.shift()!, link.lifecycle.speech.owedFromMs), withoutAnswer);
+  }
+
+  /** Between the last sentence and this one the provider has noticed no speech: that is how loud the room is. */
+  #learnRoom(startMs: number): void {
+    const { noticedUntilMs } = this.#connection;
+    if (noticedUntilMs === null || startMs < noticedUntilMs) return;
+    this.#parts.audioBuffer.passOver(noticedUntilMs + SENTENCE_EDGE_MS, startMs - SENTENCE_EDGE_MS);
+    this.#connection.noticedUntilMs = null;
+  }
+
+  #reconnect(): void {
+    const { ctx, onConnectionFault } = this.#parts;
+    ctx.events.record('provider.upstream_stalled', { timeoutMs: UPSTREAM_STALL_TIMEOUT_MS });
+    onConnectionFault();
+  }
+}

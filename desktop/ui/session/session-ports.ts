@@ -67,6 +67,8 @@ export interface WindowFacts {
   readonly bootstrapReply: Pick<BootstrapReply, 'packaged' | 'styleCatalog' | 'directGateway'>;
   readonly directStatuses: DirectStatuses;
   readonly hostedSession: HostedSessionView | null;
+  /** Another than at the start, once the microphone is plugged into another port. */
+  readonly microphoneId: string;
   readonly liveRunning: boolean;
   readonly translationPaused: boolean;
   readonly inputHeld: boolean;

@@ -9,7 +9,7 @@ import { readStringField } from '../../messages/user-message.ts';
 import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
 import { selectedOutputLabel } from '../../state/form-readers.ts';
 import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
-import { namesOneDevice, type ListedDevice } from './device-choice.ts';
+import { KnownMicrophones, namesOneDevice, type ListedDevice } from './device-choice.ts';
 import { runLevelMeter } from './level-meter.ts';
 
 type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workbench'>;
@@ -51,6 +51,7 @@ export function createDeviceLists(
 ) {
   const { live, settings } = state;
   const meters = new LatestLifetime();
+  const knownMicrophones = new KnownMicrophones();
   let microphoneCount = 0;
   let heardMicrophoneId: string | null = null;
   let permitted = false;
@@ -67,12 +68,22 @@ export function createDeviceLists(
     runLevelMeter(opened.stream, { bar: elements.micLevel, signal, onHeard: () => (heardMicrophoneId = opened.id) });
   }
 
+  /** Whoever was told to plug it in may take another port. A running session waits for it, or the next one begins with it. */
+  function followIntoOtherPort(microphones: readonly ListedDevice[]): void {
+    const { currentSettings, missingMicrophoneId } = settings;
+    const idNow = (id: string) => knownMicrophones.idNow(id, microphones);
+    if (currentSettings) settings.patch({ microphoneId: idNow(currentSettings.microphoneId) });
+    if (missingMicrophoneId) settings.noteMissingMicrophone(idNow(missingMicrophoneId));
+    knownMicrophones.note(microphones);
+  }
+
   async function refreshAudioDevices(askPermission: boolean): Promise<DeviceRead> {
     if (typeof navigator.mediaDevices?.enumerateDevices !== 'function') throw new Error('当前电脑无法读取声音设备');
     if (askPermission) await openMeteredMicrophone();
     const devices = await navigator.mediaDevices.enumerateDevices();
     const microphones = devices.filter(({ kind }) => kind === 'audioinput');
     const outputs = devices.filter(({ kind }) => kind === 'audiooutput');
+    followIntoOtherPort(microphones);
     fillDeviceSelect(
       elements.microphone,
       microphones,

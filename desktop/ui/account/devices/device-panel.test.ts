@@ -17,6 +17,34 @@ test('in the place of an unplugged microphone the default one is heard, under th
   assert.deepEqual([microphoneId, outputDeviceId], ['unplugged', 'cable']);
 });
 
+test('a microphone in another port stays chosen, also when another one has taken its place meanwhile', async (t) => {
+  const { rig } = await openSettings(t);
+  const ids = await rig.evaluate(async ({ panels, state: { settings } }) => {
+    async function list(...microphones: [deviceId: string, label: string][]) {
+      const devices = microphones.map(([deviceId, label]) => ({
+        kind: 'audioinput',
+        deviceId,
+        label,
+        groupId: deviceId,
+      }));
+      navigator.mediaDevices.enumerateDevices = async () => devices as unknown as MediaDeviceInfo[];
+      await panels.refreshAudioDevices(false);
+      return [settings.loaded.microphoneId, settings.missingMicrophoneId, panels.collectSettings().microphoneId];
+    }
+    settings.patch({ microphoneId: 'port-1' });
+    await list(['port-1', '麦克风 (USB Audio Device)']);
+    await list();
+    const chosen = await list(['port-2', '麦克风 (2- USB Audio Device)']);
+    settings.patch({ microphoneId: 'laptop' });
+    settings.noteMissingMicrophone('port-2');
+    return [chosen, await list(['laptop', '麦克风阵列'], ['port-1', '麦克风 (USB Audio Device)'])];
+  });
+  assert.deepEqual(ids, [
+    ['port-2', null, 'port-2'],
+    ['laptop', 'port-1', 'laptop'],
+  ]);
+});
+
 test('a microphone that opens after the meter was stopped is released', async (t) => {
   const { rig } = await openSettings(t);
   const states = await rig.evaluate(async ({ panels }) => {

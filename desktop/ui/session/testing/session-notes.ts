@@ -43,6 +43,7 @@ export abstract class SessionNotes {
     },
     directStatuses: recordOf(['qwen', 'volcengine'], () => ({ ...DIRECT_STATUS })),
     hostedSession: null as WindowFacts['hostedSession'],
+    microphoneId: '',
     liveRunning: true,
     translationPaused: false,
     inputHeld: false,

@@ -5,7 +5,7 @@ import {
   chooseLocalPlayback,
   choosePhysicalMicrophone,
   isPhysicalMicrophoneLabel,
-  KnownMicrophones,
+  KnownDevices,
   type ListedDevice,
 } from './device-choice.ts';
 
@@ -35,7 +35,7 @@ test('a microphone is known again in another port, and never taken for a second 
   const first = input('port-1', '麦克风 (USB Audio Device)');
   const moved = input('port-2', '麦克风 (2- USB Audio Device)');
   const helpers = input('helper', '麦克风 (3- USB Audio Device)');
-  const known = new KnownMicrophones();
+  const known = new KnownDevices();
   known.note([desk, first, helpers]);
   known.note([desk]);
   // A hub that was loose gives its devices back one by one.

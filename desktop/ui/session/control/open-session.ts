@@ -18,6 +18,7 @@ function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>):
       directStatuses: probe.directStatuses ?? bootstrapReply.directStatuses,
       hostedSession: live.hostedSession && (viewAfterOpening ?? live.hostedSession),
       microphoneId: settings.loaded.microphoneId,
+      outputDeviceId: settings.loaded.outputDeviceId,
       liveRunning: live.liveRunning,
       translationPaused: live.translationPaused,
       inputHeld: live.inputHeld,

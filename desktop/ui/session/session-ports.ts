@@ -67,6 +67,9 @@ export interface WindowFacts {
   readonly bootstrapReply: Pick<BootstrapReply, 'packaged' | 'styleCatalog' | 'directGateway'>;
   readonly directStatuses: DirectStatuses;
   readonly hostedSession: HostedSessionView | null;
+  /** A device that is plugged into another port gets another id than at the start. */
+  readonly microphoneId: string;
+  readonly outputDeviceId: string;
   readonly liveRunning: boolean;
   readonly translationPaused: boolean;
   readonly inputHeld: boolean;

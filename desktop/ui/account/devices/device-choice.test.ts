@@ -5,6 +5,7 @@ import {
   chooseLocalPlayback,
   choosePhysicalMicrophone,
   isPhysicalMicrophoneLabel,
+  KnownDevices,
   type ListedDevice,
 } from './device-choice.ts';
 
@@ -29,6 +30,22 @@ const microphones = [
 ] as const;
 for (const [name, devices, savedId, chosen] of microphones)
   test(`the physical microphone is ${name}`, () => assert.equal(choosePhysicalMicrophone(devices, savedId), chosen));
+
+test('a microphone is known again in another port, and never taken for a second one of its model', () => {
+  const first = input('port-1', '麦克风 (USB Audio Device)');
+  const moved = input('port-2', '麦克风 (2- USB Audio Device)');
+  const helpers = input('helper', '麦克风 (3- USB Audio Device)');
+  const known = new KnownDevices();
+  known.note([desk, first, helpers]);
+  known.note([desk]);
+  // A hub that was loose gives its devices back one by one.
+  assert.equal(known.idNow('port-1', [desk, helpers]), 'port-1');
+  assert.equal(known.idNow('port-1', [input('default', first.label), desk, helpers, moved]), 'port-2');
+  known.note([desk, moved]);
+  assert.equal(known.idNow('port-2', [desk, first]), 'port-1');
+  assert.equal(known.idNow('port-1', [first, moved]), 'port-1');
+  assert.equal(known.idNow('unknown', [desk, moved]), 'unknown');
+});
 
 const inputs = {
   microphone: [

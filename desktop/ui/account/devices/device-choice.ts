@@ -28,6 +28,36 @@ export function choosePhysicalMicrophone(devices: readonly ListedDevice[], saved
   return chosen?.deviceId ?? null;
 }
 
+/** Windows puts a number before the name of a device that it meets in another port: "麦克风 (2- USB Audio Device)". */
+const modelOf = (label: string) => label.replace(/\b\d+- /, '');
+
+/** The devices of one kind that were listed so far, each with all that were there at the same time. */
+export class KnownDevices {
+  readonly #known = new Map<string, { label: string; beside: Set<string> }>();
+
+  note(listed: readonly ListedDevice[]): void {
+    for (const { deviceId, label } of listed) {
+      const beside = this.#known.get(deviceId)?.beside ?? new Set();
+      for (const other of listed) beside.add(other.deviceId);
+      this.#known.set(deviceId, { label, beside });
+    }
+  }
+
+  /**
+   * The id that a device has now: in another port, most get another one. A second one of the same model, which was there
+   * beside it, is never taken for it.
+   */
+  idNow(id: string, listed: readonly ListedDevice[]): string {
+    const known = this.#known.get(id);
+    if (!known?.label || listed.some(({ deviceId }) => deviceId === id)) return id;
+    const [moved, another] = listed.filter(
+      ({ deviceId, label }) =>
+        namesOneDevice(deviceId) && modelOf(label) === modelOf(known.label) && !known.beside.has(deviceId),
+    );
+    return moved && !another ? moved.deviceId : id;
+  }
+}
+
 export function chooseLocalPlayback(outputs: readonly SelectOption[], savedId: string): string | null {
   const local = outputs.filter(
     ({ id, label, disabled }) => namesOneDevice(id) && !disabled && label && !isVirtualDeviceLabel(label),

@@ -9,7 +9,7 @@ import { readStringField } from '../../messages/user-message.ts';
 import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
 import { selectedOutputLabel } from '../../state/form-readers.ts';
 import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
-import { namesOneDevice, type ListedDevice } from './device-choice.ts';
+import { KnownDevices, namesOneDevice, type ListedDevice } from './device-choice.ts';
 import { runLevelMeter } from './level-meter.ts';
 
 type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workbench'>;
@@ -51,6 +51,8 @@ export function createDeviceLists(
 ) {
   const { live, settings } = state;
   const meters = new LatestLifetime();
+  const knownMicrophones = new KnownDevices();
+  const knownOutputs = new KnownDevices();
   let microphoneCount = 0;
   let heardMicrophoneId: string | null = null;
   let permitted = false;
@@ -67,12 +69,26 @@ export function createDeviceLists(
     runLevelMeter(opened.stream, { bar: elements.micLevel, signal, onHeard: () => (heardMicrophoneId = opened.id) });
   }
 
+  /** Whoever was told to plug a device in may take another port. A running session waits for it, or the next one needs it. */
+  function followIntoOtherPort(microphones: readonly ListedDevice[], outputs: readonly ListedDevice[]): void {
+    const { currentSettings, missingMicrophoneId } = settings;
+    if (currentSettings)
+      settings.patch({
+        microphoneId: knownMicrophones.idNow(currentSettings.microphoneId, microphones),
+        outputDeviceId: knownOutputs.idNow(currentSettings.outputDeviceId, outputs),
+      });
+    if (missingMicrophoneId) settings.noteMissingMicrophone(knownMicrophones.idNow(missingMicrophoneId, microphones));
+    knownMicrophones.note(microphones);
+    knownOutputs.note(outputs);
+  }
+
   async function refreshAudioDevices(askPermission: boolean): Promise<DeviceRead> {
     if (typeof navigator.mediaDevices?.enumerateDevices !== 'function') throw new Error('当前电脑无法读取声音设备');
     if (askPermission) await openMeteredMicrophone();
     const devices = await navigator.mediaDevices.enumerateDevices();
     const microphones = devices.filter(({ kind }) => kind === 'audioinput');
     const outputs = devices.filter(({ kind }) => kind === 'audiooutput');
+    followIntoOtherPort(microphones, outputs);
     fillDeviceSelect(
       elements.microphone,
       microphones,
@@ -123,9 +139,9 @@ export function createDeviceLists(
   }
 
   function watchOutputDevice({ outputDeviceIds }: DeviceRead): void {
-    const session = live.activeSessionSettings;
-    if (!live.liveRunning || session?.outputMode !== 'voice' || !session.outputDeviceId) return;
-    const lost = !outputDeviceIds.includes(session.outputDeviceId);
+    const { outputDeviceId } = settings.loaded;
+    if (!live.liveRunning || live.activeSessionSettings?.outputMode !== 'voice' || !outputDeviceId) return;
+    const lost = !outputDeviceIds.includes(outputDeviceId);
     if (lost === live.outputDeviceLost) return;
     live.setOutputDeviceLost(lost);
     if (lost) live.currentSession?.noteOutputDeviceLost();

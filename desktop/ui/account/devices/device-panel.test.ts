@@ -17,6 +17,32 @@ test('in the place of an unplugged microphone the default one is heard, under th
   assert.deepEqual([microphoneId, outputDeviceId], ['unplugged', 'cable']);
 });
 
+test('a headset in another port stays chosen, and its microphone also when another one has taken its place meanwhile', async (t) => {
+  const { rig } = await openSettings(t);
+  const ids = await rig.evaluate(async ({ panels, state: { settings } }) => {
+    async function list(...names: [deviceId: string, label: string][]) {
+      const devices = ['audioinput', 'audiooutput'].flatMap((kind) =>
+        names.map(([deviceId, label]) => ({ kind, deviceId, label, groupId: deviceId })),
+      );
+      navigator.mediaDevices.enumerateDevices = async () => devices as unknown as MediaDeviceInfo[];
+      await panels.refreshAudioDevices(false);
+      const { microphoneId, outputDeviceId } = panels.collectSettings();
+      return [microphoneId, outputDeviceId, settings.missingMicrophoneId];
+    }
+    settings.patch({ microphoneId: 'port-1', outputDeviceId: 'port-1' });
+    await list(['port-1', '麦克风 (USB Audio Device)']);
+    await list();
+    const chosen = await list(['port-2', '麦克风 (2- USB Audio Device)']);
+    settings.patch({ microphoneId: 'laptop' });
+    settings.noteMissingMicrophone('port-2');
+    return [chosen, await list(['laptop', '麦克风阵列'], ['port-1', '麦克风 (USB Audio Device)'])];
+  });
+  assert.deepEqual(ids, [
+    ['port-2', 'port-2', null],
+    ['laptop', 'port-1', 'port-1'],
+  ]);
+});
+
 test('a microphone that opens after the meter was stopped is released', async (t) => {
   const { rig } = await openSettings(t);
   const states = await rig.evaluate(async ({ panels }) => {
@@ -51,15 +77,18 @@ test('during a session the loss and the return of the output are each told once,
   const { page, rig, host } = await openSettings(t);
   const told = await rig.evaluate(async ({ panels, state }) => {
     const reply = { id: 's', historyAvailable: true, translationTuning: null, aiOpeningText: null };
-    state.live.acceptStart(reply, { ...state.settings.loaded, outputDeviceId: 'cable' }, state.live.apiConnectionPlan);
+    state.settings.patch({ outputDeviceId: 'cable' });
+    state.live.acceptStart(reply, state.settings.loaded, state.live.apiConnectionPlan);
     state.live.goLive({} as never, { epochMs: 1, monotonicMs: 1 });
     const read = await panels.refreshAudioDevices(false);
     const line = document.querySelector('#runtime-message')!;
-    return [['cable'], [], [], ['cable'], ['cable']].map((outputDeviceIds) => {
+    const lines = [['cable'], [], [], ['cable'], ['cable']].map((outputDeviceIds) => {
       line.textContent = '';
       panels.watchOutputDevice({ ...read, outputDeviceIds });
       return line.textContent.slice(6, 9);
     });
+    state.settings.patch({ outputDeviceId: '' });
+    return lines;
   });
   assert.deepEqual(told, ['', '不见了', '', '已重新', '']);
 

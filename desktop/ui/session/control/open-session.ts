@@ -7,7 +7,7 @@ import type { ControlContext } from './control-ports.ts';
 
 function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>): SessionWindow {
   const { host, elements, workbench, panels, messages } = ctx;
-  const { account, live, lastSession, probe, startup, stores } = ctx.state;
+  const { account, live, lastSession, probe, settings, startup, stores } = ctx.state;
   let viewAfterOpening: HostedSessionView | null = null;
 
   function facts(): WindowFacts {
@@ -17,6 +17,8 @@ function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>):
       bootstrapReply,
       directStatuses: probe.directStatuses ?? bootstrapReply.directStatuses,
       hostedSession: live.hostedSession && (viewAfterOpening ?? live.hostedSession),
+      microphoneId: settings.loaded.microphoneId,
+      outputDeviceId: settings.loaded.outputDeviceId,
       liveRunning: live.liveRunning,
       translationPaused: live.translationPaused,
       inputHeld: live.inputHeld,

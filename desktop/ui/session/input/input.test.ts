@@ -44,6 +44,11 @@ test('a lost microphone is opened again, and one that stays away ends nothing', 
   await rig.wait(5000);
   assert.deepEqual(rig.column('audio.input_recovery_failed', 'nextRetryDelayMs'), [1000, 3000, null]);
   assert.equal(rig.shown.microphone, '麦克风暂不可用，直播继续');
+  // In another port.
+  rig.facts.microphoneId = 'port-2';
+  rig.microphoneMissing = false;
+  await rig.wait(3000);
+  assert.equal(rig.microphoneIds.at(-1), 'port-2');
   await rig.stop();
 });
 

@@ -91,7 +91,7 @@ export class MicrophoneInput {
   /** Closes the microphone that is open, inside this call, and opens the chosen one. A later call makes this one fail. */
   async start(): Promise<void> {
     const { ctx, ending, input } = this.#parts;
-    const { microphoneId } = ctx.settings;
+    const { microphoneId } = ctx.window.facts();
     ending.assertStartAllowed();
     const generation = input.open();
     this.#close();

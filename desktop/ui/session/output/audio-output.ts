@@ -107,7 +107,7 @@ export class AudioOutput {
     try {
       const plan = this.#plan(graph);
       // A graph that plays nothing needs no device, and so cannot lose one.
-      await this.#run(graph, playsSound(plan) ? ctx.settings.outputDeviceId : NO_DEVICE);
+      await this.#run(graph, playsSound(plan) ? ctx.window.facts().outputDeviceId : NO_DEVICE);
       this.#stages = buildStages(new MovableGraph(graph, () => this.surviveDeviceLoss()), plan);
       this.#watch.start();
       this.#checkedAtMs = ctx.now();
@@ -176,7 +176,7 @@ export class AudioOutput {
    * and is never heard again.
    */
   async #replaceSilencedGraph(): Promise<void> {
-    const { now, settings } = this.#parts.ctx;
+    const { now, window } = this.#parts.ctx;
     const { graph, plan } = this.#stages!;
     const stoodStill = now() - this.#checkedAtMs >= SILENCING_STANDSTILL_MS;
     // Kept for when the device is back: the graph that was just being opened for it is silenced as well.
@@ -185,14 +185,14 @@ export class AudioOutput {
     if (!stoodStill || !playsSound(plan)) return;
     this.#reportStandstill(graph);
     // The old graph may still be heard, so a slow computer does not count as a lost device.
-    if (!(await this.#moveTo(settings.outputDeviceId))) this.#checkedAtMs = -Infinity;
+    if (!(await this.#moveTo(window.facts().outputDeviceId))) this.#checkedAtMs = -Infinity;
   }
 
   #waitForDevice(voiceWaitsUntilMs: number): void {
     if (!this.#stages) return;
-    const { now, settings, timers, window } = this.#parts.ctx;
+    const { now, timers, window } = this.#parts.ctx;
     const tryDevice = async () => {
-      if (await this.#moveTo(settings.outputDeviceId)) {
+      if (await this.#moveTo(window.facts().outputDeviceId)) {
         this.#deviceLost = false;
         return window.showWorkbenchMessage(LIVE_NOTICES.outputBack, 'error');
       }

@@ -117,10 +117,12 @@ for (const [road, loss] of [
     await rig.say(4);
     assert.equal(rig.session.standingFault, 'outputLost');
     assert.equal(sink(), 'none');
+    // In another port.
+    rig.facts.outputDeviceId = 'port-2';
     rig.outputMissing = false;
     await rig.wait(1500);
     assert.equal(rig.session.standingFault, null);
-    assert.equal(sink(), 'cable');
+    assert.equal(sink(), 'port-2');
     await rig.stop();
     assert.equal(rig.rows.size, 4);
   });

@@ -51,6 +51,7 @@ export class ControlRig extends SessionRig {
     super({ provider: 'qwen', outputMode: 'voice', ...settings });
     const { state, facts } = this;
     const { directStatuses } = facts;
+    state.settings.replace(this.plan.settings);
     state.keepMembership(signedIn());
     state.startup.keepBootstrapReply({ ...facts.bootstrapReply, directStatuses } as unknown as BootstrapReply);
     state.service.keepHostedCatalog({ service_policy: { mode: 'PUBLIC_BETA' } } as HostedCatalog);

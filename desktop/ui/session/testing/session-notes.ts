@@ -43,6 +43,8 @@ export abstract class SessionNotes {
     },
     directStatuses: recordOf(['qwen', 'volcengine'], () => ({ ...DIRECT_STATUS })),
     hostedSession: null as WindowFacts['hostedSession'],
+    microphoneId: '',
+    outputDeviceId: '',
     liveRunning: true,
     translationPaused: false,
     inputHeld: false,
@@ -60,6 +62,8 @@ export abstract class SessionNotes {
 
   constructor(plan: SessionPlan) {
     this.plan = plan;
+    const { microphoneId, outputDeviceId } = plan.settings;
+    Object.assign(this.facts, { microphoneId, outputDeviceId });
   }
 
   abstract get ports(): SessionPorts;

@@ -4,6 +4,7 @@ import { DEFAULT_SETTINGS } from '../../../src/host/settings/settings-record.ts'
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import type { Timer, Timers } from '../../../src/shared/timers.ts';
+import { asRecord } from '../../../src/shared/values.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { SessionPlan } from '../session-context.ts';
 import type { SessionMedia, SessionPorts } from '../session-ports.ts';
@@ -63,6 +64,8 @@ export class SessionRig extends SessionNotes {
   readonly provider = new ScriptedProvider(this.clock);
   readonly graphs: FakeLiveGraph[] = [];
   readonly microphones: FakeMicrophone[] = [];
+  /** What was asked for, once for each attempt. */
+  readonly microphoneIds: unknown[] = [];
   readonly captures: FakeCapture[] = [];
   sampleRate = 16_000;
   microphoneMissing = false;
@@ -240,7 +243,8 @@ export class SessionRig extends SessionNotes {
         this.networkReturned = () => this.subscriptions.has(listener) && listener();
         return this.subscribe(listener);
       },
-      getUserMedia: async () => {
+      getUserMedia: async ({ audio }) => {
+        this.microphoneIds.push(asRecord(asRecord(audio).deviceId).exact);
         if (this.microphoneMissing) throw new DOMException('Requested device not found', this.microphoneError);
         return this.microphones[this.microphones.push(new FakeMicrophone()) - 1]!;
       },

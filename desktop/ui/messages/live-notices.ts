@@ -95,6 +95,8 @@ const STOP_NOTICES = [LIVE_NOTICES.stopUnconfirmed, ...Object.values(SESSION_STO
 export const STOP_REPORT = new RegExp(`^(?:${STOP_NOTICES.join('|')}) [\\p{Script=Han}\\d，、；。“” ]+$`, 'u');
 
 const PASSING_NOTICES = [
+  // One shout is enough for it, and the next one brings it back.
+  LIVE_NOTICES.clipping,
   LIVE_NOTICES.outputBack,
   LIVE_NOTICES.voiceInMicrophone,
   LIVE_NOTICES.sentenceNotSpoken,

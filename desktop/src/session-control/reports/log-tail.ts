@@ -7,12 +7,10 @@ import { MAX_RECENT_EVENTS, newestEvents, reportableType, sessionBoundEvent } fr
 
 /** A live session fills it in minutes, so what a report needs is also searched for in the log before it. */
 const MAX_LOG_TAIL_BYTES = 512 * 1024;
-/** Small, because a search of the whole evening shares the thread with the live sound. */
-const SEARCH_BYTES = 128 * 1024;
+/** Small, because reading the whole evening's log shares the thread with the live sound. */
+const BLOCK_BYTES = 128 * 1024;
 const DAY_MS = 24 * 60 * 60_000;
 const TYPE_MARK = /"type":"([\w.-]+)"/g;
-
-const afterLineBreak = (index: number, otherwise: number) => (index < 0 ? otherwise : index + 1);
 
 /**
  * The reportable lines, and the last one of each other type. Searches without decoding or parsing: a session under way
@@ -26,35 +24,26 @@ function telltaleLinesIn(bytes: Buffer): string[] {
   return Array.from(new Set(starts), (start) => bytes.toString('utf8', start, bytes.indexOf('\n', start)));
 }
 
-const recordsIn = (lines: readonly string[]) => lines.map(parseJson).filter(isPlainRecord);
-
 /**
  * The records of the file's tail, and the telltale ones before it; lines that are no record are left out. The live sound
  * gets a turn after each block.
  */
 async function readRecords(filePath: string, tailBytes: number): Promise<PlainRecord[]> {
   const file = await open(filePath);
-  const block = Buffer.alloc(Math.max(tailBytes, SEARCH_BYTES));
-  async function read(from: number, length: number): Promise<Buffer> {
-    const { bytesRead } = await file.read(block, 0, length, from);
-    return block.subarray(0, bytesRead);
-  }
+  const block = Buffer.alloc(BLOCK_BYTES);
+  const records: PlainRecord[] = [];
   try {
     const { size } = await file.stat();
-    const cut = Math.max(0, size - tailBytes);
-    const end = await read(cut, size - cut);
-    // The first line of the tail is usually cut off, and belongs to the part before it.
-    const wholeFrom = cut === 0 ? 0 : afterLineBreak(end.indexOf('\n'), end.length);
-    const tail = recordsIn(end.toString('utf8', wholeFrom).split(/\r?\n/));
-
-    const earlier: PlainRecord[] = [];
-    for (let position = 0; position < cut + wholeFrom;) {
-      const bytes = await read(position, Math.min(SEARCH_BYTES, cut + wholeFrom - position));
-      const whole = bytes.subarray(0, afterLineBreak(bytes.lastIndexOf('\n'), bytes.length));
-      earlier.push(...recordsIn(telltaleLinesIn(whole)));
+    for (let position = 0; position < size;) {
+      const { bytesRead } = await file.read(block, 0, BLOCK_BYTES, position);
+      const bytes = block.subarray(0, bytesRead);
+      // The next block begins with the line that this one cuts off.
+      const whole = bytes.subarray(0, bytes.lastIndexOf('\n') + 1 || bytesRead);
+      const lines = position < size - tailBytes ? telltaleLinesIn(whole) : whole.toString().split('\n');
+      records.push(...lines.map(parseJson).filter(isPlainRecord));
       position += whole.length || Infinity;
     }
-    return [...earlier, ...tail];
+    return records;
   } finally {
     await file.close();
   }

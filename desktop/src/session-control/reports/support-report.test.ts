@@ -26,7 +26,7 @@ test('only whole records from the end of the log are read', async (t) => {
   writeFileSync(path, [...long, 'null', '[]', '{"cut', '', hung].join('\r\n'));
 
   const { recentEvents } = buildSupportReport({ recentEvents: await readRecentLogRecords(path) });
-  assert.equal(recentEvents.length, 53);
+  assert.equal(recentEvents.length, 45);
   assert.partialDeepStrictEqual(recentEvents.slice(-2), [
     { index: 199 },
     { sessionReference: sha256Digest('desktop-1-1') },

@@ -31,20 +31,21 @@ const microphones = [
 for (const [name, devices, savedId, chosen] of microphones)
   test(`the physical microphone is ${name}`, () => assert.equal(choosePhysicalMicrophone(devices, savedId), chosen));
 
-test('a microphone is known again in another port, and never taken for a second one of its model', () => {
+test('a device is known again in another port, but not where there were two of its model', () => {
   const first = input('port-1', '麦克风 (USB Audio Device)');
   const moved = input('port-2', '麦克风 (2- USB Audio Device)');
-  const helpers = input('helper', '麦克风 (3- USB Audio Device)');
   const known = new KnownDevices();
-  known.note([desk, first, helpers]);
-  known.note([desk]);
-  // A hub that was loose gives its devices back one by one.
-  assert.equal(known.idNow('port-1', [desk, helpers]), 'port-1');
-  assert.equal(known.idNow('port-1', [input('default', first.label), desk, helpers, moved]), 'port-2');
+  known.note([desk, first]);
+  assert.equal(known.idNow('port-1', [desk]), 'port-1');
+  assert.equal(known.idNow('port-1', [desk, moved]), 'port-2');
   known.note([desk, moved]);
   assert.equal(known.idNow('port-2', [desk, first]), 'port-1');
-  assert.equal(known.idNow('port-1', [first, moved]), 'port-1');
   assert.equal(known.idNow('unknown', [desk, moved]), 'unknown');
+  const helpers = input('port-3', '麦克风 (3- USB Audio Device)');
+  known.note([desk, first, helpers]);
+  known.note([desk]);
+  // Their hub is in another port, and has given back only one of them so far.
+  assert.equal(known.idNow('port-1', [desk, input('port-4', '麦克风 (4- USB Audio Device)')]), 'port-1');
 });
 
 const inputs = {

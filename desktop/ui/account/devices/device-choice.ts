@@ -31,29 +31,29 @@ export function choosePhysicalMicrophone(devices: readonly ListedDevice[], saved
 /** Windows puts a number before the name of a device that it meets in another port: "麦克风 (2- USB Audio Device)". */
 const modelOf = (label: string) => label.replace(/\b\d+- /, '');
 
-/** The devices of one kind that were listed so far, each with all that were there at the same time. */
+/** The devices of one kind that were listed so far. */
 export class KnownDevices {
-  readonly #known = new Map<string, { label: string; beside: Set<string> }>();
+  readonly #models = new Map<string, string>();
+  readonly #modelsSeenTwice = new Set<string>();
 
   note(listed: readonly ListedDevice[]): void {
+    const here = new Set<string>();
     for (const { deviceId, label } of listed) {
-      const beside = this.#known.get(deviceId)?.beside ?? new Set();
-      for (const other of listed) beside.add(other.deviceId);
-      this.#known.set(deviceId, { label, beside });
+      const model = modelOf(label);
+      if (here.has(model)) this.#modelsSeenTwice.add(model);
+      here.add(model);
+      this.#models.set(deviceId, model);
     }
   }
 
   /**
-   * The id that a device has now: in another port, most get another one. A second one of the same model, which was there
-   * beside it, is never taken for it.
+   * The id that a device has now: in another port, most get another one. Where there were ever two of its model, nothing tells
+   * them apart: a hub in another port gives them back one by one, and the first may be the other one.
    */
   idNow(id: string, listed: readonly ListedDevice[]): string {
-    const known = this.#known.get(id);
-    if (!known?.label || listed.some(({ deviceId }) => deviceId === id)) return id;
-    const [moved, another] = listed.filter(
-      ({ deviceId, label }) =>
-        namesOneDevice(deviceId) && modelOf(label) === modelOf(known.label) && !known.beside.has(deviceId),
-    );
+    const model = this.#models.get(id);
+    if (!model || this.#modelsSeenTwice.has(model) || listed.some(({ deviceId }) => deviceId === id)) return id;
+    const [moved, another] = listed.filter(({ label }) => modelOf(label) === model);
     return moved && !another ? moved.deviceId : id;
   }
 }

@@ -72,11 +72,15 @@ export function createDeviceLists(
   /** Whoever was told to plug a device in may take another port. A running session waits for it, or the next one needs it. */
   function followIntoOtherPort(microphones: readonly ListedDevice[], outputs: readonly ListedDevice[]): void {
     const { currentSettings, missingMicrophoneId } = settings;
-    if (currentSettings)
+    if (currentSettings) {
+      const outputDeviceId = knownOutputs.idNow(currentSettings.outputDeviceId, outputs);
       settings.patch({
         microphoneId: knownMicrophones.idNow(currentSettings.microphoneId, microphones),
-        outputDeviceId: knownOutputs.idNow(currentSettings.outputDeviceId, outputs),
+        outputDeviceId,
       });
+      // Perhaps no list was read while it was gone, and the voice may have been moved to the speakers.
+      if (outputDeviceId !== currentSettings.outputDeviceId) live.currentSession?.noteOutputDeviceLost();
+    }
     if (missingMicrophoneId) settings.noteMissingMicrophone(knownMicrophones.idNow(missingMicrophoneId, microphones));
     knownMicrophones.note(microphones);
     knownOutputs.note(outputs);

@@ -201,13 +201,12 @@ test('a stop tells what became of the corrections, and shows those that wait for
   assert.deepEqual(rig.sent('applyMemorySnapshot'), [{ candidates: [] }]);
 });
 
-test('the seller is told of a correction that was not kept: the shell shows no success', () => {
+test('the seller is told what became of each correction: the shell shows no success', () => {
   const nothing = { saved: 0, highRiskSkipped: 0, waiting: 0, failed: 0 };
-  const tones = (Object.keys(nothing) as (keyof typeof nothing)[]).map((outcome) => {
-    const correctionReview = { ...nothing, [outcome]: 1 };
-    return stopTexts('user', { confirmed: true, correctionReview }, false).tone;
-  });
-  assert.deepEqual(tones, ['success', 'error', 'error', 'error']);
+  const toneAfter = (outcome: Partial<typeof nothing>) =>
+    stopTexts('user', { confirmed: true, correctionReview: { ...nothing, ...outcome } }, false).tone;
+  assert.equal(toneAfter({}), 'success');
+  for (const outcome of Object.keys(nothing)) assert.equal(toneAfter({ [outcome]: 1 }), 'error', outcome);
 });
 
 test('a correction that cannot take effect keeps its text, and the old connection translates on', async () => {

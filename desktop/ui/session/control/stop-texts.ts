@@ -20,10 +20,11 @@ export function stopTexts(reason: StopReason, { confirmed, correctionReview }: H
     failed > 0 && `${failed} 条待确认内容保存失败，已写入问题报告。`,
   ];
   const nextStep = failed > 0 ? '有待确认内容保存失败，请导出问题报告。' : '如需再次开播，请先重新检查。';
-  const notKept = highRiskSkipped + waiting + failed;
+  // The shell shows no success. A correction that waits is used in no later session until the seller has decided on it.
+  const corrections = saved + highRiskSkipped + waiting + failed;
   return {
     message: sentences.filter(Boolean).join(' '),
-    tone: reasonText || leftSpeech || notKept > 0 || !confirmed ? 'error' : 'success',
+    tone: reasonText || leftSpeech || corrections > 0 || !confirmed ? 'error' : 'success',
     readiness: confirmed ? `本场已经安全停止，${STOPPED}${nextStep}` : LIVE_NOTICES.stopUnconfirmed,
   } as const;
 }

@@ -295,6 +295,7 @@ test('the set-up is remembered within its four steps, and a confirmed route stan
 
 test('during a session only the click-through may change, and a correction reports what became of it', async (t) => {
   const { host, parts, call, snapshot } = await openWindow(t, { prepareHost: useOwnKeys });
+  await assert.rejects(call('correctCurrent', '纯棉', 'cotton', true), /请先开始千问真实同传，再提交本场纠错。/);
   await parts.evaluate(({ state, session, workbench }) => {
     state.live.beginStart();
     state.live.goLive({} as never, { epochMs: Date.now(), monotonicMs: 1 });

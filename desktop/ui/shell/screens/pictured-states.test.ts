@@ -147,7 +147,7 @@ test('in the smallest window no notice covers a title, and a long translation le
 for (const [what, height, taskbar, stretched] of [
   ['1440 x 900', 900, 48, 0],
   ['2560 x 1440 at 150 % without a taskbar', 960, 0, 0],
-  ['3000 x 2000 at 200 %', 1000, 48, 0],
+  ['3000 x 2000 at 200 % with a small taskbar', 1000, 30, 0],
   ['1280 x 1024', 1024, 48, 0],
   ['full HD', 1080, 48, 0],
   ['full HD, made a little higher', 1080, 48, 60],

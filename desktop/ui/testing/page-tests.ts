@@ -13,6 +13,7 @@ import { ScriptedHost, type Answers } from './scripted-host.ts';
 
 export const SMALLEST_WINDOW = { width: 1100, height: 680 };
 const USUAL_WINDOW = { width: 1280, height: 840 };
+const USUAL_DISPLAY = { width: 1920, height: 1080 };
 const ORIGIN = 'http://main.localhost';
 const ADDRESS = `${ORIGIN}/index.html`;
 /** The full browser builds a window with its toolbar for every page, which costs more than most tests do. */
@@ -26,6 +27,8 @@ const FAKE_AUDIO = [
 export interface PageOptions {
   readonly answers?: Answers;
   readonly size?: Size;
+  /** Around a page of another size than usual, it is just as large as the page, and so after each `setViewportSize`. */
+  readonly display?: Size;
   /** Runs before the page loads, for example to install Playwright's clock or an init script. */
   readonly prepare?: (page: Page) => Promise<unknown>;
 }
@@ -55,7 +58,8 @@ export function pageTests<Modules>(testFile: ImportMeta, sources: PageSources) {
 
   return async function openPage(t: TestContext, options: PageOptions = {}): Promise<TestedPage<Modules>> {
     const [browser, files] = await ready;
-    const page = await browser.newPage({ viewport: options.size ?? USUAL_WINDOW, locale: 'zh-CN' });
+    const { size, display = size ?? USUAL_DISPLAY } = options;
+    const page = await browser.newPage({ viewport: size ?? USUAL_WINDOW, screen: display, locale: 'zh-CN' });
     const problems: string[] = [];
     const host = new ScriptedHost(page, options.answers ?? {}, (problem) => problems.push(problem));
 

@@ -14,8 +14,8 @@ test('fits a small display and appears only when its page is ready', async (t) =
 });
 
 for (const [height, y] of [
-  [900, 60],
-  [980, 0],
+  [960, 120],
+  [976, 0],
   [1040, 8],
   [1400, 280],
 ] as const)

@@ -21,14 +21,15 @@ const TITLE_BAR_MIDDLE = 16;
 const HANDLE_WIDTH = 200;
 
 /**
- * Centred, but as far as the display allows above the subtitles, which would cover the stop button. Where much of it would
- * still lie under them, it stands at the foot: the live screen keeps its buttons below the subtitles there.
+ * Centred, but as far as the display allows above the subtitles, which would cover the stop button. On a display of at most
+ * 1003 px it stands at the foot, because the live screen keeps its buttons below the subtitles there (`device-height` in
+ * live.css). Such a display leaves up to 133 px beside a small taskbar, and the next higher one, of 1024 px, at least 136.
  */
 function placeOn(workArea: Rectangle, size: Size): Rectangle {
   const { width, height } = smallerSize(size, workArea);
   const spare = workArea.height - height;
   const x = workArea.x + Math.round((workArea.width - width) / 2);
-  const top = spare < SUBTITLE_ROOM / 2 ? spare : clamp(spare - SUBTITLE_ROOM, 0, Math.round(spare / 2));
+  const top = spare < 135 ? spare : clamp(spare - SUBTITLE_ROOM, 0, Math.round(spare / 2));
   return { x, y: workArea.y + top, width, height };
 }
 

@@ -1,6 +1,8 @@
 // Every state of home, live and summary must fit the window and pass axe-core. Set TINGFAN_PICTURES to look at them.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { calculateOverlayBounds, DEFAULT_OVERLAY_SIZE } from '../../../src/host/windows/overlay-window-placement.ts';
+import { createDesk } from '../../../src/host/windows/testing/desk.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
@@ -141,6 +143,28 @@ test('in the smallest window no notice covers a title, and a long translation le
   await assertTitleFree();
   await inspect('live-three-banners');
 });
+
+for (const [what, height, taskbar, stretched] of [
+  ['1440 x 900', 900, 48, 0],
+  ['2560 x 1440 at 150 % without a taskbar', 960, 0, 0],
+  ['3000 x 2000 at 200 % with a small taskbar', 1000, 30, 0],
+  ['1280 x 1024', 1024, 48, 0],
+  ['full HD', 1080, 48, 0],
+  ['full HD, made a little higher', 1080, 48, 60],
+] as const)
+  test(`during a sale, subtitles of two lines leave the stop button free in the first window on ${what}`, async (t) => {
+    const workArea = { x: 0, y: 0, width: 1500, height: height - taskbar };
+    const { main } = createDesk(t, { displays: [{ id: 'desk', workArea }] });
+    const window = main.createMainWindow().bounds();
+    // Windows' title bar and borders take the rest.
+    const size = { width: window.width - 16, height: window.height - 39 + stretched };
+    const { page } = await openShell(t, LIVE, { size, display: { width: 1500, height } });
+    const button = (await page.locator('[data-focus-key="primary-action"]').boundingBox())!;
+    const middle = window.y + 31 + button.y + button.height / 2;
+    const subtitles = calculateOverlayBounds(workArea, DEFAULT_OVERLAY_SIZE);
+    const foot = subtitles.y + subtitles.height - 8;
+    assert.ok(middle < foot - 134 || middle > foot, `${middle} lies between ${foot - 134} and ${foot}`);
+  });
 
 test('on a small laptop, the subtitles cover no check before a start, no prepared answer, and no way back', async (t) => {
   const { page, show, button } = await openShell(t, IDLE, {

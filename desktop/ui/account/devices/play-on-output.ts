@@ -1,6 +1,6 @@
 // Plays one short sound on a chosen output, in an audio graph of its own.
 import { unlessAborted } from '../../../src/shared/async.ts';
-import type { AudioGraph } from '../../audio/playback/audio-graph.ts';
+import { closeGraph, openOutputDevice } from '../../audio/playback/output-device.ts';
 
 /** Resolves when the sound is over. When `signal` ends, the sound stops and the call fails. */
 export async function playOnOutput(
@@ -8,9 +8,9 @@ export async function playOnOutput(
   makeSound: (graph: AudioContext) => Promise<AudioBuffer> | AudioBuffer,
   { signal, volume = 1 }: { readonly signal: AbortSignal; readonly volume?: number },
 ): Promise<void> {
-  const graph: AudioContext & Pick<AudioGraph, 'setSinkId'> = new AudioContext();
+  const graph = new AudioContext();
   async function play(): Promise<void> {
-    if (outputDeviceId) await graph.setSinkId?.(outputDeviceId);
+    if (outputDeviceId) await openOutputDevice(graph, outputDeviceId);
     const source = new AudioBufferSourceNode(graph, { buffer: await makeSound(graph) });
     signal.throwIfAborted();
     source.connect(new GainNode(graph, { gain: volume })).connect(graph.destination);
@@ -20,6 +20,6 @@ export async function playOnOutput(
   try {
     await unlessAborted(play, signal);
   } finally {
-    await graph.close();
+    void closeGraph(graph);
   }
 }

@@ -240,11 +240,16 @@ test('a failed connect releases the graph, and a stop during it opens no socket'
   await assert.rejects(mute.player.connect('ws://127.0.0.1'), { message: 'TTS voice cannot be empty' });
   assert.equal(mute.graph.state, 'closed');
 
-  const { player, sockets } = new SplitTtsRig({ outputDeviceId: 'cable' });
+  const { player, sockets, graph } = new SplitTtsRig({ outputDeviceId: 'cable' });
+  const device = Promise.withResolvers<void>();
+  graph.setSinkId = () => device.promise;
   const connecting = player.connect('ws://127.0.0.1');
   player.stop();
+  // A graph that is closed before its device has answered crashes the page.
+  assert.equal(graph.state, 'running');
+  device.resolve();
   await assert.rejects(connecting, { message: 'TTS connection aborted: player_stopped' });
-  assert.equal(sockets.length, 0);
+  assert.deepEqual([sockets.length, graph.state], [0, 'closed']);
 });
 
 const serverOpeningText = { text: 'This stream is translated by AI.', textSha256: 'a'.repeat(64) };

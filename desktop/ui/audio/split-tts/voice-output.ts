@@ -1,6 +1,7 @@
 // The player's output: its own volume stage, on the session's audio graph or on a graph that it creates.
 import { clamp } from '../../../src/shared/values.ts';
 import type { AudioGraph, AudioStage } from '../playback/audio-graph.ts';
+import { closeGraph, openOutputDevice } from '../playback/output-device.ts';
 import type { SplitTtsPlayerConfig } from './player-options.ts';
 
 export class VoiceOutput {
@@ -20,12 +21,11 @@ export class VoiceOutput {
 
   async selectDevice(): Promise<void> {
     const { audioContext, outputDeviceId } = this.#config;
-    if (!audioContext && outputDeviceId) await this.graph.setSinkId?.(outputDeviceId);
+    if (!audioContext && outputDeviceId) await openOutputDevice(this.graph, outputDeviceId);
   }
 
   close(): void {
     this.destination.disconnect();
-    // A graph that cannot be closed is closed already.
-    if (!this.#config.audioContext) this.graph.close().catch(() => {});
+    if (!this.#config.audioContext) void closeGraph(this.graph);
   }
 }

@@ -4,6 +4,7 @@ import { errorMessage } from '../../../src/shared/errors.ts';
 import { sleep, type Timer } from '../../../src/shared/timers.ts';
 import type { AudioGraph, AudioSink, AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
 import { MovableGraph } from '../../audio/playback/movable-graph.ts';
+import { closeGraph, openOutputDevice } from '../../audio/playback/output-device.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
 import { StandstillWatch } from '../devices/standstill-watch.ts';
@@ -58,16 +59,6 @@ function buildStages(graph: MovableGraph, plan: LiveMixPlan): OutputStages {
   return { graph, plan, mixLimiter, playbackGain };
 }
 
-/** A graph that cannot be closed is closed already. */
-const closeGraph = (graph: AudioGraph) => graph.close().catch(() => {});
-
-/** What each graph's device answers. Closing a graph before that crashes the page. */
-const openings = new WeakMap<AudioGraph, Promise<void> | undefined>();
-
-function closeWhenOpened(graph: AudioGraph): void {
-  void Promise.allSettled([openings.get(graph)]).then(() => closeGraph(graph));
-}
-
 const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.routeTranslationToOutput;
 
 export class AudioOutput {
@@ -114,7 +105,7 @@ export class AudioOutput {
       this.#silencedChecks = ctx.timers.setRepeatingTimer(() => void this.#replaceSilencedGraph(), SILENCED_CHECK_MS);
       this.#report(graph, plan);
     } catch (error) {
-      closeWhenOpened(graph);
+      void closeGraph(graph);
       ending.assertStartAllowed();
       throw error;
     }
@@ -145,12 +136,7 @@ export class AudioOutput {
   async #run(graph: LiveAudioGraph, sink: AudioSink): Promise<void> {
     const { ctx } = this.#parts;
     const limit = { timeoutMs: OPENING_LIMIT_MS, timers: ctx.timers, signal: this.#closing.signal };
-    const open = () => {
-      const opening = graph.setSinkId?.(sink);
-      openings.set(graph, opening);
-      return opening;
-    };
-    await withDeadline(open, limit).catch((cause: unknown) => {
+    await withDeadline(() => openOutputDevice(graph, sink), limit).catch((cause: unknown) => {
       throw new Error(LIVE_NOTICES.outputCannotOpen, { cause });
     });
     const failure = await withDeadline(() => graph.resume(), limit).then(() => null, errorMessage);
@@ -213,7 +199,7 @@ export class AudioOutput {
       this.#stages!.graph.moveTo(graph);
       return true;
     } catch {
-      closeWhenOpened(graph);
+      void closeGraph(graph);
       return false;
     }
   }

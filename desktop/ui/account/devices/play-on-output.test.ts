@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
+import { FakeAudioGraph } from '../../audio/testing/fake-audio-graph.ts';
+import { playOnOutput } from './play-on-output.ts';
+
+test('a sound that is stopped while its device still opens leaves the graph open until then', async (t) => {
+  const graph = new FakeAudioGraph(new ManualClock());
+  const device = Promise.withResolvers<void>();
+  graph.setSinkId = () => device.promise;
+  Object.assign(globalThis, {
+    AudioContext: function AudioContext() {
+      return graph;
+    },
+  });
+  t.after(() => Reflect.deleteProperty(globalThis, 'AudioContext'));
+  const stop = new AbortController();
+  const playing = playOnOutput('cable', () => assert.fail('Nobody wants to hear it any more'), { signal: stop.signal });
+  stop.abort();
+  await assert.rejects(playing, { name: 'AbortError' });
+  // Closing it now would crash the page.
+  assert.equal(graph.state, 'running');
+  device.resolve();
+  await setImmediate();
+  assert.equal(graph.state, 'closed');
+});

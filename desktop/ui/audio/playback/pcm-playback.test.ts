@@ -25,3 +25,19 @@ test('on a device with 44.1 kHz no sample is heard twice where one chunk ends an
   });
   assert.deepEqual(levels, [0.5]);
 });
+
+test('a chunk that a busy page has started too late is heard to its end', async (t) => {
+  const { ui } = await openPage(t);
+  const heardMs = await ui.evaluate(async ({ schedulePcm }) => {
+    const graph = new OfflineAudioContext(1, 48_000, 48_000);
+    void graph.suspend(0.1).then(() => {
+      const place = { graph: graph as unknown as AudioContext, destination: graph.destination };
+      const samples = new Int16Array(2400).fill(16_384);
+      schedulePcm({ ...place, startAt: graph.currentTime - 0.06, samples, sampleRate: 24_000, onEnded() {} });
+      return graph.resume();
+    });
+    const sound = (await graph.startRendering()).getChannelData(0);
+    return sound.filter((level) => level !== 0).length / 48;
+  });
+  assert.equal(heardMs, 100);
+});

@@ -51,8 +51,9 @@ function startSource({ graph, destination, samples, sampleRate, startAt }: PcmPl
     source.buffer = buffer;
     source.connect(destination);
     source.start(startAt);
-    // At 44.1 kHz it can otherwise last one sample too long, which is added to the next chunk's first: a click.
-    source.stop(startAt + samples.length / sampleRate);
+    // At 44.1 kHz it can otherwise last one sample too long, which is added to the next chunk's first: a click. One that a
+    // busy page has started too late would lose its end, though.
+    if (graph.currentTime <= startAt) source.stop(startAt + samples.length / sampleRate);
     return source;
   } catch {
     // Why the graph refused makes no difference to what a player does next.

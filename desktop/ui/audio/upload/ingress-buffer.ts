@@ -155,7 +155,7 @@ export class IngressAudioBuffer {
   handOver(untilMs: number): () => void {
     const heard = this.#heardBefore(Math.min(untilMs, this.#sentMs));
     // One that has left out something that may be the seller, speaking softly, may have hung until just now.
-    if (heard.some((entry) => this.#levels.isSoftVoice(entry))) return () => {};
+    if (heard.some((entry) => this.#levels.isHalfAsLoudAsVoice(entry))) return () => {};
     return () => {
       for (const entry of heard) entry.passedOver = true;
     };

@@ -28,12 +28,12 @@ interface Sound {
 const loudestFirst = (sounds: readonly Sound[]) => sounds.map(({ level }) => level).toSorted((a, b) => b - a);
 
 export class SoundLevels {
-  /** That of the speech which the provider has translated; 0 before the first sentence. */
+  /** How loud the speech was that the provider has translated; 0 before the first sentence. */
   #voice = 0;
-  /** That of music or rain: of what the provider has passed over between two sentences. */
+  /** How loud the music or the rain is: what the provider has passed over between two sentences. */
   #room = 0;
   #lastPassed = 0;
-  /** That of what two sound connections have heard in silence: it was no speech. */
+  /** How loud that was on which two connections in good order have stayed silent: it was no speech. */
   #music = 0;
 
   /** The provider has translated some speech, so it is known how loud the seller is. */
@@ -56,7 +56,7 @@ export class SoundLevels {
     this.#lastPassed = loud;
   }
 
-  /** Takes what two sound connections have passed over. */
+  /** Takes what two connections in good order have passed over. */
   learnMusic(heardTwice: readonly Sound[]): void {
     const [, loud = 0] = loudestFirst(heardTwice);
     this.#music = Math.max(loud, this.#music);
@@ -81,8 +81,8 @@ export class SoundLevels {
     return isHeard && level >= Math.max(this.#voice / VOICE_RANGE, room);
   }
 
-  /** It may be the seller, speaking softly. */
-  isSoftVoice({ level }: Sound): boolean {
+  /** However loud the room is, such a sound may be the seller, speaking softly. */
+  isHalfAsLoudAsVoice({ level }: Sound): boolean {
     return level > this.#voice / ROOM_RANGE;
   }
 

@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
-import test from 'node:test';
+import test, { type TestContext } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { FakeAudioGraph } from '../../audio/testing/fake-audio-graph.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { playOnOutput } from './play-on-output.ts';
 
-test('a sound that is stopped while its device still opens leaves the graph open until then', async (t) => {
+/** Its device answers only when the test says so. */
+function openSlowDevice(t: TestContext) {
   const graph = new FakeAudioGraph(new ManualClock());
   const device = Promise.withResolvers<void>();
   graph.setSinkId = () => device.promise;
@@ -15,6 +17,11 @@ test('a sound that is stopped while its device still opens leaves the graph open
     },
   });
   t.after(() => Reflect.deleteProperty(globalThis, 'AudioContext'));
+  return { graph, device };
+}
+
+test('a sound that is stopped while its device still opens leaves the graph open until then', async (t) => {
+  const { graph, device } = openSlowDevice(t);
   const stop = new AbortController();
   const playing = playOnOutput('cable', () => assert.fail('Nobody wants to hear it any more'), { signal: stop.signal });
   stop.abort();
@@ -24,4 +31,14 @@ test('a sound that is stopped while its device still opens leaves the graph open
   device.resolve();
   await setImmediate();
   assert.equal(graph.state, 'closed');
+});
+
+test('a sound whose device never answers fails with a word on the device', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  openSlowDevice(t);
+  const playing = playOnOutput('cable', () => assert.fail('It has no device'), {
+    signal: new AbortController().signal,
+  });
+  t.mock.timers.tick(10_000);
+  await assert.rejects(playing, { message: LIVE_NOTICES.outputCannotStart });
 });

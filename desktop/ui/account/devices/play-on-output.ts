@@ -1,6 +1,10 @@
 // Plays one short sound on a chosen output, in an audio graph of its own.
-import { unlessAborted } from '../../../src/shared/async.ts';
+import { withDeadline } from '../../../src/shared/async.ts';
 import { closeGraph, openOutputDevice } from '../../audio/playback/output-device.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+
+/** A device may never answer, or take no sound. The sounds last two seconds at most. */
+const LIMIT_MS = 10_000;
 
 /** Resolves when the sound is over. When `signal` ends, the sound stops and the call fails. */
 export async function playOnOutput(
@@ -9,16 +13,17 @@ export async function playOnOutput(
   { signal, volume = 1 }: { readonly signal: AbortSignal; readonly volume?: number },
 ): Promise<void> {
   const graph = new AudioContext();
-  async function play(): Promise<void> {
+  async function play(wanted: AbortSignal): Promise<void> {
     if (outputDeviceId) await openOutputDevice(graph, outputDeviceId);
     const source = new AudioBufferSourceNode(graph, { buffer: await makeSound(graph) });
-    signal.throwIfAborted();
+    wanted.throwIfAborted();
     source.connect(new GainNode(graph, { gain: volume })).connect(graph.destination);
     source.start();
     await new Promise((ended) => source.addEventListener('ended', ended));
   }
+  const timeoutError = () => new Error(LIVE_NOTICES.outputCannotStart);
   try {
-    await unlessAborted(play, signal);
+    await withDeadline(play, { timeoutMs: LIMIT_MS, signal, timeoutError });
   } finally {
     void closeGraph(graph);
   }

@@ -95,8 +95,9 @@ const STOP_NOTICES = [LIVE_NOTICES.stopUnconfirmed, ...Object.values(SESSION_STO
 export const STOP_REPORT = new RegExp(`^(?:${STOP_NOTICES.join('|')}) [\\p{Script=Han}\\d，、；。“” ]+$`, 'u');
 
 const PASSING_NOTICES = [
-  // One shout is enough for it, and the next one brings it back.
+  // One shout or a strip of packing tape is enough for them, and the next one brings them back.
   LIVE_NOTICES.clipping,
+  LIVE_NOTICES.noisy,
   LIVE_NOTICES.outputBack,
   LIVE_NOTICES.voiceInMicrophone,
   LIVE_NOTICES.sentenceNotSpoken,

@@ -49,6 +49,7 @@ test('a passing notice loses its tone after a while, and a lasting one that foll
 
   assert.equal(await toneLongAfter(gap), 'normal');
   assert.equal(await toneLongAfter(LIVE_NOTICES.clipping), 'normal', 'one shout');
+  assert.equal(await toneLongAfter(LIVE_NOTICES.noisy), 'normal', 'one strip of packing tape');
   assert.equal(await toneLongAfter(gap, LIVE_NOTICES.retriesExhausted), 'error');
 });
 

@@ -55,8 +55,8 @@ for (const { route, provider, ready } of relays) {
     page.send(...backlog, finish);
     const last = await until(() => {
       inSocket.push(upstream.bufferedAmount);
-      // At last it is all in the connection between page and host, which holds some of it by itself.
-      if (connection.audio().length < speech.length / 4) inPage.push(page.socket.bufferedAmount);
+      // At last it is all in the connection between page and host, which holds up to three quarters of it by itself.
+      if (connection.audio().length < speech.length / 10) inPage.push(page.socket.bufferedAmount);
       if (page.socket.bufferedAmount > 0) heardMeanwhile.add(page.events.length);
       return page.heard('session.finished')[0] ?? page.heard('error')[0];
     });

@@ -97,6 +97,7 @@ export const SHELL_TEXT = {
   faqNote:
     '直播中观众问到时，在翻译台点“常见问答”就能看到你写好的中文回答，照着说即可，不会自动发出去。只保存在这台电脑。',
   faqAdd: '添加问答',
+  faqFull: (limit: number) => `最多保存 ${limit} 条，已经满了。请先删除不用的，再添加。`,
   faqQuestion: '观众常问的问题',
   faqQuestionHint: '例：多久发货',
   faqAnswer: '你的中文回答',

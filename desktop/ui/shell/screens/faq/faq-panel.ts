@@ -23,6 +23,7 @@ export function renderFaqPanel(context: ShellViewContext): Screen {
   let entries: readonly FaqEntry[] | null = null;
   const list = createEntryList(createRow);
   const add = shellButton(SHELL_TEXT.faqAdd, () => void addEntry(), 'primary');
+  const full = Object.assign(note(SHELL_TEXT.faqFull(FAQ_PANEL_ENTRY_LIMIT)), { hidden: true });
 
   async function load(): Promise<void> {
     try {
@@ -35,7 +36,8 @@ export function renderFaqPanel(context: ShellViewContext): Screen {
       entries.map((entry, index) => ({ ...entry, index })),
       SHELL_TEXT.faqEmpty,
     );
-    setDisabled(add, entries.length >= FAQ_PANEL_ENTRY_LIMIT);
+    full.hidden = entries.length < FAQ_PANEL_ENTRY_LIMIT;
+    setDisabled(add, !full.hidden);
   }
 
   async function addEntry(): Promise<void> {
@@ -66,6 +68,7 @@ export function renderFaqPanel(context: ShellViewContext): Screen {
     'tf-settings-section',
     shellElement('header', '', shellTextElement('h2', SHELL_TEXT.faq), withFocusKey(add, 'faq-add')),
     note(SHELL_TEXT.faqNote),
+    full,
     list.element,
   );
   return { element, dispose: () => lifetime.abort() };
@@ -78,14 +81,11 @@ export function openFaqDialog(
   onSaved: () => void,
 ): void {
   const edited = entries[index];
-  const question = Object.assign(shellInput(SHELL_TEXT.faqQuestionHint, edited?.question), {
-    required: true,
-    maxLength: FAQ_LIMITS.question,
-  });
+  // Neither field has a maximum length: it would cut a pasted text without a word. The save refuses one that is too long.
+  const question = Object.assign(shellInput(SHELL_TEXT.faqQuestionHint, edited?.question), { required: true });
   const answer = Object.assign(shellElement('textarea', 'tf-input'), {
     rows: 4,
     placeholder: SHELL_TEXT.faqAnswerHint,
-    maxLength: FAQ_LIMITS.answer,
     value: edited?.answer ?? '',
   });
 

@@ -73,6 +73,7 @@ const cases: [string, unknown, string][] = [
     '自备接口还没有填好。请在“设置”里改用平台服务，或联系客服填写密钥。',
   ],
   ['the test of a refused key', '鉴权失败', '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。'],
+  ['a second connection under the name that is filled in for each', 'API 连接名称不能重复', 'API 连接名称不能重复'],
   [
     'a problem report that was picked in place of the backup of the terms',
     '导入文件包含密钥字段，已拒绝写入记忆库',

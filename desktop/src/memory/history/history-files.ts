@@ -16,7 +16,8 @@ export interface RecordPlace {
   readonly id: string;
 }
 
-const metadataPath = ({ folder, id }: RecordPlace) => join(folder, id, 'metadata.vault');
+export const METADATA_FILE = 'metadata.vault';
+const metadataPath = ({ folder, id }: RecordPlace) => join(folder, id, METADATA_FILE);
 const pagePath = ({ folder, id }: RecordPlace, index: number) => join(folder, id, `page-${index}.vault`);
 
 /** Only this store can have encrypted the file, so its version and its id vouch for the other members. */

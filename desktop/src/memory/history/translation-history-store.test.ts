@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
-import { globSync, mkdirSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
+import { codedError } from '../../shared/errors.ts';
 import { createTranslationHistoryStore } from './translation-history-store.ts';
 
 const line = (id: number, difference = {}) => ({
@@ -109,6 +112,32 @@ test('a record is listed and can be deleted only once it has ended', async (t) =
   assert.partialDeepStrictEqual(await store.list(), [{ id, status: 'interrupted' }]);
   await store.remove(id);
   assert.deepEqual(await store.list(), []);
+});
+
+test('a record with a page that could not be deleted stays in the list, where it can be deleted again', async (t) => {
+  const { store, id, metadataFile } = await recording(t);
+  await store.append('live', [line(1)]);
+  await store.end('live');
+  const folder = dirname(metadataFile);
+  const page = join(folder, 'page-0.vault');
+  const { rm } = fs;
+  // As on Windows, all that is not held goes.
+  const deletion = t.mock.method(fs, 'rm', async (path: string, options: object) => {
+    if (path === folder) await rm(metadataFile, options);
+    if (path === folder || path === page) throw codedError('EBUSY');
+    await rm(path, options);
+  });
+  function release(): void {
+    deletion.mock.restore();
+    syncBuiltinESMExports();
+  }
+  t.after(release);
+  syncBuiltinESMExports();
+  await assert.rejects(store.remove(id), { code: 'EBUSY' });
+  release();
+  assert.partialDeepStrictEqual(await store.list(), [{ id }]);
+  await store.remove(id);
+  assert.deepEqual(readdirSync(dirname(folder)), []);
 });
 
 test('another account sees nothing and writes nothing, and the record still ends in its own folder', async (t) => {

@@ -18,7 +18,7 @@ import {
 import * as read from '../../shared/readers.ts';
 import { isCount } from '../../shared/values.ts';
 import { ActiveHistoryRecord } from './active-history-record.ts';
-import { createHistoryFiles, historyError, type RecordPlace } from './history-files.ts';
+import { createHistoryFiles, historyError, METADATA_FILE, type RecordPlace } from './history-files.ts';
 
 export interface TranslationHistoryOptions {
   readonly directory: string;
@@ -64,6 +64,16 @@ async function recordIdsIn(folder: string): Promise<string[]> {
     if (errorCode(error) === 'ENOENT') return [];
     throw historyError('翻译记录暂时无法打开。');
   }
+}
+
+/** A record without metadata is not listed, so a page that could not be deleted would stay on the disk for good. */
+async function removeWithMetadataLast(recordFolder: string): Promise<void> {
+  // On Windows a virus scanner may hold a page for a moment.
+  const persistently = { recursive: true, force: true, maxRetries: 4 };
+  // Whatever keeps the folder from being read makes its removal fail, too, unless it is gone already.
+  const names = await readdir(recordFolder).catch(() => []);
+  for (const name of names) if (name !== METADATA_FILE) await rm(resolve(recordFolder, name), persistently);
+  await rm(recordFolder, persistently);
 }
 
 async function unreadableRecord({ folder, id }: RecordPlace): Promise<TranslationHistoryMetadata> {
@@ -203,8 +213,7 @@ export function createTranslationHistoryStore(options: TranslationHistoryOptions
       if (isRecording({ folder, id })) throw historyError('请结束本场后再删除记录。');
       const recordFolder = resolve(folder, id);
       if (dirname(recordFolder) !== folder) throw historyError('翻译记录位置无效。');
-      // On Windows a virus scanner may hold a page for a moment.
-      await rm(recordFolder, { recursive: true, force: true, maxRetries: 4 });
+      await removeWithMetadataLast(recordFolder);
     });
   }
 

@@ -85,7 +85,8 @@ export function createCancellationForm(ports: CancellationPorts) {
       ports.applyMembershipState(snapshot);
       ports.workbench.invalidatePreflight();
       resetCancellationForm();
-      if (cancellation.cancelled) ports.messages.showMemberMessage(USER_MESSAGES_BY_CODE.ACCOUNT_CANCELLED, 'success');
+      // As a warning, because the sign-in screen that the seller now sees shows no success.
+      if (cancellation.cancelled) ports.messages.showMemberMessage(USER_MESSAGES_BY_CODE.ACCOUNT_CANCELLED, 'warning');
       else writeMessage(line, `注销申请已提交，将在 ${dayText(cancellation.completionDueAt)}前完成。`, 'success');
     });
   }

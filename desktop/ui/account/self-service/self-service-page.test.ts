@@ -185,6 +185,6 @@ test('a completed cancellation is told, although its event has signed the window
   await page.click('#membership-cancel-submit');
   await announce('account-cancelled', SIGNED_OUT);
   reply.resolve({ ...SIGNED_OUT, cancellation: { cancelled: true } });
-  await shows('#member-message', '账号已注销。');
+  await shows('#member-message.warning', '账号已注销。');
   assert.equal(await window.evaluate(({ callsOf }) => callsOf('invalidatePreflight').length), 1);
 });

@@ -73,6 +73,19 @@ test('the identifier follows what is typed, and each mode remembers its own', as
   assert.equal(await page.getByLabel('邮箱', { exact: true }).inputValue(), '13800000001@qq.com');
 });
 
+for (const [mode, copied, plain] of [
+  ['邮箱登录', '138 0000 0001', '13800000001'],
+  ['手机号登录', 'mei＠shop.cn', 'mei@shop.cn'],
+] as const)
+  test(`"${copied}" signs in, although the field is at "${mode}"`, async (t) => {
+    const { page, button, takeCalls } = await openShell(t, SIGNED_OUT_SHELL);
+    await button(mode).click();
+    await page.locator('[autocomplete=username]').fill(copied);
+    await page.getByLabel('密码').fill('secret');
+    await page.keyboard.press('Enter');
+    assert.deepEqual((await takeCalls())[0], ['login', plain, 'secret']);
+  });
+
 test('an address that an input method composes as one word stays whole', async (t) => {
   const { page } = await openShell(t, SIGNED_OUT_SHELL);
   await page.locator('[autocomplete=username]').focus();

@@ -64,6 +64,7 @@ export function renderSignIn(context: ShellViewContext): Screen {
 
   async function submit(): Promise<void> {
     setValue(identifier.input, plainIdentifier(identifier.input.value));
+    identifier.recognize();
     if (identifierCheck.passes() && passwordCheck.passes()) await run('login', () => whileBusy(controls, signIn));
   }
 

@@ -92,6 +92,12 @@ const refusedStarts: [string, SessionRig, (rig: SessionRig) => unknown, RegExp][
     /额度用完/,
   ],
   [
+    'an opening whose voice connects, and finds the quota spent when it is to speak',
+    new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }),
+    (rig) => (rig.provider.voiceRefusal = 'Seed TTS provider rejected the synthesis session (quota)'),
+    /额度用完/,
+  ],
+  [
     'an opening whose voice is lost before it has spoken',
     new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }),
     (rig) => withVoiceSocket(rig, 50, (socket) => socket.hangUp()),

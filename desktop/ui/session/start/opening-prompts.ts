@@ -62,6 +62,8 @@ export async function prepareSeparateVoice(
   if (!player?.enqueue(ctx.aiOpeningText)) throw new Error(LIVE_NOTICES.openingNotSpoken);
   const idle = await player.waitForPlaybackIdle(OPENING_TIMEOUT_MS);
   // A voice that was lost is idle too, without having spoken.
-  if (!idle || separateVoice.unavailable || separateVoice.returning || ending.begun) throw new Error(NOT_PLAYED);
+  if (!idle || separateVoice.unavailable || separateVoice.returning || ending.begun)
+    // Volcengine lets a connection open, and refuses an account only when it is to speak.
+    throw new Error(separateVoice.refusal ? REFUSED[separateVoice.refusal] : NOT_PLAYED);
   ctx.window.noteOpeningPlayed(ctx.memorySessionId);
 }

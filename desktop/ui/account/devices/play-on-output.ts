@@ -3,7 +3,7 @@ import { withDeadline } from '../../../src/shared/async.ts';
 import { closeGraph, openOutputDevice } from '../../audio/playback/output-device.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 
-/** A device may never answer, or take no sound. The sounds last two seconds at most. */
+/** A device may never answer, or take no sound. Each sound lasts some two seconds. */
 const LIMIT_MS = 10_000;
 
 /** Resolves when the sound is over. When `signal` ends, the sound stops and the call fails. */

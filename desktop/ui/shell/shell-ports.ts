@@ -16,5 +16,8 @@ export interface ShellPorts {
   readonly session: Pick<LiveControls, 'startLiveTranslation' | 'toggleTranslationPause' | 'submitLiveCorrection'>;
   readonly account: AccountPanels;
   readonly workbench: Workbench;
-  readonly panels: Pick<Panels, 'applyMemorySnapshot' | 'publicChatItems' | 'submitSupportReportFromWorkbench'>;
+  readonly panels: Pick<
+    Panels,
+    'applyMemorySnapshot' | 'forgetTypedChatKeys' | 'publicChatItems' | 'submitSupportReportFromWorkbench'
+  >;
 }

@@ -91,6 +91,18 @@ test('a test that fails because of the key says so, where "try again" would fail
   await failsWith('密钥被译音服务拒绝');
 });
 
+test('a test replaces a saved key only after a yes', async (t) => {
+  const { page, host, pressAndAnswer } = await openSettings(t, withQwenConnection);
+  await page.fill('#qwen-api-key', 'stand-in-typo');
+  await pressAndAnswer('probe-button', '取消');
+  await page.locator('dialog[open]').waitFor({ state: 'detached' });
+  assert.equal(await page.isEnabled('#probe-button'), true);
+  assert.deepEqual(host.calls('saveApiConnectionCredentials'), []);
+
+  await pressAndAnswer('probe-button', '确定');
+  await host.untilCalled('saveApiConnectionCredentials');
+});
+
 test("another account sees nothing of the editor, and the former one's late answer is dropped", async (t) => {
   const { page, rig, real, host, save } = await openSettings(t, withQwenConnection);
   const held = host.hold('saveApiConnection');

@@ -57,6 +57,23 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
   const selectConnections = (selection: Partial<ApiConnectionSelection>) =>
     panel.whileSwitching(() => changeConnections(host.selectApiConnections(selection)));
 
+  const selectUnifiedConnection = (id: string) =>
+    selectConnections({ unifiedConnectionId: id, translationConnectionId: null, voiceConnectionId: null });
+
+  /** What the seller chose under "翻译接口". The select follows the connection in use until then. */
+  function providerToUse(): ProviderId | null {
+    const { translation } = readers.resolvedApiConnections();
+    const chosen = elements.provider.value;
+    return translation && isOneOf(chosen, PROVIDERS) && chosen !== translation.provider ? chosen : null;
+  }
+
+  async function useProvider(provider: ProviderId): Promise<void> {
+    const saved = service.apiConnectionState.connections.find((connection) => connection.provider === provider);
+    const name = providerDisplayName(provider);
+    if (!saved) throw new Error(`${name}还没有填写。请先在“要设置的服务”里选${name}，填好后再保存。`);
+    await selectUnifiedConnection(saved.id);
+  }
+
   /** Saves the editor's connection, and its key when one was typed. */
   async function saveProviderSecrets(): Promise<void> {
     if (service.connectionSaveBusy) throw new Error('服务信息尚未保存，请先保存或取消修改。');
@@ -165,8 +182,9 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
     changeConnections,
     saveProviderSecrets,
     openServiceSetup,
-    selectUnifiedConnection: (id: string) =>
-      selectConnections({ unifiedConnectionId: id, translationConnectionId: null, voiceConnectionId: null }),
+    selectUnifiedConnection,
+    providerToUse,
+    useProvider,
     listeners: [
       on(elements.serviceSetupProvider, 'change', inSetup(openChosenSetup)),
       on(elements.serviceAccountLink, 'click', inSetup(openConsole)),

@@ -2,6 +2,7 @@
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { ApiConnectionView } from '../../../src/shared/providers/provider-types.ts';
 import { on } from '../../dom/listeners.ts';
+import { askConfirmation } from '../../dom/questions.ts';
 import { setText } from '../../dom/update.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
 import { readStringField } from '../../messages/user-message.ts';
@@ -13,8 +14,11 @@ import { connectionsInUse } from './service-rules.ts';
 type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'messages' | 'workbench'>;
 
 type Neighbours = Pick<SettingsPanels, 'saveSettingsFromForm' | 'resolvedApiConnections'> &
-  Pick<ConnectionEditor, 'editedConnection'> &
+  Pick<ConnectionEditor, 'editedConnection' | 'hasUnsavedConnectionEdits'> &
   Pick<ServicePanel, 'whileSwitching'>;
+
+const REPLACES_SAVED =
+  '测试会先保存刚才的修改，替换原来保存的密钥和设置；测试不通过，或再按“取消”，都不能恢复。继续测试吗？';
 
 export function createServiceProbe({ host, elements, state, messages, workbench }: Ports, calls: Neighbours) {
   function connectionToProbe({ connectionMode }: Settings): ApiConnectionView | null {
@@ -73,6 +77,11 @@ export function createServiceProbe({ host, elements, state, messages, workbench 
     }
   }
 
-  const probeTranslationService = () => calls.whileSwitching(probe);
+  async function probeTranslationService(): Promise<void> {
+    const works = calls.editedConnection()?.credentialStatus.configured;
+    if (works && calls.hasUnsavedConnectionEdits() && !(await askConfirmation(REPLACES_SAVED))) return;
+    await calls.whileSwitching(probe);
+  }
+
   return { listeners: [on(elements.probe, 'click', probeTranslationService)] };
 }

@@ -86,8 +86,24 @@ test('the saved provider follows the translation connection, but not on the plat
   await page.selectOption('#api-source-select', 'byok');
   await rig.evaluate(({ panels }) => panels.settingsMutationChain());
   await page.selectOption('#provider-select', 'volcengine');
-  assert.equal((await save()).provider, 'qwen');
+  assert.equal((await save(false)).provider, 'qwen');
   assert.equal(await page.inputValue('#provider-select'), 'qwen');
+});
+
+test('the provider that was chosen translates after the save, if it has a connection', async (t) => {
+  const { page, save, real } = await openSettings(t, async (real) => {
+    await addConnection(real, 'qwen', { workspaceId: 'ws-1' });
+    await useOwnKeys(real, { provider: 'qwen' });
+  });
+  await page.selectOption('#provider-select', 'volcengine');
+  await assert.rejects(save(), /豆包还没有填写/);
+
+  await page.selectOption('#service-setup-provider', 'volcengine');
+  await page.fill('#volcengine-api-key', 'stand-in-key');
+  await page.selectOption('#provider-select', 'volcengine');
+  assert.equal((await save()).provider, 'volcengine');
+  const { connections, resolved } = await real.ask('getApiConnections');
+  assert.equal(connections.find(({ id }) => id === resolved.translationConnectionId)?.provider, 'volcengine');
 });
 
 test('signed out, the settings can be saved and the provider chosen; an account change fails a running save', async (t) => {

@@ -16,7 +16,10 @@ interface Neighbours {
   readonly form: SettingsForm;
   readonly readers: Pick<ChosenService, 'resolvedApiConnections'>;
   readonly editor: Pick<ConnectionEditor, 'typedCredentials' | 'differsFromSaved'>;
-  readonly connections: Pick<Connections, 'saveProviderSecrets' | 'changeConnections'>;
+  readonly connections: Pick<
+    Connections,
+    'saveProviderSecrets' | 'changeConnections' | 'providerToUse' | 'useProvider'
+  >;
   readonly voices: Pick<VoicePanel, 'changedVoice'>;
 }
 
@@ -64,13 +67,15 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
 
     let settings = form.collectSettings();
     const voice = voices.changedVoice();
+    const savesConnections = withConnection && settings.connectionMode === 'direct';
+    const provider = savesConnections && connections.providerToUse();
     if (settings.publicChat.enabled && !(await ports.ensureVodIvezi())) throw new Error(CHAT_NOT_AGREED);
     if (settings.apiSource === 'byok') {
       settings = await confirmCustomEndpoints(settings);
       requireSameAccount();
-      if (withConnection && settings.connectionMode === 'direct' && editorNeedsSaving())
-        await connections.saveProviderSecrets();
+      if (savesConnections && editorNeedsSaving()) await connections.saveProviderSecrets();
       if (voice) await saveVoiceIntoConnection(voice);
+      if (provider) await connections.useProvider(provider);
       // The first connection, saved just now, has become the translation connection.
       settings = { ...settings, provider: readers.resolvedApiConnections().translation?.provider ?? settings.provider };
     }

@@ -45,6 +45,7 @@ test('leaving support mode discards unsaved edits and a typed key', async (t) =>
     elements.language.value = 'ja';
     elements.qwenWorkspaceId.value = 'ws-typed';
     elements.qwenApiKey.value = 'secret';
+    elements.publicChatApiKey.value = 'secret';
   });
   await page.getByRole('button', { name: '退出支持模式' }).click();
   await page.locator('#tf-main').waitFor();
@@ -52,6 +53,7 @@ test('leaving support mode discards unsaved edits and a typed key', async (t) =>
   assert.equal(await page.inputValue('#language-select'), 'en');
   assert.equal(await page.inputValue('#qwen-workspace-id'), 'ws-saved');
   assert.equal(await page.inputValue('#qwen-api-key'), '');
+  assert.equal(await page.inputValue('#public-chat-api-key'), '');
 });
 
 test('the account dialog borrows the account area, shows no money, and gives it back', async (t) => {

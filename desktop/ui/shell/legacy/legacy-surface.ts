@@ -6,7 +6,9 @@ import { setHidden, setText } from '../../dom/update.ts';
 import type { ShellPorts } from '../shell-ports.ts';
 import { createProjection } from './projection.ts';
 
-export function createLegacySurface({ elements, state, account }: Pick<ShellPorts, 'elements' | 'state' | 'account'>) {
+type Ports = Pick<ShellPorts, 'elements' | 'state' | 'account' | 'panels'>;
+
+export function createLegacySurface({ elements, state, account, panels }: Ports) {
   const { legacyWorkbench, shellLegacyDialogRoot } = elements;
   let supportModeActive = false;
   const roots = [shellLegacyDialogRoot, elements.simpleTopupRoot, elements.paymentSecondary];
@@ -21,6 +23,8 @@ export function createLegacySurface({ elements, state, account }: Pick<ShellPort
     // The connection editor keeps its edits and a typed key when the settings are applied.
     account.fillConnectionEditor(account.resolvedApiConnections().translation);
     account.renderServiceSource();
+    // The next save, of whatever setting, would put them in the place of the saved ones.
+    panels.forgetTypedChatKeys();
   }
 
   function setSupportMode(on: boolean): void {

@@ -20,6 +20,9 @@ export type ChatSettingsPorts = Pick<PanelPorts, 'elements' | 'actions'> &
   PanelPort<'messages', 'showWorkbenchMessage'> &
   PanelPort<'account', 'complianceCenter' | 'applyCredentialStatuses' | 'saveSettingsFromForm'>;
 
+const REPLACES_SAVED =
+  '检查会先保存刚填写的公屏凭证，替换原来保存的；检查不通过，或再按“取消”，都不能恢复。继续检查吗？';
+
 /** Returns the function that gives the line back its present text and mark. */
 function rememberLine(line: HTMLElement): () => void {
   const before = { text: line.textContent, state: line.getAttribute('data-state') };
@@ -61,10 +64,11 @@ export function createChatSettings(ports: ChatSettingsPorts & { applyPublicChatS
     return true;
   }
 
+  const holdsTypedKeys = () => Boolean(apiKey.value.trim() || sessionCookie.value.trim());
+
   /** For every way to save that takes the whole form along. */
   async function saveTypedChatKeys(): Promise<void> {
-    const typed = apiKey.value.trim() || sessionCookie.value.trim();
-    if (typed && !(await saveCredentials())) throw new Error(CHAT_NOT_AGREED);
+    if (holdsTypedKeys() && !(await saveCredentials())) throw new Error(CHAT_NOT_AGREED);
   }
 
   const saveFromButton = () =>
@@ -81,6 +85,8 @@ export function createChatSettings(ports: ChatSettingsPorts & { applyPublicChatS
   }
 
   async function checkChat(): Promise<void> {
+    const saved = state.service.currentCredentialStatuses?.vodivezi?.configured;
+    if (saved && holdsTypedKeys() && !(await askConfirmation(REPLACES_SAVED))) return;
     const restoreLines = lines.map(rememberLine);
     showOnBothLines({ text: '正在检查公屏文字翻译与服务授权…', state: null });
     setText(elements.publicChatPreflightResult, '正在检查，不会公开发送评论…');

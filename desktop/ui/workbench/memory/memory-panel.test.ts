@@ -143,4 +143,8 @@ test('the notices tell what happened to the storage, and only the memory’s can
   await answer('记忆库因损坏已重建');
   await page.waitForSelector('#memory-recovery-notice', { state: 'hidden' });
   assert.equal(await page.isVisible('#operations-notice'), true);
+
+  const unreadable = { code: 'keys-unreadable', message: '本机保存的接口密钥无法读取。', droppedRecords: 0, at: '' };
+  await host.push('onOperationalWarning', unreadable);
+  assert.equal(await page.innerText('#operations-notice-detail'), unreadable.message);
 });

@@ -1,5 +1,6 @@
 // The two notices about this computer's storage: a memory that had to be rebuilt, and a log that cannot be written.
 import type { OperationalWarning } from '../../../src/shared/host/operations.ts';
+import { DAMAGE_MESSAGES } from '../../../src/shared/host/storage-messages.ts';
 import type { MemorySnapshot } from '../../../src/shared/memory/memory-types.ts';
 import { setDisabled } from '../../dom/busy.ts';
 import { setHidden, setText } from '../../dom/update.ts';
@@ -29,11 +30,12 @@ export function createStorageNotices({ elements, messages }: Ports) {
       setText(elements.memoryRecoveryDetail, joinParts(sentences, ' '));
     },
     /** Nothing hides it again. */
-    showOperationsNotice({ message, droppedRecords }: Pick<OperationalWarning, 'message' | 'droppedRecords'>): void {
+    showOperationsNotice({ code, message, droppedRecords }: Omit<OperationalWarning, 'at'>): void {
       const sentences = [
         message || '日志或指标暂时无法写入。',
         droppedRecords > 0 && `已安全丢弃 ${droppedRecords} 条运行记录。`,
-        '同传不会因此中断；请尽快检查磁盘空间和目录权限。',
+        // A damaged file's message says itself what it means for the translation, and what to do.
+        !(code in DAMAGE_MESSAGES) && '同传不会因此中断；请尽快检查磁盘空间和目录权限。',
       ];
       setText(elements.operationsNoticeDetail, joinParts(sentences, ' '));
       setHidden(elements.operationsNotice, false);

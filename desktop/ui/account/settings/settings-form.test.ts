@@ -101,7 +101,14 @@ test('the provider that was chosen translates after the save, if it has a connec
   await page.selectOption('#service-setup-provider', 'volcengine');
   await page.fill('#volcengine-api-key', 'stand-in-key');
   await page.selectOption('#provider-select', 'volcengine');
-  assert.equal((await save()).provider, 'volcengine');
+  // A language that only Qwen speaks.
+  await page.selectOption('#language-select', 'ko');
+  assert.partialDeepStrictEqual(await save(), {
+    provider: 'volcengine',
+    targetLanguage: 'ko',
+    outputMode: 'subtitles',
+  });
+  assert.match((await page.textContent('#runtime-message'))!, /^当前翻译服务不能说韩语/);
   const { connections, resolved } = await real.ask('getApiConnections');
   assert.equal(connections.find(({ id }) => id === resolved.translationConnectionId)?.provider, 'volcengine');
 });

@@ -67,15 +67,13 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
 
     let settings = form.collectSettings();
     const voice = voices.changedVoice();
-    const savesConnections = withConnection && settings.connectionMode === 'direct';
-    const provider = savesConnections && connections.providerToUse();
     if (settings.publicChat.enabled && !(await ports.ensureVodIvezi())) throw new Error(CHAT_NOT_AGREED);
     if (settings.apiSource === 'byok') {
       settings = await confirmCustomEndpoints(settings);
       requireSameAccount();
-      if (savesConnections && editorNeedsSaving()) await connections.saveProviderSecrets();
+      if (withConnection && settings.connectionMode === 'direct' && editorNeedsSaving())
+        await connections.saveProviderSecrets();
       if (voice) await saveVoiceIntoConnection(voice);
-      if (provider) await connections.useProvider(provider);
       // The first connection, saved just now, has become the translation connection.
       settings = { ...settings, provider: readers.resolvedApiConnections().translation?.provider ?? settings.provider };
     }
@@ -87,13 +85,17 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
 
   async function saveSettingsFromForm(showMessages = true): Promise<Settings> {
     const before = workbench.preflightFingerprint(state.settings.loaded);
+    const provider = showMessages && connections.providerToUse();
     const saving = form.beginSave();
     const stored = await store(showMessages, saving.choice);
     saving.apply(stored);
     if (workbench.preflightFingerprint(stored) !== before) workbench.invalidatePreflight();
     if (showMessages) messages.showWorkbenchMessage(SAVED_TEXTS[stored.apiSource], 'success');
     workbench.renderSetupGuide();
-    return stored;
+    if (!provider) return stored;
+    // After the message, because the other provider may not speak the language, and the form then says so.
+    await connections.useProvider(provider);
+    return saveSettingsFromForm(false);
   }
 
   return { saveSettingsFromForm };

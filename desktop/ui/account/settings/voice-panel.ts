@@ -35,7 +35,7 @@ export function createVoicePanel(
     const voice = state.startup.bootstrapReply?.nativeVoices.find((known) => known.id === id);
     const label = voice ? `${voice.id} · ${voice.label}` : '同传原声';
     for (const select of [elements.voice, elements.voicePreset]) setOptions(select, [{ id: '', label }]);
-    setText(elements.voicePresetDetail, '译音由千问同传直接发声。');
+    setText(elements.voicePresetDetail, '译音由千问同传直接发声，不受语速和声音风格影响。');
     setText(elements.voiceConnectionHint, '千问同传自带声音，不需要单独的发声连接。');
   }
 
@@ -46,7 +46,8 @@ export function createVoicePanel(
       label: id === DEFAULT_VOICES[provider] ? `${providerDisplayName(provider)}默认声音` : `自选声音 · ${id}`,
     }));
     for (const select of [elements.voice, elements.voicePreset]) setOptions(select, options, chosen);
-    setText(elements.voicePresetDetail, `译文由${providerDisplayName(provider)}的语音合成朗读。`);
+    const styled = provider === 'qwen' ? '' : '，不受声音风格影响';
+    setText(elements.voicePresetDetail, `译文由${providerDisplayName(provider)}的语音合成朗读${styled}。`);
     setText(elements.voiceConnectionHint, '所选声音保存在当前发声连接里。');
   }
 

@@ -14,6 +14,9 @@ const NOT_A_RULE_PACKAGE = '这不是市场规则包。“导出规则”得到�
 /** No setting is saved and no sale starts until the chat is agreed to or switched off. */
 export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻译时，请在“设置”的“公屏翻译”里把它关掉。';
 
+export const WRONG_WORKSPACE_ID =
+  '“业务空间 ID”填得不对。请从千问的控制台复制业务空间的编号；API Key 要填在它自己的那一栏。';
+
 /** Shown as they are written. */
 export const WORKBENCH_REFUSALS = [
   '首次配置或更换服务区域时，请重新填写独立文本 API Key',
@@ -41,6 +44,7 @@ export const WORKBENCH_REFUSALS = [
   '导入文件超过 2 MB，已拒绝读取',
   '当前接口有未保存的修改，请先保存接口，或取消设置后重新进入。',
   CHAT_NOT_AGREED,
+  WRONG_WORKSPACE_ID,
   '已取消保存：自定义接口尚未授权',
   '该固定答案与当前弹幕类别不一致，已拒绝带入，避免答非所问。',
 ];

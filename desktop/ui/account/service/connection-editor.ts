@@ -1,4 +1,5 @@
 // The editor of an API connection. Its provider inputs exist once: while it is not in use, they belong to the settings.
+import { isProviderIdentifier } from '../../../src/shared/identifiers.ts';
 import { DEFAULT_PROVIDER_CONFIGS } from '../../../src/shared/providers/provider-configs.ts';
 import {
   PROVIDERS,
@@ -8,8 +9,10 @@ import {
   type ProviderConfigs,
   type ProviderId,
 } from '../../../src/shared/providers/provider-types.ts';
+import { plainIdentifier } from '../../../src/shared/text.ts';
 import { setOptions, setValue } from '../../dom/update.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
+import { WRONG_WORKSPACE_ID } from '../../messages/workbench-refusals.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
 import { createProviderInputs } from './provider-inputs.ts';
 import type { ChosenService } from './service-readers.ts';
@@ -99,6 +102,11 @@ export function createConnectionEditor(
     typedCredentials: () => inputs.typedCredentials(editorProtocolProvider()),
     hasUnsavedConnectionEdits: () => inputs.holdSecrets() || subject.kind === 'new' || differsFromSaved(),
 
+    /** A key that is pasted there would be saved in the clear and dialled as a host's name; anything else is dropped. */
+    checkWorkspaceId(): void {
+      const typed = plainIdentifier(elements.qwenWorkspaceId.value);
+      if (typed && (typed.startsWith('sk-') || !isProviderIdentifier(typed))) throw new Error(WRONG_WORKSPACE_ID);
+    },
     beginNewConnection(provider: ProviderId, config: Partial<ProviderConfig> = {}): void {
       subject = { kind: 'new', config };
       showHead(provider);

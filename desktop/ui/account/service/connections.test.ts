@@ -52,6 +52,15 @@ test('without connections only a typed key is an unsaved edit, and only the save
   assert.equal(await page.textContent('#qwen-credential-status'), '已保存');
 });
 
+test('a key that was pasted as the workspace is not saved', async (t) => {
+  const { page, host, save } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'qwen' }));
+  for (const typed of ['sk-0123456789abcdef', '我的空间']) {
+    await page.fill('#qwen-workspace-id', typed);
+    await assert.rejects(save(), /“业务空间 ID”填得不对/);
+  }
+  assert.doesNotMatch(host.called.join(), /save/);
+});
+
 test('a passed test counts for the start only when it tested the connection in use', async (t) => {
   const { page, rig, real } = await openSettings(t, async (real) => {
     await withQwenConnection(real);

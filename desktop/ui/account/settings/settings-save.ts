@@ -15,7 +15,7 @@ type Ports = Pick<SettingsPanelPorts, 'host' | 'state' | 'messages' | 'workbench
 interface Neighbours {
   readonly form: SettingsForm;
   readonly readers: Pick<ChosenService, 'resolvedApiConnections'>;
-  readonly editor: Pick<ConnectionEditor, 'typedCredentials' | 'differsFromSaved'>;
+  readonly editor: Pick<ConnectionEditor, 'typedCredentials' | 'differsFromSaved' | 'checkWorkspaceId'>;
   readonly connections: Pick<
     Connections,
     'saveProviderSecrets' | 'changeConnections' | 'providerToUse' | 'useProvider'
@@ -69,6 +69,7 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
     const voice = voices.changedVoice();
     if (settings.publicChat.enabled && !(await ports.ensureVodIvezi())) throw new Error(CHAT_NOT_AGREED);
     if (settings.apiSource === 'byok') {
+      editor.checkWorkspaceId();
       settings = await confirmCustomEndpoints(settings);
       requireSameAccount();
       if (withConnection && settings.connectionMode === 'direct' && editorNeedsSaving())

@@ -50,6 +50,20 @@ test('a search filters both lists, also after a rebuild', async (t) => {
   assert.deepEqual(await shown(), [SHELL_TEXT.noResults, '青松保温杯']);
 });
 
+test('each pending term and each dialog names its language: one word has a translation in several', async (t) => {
+  const pending = ['es', 'id'].map((code) => ({ ...term(code, '保温杯', 'termo'), targetLanguage: code }));
+  const { page, change, button, inDialog } = await openTerms(t, { listPendingTerms: () => pending });
+  const rows = await page.locator('.tf-entry', { hasText: 'termo' }).allTextContents();
+  assert.match(rows[0]!, /西班牙语/);
+  assert.match(rows[1]!, /印尼语/);
+  await change({ language: 'th' });
+  await button('添加专用词').click();
+  await page.getByRole('dialog').getByText(SHELL_TEXT.termLanguage('泰语')).waitFor();
+  await inDialog('取消').click();
+  await button('修改').first().click();
+  await page.getByRole('dialog').getByText(SHELL_TEXT.termLanguage('英语')).waitFor();
+});
+
 test('in a session only the terms in view are laid out, as the sound would wait for hundreds; a screen reader needs them all', async (t) => {
   const many = Array.from({ length: 500 }, (_, index) => term(`t${index}`, `第${index}号商品`, `item ${index}`));
   const { page, change, shown } = await openTerms(t, { listTerms: () => many });

@@ -23,10 +23,10 @@ export function visibleText(text: string): string {
 }
 
 /**
- * NFKC would join a fraction or a raised sign to the digits before it: "6½" would become 61⁄2, "19⁹⁰" 1990, and "2º" look
- * like 20. Of "Gore-Tex™" it would make Gore-TexTM, and it would put a blank before the accent of "L´Oréal".
+ * Left as they were typed. NFKC would make 61⁄2 of "6½", 1990 of "19⁹⁰", "talla no 38" of "talla nº 38" and Gore-TexTM of
+ * "Gore-Tex™", and would put a blank before the accent of "L´Oréal".
  */
-const SPOILT_BY_NFKC = /((?<=\p{Nd})[\p{No}ªº]+|[™℠\p{Sk}]+)/u;
+const SPOILT_BY_NFKC = /((?<=\p{Nd})\p{No}+|[ªº№™℠\p{Sk}]+)/u;
 
 /** Makes full-width letters and digits plain (NFKC), and leaves one space between words and none at the ends. */
 export function foldText(text: string): string {

@@ -72,7 +72,7 @@ export const SHELL_TEXT = {
   termSource: '原文词或原话',
   termTarget: '已确认的译法',
   termHelp: '填写你已确认的品牌名、人名或专业译法。',
-  termLanguage: (language: string) => `只用于翻译成${language}。给别的语言添加时，请先换好翻译方向。`,
+  termLanguage: (language: string) => `只用于翻译成${language}。加别的语言请先换翻译方向。`,
   persistTerm: '停播后请到“设置”的“专用词”里确认，下一场才会继续用；涉及数字和承诺的内容仅本场保留。',
   save: '保存',
   delete: '删除',

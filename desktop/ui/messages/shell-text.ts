@@ -115,6 +115,7 @@ export const SHELL_TEXT = {
   savedTerms: '已保存的专用词',
   approveTerm: '确认加入',
   rejectTerm: '不加入',
+  replacesTerm: (translation: string) => `确认后会替换已保存的译法：${translation}`,
   highRiskTerm: '含数字或承诺，请核对后确认',
   highRiskConfirm: '我已核对数字、单位和承诺，确认译法准确',
   highRiskTitle: '核对这条专用词',

@@ -183,7 +183,11 @@ test('editing a term changes only its two texts, and a suggestion can be approve
 
   await call('removeTerm', id);
   await call('saveTerm', { sourceText: '纯棉', targetText: 'cotton' });
-  await call('resolvePendingTerm', (await call('listPendingTerms'))[0]!.id, 'approve');
+  const pending = async () => (await call('listPendingTerms'))[0]!;
+  assert.equal((await pending()).replaced, '');
+  await call('saveTerm', { sourceText: '亚麻 ', targetText: 'flax' });
+  assert.equal((await pending()).replaced, 'flax');
+  await call('resolvePendingTerm', (await pending()).id, 'approve');
   const terms = (await call('listTerms')).map((term) => `${term.targetText} ${term.targetLanguage}`);
   assert.deepEqual(terms.sort(), ['cotton en', 'linen en']);
 });

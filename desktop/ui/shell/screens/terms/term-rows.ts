@@ -63,6 +63,7 @@ export function pendingTermRow(term: PendingTerm, decisions: PendingDecisions): 
   const lines = [
     ...pairLines(term),
     languageLine(term),
+    term.replaced && shellTextElement('small', SHELL_TEXT.replacesTerm(term.replaced), 'tf-message warning'),
     term.highRisk && shellTextElement('small', SHELL_TEXT.highRiskTerm, 'tf-message warning'),
   ];
   return {

@@ -14,6 +14,7 @@ const term = (id: string, sourceText: string, targetText: string, highRisk = fal
   targetLanguage: 'en',
   enabled: true,
   highRisk,
+  replaced: '',
   whyUnused: '',
 });
 const SAVED = [
@@ -50,11 +51,15 @@ test('a search filters both lists, also after a rebuild', async (t) => {
   assert.deepEqual(await shown(), [SHELL_TEXT.noResults, '青松保温杯']);
 });
 
-test('each pending term and each dialog names its language: one word has a translation in several', async (t) => {
-  const pending = ['es', 'id'].map((code) => ({ ...term(code, '保温杯', 'termo'), targetLanguage: code }));
+test('a pending term says for which language it is and what it replaces, and a dialog names the language, too', async (t) => {
+  const pending = ['es', 'id'].map((code) => ({
+    ...term(code, '保温杯', 'termo'),
+    targetLanguage: code,
+    replaced: code,
+  }));
   const { page, change, button, inDialog } = await openTerms(t, { listPendingTerms: () => pending });
   const rows = await page.locator('.tf-entry', { hasText: 'termo' }).allTextContents();
-  assert.match(rows[0]!, /西班牙语/);
+  assert.match(rows[0]!, /西班牙语.*已保存的译法：es/);
   assert.match(rows[1]!, /印尼语/);
   await change({ language: 'th' });
   await button('添加专用词').click();

@@ -318,7 +318,7 @@ test('during a session only the click-through may change, and a correction repor
   await parts.evaluate(({ elements }) => void (elements.liveCorrectionButton.disabled = false));
   await assert.rejects(call('correctCurrent', '纯棉', 'cotton', false), /沿用停播后待确认流程/);
   await assert.rejects(call('correctCurrent', '纯棉', 'wool', true), /请先登录账号。/);
-  await call('correctCurrent', '纯\u200b棉', 'cotton', true);
+  await call('correctCurrent', '，纯\u200b棉。', 'cotton', true);
 });
 
 test('a stop that was settled elsewhere frees the summary, and another session’s answer does not', async (t) => {

@@ -26,6 +26,8 @@ const cases = [
   ['requiredText', 'ນ້ຳ', ['ນ້ຳ', 'ນ້ຳ', 'ນ້ຳ']],
   ['requiredText', '６½2º', ['6½2º', '６½2º', '6½2º']],
   ['requiredText', '19⁹⁰', ['19⁹⁰', '19⁹⁰', '19⁹⁰']],
+  ['requiredText', 'Ａ™º№', ['A™º№', 'Ａ™º№', 'A™º№']],
+  ['requiredText', 'L´Ｏ', ['L´O', 'L´Ｏ', 'L´O']],
   ['requiredText', '　', [EMPTY, EMPTY, EMPTY]],
   ['requiredText', 7, [EMPTY, EMPTY, EMPTY]],
   ['requiredText', 'a\0', ['a\0', 'a\0', '名称不能包含控制字符']],

@@ -22,12 +22,15 @@ export function visibleText(text: string): string {
   return text.replace(/[\u00ad\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]/g, '');
 }
 
-/** NFKC would join these to the digits before them: "6½" would become 61⁄2, "19⁹⁰" 1990, and "2º" look like 20. */
-const FRACTION_OR_RAISED = /((?<=\p{Nd})[\p{No}ªº]+)/u;
+/**
+ * Left as they were typed. NFKC would make 61⁄2 of "6½", 1990 of "19⁹⁰", "talla no 38" of "talla nº 38" and Gore-TexTM of
+ * "Gore-Tex™", and would put a blank before the accent of "L´Oréal".
+ */
+const SPOILT_BY_NFKC = /((?<=\p{Nd})\p{No}+|[ªº№™℠\p{Sk}]+)/u;
 
 /** Makes full-width letters and digits plain (NFKC), and leaves one space between words and none at the ends. */
 export function foldText(text: string): string {
-  const pieces = text.split(FRACTION_OR_RAISED);
+  const pieces = text.split(SPOILT_BY_NFKC);
   const plain = pieces.map((piece, index) => (index % 2 === 0 ? piece.normalize('NFKC') : piece)).join('');
   // NFKC takes the vowel of the Thai and Lao words for "water" apart, and behind a tone mark that is a spelling mistake.
   return collapseWhitespace(plain.replaceAll('\u0e4d\u0e32', '\u0e33').replaceAll('\u0ecd\u0eb2', '\u0eb3'));

@@ -49,6 +49,7 @@ export const LIVE_NOTICES = {
   correctionUnsupported: '当前翻译服务不支持直播中自动切换译法会话',
   correctionNotReady: '真实翻译会话尚未准备好',
   correctionUnderWay: '另一个会话交接正在进行，请稍候',
+  correctionRefused: '翻译服务没有接受新的译法，翻译照旧继续。请过一会儿再试。',
   correctionNeedsPause: '主播语音或云端译文尚未收尾，请停顿片刻后再提交纠错',
   diagnosticsNotSaved: '实时翻译诊断未保存，当前问题报告可能缺少停顿过程；翻译仍按原流程运行。',
   echo: '检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。',
@@ -117,4 +118,5 @@ export const QUOTING_NOTICE_RULES = [
   [/；平台直播继续，译音连接仅按限定次数恢复。$/, LIVE_NOTICES.voiceReconnecting],
   [/^本句译音入队失败：/, LIVE_NOTICES.sentenceNotSpoken],
   [/^继续翻译失败：/, LIVE_NOTICES.resumeFailed],
+  [/真实接口在替换握手阶段/, LIVE_NOTICES.correctionRefused],
 ] as const;

@@ -66,12 +66,13 @@ export const SHELL_TEXT = {
   translation: '译文',
   correction: '译得不对？加个专用词',
   correctionTitle: '纠正这句话',
-  correctionNote: '用于后续翻译，已经播出的内容不会改变。',
+  correctionNote: '用于后续翻译，已经播出的内容不会改变。原话里请只留下译错的词，如品牌名，后面的句子才用得上。',
 
   // Terms
   termSource: '原文词或原话',
   termTarget: '已确认的译法',
   termHelp: '填写你已确认的品牌名、人名或专业译法。',
+  termLanguage: (language: string) => `只用于翻译成${language}。加别的语言请先换翻译方向。`,
   persistTerm: '停播后请到“设置”的“专用词”里确认，下一场才会继续用；涉及数字和承诺的内容仅本场保留。',
   save: '保存',
   delete: '删除',
@@ -114,6 +115,7 @@ export const SHELL_TEXT = {
   savedTerms: '已保存的专用词',
   approveTerm: '确认加入',
   rejectTerm: '不加入',
+  replacesTerm: (translation: string) => `确认后会替换已保存的译法：${translation}`,
   highRiskTerm: '含数字或承诺，请核对后确认',
   highRiskConfirm: '我已核对数字、单位和承诺，确认译法准确',
   highRiskTitle: '核对这条专用词',

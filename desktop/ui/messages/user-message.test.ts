@@ -102,6 +102,11 @@ const cases: [string, unknown, string][] = [
     '独立译音正在限定次数内重连；平台直播继续。',
   ],
   [
+    'a correction that the provider refuses',
+    '千问真实接口在替换握手阶段拒绝会话（错误码 429）',
+    '翻译服务没有接受新的译法，翻译照旧继续。请过一会儿再试。',
+  ],
+  [
     'a stop reason with the count of corrections behind it',
     '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“设置”的“专用词”，等你确认。',
     '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“设置”的“专用词”，等你确认。',

@@ -183,7 +183,11 @@ test('editing a term changes only its two texts, and a suggestion can be approve
 
   await call('removeTerm', id);
   await call('saveTerm', { sourceText: '纯棉', targetText: 'cotton' });
-  await call('resolvePendingTerm', (await call('listPendingTerms'))[0]!.id, 'approve');
+  const pending = async () => (await call('listPendingTerms'))[0]!;
+  assert.equal((await pending()).replaced, '');
+  await call('saveTerm', { sourceText: '亚麻 ', targetText: 'flax' });
+  assert.equal((await pending()).replaced, 'flax');
+  await call('resolvePendingTerm', (await pending()).id, 'approve');
   const terms = (await call('listTerms')).map((term) => `${term.targetText} ${term.targetLanguage}`);
   assert.deepEqual(terms.sort(), ['cotton en', 'linen en']);
 });
@@ -314,7 +318,7 @@ test('during a session only the click-through may change, and a correction repor
   await parts.evaluate(({ elements }) => void (elements.liveCorrectionButton.disabled = false));
   await assert.rejects(call('correctCurrent', '纯棉', 'cotton', false), /沿用停播后待确认流程/);
   await assert.rejects(call('correctCurrent', '纯棉', 'wool', true), /请先登录账号。/);
-  await call('correctCurrent', '纯\u200b棉', 'cotton', true);
+  await call('correctCurrent', '，纯\u200b棉。', 'cotton', true);
 });
 
 test('a stop that was settled elsewhere frees the summary, and another session’s answer does not', async (t) => {

@@ -35,6 +35,8 @@ export interface SavedTerm extends StoredTerm {
 
 export interface PendingTerm extends StoredTerm {
   readonly highRisk: boolean;
+  /** The saved translation that an approval overwrites; empty when there is no other one. */
+  readonly replaced: string;
 }
 
 export interface FaqEntry {

@@ -1,5 +1,7 @@
 // The seller's own terms, and the corrections that wait for a decision.
-import type { MemoryEntryRequest, MemorySnapshot } from '../../../src/shared/memory/memory-types.ts';
+import { SCOPE_KEYS } from '../../../src/shared/host/settings.ts';
+import type { MemoryEntryRequest, MemorySnapshot, MemoryTerm } from '../../../src/shared/memory/memory-types.ts';
+import { termPhraseKey } from '../../../src/shared/memory/term-phrases.ts';
 import { visibleText } from '../../../src/shared/text.ts';
 import { CORRECTIONS_WAIT } from '../../messages/live-notices.ts';
 import { readUnusedTerms } from '../../workbench/memory/term-use.ts';
@@ -8,6 +10,10 @@ import type { ShellControl, TermDraft } from './shell-control.ts';
 
 const ACCOUNT_GONE = '登录状态已变化。';
 const ACCOUNT_CHANGED = '登录状态已变化，请重新查看专用词。';
+
+/** Saving a term overwrites the one that has the same key. */
+const keyOf = ({ targetLanguage, sourceText, scope }: MemoryTerm) =>
+  JSON.stringify([targetLanguage, termPhraseKey(sourceText), ...SCOPE_KEYS.map((key) => scope[key])]);
 
 export function termControl(ports: ControlPorts) {
   const { host, state, account, panels, reader, messages } = ports;
@@ -48,14 +54,14 @@ export function termControl(ports: ControlPorts) {
       });
     },
     async listPendingTerms() {
-      const { candidates } = await loadMemory();
-      return candidates.map(({ id, sourceText, targetText, targetLanguage, highRisk }) => ({
-        id,
-        sourceText,
-        targetText,
-        targetLanguage,
-        highRisk,
-      }));
+      const { candidates, entries } = await loadMemory();
+      const saved = new Map(entries.map((entry) => [keyOf(entry), entry.targetText]));
+      return candidates.map((candidate) => {
+        const { id, sourceText, targetText, targetLanguage, highRisk } = candidate;
+        const present = saved.get(keyOf(candidate)) ?? targetText;
+        const replaced = present === targetText ? '' : present;
+        return { id, sourceText, targetText, targetLanguage, highRisk, replaced };
+      });
     },
     resolvePendingTerm(id, action, confirmedHighRisk = false) {
       const resolve = async () => (await host.resolveMemoryCandidate(id, action, { confirmedHighRisk })).snapshot;

@@ -14,6 +14,12 @@ type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'session', 'submitLiveCorrection'> &
   Pick<Navigation, 'showWorkspace'>;
 
+/**
+ * The seller cuts the last sentence down to the word that was wrong, and often leaves its full stop or comma. With that it
+ * would be another term, beside the saved one that it corrects.
+ */
+const SENTENCE_MARKS = /^[，。！？、；：…\s]+|[，。！？、；：….,\s]+$/g;
+
 export function createLiveCorrection(ports: Ports) {
   const { elements, messages, session, showWorkspace } = ports;
   const { live, probe } = ports.state;
@@ -52,7 +58,10 @@ export function createLiveCorrection(ports: Ports) {
     suggestCorrectionSource(text: string): void {
       if (document.activeElement !== source) setValue(source, text);
     },
-    readLiveCorrection: () => ({ sourceText: visibleText(source.value).trim(), targetText: target.value.trim() }),
+    readLiveCorrection: () => ({
+      sourceText: visibleText(source.value).replace(SENTENCE_MARKS, ''),
+      targetText: target.value.trim(),
+    }),
     /** Undefined while an earlier correction is under way. */
     whileCorrecting: <Result>(work: () => Promise<Result>) => whileBusy(elements.liveCorrectionButton, work),
     clearCorrectionTarget: () => setValue(target, ''),

@@ -33,7 +33,8 @@ export function withCorrection(
 ) {
   const targetLanguage = normalizeLanguage(request.targetLanguage || session.targetLanguage);
   if (targetLanguage !== session.targetLanguage) throw new Error('纠错语言与当前直播语言不一致');
-  const sourceText = requiredText(request.sourceText, '需要纠正的中文', MAX_SOURCE_CHARS);
+  const spoken = targetLanguage === 'zh' ? '原文' : '中文';
+  const sourceText = requiredText(request.sourceText, `需要纠正的${spoken}`, MAX_SOURCE_CHARS);
   const targetText = requiredText(request.targetText, '希望优先采用的译法', MAX_TARGET_CHARS);
   const key = normalizedKey(sourceText);
   const earlier = session.corrections.get(key);

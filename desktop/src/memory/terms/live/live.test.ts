@@ -136,6 +136,18 @@ test('corrections are bounded in number and size, and survive a refused transfer
   assert.equal(store.endSession('s').cleared, false);
 });
 
+test('a sentence that is too long to be corrected is called Chinese only when it is', (t) => {
+  const { store } = openedStore(t);
+  for (const [targetLanguage, message] of [
+    ['en', '需要纠正的中文不能超过 120 个字符'],
+    ['zh', '需要纠正的原文不能超过 120 个字符'],
+  ] as const) {
+    store.beginSession({ sessionId: 's', targetLanguage });
+    const correction = { sessionId: 's', sourceText: 'a'.repeat(121), targetText: '青松' };
+    assert.throws(() => store.addSessionCorrection(correction), { message });
+  }
+});
+
 test('without a live context a session keeps the last minute of sentences, bounded', (t) => {
   const { store, clock } = openedStore(t);
   store.beginSession({ sessionId: 's' });

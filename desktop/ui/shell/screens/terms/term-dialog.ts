@@ -1,8 +1,9 @@
 // The dialog in which a term is added or edited, or the current sentence is corrected.
+import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { shellField, shellInput } from '../../../dom/controls.ts';
 import { shellTextElement } from '../../../dom/shell-element.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import type { TermDraft } from '../../control/shell-control.ts';
+import type { SavedTerm } from '../../control/shell-control.ts';
 import type { ShellViewContext } from '../../frame/screen.ts';
 import { openFormDialog } from '../../widgets/action-dialogs.ts';
 
@@ -14,12 +15,13 @@ const note = (text: string) => shellTextElement('p', text, 'tf-muted');
 
 export function openTermDialog(
   { facade, getSnapshot, report, attempt }: ShellViewContext,
-  term?: TermDraft,
+  term?: SavedTerm,
   correction = false,
   onSaved?: () => void,
 ): void {
   const source = termInput(correction ? getSnapshot().captions.at(-1)?.source : term?.sourceText);
   const target = termInput(term?.targetText);
+  const language = term?.targetLanguage ?? getSnapshot().language;
   const termTitle = term ? SHELL_TEXT.edit : SHELL_TEXT.addTerm;
 
   function save(): Promise<void> {
@@ -35,7 +37,8 @@ export function openTermDialog(
       note(correction ? SHELL_TEXT.correctionNote : SHELL_TEXT.termHelp),
       shellField(SHELL_TEXT.termSource, source),
       shellField(SHELL_TEXT.termTarget, target),
-      correction && note(SHELL_TEXT.persistTerm),
+      // The same word has one translation for each language, and a new one takes the place of that language's old one.
+      note(correction ? SHELL_TEXT.persistTerm : SHELL_TEXT.termLanguage(languageName(language))),
     ],
     required: [source, target],
     action: () => attempt(save),

@@ -19,9 +19,9 @@ export interface PendingDecisions {
   decide(term: PendingTerm, ...decision: [action: CandidateDecision, confirmedHighRisk?: true]): Promise<boolean>;
 }
 
-function languageText(code: string): string {
+function languageLine({ targetLanguage: code }: SavedTerm | PendingTerm): HTMLElement {
   const name = languageName(code);
-  return name === code ? code : `${name}（${code}）`;
+  return shellTextElement('small', name === code ? code : `${name}（${code}）`, 'tf-muted');
 }
 
 export function savedTermRow(
@@ -43,7 +43,7 @@ export function savedTermRow(
   const remove = shellButton(SHELL_TEXT.delete, askToDelete, 'text', readOnly);
   const lines = [
     ...pairLines(term),
-    shellTextElement('small', languageText(term.targetLanguage), 'tf-muted'),
+    languageLine(term),
     term.whyUnused && shellTextElement('small', SHELL_TEXT.termUnused(term.whyUnused), 'tf-message warning'),
   ];
   return { element: entryRow(term.sourceText, lines, [edit, remove]), update() {} };
@@ -62,6 +62,8 @@ export function pendingTermRow(term: PendingTerm, decisions: PendingDecisions): 
   const buttons: HTMLButtonElement[] = [approve, reject];
   const lines = [
     ...pairLines(term),
+    languageLine(term),
+    term.replaced && shellTextElement('small', SHELL_TEXT.replacesTerm(term.replaced), 'tf-message warning'),
     term.highRisk && shellTextElement('small', SHELL_TEXT.highRiskTerm, 'tf-message warning'),
   ];
   return {

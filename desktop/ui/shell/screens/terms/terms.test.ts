@@ -14,6 +14,7 @@ const term = (id: string, sourceText: string, targetText: string, highRisk = fal
   targetLanguage: 'en',
   enabled: true,
   highRisk,
+  replaced: '',
   whyUnused: '',
 });
 const SAVED = [
@@ -48,6 +49,24 @@ test('a search filters both lists, also after a rebuild', async (t) => {
   await change({ microphone: 'array' });
   assert.deepEqual(await takeCalls(), RELOAD);
   assert.deepEqual(await shown(), [SHELL_TEXT.noResults, '青松保温杯']);
+});
+
+test('a pending term says for which language it is and what it replaces, and a dialog names the language, too', async (t) => {
+  const pending = ['es', 'id'].map((code) => ({
+    ...term(code, '保温杯', 'termo'),
+    targetLanguage: code,
+    replaced: code,
+  }));
+  const { page, change, button, inDialog } = await openTerms(t, { listPendingTerms: () => pending });
+  const rows = await page.locator('.tf-entry', { hasText: 'termo' }).allTextContents();
+  assert.match(rows[0]!, /西班牙语.*已保存的译法：es/);
+  assert.match(rows[1]!, /印尼语/);
+  await change({ language: 'th' });
+  await button('添加专用词').click();
+  await page.getByRole('dialog').getByText(SHELL_TEXT.termLanguage('泰语')).waitFor();
+  await inDialog('取消').click();
+  await button('修改').first().click();
+  await page.getByRole('dialog').getByText(SHELL_TEXT.termLanguage('英语')).waitFor();
 });
 
 test('in a session only the terms in view are laid out, as the sound would wait for hundreds; a screen reader needs them all', async (t) => {

@@ -66,7 +66,8 @@ export const SHELL_TEXT = {
   translation: '译文',
   correction: '译得不对？加个专用词',
   correctionTitle: '纠正这句话',
-  correctionNote: '用于后续翻译，已经播出的内容不会改变。原话里请只留下译错的词，如品牌名，后面的句子才用得上。',
+  correctionNote: '用于后续翻译，已经播出的内容不会改变。',
+  correctionWord: '原话里请只留下译错的词，如品牌名，后面的句子才用得上。',
 
   // Terms
   termSource: '原文词或原话',

@@ -35,6 +35,7 @@ export function openTermDialog(
     title: correction ? SHELL_TEXT.correctionTitle : termTitle,
     content: [
       note(correction ? SHELL_TEXT.correctionNote : SHELL_TEXT.termHelp),
+      correction && note(SHELL_TEXT.correctionWord),
       shellField(SHELL_TEXT.termSource, source),
       shellField(SHELL_TEXT.termTarget, target),
       // The same word has one translation for each language, and a new one takes the place of that language's old one.

@@ -39,7 +39,7 @@ export function foldText(text: string): string {
  */
 export function plainIdentifier(text: string): string {
   const plain = text.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '');
-  return plain.replace(/(?<=@.*)。/gu, '.');
+  return plain.includes('@') ? plain.replaceAll('。', '.') : plain;
 }
 
 /** The length in code points, so that an emoji or a rare Chinese character counts once. */

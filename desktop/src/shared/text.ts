@@ -36,9 +36,13 @@ export function foldText(text: string): string {
   return collapseWhitespace(plain.replaceAll('\u0e4d\u0e32', '\u0e33').replaceAll('\u0ecd\u0eb2', '\u0eb3'));
 }
 
-/** A number, address or key as it was meant: full-width signs made plain, and no white space or invisible signs of a copy. */
+/**
+ * A number, address or key as it was meant: full-width signs made plain, and no white space or invisible signs of a copy.
+ * In an e-mail address, "。" is the dot of a Chinese input method.
+ */
 export function plainIdentifier(text: string): string {
-  return text.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '');
+  const plain = text.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '');
+  return plain.includes('@') ? plain.replaceAll('。', '.') : plain;
 }
 
 /** The length in code points, so that an emoji or a rare Chinese character counts once. */

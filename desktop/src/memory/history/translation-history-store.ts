@@ -68,12 +68,14 @@ async function recordIdsIn(folder: string): Promise<string[]> {
 
 /** A record without metadata is not listed, so a page that could not be deleted would stay on the disk for good. */
 async function removeWithMetadataLast(recordFolder: string): Promise<void> {
-  // On Windows a virus scanner may hold a page for a moment.
-  const persistently = { recursive: true, force: true, maxRetries: 4 };
+  const all = { recursive: true, force: true };
   // Whatever keeps the folder from being read makes its removal fail, too, unless it is gone already.
   const names = await readdir(recordFolder).catch(() => []);
-  for (const name of names) if (name !== METADATA_FILE) await rm(resolve(recordFolder, name), persistently);
-  await rm(recordFolder, persistently);
+  // On Windows a virus scanner may hold a page for some seconds. These retries last 4.5.
+  for (const name of names)
+    if (name !== METADATA_FILE) await rm(resolve(recordFolder, name), { ...all, maxRetries: 9 });
+  // Here each retry also repeats those of the file inside, so fewer last as long.
+  await rm(recordFolder, { ...all, maxRetries: 4 });
 }
 
 async function unreadableRecord({ folder, id }: RecordPlace): Promise<TranslationHistoryMetadata> {

@@ -38,6 +38,16 @@ test('a sign-in keeps what its reply brings, although its event has changed the 
   assert.deepEqual(await window.evaluate((w) => w.callsOf('invalidatePreflight')), [[{ keepDirectStatuses: true }]]);
 });
 
+test('a number as a chat or a web page shows it signs in, too', async (t) => {
+  const answers = { loginMembership: () => accountChange(signedIn()) };
+  const { page, host, shows } = await openMemberPage(t, answers, SIGNED_OUT);
+  await page.fill('#member-identifier', '１３８ 0000\u00a00001\u202c');
+  await page.fill('#member-password', 'secret123');
+  await page.press('#member-password', 'Enter');
+  await shows('#membership-profile-phone', PHONE);
+  assert.deepEqual(host.calls('loginMembership'), [[{ identifier: '13800000001', password: 'secret123' }]]);
+});
+
 const failedSignIns = [
   [ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE, '账号密码尚未验证。请点击“登录”重试', 'secret123'],
   [ERROR_MESSAGES.INVALID_CREDENTIALS, '账号或密码不正确，请重新输入。', ''],

@@ -3,6 +3,7 @@ import { errorMessage } from '../../../src/shared/errors.ts';
 import { markValue } from '../../../src/shared/generation.ts';
 import type { AccountChange } from '../../../src/shared/membership/membership-calls.ts';
 import type { LoginRequest, MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
+import { plainIdentifier } from '../../../src/shared/text.ts';
 import { whileBusy } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { SUPPORT_REPORT_HINT } from '../../messages/known-messages.ts';
@@ -91,7 +92,7 @@ export function createSignIn(ports: SignInPorts) {
 
   async function signInFromForm(): Promise<void> {
     const { memberIdentifier, memberPassword } = elements;
-    const request = { identifier: memberIdentifier.value.trim(), password: memberPassword.value };
+    const request = { identifier: plainIdentifier(memberIdentifier.value), password: memberPassword.value };
     // Not as an error: the lookup does not know this text and would replace it.
     if (!request.identifier || !request.password) return messages.showMemberMessage('请输入邮箱或账号和密码。');
     try {

@@ -275,6 +275,19 @@ test('during a session the seller reads a prepared answer and corrects the last 
   await page.locator('dialog').waitFor({ state: 'detached' });
 });
 
+test('each long prepared answer is read from its beginning, also after another one was read to its end', async (t) => {
+  const entries = ['怎么退货', '怎么换货'].map((question) => ({ question, answer: '吊牌完好可以退换。\n'.repeat(25) }));
+  const { page, button } = await openShell(t, LIVE, { answers: { listFaq: () => entries } });
+  await button('常见问答').click();
+  await button('怎么退货').click();
+  const answer = page.locator('.tf-faq-answer');
+  const scrolledBy = () => answer.evaluate((element) => element.scrollTop);
+  await answer.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  assert.ok((await scrolledBy()) > 0);
+  await button('怎么换货').click();
+  assert.equal(await scrolledBy(), 0);
+});
+
 test('an alert waits below the notice for its button, and an unreachable service can be checked again', async (t) => {
   const { page, button, takeCalls } = await openShell(
     t,

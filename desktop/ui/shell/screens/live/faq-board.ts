@@ -28,6 +28,8 @@ function board(entries: readonly FaqEntry[]): HTMLElement[] {
   const buttons = entries.map((entry, index) =>
     shellButton(entry.question, () => {
       setText(answer, entry.answer);
+      // The one before may have been read to its end.
+      answer.scrollTop = 0;
       for (const [other, button] of buttons.entries()) setAttributes(button, { 'aria-pressed': other === index });
     }),
   );

@@ -76,6 +76,7 @@ test('the identifier follows what is typed, and each mode remembers its own', as
 for (const [mode, copied, plain] of [
   ['邮箱登录', '138 0000 0001', '13800000001'],
   ['手机号登录', 'mei＠shop.cn', 'mei@shop.cn'],
+  ['手机号登录', 'mei。li@shop。cn', 'mei.li@shop.cn'],
 ] as const)
   test(`"${copied}" signs in, although the field is at "${mode}"`, async (t) => {
     const { page, button, takeCalls } = await openShell(t, SIGNED_OUT_SHELL);

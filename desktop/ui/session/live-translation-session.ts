@@ -116,7 +116,7 @@ export class LiveTranslationSession implements RunningSession {
     if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
     if (output.deviceLost) return 'outputLost';
-    if (separateVoice.unavailable) return VOICE_FAULTS[separateVoice.refusal ?? 'other'];
+    if (separateVoice.fault) return VOICE_FAULTS[separateVoice.fault];
     return providerVoice.spent || progress.voiceMissing ? 'voiceStopped' : null;
   }
 

@@ -16,8 +16,8 @@ test('fits a small display and appears only when its page is ready', async (t) =
 for (const [height, y] of [
   [960, 120],
   [976, 0],
-  [1040, 8],
-  [1400, 280],
+  [1160, 38],
+  [1500, 330],
 ] as const)
   test(`on a display ${height} px high it opens ${y} px from the top, to keep clear of the subtitles`, (t) => {
     const { main } = createDesk(t, { displays: [{ id: 'desk', workArea: { x: 0, y: 40, width: 1920, height } }] });
@@ -27,7 +27,7 @@ for (const [height, y] of [
 const DISPLAY = { x: 0, y: 0, width: 1920, height: 1040 };
 const SMALLER = { x: 0, y: 0, width: 1280, height: 680 };
 for (const [what, before, display, after] of [
-  ['on a display that is gone', { x: 2500, y: 100 }, DISPLAY, { x: 320, y: 8, width: 1280, height: 840 }],
+  ['on a display that is gone', { x: 2500, y: 100 }, DISPLAY, { x: 320, y: 0, width: 1280, height: 840 }],
   ['higher than its display', { x: 0, y: 0 }, SMALLER, { x: 0, y: 0, width: 1280, height: 680 }],
   ['mostly over the right edge', { x: 1500, y: 300 }, DISPLAY, { x: 1500, y: 300, width: 1280, height: 840 }],
   ['mostly over the left edge', { x: -900, y: 300 }, DISPLAY, { x: -900, y: 300, width: 1280, height: 840 }],

@@ -4,15 +4,19 @@ import { smallerSize, type Rectangle, type Size } from '../../shared/geometry.ts
 import type { Timer, Timers } from '../../shared/timers.ts';
 import { clamp } from '../../shared/values.ts';
 import { appName } from '../about-application.ts';
-import { DEFAULT_BOTTOM_MARGIN, isBoundsFullyWithinWorkArea } from './overlay-window-placement.ts';
+import {
+  DEFAULT_BOTTOM_MARGIN,
+  DEFAULT_OVERLAY_SIZE,
+  isBoundsFullyWithinWorkArea,
+} from './overlay-window-placement.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';
 import { secureWindow, type PageWatchOptions } from './secure-window.ts';
 
 const PREFERRED_SIZE = { width: 1280, height: 840 };
 const MINIMUM_SIZE = { width: 1100, height: 680 };
-/** What a subtitle of two lines takes at the foot of the display, in the overlay's first place and size. */
-const SUBTITLE_ROOM = DEFAULT_BOTTOM_MARGIN + 144;
+/** What the largest subtitles take at the foot of the display, without the window's lowest 36 px, which hold no button. */
+const SUBTITLE_ROOM = DEFAULT_BOTTOM_MARGIN + DEFAULT_OVERLAY_SIZE.height - 36;
 /** The system first moves the windows itself, above all a maximized one. */
 const DISPLAYS_SETTLED_MS = 1000;
 /** Half of a title bar. The frame of a maximized window lies outside its display by less. */

@@ -251,6 +251,20 @@ test('a sample that cannot be played is a failed preview', async (t) => {
   assert.partialDeepStrictEqual((await host.untilCalled('recordEvent'))[1], { outcome: 'failed' });
 });
 
+test('a separate voice whose output never answers is a failed preview', async (t) => {
+  const { page, rig } = await openSettings(t, async (real) => {
+    await addConnection(real, 'volcengine');
+    await useOwnKeys(real, { provider: 'volcengine', outputDeviceId: 'cable' });
+  });
+  await page.clock.install();
+  const preview = rig.evaluate(({ panels }) => {
+    Reflect.set(AudioContext.prototype, 'setSinkId', () => new Promise(() => {}));
+    return panels.runVoicePreview();
+  });
+  await page.clock.runFor(15_000);
+  assert.match(await preview, /试听没有完成/);
+});
+
 test('a presenter profile brings its settings back and is removed, each after a question', async (t) => {
   const { page, real, pressAndAnswer } = await openSettings(t);
   await page.selectOption('#language-select', 'ja');

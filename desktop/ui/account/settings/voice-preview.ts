@@ -1,5 +1,5 @@
 // The voice preview: a stored sample of the provider's own voice, or one sentence that a separate voice speaks.
-import { unlessAborted } from '../../../src/shared/async.ts';
+import { unlessAborted, withDeadline } from '../../../src/shared/async.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { TTS_SAMPLE_RATE } from '../../../src/shared/providers/realtime-events.ts';
@@ -17,7 +17,8 @@ import { previewSentences } from './preview-sentences.ts';
 const IDLE_TEXT = '试听不会开始直播。';
 const PLAYING_TEXT = '正在播放试听…';
 const FAILURE_TEXT = '试听没有完成，请检查翻译服务和声音输出后重试。';
-const PLAYBACK_TIMEOUT_MS = 15_000;
+/** For the device and the service together, and then for the playback. */
+const TIMEOUT_MS = 15_000;
 
 /** One preview, with what it has proved so far. */
 interface Attempt {
@@ -87,9 +88,10 @@ export function createVoicePreview(
     );
     synthesis = signal;
     try {
-      await unlessAborted(() => player.connect(url.href), signal);
+      const timeoutError = () => new Error(failure);
+      await withDeadline(() => player.connect(url.href), { timeoutMs: TIMEOUT_MS, signal, timeoutError });
       player.enqueue(previewSentences.get(settings.targetLanguage) ?? '');
-      const idle = await unlessAborted(() => player.waitForPlaybackIdle(PLAYBACK_TIMEOUT_MS), signal);
+      const idle = await unlessAborted(() => player.waitForPlaybackIdle(TIMEOUT_MS), signal);
       if (!idle || !attempt.actualProviderCall || !attempt.playbackScheduled) throw new Error(failure);
     } finally {
       player.stop();

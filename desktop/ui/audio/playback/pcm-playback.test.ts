@@ -26,18 +26,20 @@ test('on a device with 44.1 kHz no sample is heard twice where one chunk ends an
   assert.deepEqual(levels, [0.5]);
 });
 
-test('a chunk that a busy page has started too late is heard to its end', async (t) => {
+test('a chunk that a busy page has started too late is heard to its end, and only then the next one', async (t) => {
   const { ui } = await openPage(t);
-  const heardMs = await ui.evaluate(async ({ schedulePcm }) => {
+  const { heardMs, loudest } = await ui.evaluate(async ({ schedulePcm }) => {
     const graph = new OfflineAudioContext(1, 48_000, 48_000);
     void graph.suspend(0.1).then(() => {
-      const place = { graph: graph as unknown as AudioContext, destination: graph.destination };
-      const samples = new Int16Array(2400).fill(16_384);
-      schedulePcm({ ...place, startAt: graph.currentTime - 0.06, samples, sampleRate: 24_000, onEnded() {} });
+      let startAt = graph.currentTime - 0.06;
+      for (const samples of [2400, 2400].map((size) => new Int16Array(size).fill(16_384))) {
+        const place = { graph: graph as unknown as AudioContext, destination: graph.destination, startAt };
+        startAt = schedulePcm({ ...place, samples, sampleRate: 24_000, onEnded() {} })!.endAt;
+      }
       return graph.resume();
     });
     const sound = (await graph.startRendering()).getChannelData(0);
-    return sound.filter((level) => level !== 0).length / 48;
+    return { heardMs: sound.filter((level) => level !== 0).length / 48, loudest: Math.max(...sound) };
   });
-  assert.equal(heardMs, 100);
+  assert.deepEqual([heardMs, loudest], [200, 0.5]);
 });

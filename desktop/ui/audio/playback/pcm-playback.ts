@@ -26,12 +26,13 @@ export interface ScheduledChunk {
 
 /** Returns null when the graph refuses the chunk, and then leaves no node connected. */
 export function schedulePcm(playback: PcmPlayback): ScheduledChunk | null {
-  const { samples, sampleRate, startAt, onEnded } = playback;
-  const source = startSource(playback);
-  if (!source) return null;
+  const { samples, sampleRate, onEnded } = playback;
+  const started = startSource(playback);
+  if (!started) return null;
+  const { source, startAt, endAt } = started;
   const chunk: ScheduledChunk = {
     startAt,
-    endAt: startAt + samples.length / sampleRate,
+    endAt,
     durationMs: (samples.length * 1000) / sampleRate,
     stop: () => source.stop(),
   };
@@ -42,7 +43,7 @@ export function schedulePcm(playback: PcmPlayback): ScheduledChunk | null {
   return chunk;
 }
 
-function startSource({ graph, destination, samples, sampleRate, startAt }: PcmPlayback): PcmSource | null {
+function startSource({ graph, destination, samples, sampleRate, startAt: wantedAt }: PcmPlayback) {
   let source: PcmSource | undefined;
   try {
     const buffer = graph.createBuffer(1, samples.length, sampleRate);
@@ -50,11 +51,13 @@ function startSource({ graph, destination, samples, sampleRate, startAt }: PcmPl
     source = graph.createBufferSource();
     source.buffer = buffer;
     source.connect(destination);
+    // On a busy page that moment may have passed. The chunk then ends later, and the next one has to wait for it.
+    const startAt = Math.max(wantedAt, graph.currentTime);
+    const endAt = startAt + samples.length / sampleRate;
     source.start(startAt);
-    // At 44.1 kHz it can otherwise last one sample too long, which is added to the next chunk's first: a click. One that a
-    // busy page has started too late would lose its end, though.
-    if (graph.currentTime <= startAt) source.stop(startAt + samples.length / sampleRate);
-    return source;
+    // At 44.1 kHz it can otherwise last one sample too long, which is added to the next chunk's first: a click.
+    source.stop(endAt);
+    return { source, startAt, endAt };
   } catch {
     // Why the graph refused makes no difference to what a player does next.
     source?.disconnect();

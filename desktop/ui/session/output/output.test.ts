@@ -261,6 +261,8 @@ test('an unpaid separate voice that connects and says nothing is told as such, a
   await rig.say(30);
   assert.equal(rig.session.standingFault, 'voiceUnpaid');
   assert.ok(rig.provider.voiceSockets.length <= 10, `${rig.provider.voiceSockets.length} connections`);
+  await rig.wait(40_000);
+  assert.equal(rig.session.standingFault, 'voiceUnpaid', 'that it connects in a pause proves nothing');
   rig.provider.voiceRefusal = '';
   await rig.say(20);
   assert.equal(rig.session.standingFault, null);

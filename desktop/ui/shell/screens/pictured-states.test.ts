@@ -152,7 +152,7 @@ for (const [what, height, taskbar, stretched] of [
   ['full HD', 1080, 48, 0],
   ['full HD, made a little higher', 1080, 48, 60],
 ] as const)
-  test(`during a sale, subtitles of two lines leave the stop button free in the first window on ${what}`, async (t) => {
+  test(`during a sale, subtitles of four lines leave the stop button free in the first window on ${what}`, async (t) => {
     const workArea = { x: 0, y: 0, width: 1500, height: height - taskbar };
     const { main } = createDesk(t, { displays: [{ id: 'desk', workArea }] });
     const window = main.createMainWindow().bounds();
@@ -163,7 +163,7 @@ for (const [what, height, taskbar, stretched] of [
     const middle = window.y + 31 + button.y + button.height / 2;
     const subtitles = calculateOverlayBounds(workArea, DEFAULT_OVERLAY_SIZE);
     const foot = subtitles.y + subtitles.height - 8;
-    assert.ok(middle < foot - 134 || middle > foot, `${middle} lies between ${foot - 134} and ${foot}`);
+    assert.ok(middle < foot - 232 || middle > foot, `${middle} lies between ${foot - 232} and ${foot}`);
   });
 
 test('on a small laptop, the subtitles cover no check before a start, no prepared answer, and no way back', async (t) => {

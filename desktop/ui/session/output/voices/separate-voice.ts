@@ -47,7 +47,7 @@ export class SeparateVoice {
   #newestReleasedAtMs = 0;
   /** Since when the present player is ready, until it begins to speak. */
   #silentSinceMs = Infinity;
-  /** The voice had been given up before the present player. */
+  /** The voice had been given up before the present player, which has yet to speak. */
   #isBack = false;
   /** It was back, and failed again before it said a word: at once, or when it was given a sentence. */
   #wasUseless = false;
@@ -94,9 +94,15 @@ export class SeparateVoice {
     return this.#unsaid.givenUp;
   }
 
-  /** Why the provider refused the seller's account at the last attempt to connect. */
+  /** Why the provider refused the seller's account, until it speaks again: Volcengine connects an unpaid one as well. */
   get refusal(): AccountRefusal | null {
     return this.#refusal;
+  }
+
+  /** Why the audience hears no voice. */
+  get fault(): AccountRefusal | 'other' | null {
+    if (this.unavailable) return this.#refusal ?? 'other';
+    return this.#isBack ? this.#refusal : null;
   }
 
   /** Its sentences wait for it. */
@@ -152,8 +158,8 @@ export class SeparateVoice {
     const url = () => ttsStreamUrl(ctx.settings, ctx.apiConnectionPlan.voice, ctx.socketTargets());
     const failure = await Promise.try(() => player.connect(url())).then(() => null, errorMessage);
     if (gate.stopping) throw new Error(START_CANCELLED);
-    this.#refusal = ownAccountRefusal(ctx.settings, accountRefusalIn(failure ?? ''));
     if (failure !== null) {
+      this.#refusal = ownAccountRefusal(ctx.settings, accountRefusalIn(failure));
       this.#onStatus(player, 'failed');
       events.recordVoice(voiceProvider, '.prewarm.independent_tts_unavailable', { errorLength: failure.length });
       return false;
@@ -205,6 +211,8 @@ export class SeparateVoice {
   }
 
   #noteSpeaking(): void {
+    this.#refusal = null;
+    this.#isBack = false;
     this.#silentSinceMs = Infinity;
     this.#recovery.forgetAttempts();
     this.#unsaid.noteSpeaking();

@@ -1,5 +1,5 @@
 // The providers' non-secret connection settings: their defaults, their normal form, and the addresses they lead to.
-import { isProviderIdentifier } from '../identifiers.ts';
+import { isProviderIdentifier, isWorkspaceId } from '../identifiers.ts';
 import { plainString } from '../text.ts';
 import { asRecord, deepFreeze, type PlainRecord } from '../values.ts';
 import { ENDPOINT_KEYS, validateRealtimeWsUrl } from './provider-endpoints.ts';
@@ -37,8 +37,8 @@ export const DEFAULT_PROVIDER_CONFIGS: ProviderConfigs = deepFreeze({
   },
 });
 
-function safeIdentifier(value: unknown, fallback: string, maximum = 160): string {
-  const text = plainString(value, maximum);
+function safeIdentifier(value: unknown, fallback: string): string {
+  const text = plainString(value, 160);
   return isProviderIdentifier(text) ? text : fallback;
 }
 
@@ -57,11 +57,12 @@ function sanitizeEndpoint(block: PlainRecord, provider: ProviderId, purpose: End
 function sanitizeQwen(input: unknown): QwenConfig {
   const block = asRecord(input);
   const defaults = DEFAULT_PROVIDER_CONFIGS.qwen;
+  const workspaceId = plainString(block.workspaceId, 128);
   const translation = sanitizeEndpoint(block, 'qwen', 'translation');
   const tts = sanitizeEndpoint(block, 'qwen', 'tts');
   return {
     region: block.region === 'singapore' ? 'singapore' : 'beijing',
-    workspaceId: safeIdentifier(block.workspaceId, '', 128),
+    workspaceId: isWorkspaceId(workspaceId) ? workspaceId : '',
     realtimeModel: safeIdentifier(block.realtimeModel, defaults.realtimeModel),
     realtimeWsUrl: translation.url,
     advancedRealtimeWsConfirmed: translation.confirmed,

@@ -69,7 +69,7 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
     const voice = voices.changedVoice();
     if (settings.publicChat.enabled && !(await ports.ensureVodIvezi())) throw new Error(CHAT_NOT_AGREED);
     if (settings.apiSource === 'byok') {
-      editor.checkWorkspaceId();
+      if (withConnection) editor.checkWorkspaceId();
       settings = await confirmCustomEndpoints(settings);
       requireSameAccount();
       if (withConnection && settings.connectionMode === 'direct' && editorNeedsSaving())

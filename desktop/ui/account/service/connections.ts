@@ -39,12 +39,21 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
     panel.renderConnectionModePanels();
   }
 
+  /** Null unless the seller has chosen another one under "翻译接口", which otherwise shows the one in use. */
+  function chosenProvider(): ProviderId | null {
+    const { translation } = readers.resolvedApiConnections();
+    const chosen = elements.provider.value;
+    if (!translation || readers.isPlatformSource() || !isOneOf(chosen, PROVIDERS)) return null;
+    return chosen === translation.provider ? null : chosen;
+  }
+
   function applyApiConnections(snapshot: ApiConnectionSnapshot): void {
     // Asked before the snapshot is kept: what the host changed is no edit of the seller's.
     const unsaved = editor.hasUnsavedConnectionEdits();
+    const chosen = chosenProvider();
     service.keepConnections(snapshot);
     const { translation } = readers.resolvedApiConnections();
-    if (translation) setValue(elements.provider, translation.provider);
+    if (translation) setValue(elements.provider, chosen ?? translation.provider);
     if (!unsaved) editor.fillConnectionEditor(translation);
     redraw();
   }
@@ -60,20 +69,18 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
   const selectUnifiedConnection = (id: string) =>
     selectConnections({ unifiedConnectionId: id, translationConnectionId: null, voiceConnectionId: null });
 
-  /** Null unless the seller has chosen another one under "翻译接口", which otherwise shows the one in use. */
-  function providerToUse(): ProviderId | null {
-    const { translation } = readers.resolvedApiConnections();
-    const chosen = elements.provider.value;
-    if (!translation || readers.isPlatformSource() || !isOneOf(chosen, PROVIDERS)) return null;
-    return chosen === translation.provider ? null : chosen;
-  }
-
-  async function useProvider(provider: ProviderId): Promise<void> {
+  /** Returns whether another provider translates now. */
+  async function useChosenProvider(): Promise<boolean> {
+    const chosen = chosenProvider();
+    if (!chosen) return false;
     const { connections } = service.apiConnectionState;
-    const usable = connections.find((saved) => saved.provider === provider && saved.credentialStatus.configured);
-    const name = providerDisplayName(provider);
+    const usable = connections.find(
+      ({ provider, credentialStatus }) => provider === chosen && credentialStatus.configured,
+    );
+    const name = providerDisplayName(chosen);
     if (!usable) throw new Error(`${name}还没有填写。请先在“要设置的服务”里选${name}，填好后再保存。`);
     await selectUnifiedConnection(usable.id);
+    return true;
   }
 
   /** Saves the editor's connection, and its key when one was typed. */
@@ -185,8 +192,7 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
     saveProviderSecrets,
     openServiceSetup,
     selectUnifiedConnection,
-    providerToUse,
-    useProvider,
+    useChosenProvider,
     confirmForAccount,
     listeners: [
       on(elements.serviceSetupProvider, 'change', inSetup(openChosenSetup)),

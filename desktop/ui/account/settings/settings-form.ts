@@ -106,7 +106,7 @@ export function createSettingsForm(
     if (shown.microphoneId === microphoneId) state.settings.patch({ microphoneId });
     if (shown.outputDeviceId === outputDeviceId) state.settings.patch({ outputDeviceId });
     fill(shown);
-    // Besides connections, the provider is no part of the record: only the save button switches to the chosen one.
+    // With connections, the record follows the one in use, and another provider stays a choice until the button saves it.
     if (readers.resolvedApiConnections().translation) setValue(elements.provider, provider);
     filled = withEdits(readForm(), shown, settings);
   }

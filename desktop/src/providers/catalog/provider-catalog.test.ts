@@ -128,7 +128,7 @@ const built = [
   ],
   [
     buildQwenRealtimeUrl,
-    { workspaceId: 'w1', region: 'singapore' },
+    { workspaceId: 'w1.ap-southeast-1.maas.aliyuncs.com', region: 'singapore' },
     `wss://w1.ap-southeast-1.maas.aliyuncs.com/api-ws/v1/realtime?${QWEN_MODEL}`,
   ],
   [buildQwenRealtimeUrl, { realtimeWsUrl: CUSTOM, advancedRealtimeWsConfirmed: true }, `${CUSTOM}?${QWEN_MODEL}`],

@@ -42,6 +42,12 @@ function safeIdentifier(value: unknown, fallback: string): string {
   return isProviderIdentifier(text) ? text : fallback;
 }
 
+/** The provider's documents show the id at the head of an address, of which sellers copy more than the id. */
+function workspaceIdOf(value: unknown): string {
+  const [id = ''] = plainString(value, 128).split(/\.(?:cn-beijing|ap-southeast-1)\b/);
+  return isWorkspaceId(id) ? id : '';
+}
+
 /**
  * A rejected address is emptied but keeps its rejected flag, so that keys are never sent to the default address
  * instead.
@@ -57,12 +63,11 @@ function sanitizeEndpoint(block: PlainRecord, provider: ProviderId, purpose: End
 function sanitizeQwen(input: unknown): QwenConfig {
   const block = asRecord(input);
   const defaults = DEFAULT_PROVIDER_CONFIGS.qwen;
-  const workspaceId = plainString(block.workspaceId, 128);
   const translation = sanitizeEndpoint(block, 'qwen', 'translation');
   const tts = sanitizeEndpoint(block, 'qwen', 'tts');
   return {
     region: block.region === 'singapore' ? 'singapore' : 'beijing',
-    workspaceId: isWorkspaceId(workspaceId) ? workspaceId : '',
+    workspaceId: workspaceIdOf(block.workspaceId),
     realtimeModel: safeIdentifier(block.realtimeModel, defaults.realtimeModel),
     realtimeWsUrl: translation.url,
     advancedRealtimeWsConfirmed: translation.confirmed,

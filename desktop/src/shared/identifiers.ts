@@ -20,3 +20,8 @@ export function compactUuid(uuid: string = crypto.randomUUID()): string {
 export function isProviderIdentifier(text: string): boolean {
   return /^[\w.:-]{1,160}$/.test(text);
 }
+
+/** An API key that was pasted in its place would be stored in the clear, and dialled as a part of a host's name. */
+export function isWorkspaceId(text: string): boolean {
+  return isProviderIdentifier(text) && !text.startsWith('sk-');
+}

@@ -78,6 +78,7 @@ export interface SettingsCalls {
   /** What the next session would use: the service at hand may not be able to do all that the seller has chosen. */
   choiceForService(): Pick<Settings, 'targetLanguage' | 'outputMode'>;
   saveSettingsFromForm(showMessages?: boolean): Promise<Settings>;
+  saveSettingsAndProvider(): Promise<void>;
   fillMemoryLanguageSelect(code: string): void;
   languageLabelWithCode(code: string): string;
   /** The target languages that the present voice can speak. */

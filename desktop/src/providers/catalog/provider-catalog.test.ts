@@ -128,7 +128,7 @@ const built = [
   ],
   [
     buildQwenRealtimeUrl,
-    { workspaceId: 'w1', region: 'singapore' },
+    { workspaceId: 'w1.ap-southeast-1.maas.aliyuncs.com', region: 'singapore' },
     `wss://w1.ap-southeast-1.maas.aliyuncs.com/api-ws/v1/realtime?${QWEN_MODEL}`,
   ],
   [buildQwenRealtimeUrl, { realtimeWsUrl: CUSTOM, advancedRealtimeWsConfirmed: true }, `${CUSTOM}?${QWEN_MODEL}`],
@@ -144,6 +144,7 @@ for (const [build, block, address] of built) test(`builds ${address}`, () => ass
 const unbuildable = [
   [buildQwenRealtimeUrl, {}, '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址'],
   [buildQwenRealtimeUrl, { workspaceId: 'evil.test:1' }, '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址'],
+  [buildQwenRealtimeUrl, { workspaceId: 'sk-1' }, '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址'],
   [buildQwenRealtimeUrl, { workspaceId: 'w1', realtimeWsUrl: CUSTOM }, '千问自定义实时接口尚未完成高级地址确认'],
   [buildQwenTtsUrl, { ttsWsRejected: true }, '千问自定义 TTS 接口尚未完成高级地址确认'],
   [buildVolcengineRealtimeUrl, { realtimeWsUrl: CUSTOM }, '火山引擎自定义实时接口尚未完成高级地址确认'],

@@ -1,5 +1,5 @@
 // The providers' non-secret connection settings: their defaults, their normal form, and the addresses they lead to.
-import { isProviderIdentifier } from '../identifiers.ts';
+import { isProviderIdentifier, isWorkspaceId } from '../identifiers.ts';
 import { plainString } from '../text.ts';
 import { asRecord, deepFreeze, type PlainRecord } from '../values.ts';
 import { ENDPOINT_KEYS, validateRealtimeWsUrl } from './provider-endpoints.ts';
@@ -37,9 +37,15 @@ export const DEFAULT_PROVIDER_CONFIGS: ProviderConfigs = deepFreeze({
   },
 });
 
-function safeIdentifier(value: unknown, fallback: string, maximum = 160): string {
-  const text = plainString(value, maximum);
+function safeIdentifier(value: unknown, fallback: string): string {
+  const text = plainString(value, 160);
   return isProviderIdentifier(text) ? text : fallback;
+}
+
+/** The provider's documents show the id at the head of an address, of which sellers copy more than the id. */
+function workspaceIdOf(value: unknown): string {
+  const [id = ''] = plainString(value, 128).split(/\.(?:cn-beijing|ap-southeast-1)\b/);
+  return isWorkspaceId(id) ? id : '';
 }
 
 /**
@@ -61,7 +67,7 @@ function sanitizeQwen(input: unknown): QwenConfig {
   const tts = sanitizeEndpoint(block, 'qwen', 'tts');
   return {
     region: block.region === 'singapore' ? 'singapore' : 'beijing',
-    workspaceId: safeIdentifier(block.workspaceId, '', 128),
+    workspaceId: workspaceIdOf(block.workspaceId),
     realtimeModel: safeIdentifier(block.realtimeModel, defaults.realtimeModel),
     realtimeWsUrl: translation.url,
     advancedRealtimeWsConfirmed: translation.confirmed,

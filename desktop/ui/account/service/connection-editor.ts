@@ -1,5 +1,5 @@
 // The editor of an API connection. Its provider inputs exist once: while it is not in use, they belong to the settings.
-import { isProviderIdentifier } from '../../../src/shared/identifiers.ts';
+import { isWorkspaceId } from '../../../src/shared/identifiers.ts';
 import { DEFAULT_PROVIDER_CONFIGS } from '../../../src/shared/providers/provider-configs.ts';
 import {
   PROVIDERS,
@@ -102,10 +102,10 @@ export function createConnectionEditor(
     typedCredentials: () => inputs.typedCredentials(editorProtocolProvider()),
     hasUnsavedConnectionEdits: () => inputs.holdSecrets() || subject.kind === 'new' || differsFromSaved(),
 
-    /** A key that is pasted there would be saved in the clear and dialled as a host's name; anything else is dropped. */
+    /** The host would drop a wrong one without a word. */
     checkWorkspaceId(): void {
       const typed = plainIdentifier(elements.qwenWorkspaceId.value);
-      if (typed && (typed.startsWith('sk-') || !isProviderIdentifier(typed))) throw new Error(WRONG_WORKSPACE_ID);
+      if (typed && !isWorkspaceId(typed)) throw new Error(WRONG_WORKSPACE_ID);
     },
     beginNewConnection(provider: ProviderId, config: Partial<ProviderConfig> = {}): void {
       subject = { kind: 'new', config };

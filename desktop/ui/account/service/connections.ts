@@ -39,12 +39,21 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
     panel.renderConnectionModePanels();
   }
 
+  /** Null unless the seller has chosen another one under "翻译接口", which otherwise shows the one in use. */
+  function chosenProvider(): ProviderId | null {
+    const { translation } = readers.resolvedApiConnections();
+    const chosen = elements.provider.value;
+    if (!translation || readers.isPlatformSource() || !isOneOf(chosen, PROVIDERS)) return null;
+    return chosen === translation.provider ? null : chosen;
+  }
+
   function applyApiConnections(snapshot: ApiConnectionSnapshot): void {
     // Asked before the snapshot is kept: what the host changed is no edit of the seller's.
     const unsaved = editor.hasUnsavedConnectionEdits();
+    const chosen = chosenProvider();
     service.keepConnections(snapshot);
     const { translation } = readers.resolvedApiConnections();
-    if (translation) setValue(elements.provider, translation.provider);
+    if (translation) setValue(elements.provider, chosen ?? translation.provider);
     if (!unsaved) editor.fillConnectionEditor(translation);
     redraw();
   }
@@ -60,18 +69,18 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
   const selectUnifiedConnection = (id: string) =>
     selectConnections({ unifiedConnectionId: id, translationConnectionId: null, voiceConnectionId: null });
 
-  /** What the seller chose under "翻译接口". The select follows the connection in use until then. */
-  function providerToUse(): ProviderId | null {
-    const { translation } = readers.resolvedApiConnections();
-    const chosen = elements.provider.value;
-    return translation && isOneOf(chosen, PROVIDERS) && chosen !== translation.provider ? chosen : null;
-  }
-
-  async function useProvider(provider: ProviderId): Promise<void> {
-    const saved = service.apiConnectionState.connections.find((connection) => connection.provider === provider);
-    const name = providerDisplayName(provider);
-    if (!saved) throw new Error(`${name}还没有填写。请先在“要设置的服务”里选${name}，填好后再保存。`);
-    await selectUnifiedConnection(saved.id);
+  /** Returns whether another provider translates now. */
+  async function useChosenProvider(): Promise<boolean> {
+    const chosen = chosenProvider();
+    if (!chosen) return false;
+    const { connections } = service.apiConnectionState;
+    const usable = connections.find(
+      ({ provider, credentialStatus }) => provider === chosen && credentialStatus.configured,
+    );
+    const name = providerDisplayName(chosen);
+    if (!usable) throw new Error(`${name}还没有填写。请先在“要设置的服务”里选${name}，填好后再保存。`);
+    await selectUnifiedConnection(usable.id);
+    return true;
   }
 
   /** Saves the editor's connection, and its key when one was typed. */
@@ -102,14 +111,14 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
   }
 
   /** A question counts only for the account that it was put to. */
-  async function confirmed(question: string): Promise<boolean> {
+  async function confirmForAccount(question: string): Promise<boolean> {
     const context = account.capturePageContext();
     return (await askConfirmation(question)) && account.isPageContextCurrent(context);
   }
 
   async function removeProviderSecrets(provider: ProviderId): Promise<void> {
     const edited = editor.editedConnection();
-    if (!(await confirmed(`确定删除本机保存的${providerDisplayName(provider)}密钥吗？`))) return;
+    if (!(await confirmForAccount(`确定删除本机保存的${providerDisplayName(provider)}密钥吗？`))) return;
     if (edited) await changeConnections(host.removeApiConnectionCredentials(edited.id));
     else {
       const status = await account.askForAccount(() => host.removeCredentials(provider));
@@ -121,7 +130,7 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
 
   async function removeEditedConnection(): Promise<void> {
     const edited = editor.editedConnection();
-    if (!edited || !(await confirmed(`确定删除连接“${apiConnectionLabel(edited)}”和它的密钥吗？`))) return;
+    if (!edited || !(await confirmForAccount(`确定删除连接“${apiConnectionLabel(edited)}”和它的密钥吗？`))) return;
     await changeConnections(host.removeApiConnection(edited.id));
     fillConnectionEditor(readers.resolvedApiConnections().translation);
   }
@@ -183,8 +192,8 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
     saveProviderSecrets,
     openServiceSetup,
     selectUnifiedConnection,
-    providerToUse,
-    useProvider,
+    useChosenProvider,
+    confirmForAccount,
     listeners: [
       on(elements.serviceSetupProvider, 'change', inSetup(openChosenSetup)),
       on(elements.serviceAccountLink, 'click', inSetup(openConsole)),

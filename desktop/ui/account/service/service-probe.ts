@@ -2,12 +2,12 @@
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { ApiConnectionView } from '../../../src/shared/providers/provider-types.ts';
 import { on } from '../../dom/listeners.ts';
-import { askConfirmation } from '../../dom/questions.ts';
 import { setText } from '../../dom/update.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
 import { readStringField } from '../../messages/user-message.ts';
 import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
 import type { ConnectionEditor } from './connection-editor.ts';
+import type { Connections } from './connections.ts';
 import type { ServicePanel } from './service-panel.ts';
 import { connectionsInUse } from './service-rules.ts';
 
@@ -15,10 +15,11 @@ type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'messages'
 
 type Neighbours = Pick<SettingsPanels, 'saveSettingsFromForm' | 'resolvedApiConnections'> &
   Pick<ConnectionEditor, 'editedConnection' | 'hasUnsavedConnectionEdits'> &
+  Pick<Connections, 'confirmForAccount'> &
   Pick<ServicePanel, 'whileSwitching'>;
 
 const REPLACES_SAVED =
-  '测试会先保存刚才的修改，替换原来保存的密钥和设置；测试不通过，或再按“取消”，都不能恢复。继续测试吗？';
+  '测试会先用刚填的内容替换原来保存的密钥和设置，替换后不能恢复。原来的密钥已经失效时，可以放心继续。';
 
 export function createServiceProbe({ host, elements, state, messages, workbench }: Ports, calls: Neighbours) {
   function connectionToProbe({ connectionMode }: Settings): ApiConnectionView | null {
@@ -78,8 +79,8 @@ export function createServiceProbe({ host, elements, state, messages, workbench 
   }
 
   async function probeTranslationService(): Promise<void> {
-    const works = calls.editedConnection()?.credentialStatus.configured;
-    if (works && calls.hasUnsavedConnectionEdits() && !(await askConfirmation(REPLACES_SAVED))) return;
+    const replaces = calls.editedConnection()?.credentialStatus.configured && calls.hasUnsavedConnectionEdits();
+    if (replaces && !(await calls.confirmForAccount(REPLACES_SAVED))) return;
     await calls.whileSwitching(probe);
   }
 

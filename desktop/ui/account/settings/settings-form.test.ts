@@ -87,30 +87,38 @@ test('the saved provider follows the translation connection, but not on the plat
   await rig.evaluate(({ panels }) => panels.settingsMutationChain());
   await page.selectOption('#provider-select', 'volcengine');
   assert.equal((await save(false)).provider, 'qwen');
-  assert.equal(await page.inputValue('#provider-select'), 'qwen');
 });
 
-test('the provider that was chosen translates after the save, if it has a connection', async (t) => {
-  const { page, save, real } = await openSettings(t, async (real) => {
+test('the provider that was chosen translates after the save, but not after a test of its key', async (t) => {
+  const { page, rig, real } = await openSettings(t, async (real) => {
     await addConnection(real, 'qwen', { workspaceId: 'ws-1' });
     await useOwnKeys(real, { provider: 'qwen' });
   });
+  const save = () => rig.evaluate(({ panels }) => panels.saveSettingsAndProvider());
+  async function translating(): Promise<string | undefined> {
+    const { connections, resolved } = await real.ask('getApiConnections');
+    return connections.find(({ id }) => id === resolved.translationConnectionId)?.provider;
+  }
   await page.selectOption('#provider-select', 'volcengine');
   await assert.rejects(save(), /豆包还没有填写/);
 
   await page.selectOption('#service-setup-provider', 'volcengine');
   await page.fill('#volcengine-api-key', 'stand-in-key');
-  await page.selectOption('#provider-select', 'volcengine');
+  real.standIns.volcengineAst.faults.push({ kind: 'refuse', status: 401 });
+  await page.click('#probe-button');
+  await page.locator('#runtime-message.error', { hasText: '密钥被翻译服务拒绝' }).waitFor();
+  assert.equal(await translating(), 'qwen');
+
   // A language that only Qwen speaks.
   await page.selectOption('#language-select', 'ko');
-  assert.partialDeepStrictEqual(await save(), {
+  await save();
+  assert.equal(await translating(), 'volcengine');
+  assert.partialDeepStrictEqual((await real.ask('getBootstrap')).settings, {
     provider: 'volcengine',
     targetLanguage: 'ko',
     outputMode: 'subtitles',
   });
   assert.match((await page.textContent('#runtime-message'))!, /^当前翻译服务不能说韩语/);
-  const { connections, resolved } = await real.ask('getApiConnections');
-  assert.equal(connections.find(({ id }) => id === resolved.translationConnectionId)?.provider, 'volcengine');
 });
 
 test('signed out, the settings can be saved and the provider chosen; an account change fails a running save', async (t) => {

@@ -14,7 +14,7 @@ import type { VoicePanel } from './voice-panel.ts';
 export type SettingsForm = ReturnType<typeof createSettingsForm>;
 
 interface Neighbours {
-  readonly readers: Pick<ChosenService, 'ownKeyProvider'>;
+  readonly readers: Pick<ChosenService, 'ownKeyProvider' | 'resolvedApiConnections'>;
   readonly editor: Pick<ConnectionEditor, 'followSettings' | 'collectProviderConfigs'>;
   readonly languages: Pick<LanguagePanel, 'fillLanguageSelect' | 'fitToService'>;
   readonly voices: Pick<VoicePanel, 'forgetChoice' | 'withChosenVoice'>;
@@ -100,11 +100,14 @@ export function createSettingsForm(
   function applyAroundEdits(settings: Settings, unedited: Settings): void {
     const { microphoneId, outputDeviceId } = state.settings.loaded;
     const shown = withEdits(settings, unedited, readForm());
+    const provider = elements.provider.value;
     keepRecord(settings);
     // The lists and the level meter follow a device as soon as it is chosen.
     if (shown.microphoneId === microphoneId) state.settings.patch({ microphoneId });
     if (shown.outputDeviceId === outputDeviceId) state.settings.patch({ outputDeviceId });
     fill(shown);
+    // With connections, the record follows the one in use, and another provider stays a choice until the button saves it.
+    if (readers.resolvedApiConnections().translation) setValue(elements.provider, provider);
     filled = withEdits(readForm(), shown, settings);
   }
 

@@ -16,10 +16,7 @@ interface Neighbours {
   readonly form: SettingsForm;
   readonly readers: Pick<ChosenService, 'resolvedApiConnections'>;
   readonly editor: Pick<ConnectionEditor, 'typedCredentials' | 'differsFromSaved' | 'checkWorkspaceId'>;
-  readonly connections: Pick<
-    Connections,
-    'saveProviderSecrets' | 'changeConnections' | 'providerToUse' | 'useProvider'
-  >;
+  readonly connections: Pick<Connections, 'saveProviderSecrets' | 'changeConnections' | 'useChosenProvider'>;
   readonly voices: Pick<VoicePanel, 'changedVoice'>;
 }
 
@@ -69,7 +66,7 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
     const voice = voices.changedVoice();
     if (settings.publicChat.enabled && !(await ports.ensureVodIvezi())) throw new Error(CHAT_NOT_AGREED);
     if (settings.apiSource === 'byok') {
-      editor.checkWorkspaceId();
+      if (withConnection) editor.checkWorkspaceId();
       settings = await confirmCustomEndpoints(settings);
       requireSameAccount();
       if (withConnection && settings.connectionMode === 'direct' && editorNeedsSaving())
@@ -86,18 +83,21 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
 
   async function saveSettingsFromForm(showMessages = true): Promise<Settings> {
     const before = workbench.preflightFingerprint(state.settings.loaded);
-    const provider = showMessages && connections.providerToUse();
     const saving = form.beginSave();
     const stored = await store(showMessages, saving.choice);
     saving.apply(stored);
     if (workbench.preflightFingerprint(stored) !== before) workbench.invalidatePreflight();
     if (showMessages) messages.showWorkbenchMessage(SAVED_TEXTS[stored.apiSource], 'success');
     workbench.renderSetupGuide();
-    if (!provider) return stored;
-    // After the message, because the other provider may not speak the language, and the form then says so.
-    await connections.useProvider(provider);
-    return saveSettingsFromForm(false);
+    return stored;
   }
 
-  return { saveSettingsFromForm };
+  /** Only the save button switches: the chosen provider may fail its test, and the sale needs the one that works. */
+  async function saveSettingsAndProvider(): Promise<void> {
+    await saveSettingsFromForm();
+    // After the message, because the other provider may not speak the language, and the form then says so.
+    if (await connections.useChosenProvider()) await saveSettingsFromForm(false);
+  }
+
+  return { saveSettingsFromForm, saveSettingsAndProvider };
 }

@@ -20,8 +20,7 @@ export type ChatSettingsPorts = Pick<PanelPorts, 'elements' | 'actions'> &
   PanelPort<'messages', 'showWorkbenchMessage'> &
   PanelPort<'account', 'complianceCenter' | 'applyCredentialStatuses' | 'saveSettingsFromForm'>;
 
-const REPLACES_SAVED =
-  '检查会先保存刚填写的公屏凭证，替换原来保存的；检查不通过，或再按“取消”，都不能恢复。继续检查吗？';
+const REPLACES_SAVED = '检查会先用刚填的公屏凭证替换原来保存的，替换后不能恢复。原来的凭证已经失效时，可以放心继续。';
 
 /** Returns the function that gives the line back its present text and mark. */
 function rememberLine(line: HTMLElement): () => void {

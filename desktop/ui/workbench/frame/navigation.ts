@@ -21,7 +21,7 @@ type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<
     'account',
     | 'applySettings'
-    | 'saveSettingsFromForm'
+    | 'saveSettingsAndProvider'
     | 'stopVoicePreview'
     | 'resolvedApiConnections'
     | 'editedConnectionId'
@@ -146,7 +146,7 @@ export function createNavigation({ elements, state, messages, account, panels, c
 
   async function saveAndReturn(): Promise<void> {
     await panels.saveTypedChatKeys();
-    await account.saveSettingsFromForm();
+    await account.saveSettingsAndProvider();
     setupSettingsSnapshot = null;
     showWorkspace(returnWorkspace);
   }

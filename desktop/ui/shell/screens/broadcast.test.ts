@@ -117,6 +117,20 @@ test('a press on start that waits for a word leads to the microphone, until it w
   assert.equal(await page.locator('[data-highlighted]').count(), 0);
 });
 
+test('the start button is never ready for a press that would do nothing, also on a screen that was built anew', async (t) => {
+  const undone = Promise.withResolvers<void>();
+  const { button, change, takeCalls } = await openShell(t, IDLE, { answers: { start: () => undone.promise } });
+  await button('开始翻译').click();
+  // The session has failed, and is still being undone.
+  await change({ phase: 'starting' });
+  await change({ phase: 'error' });
+  const start = button('开始翻译');
+  assert.deepEqual([await start.isDisabled(), await start.getAttribute('aria-busy')], [true, 'true']);
+  undone.resolve();
+  await start.click({ timeout: 1000 });
+  assert.deepEqual(await takeCalls(), [['start'], ['start']]);
+});
+
 test('a picker by keyboard: search, fail, choose, Escape; the focus returns to the rebuilt opener', async (t) => {
   const { page, answers, change, takeCalls, focusKey, bannerText, inspect } = await openShell(t, IDLE, {
     answers: { setVoice: refuse },

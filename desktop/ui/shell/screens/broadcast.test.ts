@@ -290,12 +290,20 @@ test('during a session the seller reads a prepared answer and corrects the last 
 });
 
 test('an alert waits below the notice for its button, and an unreachable service can be checked again', async (t) => {
-  const { page, button, takeCalls } = await openShell(
+  const answer = Promise.withResolvers<void>();
+  const { page, button, change, takeCalls } = await openShell(
     t,
     changed(IDLE, { checks: UNREADY.offline, notice: '请先登录账号。', alert: 'unclean-run' }),
+    { answers: { recheckDevices: () => answer.promise } },
   );
   assert.match(await page.innerText('.tf-notice'), /^请先登录账号。\s+上一次程序没有正常结束/);
   await button('知道了').click();
-  await button('重新检测').click();
-  assert.deepEqual(await takeCalls(), [['confirmAlert', 'unclean-run'], ['recheckDevices']]);
+  const recheck = button('重新检测');
+  await recheck.click();
+  assert.equal(await recheck.isDisabled(), true);
+  await change({ language: 'ja' });
+  assert.equal(await recheck.isDisabled(), true, 'the service has still not answered');
+  answer.resolve();
+  await recheck.click({ timeout: 1000 });
+  assert.deepEqual(await takeCalls(), [['confirmAlert', 'unclean-run'], ['recheckDevices'], ['recheckDevices']]);
 });

@@ -86,8 +86,13 @@ for (const [text, spoil] of failures)
   test(`a start that fails with "${text}" says so, and leaves nothing open`, async () => {
     const rig = new ControlRig(PLATFORM);
     spoil(rig);
-    await rig.until(rig.control.startLiveTranslation());
-    assert.deepEqual(rig.messages, ['', text], 'the line is emptied before');
+    const release = rig.hold('stopRuntime');
+    const starting = rig.control.startLiveTranslation();
+    while (rig.sent('stopRuntime').length === 0) await rig.wait(100);
+    assert.deepEqual(rig.messages, ['', text], 'the line is emptied before, and does not wait for the host');
+    release();
+    await rig.until(starting);
+    assert.equal(rig.messages.at(-1), text);
     assert.equal(rig.shown.runtime, '启动失败');
     await rig.wait(1800);
     await rig.assertAtRest();

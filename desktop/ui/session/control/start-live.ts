@@ -72,9 +72,12 @@ export function createLiveStart(ctx: ControlContext) {
   async function undo(failure: string): Promise<void> {
     // The seller's stop makes the host refuse the step under way. A stop for another reason leaves that text worth showing.
     const cancelled = live.liveStopRequested && (stoppedBySeller || failure === START_CANCELLED);
+    const text = failure || '无法启动真实同传';
+    // The seller reads it at once, although a service that hangs holds up the release, and that may write its own messages.
+    if (!cancelled) messages.showWorkbenchMessage(text, 'error');
     const confirmed = await release();
     if (cancelled) showCancelled(confirmed);
-    else showFailed(failure || '无法启动真实同传');
+    else showFailed(text);
     await acknowledgeSourceWitnessStop(ctx, confirmed);
   }
 

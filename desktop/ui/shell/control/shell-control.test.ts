@@ -103,6 +103,13 @@ test('a microphone that was replaced while the service was away is told of once 
   assert.equal((await snapshot()).notice, '');
 });
 
+test('a start does not wait for the services while it checks the microphone', async (t) => {
+  const { host, call, has } = await openWindow(t);
+  await has('#microphone-select option[value=default]');
+  host.answer({ refreshMembership: () => new Promise(() => {}) });
+  await call('recheckDevices', true);
+});
+
 test('a service whose settings could not be saved blocks the start until it is chosen again', async (t) => {
   let qwen = '';
   const { host, real, call, snapshot, storedSettings } = await openWindow(t, {

@@ -36,6 +36,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     getSnapshot: () => snapshot,
     report,
     run,
+    isRunning: (key) => runningKeys.has(key),
     attempt,
     go,
     highlight: (focusKey) => main.highlight(focusKey),
@@ -106,6 +107,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
       if (!disposed && snapshot.account.id === accountId) showFailure(error);
     } finally {
       runningKeys.delete(key);
+      main.screen?.update?.(snapshot);
     }
   }
 

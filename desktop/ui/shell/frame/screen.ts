@@ -14,6 +14,8 @@ export interface ShellViewContext {
   report(error: unknown): void;
   /** Runs the action unless its key is still running, and reports its failure. Never rejects. */
   run(key: string, action: () => Promise<unknown>): Promise<void>;
+  /** For a button of such an action: the screen may have been built anew since the press, and a second one does nothing. */
+  isRunning(key: string): boolean;
   /** For an action whose caller handles the outcome: like `run`, it first takes the last failure's banner away. */
   attempt<Result>(action: () => Promise<Result>): Promise<Result>;
   go(route: ShellRoute, section?: string): void;

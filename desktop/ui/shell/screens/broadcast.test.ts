@@ -117,6 +117,20 @@ test('a press on start that waits for a word leads to the microphone, until it w
   assert.equal(await page.locator('[data-highlighted]').count(), 0);
 });
 
+test('the start button is never ready for a press that would do nothing, also on a screen that was built anew', async (t) => {
+  const undone = Promise.withResolvers<void>();
+  const { button, change, takeCalls } = await openShell(t, IDLE, { answers: { start: () => undone.promise } });
+  await button('开始翻译').click();
+  // The session has failed, and is still being undone.
+  await change({ phase: 'starting' });
+  await change({ phase: 'error' });
+  const start = button('开始翻译');
+  assert.deepEqual([await start.isDisabled(), await start.getAttribute('aria-busy')], [true, 'true']);
+  undone.resolve();
+  await start.click({ timeout: 1000 });
+  assert.deepEqual(await takeCalls(), [['start'], ['start']]);
+});
+
 test('a picker by keyboard: search, fail, choose, Escape; the focus returns to the rebuilt opener', async (t) => {
   const { page, answers, change, takeCalls, focusKey, bannerText, inspect } = await openShell(t, IDLE, {
     answers: { setVoice: refuse },
@@ -289,12 +303,20 @@ test('each long prepared answer is read from its beginning, also after another o
 });
 
 test('an alert waits below the notice for its button, and an unreachable service can be checked again', async (t) => {
-  const { page, button, takeCalls } = await openShell(
+  const answer = Promise.withResolvers<void>();
+  const { page, button, change, takeCalls } = await openShell(
     t,
     changed(IDLE, { checks: UNREADY.offline, notice: '请先登录账号。', alert: 'unclean-run' }),
+    { answers: { recheckDevices: () => answer.promise } },
   );
   assert.match(await page.innerText('.tf-notice'), /^请先登录账号。\s+上一次程序没有正常结束/);
   await button('知道了').click();
-  await button('重新检测').click();
-  assert.deepEqual(await takeCalls(), [['confirmAlert', 'unclean-run'], ['recheckDevices']]);
+  const recheck = button('重新检测');
+  await recheck.click();
+  assert.equal(await recheck.isDisabled(), true);
+  await change({ language: 'ja' });
+  assert.equal(await recheck.isDisabled(), true, 'the service has still not answered');
+  answer.resolve();
+  await recheck.click({ timeout: 1000 });
+  assert.deepEqual(await takeCalls(), [['confirmAlert', 'unclean-run'], ['recheckDevices'], ['recheckDevices']]);
 });

@@ -7,7 +7,7 @@ import { setChildren } from '../../dom/keyed-list.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes, setText, setTextOrHide } from '../../dom/update.ts';
 import type { ShellViewContext } from '../frame/screen.ts';
-import type { ShellPhase, ShellSnapshot } from '../snapshot/shell-snapshot.ts';
+import { isSessionActive, type ShellPhase, type ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 
 export interface PrimaryActionState {
   readonly label: string;
@@ -23,7 +23,8 @@ export interface PrimaryActionState {
 export interface PrimaryAction {
   readonly element: HTMLElement;
   readonly button: HTMLButtonElement;
-  update(snapshot: ShellSnapshot, startBlocked?: boolean): void;
+  /** A start that is `preparing` has no session yet, or none any more. */
+  update(snapshot: ShellSnapshot, startBlocked?: boolean, preparing?: boolean): void;
 }
 
 const IDLE = { label: '开始翻译', hint: '', icon: 'play', tone: 'start', action: 'start' } as const;
@@ -31,6 +32,7 @@ const STATES = {
   idle: IDLE,
   summary: IDLE,
   error: IDLE,
+  preparing: { ...IDLE, icon: 'progress', action: 'none' },
   starting: { label: '连接中…', hint: '点击取消', icon: 'progress', tone: 'start', action: 'stop' },
   cancelling: { label: '正在取消…', hint: '', icon: 'progress', tone: 'start', action: 'none' },
   live: { label: '结束翻译', hint: '', icon: 'stop', tone: 'stop', action: 'stop' },
@@ -38,12 +40,14 @@ const STATES = {
   stopping: { label: '正在结束…', hint: '', icon: 'progress', tone: 'stop', action: 'none' },
 } as const;
 
-function stateKey(phase: ShellPhase, draining: boolean, cancelling: boolean): keyof typeof STATES {
+type ShownPhase = ShellPhase | 'preparing';
+
+function stateKey(phase: ShownPhase, draining: boolean, cancelling: boolean): keyof typeof STATES {
   if (phase === 'starting' && cancelling) return 'cancelling';
   return phase === 'stopping' && draining ? 'draining' : phase;
 }
 
-export function primaryActionState(phase: ShellPhase, draining = false, cancelling = false): PrimaryActionState {
+export function primaryActionState(phase: ShownPhase, draining = false, cancelling = false): PrimaryActionState {
   const state = STATES[stateKey(phase, draining, cancelling)];
   const ariaLabel = state.hint ? `${state.label}，${state.hint}` : state.label;
   return { ...state, ariaLabel, busy: state.icon === 'progress', disabled: state.action === 'none' };
@@ -72,8 +76,9 @@ export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void
   return {
     element: shellElement('div', compact ? 'tf-primary-action is-compact' : 'tf-primary-action', button, caption),
     button,
-    update({ phase, session }, startBlocked = false) {
-      const state = primaryActionState(phase, session.draining, session.cancelling);
+    update({ phase, session }, startBlocked = false, preparing = false) {
+      const shownPhase = preparing && !isSessionActive(phase) ? 'preparing' : phase;
+      const state = primaryActionState(shownPhase, session.draining, session.cancelling);
       action = state.action;
       setDisabled(button, state.disabled || (action === 'start' && startBlocked));
       setAttributes(button, {

@@ -1,5 +1,5 @@
 // What keeps the seller from starting, with the button that leads on. Home, the set-up and the account screen share it.
-import { setDisabled, whileBusy } from '../../dom/busy.ts';
+import { setDisabled } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
 import { withFocusKey } from '../../dom/focus-key.ts';
 import { setHidden, setText } from '../../dom/update.ts';
@@ -19,8 +19,7 @@ const LABELS: Readonly<Record<Remedy, string>> = {
 
 /** `idle` is the remedy that leads nowhere from the screen at hand, and gets no button. */
 export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
-  const { facade, getSnapshot, go, run } = context;
-  const recheck = () => run('devices', facade.recheckDevices);
+  const { facade, getSnapshot, go, isRunning, run } = context;
   const remedies: Readonly<Record<Remedy, () => unknown>> = {
     recheck,
     agreements: () => run('agreements', facade.reviewAgreements),
@@ -31,24 +30,32 @@ export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
   const action = withFocusKey(shellButton(null, follow, 'text'), 'problem-remedy');
   // A member may have just renewed, in a browser or on the phone.
   const recheckAccount = withFocusKey(
-    shellButton(SHELL_TEXT.recheck, () => void whileBusy(recheckAccount, recheck), 'text'),
+    shellButton(SHELL_TEXT.recheck, () => void recheck(), 'text'),
     'problem-recheck',
   );
   const element = shellBanner('', 'warning', action);
   const text = element.querySelector('p')!;
   action.before(recheckAccount);
 
-  return {
-    element,
-    update(snapshot: ShellSnapshot): void {
-      const problem = openProblem(snapshot);
-      setHidden(element, !problem);
-      if (!problem?.remedy) return;
-      setText(text, problem.detail);
-      setText(action, LABELS[problem.remedy]);
-      setHidden(action, problem.remedy === idle);
-      setHidden(recheckAccount, problem.remedy !== 'account');
-      for (const button of [recheckAccount, action]) setDisabled(button, snapshot.locked);
-    },
-  };
+  /** A service that hangs keeps it waiting for long, and the press must not seem lost. */
+  async function recheck(): Promise<void> {
+    const ended = run('devices', facade.recheckDevices);
+    update(getSnapshot());
+    await ended;
+  }
+
+  function update(snapshot: ShellSnapshot): void {
+    const problem = openProblem(snapshot);
+    setHidden(element, !problem);
+    if (!problem?.remedy) return;
+    const rechecking = isRunning('devices');
+    setText(text, problem.detail);
+    setText(action, LABELS[problem.remedy]);
+    setHidden(action, problem.remedy === idle);
+    setHidden(recheckAccount, problem.remedy !== 'account');
+    setDisabled(action, snapshot.locked || (rechecking && problem.remedy === 'recheck'));
+    setDisabled(recheckAccount, snapshot.locked || rechecking);
+  }
+
+  return { element, update };
 }

@@ -1,6 +1,5 @@
 // The translation desk between sessions: one big button, the choices of a broadcast, and what must be ready.
 import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
-import { whileBusy } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
@@ -24,7 +23,7 @@ const waitsForWord = (snapshot: ShellSnapshot) =>
   !isStartBlocked(snapshot) && checkOf(snapshot, 'microphone')?.status === 'pending';
 
 export function renderHomeView(context: ShellViewContext): Screen {
-  const { facade, getSnapshot, go, highlight, run } = context;
+  const { facade, getSnapshot, go, highlight, isRunning, run } = context;
   const updateNotice = createUpdateNotice(context);
   const primary = createPrimaryAction((action) => (action === 'stop' ? stopSession(context) : void start()));
   const description = shellElement('p', 'tf-home-description');
@@ -44,15 +43,16 @@ export function renderHomeView(context: ShellViewContext): Screen {
 
   async function start(): Promise<void> {
     const accountId = getSnapshot().account.id;
-    await whileBusy(primary.button, () => run('start', () => prepareAndStart(facade, accountId)));
+    const ended = run('start', () => prepareAndStart(facade, accountId));
     update(getSnapshot());
+    await ended;
     if (waitsForWord(facade.getSnapshot())) highlight(MICROPHONE_KEY);
   }
 
   function update(snapshot: ShellSnapshot): void {
     const view = homeView(snapshot, paymentFeaturesVisible());
     updateNotice.update();
-    primary.update(snapshot, isStartBlocked(snapshot));
+    primary.update(snapshot, isStartBlocked(snapshot), isRunning('start'));
     setTextOrHide(description, view.description);
     setText(speakerWarning.querySelector('p')!, view.speakerWarning);
     setHidden(speakerWarning, !view.speakerWarning);

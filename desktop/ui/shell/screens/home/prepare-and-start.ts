@@ -61,7 +61,7 @@ export async function prepareAndStart(facade: StartFacade, accountId: string | n
 
   const withOverlay = validSnapshot();
   if (!withOverlay) return;
-  if (standsInTheWay(checkOf(withOverlay, 'microphone'))) await facade.recheckDevices();
+  if (standsInTheWay(checkOf(withOverlay, 'microphone'))) await facade.recheckDevices(true);
 
   const prepared = validSnapshot();
   if (!prepared || prepared.checks.some(standsInTheWay)) return;

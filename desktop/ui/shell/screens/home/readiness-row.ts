@@ -27,7 +27,7 @@ function readinessItem(element: HTMLElement, label: string, ...extras: HTMLEleme
   };
 }
 
-export function createReadinessRow({ facade, go, run }: ShellViewContext) {
+export function createReadinessRow({ facade, go, isRunning, run }: ShellViewContext) {
   const fix = (label: string, key: string, action: () => Promise<void>) =>
     withFocusKey(
       shellButton(label, () => void run(key, action), 'text'),
@@ -66,7 +66,8 @@ export function createReadinessRow({ facade, go, run }: ShellViewContext) {
       setAttributes(routing, { 'aria-label': `${SHELL_TEXT.liveSoftware}：${detail}，打开直播软件接入设置` });
       setHidden(recheck, items.microphone.state === 'ready');
       setHidden(openOverlay, subtitle.visible);
-      for (const button of [recheck, openOverlay]) setDisabled(button, locked);
+      setDisabled(recheck, locked || isRunning('devices'));
+      setDisabled(openOverlay, locked);
     },
   };
 }

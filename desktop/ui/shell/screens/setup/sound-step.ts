@@ -71,10 +71,11 @@ export function renderSoundStep(context: ShellViewContext): Screen {
       blocked && (openProblem(snapshot) ? problem.element : blockedNote),
     ),
   );
-  problem.update(snapshot);
   problem.element.classList.add('tf-setup-blocked');
 
-  function update({ microphoneLevel, microphoneListening }: ShellSnapshot): void {
+  function update(next: ShellSnapshot): void {
+    const { microphoneLevel, microphoneListening } = next;
+    problem.update(next);
     showLevel(meter, microphoneLevel);
     drawRequest(microphoneListening && unheard, microphoneLevel);
   }

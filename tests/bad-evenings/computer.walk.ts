@@ -27,9 +27,17 @@ function smallDisk() {
 }
 const disk = smallDisk();
 
-test('the disk is full: in mid-sale, at a save, at a start, and nothing is lost', async (t) => {
+test('the disk is full: at a save, in mid-sale, for a whole sale, at a start, and nothing is lost', async (t) => {
   const launch = { environment: { TINGFAN_USER_DATA: disk.userData } };
   const { seller, shell, launchAgain } = await beginEvening(t, 'qwen', { launch });
+  disk.fill();
+  await shell.press('设置');
+  await shell.press('专用词');
+  await seller.main.getByRole('checkbox', { name: '内置带货常用说法' }).click();
+  await shell.sees('磁盘空间不足，这次操作没有完成', 'disk-full-at-save');
+  await shell.press('返回');
+  disk.free();
+
   await shell.start();
   await shell.sell(0);
   disk.fill();
@@ -39,12 +47,14 @@ test('the disk is full: in mid-sale, at a save, at a start, and nothing is lost'
   await shell.press('知道了');
   disk.free();
   await shell.sell(2);
+  await shell.noLongerSees('本场翻译记录未能完整保存');
   await shell.stop();
   await shell.press('返回直播台');
 
   disk.fill();
-  await shell.pressStart();
-  await shell.sees('磁盘空间不足，这次操作没有完成', 'disk-full-at-save');
+  await shell.start();
+  await shell.sell(3);
+  await shell.stop();
   await seller.quit();
 
   // The test's browser hardly starts on a full disk, so its own files move to another one.
@@ -65,7 +75,7 @@ test('the disk is full: in mid-sale, at a save, at a start, and nothing is lost'
   for (const { translation } of SALE.slice(0, 3)) await next.sees(translation);
   await next.press('汀帆同传');
   await next.start();
-  await next.sell(3);
+  await next.sell(4);
 });
 
 for (const road of ['platform', 'volcengine'] as const)

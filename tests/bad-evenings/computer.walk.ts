@@ -27,7 +27,7 @@ function smallDisk() {
 }
 const disk = smallDisk();
 
-test('the disk is full: at a save, in mid-sale, for a whole sale, at a start, and nothing is lost', async (t) => {
+test('the disk is full: at a save, in mid-sale, at a start, before the next sale, and nothing is lost', async (t) => {
   const launch = { environment: { TINGFAN_USER_DATA: disk.userData } };
   const { seller, shell, launchAgain } = await beginEvening(t, 'qwen', { launch });
   disk.fill();
@@ -49,12 +49,7 @@ test('the disk is full: at a save, in mid-sale, for a whole sale, at a start, an
   await shell.sell(2);
   await shell.noLongerSees('本场翻译记录未能完整保存');
   await shell.stop();
-  await shell.press('返回直播台');
-
   disk.fill();
-  await shell.start();
-  await shell.sell(3);
-  await shell.stop();
   await seller.quit();
 
   // The test's browser hardly starts on a full disk, so its own files move to another one.
@@ -74,8 +69,9 @@ test('the disk is full: at a save, in mid-sale, for a whole sale, at a start, an
   await next.openTranscript();
   for (const { translation } of SALE.slice(0, 3)) await next.sees(translation);
   await next.press('汀帆同传');
+  disk.fill();
   await next.start();
-  await next.sell(4);
+  await next.sell(3);
 });
 
 for (const road of ['platform', 'volcengine'] as const)

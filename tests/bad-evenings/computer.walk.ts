@@ -27,9 +27,17 @@ function smallDisk() {
 }
 const disk = smallDisk();
 
-test('the disk is full: in mid-sale, at a save, at a start, and nothing is lost', async (t) => {
+test('the disk is full: at a save, in mid-sale, at a start, before the next sale, and nothing is lost', async (t) => {
   const launch = { environment: { TINGFAN_USER_DATA: disk.userData } };
   const { seller, shell, launchAgain } = await beginEvening(t, 'qwen', { launch });
+  disk.fill();
+  await shell.press('设置');
+  await shell.press('专用词');
+  await seller.main.getByRole('checkbox', { name: '内置带货常用说法' }).click();
+  await shell.sees('磁盘空间不足，这次操作没有完成', 'disk-full-at-save');
+  await shell.press('返回');
+  disk.free();
+
   await shell.start();
   await shell.sell(0);
   disk.fill();
@@ -39,12 +47,9 @@ test('the disk is full: in mid-sale, at a save, at a start, and nothing is lost'
   await shell.press('知道了');
   disk.free();
   await shell.sell(2);
+  await shell.noLongerSees('本场翻译记录未能完整保存');
   await shell.stop();
-  await shell.press('返回直播台');
-
   disk.fill();
-  await shell.pressStart();
-  await shell.sees('磁盘空间不足，这次操作没有完成', 'disk-full-at-save');
   await seller.quit();
 
   // The test's browser hardly starts on a full disk, so its own files move to another one.
@@ -64,6 +69,7 @@ test('the disk is full: in mid-sale, at a save, at a start, and nothing is lost'
   await next.openTranscript();
   for (const { translation } of SALE.slice(0, 3)) await next.sees(translation);
   await next.press('汀帆同传');
+  disk.fill();
   await next.start();
   await next.sell(3);
 });

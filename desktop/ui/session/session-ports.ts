@@ -115,7 +115,8 @@ export interface SessionWindow extends SessionDisplay {
 
   /** A connection that was given this memory's terms is ready. */
   noteMaterialsSubmitted(memory: SessionMemory): void;
-  noteHistorySaveFailed(notice: string): void;
+  /** An empty one takes it back. */
+  setHistorySaveNotice(notice: string): void;
   noteOpeningPlayed(runtimeSessionId: string): void;
   noteHostedOpeningConfirmed(view: HostedSessionView): void;
   countRecovery(): void;

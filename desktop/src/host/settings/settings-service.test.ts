@@ -172,6 +172,14 @@ function startedWhileHeld(t: TestContext) {
   return { ...opened, stored };
 }
 
+test('a file that cannot be written refuses only a save that changes something', (t) => {
+  const { folder, file } = usedFolder(t, 'usb');
+  const { change } = openStoredSettings(folder);
+  holdFile(t, file, { readable: true });
+  assert.equal(change({}).microphoneId, 'usb');
+  assert.throws(() => change({ microphoneId: 'headset' }), { code: 'EBUSY' });
+});
+
 test('the update check never writes the defaults over a file that was only held', (t) => {
   const { settings, seen, stored } = startedWhileHeld(t);
   settings.setLastCheckedAt(5000);

@@ -109,12 +109,17 @@ export function createSettingsService({
 
   function write(record: Settings): void {
     // Repairs a file that another program has damaged since the start. It would refuse every save, and so every sale.
-    read();
-    writeJsonAtomic(filePath, record, {
-      backup: true,
-      validatePrevious: isSecretFreeRecord,
-      requireValidPrevious: true,
-    });
+    const { value, recovery } = read();
+    try {
+      writeJsonAtomic(filePath, record, {
+        backup: true,
+        validatePrevious: isSecretFreeRecord,
+        requireValidPrevious: true,
+      });
+    } catch (error) {
+      // Each sale begins with a save. A full disk or a backup program must not prevent it when the file holds all already.
+      if (recovery.kind !== 'none' || !isDeepStrictEqual(value, record)) throw error;
+    }
   }
 
   function adopt(record: Settings): void {

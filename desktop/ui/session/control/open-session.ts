@@ -55,7 +55,7 @@ function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>):
       live.setMaterialsContextSubmitted(true);
       panels.refreshMaterials();
     },
-    noteHistorySaveFailed: (notice) => lastSession.setHistorySaveNotice(notice),
+    setHistorySaveNotice: (notice) => lastSession.setHistorySaveNotice(notice),
     noteOpeningPlayed: (runtimeSessionId) => void openingPlayedSessions.add(runtimeSessionId),
     noteHostedOpeningConfirmed: (view) => void (viewAfterOpening = view),
     countRecovery: () => live.countRecap('recoveries'),

@@ -20,6 +20,8 @@ import type { StreamNeighbours } from './stream-neighbours.ts';
 import { TranslationHistoryRecorder } from './translation-history-recorder.ts';
 import { TranslationStream, type SessionWide } from './translation-stream.ts';
 
+const HISTORY_INCOMPLETE = '本场翻译记录未能完整保存，请检查本机存储空间。';
+
 /** Events that come only at the end of some speech. */
 const ANSWERS = ['speech_stopped', 'source_final', 'translation_final'] as const;
 
@@ -47,7 +49,7 @@ export class MessageRouter {
     this.#parser = createProviderEventParser(ctx.provider);
     this.#history = new TranslationHistoryRecorder(
       (entries) => ctx.host.appendTranslationHistory({ sessionId: ctx.memorySessionId, entries }),
-      () => ctx.window.noteHistorySaveFailed('本场翻译记录未能完整保存，请检查本机存储空间。'),
+      (isComplete) => ctx.window.setHistorySaveNotice(isComplete ? '' : HISTORY_INCOMPLETE),
       {
         timers: ctx.timers,
         now: ctx.now,

@@ -10,13 +10,13 @@ const final = { ...partial, kind: 'translation_final' } as const;
 function recording(write: (count: number) => Promise<unknown> = async () => {}) {
   const clock = new ManualClock();
   const writes: (readonly TranslationHistoryEntry[])[] = [];
-  const failures: number[] = [];
+  const notes: boolean[] = [];
   const recorder = new TranslationHistoryRecorder(
     (entries) => write(writes.push(entries)),
-    () => failures.push(clock.now()),
+    (isComplete) => notes.push(isComplete),
     { timers: clock, now: clock.now, isRepeating: () => true },
   );
-  return { clock, writes, failures, recorder };
+  return { clock, writes, notes, recorder };
 }
 
 test('pieces join with their spaces into one entry, until a final closes it', async () => {
@@ -74,7 +74,7 @@ test('300 entries go out in three writes', async () => {
 
 test('a write that fails late never brings back its older text', async () => {
   const slow = Promise.withResolvers<void>();
-  const { clock, writes, failures, recorder } = recording(async (count) => count === 1 && slow.promise);
+  const { clock, writes, notes, recorder } = recording(async (count) => count === 1 && slow.promise);
   recorder.accept({ ...partial, providerUnitId: 'u', stableText: 'On' }, 1);
   await clock.advance(500);
   recorder.accept({ ...final, providerUnitId: 'u', stableText: 'On sale' }, 1);
@@ -86,7 +86,7 @@ test('a write that fails late never brings back its older text', async () => {
     writes.flat().map(({ text }) => text),
     ['On', 'On sale', 'On sale'],
   );
-  assert.equal(failures.length, 1);
+  assert.deepEqual(notes, [false, true]);
 });
 
 test('entries that could not be saved are kept however many follow', async () => {
@@ -97,4 +97,18 @@ test('entries that could not be saved are kept however many follow', async () =>
   await clock.advance(500);
   await recorder.close();
   assert.equal(writes.slice(8).flat().length, 1000);
+});
+
+test('the warning stands until all texts are saved, and the last write leaves it to the host', async () => {
+  const { clock, notes, recorder } = recording((count) =>
+    [1, 2, 4].includes(count) ? Promise.reject(new Error('EPERM')) : Promise.resolve(),
+  );
+  for (const stableText of ['One', 'Two', 'Three']) {
+    recorder.accept({ ...final, providerUnitId: stableText, stableText }, 1);
+    await clock.advance(500);
+  }
+  assert.deepEqual(notes, [false, false, true]);
+  recorder.accept({ ...final, providerUnitId: 'Four', stableText: 'Four' }, 1);
+  await recorder.close();
+  assert.equal(notes.length, 3);
 });

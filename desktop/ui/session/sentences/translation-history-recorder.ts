@@ -32,11 +32,13 @@ function textAfter(event: NormalizedProviderEvent, known: string | undefined): s
 
 export class TranslationHistoryRecorder {
   readonly #write: WriteEntries;
-  readonly #failed: () => void;
+  readonly #noteSaved: (isComplete: boolean) => void;
   readonly #options: Required<RecorderOptions>;
   /** Their texts are not trimmed yet: a piece that is appended may follow a space. */
   readonly #entries = new Map<string, TranslationHistoryEntry>();
   readonly #pendingIds = new Set<string>();
+  /** Their last write has failed. */
+  readonly #unsavedIds = new Set<string>();
   #writesInFlight = 0;
   /** For either kind of text, its unfinished entry that has no provider unit. */
   readonly #openIds = new Map<string, string>();
@@ -55,7 +57,8 @@ export class TranslationHistoryRecorder {
   #writes: Promise<unknown> = Promise.resolve();
   #closed = false;
 
-  constructor(write: WriteEntries, failed: () => void, options: RecorderOptions = {}) {
+  /** `noteSaved` is told of each failed write, and when later ones have made up for all of them. */
+  constructor(write: WriteEntries, noteSaved: (isComplete: boolean) => void, options: RecorderOptions = {}) {
     const {
       timers = systemTimers,
       now = Date.now,
@@ -64,7 +67,7 @@ export class TranslationHistoryRecorder {
       isRepeating = () => false,
     } = options;
     this.#write = write;
-    this.#failed = failed;
+    this.#noteSaved = noteSaved;
     this.#options = { timers, now, idPrefix, startedAt, isRepeating };
   }
 
@@ -97,7 +100,7 @@ export class TranslationHistoryRecorder {
     for (const { id, final } of this.#entries.values()) if (!final) this.#restartedIds.add(id);
   }
 
-  /** Resolves when every write so far has ended. A failed write is reported through `failed` and tried again later. */
+  /** Resolves when every write so far has ended. A failed write is tried again with the next one. */
   async flush(): Promise<void> {
     this.#options.timers.clearTimer(this.#timer);
     this.#timer = null;
@@ -144,10 +147,20 @@ export class TranslationHistoryRecorder {
     this.#writesInFlight++;
     const outcomes = await Promise.allSettled(writes);
     this.#writesInFlight--;
-    if (outcomes.every(({ status }) => status === 'fulfilled')) return this.#forgetOldEntries();
+    if (outcomes.every(({ status }) => status === 'fulfilled')) {
+      this.#forgetOldEntries();
+      const wasIncomplete = this.#unsavedIds.size > 0;
+      for (const id of ids) this.#unsavedIds.delete(id);
+      if (wasIncomplete && this.#unsavedIds.size === 0) this.#noteSaved(true);
+      return;
+    }
     // Only the ids are queued again, so that a late failure cannot bring back an older text.
-    for (const id of ids) this.#pendingIds.add(id);
-    this.#failed();
+    for (const id of ids) {
+      this.#pendingIds.add(id);
+      this.#unsavedIds.add(id);
+    }
+    // The host has the last texts all the same. It writes them again when the session ends, and tells when that fails.
+    if (!this.#closed) this.#noteSaved(false);
   }
 
   #forgetOldEntries(): void {

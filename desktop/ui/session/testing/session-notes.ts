@@ -142,7 +142,7 @@ export abstract class SessionNotes {
       remindSpeechRisk: unnoted,
       scheduleMemoryUsageRefresh: unnoted,
       noteMaterialsSubmitted: unnoted,
-      noteHistorySaveFailed: unnoted,
+      setHistorySaveNotice: unnoted,
       noteHostedOpeningConfirmed: unnoted,
       countRecovery: unnoted,
     };

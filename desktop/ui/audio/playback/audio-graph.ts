@@ -56,6 +56,8 @@ export interface InputStream {
 
 /** A graph that can also play a microphone, and that limits what it plays. */
 export interface LiveAudioGraph extends AudioGraph {
+  /** How long after the graph the device plays, in seconds. */
+  readonly outputLatency?: number;
   resume(): Promise<void>;
   suspend(): Promise<void>;
   addEventListener(type: 'statechange', listener: () => void): void;

@@ -34,6 +34,10 @@ export class MovableGraph implements AudioGraph {
     return this.#graph.state;
   }
 
+  get outputLatency(): number {
+    return this.#graph.outputLatency ?? 0;
+  }
+
   /** All that was scheduled waits for the next move. */
   suspend(): void {
     // One whose device is gone may stand still already.

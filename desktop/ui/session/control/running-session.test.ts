@@ -161,6 +161,10 @@ for (const [moment, reach] of Object.entries(moments))
 const unheard: Record<string, (rig: ControlRig) => unknown> = {
   'a provider that hangs': ({ provider }) => (provider.silent = true),
   'a voice that is far behind': ({ provider }) => (provider.separateVoiceMs = 150_000),
+  'a voice service that is away': ({ provider }) => {
+    provider.down.voice = true;
+    provider.voiceSockets.at(-1)!.hangUp();
+  },
   'an output that is gone for five seconds': (rig) => {
     rig.provider.separateVoiceMs = 4000;
     rig.outputMissing = true;

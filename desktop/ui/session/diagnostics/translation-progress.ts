@@ -25,7 +25,7 @@ export class TranslationProgress {
   #unsubscribe = () => {};
   #latestOverlayUpdate: Promise<OverlayReply> | null = null;
   #writeFailureShown = false;
-  #playedUnheard = 0;
+  #unheard = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -49,9 +49,9 @@ export class TranslationProgress {
     return this.#monitor.countOf('played') + this.#monitor.countOf('subtitle');
   }
 
-  /** Grows with every piece of voice that is played while the output device is gone. */
-  get playedUnheard(): number {
-    return this.#playedUnheard;
+  /** Grows with every piece of voice that is played while the output device is gone, and with every cue that is not spoken. */
+  get unheard(): number {
+    return this.#unheard;
   }
 
   start(): void {
@@ -71,7 +71,12 @@ export class TranslationProgress {
 
   observePlayed(): void {
     this.observe('played');
-    if (this.#parts.output.deviceLost) this.#playedUnheard++;
+    if (this.#parts.output.deviceLost) this.#unheard++;
+  }
+
+  /** Subtitles stand in for the separate voice. */
+  observeUnspoken(cues: number): void {
+    this.#unheard += cues;
   }
 
   observeTranslated(unitId: string): void {

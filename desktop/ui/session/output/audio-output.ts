@@ -26,6 +26,7 @@ const LATENCIES = ['interactive', 0.02, 0.04, 0.06, 0.08, 0.1] as const;
 const CLOCK_CHECK_MS = 50;
 /** A device that takes no sound still takes what it queues, and the clock moves by so much: more than any of the latencies. */
 const LONGEST_QUEUE_SECONDS = 0.3;
+const LONGEST_TAIL_MS = 500;
 const SILENCED_CHECK_MS = 1000;
 /** Less than the shortest standstill that silences a graph. */
 const SILENCING_STANDSTILL_MS = 3000;
@@ -117,9 +118,13 @@ export class AudioOutput {
     this.#closing.abort();
     this.#watch.stop();
     for (const timer of [this.#deviceRetry, this.#silencedChecks]) this.#parts.ctx.timers.clearTimer(timer);
-    stages?.playbackGain.disconnect();
-    stages?.mixLimiter.disconnect();
-    if (stages) await closeGraph(stages.graph);
+    if (!stages) return;
+    // Wireless speakers play up to a quarter of a second behind, and would lose the end of the last word.
+    const unplayedMs = Math.min(1000 * stages.graph.outputLatency, LONGEST_TAIL_MS);
+    if (unplayedMs > 0) await sleep(unplayedMs, this.#parts.ctx.timers);
+    stages.playbackGain.disconnect();
+    stages.mixLimiter.disconnect();
+    await closeGraph(stages.graph);
   }
 
   #plan({ setSinkId }: LiveAudioGraph): LiveMixPlan {

@@ -153,7 +153,8 @@ export class SubtitleOutput {
 
   /** Shows cues that will not be spoken, one after another, each long enough to be read. */
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
-    const { ctx, gate } = this.#parts;
+    const { ctx, gate, progress } = this.#parts;
+    if (ctx.splitTtsEnabled && reason !== VOICE_RETURNED) progress.observeUnspoken(cues.length);
     for (const [index, cue] of cues.entries()) {
       // Its source is only read when it is shown: it may still come.
       const { text, structuralKey } = cue;

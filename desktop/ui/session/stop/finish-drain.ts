@@ -25,8 +25,8 @@ export interface DrainedFigures {
   readonly owesSpeech: () => boolean;
   /** Grows with every piece of voice or subtitle that the audience gets. */
   readonly delivered: () => number;
-  /** Grows with every piece of voice that is played while the output device is gone. */
-  readonly playedUnheard: () => number;
+  /** Grows with every piece of voice that the audience misses: the output device is gone, or the separate voice is. */
+  readonly unheard: () => number;
 }
 
 export class FinishDrain {
@@ -50,7 +50,7 @@ export class FinishDrain {
     this.#clock = clock;
     this.#figures = figures;
     this.#startedAtMs = clock.now();
-    this.#unheardBefore = figures.playedUnheard();
+    this.#unheardBefore = figures.unheard();
     this.#delay = new ExpeditableWait(clock.timers);
     this.#deadline = clock.timers.setTimer(() => this.#end('timeout'), UPSTREAM_LIMIT_MS);
   }
@@ -162,8 +162,8 @@ export class FinishDrain {
   }
 
   #end(reason: StopDrainResult['reason']): void {
-    const { owesSpeech, playedUnheard } = this.#figures;
-    this.#leftSpeech ||= (this.receiving && owesSpeech()) || playedUnheard() > this.#unheardBefore;
+    const { owesSpeech, unheard } = this.#figures;
+    this.#leftSpeech ||= (this.receiving && owesSpeech()) || unheard() > this.#unheardBefore;
     this.#enter('done');
     const waitedMs = elapsedMs(this.#startedAtMs, this.#clock.now());
     this.#result.resolve({ reason, waitedMs, newSourceFinals: this.#sourceFinals, flushedAudioMs: this.#audioMs });

@@ -101,7 +101,7 @@ export class SessionStop {
       const drain = ending.beginDrain(ctx, {
         owesSpeech: () => upload.owesVoice,
         delivered: () => progress.delivered,
-        playedUnheard: () => progress.playedUnheard,
+        unheard: () => progress.unheard,
       });
       ctx.events.record('provider.stop_drain_started', { reconnecting: link.reconnecting });
       if (!link.everReady || recovery.paused) drain.notConnected();

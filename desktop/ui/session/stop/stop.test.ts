@@ -181,6 +181,24 @@ test('a voice that speaks slowly is heard to its end by a stop', async () => {
   assert.deepEqual(rig.heardWhole, [1]);
 });
 
+test('a stop closes the output only when the device has played the last word, too', async () => {
+  const rig = new SessionRig(QWEN);
+  let closedAtMs = 0;
+  rig.prepareGraph = (graph) => {
+    const close = graph.close.bind(graph);
+    graph.close = () => {
+      closedAtMs = rig.clock.now();
+      return close();
+    };
+    Object.assign(graph, { outputLatency: 0.2 });
+  };
+  await rig.start();
+  await rig.speak();
+  await rig.stop();
+  const ended = rig.events.findLast(({ type }) => type === 'provider.integrated_audio_node_ended')!;
+  assert.ok(closedAtMs - ended.atMs >= 200, `closed after ${closedAtMs - ended.atMs} ms`);
+});
+
 test('a stop during an outage with nothing left to translate ends at once', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   // An open microphone always leaves a tail to be translated.

@@ -39,9 +39,14 @@ export class ResponseStallDetector {
    * known music.
    */
   #unanswered = NONE;
+  /** The provider has begun to speak a sentence, and has not ended it. */
+  #speaking = false;
+  /** It has ended one since it was last given up. One that never did would have to repeat the same sentence for ever. */
+  #endsVoice = false;
 
   connected(nowMs: number): void {
     this.answered();
+    this.#speaking = false;
     this.message(nowMs);
   }
 
@@ -56,6 +61,12 @@ export class ResponseStallDetector {
   /** The provider has come to the end of some speech. That it has noticed the beginning is no answer yet. */
   answered(): void {
     this.#unanswered = NONE;
+  }
+
+  /** The provider's own voice goes on, or has come to the end of a sentence. */
+  spoke(isOver: boolean): void {
+    this.#speaking = !isOver;
+    this.#endsVoice ||= isOver;
   }
 
   /**
@@ -118,8 +129,14 @@ export class ResponseStallDetector {
     return (isTalking || hasWaited) && isOver(this.#lastMessageAt, UPSTREAM_STALL_TIMEOUT_MS);
   }
 
+  /** It fell silent in the middle of a sentence that it speaks: whatever the microphone hears, it probably hangs. */
+  brokeOff(nowMs: number, leadMs = 0): boolean {
+    return this.#speaking && this.#endsVoice && nowMs - this.#lastMessageAt >= UPSTREAM_STALL_TIMEOUT_MS - leadMs;
+  }
+
   /** The connection is given up for it. */
   noteStall(): void {
+    this.#endsVoice = false;
     if (this.#unanswered.clearMs >= SHORTEST_SPEECH_MS) this.#patience *= 2;
     this.#mayHaveHung = true;
   }

@@ -200,6 +200,38 @@ test('a provider that stays silent under long speech is replaced', async () => {
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('a provider that falls silent in the middle of a voice is replaced before the voice counts as lost', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  const { provider } = rig;
+  provider.silent = true;
+  const sentence = await rig.speak();
+  const end = provider.socket.heardMs;
+  const frames = qwenFrames({ sentence, start: end - 600, end }, true);
+  provider.socket.receive(...frames.slice(1, 1 + frames.findIndex(({ type }) => type === 'response.audio.delta')));
+  await rig.wait(13_000);
+  provider.silent = false;
+  await rig.wait(4000);
+  assert.equal(rig.session.standingFault, null);
+  assert.deepEqual(rig.heardWhole, [1, 2]);
+  await rig.stop();
+});
+
+test('a sentence whose voice never ends is repeated only once', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  const { provider } = rig;
+  const withoutEnd = qwenFrames({ sentence: 2, start: 0, end: 600 }, true).filter(
+    ({ type }) => type !== 'response.audio.done',
+  );
+  provider.incident = (socket) => (socket.spoilt = () => socket.receive(...withoutEnd));
+  provider.incident(provider.socket);
+  await rig.speak();
+  await rig.wait(60_000);
+  assert.deepEqual([provider.translationSockets.length, rig.session.standingFault], [2, 'voiceStopped']);
+  await rig.stop();
+});
+
 test('nobody has caught up while a sentence of 20 seconds ago waits for its translation', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say();

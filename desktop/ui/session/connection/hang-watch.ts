@@ -121,6 +121,11 @@ export class HangWatch {
     if (endMs !== undefined) this.#connection.noticedUntilMs = Math.max(endMs, this.#connection.noticedUntilMs ?? 0);
   }
 
+  /** The provider's own voice goes on, or has come to the end of a sentence. */
+  noteVoice(isOver: boolean): void {
+    this.#stall.spoke(isOver);
+  }
+
   /** The provider is told to finish, and then gets a new connection, unless it hangs. */
   askForSignOfLife(): void {
     const { ctx, link } = this.#parts;
@@ -156,18 +161,15 @@ export class HangWatch {
 
   #checkStall(): void {
     const { ctx, ending } = this.#parts;
-    const nowMs = ctx.now();
+    const mayHang = () =>
+      this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS) || this.#stall.brokeOff(ctx.now(), FINISH_ANSWER_MS);
     if (this.awaitsSignOfLife) {
       this.checkSignOfLife();
     } else if (ending.begun) {
-      if (this.#stall.stalled(nowMs)) this.giveUpConnection();
-    } else if (
-      this.#renewal.isPossible &&
-      !this.#renewal.serviceIsInTrouble &&
-      this.#stall.stalled(nowMs, FINISH_ANSWER_MS)
-    ) {
+      if (this.#stall.stalled(ctx.now())) this.giveUpConnection();
+    } else if (this.#renewal.isPossible && !this.#renewal.serviceIsInTrouble && mayHang()) {
       void this.#renewal.whenGranted(() => {
-        if (this.awaitsSignOfLife || ending.begun || !this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS)) return;
+        if (this.awaitsSignOfLife || ending.begun || !mayHang()) return;
         // The seller may be silent, and a song is playing.
         this.#stall.noteStall();
         this.askForSignOfLife();

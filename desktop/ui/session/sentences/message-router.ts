@@ -7,6 +7,7 @@ import { decodeFrame } from '../provider-events/frame-fields.ts';
 import { errorEventFields, ownAccountRefusal, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
 import { createProviderEventParser } from '../provider-events/provider-event-parser.ts';
 import {
+  isAudioEvent,
   textOfEvent,
   textSideOf,
   type NormalizedProviderEvent,
@@ -138,6 +139,7 @@ export class MessageRouter {
     }
     if (hangWatch.decision) return void hangWatch.decision.then(() => this.#take(event, frame, generation));
     if (isOneOf(event.kind, ANSWERS)) hangWatch.noteAnswer(event.endTimeMs);
+    if (isAudioEvent(event)) hangWatch.noteVoice(event.kind === 'audio_done');
     if (event.kind === 'source_final') ending.drain?.sourceFinal();
     this.#accept(event, frame);
   }

@@ -10,6 +10,7 @@ test('a request that breaks a rule is refused in its own words and changes nothi
   for (const [difference, message] of [
     [{ scope: { refresh_token: '' } }, '记忆库不能保存 API Key、Token、密码或其他密钥字段'],
     [{ sourceText: 7 }, '中文原词不能为空'],
+    [{ sourceText: 'a'.repeat(121), targetLanguage: 'zh' }, '原词不能超过 120 个字符'],
     [{ targetText: 'x'.repeat(301) }, '固定译法不能超过 300 个字符'],
     [{ targetLanguage: 'english' }, '目标语言格式不正确'],
     [{ scope: { shop: '店'.repeat(81) } }, '内容不能超过 80 个字符'],

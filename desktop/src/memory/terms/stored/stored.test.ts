@@ -52,6 +52,13 @@ test('the same term and scope replaces its entry, also in a full memory', (t) =>
   assert.throws(() => store.upsert(term('logo', 'mark', { scope: { shop: 'A' } })), /已达到 500 条上限/);
 });
 
+test('a term replaces its entry in the spelling of an earlier version, which made ™ and accents plain', (t) => {
+  const { store } = openedStore(t);
+  store.importData(fileOf([term('Gore-TexTM', 'old'), term('Rock \u0301n Roll', 'old')]));
+  for (const typed of ['Gore-Tex™', 'Rock ´n Roll'])
+    assert.equal(store.upsert(term(typed, 'new')).replacedExisting, true);
+});
+
 test('a rollback is a new version, unless the old one is damaged or its term is taken', (t) => {
   const { store, filePath } = openedStore(t);
   const { id } = store.upsert(term('杯', 'cup')).entry;

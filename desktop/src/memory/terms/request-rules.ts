@@ -2,7 +2,7 @@
 import { containsKeyMatching } from '../../base/secret-fields.ts';
 import { SCOPE_KEYS, type MemoryScope } from '../../shared/host/settings.ts';
 import { createTextRules } from '../../shared/text-rules.ts';
-import { plainString } from '../../shared/text.ts';
+import { collapseWhitespace, plainString } from '../../shared/text.ts';
 import { asRecord, recordOf } from '../../shared/values.ts';
 
 export const MEMORY_ID_PATTERN = /^mem_[0-9a-f]{32}$/;
@@ -21,8 +21,8 @@ const textRules = createTextRules({ normalize: 'fold', countsAsEmpty: 'blank-or-
 export const requiredText = textRules.requiredText;
 export const optionalText = (value: unknown, maximum: number) => textRules.optionalText(value, '内容', maximum);
 
-/** The form in which texts are compared. */
-export const normalizedKey = (text: string) => text.normalize('NFKC').toLowerCase();
+/** The form in which texts are compared. NFKC puts a blank before an accent that stands alone, as in "Rock ´n´ Roll". */
+export const normalizedKey = (text: string) => collapseWhitespace(text.normalize('NFKC')).toLowerCase();
 
 export const isMemoryId = (value: unknown): value is string =>
   typeof value === 'string' && MEMORY_ID_PATTERN.test(value);

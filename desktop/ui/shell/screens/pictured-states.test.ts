@@ -201,6 +201,21 @@ test('on a small laptop, the subtitles cover no check before a start, no prepare
   assert.ok(y + height <= 633 - 184, `${y + height}`);
 });
 
+test('on a small laptop, the button that saves a correction is in view, and not below the subtitles', async (t) => {
+  const { page, button } = await openShell(t, LIVE);
+  await button('译得不对？加个专用词').click();
+  // What remains of 1920 x 1080 and of 1366 x 768 at 150 %. Two lines of subtitles begin 184 above the foot of the first.
+  for (const [width, height, foot] of [
+    [1264, 633, 633 - 184],
+    [895, 442, 442],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    const save = (await page.getByRole('dialog').getByText('保存').boundingBox())!;
+    const middle = save.y + save.height / 2;
+    assert.ok(middle < foot - 10, `${middle} of ${foot}`);
+  }
+});
+
 test('on a laptop, the subtitles that the set-up opens do not lie on the button that leads on', async (t) => {
   const atStep = (step: number) =>
     changed(IDLE, { virtualAudio: { installed: false }, onboarding: { step, completed: false } });

@@ -1,4 +1,6 @@
-// Whether a translation can be corrected during the session, and what the correction panel says about it.
+// Whether a translation can be corrected during the session, what the correction panel says about it, and which term is meant.
+import { termPhraseKey, type PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
+import { visibleText } from '../../../src/shared/text.ts';
 
 export interface CorrectionFacts {
   readonly running: boolean;
@@ -19,4 +21,17 @@ function stateText({ running, onPlatform, usesQwen, originalOnly }: CorrectionFa
 export function correctionView(facts: CorrectionFacts): { available: boolean; stateText: string } {
   const { running, translating, onPlatform, usesQwen, originalOnly } = facts;
   return { available: running && translating && usesQwen && !onPlatform && !originalOnly, stateText: stateText(facts) };
+}
+
+/** The last full stop of "U.S." belongs to the word. */
+const SENTENCE_MARKS = /^[，。！？、；：…\s]+|(?:[，。！？、；：…,!?\s]|(?<!\.\p{L})\.)+$/gu;
+
+/**
+ * The seller cuts the last sentence down to the word that was wrong, and often leaves its full stop or comma. With that it
+ * would be another term, beside the saved one that it corrects. So would "Dr" beside a saved "Dr.".
+ */
+export function correctedTerm(typed: string, saved: PhraseMap = {}): string {
+  const text = visibleText(typed).trim();
+  const isSaved = Object.keys(saved).some((term) => termPhraseKey(term) === termPhraseKey(text));
+  return isSaved ? text : text.replace(SENTENCE_MARKS, '');
 }

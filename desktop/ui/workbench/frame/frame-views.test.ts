@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DEFAULT_TUNING } from '../../session/session-policy.ts';
-import { correctionView, type CorrectionFacts } from './correction-view.ts';
+import { correctedTerm, correctionView, type CorrectionFacts } from './correction-view.ts';
 import { liveTuningText, type TuningFacts } from './live-tuning.ts';
 
 const running: TuningFacts = {
@@ -61,3 +61,14 @@ for (const [difference, available, text] of corrections)
     assert.equal(view.available, available);
     assert.match(view.stateText, text);
   });
+
+test('a corrected word loses the marks of its sentence, but not those of a saved term', () => {
+  for (const [typed, term] of [
+    ['，青松保温杯。', '青松保温杯'],
+    ['Hydra Flask?', 'Hydra Flask'],
+    ['U.S.', 'U.S.'],
+    ['yahoo!', 'yahoo!'],
+    ['……', ''],
+  ] as const)
+    assert.equal(correctedTerm(typed, { 'Yahoo!': '雅虎' }), term);
+});

@@ -1,11 +1,10 @@
 // The live correction panel. The correction itself is the session's work.
-import { visibleText } from '../../../src/shared/text.ts';
 import { setDisabled, whileBusy } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
 import { setAttributes, setText, setValue } from '../../dom/update.ts';
 import { selectedOutputMode } from '../../state/form-readers.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
-import { correctionView } from './correction-view.ts';
+import { correctedTerm, correctionView } from './correction-view.ts';
 import type { Navigation } from './navigation.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
@@ -13,12 +12,6 @@ type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'messages', 'showWorkbenchMessage'> &
   Port<'session', 'submitLiveCorrection'> &
   Pick<Navigation, 'showWorkspace'>;
-
-/**
- * The seller cuts the last sentence down to the word that was wrong, and often leaves its full stop or comma. With that it
- * would be another term, beside the saved one that it corrects.
- */
-const SENTENCE_MARKS = /^[，。！？、；：…\s]+|[，。！？、；：….,\s]+$/g;
 
 export function createLiveCorrection(ports: Ports) {
   const { elements, messages, session, showWorkspace } = ports;
@@ -59,7 +52,7 @@ export function createLiveCorrection(ports: Ports) {
       if (document.activeElement !== source) setValue(source, text);
     },
     readLiveCorrection: () => ({
-      sourceText: visibleText(source.value).replace(SENTENCE_MARKS, ''),
+      sourceText: correctedTerm(source.value, live.sessionMemoryContext?.phrases),
       targetText: target.value.trim(),
     }),
     /** Undefined while an earlier correction is under way. */

@@ -10,6 +10,7 @@ test('a request that breaks a rule is refused in its own words and changes nothi
   for (const [difference, message] of [
     [{ scope: { refresh_token: '' } }, '记忆库不能保存 API Key、Token、密码或其他密钥字段'],
     [{ sourceText: 7 }, '中文原词不能为空'],
+    [{ sourceText: 'a'.repeat(121), targetLanguage: 'zh' }, '原词不能超过 120 个字符'],
     [{ targetText: 'x'.repeat(301) }, '固定译法不能超过 300 个字符'],
     [{ targetLanguage: 'english' }, '目标语言格式不正确'],
     [{ scope: { shop: '店'.repeat(81) } }, '内容不能超过 80 个字符'],
@@ -49,6 +50,13 @@ test('the same term and scope replaces its entry, also in a full memory', (t) =>
     snapshot: { revision: 3, summary: { total: 500, active: 1 } },
   });
   assert.throws(() => store.upsert(term('logo', 'mark', { scope: { shop: 'A' } })), /已达到 500 条上限/);
+});
+
+test('a term replaces its entry in the spelling of an earlier version, which made ™ and accents plain', (t) => {
+  const { store } = openedStore(t);
+  store.importData(fileOf([term('Gore-TexTM', 'old'), term('Rock \u0301n Roll', 'old')]));
+  for (const typed of ['Gore-Tex™', 'Rock ´n Roll'])
+    assert.equal(store.upsert(term(typed, 'new')).replacedExisting, true);
 });
 
 test('a rollback is a new version, unless the old one is damaged or its term is taken', (t) => {

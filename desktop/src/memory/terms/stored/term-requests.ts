@@ -41,9 +41,10 @@ function normalizeValidity(request: PlainRecord) {
 /** The seller is told of the first field that is wrong, in this order. */
 function normalizedTerm(request: PlainRecord): MemoryTerm {
   const category = isOneOf(request.category, CATEGORIES) ? request.category : 'term';
+  const sourceLabel = request.targetLanguage === 'zh' ? '原词' : '中文原词';
   return {
     category,
-    sourceText: rules.requiredText(request.sourceText, '中文原词', MAX_SOURCE_CHARS),
+    sourceText: rules.requiredText(request.sourceText, sourceLabel, MAX_SOURCE_CHARS),
     targetText: rules.requiredText(request.targetText, '固定译法', MAX_TARGET_CHARS),
     targetLanguage: rules.normalizeLanguage(request.targetLanguage),
     scope: rules.normalizeScope(request.scope),

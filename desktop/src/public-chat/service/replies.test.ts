@@ -288,6 +288,21 @@ test('a preview outlives a refusal by the limits, but not five minutes and not a
   assert.equal(details('reply').length, 2);
 });
 
+test('an answer reaches its question through a crowd that wrote while the seller typed', async (t) => {
+  const { service, relay, clock, connect, hear } = await chatRig(t);
+  await connect();
+  const messageId = await hear('ok');
+  for (let count = 0; count < 200; count += 50) {
+    clock.tick(1000);
+    for (let viewer = 0; viewer < 50; viewer++) relay.say('❤️', `viewer ${count + viewer}`);
+    await until(() => service.snapshot().receivedCount === 1 + count + 50);
+  }
+  assert.equal(
+    (await service.prepareManualReply({ messageId, chineseText: '纯棉', targetLanguage: 'en' })).nickname,
+    'viewer',
+  );
+});
+
 test('the preflight tries a reply in a language that the chat has, whatever the sale speaks', async (t) => {
   let language = '';
   const { service, model } = await chatRig(t, {}, { getTargetLanguage: () => language });

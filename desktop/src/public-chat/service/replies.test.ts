@@ -32,6 +32,20 @@ test('the comments that the relay repeats after a reconnect are not answered aga
   assert.equal(relay.posted.length, 1);
 });
 
+test('a question that was answered is not answered again when the relay repeats it in the next sale', async (t) => {
+  const { service, relay, clock, details, connect, hear } = await chatRig(t);
+  await connect();
+  relay.say('how much', 'ann', 'asked-once');
+  await until(() => details('reply')[0]?.delivered);
+  service.stop();
+  clock.tick(120_000);
+  await connect();
+  relay.say('how much', 'ann', 'asked-once');
+  await hear('hello');
+  assert.equal(details('chat').length, 3);
+  assert.equal(service.snapshot().matchedCount, 0);
+});
+
 test("the seller's own comment is shown and gets no reply, and the viewer after it gets one", async (t) => {
   const { relay, details, connect, hear } = await chatRig(t);
   await connect();

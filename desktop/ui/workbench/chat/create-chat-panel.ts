@@ -43,7 +43,7 @@ export function createChatPanel(ports: Ports) {
 
   function applyPublicChatEvent(event: PublicChatEvent): void {
     const hadSelection = feed.selected() !== null;
-    feed.apply(event);
+    feed.apply(event, composer.isWriting());
     if (hadSelection && !feed.selected()) composer.beginReply();
     if (event.kind === 'chat') list.renderNewComment();
     else if (event.kind !== 'status' && event.kind !== 'preview') list.renderChatFeed();

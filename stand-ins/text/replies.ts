@@ -38,9 +38,9 @@ function completion(
 type Reply = (response: ServerResponse, answer: Answer) => void;
 
 const status =
-  (code: number): Reply =>
+  (code: number, message?: string): Reply =>
   (response) =>
-    sendError(response, code);
+    sendError(response, code, message);
 const body =
   (bodyOf: (answer: Answer) => string | Buffer): Reply =>
   (response, answer) =>
@@ -55,6 +55,8 @@ export const FAULTY_REPLIES = {
   'status-403': status(403),
   'status-429': status(429),
   'status-500': status(500),
+  arrears: status(400, 'Access denied, please make sure your account is in good standing.'),
+  'free-tier-spent': status(403, 'The free tier of the model has been exhausted.'),
   redirect: (response) => response.writeHead(302, { Location: '/elsewhere' }).end(),
   silence() {},
   'stalled-body': (response) => response.writeHead(200, JSON_TYPE).write('{"id":'),

@@ -28,7 +28,8 @@ export const isKeyRefusal = (error: unknown) => errorCode(error) === ('unauthori
 /** `status` is null when no reply came. */
 export type JsonExchange = { readonly status: number | null } & (
   | { readonly failure: null; readonly json: PlainRecord }
-  | { readonly failure: ExchangeFailure }
+  /** `refusal` is the peer's own text, which is neither shown nor logged. */
+  | { readonly failure: ExchangeFailure; readonly refusal?: string }
 );
 
 export const requestTimeoutMs = (wanted?: number) => roundedBetween(wanted, 2000, 20_000, 10_000);
@@ -55,12 +56,9 @@ export async function exchangeJson(address: string | URL, request: JsonRequest):
   };
   const sent = json ? { method: 'POST', body: JSON.stringify(json) } : { method: 'GET' };
   let status: number | null = null;
-  function checkHead(head: ReplyHead): void {
-    status = head.status;
-    if (!head.ok) throw new Error('The status is not a success.');
-  }
+  const checkHead = (head: ReplyHead) => void (status = head.status);
   try {
-    const { body } = await boundedRequest(address, {
+    const { ok, body } = await boundedRequest(address, {
       ...request,
       ...sent,
       headers,
@@ -68,7 +66,9 @@ export async function exchangeJson(address: string | URL, request: JsonRequest):
       maxBytes: MAX_BODY_BYTES,
       checkHead,
     });
-    const parsed = parseJson(body?.toString() ?? '');
+    const text = body?.toString() ?? '';
+    if (!ok) return { status, failure: failureByStatus(status), refusal: text };
+    const parsed = parseJson(text);
     return parsed === undefined ? { status, failure: 'not-json' } : { status, failure: null, json: asRecord(parsed) };
   } catch (error) {
     if (request.signal?.aborted) return { status, failure: 'cancelled' };

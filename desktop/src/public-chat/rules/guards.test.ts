@@ -43,6 +43,16 @@ test('an echo and a repetition are known for two minutes, and only 3000 comments
   assert.equal(ask(120_001, 'a', { id: 'first' }), 'global-cooldown');
 });
 
+test('a viewer who asks in the words of the last reply is heard, and its echoes are not', () => {
+  const { policy, ask } = policyRig();
+  const text = 'hay talla 38';
+  policy.recordOutgoingAttempt(text);
+  assert.equal(ask(0, 'seller', { text }), 'own-reply');
+  policy.recordDelivered(text);
+  assert.equal(ask(1000, 'viewer', { text: 'Hay talla 38??' }), 'no-match');
+  assert.equal(ask(2000, 'seller', { text }), 'own-reply');
+});
+
 test('translations stop at the minute limit, the budget and the request limit', () => {
   const settings = {
     incomingTranslationRequestsPerMinute: 1,

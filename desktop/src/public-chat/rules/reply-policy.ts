@@ -52,6 +52,19 @@ interface Circumstances {
   readonly languageConfirmed?: boolean;
 }
 
+interface OwnReply {
+  readonly time: number;
+  /** The account that posts it, which need not be the channel's. Unknown until the room echoes the reply. */
+  echoedBy?: string;
+}
+
+/** The first comment with the reply's text is its echo. After that, viewers may ask in the same words ("hay talla 38"). */
+function isEcho(reply: OwnReply | undefined, viewerKey: string): boolean {
+  if (!reply) return false;
+  reply.echoedBy ??= viewerKey;
+  return reply.echoedBy === viewerKey;
+}
+
 const ignore = (reason: IgnoreReason, fields?: Omit<DecisionToIgnore, 'action' | 'reason'>): DecisionToIgnore => ({
   action: 'ignore',
   reason,
@@ -70,7 +83,7 @@ export function createPublicChatReplyPolicy(options: GuardOptions & { readonly s
   const { now = Date.now, sendGuard = createPublicChatSendGuard(options) } = options;
   const settings = deepFreeze(sanitizePublicChatSettings(options.settings));
   const recentMessages = new BoundedMap<string, number>(MAX_RECENT_MESSAGES);
-  const ownReplies = new Map<string, number>();
+  const ownReplies = new Map<string, OwnReply>();
 
   function decide(form: string, viewerKey: string, circumstances: Circumstances): PublicChatReplyDecision {
     const { automaticAllowed = settings.autoReplyEnabled, languageConfirmed = true } = circumstances;
@@ -90,11 +103,12 @@ export function createPublicChatReplyPolicy(options: GuardOptions & { readonly s
   function evaluate(comment: Comment, circumstances: Circumstances = {}): PublicChatReplyDecision {
     if (!settings.enabled) return ignore('disabled');
     const time = now();
-    for (const memory of [recentMessages, ownReplies]) forgetBefore(memory, time - MEMORY_MS, Number);
+    forgetBefore(recentMessages, time - MEMORY_MS, Number);
+    forgetBefore(ownReplies, time - MEMORY_MS, (reply) => reply.time);
     if (!comment.text.trim()) return ignore('empty');
     const form = normalizeChatText(comment.text);
-    if (ownReplies.has(form)) return ignore('own-reply');
     const viewerKey = viewerKeyOf(comment);
+    if (isEcho(ownReplies.get(form), viewerKey)) return ignore('own-reply');
     const messageKey = plainLine(comment.id, 200) || `${viewerKey}\0${form}`;
     if (recentMessages.has(messageKey)) return ignore('duplicate');
     recentMessages.set(messageKey, time);
@@ -104,7 +118,7 @@ export function createPublicChatReplyPolicy(options: GuardOptions & { readonly s
   /** The room echoes a reply as a comment, sometimes before the relay has confirmed the send. */
   function rememberOwnReply(text: string): void {
     const form = normalizeChatText(text);
-    if (form) setNewest(ownReplies, form, now());
+    if (form) setNewest(ownReplies, form, { time: now(), echoedBy: ownReplies.get(form)?.echoedBy });
   }
 
   function reset(): void {

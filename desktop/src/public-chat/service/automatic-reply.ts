@@ -64,7 +64,7 @@ export async function sendAutomaticReply(
     const credentials = await ports.getCredentials();
     if (signal.aborted || isHeldBack()) return;
     posted = true;
-    const delivery = await postReply(scope, credentials, replyText);
+    const delivery = await postReply(scope, credentials, message.id, replyText);
     if (!signal.aborted) reportDelivery(scope, attempt(), delivery);
   } catch (failure) {
     if (signal.aborted) return;

@@ -7,7 +7,8 @@ import type { DetectedChatLanguage } from '../translation/language-detection.ts'
 import type { PublicChatTranslation } from '../translation/public-chat-translation.ts';
 
 export const PREVIEW_TTL_MS = 5 * 60_000;
-const MAX_STORED_CHAT_MESSAGES = 100;
+/** A crowd writes hundreds of comments while the seller types an answer to one of them. */
+const MAX_STORED_CHAT_MESSAGES = 3000;
 const CHAT_MESSAGE_TTL_MS = 30 * 60_000;
 const MAX_STORED_PREVIEWS = 50;
 const MAX_SEEN_MESSAGES = 3000;

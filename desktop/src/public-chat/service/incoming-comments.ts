@@ -142,7 +142,7 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
   const detectedLanguage = detectPublicChatLanguage(text, ports.getTargetLanguage());
   const ofSeller = isOfSeller(comment, ports.getSettings().channel);
   const decision = scope.policy.evaluate(identified, {
-    automaticAllowed: !scope.isPaused() && !ofSeller,
+    automaticAllowed: !scope.isPaused() && !ofSeller && !scope.answered.has(identified.id),
     languageConfirmed: detectedLanguage.confidence === 'high',
   });
   const outcome = decision.action === 'reply' ? 'matched' : decision.reason;

@@ -126,7 +126,7 @@ export async function sendPreview(scope: RoomScope, request: Unchecked<PreparedR
       throw error;
     });
     if (signal.aborted) throw codedError(PUBLIC_CHAT_STOPPED, '公屏会话已变化，本次发送已取消');
-    const delivery = await postReply(scope, credentials, preview.translatedText);
+    const delivery = await postReply(scope, credentials, preview.messageId, preview.translatedText);
     if (signal.aborted) throw cancelledSend();
     preview.state = 'delivered';
     reportDelivery(scope, attemptOf(preview), delivery);

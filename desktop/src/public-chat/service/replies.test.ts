@@ -32,6 +32,20 @@ test('the comments that the relay repeats after a reconnect are not answered aga
   assert.equal(relay.posted.length, 1);
 });
 
+test('a question that was answered is not answered again when the relay repeats it in the next sale', async (t) => {
+  const { service, relay, clock, details, connect, hear } = await chatRig(t);
+  await connect();
+  relay.say('how much', 'ann', 'asked-once');
+  await until(() => details('reply')[0]?.delivered);
+  service.stop();
+  clock.tick(120_000);
+  await connect();
+  relay.say('how much', 'ann', 'asked-once');
+  await hear('hello');
+  assert.equal(details('chat').length, 3);
+  assert.equal(service.snapshot().matchedCount, 0);
+});
+
 test("the seller's own comment is shown and gets no reply, and the viewer after it gets one", async (t) => {
   const { relay, details, connect, hear } = await chatRig(t);
   await connect();
@@ -286,6 +300,21 @@ test('a preview outlives a refusal by the limits, but not five minutes and not a
   service.stop();
   await assert.rejects(sending, { message: '公屏会话已停止，本次发送已取消' });
   assert.equal(details('reply').length, 2);
+});
+
+test('an answer reaches its question through a crowd that wrote while the seller typed', async (t) => {
+  const { service, relay, clock, connect, hear } = await chatRig(t);
+  await connect();
+  const messageId = await hear('ok');
+  for (let count = 0; count < 200; count += 50) {
+    clock.tick(1000);
+    for (let viewer = 0; viewer < 50; viewer++) relay.say('❤️', `viewer ${count + viewer}`);
+    await until(() => service.snapshot().receivedCount === 1 + count + 50);
+  }
+  assert.equal(
+    (await service.prepareManualReply({ messageId, chineseText: '纯棉', targetLanguage: 'en' })).nickname,
+    'viewer',
+  );
 });
 
 test('the preflight tries a reply in a language that the chat has, whatever the sale speaks', async (t) => {

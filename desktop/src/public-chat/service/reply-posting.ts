@@ -5,12 +5,14 @@ import { sendVodIveziReply } from '../relay/relay-send.ts';
 import type { RoomScope } from './room-scope.ts';
 
 export function postReply(
-  { ports, policy, keys, signal }: RoomScope,
+  { ports, policy, keys, answered, signal }: RoomScope,
   credentials: unknown,
+  messageId: string,
   text: string,
 ): Promise<ReplyDelivery> {
   const { fetch, timers, logger } = ports;
   policy.recordOutgoingAttempt(text);
+  answered.add(messageId);
   const { channel } = ports.getSettings();
   return keys.judge('login', sendVodIveziReply({ fetch, timers, logger, credentials, channel, text, signal }));
 }

@@ -1,4 +1,5 @@
 // All that the work on one comment or reply may touch: the host's ports, the run's rules and figures, and the room.
+import type { BoundedSet } from '../../shared/bounded.ts';
 import type { PublicChatEventDetails, PublicChatEventKind } from '../../shared/public-chat/public-chat-events.ts';
 import type { PublicChatReplyPolicy } from '../rules/reply-policy.ts';
 import type { PublicChatSendGuard } from '../rules/send-guard.ts';
@@ -17,6 +18,8 @@ export interface RunContext {
   readonly figures: ChatFigures;
   readonly translationGuard: PublicChatTranslationGuard;
   readonly keys: KeyVerdicts;
+  /** The ids of the comments that got a reply, also in earlier runs: the relay may repeat them at the next start. */
+  readonly answered: BoundedSet<string>;
 }
 
 export interface RoomScope extends RunContext {

@@ -1,5 +1,6 @@
 // The public chat service. It lives as long as the host, and has one run for each live session.
 import { SingleFlight } from '../../shared/async.ts';
+import { BoundedSet } from '../../shared/bounded.ts';
 import { Generation, type Mark } from '../../shared/generation.ts';
 import type { PublicChatEvent } from '../../shared/public-chat/public-chat-events.ts';
 import type {
@@ -34,10 +35,12 @@ function setupProblemOf({
   return { text, area: channelConfigured && credentialsConfigured ? 'chat-translation' : 'public-chat' };
 }
 
+const MAX_ANSWERED = 3000;
 const NO_ROOM = { storedMessageCount: 0, preparedPreviewCount: 0 };
 
 export function createVodIveziPublicChatService(options: PublicChatOptions) {
   const keys = new KeyVerdicts();
+  const answered = new BoundedSet<string>(MAX_ANSWERED);
   const given = withDefaults(options);
   const ports: ChatPorts = {
     ...given,
@@ -136,7 +139,7 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
     if (!mark.isCurrent() || !enabled) return;
     if (!ready) throw new Error(errors[0]);
     starts.advance();
-    run = createChatRun({ ports, emit, keys, ...tally }, settings);
+    run = createChatRun({ ports, emit, keys, answered, ...tally }, settings);
     tally.figures.goTo('connecting');
     emit('status', {});
     await run.connect();

@@ -1,6 +1,7 @@
 // Translates one comment or reply with Qwen's text model. It keeps no state, never retries and never logs a text.
 import type { Log } from '../../base/log.ts';
 import { codedError } from '../../shared/errors.ts';
+import { accountRefusalIn } from '../../shared/providers/account-refusal.ts';
 import { plainLine } from '../../shared/text.ts';
 import { asRecord } from '../../shared/values.ts';
 import {
@@ -9,6 +10,7 @@ import {
   PUBLIC_CHAT_STOPPED,
   requestTimeoutMs,
   type ExchangeFailure,
+  type JsonExchange,
   type JsonRequest,
 } from '../json-exchange.ts';
 import { resolveLanguage } from './languages.ts';
@@ -59,6 +61,15 @@ const failureTexts = (status: number | null): Record<ExchangeFailure, string> =>
 
 const cancellation = () => codedError(PUBLIC_CHAT_STOPPED, failureTexts(null).cancelled);
 
+/** Counts as a refused key, so the seller is told for as long as it lasts. A new key would not help. */
+const unpaid = () => exchangeError('unauthorized', '千问接口欠费或额度用完，请充值');
+
+function failureOf(reply: Exclude<JsonExchange, { failure: null }>): Error {
+  // A status of 429 also speaks of a quota, but that one is back in a minute.
+  if (reply.failure !== 'too-many' && accountRefusalIn(reply.refusal ?? '') === 'quota') return unpaid();
+  return exchangeError(reply.failure, failureTexts(reply.status)[reply.failure]);
+}
+
 function contentOf(choices: unknown): unknown {
   return Array.isArray(choices) ? asRecord(asRecord(choices[0]).message).content : undefined;
 }
@@ -108,7 +119,7 @@ export function createQwenPublicChatTranslator(options: TranslatorOptions): Publ
       throw error;
     }
     if (reply.failure === 'cancelled') fail(cancellation());
-    if (reply.failure !== null) fail(exchangeError(reply.failure, failureTexts(reply.status)[reply.failure]));
+    if (reply.failure !== null) fail(failureOf(reply));
     const output = assessPublicChatTranslationOutput(contentOf(reply.json.choices));
     if (!output.ok)
       fail(codedError(output.code, '公屏翻译接口返回了疑似控制指令或包装内容，已拒绝进入回复链'), output.code);

@@ -132,6 +132,8 @@ test('each fault of the model has its own text, and nothing is asked twice', asy
   const translate = () => translator.translate({ text: 'hello', targetLanguage: 'zh' });
   const cases = [
     ['status-403', /鉴权失败/],
+    ['arrears', /欠费/],
+    ['free-tier-spent', /欠费/],
     ['status-429', /请求过多/],
     ['status-500', /HTTP 500/],
     ['redirect', /网络失败/],

@@ -223,8 +223,11 @@ test('a new second touches only the clock, and comments wait for a seller who ha
   assert.equal(await toEnd(), 0);
   await list.evaluate((it) => it.scrollBy(0, -200));
   const before = await topOfRead();
-  await change({ comments: comments(4) });
-  assert.ok(Math.abs((await topOfRead()) - before) <= 1, 'the comment that is being read has moved');
+  // By the last of these, the crowd has pushed the comment out of the snapshot.
+  for (const from of [4, 40, 60]) {
+    await change({ comments: comments(from) });
+    assert.ok(Math.abs((await topOfRead()) - before) <= 1, 'the comment that is being read has moved');
+  }
   await button('回到最新').click();
   assert.equal(await toEnd(), 0);
   assert.equal(await button('回到最新').count(), 0);

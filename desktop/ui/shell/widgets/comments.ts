@@ -18,6 +18,9 @@ const FOLLOW_WITHIN_PX = 40;
  */
 const MOST_NEW = 2;
 
+/** The seller keeps what he has scrolled up to read, however many comments follow. More rows would slow the page down. */
+const MOST_READ = 100;
+
 export interface CommentsPanel {
   readonly element: HTMLElement;
   update(comments: readonly ShellComment[], notice: ChatNotice | null): void;
@@ -34,6 +37,7 @@ export function createCommentsPanel(): CommentsPanel {
     placeholder: shellEmptyState('chat', SHELL_TEXT.chatEmpty),
   });
   let following = true;
+  let shown: readonly ShellComment[] = [];
   /** Empty while a comment waits for the next draw. */
   let drawn = '';
   /** A new panel shows at once what there is. */
@@ -73,14 +77,16 @@ export function createCommentsPanel(): CommentsPanel {
   function draw(comments: readonly ShellComment[]): void {
     // The scroll event comes only with the next frame.
     noteScroll();
+    const gone = following ? [] : shown.filter(({ id }) => !comments.some((comment) => comment.id === id));
+    shown = [...gone, ...comments].slice(-MOST_READ);
     if (following) {
-      rows.draw(comments);
+      rows.draw(shown);
       return scrollTo(list.scrollHeight);
     }
     const offset = list.scrollTop;
     const anchor = Array.from(list.querySelectorAll('article')).find(({ offsetTop }) => offsetTop >= offset);
     const distance = (anchor?.offsetTop ?? 0) - offset;
-    rows.draw(comments);
+    rows.draw(shown);
     scrollTo(anchor?.isConnected ? anchor.offsetTop - distance : offset);
   }
 

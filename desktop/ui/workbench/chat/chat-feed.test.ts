@@ -51,6 +51,15 @@ test('only a delivered reply to the selected comment ends the selection', () => 
   assert.equal(feed.selected(), null);
 });
 
+test('an automatic reply leaves the question to the seller who is writing its answer', () => {
+  const feed = feedOf(comment('a', 'how much', { outcome: 'matched' }));
+  feed.select('a');
+  feed.apply(replied('a', 'automatic'), true);
+  assert.equal(feed.selected()?.id, 'a');
+  feed.apply(replied('a', 'manual'), true);
+  assert.equal(feed.selected(), null);
+});
+
 test('the kept list spares the selected comment, and a late event does not bring a dropped one back', () => {
   const feed = feedOf(comment('0', 'question 0'));
   feed.select('0');

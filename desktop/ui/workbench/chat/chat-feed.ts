@@ -85,12 +85,13 @@ export class ChatFeed {
     this.#selectedId = null;
   }
 
-  apply(event: PublicChatEvent): void {
+  /** While the seller writes an answer, an automatic reply does not end the selection: it may have said less. */
+  apply(event: PublicChatEvent, inWriting = false): void {
     if (event.kind === 'chat') this.#store(commentItem(event));
     else if (event.kind === 'startup-error') this.#store(startupErrorItem(event));
     else if (event.kind === 'translation') this.#change(event.detail.id, (item) => withTranslation(item, event.detail));
     else if (event.kind === 'auto-skipped') this.#change(event.detail.id, withoutAutomaticReply);
-    else if (event.kind === 'reply') this.#applyReply(event);
+    else if (event.kind === 'reply') this.#applyReply(event, inWriting);
   }
 
   /**
@@ -117,11 +118,12 @@ export class ChatFeed {
     this.deselect();
   }
 
-  #applyReply(event: PublicChatEvent<'reply'>): void {
-    const { sourceMessageId, delivered } = event.detail;
+  #applyReply(event: PublicChatEvent<'reply'>, inWriting: boolean): void {
+    const { sourceMessageId, delivered, mode } = event.detail;
     if (this.#byId.has(sourceMessageId)) this.#change(sourceMessageId, (item) => withReply(item, event.detail));
     else this.#store(replyItem(event));
-    if (delivered && sourceMessageId === this.#selectedId) this.deselect();
+    const keepsSelection = inWriting && mode === 'automatic';
+    if (delivered && !keepsSelection && sourceMessageId === this.#selectedId) this.deselect();
   }
 
   #change(id: string, change: (item: PublicChatFeedItem) => PublicChatFeedItem): void {

@@ -1,4 +1,5 @@
 // The live card's lists: the feed with its three views and counters, and the detail of what needs no reply.
+import { systemTimers, type Timer } from '../../../src/shared/timers.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { on } from '../../dom/listeners.ts';
 import { setAttributes, setText } from '../../dom/update.ts';
@@ -21,6 +22,11 @@ const EMPTY_TEXTS: Readonly<Record<ChatDisplayState, string>> = {
   'no-reply': '本场还没有无需回复的消息',
 };
 
+/** From the pointer's last move over the cards to the click, and to the second half of a double click. */
+const AIM_MS = 1000;
+/** All late draws come at once, and the sound must not wait for those of a flood. */
+const MOST_LATE = 50;
+
 type Ports = Pick<PanelPorts, 'elements'> & {
   readonly feed: Pick<ChatFeed, 'groups' | 'questionCount' | 'selected'>;
   readonly choosing: Choosing;
@@ -42,6 +48,9 @@ export function createChatList({ elements, feed, choosing, dropSelection }: Port
     cards.markPlace,
   );
   const postponed = postponerOf(list, draw);
+  let aim: Timer | null = null;
+  /** The draws that wait for the end of the aim. Cards that moved now would take the click meant for their neighbours. */
+  const late: (() => void)[] = [];
   const leaveView = () => (view === 'waiting' ? waiting.leave() : cards.markPlace());
   const detail = createDetailView({
     card: elements.publicChatLiveCard,
@@ -81,11 +90,33 @@ export function createChatList({ elements, feed, choosing, dropSelection }: Port
     if (detail.isOpen()) renderNoReplyDetail();
   }
 
-  function renderChatFeed(): void {
-    if (postponed()) return;
+  function noteAim(): void {
+    systemTimers.clearTimer(aim);
+    aim = systemTimers.setTimer(() => {
+      aim = null;
+      for (const render of late.splice(0)) render();
+    }, AIM_MS);
+  }
+
+  function afterAim(render: () => void): void {
+    if (aim && late.length < MOST_LATE) late.push(render);
+    else render();
+  }
+
+  function drawInPlace(): void {
     const restorePlace = cards.markPlace();
     draw();
     restorePlace();
+  }
+
+  /** For a change that the seller has made. It moves nothing by itself. */
+  function renderChatFeed(): void {
+    if (!postponed() && late.length === 0) drawInPlace();
+  }
+
+  function addNewComment(): void {
+    if (view === 'waiting' && !detail.isOpen()) waiting.addRow(draw);
+    else drawInPlace();
   }
 
   function switchChatView(next: ChatView): void {
@@ -112,9 +143,12 @@ export function createChatList({ elements, feed, choosing, dropSelection }: Port
 
     /** Also counts the comment as unseen, if the seller is reading further down in the waiting list. */
     renderNewComment(): void {
-      if (postponed()) return;
-      if (view === 'waiting' && !detail.isOpen()) waiting.addRow(draw);
-      else renderChatFeed();
+      if (!postponed()) afterAim(addNewComment);
+    },
+
+    /** For a change that the chat has brought. */
+    renderChange(): void {
+      if (!postponed()) afterAim(drawInPlace);
     },
 
     showNewest(): void {
@@ -135,6 +169,7 @@ export function createChatList({ elements, feed, choosing, dropSelection }: Port
       }),
       on(elements.publicChatNoReplyDetail, 'click', openNoReplyDetail),
       on(elements.publicChatDetailBack, 'click', closeNoReplyDetail),
+      on(list, 'pointermove', noteAim),
       ...waiting.listeners,
     ],
   };

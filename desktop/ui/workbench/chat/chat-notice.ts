@@ -11,10 +11,14 @@ export interface ChatNotice {
   readonly text: string;
 }
 
-export type NoticeFacts = Pick<PublicChatStatus, 'connectionState' | 'lastError' | 'problem' | 'translationUsage'>;
+export type NoticeFacts = Pick<
+  PublicChatStatus,
+  'connectionState' | 'lastConnectedAt' | 'lastError' | 'problem' | 'translationUsage'
+>;
 
 const NEAR_THE_LIMIT = 0.9;
 const AFTER_A_RESTART = '处理好后（可请客服协助），结束翻译并重新开始，公屏就会恢复；语音翻译不受影响。';
+const ALREADY_LIVE = '如果您已经开播，请结束翻译，核对设置里的 TikTok 号。';
 const AT_THE_LIMIT = '没翻译过的评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
 
 const warning = (text: string): ChatNotice => ({ tone: 'warning', text });
@@ -31,7 +35,8 @@ function budgetNotice(usage: PublicChatTranslationUsage): ChatNotice | null {
 }
 
 /** Null while all is well. */
-export function chatNotice({ connectionState, lastError, problem, translationUsage }: NoticeFacts): ChatNotice | null {
+export function chatNotice(facts: NoticeFacts): ChatNotice | null {
+  const { connectionState, lastConnectedAt, lastError, problem, translationUsage } = facts;
   switch (connectionState) {
     case 'error':
       return warning(
@@ -40,7 +45,8 @@ export function chatNotice({ connectionState, lastError, problem, translationUsa
     case 'reconnecting':
       return { tone: 'info', text: '公屏连接中断，正在自动重连；语音翻译不受影响。' };
     case 'waiting':
-      return { tone: 'info', text: lastError };
+      // For the relay, a mistyped account is one that never goes live.
+      return { tone: 'info', text: lastConnectedAt ? lastError : `${lastError}。${ALREADY_LIVE}` };
     case 'connected':
       return problem ? warning(`${problem.text}。${AFTER_A_RESTART}`) : budgetNotice(translationUsage);
     default:

@@ -162,6 +162,17 @@ test('a question counts as answered aloud only while nobody writes its answer', 
   assert.equal(await spokenCount(), '1');
 });
 
+test('a question that arrives while the seller aims at another one waits until after the click', async (t) => {
+  const { page, push, card } = await openChat(t);
+  await push(...questions(1, 3));
+  await card('第2问').hover();
+  await push(...questions(4, 1));
+  await page.mouse.down();
+  await page.mouse.up();
+  assert.equal(await page.textContent('#public-chat-selected-message'), 'Lan：第2问');
+  await card('第4问').waitFor();
+});
+
 test('new comments leave the card being read in place, and are counted only in the waiting view', async (t) => {
   const { page, push, card, has, parts, host, savePictures } = await openChat(t);
   await push(...questions(1, 18), replied('18', 'manual'));

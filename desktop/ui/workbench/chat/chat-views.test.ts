@@ -5,6 +5,7 @@ import type { PublicChatPreflightChecks } from '../../../src/shared/public-chat/
 import { chatCardView } from './chat-card-view.ts';
 import { ChatFeed } from './chat-feed.ts';
 import { chatDisplayState } from './chat-grouping.ts';
+import { chatNotice } from './chat-notice.ts';
 import { composerView, type ComposerFacts } from './composer-view.ts';
 import { chatStatusLine, preflightResultLine, type StatusFacts } from './status-view.ts';
 import { asked, chatEvent, comment, CONNECTED, previewFor, replied, untranslated } from './testing/sample-events.ts';
@@ -114,6 +115,12 @@ const statuses: [difference: Partial<StatusFacts>, text: string, state: string |
 for (const [difference, text, state] of statuses)
   test(`the status line with ${JSON.stringify(difference)}`, () =>
     assert.deepEqual(chatStatusLine({ ...CONNECTED, ...difference }), { text, state }));
+
+test('a wait for a stream asks for the account only before any room was found', () => {
+  const waiting = { ...CONNECTED, connectionState: 'waiting', lastError: '直播间尚未开播' } as const;
+  assert.match(chatNotice({ ...waiting, lastConnectedAt: '' })!.text, /^直播间尚未开播。.*核对设置里的 TikTok 号。$/);
+  assert.equal(chatNotice({ ...waiting, lastConnectedAt: '2026-05-01' })!.text, '直播间尚未开播');
+});
 
 const pass = { status: 'pass', message: '正常' } as const;
 const passed = { configuration: pass, translation: pass, transport: pass, replyPermission: pass, delivery: pass };

@@ -43,10 +43,10 @@ export function createChatPanel(ports: Ports) {
 
   function applyPublicChatEvent(event: PublicChatEvent): void {
     const hadSelection = feed.selected() !== null;
-    feed.apply(event);
+    feed.apply(event, composer.isWriting());
     if (hadSelection && !feed.selected()) composer.beginReply();
     if (event.kind === 'chat') list.renderNewComment();
-    else if (event.kind !== 'status' && event.kind !== 'preview') list.renderChatFeed();
+    else if (event.kind !== 'status' && event.kind !== 'preview') list.renderChange();
     // Last, because it also draws the composer, which shows the selected item as it is now.
     applyPublicChatStatus(event.status);
   }

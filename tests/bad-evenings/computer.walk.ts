@@ -27,7 +27,7 @@ function smallDisk() {
 }
 const disk = smallDisk();
 
-test('the disk is full: at a save, in mid-sale, at a start, before the next sale, and nothing is lost', async (t) => {
+test('the disk is full: at a save, in mid-sale, at a start, at the next sale, and nothing is lost', async (t) => {
   const launch = { environment: { TINGFAN_USER_DATA: disk.userData } };
   const { seller, shell, launchAgain } = await beginEvening(t, 'qwen', { launch });
   disk.fill();
@@ -72,6 +72,12 @@ test('the disk is full: at a save, in mid-sale, at a start, before the next sale
   disk.fill();
   await next.start();
   await next.sell(3);
+  disk.free();
+  await next.sell(4);
+  await next.noLongerSees('翻译记录未');
+  await next.stop();
+  await next.openTranscript();
+  for (const { translation } of SALE.slice(3, 5)) await next.sees(translation);
 });
 
 for (const road of ['platform', 'volcengine'] as const)

@@ -173,7 +173,9 @@ function startedWhileHeld(t: TestContext) {
 }
 
 test('a file that cannot be written refuses only a save that changes something', (t) => {
-  const { folder, file } = usedFolder(t, 'usb');
+  const { folder, file } = usedFolder(t);
+  // As an older version has left it.
+  writeFiles(folder, { 'settings.json': { microphoneId: 'usb', retired: true } });
   const { change } = openStoredSettings(folder);
   holdFile(t, file, { readable: true });
   assert.equal(change({}).microphoneId, 'usb');

@@ -118,7 +118,7 @@ export function createSettingsService({
       });
     } catch (error) {
       // Each sale begins with a save. A full disk or a backup program must not prevent it when the file holds all already.
-      if (recovery.kind !== 'none' || !isDeepStrictEqual(value, record)) throw error;
+      if (recovery.kind !== 'none' || !isDeepStrictEqual(settle(value), record)) throw error;
     }
   }
 

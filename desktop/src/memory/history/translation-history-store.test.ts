@@ -73,6 +73,18 @@ async function longRecording(t: TestContext) {
   return { ...rig, lines };
 }
 
+test('a record that begins on a full disk is saved whole once the disk has been cleaned', async (t) => {
+  const { store, codec } = await recording(t);
+  const encrypt = t.mock.method(codec, 'encrypt', () => Promise.reject(new Error('disk full')));
+  await assert.rejects(store.begin('next'), /disk full/);
+  await assert.rejects(store.append('next', [line(1)]), /disk full/);
+  encrypt.mock.restore();
+  await store.append('next', [line(2)]);
+  await store.end('next');
+  const [record] = await store.list();
+  assert.deepEqual((await store.get(record!.id)).entries, [line(1), line(2)]);
+});
+
 test('an entry of a page that was saved long ago is updated by the same rules', async (t) => {
   const { store, id, lines } = await longRecording(t);
   const finished = line(1, { kind: 'translation', text: 'One' });

@@ -137,9 +137,9 @@ export function createTranslationHistoryStore(options: TranslationHistoryOptions
           rehearsal: session.rehearsal === true,
         },
       );
-      await record.save(files);
-      owner.check();
+      // Open although this save may fail: the next one makes up for it, as when the seller cleans the full disk in mid-sale.
       openRecords.set(sessionId, record);
+      await record.save(files);
       return record.place.id;
     });
   }

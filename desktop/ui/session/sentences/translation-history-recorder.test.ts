@@ -86,7 +86,7 @@ test('a write that fails late never brings back its older text', async () => {
     writes.flat().map(({ text }) => text),
     ['On', 'On sale', 'On sale'],
   );
-  assert.deepEqual(notes, [false, true]);
+  assert.deepEqual(notes, [true, false, true]);
 });
 
 test('entries that could not be saved are kept however many follow', async () => {
@@ -97,6 +97,15 @@ test('entries that could not be saved are kept however many follow', async () =>
   await clock.advance(500);
   await recorder.close();
   assert.equal(writes.slice(8).flat().length, 1000);
+});
+
+test('only a write that has saved something takes back the warning of a record that could not begin', async () => {
+  const { clock, notes, recorder } = recording();
+  await recorder.flush();
+  assert.deepEqual(notes, []);
+  recorder.accept({ ...final, stableText: 'One' }, 1);
+  await clock.advance(500);
+  assert.deepEqual(notes, [true]);
 });
 
 test('the warning stands until all texts are saved, and the last write leaves it to the host', async () => {

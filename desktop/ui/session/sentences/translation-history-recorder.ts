@@ -57,7 +57,7 @@ export class TranslationHistoryRecorder {
   #writes: Promise<unknown> = Promise.resolve();
   #closed = false;
 
-  /** `noteSaved` is told of each failed write, and when later ones have made up for all of them. */
+  /** `noteSaved` is told after each write whether all texts are saved. */
   constructor(write: WriteEntries, noteSaved: (isComplete: boolean) => void, options: RecorderOptions = {}) {
     const {
       timers = systemTimers,
@@ -140,6 +140,7 @@ export class TranslationHistoryRecorder {
   }
 
   async #writeAll(ids: readonly string[]): Promise<void> {
+    if (ids.length === 0) return;
     const entries = ids.map((id) => this.#entries.get(id)!).map((entry) => ({ ...entry, text: entry.text.trim() }));
     const writes: Promise<unknown>[] = [];
     for (let start = 0; start < entries.length; start += ENTRIES_PER_WRITE)
@@ -149,9 +150,9 @@ export class TranslationHistoryRecorder {
     this.#writesInFlight--;
     if (outcomes.every(({ status }) => status === 'fulfilled')) {
       this.#forgetOldEntries();
-      const wasIncomplete = this.#unsavedIds.size > 0;
       for (const id of ids) this.#unsavedIds.delete(id);
-      if (wasIncomplete && this.#unsavedIds.size === 0) this.#noteSaved(true);
+      // Also the first time: the host may have failed to begin the record, or a recorder before a pause to save its last texts.
+      if (this.#unsavedIds.size === 0) this.#noteSaved(true);
       return;
     }
     // Only the ids are queued again, so that a late failure cannot bring back an older text.

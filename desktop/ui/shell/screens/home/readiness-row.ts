@@ -46,7 +46,10 @@ export function createReadinessRow({ facade, go, isRunning, run }: ShellViewCont
     'ready-routing',
   );
   const subtitles = shellElement('div');
-  const drawRequest = createWordRequest((text) => setTextOrHide(speakNow, text));
+  // The start that asked for the word has ended, and whoever has said it may believe that the sale runs.
+  const startAgain = () =>
+    microphone.matches('[data-highlighted][data-state=ready]') ? '听到了，请再点“开始翻译”' : '';
+  const drawRequest = createWordRequest((text) => setTextOrHide(speakNow, text || startAgain()));
   const drawMicrophone = readinessItem(microphone, SHELL_TEXT.microphone, meter, speakNow, recheck);
   const drawRouting = readinessItem(routing, SHELL_TEXT.liveSoftware, routingDetail, routingLink);
   const drawSubtitles = readinessItem(subtitles, '字幕', openOverlay);
@@ -60,7 +63,7 @@ export function createReadinessRow({ facade, go, isRunning, run }: ShellViewCont
       drawRouting(items.routing);
       drawSubtitles(items.subtitles);
       showLevel(meter, microphoneLevel);
-      if (items.microphone.state !== 'neutral') setAttributes(microphone, { 'data-highlighted': null });
+      if (items.microphone.state === 'alert' || locked) setAttributes(microphone, { 'data-highlighted': null });
       drawRequest(microphoneListening && items.microphone.state === 'neutral', microphoneLevel);
       setText(routingDetail, detail);
       setAttributes(routing, { 'aria-label': `${SHELL_TEXT.liveSoftware}：${detail}，打开直播软件接入设置` });

@@ -175,9 +175,12 @@ test('a microphone that was plugged in late is looked for again by the button th
 });
 
 test('a new seller whose microphone is muted or too quiet reads why the set-up goes no further', async (t) => {
-  const unheard = changed(atStep(2), { checks: UNREADY.unheard, microphoneLevel: 0 });
+  const unheard = changed(atStep(2), { checks: UNREADY.unheard, microphoneLevel: 0, microphoneListening: false });
   const { page, change } = await openShell(t, unheard, { prepare: (blank) => blank.clock.install() });
   const note = (text: string) => page.getByRole('status').filter({ hasText: text }).waitFor();
+  await note('请点“开始准备”，再说句话');
+  await change({ microphoneListening: true });
+  await note('请说句话确认音量条');
   await page.clock.fastForward(10_000);
   await note('请检查静音键和音量');
   await change({ microphoneLevel: 0.4 });

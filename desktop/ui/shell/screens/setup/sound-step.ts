@@ -29,8 +29,10 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   const skipNote = translatesForFree(snapshot) ? SHELL_TEXT.skipAudioSetupFreeNote : SHELL_TEXT.skipAudioSetupNote;
   const meter = microphoneLevelMeter();
   const blockedNote = setAttributes(shellElement('small', 'tf-muted tf-setup-blocked'), { role: 'status' });
-  const drawRequest = createWordRequest((text) => setText(blockedNote, text || SHELL_TEXT.preparationBlocked));
   const unheard = checks.some(({ id, status }) => id === 'microphone' && status === 'pending');
+  // Whoever comes back to this step has a microphone, but it is closed, and he would speak in vain.
+  const whatToDo = unheard ? '请点“开始准备”，再说句话' : SHELL_TEXT.preparationBlocked;
+  const drawRequest = createWordRequest((text) => setText(blockedNote, text || whatToDo));
   const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
   const recheck = actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices, 'text');
   const prepare = shellButton(SHELL_TEXT.prepare, () => {

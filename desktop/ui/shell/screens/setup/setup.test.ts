@@ -187,6 +187,28 @@ test('a new seller whose microphone is muted or too quiet reads why the set-up g
   await note('声音太小，请调高麦克风音量');
 });
 
+test('a new seller who speaks into another microphone than the chosen one changes it on the spot', async (t) => {
+  const unheard = changed(atStep(2), { checks: UNREADY.unheard, microphone: 'array', microphoneLevel: 0 });
+  const { page, answers, button, change, takeCalls, inspect } = await openShell(t, unheard, {
+    size: SMALLEST_WINDOW,
+    prepare: (blank) => blank.clock.install(),
+  });
+  const offered = () => button('换麦克风').count();
+  assert.equal(await offered(), 0);
+  await page.clock.fastForward(10_000);
+  await inspect('setup-unheard');
+  answers.setMicrophone = (microphone) => change({ microphone });
+  await button('换麦克风').click();
+  await page.getByRole('dialog').getByText('USB Audio Device').click();
+  assert.deepEqual(await takeCalls(), [['setMicrophone', 'usb']]);
+  assert.equal(await offered(), 0);
+
+  await change({ microphones: unheard.microphones.filter(({ id }) => id === 'usb') });
+  await page.clock.fastForward(10_000);
+  await page.getByText('请检查静音键和音量').waitFor();
+  assert.equal(await offered(), 0);
+});
+
 test('preparing goes on after a failed call, but not for another account', async (t) => {
   const { answers, button, change, takeCalls, bannerText } = await openShell(t, atStep(2));
   answers.recheckDevices = () => Promise.reject(new Error('refused'));

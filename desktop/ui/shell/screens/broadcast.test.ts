@@ -92,7 +92,7 @@ test('the space bar repeats no click that changes the sale', async (t) => {
   assert.deepEqual(await takeCallsNow(), [['hideOverlay'], ['start'], ['hideOverlay'], ['setInputHeld', true]]);
 });
 
-test('a press on start that waits for a word leads to the microphone, until it was heard', async (t) => {
+test('a press on start that waits for a word leads to the microphone, and once it was heard, back to the button', async (t) => {
   const size = { width: 640, height: 420 };
   const { page, answers, button, change, takeCalls } = await openShell(
     t,
@@ -111,10 +111,17 @@ test('a press on start that waits for a word leads to the microphone, until it w
   // A muted microphone stays silent whatever is said.
   await page.clock.fastForward(10_000);
   await page.locator('[data-highlighted]', { hasText: '请检查静音键和音量' }).waitFor();
+  assert.deepEqual(await page.locator('[data-highlighted]').getByRole('button').allTextContents(), ['换麦克风']);
   await change({ microphoneLevel: 0.4 });
   await page.locator('[data-highlighted]', { hasText: '声音太小，请调高麦克风音量' }).waitFor();
   await change({ checks: { microphone: { status: 'ready', blocking: false } } });
+  await page.locator('[data-highlighted]', { hasText: '听到了，请再点“开始翻译”' }).waitFor();
+  answers.start = () => change({ phase: 'starting', locked: true });
+  await button('开始翻译').click();
+  await takeCalls();
   assert.equal(await page.locator('[data-highlighted]').count(), 0);
+  await change({ phase: 'idle', locked: false });
+  assert.equal(await page.getByText('听到了').count(), 0);
 });
 
 test('the start button is never ready for a press that would do nothing, also on a screen that was built anew', async (t) => {

@@ -41,7 +41,7 @@ export function shellCheckCard(
   title: string,
   detail: string,
   status: ShellCheck['status'],
-  extra?: Child,
+  ...extras: Child[]
 ): HTMLElement {
   return shellElement(
     'div',
@@ -49,7 +49,7 @@ export function shellCheckCard(
     shellElement('span', 'tf-icon-tile', shellIcon(icon)),
     shellElement('div', 'tf-check-text', shellTextElement('h3', title), shellTextElement('p', detail, 'tf-muted')),
     stateMark(status === 'attention' ? 'alert' : status),
-    extra,
+    ...extras,
   );
 }
 

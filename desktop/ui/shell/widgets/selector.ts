@@ -48,6 +48,12 @@ export const VOICE_SETTING: PickedSetting = {
   save: (facade, id) => facade.setVoice(id),
 };
 
+export const MICROPHONE_SETTING: PickedSetting = {
+  title: SHELL_TEXT.microphone,
+  read: ({ microphone, microphones }) => ({ id: microphone, choices: microphones }),
+  save: (facade, id) => facade.setMicrophone(id),
+};
+
 export const OUTPUT_SETTING: PickedSetting = {
   title: '选择译音输出',
   read: ({ output }) => output,

@@ -6,8 +6,13 @@ const FAINT_LEVEL = 0.3;
 /** Whoever was asked for a word has said it by then. */
 const WORD_WITHIN_MS = 6000;
 
-/** `show` gets the request, or an empty text while there is none. The returned function is called with every change. */
-export function createWordRequest(show: (text: string) => void): (unheard: boolean, level: number) => void {
+/**
+ * `show` gets the request, or an empty text while there is none, and whether the seller has spoken in vain by now. The
+ * returned function is called with every change.
+ */
+export function createWordRequest(
+  show: (text: string, inVain: boolean) => void,
+): (unheard: boolean, level: number) => void {
   const waits = new LatestLifetime();
   let waitsForWord = false;
   let faint = false;
@@ -16,7 +21,7 @@ export function createWordRequest(show: (text: string) => void): (unheard: boole
   function draw(): void {
     const request = silent ? '没声音？请检查静音键和音量' : '请说句话确认音量条';
     const prompt = faint ? '声音太小，请调高麦克风音量' : request;
-    show(waitsForWord ? prompt : '');
+    show(waitsForWord ? prompt : '', silent);
   }
 
   function beginOrEndWait(): void {

@@ -9,6 +9,7 @@ import type { ShellViewContext } from '../../frame/screen.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { showMark, stateMark } from '../../widgets/blocks.ts';
 import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
+import { createMicrophoneChange } from '../../widgets/microphone-change.ts';
 import { createWordRequest } from '../../widgets/word-request.ts';
 import type { Readiness } from './home-view.ts';
 
@@ -27,7 +28,8 @@ function readinessItem(element: HTMLElement, label: string, ...extras: HTMLEleme
   };
 }
 
-export function createReadinessRow({ facade, go, isRunning, run }: ShellViewContext) {
+export function createReadinessRow(context: ShellViewContext) {
+  const { facade, go, isRunning, run } = context;
   const fix = (label: string, key: string, action: () => Promise<void>) =>
     withFocusKey(
       shellButton(label, () => void run(key, action), 'text'),
@@ -35,6 +37,7 @@ export function createReadinessRow({ facade, go, isRunning, run }: ShellViewCont
     );
   const meter = microphoneLevelMeter();
   const speakNow = setAttributes(shellElement('span', 'tf-ready-prompt'), { role: 'status' });
+  const change = createMicrophoneChange(context);
   const recheck = fix(SHELL_TEXT.recheck, 'devices', () => facade.recheckDevices());
   const openOverlay = fix('打开', 'overlay', () => facade.showOverlay());
   const routingDetail = shellElement('span', 'tf-muted tf-ellipsis');
@@ -46,8 +49,16 @@ export function createReadinessRow({ facade, go, isRunning, run }: ShellViewCont
     'ready-routing',
   );
   const subtitles = shellElement('div');
-  const drawRequest = createWordRequest((text) => setTextOrHide(speakNow, text));
-  const drawMicrophone = readinessItem(microphone, SHELL_TEXT.microphone, meter, speakNow, recheck);
+  // The start that asked for the word has ended, and whoever has said it may believe that the sale runs.
+  const startAgain = () =>
+    microphone.matches('[data-highlighted][data-state=ready]') ? '听到了，请再点“开始翻译”' : '';
+  const drawRequest = createWordRequest((text, inVain) => {
+    setTextOrHide(speakNow, text || startAgain());
+    change.offer(inVain);
+    // There is room for one of them.
+    setHidden(recheck, microphone.dataset.state === 'ready' || !change.element.hidden);
+  });
+  const drawMicrophone = readinessItem(microphone, SHELL_TEXT.microphone, meter, speakNow, recheck, change.element);
   const drawRouting = readinessItem(routing, SHELL_TEXT.liveSoftware, routingDetail, routingLink);
   const drawSubtitles = readinessItem(subtitles, '字幕', openOverlay);
   const element = shellElement('div', 'tf-readiness', microphone, routing, subtitles);
@@ -60,11 +71,10 @@ export function createReadinessRow({ facade, go, isRunning, run }: ShellViewCont
       drawRouting(items.routing);
       drawSubtitles(items.subtitles);
       showLevel(meter, microphoneLevel);
-      if (items.microphone.state !== 'neutral') setAttributes(microphone, { 'data-highlighted': null });
+      if (items.microphone.state === 'alert' || locked) setAttributes(microphone, { 'data-highlighted': null });
       drawRequest(microphoneListening && items.microphone.state === 'neutral', microphoneLevel);
       setText(routingDetail, detail);
       setAttributes(routing, { 'aria-label': `${SHELL_TEXT.liveSoftware}：${detail}，打开直播软件接入设置` });
-      setHidden(recheck, items.microphone.state === 'ready');
       setHidden(openOverlay, subtitle.visible);
       setDisabled(recheck, locked || isRunning('devices'));
       setDisabled(openOverlay, locked);

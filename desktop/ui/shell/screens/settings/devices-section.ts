@@ -9,15 +9,9 @@ import type { Screen, ShellViewContext } from '../../frame/screen.ts';
 import { canSpeak, checkOf } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
-import { OUTPUT_SETTING, type PickedSetting } from '../../widgets/selector.ts';
+import { MICROPHONE_SETTING, OUTPUT_SETTING } from '../../widgets/selector.ts';
 import { note, rowCard, section, selectorRow, settingRow } from '../../widgets/setting-rows.ts';
 import { openRoutingGuideDialog } from '../routing/routing-guide.ts';
-
-const MICROPHONE_SETTING: PickedSetting = {
-  title: SHELL_TEXT.microphone,
-  read: ({ microphone, microphones }) => ({ id: microphone, choices: microphones }),
-  save: (facade, id) => facade.setMicrophone(id),
-};
 
 export function renderDevicesSection(context: ShellViewContext): Screen {
   const { output, outputMode } = context.getSnapshot();

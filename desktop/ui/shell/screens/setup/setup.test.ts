@@ -175,13 +175,38 @@ test('a microphone that was plugged in late is looked for again by the button th
 });
 
 test('a new seller whose microphone is muted or too quiet reads why the set-up goes no further', async (t) => {
-  const unheard = changed(atStep(2), { checks: UNREADY.unheard, microphoneLevel: 0 });
+  const unheard = changed(atStep(2), { checks: UNREADY.unheard, microphoneLevel: 0, microphoneListening: false });
   const { page, change } = await openShell(t, unheard, { prepare: (blank) => blank.clock.install() });
   const note = (text: string) => page.getByRole('status').filter({ hasText: text }).waitFor();
+  await note('请点“开始准备”，再说句话');
+  await change({ microphoneListening: true });
+  await note('请说句话确认音量条');
   await page.clock.fastForward(10_000);
   await note('请检查静音键和音量');
   await change({ microphoneLevel: 0.4 });
   await note('声音太小，请调高麦克风音量');
+});
+
+test('a new seller who speaks into another microphone than the chosen one changes it on the spot', async (t) => {
+  const unheard = changed(atStep(2), { checks: UNREADY.unheard, microphone: 'array', microphoneLevel: 0 });
+  const { page, answers, button, change, takeCalls, inspect } = await openShell(t, unheard, {
+    size: SMALLEST_WINDOW,
+    prepare: (blank) => blank.clock.install(),
+  });
+  const offered = () => button('换麦克风').count();
+  assert.equal(await offered(), 0);
+  await page.clock.fastForward(10_000);
+  await inspect('setup-unheard');
+  answers.setMicrophone = (microphone) => change({ microphone });
+  await button('换麦克风').click();
+  await page.getByRole('dialog').getByText('USB Audio Device').click();
+  assert.deepEqual(await takeCalls(), [['setMicrophone', 'usb']]);
+  assert.equal(await offered(), 0);
+
+  await change({ microphones: unheard.microphones.filter(({ id }) => id === 'usb') });
+  await page.clock.fastForward(10_000);
+  await page.getByText('请检查静音键和音量').waitFor();
+  assert.equal(await offered(), 0);
 });
 
 test('preparing goes on after a failed call, but not for another account', async (t) => {

@@ -16,6 +16,7 @@ import {
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellCheckCard } from '../../widgets/blocks.ts';
 import { microphoneLevelMeter, showLevel } from '../../widgets/level-meter.ts';
+import { createMicrophoneChange } from '../../widgets/microphone-change.ts';
 import { createProblemLine } from '../../widgets/problem-line.ts';
 import { createWordRequest } from '../../widgets/word-request.ts';
 import { nextButton, previousButton, stepHeading } from './step-parts.ts';
@@ -29,8 +30,14 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   const skipNote = translatesForFree(snapshot) ? SHELL_TEXT.skipAudioSetupFreeNote : SHELL_TEXT.skipAudioSetupNote;
   const meter = microphoneLevelMeter();
   const blockedNote = setAttributes(shellElement('small', 'tf-muted tf-setup-blocked'), { role: 'status' });
-  const drawRequest = createWordRequest((text) => setText(blockedNote, text || SHELL_TEXT.preparationBlocked));
   const unheard = checks.some(({ id, status }) => id === 'microphone' && status === 'pending');
+  // Whoever comes back to this step has a microphone, but it is closed, and he would speak in vain.
+  const whatToDo = unheard ? '请点“开始准备”，再说句话' : SHELL_TEXT.preparationBlocked;
+  const change = createMicrophoneChange(context);
+  const drawRequest = createWordRequest((text, inVain) => {
+    setText(blockedNote, text || whatToDo);
+    change.offer(inVain);
+  });
   const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
   const recheck = actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices, 'text');
   const prepare = shellButton(SHELL_TEXT.prepare, () => {
@@ -40,7 +47,7 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   function checkCard({ id, label, detail, status }: ShellCheck): HTMLElement | null {
     // Without a microphone there is no level, and the text asks for another check.
     if (id === 'microphone')
-      return shellCheckCard('mic', label, detail, status, status === 'attention' ? recheck : meter);
+      return shellCheckCard('mic', label, detail, status, change.element, status === 'attention' ? recheck : meter);
     if (id === 'overlay') return shellCheckCard('caption', label, detail, status, openOverlay);
     return id === 'audio' ? shellCheckCard('monitor', label, detail, status) : null;
   }

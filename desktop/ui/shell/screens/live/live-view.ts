@@ -50,9 +50,10 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
 
 const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault !== null && STANDING_FAULTS[fault] === 'subtitles';
 
-function activity({ phase, inputHeld, fault }: ShellSnapshot) {
+function activity({ phase, outputMode, inputHeld, fault }: ShellSnapshot) {
   if (phase === 'stopping') return { activity: 'stopping', title: '正在结束翻译' };
   if (fault && !hasSubtitlesOnly(fault)) return { activity: 'held', title: SHELL_TEXT.summaryStopped };
+  if (outputMode === 'original') return { activity: 'translating', title: SHELL_TEXT.originalOnly };
   return inputHeld ? { activity: 'held', title: SHELL_TEXT.held } : { activity: 'translating', title: SHELL_TEXT.live };
 }
 
@@ -63,7 +64,7 @@ export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
   // The voice may have played all that has come, while most of what was said is still on its way up.
   const isUnknown = snapshot.fault || recovery.reconnecting || connection.strip === 'slow';
   const lag = isUnknown ? null : audienceLag(snapshot.audienceQueuedMs);
-  const speaks = outputMode !== 'subtitles';
+  const speaks = outputMode === 'voice';
   const holdLabel = inputHeld ? SHELL_TEXT.resumeTranslation : SHELL_TEXT.holdTranslation;
   return {
     ...activity(snapshot),

@@ -56,6 +56,7 @@ export const SHELL_TEXT = {
   audienceBehind: (seconds: number) => `观众慢 ${seconds} 秒`,
   audienceSlowDown: (seconds: number) => `观众慢 ${seconds} 秒 · 说慢一点`,
   heldNote: '现在说的话不会翻译，已说完的句子会继续译完。',
+  heldNoteMixed: '现在说的话不会翻译，但观众仍听得到你的原声。',
   restored: '已恢复，翻译继续',
   slowUpload: (seconds: number) => `网络上传太慢，译文晚 ${seconds} 秒以上。请检查网络和 VPN`,
   slowComputer: (seconds: number) => `电脑太忙，译文晚 ${seconds} 秒以上。请关掉不用的程序`,

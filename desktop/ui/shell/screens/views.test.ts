@@ -112,6 +112,7 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { inputHeld: true, audienceQueuedMs: null },
     { title: '翻译已暂停', strip: 'held', holdLabel: '继续翻译', audienceLevel: null },
   ],
+  [{ inputHeld: true, ownVoiceMixed: true }, { stripText: '现在说的话不会翻译，但观众仍听得到你的原声。' }],
   [
     { inputHeld: true, connection: { reconnecting: true } },
     { stripText: '正在恢复连接（第1次），观众暂时听不到新的译音…' },

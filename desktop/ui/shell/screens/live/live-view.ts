@@ -32,14 +32,17 @@ export function nextRecovery(previous: Recovery, { phase, connection, fault }: S
 }
 
 function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
-  const { connection, fault, inputHeld, outputMode } = snapshot;
+  const { connection, fault, inputHeld, outputMode, ownVoiceMixed } = snapshot;
   if (recovery.reconnecting) {
     const missing = outputMode === 'subtitles' ? '看不到新的字幕' : '听不到新的译音';
     const text = `正在恢复连接（第${Math.max(1, connection.attempt)}次），观众暂时${missing}…`;
     return { strip: 'reconnecting', stripText: text } as const;
   }
   if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
-  if (inputHeld) return { strip: 'held', stripText: SHELL_TEXT.heldNote } as const;
+  if (inputHeld) {
+    const stripText = ownVoiceMixed ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
+    return { strip: 'held', stripText } as const;
+  }
   const lateMs = Math.max(connection.unsentMs, connection.soundDelayMs);
   // A stop during an outage has a line that takes nothing, for whatever reason, and not a slow one.
   const isSlow = !fault && !connection.reconnecting && outputMode !== 'original' && lateMs >= SLOW_DOWN_FROM_MS;

@@ -48,6 +48,7 @@ export const SHELL_TEXT = {
 
   // Live session
   live: '同传翻译中',
+  originalOnly: '仅原声，没有翻译',
   held: '翻译已暂停',
   holdTranslation: '暂停翻译',
   resumeTranslation: '继续翻译',
@@ -55,6 +56,7 @@ export const SHELL_TEXT = {
   audienceBehind: (seconds: number) => `观众慢 ${seconds} 秒`,
   audienceSlowDown: (seconds: number) => `观众慢 ${seconds} 秒 · 说慢一点`,
   heldNote: '现在说的话不会翻译，已说完的句子会继续译完。',
+  heldNoteMixed: '现在说的话不会翻译，但观众仍听得到你的原声。',
   restored: '已恢复，翻译继续',
   slowUpload: (seconds: number) => `网络上传太慢，译文晚 ${seconds} 秒以上。请检查网络和 VPN`,
   slowComputer: (seconds: number) => `电脑太忙，译文晚 ${seconds} 秒以上。请关掉不用的程序`,
@@ -221,10 +223,10 @@ export const SHELL_TEXT = {
   voiceRoleSpeakValue: (microphone: string) => `麦克风：${microphone}`,
   voiceRoleSpeakNote: (spoken: string, language: string) => `汀帆只听这个麦克风，把你的${spoken}翻成${language}。`,
   voiceRoleAudience: '观众听到',
-  voiceRoleAudienceValue: (device: string) => `汀帆的译音从「${device}」放出`,
+  voiceRoleAudienceValue: (device: string, sound: '译音' | '原声') => `汀帆的${sound}从「${device}」放出`,
   voiceRoleAudienceNote: (device: string, spoken: string) =>
     `在直播软件里采集「汀帆同传」的应用声音；没有这个选项时，采集「${device}」。直播软件里原来的麦克风来源要静音，观众才不会同时听到${spoken}。`,
-  voiceRoleAudienceOwnVoice: '你的原声。译文只显示在字幕里。',
+  voiceRoleAudienceOwnVoice: '你的原声，没有译音。',
   voiceRoleYou: '你听到',
   voiceRoleYouVirtual: '虚拟声卡里的声音你自己听不到，这是正常的；想自己听，在直播软件里打开这个声音的监听。',
   voiceRoleYouSpeaker: (device: string) =>
@@ -238,7 +240,7 @@ export const SHELL_TEXT = {
     '若支持应用声音采集，选择汀帆同传；否则采集汀帆同传使用的电脑声音输出。将直播软件中原来的麦克风来源静音，保留汀帆同传收音。',
   routeSubtitleDetail: '把字幕窗口放在直播画面中合适的位置',
   routeOwnVoice: '直播软件里的麦克风不要静音',
-  routeOwnVoiceDetail: '现在只显示字幕，没有译音。观众要靠直播软件里原来的麦克风来源听到你的声音。',
+  routeOwnVoiceDetail: '现在没有译音。观众要靠直播软件里原来的麦克风来源听到你的声音。',
   routeManual: '通过直播软件的试听或录制确认收到译音。',
   routeDone: '我已听到译音',
   routeGuideTitle: '把译音和字幕送进直播软件',

@@ -32,7 +32,25 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
   ],
   [{ voiceMuted: true }, { speaks: true, silence: { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' } }],
   [{ output: { id: 'unplugged' } }, { speaks: true, description: '' }],
-  [{ outputMode: 'original' }, { silence: { text: '现在只播放原声，观众听不到译音。', remedy: 'voice' } }],
+  [
+    { outputMode: 'original', ownVoiceMixed: true },
+    { description: '', silence: { text: '现在只播放原声，观众听不到译音。', remedy: 'voice' } },
+  ],
+  [
+    { outputMode: 'original' },
+    {
+      silence: { text: '现在没有翻译，也不播放原声。直播软件里的麦克风不要静音。', remedy: 'voice' },
+      routing: { state: 'neutral', detail: '不用采集声音' },
+    },
+  ],
+  // With the microphone open there as well, the viewers would hear the seller twice.
+  [
+    { outputMode: 'subtitles', ownVoiceMixed: true },
+    {
+      silence: { text: '现在只显示字幕，观众听不到译音。', remedy: 'voice' },
+      routing: { state: 'ready', detail: SHELL_TEXT.routeReady },
+    },
+  ],
   [
     { outputMode: 'subtitles', language: 'uk', service: { label: '千问' } },
     {
@@ -94,6 +112,7 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { inputHeld: true, audienceQueuedMs: null },
     { title: '翻译已暂停', strip: 'held', holdLabel: '继续翻译', audienceLevel: null },
   ],
+  [{ inputHeld: true, ownVoiceMixed: true }, { stripText: '现在说的话不会翻译，但观众仍听得到你的原声。' }],
   [
     { inputHeld: true, connection: { reconnecting: true } },
     { stripText: '正在恢复连接（第1次），观众暂时听不到新的译音…' },
@@ -123,11 +142,9 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
   ],
   [{ outputMode: 'subtitles' }, { voice: '', output: '', holdLabel: '暂停翻译' }],
   [{ fault: 'outputLost' }, { title: '同传翻译中', output: '' }],
+  [{ outputMode: 'original' }, { title: '仅原声，没有翻译', holdLabel: '', voice: '', output: '' }],
   [{ fault: 'voiceStopped' }, { title: '同传翻译中', audienceText: '' }],
-  [
-    { outputMode: 'original', voice: 'gone' },
-    { holdLabel: '', voice: '待检查' },
-  ],
+  [{ voice: 'gone' }, { voice: '待检查' }],
 ]);
 
 test('a restored connection is told for five seconds, but not when the session stops', () => {

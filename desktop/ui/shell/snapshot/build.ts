@@ -68,6 +68,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     languages: shellLanguageChoices(account.spokenLanguages()),
     outputMode,
     voiceMuted: outputMode === 'voice' && settings.translatedVolume === 0,
+    ownVoiceMixed: settings.liveMixEnabled && settings.sourceVolume > 0,
     output,
     connection: live.currentSession?.translationRecoveryState ?? NOT_RECONNECTING,
     fault: standingFault(state),

@@ -133,6 +133,8 @@ export interface ShellSnapshot {
   readonly outputMode: OutputMode;
   /** The voice is played, but at a volume of 0. Only the workbench can turn it down. */
   readonly voiceMuted: boolean;
+  /** The seller's own voice is played on the output, too. Only the workbench can switch that on. */
+  readonly ownVoiceMixed: boolean;
   readonly output: ShellOutput;
   readonly connection: ConnectionFacts;
   /** Of the running session. The standing warning tells it. */
@@ -181,6 +183,11 @@ export function translatesForFree({ publicBetaEnabled, service }: ShellSnapshot)
 /** Whether the service has a voice for the language. Otherwise only subtitles are possible. */
 export function canSpeak({ languages, language }: Pick<ShellSnapshot, 'languages' | 'language'>): boolean {
   return languages.some(({ id }) => id === language);
+}
+
+/** Whether nothing is played. Muted in the streaming software, the microphone would then leave the viewers in silence. */
+export function playsNothing({ outputMode, ownVoiceMixed }: Pick<ShellSnapshot, 'outputMode' | 'ownVoiceMixed'>) {
+  return outputMode !== 'voice' && !ownVoiceMixed;
 }
 
 export function checkOf({ checks }: Pick<ShellSnapshot, 'checks'>, id: ShellCheck['id']): ShellCheck | undefined {

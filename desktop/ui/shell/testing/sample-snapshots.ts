@@ -108,6 +108,7 @@ export const IDLE: ShellSnapshot = {
   languages: choices(directions).map((choice) => ({ ...choice, label: `中文 → ${choice.label}` })),
   outputMode: 'voice',
   voiceMuted: false,
+  ownVoiceMixed: false,
   output: {
     id: 'headphones',
     label: '耳机 (Realtek Audio)',

@@ -2,7 +2,13 @@
 import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { isOutputMissing } from '../../snapshot/output.ts';
-import { canSpeak, checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import {
+  canSpeak,
+  checkOf,
+  playsNothing,
+  type ShellPublicChat,
+  type ShellSnapshot,
+} from '../../snapshot/shell-snapshot.ts';
 import type { MarkState } from '../../widgets/blocks.ts';
 
 const TO_LIVE_SOFTWARE = '译音送到直播软件；你这边听不到译音，属正常';
@@ -29,7 +35,7 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
   const speaks = outputMode !== 'subtitles';
   const description = output.isVirtual ? TO_LIVE_SOFTWARE : ON_THIS_COMPUTER;
   // A missing device has its own warning.
-  const plays = speaks && !isOutputMissing(output.choices, output.id);
+  const plays = outputMode === 'voice' && !isOutputMissing(output.choices, output.id);
   return {
     speaks,
     silence: silence(snapshot),
@@ -49,10 +55,11 @@ function silence(snapshot: ShellSnapshot): Silence | null {
   if (voiceMuted) return { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' };
   if (outputMode === 'voice') return null;
   const remedy = canSpeak(snapshot) ? 'voice' : 'service';
-  if (outputMode === 'original') return { text: '现在只播放原声，观众听不到译音。', remedy };
   const mute = `${service.label}不能说${languageName(language)}`;
   // For sales with a translated voice the seller has muted his own, and the viewers would now hear nothing at all.
-  const ownVoice = `${SHELL_TEXT.routeOwnVoice}。`;
+  const ownVoice = playsNothing(snapshot) ? `${SHELL_TEXT.routeOwnVoice}。` : '';
+  if (outputMode === 'original')
+    return { text: ownVoice ? `现在没有翻译，也不播放原声。${ownVoice}` : '现在只播放原声，观众听不到译音。', remedy };
   if (!subtitle.visible) {
     const cause = remedy === 'voice' ? '现在只用字幕' : `${mute}，只能用字幕`;
     return { text: `${cause}，而字幕窗已关闭，观众看不到也听不到翻译。${ownVoice}`, remedy: 'subtitles' };
@@ -73,7 +80,8 @@ function microphoneReadiness(snapshot: ShellSnapshot): Readiness {
 }
 
 function routingReadiness(snapshot: ShellSnapshot): Readiness {
-  if (snapshot.outputMode === 'subtitles') return { state: 'neutral', detail: '只采集字幕窗' };
+  if (playsNothing(snapshot))
+    return { state: 'neutral', detail: snapshot.outputMode === 'subtitles' ? '只采集字幕窗' : '不用采集声音' };
   const check = checkOf(snapshot, 'audio');
   if (check?.status === 'ready') return { state: 'ready', detail: SHELL_TEXT.routeReady };
   return { state: 'alert', detail: snapshot.output.isVirtual ? check?.detail || SHELL_TEXT.routeManual : '本机播放' };

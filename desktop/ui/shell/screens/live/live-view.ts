@@ -32,14 +32,17 @@ export function nextRecovery(previous: Recovery, { phase, connection, fault }: S
 }
 
 function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
-  const { connection, fault, inputHeld, outputMode } = snapshot;
+  const { connection, fault, inputHeld, outputMode, ownVoiceMixed } = snapshot;
   if (recovery.reconnecting) {
     const missing = outputMode === 'subtitles' ? '看不到新的字幕' : '听不到新的译音';
     const text = `正在恢复连接（第${Math.max(1, connection.attempt)}次），观众暂时${missing}…`;
     return { strip: 'reconnecting', stripText: text } as const;
   }
   if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
-  if (inputHeld) return { strip: 'held', stripText: SHELL_TEXT.heldNote } as const;
+  if (inputHeld) {
+    const stripText = ownVoiceMixed ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
+    return { strip: 'held', stripText } as const;
+  }
   const lateMs = Math.max(connection.unsentMs, connection.soundDelayMs);
   // A stop during an outage has a line that takes nothing, for whatever reason, and not a slow one.
   const isSlow = !fault && !connection.reconnecting && outputMode !== 'original' && lateMs >= SLOW_DOWN_FROM_MS;
@@ -50,9 +53,10 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
 
 const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault !== null && STANDING_FAULTS[fault] === 'subtitles';
 
-function activity({ phase, inputHeld, fault }: ShellSnapshot) {
+function activity({ phase, outputMode, inputHeld, fault }: ShellSnapshot) {
   if (phase === 'stopping') return { activity: 'stopping', title: '正在结束翻译' };
   if (fault && !hasSubtitlesOnly(fault)) return { activity: 'held', title: SHELL_TEXT.summaryStopped };
+  if (outputMode === 'original') return { activity: 'translating', title: SHELL_TEXT.originalOnly };
   return inputHeld ? { activity: 'held', title: SHELL_TEXT.held } : { activity: 'translating', title: SHELL_TEXT.live };
 }
 
@@ -63,7 +67,7 @@ export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
   // The voice may have played all that has come, while most of what was said is still on its way up.
   const isUnknown = snapshot.fault || recovery.reconnecting || connection.strip === 'slow';
   const lag = isUnknown ? null : audienceLag(snapshot.audienceQueuedMs);
-  const speaks = outputMode !== 'subtitles';
+  const speaks = outputMode === 'voice';
   const holdLabel = inputHeld ? SHELL_TEXT.resumeTranslation : SHELL_TEXT.holdTranslation;
   return {
     ...activity(snapshot),

@@ -6,7 +6,7 @@ import { shellIcon } from '../../../dom/icons.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { playsNothing, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { segmentedChoice } from '../../widgets/segmented-choice.ts';
 import { renderVoiceRoles } from './voice-roles.ts';
 
@@ -53,8 +53,8 @@ function bySoftware(className: string, content: (software: Software) => HTMLElem
 }
 
 /** Without a voice, a muted microphone would leave the viewers in silence. */
-function stepWithoutVoice({ outputMode }: ShellSnapshot): HTMLElement | null {
-  return outputMode === 'subtitles' ? step('1', SHELL_TEXT.routeOwnVoice, note(SHELL_TEXT.routeOwnVoiceDetail)) : null;
+function stepWithoutVoice(snapshot: ShellSnapshot): HTMLElement | null {
+  return playsNothing(snapshot) ? step('1', SHELL_TEXT.routeOwnVoice, note(SHELL_TEXT.routeOwnVoiceDetail)) : null;
 }
 
 function shortSteps(software: Software, snapshot: ShellSnapshot): HTMLElement[] {

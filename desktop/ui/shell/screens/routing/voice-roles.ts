@@ -9,7 +9,7 @@ import { setText } from '../../../dom/update.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { isOutputMissing } from '../../snapshot/output.ts';
-import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { playsNothing, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 
 const COPIED_MS = 2000;
 
@@ -25,7 +25,7 @@ export function renderVoiceRoles(snapshot: ShellSnapshot): HTMLElement {
   const spoken = language === 'zh' ? '英文' : '中文';
   const ownNote = output.isVirtual ? SHELL_TEXT.voiceRoleYouVirtual : SHELL_TEXT.voiceRoleYouSpeaker(output.label);
   const outputMissing = isOutputMissing(output.choices, output.id) ? LIVE_NOTICES.outputMissing : '';
-  const noVoice = outputMode === 'subtitles' ? SHELL_TEXT.voiceRoleAudienceOwnVoice : outputMissing;
+  const noVoice = playsNothing(snapshot) ? SHELL_TEXT.voiceRoleAudienceOwnVoice : outputMissing;
   return shellElement(
     'section',
     'tf-voice-roles',
@@ -42,7 +42,7 @@ export function renderVoiceRoles(snapshot: ShellSnapshot): HTMLElement {
           role(
             'voice',
             SHELL_TEXT.voiceRoleAudience,
-            SHELL_TEXT.voiceRoleAudienceValue(device),
+            SHELL_TEXT.voiceRoleAudienceValue(device, outputMode === 'voice' ? '译音' : '原声'),
             SHELL_TEXT.voiceRoleAudienceNote(device, spoken),
             copyButton(device),
           ),

@@ -6,7 +6,7 @@ import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
-import { canSpeak, checkOf } from '../../snapshot/shell-snapshot.ts';
+import { canSpeak, checkOf, playsNothing } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
 import { MICROPHONE_SETTING, OUTPUT_SETTING } from '../../widgets/selector.ts';
@@ -37,8 +37,8 @@ function subtitlesOnlyCard(context: ShellViewContext): HTMLElement {
 
 function routingCard(context: ShellViewContext): HTMLElement {
   const { facade, getSnapshot } = context;
-  const { locked, output, outputMode, checks } = getSnapshot();
-  const hasVoice = outputMode !== 'subtitles';
+  const { locked, output, checks } = getSnapshot();
+  const hasVoice = !playsNothing(getSnapshot());
   const confirmed = hasVoice && checkOf({ checks }, 'audio')?.status === 'ready';
   const voiceAdvice = output.isVirtual ? SHELL_TEXT.routeManual : SHELL_TEXT.localPlaybackNote;
   const advice = hasVoice ? voiceAdvice : SHELL_TEXT.routeOwnVoiceDetail;

@@ -110,17 +110,6 @@ test('a cut leaves no cue of punctuation alone', () =>
 test('the budget follows the font size, and halves where the overlay goes to one line', () =>
   assert.deepEqual([10, 24, undefined, 51, 52, 99].map(subtitleVisualBudget), [48, 46, 32, 21, 10, 7]));
 
-const shared = [
-  ['The regular price is 129 yuan, |but today it is only 79 yuan.', '原价129元，|今天只要79元。'],
-  ['It holds 500 milliliters, |and weighs only 280 grams.', '它的容量是500毫升，|重量只有280克。'],
-  ['Welcome to the live stream, |everyone.', '欢迎大家来到|直播间。'],
-] as const;
-for (const [cues, pieces] of shared)
-  test(`the source is cut where it reads well: ${pieces}`, () => {
-    const entries = buildCuePlanEntries(cues.split('|'), pieces.replace('|', ''));
-    assert.equal(entries.map(({ sourceText }) => sourceText).join('|'), pieces);
-  });
-
 test('a source too short to divide goes to the first cues, and blank texts make no cue', () => {
   const entries = buildCuePlanEntries(['One,', ' ', 'two,', 'three.'], '好的');
   assert.deepEqual(

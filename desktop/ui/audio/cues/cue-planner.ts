@@ -143,8 +143,7 @@ export function alignSourceToCues(sourceText: string, cueWidths: readonly number
   const boundaries = rankCueBoundaries(source).filter(isBesidePrices);
   const end = boundaries.pop() ?? BEGINNING;
   const totalWidth = cueWidths.reduce((sum, width) => sum + width, 0);
-  // At least a whole sign: sources are short, and a share mostly ends within a word or just before a comma.
-  const rankWorth = Math.max(1, 0.015 * end.units);
+  const rankWorth = Math.max(0.2, 0.015 * end.units);
   let covered = 0;
   let start = 0;
   return cueWidths.map((width, cue) => {

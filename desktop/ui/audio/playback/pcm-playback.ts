@@ -51,10 +51,11 @@ function startSource({ graph, destination, samples, sampleRate, startAt: wantedA
     source = graph.createBufferSource();
     source.buffer = buffer;
     source.connect(destination);
-    // On a busy page that moment may have passed. The chunk then ends later, and the next one has to wait for it.
+    source.start(wantedAt);
+    // On a busy page that moment may have passed. The chunk then ends later, and the next one has to wait for it. Read the
+    // clock only now: a page that is held up between that and the start would cut off the chunk's end.
     const startAt = Math.max(wantedAt, graph.currentTime);
     const endAt = startAt + samples.length / sampleRate;
-    source.start(startAt);
     // At 44.1 kHz it can otherwise last one sample too long, which is added to the next chunk's first: a click.
     source.stop(endAt);
     return { source, startAt, endAt };

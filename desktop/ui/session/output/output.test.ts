@@ -463,13 +463,13 @@ for (const [what, end] of [
     await rig.stop();
   });
 
-for (const road of [ROADS['Qwen with subtitles'], ROADS['Volcengine with subtitles']])
-  test(`${road.provider}: without a voice, sentences that come all at once can each be read, and none returns`, async () => {
+for (const road of [ROADS['Qwen with subtitles'], ROADS['Volcengine with subtitles'], QWEN])
+  test(`${road.provider}, ${road.outputMode}: sentences that come all at once can each be read, and none returns`, async () => {
     const rig = await new SessionRig(road).start();
     for (const sentence of [1, 2, 3, 4]) {
       const utterance = { sentence, start: sentence, end: sentence + 1 };
       rig.provider.socket.receive(
-        ...(road.provider === 'qwen' ? qwenFrames(utterance, false) : volcengineFrames(utterance)),
+        ...(road.provider === 'qwen' ? qwenFrames(utterance, road === QWEN) : volcengineFrames(utterance)),
       );
     }
     const seen: string[] = [];

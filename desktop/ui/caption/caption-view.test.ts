@@ -25,3 +25,14 @@ test('no line ends inside a number', () => {
       assert.ok(translation.includes(number.replaceAll(' ', '\u00a0')), `${number} in ${translation}`);
   }
 });
+
+for (const [text, drawn] of [
+  ['原价一千二百元，3件只要99元', '原价一~千~二~百~元，3~件只要99~元'],
+  ['3万5千円です', '3~万~5~千~円です'],
+  ['harga Rp 99.000 saja', 'harga Rp_99.000 saja'],
+] as const)
+  test(`a line ends nowhere inside the price of "${text}"`, () => {
+    const { translation, source } = captionView({ active: true, translation: text, source: text });
+    for (const line of [translation, source])
+      assert.equal(line.replaceAll('\u2060', '~').replaceAll('\u00a0', '_'), drawn);
+  });

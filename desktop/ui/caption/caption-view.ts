@@ -1,12 +1,24 @@
 // What the caption box shows for a payload.
-import { cutsNumber } from '../../src/shared/cuts-number.ts';
+import { CURRENCY_WORD, cutsNumber } from '../../src/shared/cuts-number.ts';
 import { OVERLAY_EVIDENCE, SUBTITLE_FONT_SIZE, type OverlayPayload } from '../../src/shared/host/overlay.ts';
 import { SUBTITLE_POSITIONS } from '../../src/shared/host/settings.ts';
 import { clamp, recordOf } from '../../src/shared/values.ts';
 
-/** A line must not end inside "1 299,00 €". */
-const withWholeNumbers = (text: string) =>
-  text.replaceAll(' ', (space, position: number) => (cutsNumber(text, position) ? '\u00a0' : space));
+const AMOUNT_AFTER_CURRENCY = new RegExp(String.raw`${CURRENCY_WORD}\.?$`);
+const endsWithDigit = /\p{Nd}$/u;
+
+/** A line must not end inside "1 299,00 €", "Rp 99.000", "一千二百元" or "99元". Only some of these have spaces. */
+function withWholeNumbers(text: string): string {
+  return text.replaceAll(
+    / |(?<=\p{sc=Han})(?=[\p{Nd}\p{sc=Han}])|(?<=\p{Nd})(?=\p{sc=Han})/gu,
+    (space, position: number) => {
+      const before = text.slice(Math.max(0, position - 4), position);
+      const isOne = space ? AMOUNT_AFTER_CURRENCY.test(before) : endsWithDigit.test(before);
+      if (!isOne && !cutsNumber(text, position)) return space;
+      return space ? '\u00a0' : '\u2060';
+    },
+  );
+}
 
 export function captionView(payload: Partial<OverlayPayload>) {
   const { active = false, translation = '', fontSize = 0, position = 'bottom', itemId = '' } = payload;

@@ -10,6 +10,8 @@ for (const [road, settings] of Object.entries(ROADS))
   test(`${road}: each sentence is shown and saved with its source, and a stop finishes the last`, async () => {
     const rig = await new SessionRig(settings).start();
     assert.equal(rig.shown.microphone, '可以开始讲话');
+    // The viewers already see the overlay, and must not see the frame by which the seller places an unused one.
+    assert.partialDeepStrictEqual(rig.overlays, [{ active: false, sessionActive: true }]);
     await rig.say(2);
     assert.equal(rig.shown.source, rowsOf(2)[0]![0]);
     await rig.speak();

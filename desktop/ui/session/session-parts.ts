@@ -123,6 +123,7 @@ export function createSessionParts(ctx: SessionContext) {
     upload,
     providerVoice,
     separateVoice,
+    subtitles,
     readiness,
     router,
     connector,

@@ -119,6 +119,17 @@ test('a source too short to divide goes to the first cues, and blank texts make 
   assert.deepEqual(planSynchronizedCues(' \n'), []);
 });
 
+test('no source begins with the sign that ends the one before it', () => {
+  for (const [translation, source] of [
+    ['The fabric is 100 percent cotton, and very soft.', '面料是100%纯棉，非常柔软。'],
+    ['Was ¥199, today 3 for just 9.9 — buy 3, get 2 free!', '原价一百九十九，今天三件只要九块九，买三送二。'],
+  ] as const) {
+    const sources = planSynchronizedCues(translation, source, { fontSize: 48 }).map((cue) => cue.sourceText);
+    assert.equal(sources.length, 2);
+    assert.match(sources[1]!, /^\p{L}/u);
+  }
+});
+
 test('without a segmenter the graphemes are still whole', (t) => {
   const text = 'é👨‍👩‍👧👍🏽🇨🇳🇺🇸1️⃣ซื้อ';
   const expected = segmentVisualGraphemes(text);

@@ -137,10 +137,15 @@ function splitAt(boundaries: readonly CueBoundary[], text: string, visualBudget:
   }
 }
 
+/** The "。" that ends a source must not stand alone under the last cue. */
+const CLOSING_SIGN = /[\p{Pe}\p{Pf}\p{Po}]/u;
+
 /** Divides the source in the proportions of the cues' widths, at the best-reading place near each share. */
 export function alignSourceToCues(sourceText: string, cueWidths: readonly number[]): string[] {
   const source = collapseWhitespace(sourceText);
-  const boundaries = rankCueBoundaries(source).filter(isBesidePrices);
+  const boundaries = rankCueBoundaries(source).filter(
+    (cut) => isBesidePrices(cut) && !CLOSING_SIGN.test(source.charAt(cut.index)),
+  );
   const end = boundaries.pop() ?? BEGINNING;
   const totalWidth = cueWidths.reduce((sum, width) => sum + width, 0);
   const rankWorth = Math.max(0.2, 0.015 * end.units);

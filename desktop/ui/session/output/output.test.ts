@@ -463,13 +463,13 @@ for (const [what, end] of [
     await rig.stop();
   });
 
-for (const road of [ROADS['Qwen with subtitles'], ROADS['Volcengine with subtitles']])
-  test(`${road.provider}: without a voice, sentences that come all at once can each be read, and none returns`, async () => {
+for (const road of [ROADS['Qwen with subtitles'], ROADS['Volcengine with subtitles'], QWEN])
+  test(`${road.provider}, ${road.outputMode}: sentences that come all at once can each be read, and none returns`, async () => {
     const rig = await new SessionRig(road).start();
     for (const sentence of [1, 2, 3, 4]) {
       const utterance = { sentence, start: sentence, end: sentence + 1 };
       rig.provider.socket.receive(
-        ...(road.provider === 'qwen' ? qwenFrames(utterance, false) : volcengineFrames(utterance)),
+        ...(road.provider === 'qwen' ? qwenFrames(utterance, road === QWEN) : volcengineFrames(utterance)),
       );
     }
     const seen: string[] = [];
@@ -550,12 +550,12 @@ test('without a voice, the newest words are shown at once, however late the sour
 });
 
 const LONG = 'Item 1 is a soft towel, item 2 is a warm pillow, item 3 is a thick blanket, item 4 is a good bed.';
-test('the overlay is emptied after the last cue of a spoken sentence, and not between two', async () => {
+test('the overlay is emptied at the start and after the last cue of a spoken sentence, and not between two', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.socket.receive({ type: 'translation.done', text: LONG });
   await rig.wait(8000);
   const emptied = rig.overlays.map(({ active }) => !active);
-  assert.deepEqual(emptied, [false, false, false, false, true]);
+  assert.deepEqual(emptied, [true, false, false, false, false, true]);
   await rig.stop();
 });
 

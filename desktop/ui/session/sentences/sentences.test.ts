@@ -85,7 +85,7 @@ test('a Qwen translation without an id reaches the seller but not the audience',
   rig.provider.socket.receive({ type: 'response.text.done', text: translationOf(5) });
   assert.equal(rig.shown.translation, translationOf(5));
   assert.match(rig.messages.at(-1) ?? '', /不对外显示或发声/);
-  assert.deepEqual(rig.overlays, []);
+  assert.ok(rig.overlays.every(({ active }) => !active));
   assert.equal(rig.rows.size, 0);
   await rig.stop();
 });

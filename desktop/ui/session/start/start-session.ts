@@ -23,6 +23,7 @@ type Starters = Pick<
   | 'readiness'
   | 'recovery'
   | 'separateVoice'
+  | 'subtitles'
   | 'upload'
 >;
 
@@ -34,6 +35,8 @@ export async function startSession(parts: Starters): Promise<StartOutcome> {
   parts.upload.start();
   parts.recovery.watchNetwork();
   progress.start();
+  // The frame by which the seller finds the empty subtitle window would else stay before the viewers until the first words.
+  parts.subtitles.clearOverlay();
 
   await recordAiConfigurationFingerprint(ctx);
   ending.assertStartAllowed();

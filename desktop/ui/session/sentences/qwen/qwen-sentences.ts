@@ -360,8 +360,12 @@ export class QwenSentences {
   }
 
   #showNativePair({ translationProviderUnitId: unitId, sourceText: source, translatedText: text }: SentencePair): void {
+    const { link, subtitles } = this.#parts;
     this.#native.updateText(unitId, { text, source, final: true });
-    this.#parts.subtitles.showNativeSource(unitId, source);
+    subtitles.showNativeSource(unitId, source);
+    // After an outage many sentences come at once, and the captions would pass faster than anyone can read.
+    const structuralKey = qwenCueKey(link.generation, unitId);
+    subtitles.queueTtsSubtitleFallback([{ text, sourceText: source, structuralKey }], 'caption');
   }
 
   #showSpokenPair({ sourceProviderUnitId, translationProviderUnitId, sourceText, translatedText }: SentencePair): void {

@@ -43,13 +43,13 @@ test('an echo and a repetition are known for two minutes, and only 3000 comments
   assert.equal(ask(120_001, 'a', { id: 'first' }), 'global-cooldown');
 });
 
-test('a viewer who asks in the words of the last reply is heard, and its echoes are not', () => {
+test('a viewer who asks in the words of the last reply is heard, its echoes are not, and neither is answered', () => {
   const { policy, ask } = policyRig();
-  const text = 'hay talla 38';
+  const text = 'precio 38';
   policy.recordOutgoingAttempt(text);
   assert.equal(ask(0, 'seller', { text }), 'own-reply');
   policy.recordDelivered(text);
-  assert.equal(ask(1000, 'viewer', { text: 'Hay talla 38??' }), 'no-match');
+  assert.equal(ask(1000, 'viewer', { text: 'Precio 38??' }), 'paused');
   assert.equal(ask(2000, 'seller', { text }), 'own-reply');
 });
 

@@ -108,11 +108,13 @@ export function createPublicChatReplyPolicy(options: GuardOptions & { readonly s
     if (!comment.text.trim()) return ignore('empty');
     const form = normalizeChatText(comment.text);
     const viewerKey = viewerKeyOf(comment);
-    if (isEcho(ownReplies.get(form), viewerKey)) return ignore('own-reply');
+    const ownReply = ownReplies.get(form);
+    if (isEcho(ownReply, viewerKey)) return ignore('own-reply');
     const messageKey = plainLine(comment.id, 200) || `${viewerKey}\0${form}`;
     if (recentMessages.has(messageKey)) return ignore('duplicate');
     recentMessages.set(messageKey, time);
-    return decide(form, viewerKey, circumstances);
+    // A viewer may have said the words before their echo came. Shown as a comment, that must not be answered.
+    return decide(form, viewerKey, ownReply ? { ...circumstances, automaticAllowed: false } : circumstances);
   }
 
   /** The room echoes a reply as a comment, sometimes before the relay has confirmed the send. */

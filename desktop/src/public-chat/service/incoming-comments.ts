@@ -138,7 +138,7 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
 
   const viewerKey = viewerKeyOf(comment);
   const identified = { ...comment, id: localIdOf(comment, viewerKey) };
-  if (scope.room.hasSeen(identified.id)) return emit('status', {});
+  if (scope.room.hasSeen(identified.id) || scope.echoes.has(identified.id)) return emit('status', {});
   const detectedLanguage = detectPublicChatLanguage(text, ports.getTargetLanguage());
   const ofSeller = isOfSeller(comment, ports.getSettings().channel);
   const decision = scope.policy.evaluate(identified, {
@@ -146,6 +146,7 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
     languageConfirmed: detectedLanguage.confidence === 'high',
   });
   const outcome = decision.action === 'reply' ? 'matched' : decision.reason;
+  if (outcome === 'own-reply') scope.echoes.add(identified.id);
   if (outcome === 'duplicate' || outcome === 'own-reply') return emit('status', {});
   if (isOneOf(outcome, ['global-cooldown', 'viewer-cooldown', 'minute-limit'])) figures.count('throttledCount');
   if (outcome === 'matched') figures.count('matchedCount');

@@ -32,18 +32,28 @@ test('the comments that the relay repeats after a reconnect are not answered aga
   assert.equal(relay.posted.length, 1);
 });
 
-test('a question that was answered is not answered again when the relay repeats it in the next sale', async (t) => {
+test('of what the relay repeats in the next sale, only a question that got no reply is answered', async (t) => {
   const { service, relay, clock, details, connect, hear } = await chatRig(t);
+  const askAgain = () => relay.say('how much', 'ann', 'asked-once');
   await connect();
-  relay.say('how much', 'ann', 'asked-once');
-  await until(() => details('reply')[0]?.delivered);
-  service.stop();
-  clock.tick(120_000);
-  await connect();
-  relay.say('how much', 'ann', 'asked-once');
+  // The login has expired, and the seller renews it between the sales.
+  relay.httpFaults.push(401);
+  for (const replies of [1, 2]) {
+    askAgain();
+    await until(() => details('reply').length === replies);
+    service.stop();
+    clock.tick(120_000);
+    await connect();
+  }
+  const reply = details('reply')[1]!;
+  assert.ok(reply.delivered);
+  askAgain();
+  relay.say(reply.replyText, 'Shop.One', reply.messageId);
   await hear('hello');
-  assert.equal(details('chat').length, 3);
-  assert.equal(service.snapshot().matchedCount, 0);
+  assert.deepEqual(
+    details('chat').map(({ outcome }) => outcome),
+    ['matched', 'matched', 'paused', 'no-match'],
+  );
 });
 
 test("the seller's own comment is shown and gets no reply, and the viewer after it gets one", async (t) => {

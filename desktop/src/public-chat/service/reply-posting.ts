@@ -1,10 +1,11 @@
 // The end that automatic and manual replies share: the one send, and the report of what became of it.
 import type { ReplyAttempt } from '../../shared/public-chat/public-chat-events.ts';
 import type { ReplyDelivery } from '../../shared/public-chat/public-chat-replies.ts';
+import { isKeyRefusal } from '../json-exchange.ts';
 import { sendVodIveziReply } from '../relay/relay-send.ts';
 import type { RoomScope } from './room-scope.ts';
 
-export function postReply(
+export async function postReply(
   { ports, policy, keys, answered, signal }: RoomScope,
   credentials: unknown,
   messageId: string,
@@ -14,7 +15,14 @@ export function postReply(
   policy.recordOutgoingAttempt(text);
   answered.add(messageId);
   const { channel } = ports.getSettings();
-  return keys.judge('login', sendVodIveziReply({ fetch, timers, logger, credentials, channel, text, signal }));
+  const sending = sendVodIveziReply({ fetch, timers, logger, credentials, channel, text, signal });
+  try {
+    return await keys.judge('login', sending);
+  } catch (error) {
+    // After any other failure it may have been posted.
+    if (isKeyRefusal(error)) answered.delete(messageId);
+    throw error;
+  }
 }
 
 const logDetail = (attempt: ReplyAttempt) => ({

@@ -20,6 +20,8 @@ export interface RunContext {
   readonly keys: KeyVerdicts;
   /** The ids of the comments that got a reply, also in earlier runs: the relay may repeat them at the next start. */
   readonly answered: BoundedSet<string>;
+  /** The ids under which the room has echoed our replies. Repeated later, one would read like a viewer's question. */
+  readonly echoes: BoundedSet<string>;
 }
 
 export interface RoomScope extends RunContext {

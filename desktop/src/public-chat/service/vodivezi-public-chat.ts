@@ -35,12 +35,13 @@ function setupProblemOf({
   return { text, area: channelConfigured && credentialsConfigured ? 'chat-translation' : 'public-chat' };
 }
 
-const MAX_ANSWERED = 3000;
+const MAX_REPLIES = 3000;
 const NO_ROOM = { storedMessageCount: 0, preparedPreviewCount: 0 };
 
 export function createVodIveziPublicChatService(options: PublicChatOptions) {
   const keys = new KeyVerdicts();
-  const answered = new BoundedSet<string>(MAX_ANSWERED);
+  const answered = new BoundedSet<string>(MAX_REPLIES);
+  const echoes = new BoundedSet<string>(MAX_REPLIES);
   const given = withDefaults(options);
   const ports: ChatPorts = {
     ...given,
@@ -139,7 +140,7 @@ export function createVodIveziPublicChatService(options: PublicChatOptions) {
     if (!mark.isCurrent() || !enabled) return;
     if (!ready) throw new Error(errors[0]);
     starts.advance();
-    run = createChatRun({ ports, emit, keys, answered, ...tally }, settings);
+    run = createChatRun({ ports, emit, keys, answered, echoes, ...tally }, settings);
     tally.figures.goTo('connecting');
     emit('status', {});
     await run.connect();

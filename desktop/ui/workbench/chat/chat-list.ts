@@ -24,8 +24,8 @@ const EMPTY_TEXTS: Readonly<Record<ChatDisplayState, string>> = {
 
 /** From the pointer's last move over the cards to the click, and to the second half of a double click. */
 const AIM_MS = 1000;
-/** All late draws come at once, and the sound must not wait for those of a flood. */
-const MOST_LATE = 50;
+/** For 15 comments and their translations. A click on a card that has left the feed, which keeps 20, would choose nothing. */
+const MOST_LATE = 30;
 
 type Ports = Pick<PanelPorts, 'elements'> & {
   readonly feed: Pick<ChatFeed, 'groups' | 'questionCount' | 'selected'>;
@@ -94,13 +94,18 @@ export function createChatList({ elements, feed, choosing, dropSelection }: Port
     systemTimers.clearTimer(aim);
     aim = systemTimers.setTimer(() => {
       aim = null;
-      for (const render of late.splice(0)) render();
+      drawLate();
     }, AIM_MS);
   }
 
+  function drawLate(): void {
+    for (const render of late.splice(0)) render();
+  }
+
+  /** In a crowd, the cards move once in a while instead of with each comment. */
   function afterAim(render: () => void): void {
-    if (aim && late.length < MOST_LATE) late.push(render);
-    else render();
+    late.push(render);
+    if (!aim || late.length > MOST_LATE) drawLate();
   }
 
   function drawInPlace(): void {

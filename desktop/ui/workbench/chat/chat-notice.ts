@@ -18,7 +18,8 @@ export type NoticeFacts = Pick<
 
 const NEAR_THE_LIMIT = 0.9;
 const AFTER_A_RESTART = '处理好后（可请客服协助），结束翻译并重新开始，公屏就会恢复；语音翻译不受影响。';
-const ALREADY_LIVE = '如果您已经开播，请结束翻译，核对设置里的 TikTok 号。';
+/** The stream is looked for once a minute, so a seller who has just gone live must not end a sale that is in order. */
+const NOT_FOUND = '如果开播两分钟后仍未接入，请结束翻译，核对设置里的 TikTok 号。';
 const AT_THE_LIMIT = '没翻译过的评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
 
 const warning = (text: string): ChatNotice => ({ tone: 'warning', text });
@@ -46,7 +47,7 @@ export function chatNotice(facts: NoticeFacts): ChatNotice | null {
       return { tone: 'info', text: '公屏连接中断，正在自动重连；语音翻译不受影响。' };
     case 'waiting':
       // For the relay, a mistyped account is one that never goes live.
-      return { tone: 'info', text: lastConnectedAt ? lastError : `${lastError}。${ALREADY_LIVE}` };
+      return { tone: 'info', text: lastConnectedAt ? lastError : `${lastError}。${NOT_FOUND}` };
     case 'connected':
       return problem ? warning(`${problem.text}。${AFTER_A_RESTART}`) : budgetNotice(translationUsage);
     default:

@@ -160,6 +160,15 @@ test('a question counts as answered aloud only while nobody writes its answer', 
   await card('第1问').click();
   await saySentence('the answer');
   assert.equal(await spokenCount(), '1');
+
+  await push(...questions(2, 1));
+  await card('第2问').click();
+  await page.fill('#public-chat-reply-chinese', '今天 79 元');
+  await push(replied('2', 'automatic'));
+  await page.fill('#public-chat-reply-chinese', '');
+  await page.locator('#public-chat-reply-chinese').blur();
+  await saySentence('after the automatic reply');
+  assert.match((await page.textContent('#public-chat-selected-message'))!, /^未选择/);
 });
 
 test('a question that arrives while the seller aims at another one waits until after the click', async (t) => {
@@ -171,6 +180,16 @@ test('a question that arrives while the seller aims at another one waits until a
   await page.mouse.up();
   assert.equal(await page.textContent('#public-chat-selected-message'), 'Lan：第2问');
   await card('第4问').waitFor();
+
+  // A crowd, for longer than the cards can stand still.
+  const first = page.locator('#public-chat-feed .chat-card').first();
+  await first.hover();
+  await push(...questions(5, 28));
+  const [aimedAt] = (await first.innerText()).match(/\d+/)!;
+  await push(...questions(33, 1));
+  await page.mouse.down();
+  await page.mouse.up();
+  assert.equal(await page.textContent('#public-chat-selected-message'), `Lan：第${aimedAt}问`);
 });
 
 test('new comments leave the card being read in place, and are counted only in the waiting view', async (t) => {

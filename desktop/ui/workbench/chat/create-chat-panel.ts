@@ -53,9 +53,11 @@ export function createChatPanel(ports: Ports) {
 
   /** Claims only that the seller spoke after choosing the question, not what was said. */
   function markSelectedQuestionAnswered(...sentence: Parameters<typeof spokenSentenceKey>): void {
+    const hadSelection = feed.selected() !== null;
     const markedQuestionCount = feed.markAnswered(spokenSentenceKey(...sentence), composer.isWriting());
+    // Also for a question that an automatic reply has answered, which leaves nothing to mark.
+    if (hadSelection && !feed.selected()) composer.beginReply();
     if (markedQuestionCount === 0) return;
-    composer.beginReply();
     list.showNewest();
     const detail = {
       method: 'selected-question-next-source-final',

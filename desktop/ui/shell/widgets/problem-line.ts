@@ -20,6 +20,7 @@ const LABELS: Readonly<Record<Remedy, string>> = {
 /** `idle` is the remedy that leads nowhere from the screen at hand, and gets no button. */
 export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
   const { facade, getSnapshot, go, isRunning, run } = context;
+  const recheck = () => run('devices', facade.recheckDevices);
   const remedies: Readonly<Record<Remedy, () => unknown>> = {
     recheck,
     agreements: () => run('agreements', facade.reviewAgreements),
@@ -36,13 +37,6 @@ export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
   const element = shellBanner('', 'warning', action);
   const text = element.querySelector('p')!;
   action.before(recheckAccount);
-
-  /** A service that hangs keeps it waiting for long, and the press must not seem lost. */
-  async function recheck(): Promise<void> {
-    const ended = run('devices', facade.recheckDevices);
-    update(getSnapshot());
-    await ended;
-  }
 
   function update(snapshot: ShellSnapshot): void {
     const problem = openProblem(snapshot);

@@ -184,6 +184,16 @@ test('a new seller whose microphone is muted or too quiet reads why the set-up g
   await note('声音太小，请调高麦克风音量');
 });
 
+test('while the service keeps the preparation waiting, its button stays busy on a screen that was built anew', async (t) => {
+  const answer = Promise.withResolvers<void>();
+  const { button, change } = await openShell(t, atStep(2), { answers: { recheckDevices: () => answer.promise } });
+  await button('开始准备').click();
+  await change({ checks: UNREADY.unheard });
+  assert.equal(await button('开始准备').isDisabled(), true);
+  answer.resolve();
+  await button('开始准备').click({ timeout: 1000 });
+});
+
 test('preparing goes on after a failed call, but not for another account', async (t) => {
   const { answers, button, change, takeCalls, bannerText } = await openShell(t, atStep(2));
   answers.recheckDevices = () => Promise.reject(new Error('refused'));

@@ -1,5 +1,5 @@
 // The step that prepares the microphone, the voice output and the subtitle window.
-import { whileBusy } from '../../../dom/busy.ts';
+import { setDisabled } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
@@ -21,7 +21,7 @@ import { createWordRequest } from '../../widgets/word-request.ts';
 import { nextButton, previousButton, stepHeading } from './step-parts.ts';
 
 export function renderSoundStep(context: ShellViewContext): Screen {
-  const { facade, run } = context;
+  const { facade, isRunning, run } = context;
   const snapshot = context.getSnapshot();
   const { account, checks, virtualAudio } = snapshot;
   const problem = createProblemLine(context, 'service');
@@ -34,7 +34,7 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
   const recheck = actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices, 'text');
   const prepare = shellButton(SHELL_TEXT.prepare, () => {
-    void whileBusy(prepare, () => run('prepare', () => prepareSound(context, account.id)));
+    void run('prepare', () => prepareSound(context, account.id));
   });
 
   function checkCard({ id, label, detail, status }: ShellCheck): HTMLElement | null {
@@ -76,6 +76,8 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   function update(next: ShellSnapshot): void {
     const { microphoneLevel, microphoneListening } = next;
     problem.update(next);
+    setDisabled(prepare, isRunning('prepare'));
+    setDisabled(recheck, isRunning('devices'));
     showLevel(meter, microphoneLevel);
     drawRequest(microphoneListening && unheard, microphoneLevel);
   }

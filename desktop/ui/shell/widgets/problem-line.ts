@@ -1,5 +1,5 @@
 // What keeps the seller from starting, with the button that leads on. Home, the set-up and the account screen share it.
-import { setDisabled } from '../../dom/busy.ts';
+import { setBusy } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
 import { withFocusKey } from '../../dom/focus-key.ts';
 import { setHidden, setText } from '../../dom/update.ts';
@@ -47,8 +47,8 @@ export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
     setText(action, LABELS[problem.remedy]);
     setHidden(action, problem.remedy === idle);
     setHidden(recheckAccount, problem.remedy !== 'account');
-    setDisabled(action, snapshot.locked || (rechecking && problem.remedy === 'recheck'));
-    setDisabled(recheckAccount, snapshot.locked || rechecking);
+    setBusy(action, rechecking && problem.remedy === 'recheck', snapshot.locked);
+    setBusy(recheckAccount, rechecking, snapshot.locked);
   }
 
   return { element, update };

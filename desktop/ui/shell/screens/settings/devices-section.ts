@@ -1,5 +1,5 @@
 // The microphone, the output, and whether the streaming software is known to receive the voice.
-import { setDisabled } from '../../../dom/busy.ts';
+import { setBusy } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellIcon } from '../../../dom/icons.ts';
@@ -24,7 +24,7 @@ export function renderDevicesSection(context: ShellViewContext): Screen {
   const { facade, getSnapshot, isRunning } = context;
   const { output, outputMode } = getSnapshot();
   const recheck = actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices);
-  const update = ({ locked }: ShellSnapshot) => setDisabled(recheck, locked || isRunning('devices'));
+  const update = ({ locked }: ShellSnapshot) => setBusy(recheck, isRunning('devices'), locked);
   const element = section(
     '声音设备',
     rowCard(

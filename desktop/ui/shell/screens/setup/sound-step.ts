@@ -1,5 +1,5 @@
 // The step that prepares the microphone, the voice output and the subtitle window.
-import { setDisabled } from '../../../dom/busy.ts';
+import { setBusy } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
@@ -76,8 +76,8 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   function update(next: ShellSnapshot): void {
     const { microphoneLevel, microphoneListening } = next;
     problem.update(next);
-    setDisabled(prepare, isRunning('prepare'));
-    setDisabled(recheck, isRunning('devices'));
+    setBusy(prepare, isRunning('prepare'));
+    setBusy(recheck, isRunning('devices'));
     showLevel(meter, microphoneLevel);
     drawRequest(microphoneListening && unheard, microphoneLevel);
   }

@@ -184,7 +184,7 @@ test('a new seller whose microphone is muted or too quiet reads why the set-up g
   await note('声音太小，请调高麦克风音量');
 });
 
-test('while the service keeps the preparation waiting, its button stays busy on a screen that was built anew', async (t) => {
+test('while a device keeps the preparation waiting, its button stays busy on a screen that was built anew', async (t) => {
   const answer = Promise.withResolvers<void>();
   const { button, change } = await openShell(t, atStep(2), { answers: { recheckDevices: () => answer.promise } });
   await button('开始准备').click();
@@ -198,12 +198,12 @@ test('preparing goes on after a failed call, but not for another account', async
   const { answers, button, change, takeCalls, bannerText } = await openShell(t, atStep(2));
   answers.recheckDevices = () => Promise.reject(new Error('refused'));
   await button('开始准备').click();
-  assert.deepEqual(await takeCalls(), [['recheckDevices'], ['enableVoiceOutput'], ['showOverlay']]);
+  assert.deepEqual(await takeCalls(), [['recheckDevices', true], ['enableVoiceOutput'], ['showOverlay']]);
   assert.equal(await bannerText(), SHELL_TEXT.failed);
 
   answers.recheckDevices = () => change({ account: { id: 'seller-2' } });
   await button('开始准备').click();
-  assert.deepEqual(await takeCalls(), [['recheckDevices']]);
+  assert.deepEqual(await takeCalls(), [['recheckDevices', true]]);
 
   await change({ checks: UNREADY.offline, virtualAudio: { installed: true } });
   assert.equal(await button('继续').isDisabled(), true);

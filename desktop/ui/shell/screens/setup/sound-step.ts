@@ -89,7 +89,9 @@ export function renderSoundStep(context: ShellViewContext): Screen {
 /** A failed call does not stop the next one. Nothing is done or reported for another account. */
 async function prepareSound({ facade, report }: ShellViewContext, accountId: string | null): Promise<void> {
   const sameAccount = () => facade.getSnapshot().account.id === accountId;
-  for (const call of [facade.recheckDevices, facade.enableVoiceOutput, facade.showOverlay]) {
+  // A service that hangs would hold up the rest until the seller's first session runs, which then refuses it.
+  const recheckDevices = () => facade.recheckDevices(true);
+  for (const call of [recheckDevices, facade.enableVoiceOutput, facade.showOverlay]) {
     try {
       if (sameAccount()) await call();
     } catch (error) {

@@ -31,6 +31,12 @@ export function setDisabled(control: Control, disabled: boolean): void {
   else applyDisabled(control, disabled);
 }
 
+/** For an action that outlives the screen it was begun on: the control is busy for as long as its owner says so. */
+export function setBusy(control: Control, busy: boolean, disabled = false): void {
+  setAttributes(control, { 'aria-busy': busy || null });
+  setDisabled(control, busy || disabled);
+}
+
 /**
  * Keeps the controls disabled until `work` has ended, and passes on its result or failure. While one of them is busy
  * already, as at a double click, `work` is not called and the result is undefined.

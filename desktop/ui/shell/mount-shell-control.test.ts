@@ -36,6 +36,22 @@ test('the poll notifies once for a change, never for none, and ends with the pag
   assert.equal((await seen.jsonValue()).notifications, 1);
 });
 
+test('what was shown between two polls does not stay, although the second finds everything as the first did', async (t) => {
+  const { page, parts } = await openWindow(t, { preparePage: (opened) => opened.clock.install() });
+  await page.clock.runFor(10 * POLL_INTERVAL_MS);
+  const shownPhase = await parts.evaluateHandle(({ shell, state }) => {
+    const shown = { phase: '' };
+    shell.shellControl.subscribe(() => (shown.phase = shell.shellControl.getSnapshot().phase));
+    Object.assign(state.live, { liveStarting: true });
+    shell.notifyShell();
+    Object.assign(state.live, { liveStarting: false });
+    return shown;
+  });
+  assert.equal((await shownPhase.jsonValue()).phase, 'starting');
+  await page.clock.runFor(POLL_INTERVAL_MS);
+  assert.equal((await shownPhase.jsonValue()).phase, 'idle');
+});
+
 test('an update that was pushed outlives a late first answer, until it is put off', async (t) => {
   const offer = (latestVersion: string) => ({ status: 'available', latestVersion }) as UpdateStatus;
   const firstAnswer = Promise.withResolvers<UpdateStatus>();

@@ -41,8 +41,14 @@ export function createShell(ports: ShellPorts): Shell {
     return () => shellSubscribers.delete(listener);
   }
 
-  function notifyShell(): void {
+  function callSubscribers(): void {
     for (const listener of shellSubscribers) listener();
+  }
+
+  function notifyShell(): void {
+    // What is shown from now on may be over before the next poll, which must then not find everything as it was.
+    polledText = '';
+    callSubscribers();
   }
 
   function poll(): void {
@@ -51,7 +57,7 @@ export function createShell(ports: ShellPorts): Shell {
     if (text === polledText) return;
     polledText = text;
     legacy.showStandingWarning(snapshot.standingWarning);
-    notifyShell();
+    callSubscribers();
   }
 
   function mountShellControl(root: HTMLElement): void {

@@ -89,11 +89,11 @@ for (const [text, spoil] of failures)
     const release = rig.hold('stopRuntime');
     const starting = rig.control.startLiveTranslation();
     while (rig.sent('stopRuntime').length === 0) await rig.wait(100);
-    assert.deepEqual(rig.messages, ['', text], 'the line is emptied before, and does not wait for the host');
+    assert.equal(rig.shown.runtime, '启动失败', 'it does not wait for the host');
     release();
     await rig.until(starting);
-    assert.equal(rig.messages.at(-1), text);
-    assert.equal(rig.shown.runtime, '启动失败');
+    // Told only once: the seller may have mended it meanwhile.
+    assert.deepEqual(rig.messages, ['', text]);
     await rig.wait(1800);
     await rig.assertAtRest();
   });

@@ -36,8 +36,8 @@ export function createLiveStart(ctx: ControlContext) {
     panels.clearChatFeed('start');
   }
 
-  /** Returns whether the host confirmed its stop. */
-  async function release(): Promise<boolean> {
+  /** The window's own part of a session that has not come about. */
+  async function releaseWindow(): Promise<void> {
     live.endStart();
     account.stopMicrophoneLevelMeter();
     // The host would join our stop to one that is still running, and so miss a session that it has begun since.
@@ -48,6 +48,10 @@ export function createLiveStart(ctx: ControlContext) {
     void session?.flushHistory();
     live.endSession();
     workbench.renderLiveTuningStatus();
+  }
+
+  /** Returns whether the host confirmed its stop. */
+  async function releaseHost(): Promise<boolean> {
     const { confirmed } = await stopHostSession(ctx, STARTUP_FAILED);
     await refreshProductKnowledge(ctx);
     live.releaseSessionId();
@@ -72,12 +76,11 @@ export function createLiveStart(ctx: ControlContext) {
   async function undo(failure: string): Promise<void> {
     // The seller's stop makes the host refuse the step under way. A stop for another reason leaves that text worth showing.
     const cancelled = live.liveStopRequested && (stoppedBySeller || failure === START_CANCELLED);
-    const text = failure || '无法启动真实同传';
-    // The seller reads it at once, although a service that hangs holds up the release, and that may write its own messages.
-    if (!cancelled) messages.showWorkbenchMessage(text, 'error');
-    const confirmed = await release();
+    await releaseWindow();
+    // A service that hangs holds up the host. By its answer, the seller may have mended what he has read here.
+    if (!cancelled) showFailed(failure || '无法启动真实同传');
+    const confirmed = await releaseHost();
     if (cancelled) showCancelled(confirmed);
-    else showFailed(text);
     await acknowledgeSourceWitnessStop(ctx, confirmed);
   }
 

@@ -26,7 +26,7 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       replacement = '';
       await account.refreshAudioDevices(true);
     },
-    async recheckDevices(forStart = false) {
+    async recheckDevices(devicesOnly = false) {
       const { microphoneId } = state.settings.loaded;
       try {
         await account.selectPhysicalMicrophone();
@@ -41,7 +41,7 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
         }
         try {
           // Also without a microphone: it is the way back when the service was away.
-          if (!forStart && state.account.signedInAccountId !== null) await recheckService();
+          if (!devicesOnly && state.account.signedInAccountId !== null) await recheckService();
         } finally {
           // Told last, since the service's check empties the message line.
           if (replacement) messages.showWorkbenchMessage(replacement, 'warning');

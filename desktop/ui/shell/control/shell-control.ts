@@ -84,8 +84,8 @@ export interface ShellControl {
   removeTerm(id: string): Promise<void>;
   correctCurrent(source: string, target: string, persist: boolean): Promise<void>;
 
-  /** Then asks the services again, but not for a start, which asks them itself and would keep the seller waiting twice. */
-  recheckDevices(forStart?: boolean): Promise<void>;
+  /** Then asks the services again, which can take long, unless `devicesOnly`: a start goes on to ask them itself. */
+  recheckDevices(devicesOnly?: boolean): Promise<void>;
   runRouteTest(): Promise<void>;
   confirmRoute(): Promise<void>;
   installVirtualAudio(): Promise<void>;

@@ -1,4 +1,5 @@
 // The region that holds the screen. Focus, typed text and highlight go over to the next one; the scroll offset stays with its page.
+import { focusWhenEnabled } from '../../dom/busy.ts';
 import { catchFocus, findByFocusKey } from '../../dom/focus-key.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
@@ -33,6 +34,12 @@ export class MainRegion {
     if (highlighted) this.highlight(highlighted);
     const successor = findByFocusKey(this.element, focused?.dataset.focusKey);
     if (successor instanceof HTMLInputElement && typed !== null) successor.value = typed;
+    if (successor?.matches(':disabled[aria-busy="true"]') && successor.checkVisibility()) {
+      // Its action still runs. Whoever pressed it by keyboard goes on from it.
+      focusWhenEnabled(successor);
+      this.#lastFocused = successor;
+      return;
+    }
     successor?.focus({ preventScroll: true });
     if (focused) catchFocus(this.element);
   }

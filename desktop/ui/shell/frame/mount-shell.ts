@@ -100,6 +100,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     if (disposed || runningKeys.has(key)) return;
     const accountId = snapshot.account.id;
     runningKeys.add(key);
+    main.screen?.update?.(snapshot);
     try {
       await attempt(action);
     } catch (error) {

@@ -126,15 +126,20 @@ test('a press on start that waits for a word leads to the microphone, and once i
 
 test('the start button is never ready for a press that would do nothing, also on a screen that was built anew', async (t) => {
   const undone = Promise.withResolvers<void>();
-  const { button, change, takeCalls } = await openShell(t, IDLE, { answers: { start: () => undone.promise } });
-  await button('开始翻译').click();
+  const { button, change, focusKey, takeCalls } = await openShell(t, IDLE, {
+    answers: { start: () => undone.promise },
+  });
+  await button('开始翻译').press('Enter');
   // The session has failed, and is still being undone.
   await change({ phase: 'starting' });
   await change({ phase: 'error' });
   const start = button('开始翻译');
   assert.deepEqual([await start.isDisabled(), await start.getAttribute('aria-busy')], [true, 'true']);
+  await change({ language: 'ja' });
   undone.resolve();
-  await start.click({ timeout: 1000 });
+  await button('开始翻译').and(start.page().locator(':enabled')).waitFor({ timeout: 1000 });
+  assert.equal(await focusKey(), 'primary-action', 'the keyboard goes on from the button');
+  await start.click();
   assert.deepEqual(await takeCalls(), [['start'], ['start']]);
 });
 

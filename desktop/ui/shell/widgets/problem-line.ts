@@ -1,5 +1,5 @@
 // What keeps the seller from starting, with the button that leads on. Home, the set-up and the account screen share it.
-import { setDisabled } from '../../dom/busy.ts';
+import { setBusy } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
 import { withFocusKey } from '../../dom/focus-key.ts';
 import { setHidden, setText } from '../../dom/update.ts';
@@ -20,6 +20,7 @@ const LABELS: Readonly<Record<Remedy, string>> = {
 /** `idle` is the remedy that leads nowhere from the screen at hand, and gets no button. */
 export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
   const { facade, getSnapshot, go, isRunning, run } = context;
+  const recheck = () => run('devices', facade.recheckDevices);
   const remedies: Readonly<Record<Remedy, () => unknown>> = {
     recheck,
     agreements: () => run('agreements', facade.reviewAgreements),
@@ -37,13 +38,6 @@ export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
   const text = element.querySelector('p')!;
   action.before(recheckAccount);
 
-  /** A service that hangs keeps it waiting for long, and the press must not seem lost. */
-  async function recheck(): Promise<void> {
-    const ended = run('devices', facade.recheckDevices);
-    update(getSnapshot());
-    await ended;
-  }
-
   function update(snapshot: ShellSnapshot): void {
     const problem = openProblem(snapshot);
     setHidden(element, !problem);
@@ -53,8 +47,8 @@ export function createProblemLine(context: ShellViewContext, idle?: Remedy) {
     setText(action, LABELS[problem.remedy]);
     setHidden(action, problem.remedy === idle);
     setHidden(recheckAccount, problem.remedy !== 'account');
-    setDisabled(action, snapshot.locked || (rechecking && problem.remedy === 'recheck'));
-    setDisabled(recheckAccount, snapshot.locked || rechecking);
+    setBusy(action, rechecking && problem.remedy === 'recheck', snapshot.locked);
+    setBusy(recheckAccount, rechecking, snapshot.locked);
   }
 
   return { element, update };

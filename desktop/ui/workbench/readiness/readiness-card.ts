@@ -40,7 +40,9 @@ export function createReadinessCard({ elements, state, account }: Ports) {
 
   function renderStartControls(): void {
     const { preflightRunning } = state.probe;
-    const occupied = state.live.runningOrStarting || preflightRunning;
+    const { runningOrStarting, runtimeSessionId } = state.live;
+    // A failed start has an id until the host has ended its side, and the next one would wait for that without a sign.
+    const occupied = runningOrStarting || runtimeSessionId !== '' || preflightRunning;
     setDisabled(elements.preflight, occupied);
     setDisabled(elements.start, occupied || !account.membershipAllowsStart());
     const waiting = shownState === 'checking' || preflightRunning || state.account.membershipConnecting;

@@ -43,9 +43,7 @@ export function renderHomeView(context: ShellViewContext): Screen {
 
   async function start(): Promise<void> {
     const accountId = getSnapshot().account.id;
-    const ended = run('start', () => prepareAndStart(facade, accountId));
-    update(getSnapshot());
-    await ended;
+    await run('start', () => prepareAndStart(facade, accountId));
     if (waitsForWord(facade.getSnapshot())) highlight(MICROPHONE_KEY);
   }
 

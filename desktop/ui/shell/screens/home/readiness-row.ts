@@ -1,5 +1,5 @@
 // The three things that must be ready before going live, each with its one-click fix.
-import { setDisabled } from '../../../dom/busy.ts';
+import { setBusy, setDisabled } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
@@ -76,7 +76,7 @@ export function createReadinessRow(context: ShellViewContext) {
       setText(routingDetail, detail);
       setAttributes(routing, { 'aria-label': `${SHELL_TEXT.liveSoftware}：${detail}，打开直播软件接入设置` });
       setHidden(openOverlay, subtitle.visible);
-      setDisabled(recheck, locked || isRunning('devices'));
+      setBusy(recheck, isRunning('devices'), locked);
       setDisabled(openOverlay, locked);
     },
   };

@@ -1,4 +1,5 @@
 // The microphone, the output, and whether the streaming software is known to receive the voice.
+import { setBusy } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellIcon } from '../../../dom/icons.ts';
@@ -6,7 +7,7 @@ import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
-import { canSpeak, checkOf, playsNothing } from '../../snapshot/shell-snapshot.ts';
+import { canSpeak, checkOf, playsNothing, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
 import { MICROPHONE_SETTING, OUTPUT_SETTING } from '../../widgets/selector.ts';
@@ -14,7 +15,10 @@ import { note, rowCard, section, selectorRow, settingRow } from '../../widgets/s
 import { openRoutingGuideDialog } from '../routing/routing-guide.ts';
 
 export function renderDevicesSection(context: ShellViewContext): Screen {
-  const { output, outputMode } = context.getSnapshot();
+  const { facade, getSnapshot, isRunning } = context;
+  const { output, outputMode } = getSnapshot();
+  const recheck = actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices);
+  const update = ({ locked }: ShellSnapshot) => setBusy(recheck, isRunning('devices'), locked);
   const element = section(
     '声音设备',
     rowCard(
@@ -23,9 +27,10 @@ export function renderDevicesSection(context: ShellViewContext): Screen {
     ),
     output.systemDefaultVirtual && shellBanner(SHELL_TEXT.defaultSpeakerVirtual),
     outputMode === 'subtitles' && subtitlesOnlyCard(context),
-    routingCard(context),
+    routingCard(context, recheck),
   );
-  return { element };
+  update(getSnapshot());
+  return { element, update };
 }
 
 function subtitlesOnlyCard(context: ShellViewContext): HTMLElement {
@@ -35,7 +40,7 @@ function subtitlesOnlyCard(context: ShellViewContext): HTMLElement {
   return rowCard(settingRow(SHELL_TEXT.subtitleOnly, enable), note(SHELL_TEXT.enableVoiceNote));
 }
 
-function routingCard(context: ShellViewContext): HTMLElement {
+function routingCard(context: ShellViewContext, recheck: HTMLElement): HTMLElement {
   const { facade, getSnapshot } = context;
   const { locked, output, checks } = getSnapshot();
   const hasVoice = !playsNothing(getSnapshot());
@@ -59,7 +64,7 @@ function routingCard(context: ShellViewContext): HTMLElement {
     shellElement(
       'div',
       'tf-actions',
-      actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices, 'secondary', locked),
+      recheck,
       withFocusKey(guide, 'routing-guide'),
       hasVoice && actionButton(context, SHELL_TEXT.routeTest, 'route-test', facade.runRouteTest, 'secondary', locked),
       hasVoice &&

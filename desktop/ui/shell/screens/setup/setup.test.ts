@@ -209,16 +209,26 @@ test('a new seller who speaks into another microphone than the chosen one change
   assert.equal(await offered(), 0);
 });
 
+test('while a device keeps the preparation waiting, its button stays busy on a screen that was built anew', async (t) => {
+  const answer = Promise.withResolvers<void>();
+  const { button, change } = await openShell(t, atStep(2), { answers: { recheckDevices: () => answer.promise } });
+  await button('开始准备').click();
+  await change({ checks: UNREADY.unheard });
+  assert.equal(await button('开始准备').isDisabled(), true);
+  answer.resolve();
+  await button('开始准备').click({ timeout: 1000 });
+});
+
 test('preparing goes on after a failed call, but not for another account', async (t) => {
   const { answers, button, change, takeCalls, bannerText } = await openShell(t, atStep(2));
   answers.recheckDevices = () => Promise.reject(new Error('refused'));
   await button('开始准备').click();
-  assert.deepEqual(await takeCalls(), [['recheckDevices'], ['enableVoiceOutput'], ['showOverlay']]);
+  assert.deepEqual(await takeCalls(), [['recheckDevices', true], ['enableVoiceOutput'], ['showOverlay']]);
   assert.equal(await bannerText(), SHELL_TEXT.failed);
 
   answers.recheckDevices = () => change({ account: { id: 'seller-2' } });
   await button('开始准备').click();
-  assert.deepEqual(await takeCalls(), [['recheckDevices']]);
+  assert.deepEqual(await takeCalls(), [['recheckDevices', true]]);
 
   await change({ checks: UNREADY.offline, virtualAudio: { installed: true } });
   assert.equal(await button('继续').isDisabled(), true);

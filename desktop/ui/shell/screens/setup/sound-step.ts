@@ -1,5 +1,5 @@
 // The step that prepares the microphone, the voice output and the subtitle window.
-import { whileBusy } from '../../../dom/busy.ts';
+import { setBusy } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
@@ -22,7 +22,7 @@ import { createWordRequest } from '../../widgets/word-request.ts';
 import { nextButton, previousButton, stepHeading } from './step-parts.ts';
 
 export function renderSoundStep(context: ShellViewContext): Screen {
-  const { facade, run } = context;
+  const { facade, isRunning, run } = context;
   const snapshot = context.getSnapshot();
   const { account, checks, virtualAudio } = snapshot;
   const problem = createProblemLine(context, 'service');
@@ -41,7 +41,7 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
   const recheck = actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices, 'text');
   const prepare = shellButton(SHELL_TEXT.prepare, () => {
-    void whileBusy(prepare, () => run('prepare', () => prepareSound(context, account.id)));
+    void run('prepare', () => prepareSound(context, account.id));
   });
 
   function checkCard({ id, label, detail, status }: ShellCheck): HTMLElement | null {
@@ -83,6 +83,8 @@ export function renderSoundStep(context: ShellViewContext): Screen {
   function update(next: ShellSnapshot): void {
     const { microphoneLevel, microphoneListening } = next;
     problem.update(next);
+    setBusy(prepare, isRunning('prepare'));
+    setBusy(recheck, isRunning('devices'));
     showLevel(meter, microphoneLevel);
     drawRequest(microphoneListening && unheard, microphoneLevel);
   }
@@ -94,7 +96,9 @@ export function renderSoundStep(context: ShellViewContext): Screen {
 /** A failed call does not stop the next one. Nothing is done or reported for another account. */
 async function prepareSound({ facade, report }: ShellViewContext, accountId: string | null): Promise<void> {
   const sameAccount = () => facade.getSnapshot().account.id === accountId;
-  for (const call of [facade.recheckDevices, facade.enableVoiceOutput, facade.showOverlay]) {
+  // A service that hangs would hold up the rest until the seller's first session runs, which then refuses it.
+  const recheckDevices = () => facade.recheckDevices(true);
+  for (const call of [recheckDevices, facade.enableVoiceOutput, facade.showOverlay]) {
     try {
       if (sameAccount()) await call();
     } catch (error) {

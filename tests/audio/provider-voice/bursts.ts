@@ -8,11 +8,11 @@ export async function recordBursts(studio: Studio, sentences: readonly Sentence[
   const { recording, subtitles, recorded } = await studio.record(take);
   const chunks = recorded('provider.integrated_audio_scheduled');
   const chunksBySentence = [...Map.groupBy(chunks, ({ unitReference }) => unitReference).values()];
-  const newestLines = new Map(subtitles.map(({ itemId, text }) => [itemId, text.split('\n').at(-1)]));
+  const lines = new Set(subtitles.flatMap(({ text }) => text.split('\n')));
   return {
     recording,
-    /** What the rolling caption of each sentence read in the end. */
-    captions: [...newestLines.values()],
+    /** The whole sentences that the overlay has shown, in the order of their first appearance. */
+    captions: [...lines].filter((line) => sentences.some(({ translation }) => translation === line)),
     stretches: recorded('provider.native_time_stretch'),
     outcomes: recorded('provider.integrated_audio_sentence_done'),
     drops: recorded('provider.integrated_audio_dropped'),

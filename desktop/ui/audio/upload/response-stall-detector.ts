@@ -41,8 +41,12 @@ export class ResponseStallDetector {
   #unanswered = NONE;
   /** The provider has begun to speak a sentence, and has not ended it. */
   #speaking = false;
-  /** It has ended one since it was last given up. One that never did would have to repeat the same sentence for ever. */
-  #endsVoice = false;
+  /** False once it was given up, until it ends one. One that never does would have to repeat the same sentence for ever. */
+  #endsVoice = true;
+
+  get isSpeaking(): boolean {
+    return this.#speaking;
+  }
 
   connected(nowMs: number): void {
     this.answered();

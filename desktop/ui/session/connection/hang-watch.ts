@@ -76,6 +76,11 @@ export class HangWatch {
     return this.#connection.askedAtMs !== null;
   }
 
+  /** It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that sentence. */
+  get awaitsVoice(): boolean {
+    return this.awaitsSignOfLife && this.#stall.isSpeaking;
+  }
+
   /**
    * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
    * count: a confirmation would let go of that speech.
@@ -124,6 +129,7 @@ export class HangWatch {
   /** The provider's own voice goes on, or has come to the end of a sentence. */
   noteVoice(isOver: boolean): void {
     this.#stall.spoke(isOver);
+    if (this.awaitsSignOfLife) this.#connection.askedAtMs = this.#parts.ctx.now();
   }
 
   /** The provider is told to finish, and then gets a new connection, unless it hangs. */

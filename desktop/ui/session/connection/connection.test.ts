@@ -242,6 +242,25 @@ test('a voice that goes on after ten seconds is heard to its end, and not repeat
   assert.deepEqual(rig.heardWhole, [1, 2, 3]);
 });
 
+test('what a provider misses while it hangs in the middle of an answer is translated all the same', async () => {
+  for (const road of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(road).start();
+    await rig.say();
+    const { provider } = rig;
+    provider.lagMs = 12_000;
+    await rig.say();
+    provider.silent = true;
+    await rig.wait(3000);
+    await rig.speak();
+    await rig.wait(9000);
+    Object.assign(provider, { silent: false, lagMs: 0 });
+    await rig.say();
+    await rig.wait(5000);
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
+  }
+});
+
 test('a sentence whose voice never ends is repeated only once', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say();

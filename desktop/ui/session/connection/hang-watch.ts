@@ -16,6 +16,8 @@ import type { ProviderLink } from './provider-link.ts';
 const FINISH_ANSWER_MS = 3000;
 /** By so much, the provider's times for the edges of a sentence may be wrong. */
 const SENTENCE_EDGE_MS = 1000;
+/** A provider's sentence may have gone on for so long after the end that it reports. */
+const LATEST_END_MS = 3000;
 /** In PCM16 units. Louder music may hide the seller's voice. */
 const LOUD_MUSIC = 1000;
 /**
@@ -115,14 +117,14 @@ export class HangWatch {
   noteReached(startMs: number): void {
     const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
     if (startMs > link.lifecycle.speech.transmittedMs) return;
-    if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
+    if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered(startMs);
     if (this.#stall.notices(startMs, ctx.now()) || !this.#renewal.isPossible) return this.#learnRoom(startMs);
     this.#decision = this.#renewal.whenGranted(() => onSpeechLeftOut(startMs)).finally(() => (this.#decision = null));
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
   noteAnswer(endMs?: number): void {
-    this.#stall.answered();
+    this.#stall.answered((endMs ?? this.#parts.link.lifecycle.speech.noticedMs) + LATEST_END_MS);
     if (endMs !== undefined) this.#connection.noticedUntilMs = Math.max(endMs, this.#connection.noticedUntilMs ?? 0);
   }
 

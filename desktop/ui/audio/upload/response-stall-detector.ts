@@ -48,7 +48,10 @@ export class ResponseStallDetector {
   #unheardMs: readonly number[] = [];
   /** The provider has begun to speak a sentence, and has not ended it. */
   #speaking = false;
-  /** False once it was given up, until it ends one. One that never does would have to repeat the same sentence for ever. */
+  /**
+   * False once it was given up in the middle of a voice, until it ends one. One that never does would have to repeat the same
+   * sentence for ever.
+   */
   #endsVoice = true;
 
   get isSpeaking(): boolean {
@@ -155,7 +158,7 @@ export class ResponseStallDetector {
 
   /** The connection is given up for it. */
   noteStall(): void {
-    this.#endsVoice = false;
+    if (this.#speaking) this.#endsVoice = false;
     if (this.#unanswered.clearMs >= SHORTEST_SPEECH_MS) this.#patience *= 2;
     this.#hungUntilMs = 0;
   }

@@ -15,6 +15,8 @@ const SHORTEST_SPEECH_MS = 200;
 const SHORTEST_HANG_MS = 6000;
 /** How much later than we a provider may hear a sentence begin. */
 const LATEST_BEGINNING_MS = 3000;
+/** More than the two minutes that are kept for another connection. */
+const REMEMBERED_CHUNKS = 1200;
 
 const NONE = { durationMs: 0, fromMs: Infinity, sentAt: Infinity, clearMs: 0, clearSentAt: Infinity };
 
@@ -28,8 +30,11 @@ export class ResponseStallDetector {
   #patience = 1;
   /** The connections that were given up one after another because they left something out. They may only be slow. */
   #givenUp = 0;
-  /** It was silent on speech for long, here or on the last connection, and has not noticed any since. */
-  #mayHaveHung = false;
+  /**
+   * It was silent on speech for long, here or on the last connection, and has noticed none since that began after this place in
+   * the sent audio. It may still end an answer in which it hung. Null without such a doubt.
+   */
+  #hungUntilMs: number | null = null;
   #lastMessageAt = 0;
   /** For how long the presenter has talked since the provider's last message, or since a longer pause. */
   #voicedMs = 0;
@@ -39,28 +44,43 @@ export class ResponseStallDetector {
    * known music.
    */
   #unanswered = NONE;
+  /** Where each chunk of speech lies that no answer was about, also when an answer to earlier speech came later. */
+  #unheardMs: readonly number[] = [];
   /** The provider has begun to speak a sentence, and has not ended it. */
   #speaking = false;
-  /** It has ended one since it was last given up. One that never did would have to repeat the same sentence for ever. */
-  #endsVoice = false;
+  /**
+   * False once it was given up in the middle of a voice, until it ends one. One that never does would have to repeat the same
+   * sentence for ever.
+   */
+  #endsVoice = true;
+
+  get isSpeaking(): boolean {
+    return this.#speaking;
+  }
 
   connected(nowMs: number): void {
     this.answered();
+    if (this.#hungUntilMs !== null) this.#hungUntilMs = 0;
     this.#speaking = false;
     this.message(nowMs);
   }
 
   message(nowMs: number): void {
     const silentSince = Math.max(this.#lastMessageAt, this.#unanswered.sentAt);
-    if (nowMs - silentSince >= SHORTEST_HANG_MS * 2 ** this.#givenUp) this.#mayHaveHung = true;
+    const hasBeenSilent = nowMs - silentSince >= SHORTEST_HANG_MS * 2 ** this.#givenUp;
+    if (hasBeenSilent) this.#hungUntilMs = this.#unheardMs.at(-1) ?? 0;
     this.#lastMessageAt = nowMs;
     this.#voicedMs = 0;
     this.#lastVoicedAt = -Infinity;
   }
 
-  /** The provider has come to the end of some speech. That it has noticed the beginning is no answer yet. */
-  answered(): void {
+  /**
+   * The provider has come to the end of some speech, which lies before `untilMs`. That it has noticed the beginning is no answer
+   * yet.
+   */
+  answered(untilMs = Infinity): void {
     this.#unanswered = NONE;
+    this.#unheardMs = this.#unheardMs.filter((sentAtMs) => sentAtMs >= untilMs);
   }
 
   /** The provider's own voice goes on, or has come to the end of a sentence. */
@@ -74,11 +94,12 @@ export class ResponseStallDetector {
    * was said meanwhile.
    */
   notices(startMs: number, nowMs: number): boolean {
-    const { durationMs, fromMs, sentAt } = this.#unanswered;
-    const passesOver = durationMs >= SHORTEST_SPEECH_MS && startMs - fromMs >= LATEST_BEGINNING_MS;
-    const hasHung = passesOver && this.#mayHaveHung;
-    if (!passesOver && nowMs - sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = 1;
-    this.#mayHaveHung = false;
+    // One chunk alone is a click.
+    const [fromMs = Infinity, ...others] = this.#unheardMs;
+    const passesOver = others.length > 0 && startMs - fromMs >= LATEST_BEGINNING_MS;
+    const hasHung = passesOver && this.#hungUntilMs !== null;
+    if (!passesOver && nowMs - this.#unanswered.sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = 1;
+    if (hasHung || startMs >= (this.#hungUntilMs ?? 0)) this.#hungUntilMs = null;
     this.#givenUp = hasHung ? this.#givenUp + 1 : 0;
     return !hasHung;
   }
@@ -95,6 +116,7 @@ export class ResponseStallDetector {
         clearMs: isMusic ? clearMs : clearMs + chunkMs,
         clearSentAt: isMusic ? clearSentAt : Math.min(clearSentAt, nowMs),
       };
+      this.#unheardMs = [...this.#unheardMs, sentAtMs].slice(-REMEMBERED_CHUNKS);
     }
     if (replay || isMusic) return;
     if (nowMs - this.#lastVoicedAt > LONGEST_BREATH_MS) this.#voicedMs = 0;
@@ -104,7 +126,7 @@ export class ResponseStallDetector {
 
   /** All that was sent so far was music. */
   forgetSpeech(): void {
-    this.#unanswered = NONE;
+    this.answered();
     this.#voicedMs = 0;
   }
 
@@ -136,8 +158,8 @@ export class ResponseStallDetector {
 
   /** The connection is given up for it. */
   noteStall(): void {
-    this.#endsVoice = false;
+    if (this.#speaking) this.#endsVoice = false;
     if (this.#unanswered.clearMs >= SHORTEST_SPEECH_MS) this.#patience *= 2;
-    this.#mayHaveHung = true;
+    this.#hungUntilMs = 0;
   }
 }

@@ -200,21 +200,65 @@ test('a provider that stays silent under long speech is replaced', async () => {
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
-test('a provider that falls silent in the middle of a voice is replaced before the voice counts as lost', async () => {
-  const rig = await new SessionRig(QWEN).start();
-  await rig.say();
+/** The provider stops in the middle of the next sentence's voice. Returns the frames that it still owes. */
+async function breakOffVoice(rig: SessionRig) {
   const { provider } = rig;
   provider.silent = true;
   const sentence = await rig.speak();
   const end = provider.socket.heardMs;
-  const frames = qwenFrames({ sentence, start: end - 600, end }, true);
-  provider.socket.receive(...frames.slice(1, 1 + frames.findIndex(({ type }) => type === 'response.audio.delta')));
-  await rig.wait(13_000);
-  provider.silent = false;
-  await rig.wait(4000);
-  assert.equal(rig.session.standingFault, null);
-  assert.deepEqual(rig.heardWhole, [1, 2]);
+  const frames = qwenFrames({ sentence, start: end - 600, end }, true).slice(1);
+  const sent = 1 + frames.findIndex(({ type }) => type === 'response.audio.delta');
+  provider.socket.receive(...frames.slice(0, sent));
+  return frames.slice(sent);
+}
+
+test('a provider that falls silent in the middle of a voice is replaced before the voice counts as lost', async () => {
+  for (const sentencesBefore of [0, 1]) {
+    const rig = await new SessionRig(QWEN).start();
+    await rig.say(sentencesBefore);
+    await breakOffVoice(rig);
+    await rig.wait(13_000);
+    rig.provider.silent = false;
+    await rig.wait(4000);
+    assert.equal(rig.session.standingFault, null);
+    assert.deepEqual(rig.heardWhole, [1, 2].slice(0, sentencesBefore + 1));
+    await rig.stop();
+  }
+});
+
+test('a voice that goes on after ten seconds is heard to its end, and not repeated', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  const rest = await breakOffVoice(rig);
+  const { socket } = rig.provider;
+  await rig.wait(11_000);
+  for (const frame of [...rest, { type: 'session.finished' }]) socket.receive(frame);
+  rig.provider.silent = false;
+  await rig.say();
+  assert.equal(rig.provider.translationSockets.length, 2);
+  const voices = new Set(rig.graphs.flatMap(({ sources }) => sources.map(({ samples }) => samples[0])));
+  assert.equal(voices.size, 3, 'a second connection speaks a little differently');
   await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1, 2, 3]);
+});
+
+test('what a provider misses while it hangs in the middle of an answer is translated all the same', async () => {
+  for (const road of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(road).start();
+    await rig.say();
+    const { provider } = rig;
+    provider.lagMs = 12_000;
+    await rig.say();
+    provider.silent = true;
+    await rig.wait(3000);
+    await rig.speak();
+    await rig.wait(9000);
+    Object.assign(provider, { silent: false, lagMs: 0 });
+    await rig.say();
+    await rig.wait(5000);
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
+  }
 });
 
 test('a sentence whose voice never ends is repeated only once', async () => {

@@ -16,6 +16,8 @@ import type { ProviderLink } from './provider-link.ts';
 const FINISH_ANSWER_MS = 3000;
 /** By so much, the provider's times for the edges of a sentence may be wrong. */
 const SENTENCE_EDGE_MS = 1000;
+/** A provider's sentence may have gone on for so long after the end that it reports. */
+const LATEST_END_MS = 3000;
 /** In PCM16 units. Louder music may hide the seller's voice. */
 const LOUD_MUSIC = 1000;
 /**
@@ -76,6 +78,11 @@ export class HangWatch {
     return this.#connection.askedAtMs !== null;
   }
 
+  /** It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that sentence. */
+  get awaitsVoice(): boolean {
+    return this.awaitsSignOfLife && this.#stall.isSpeaking;
+  }
+
   /**
    * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
    * count: a confirmation would let go of that speech.
@@ -110,20 +117,21 @@ export class HangWatch {
   noteReached(startMs: number): void {
     const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
     if (startMs > link.lifecycle.speech.transmittedMs) return;
-    if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered();
+    if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered(startMs);
     if (this.#stall.notices(startMs, ctx.now()) || !this.#renewal.isPossible) return this.#learnRoom(startMs);
     this.#decision = this.#renewal.whenGranted(() => onSpeechLeftOut(startMs)).finally(() => (this.#decision = null));
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
   noteAnswer(endMs?: number): void {
-    this.#stall.answered();
+    this.#stall.answered((endMs ?? this.#parts.link.lifecycle.speech.noticedMs) + LATEST_END_MS);
     if (endMs !== undefined) this.#connection.noticedUntilMs = Math.max(endMs, this.#connection.noticedUntilMs ?? 0);
   }
 
   /** The provider's own voice goes on, or has come to the end of a sentence. */
   noteVoice(isOver: boolean): void {
     this.#stall.spoke(isOver);
+    if (this.awaitsSignOfLife) this.#connection.askedAtMs = this.#parts.ctx.now();
   }
 
   /** The provider is told to finish, and then gets a new connection, unless it hangs. */

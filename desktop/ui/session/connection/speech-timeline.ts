@@ -69,6 +69,11 @@ export class SpeechTimeline {
     return untilMs;
   }
 
+  /** Where the last speech that the provider has noticed ends; infinite while that is unknown. */
+  get noticedMs(): number {
+    return this.#lastUnit?.endMs ?? Infinity;
+  }
+
   /** Where the oldest unit begins that is still owed; infinite when there is none. */
   get owedFromMs(): number {
     return this.#units.values().find(({ settled }) => !settled)?.startMs ?? Infinity;

@@ -72,10 +72,12 @@ test('a separate voice that was lost with the whole line speaks every sentence w
 
 test('a Qwen voice that never ends its sentence gives way to subtitles until the next connection, and that is told', async () => {
   const rig = await new SessionRig(QWEN).start();
-  rig.provider.socket.receive(
-    ...qwenFrames({ sentence: 9, start: 0, end: 1 }, true).filter(({ type }) => type !== 'response.audio.done'),
-  );
-  await rig.wait(16_000);
+  const frames = qwenFrames({ sentence: 9, start: 0, end: 1 }, true);
+  // The first one only costs the provider its connection.
+  for (let sentence = 0; sentence < 2; sentence++) {
+    rig.provider.socket.receive(...frames.filter(({ type }) => type !== 'response.audio.done'));
+    await rig.wait(16_000);
+  }
   await rig.say();
   assert.equal(rig.shown.session, '已安全降级为仅字幕');
   assert.deepEqual(rig.spoken, [9]);

@@ -134,7 +134,8 @@ export class MessageRouter {
     const reachedMs = this.#reachedMs(event);
     upload.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
     if (!hangWatch.decision) {
-      if (hangWatch.awaitsSignOfLife && event.kind !== 'ignored') return upload.takeSignOfLife(reachedMs);
+      const isRest = hangWatch.awaitsVoice && event.kind !== 'session_finished';
+      if (hangWatch.awaitsSignOfLife && event.kind !== 'ignored' && !isRest) return upload.takeSignOfLife(reachedMs);
       if (reachedMs !== undefined) hangWatch.noteReached(reachedMs);
     }
     if (hangWatch.decision) return void hangWatch.decision.then(() => this.#take(event, frame, generation));

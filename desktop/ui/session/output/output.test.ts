@@ -511,6 +511,19 @@ for (const [when, missed, levelFrom] of [
     await rig.stop();
   });
 
+test('after an outage, subtitles of short sentences do not fall ever further behind the voice', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const say = (sentence: number) =>
+    rig.provider.socket.receive(...qwenFrames({ sentence, start: sentence, end: sentence + 1 }, true));
+  for (let missed = 1; missed <= 10; missed++) say(missed);
+  for (let sentence = 11; sentence <= 60; sentence++) {
+    say(sentence);
+    await rig.wait(1000);
+  }
+  assert.ok(rig.overlays.some(({ translation }) => translation?.includes(translationOf(50))));
+  await rig.stop();
+});
+
 test('without a voice, a stop leaves the viewers the time to read how the last sentence ends', async () => {
   const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
   const last = 'The regular price is 129 yuan, but today it is only 79 yuan.';

@@ -174,8 +174,9 @@ export class SubtitleOutput {
           this.#timedText = text.trim();
           const hurriedShare = this.#waiting > UNHURRIED_BACKLOG ? HURRIED_SHARE : 1;
           const share = reason === VOICE_RETURNED ? HEARD_SHARE : hurriedShare;
-          // Without a separate voice it hides the seller's newest words, so it gets only the shortest time.
-          await gate.hold(ctx.splitTtsEnabled ? share * readingTimeMs(text) : SHORTEST_READING_MS);
+          const holdMs = share * readingTimeMs(text);
+          // Without a separate voice it hides the seller's newest words, so it gets at most the shortest time.
+          await gate.hold(ctx.splitTtsEnabled ? holdMs : Math.min(holdMs, SHORTEST_READING_MS));
           this.#timedText = '';
         }
         if (this.#waiting === 0 && !gate.stopping) this.#showNewestCaption();

@@ -30,7 +30,15 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
       routing: { state: 'neutral', detail: '只采集字幕窗' },
     },
   ],
-  [{ voiceMuted: true }, { speaks: true, silence: { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' } }],
+  [
+    { voiceMuted: true },
+    {
+      speaks: true,
+      description: '',
+      silence: { text: '译音比例为 0，观众听不到译音。直播软件里的麦克风不要静音。', remedy: 'voice' },
+      routing: { state: 'neutral', detail: '不用采集声音' },
+    },
+  ],
   [{ output: { id: 'unplugged' } }, { speaks: true, description: '' }],
   [
     { outputMode: 'original', ownVoiceMixed: true },

@@ -66,6 +66,8 @@ export function createDeviceLists(
     // A session draws the level bar itself.
     if (signal.aborted || live.liveRunning) return releaseStream(opened.stream);
     meter = signal;
+    // Plugged in again, the microphone is not heard by this stream: whoever was asked for a word would speak in vain.
+    opened.stream.getAudioTracks()[0]?.addEventListener('ended', () => meters.end(), { signal });
     runLevelMeter(opened.stream, { bar: elements.micLevel, signal, onHeard: () => (heardMicrophoneId = opened.id) });
   }
 

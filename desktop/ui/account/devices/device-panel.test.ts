@@ -58,6 +58,20 @@ test('a microphone that opens after the meter was stopped is released', async (t
   assert.deepEqual(states, ['ended']);
 });
 
+test('nobody is listened to any more once the microphone was unplugged, also when it is back', async (t) => {
+  const { rig } = await openSettings(t);
+  const listening = await rig.evaluate(async ({ panels }) => {
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+    navigator.mediaDevices.getUserMedia = async () => stream;
+    await panels.refreshAudioDevices(true);
+    const before = panels.levelMeterRuns();
+    stream.getAudioTracks()[0]!.dispatchEvent(new Event('ended'));
+    await panels.refreshAudioDevices(false);
+    return [before, panels.levelMeterRuns()];
+  });
+  assert.deepEqual(listening, [true, false]);
+});
+
 test('no microphone is a count of 0, and is told; a refused permission is a failure that leaves the button alive', async (t) => {
   const { page, rig } = await openSettings(t);
   const failWith = (name: string) =>

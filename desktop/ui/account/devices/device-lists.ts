@@ -146,7 +146,9 @@ export function createDeviceLists(
 
   function watchOutputDevice({ outputDeviceIds }: DeviceRead): void {
     const { outputDeviceId } = settings.loaded;
-    if (!live.liveRunning || live.activeSessionSettings?.outputMode !== 'voice' || !outputDeviceId) return;
+    const { outputMode, liveMixEnabled } = live.activeSessionSettings ?? {};
+    // A live mix plays the seller's own voice there, also without a translated one.
+    if (!live.liveRunning || !outputDeviceId || (outputMode !== 'voice' && !liveMixEnabled)) return;
     const lost = !outputDeviceIds.includes(outputDeviceId);
     if (lost === live.outputDeviceLost) return;
     live.setOutputDeviceLost(lost);

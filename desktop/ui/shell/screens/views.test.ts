@@ -121,6 +121,7 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { title: '翻译已暂停', strip: 'held', holdLabel: '继续翻译', audienceLevel: null },
   ],
   [{ inputHeld: true, ownVoiceMixed: true }, { stripText: '现在说的话不会翻译，但观众仍听得到你的原声。' }],
+  [{ inputHeld: true, ownVoiceMixed: true, fault: 'outputLost' }, { stripText: SHELL_TEXT.heldNote }],
   [
     { inputHeld: true, connection: { reconnecting: true } },
     { stripText: '正在恢复连接（第1次），观众暂时听不到新的译音…' },

@@ -66,6 +66,8 @@ export function createDeviceLists(
     // A session draws the level bar itself.
     if (signal.aborted || live.liveRunning) return releaseStream(opened.stream);
     meter = signal;
+    // Plugged in again, the microphone is not heard by this stream: whoever was asked for a word would speak in vain.
+    opened.stream.getAudioTracks()[0]?.addEventListener('ended', () => meters.end(), { signal });
     runLevelMeter(opened.stream, { bar: elements.micLevel, signal, onHeard: () => (heardMicrophoneId = opened.id) });
   }
 
@@ -144,7 +146,9 @@ export function createDeviceLists(
 
   function watchOutputDevice({ outputDeviceIds }: DeviceRead): void {
     const { outputDeviceId } = settings.loaded;
-    if (!live.liveRunning || live.activeSessionSettings?.outputMode !== 'voice' || !outputDeviceId) return;
+    const { outputMode, liveMixEnabled } = live.activeSessionSettings ?? {};
+    // A live mix plays the seller's own voice there, also without a translated one.
+    if (!live.liveRunning || !outputDeviceId || (outputMode !== 'voice' && !liveMixEnabled)) return;
     const lost = !outputDeviceIds.includes(outputDeviceId);
     if (lost === live.outputDeviceLost) return;
     live.setOutputDeviceLost(lost);

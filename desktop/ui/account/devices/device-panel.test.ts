@@ -58,6 +58,20 @@ test('a microphone that opens after the meter was stopped is released', async (t
   assert.deepEqual(states, ['ended']);
 });
 
+test('nobody is listened to any more once the microphone was unplugged, also when it is back', async (t) => {
+  const { rig } = await openSettings(t);
+  const listening = await rig.evaluate(async ({ panels }) => {
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+    navigator.mediaDevices.getUserMedia = async () => stream;
+    await panels.refreshAudioDevices(true);
+    const before = panels.levelMeterRuns();
+    stream.getAudioTracks()[0]!.dispatchEvent(new Event('ended'));
+    await panels.refreshAudioDevices(false);
+    return [before, panels.levelMeterRuns()];
+  });
+  assert.deepEqual(listening, [true, false]);
+});
+
 test('no microphone is a count of 0, and is told; a refused permission is a failure that leaves the button alive', async (t) => {
   const { page, rig } = await openSettings(t);
   const failWith = (name: string) =>
@@ -80,19 +94,24 @@ test('during a session the loss and the return of the output are each told once,
   const told = await rig.evaluate(async ({ panels, state }) => {
     const reply = { id: 's', historyAvailable: true, translationTuning: null, aiOpeningText: null };
     state.settings.patch({ outputDeviceId: 'cable' });
-    state.live.acceptStart(reply, state.settings.loaded, state.live.apiConnectionPlan);
-    state.live.goLive({} as never, { epochMs: 1, monotonicMs: 1 });
     const read = await panels.refreshAudioDevices(false);
     const line = document.querySelector('#runtime-message')!;
-    const lines = [['cable'], [], [], ['cable'], ['cable']].map((outputDeviceIds) => {
-      line.textContent = '';
-      panels.watchOutputDevice({ ...read, outputDeviceIds });
-      return line.textContent.slice(6, 9);
+    // In the live mix the viewers hear the seller through the app, also without a translated voice.
+    const sales = [{}, { outputMode: 'subtitles', liveMixEnabled: true }, { outputMode: 'subtitles' }] as const;
+    const lines = sales.map((sale) => {
+      state.live.acceptStart(reply, { ...state.settings.loaded, ...sale }, state.live.apiConnectionPlan);
+      state.live.goLive({} as never, { epochMs: 1, monotonicMs: 1 });
+      return [['cable'], [], [], ['cable'], ['cable']].map((outputDeviceIds) => {
+        line.textContent = '';
+        panels.watchOutputDevice({ ...read, outputDeviceIds });
+        return line.textContent.slice(6, 9);
+      });
     });
     state.settings.patch({ outputDeviceId: '' });
     return lines;
   });
-  assert.deepEqual(told, ['', '不见了', '', '已重新', '']);
+  const eachOnce = ['', '不见了', '', '已重新', ''];
+  assert.deepEqual(told, [eachOnce, eachOnce, ['', '', '', '', '']]);
 
   const beforeTheDevicesAreRead = await rig.evaluate(({ panels }) => {
     panels.audioRoutingWizard.open();

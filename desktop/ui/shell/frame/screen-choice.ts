@@ -21,6 +21,7 @@ const TRACKED_FIELDS = [
   'onboarding',
   'checks',
   'outputMode',
+  'voiceMuted',
   'ownVoiceMixed',
   'service',
   'language',

@@ -30,7 +30,15 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
       routing: { state: 'neutral', detail: '只采集字幕窗' },
     },
   ],
-  [{ voiceMuted: true }, { speaks: true, silence: { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' } }],
+  [
+    { voiceMuted: true },
+    {
+      speaks: true,
+      description: '',
+      silence: { text: '译音比例为 0，观众听不到译音。直播软件里的麦克风不要静音。', remedy: 'voice' },
+      routing: { state: 'neutral', detail: '不用采集声音' },
+    },
+  ],
   [{ output: { id: 'unplugged' } }, { speaks: true, description: '' }],
   [
     { outputMode: 'original', ownVoiceMixed: true },
@@ -113,6 +121,7 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { title: '翻译已暂停', strip: 'held', holdLabel: '继续翻译', audienceLevel: null },
   ],
   [{ inputHeld: true, ownVoiceMixed: true }, { stripText: '现在说的话不会翻译，但观众仍听得到你的原声。' }],
+  [{ inputHeld: true, ownVoiceMixed: true, fault: 'outputLost' }, { stripText: SHELL_TEXT.heldNote }],
   [
     { inputHeld: true, connection: { reconnecting: true } },
     { stripText: '正在恢复连接（第1次），观众暂时听不到新的译音…' },

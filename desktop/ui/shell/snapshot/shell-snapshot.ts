@@ -186,8 +186,12 @@ export function canSpeak({ languages, language }: Pick<ShellSnapshot, 'languages
 }
 
 /** Whether nothing is played. Muted in the streaming software, the microphone would then leave the viewers in silence. */
-export function playsNothing({ outputMode, ownVoiceMixed }: Pick<ShellSnapshot, 'outputMode' | 'ownVoiceMixed'>) {
-  return outputMode !== 'voice' && !ownVoiceMixed;
+export function playsNothing(snapshot: Pick<ShellSnapshot, 'outputMode' | 'voiceMuted' | 'ownVoiceMixed'>): boolean {
+  return !playsVoice(snapshot) && !snapshot.ownVoiceMixed;
+}
+
+export function playsVoice({ outputMode, voiceMuted }: Pick<ShellSnapshot, 'outputMode' | 'voiceMuted'>): boolean {
+  return outputMode === 'voice' && !voiceMuted;
 }
 
 export function checkOf({ checks }: Pick<ShellSnapshot, 'checks'>, id: ShellCheck['id']): ShellCheck | undefined {

@@ -6,6 +6,7 @@ import {
   canSpeak,
   checkOf,
   playsNothing,
+  playsVoice,
   type ShellPublicChat,
   type ShellSnapshot,
 } from '../../snapshot/shell-snapshot.ts';
@@ -35,7 +36,7 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
   const speaks = outputMode !== 'subtitles';
   const description = output.isVirtual ? TO_LIVE_SOFTWARE : ON_THIS_COMPUTER;
   // A missing device has its own warning.
-  const plays = outputMode === 'voice' && !isOutputMissing(output.choices, output.id);
+  const plays = playsVoice(snapshot) && !isOutputMissing(output.choices, output.id);
   return {
     speaks,
     silence: silence(snapshot),
@@ -52,12 +53,12 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
 /** Null while the viewers will hear the translation. */
 function silence(snapshot: ShellSnapshot): Silence | null {
   const { outputMode, voiceMuted, language, service, subtitle } = snapshot;
-  if (voiceMuted) return { text: '译音比例为 0，观众听不到译音。', remedy: 'voice' };
+  // For sales with a translated voice the seller has muted his own, and the viewers would now hear nothing at all.
+  const ownVoice = playsNothing(snapshot) ? `${SHELL_TEXT.routeOwnVoice}。` : '';
+  if (voiceMuted) return { text: `译音比例为 0，观众听不到译音。${ownVoice}`, remedy: 'voice' };
   if (outputMode === 'voice') return null;
   const remedy = canSpeak(snapshot) ? 'voice' : 'service';
   const mute = `${service.label}不能说${languageName(language)}`;
-  // For sales with a translated voice the seller has muted his own, and the viewers would now hear nothing at all.
-  const ownVoice = playsNothing(snapshot) ? `${SHELL_TEXT.routeOwnVoice}。` : '';
   if (outputMode === 'original')
     return { text: ownVoice ? `现在没有翻译，也不播放原声。${ownVoice}` : '现在只播放原声，观众听不到译音。', remedy };
   if (!subtitle.visible) {

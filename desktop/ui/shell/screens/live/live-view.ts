@@ -40,7 +40,7 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
   }
   if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
   if (inputHeld) {
-    const stripText = ownVoiceMixed ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
+    const stripText = ownVoiceMixed && !fault ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
     return { strip: 'held', stripText } as const;
   }
   const lateMs = Math.max(connection.unsentMs, connection.soundDelayMs);

@@ -9,7 +9,7 @@ import { setText } from '../../../dom/update.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { isOutputMissing } from '../../snapshot/output.ts';
-import { playsNothing, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { playsNothing, playsVoice, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 
 const COPIED_MS = 2000;
 
@@ -19,7 +19,7 @@ export function outputDeviceName(label: string): string {
 }
 
 export function renderVoiceRoles(snapshot: ShellSnapshot): HTMLElement {
-  const { language, microphone, microphones, output, outputMode } = snapshot;
+  const { language, microphone, microphones, output } = snapshot;
   const microphoneName = microphones.find(({ id }) => id === microphone)?.label ?? SHELL_TEXT.defaultMicrophone;
   const device = outputDeviceName(output.label);
   const spoken = language === 'zh' ? '英文' : '中文';
@@ -42,7 +42,7 @@ export function renderVoiceRoles(snapshot: ShellSnapshot): HTMLElement {
           role(
             'voice',
             SHELL_TEXT.voiceRoleAudience,
-            SHELL_TEXT.voiceRoleAudienceValue(device, outputMode === 'voice' ? '译音' : '原声'),
+            SHELL_TEXT.voiceRoleAudienceValue(device, playsVoice(snapshot) ? '译音' : '原声'),
             SHELL_TEXT.voiceRoleAudienceNote(device, spoken),
             copyButton(device),
           ),

@@ -32,6 +32,7 @@ export function startWindow({ bridge }: { readonly bridge: HostBridge }) {
     const summary = reason === 'user' && live.liveRunning && workbench.buildSessionEndSummary();
     workbench.clearTranslationHistory();
     live.endSession();
+    live.releaseSessionId();
     workbench.setRuntimeState('idle', '未运行');
     if (summary) workbench.showSessionEnd(summary);
   };

@@ -18,7 +18,7 @@ const LATEST_BEGINNING_MS = 3000;
 /** More than the two minutes that are kept for another connection. */
 const REMEMBERED_CHUNKS = 1200;
 
-const NONE = { durationMs: 0, fromMs: Infinity, sentAt: Infinity, clearMs: 0, clearSentAt: Infinity };
+const NONE = { durationMs: 0, sentAt: Infinity, clearMs: 0, clearSentAt: Infinity };
 
 /**
  * A provider has stalled when it stays silent while the presenter has been talking for long, and still is, or for half a
@@ -39,10 +39,7 @@ export class ResponseStallDetector {
   /** For how long the presenter has talked since the provider's last message, or since a longer pause. */
   #voicedMs = 0;
   #lastVoicedAt = -Infinity;
-  /**
-   * The speech since the last answer: how much it is, and where in the sent audio and when it began. "Clear" is what is no
-   * known music.
-   */
+  /** The speech since the last answer: how much it is, and when it began. "Clear" is what is no known music. */
   #unanswered = NONE;
   /** Where each chunk of speech lies that no answer was about, also when an answer to earlier speech came later. */
   #unheardMs: readonly number[] = [];
@@ -95,8 +92,8 @@ export class ResponseStallDetector {
    */
   notices(startMs: number, nowMs: number): boolean {
     // One chunk alone is a click.
-    const [fromMs = Infinity, ...others] = this.#unheardMs;
-    const passesOver = others.length > 0 && startMs - fromMs >= LATEST_BEGINNING_MS;
+    const [fromMs = Infinity] = this.#unheardMs;
+    const passesOver = this.#unheardMs.length > 1 && startMs - fromMs >= LATEST_BEGINNING_MS;
     const hasHung = passesOver && this.#hungUntilMs !== null;
     if (!passesOver && nowMs - this.#unanswered.sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = 1;
     if (hasHung || startMs >= (this.#hungUntilMs ?? 0)) this.#hungUntilMs = null;
@@ -108,10 +105,9 @@ export class ResponseStallDetector {
     if (!isVoice) return;
     const chunkMs = (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
     if (audioClass === 'speech') {
-      const { durationMs, fromMs, sentAt, clearMs, clearSentAt } = this.#unanswered;
+      const { durationMs, sentAt, clearMs, clearSentAt } = this.#unanswered;
       this.#unanswered = {
         durationMs: durationMs + chunkMs,
-        fromMs: Math.min(fromMs, sentAtMs),
         sentAt: Math.min(sentAt, nowMs),
         clearMs: isMusic ? clearMs : clearMs + chunkMs,
         clearSentAt: isMusic ? clearSentAt : Math.min(clearSentAt, nowMs),

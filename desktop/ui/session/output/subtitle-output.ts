@@ -151,7 +151,10 @@ export class SubtitleOutput {
     if (lines) this.#showLines(lines);
   }
 
-  /** Shows cues that will not be spoken, one after another, each long enough to be read. */
+  /**
+   * Shows cues one after another, each long enough to be read: those that will not be spoken, and sentences of the provider's
+   * own voice, which may come all at once.
+   */
   queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate, progress } = this.#parts;
     if (ctx.splitTtsEnabled && reason !== VOICE_RETURNED) progress.observeUnspoken(cues.length);

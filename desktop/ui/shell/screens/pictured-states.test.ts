@@ -201,7 +201,7 @@ test('on a small laptop, the subtitles cover no check before a start, no prepare
   assert.ok(y + height <= 633 - 184, `${y + height}`);
 });
 
-test('on a small laptop, the button that saves a correction is in view, and not below the subtitles', async (t) => {
+test('on a small laptop, the button that saves a correction is in view, also after a refusal, and not below the subtitles', async (t) => {
   const { page, button } = await openShell(t, LIVE);
   await button('译得不对？加个专用词').click();
   // What remains of 1920 x 1080 and of 1366 x 768 at 150 %. Two lines of subtitles begin 184 above the foot of the first.
@@ -210,9 +210,14 @@ test('on a small laptop, the button that saves a correction is in view, and not 
     [895, 442, 442],
   ] as const) {
     await page.setViewportSize({ width, height });
-    const save = (await page.getByRole('dialog').getByText('保存').boundingBox())!;
-    const middle = save.y + save.height / 2;
+    const save = page.getByRole('dialog').getByText('保存', { exact: true });
+    const before = (await save.boundingBox())!;
+    const middle = before.y + before.height / 2;
     assert.ok(middle < foot - 10, `${middle} of ${foot}`);
+    // Refused, as it is while the seller speaks, and pressed again.
+    await save.click();
+    await page.getByText('请填写完整后再保存').waitFor({ state: 'attached' });
+    assert.deepEqual(await save.boundingBox(), before);
   }
 });
 

@@ -101,11 +101,15 @@ export function createConnectionEditor(
     isInUse,
     typedCredentials: () => inputs.typedCredentials(editorProtocolProvider()),
     hasUnsavedConnectionEdits: () => inputs.holdSecrets() || subject.kind === 'new' || differsFromSaved(),
+    /** Unlike an edit, an untouched new connection is nothing that could be lost. */
+    holdsTypedText: () => inputs.holdSecrets() || inputs.holdEdits(),
 
-    /** The host would drop a wrong one without a word. */
-    checkWorkspaceId(): void {
-      const typed = plainIdentifier(elements.qwenWorkspaceId.value);
-      if (typed && !isWorkspaceId(typed)) throw new Error(WRONG_WORKSPACE_ID);
+    /** Refuses what a save would drop without a word. */
+    checkTypedText(): void {
+      const workspace = plainIdentifier(elements.qwenWorkspaceId.value);
+      if (workspace && !isWorkspaceId(workspace)) throw new Error(WRONG_WORKSPACE_ID);
+      if (subject.kind !== 'new' || inputs.holdSecrets() || !inputs.holdEdits()) return;
+      throw new Error(`还没有填写${providerDisplayName(editorProtocolProvider())}的密钥，请填好后再保存。`);
     },
     beginNewConnection(provider: ProviderId, config: Partial<ProviderConfig> = {}): void {
       subject = { kind: 'new', config };

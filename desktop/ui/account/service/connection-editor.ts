@@ -12,7 +12,7 @@ import {
 import { plainIdentifier } from '../../../src/shared/text.ts';
 import { setOptions, setValue } from '../../dom/update.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
-import { WRONG_WORKSPACE_ID } from '../../messages/workbench-refusals.ts';
+import { CONNECTION_WITHOUT_KEY, WRONG_WORKSPACE_ID } from '../../messages/workbench-refusals.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
 import { createProviderInputs } from './provider-inputs.ts';
 import type { ChosenService } from './service-readers.ts';
@@ -108,8 +108,8 @@ export function createConnectionEditor(
     checkTypedText(): void {
       const workspace = plainIdentifier(elements.qwenWorkspaceId.value);
       if (workspace && !isWorkspaceId(workspace)) throw new Error(WRONG_WORKSPACE_ID);
-      if (subject.kind !== 'new' || inputs.holdSecrets() || !inputs.holdEdits()) return;
-      throw new Error(`还没有填写${providerDisplayName(editorProtocolProvider())}的密钥，请填好后再保存。`);
+      if (subject.kind === 'new' && inputs.holdEdits() && !inputs.holdSecrets())
+        throw new Error(CONNECTION_WITHOUT_KEY);
     },
     beginNewConnection(provider: ProviderId, config: Partial<ProviderConfig> = {}): void {
       subject = { kind: 'new', config };

@@ -66,7 +66,7 @@ test('what was typed for one provider is neither dropped by a save without its k
   const choose = (provider: string) => page.selectOption('#service-setup-provider', provider);
   await choose('qwen');
   await page.fill('#qwen-workspace-id', 'ws-typed');
-  await assert.rejects(save(), /还没有填写千问的密钥/);
+  await assert.rejects(save(), /请填写这个接口的密钥/);
 
   await page.fill('#qwen-api-key', 'stand-in-key');
   await choose('volcengine');

@@ -17,6 +17,8 @@ export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻
 export const WRONG_WORKSPACE_ID =
   '“业务空间 ID”填得不对。请从千问的控制台复制业务空间的编号；API Key 要填在它自己的那一栏。';
 
+export const CONNECTION_WITHOUT_KEY = '请填写这个接口的密钥，再保存；没有密钥时，刚填的内容不会保存。';
+
 /** Shown as they are written. */
 export const WORKBENCH_REFUSALS = [
   '首次配置或更换服务区域时，请重新填写独立文本 API Key',
@@ -45,6 +47,7 @@ export const WORKBENCH_REFUSALS = [
   '当前接口有未保存的修改，请先保存接口，或取消设置后重新进入。',
   CHAT_NOT_AGREED,
   WRONG_WORKSPACE_ID,
+  CONNECTION_WITHOUT_KEY,
   '已取消保存：自定义接口尚未授权',
   '该固定答案与当前弹幕类别不一致，已拒绝带入，避免答非所问。',
 ];

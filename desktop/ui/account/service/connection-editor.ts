@@ -12,7 +12,7 @@ import {
 import { plainIdentifier } from '../../../src/shared/text.ts';
 import { setOptions, setValue } from '../../dom/update.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
-import { WRONG_WORKSPACE_ID } from '../../messages/workbench-refusals.ts';
+import { CONNECTION_WITHOUT_KEY, WRONG_WORKSPACE_ID } from '../../messages/workbench-refusals.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
 import { createProviderInputs } from './provider-inputs.ts';
 import type { ChosenService } from './service-readers.ts';
@@ -101,11 +101,15 @@ export function createConnectionEditor(
     isInUse,
     typedCredentials: () => inputs.typedCredentials(editorProtocolProvider()),
     hasUnsavedConnectionEdits: () => inputs.holdSecrets() || subject.kind === 'new' || differsFromSaved(),
+    /** Unlike an edit, an untouched new connection is nothing that could be lost. */
+    holdsTypedText: () => inputs.holdSecrets() || inputs.holdEdits(),
 
-    /** The host would drop a wrong one without a word. */
-    checkWorkspaceId(): void {
-      const typed = plainIdentifier(elements.qwenWorkspaceId.value);
-      if (typed && !isWorkspaceId(typed)) throw new Error(WRONG_WORKSPACE_ID);
+    /** Refuses what a save would drop without a word. */
+    checkTypedText(): void {
+      const workspace = plainIdentifier(elements.qwenWorkspaceId.value);
+      if (workspace && !isWorkspaceId(workspace)) throw new Error(WRONG_WORKSPACE_ID);
+      if (subject.kind === 'new' && inputs.holdEdits() && !inputs.holdSecrets())
+        throw new Error(CONNECTION_WITHOUT_KEY);
     },
     beginNewConnection(provider: ProviderId, config: Partial<ProviderConfig> = {}): void {
       subject = { kind: 'new', config };

@@ -61,6 +61,31 @@ test('a key that was pasted as the workspace is not saved', async (t) => {
   assert.doesNotMatch(host.called.join(), /save/);
 });
 
+test('what was typed for one provider is neither dropped by a save without its key nor by a look at the other', async (t) => {
+  const { page, real, save } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'volcengine' }));
+  const choose = (provider: string) => page.selectOption('#service-setup-provider', provider);
+  await choose('qwen');
+  await page.fill('#qwen-workspace-id', 'ws-typed');
+  await assert.rejects(save(), /请填写这个接口的密钥/);
+
+  await page.fill('#qwen-api-key', 'stand-in-key');
+  await choose('volcengine');
+  await page.locator('#service-setup-status', { hasText: '服务信息尚未保存' }).waitFor();
+  assert.equal(await page.inputValue('#service-setup-provider'), 'qwen');
+  await save();
+  await choose('volcengine');
+  await page.fill('#volcengine-api-key', 'stand-in-key');
+  await save();
+  const { connections } = await real.ask('getApiConnections');
+  assert.deepEqual(
+    connections.map(({ provider, credentialStatus }) => [provider, credentialStatus.configured]),
+    [
+      ['qwen', true],
+      ['volcengine', true],
+    ],
+  );
+});
+
 test('a passed test counts for the start only when it tested the connection in use', async (t) => {
   const { page, rig, real } = await openSettings(t, async (real) => {
     await withQwenConnection(real);

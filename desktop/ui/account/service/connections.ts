@@ -140,13 +140,20 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
     if (edited) await host.openApiRecharge(edited.id);
   }
 
-  function openServiceSetup(provider = readers.ownKeyProvider()): Promise<void> {
+  async function fillSetup(provider: ProviderId): Promise<void> {
+    const templates = await account.askForAccount(() => host.getClientServiceTemplates());
+    const { translation } = readers.resolvedApiConnections();
+    const saved = [translation, ...service.apiConnectionState.connections].find((one) => one?.provider === provider);
+    if (saved) editor.fillConnectionEditor(saved);
+    else editor.beginNewConnection(provider, templates.providers[provider].config);
+  }
+
+  function openServiceSetup(provider?: ProviderId): Promise<void> {
     return panel.whileSwitching(async () => {
-      const templates = await account.askForAccount(() => host.getClientServiceTemplates());
-      const { translation } = readers.resolvedApiConnections();
-      const saved = [translation, ...service.apiConnectionState.connections].find((one) => one?.provider === provider);
-      if (saved) editor.fillConnectionEditor(saved);
-      else editor.beginNewConnection(provider, templates.providers[provider].config);
+      // The inputs hold one provider at a time, and a seller with a key for each would fill in both before he saves.
+      if (!editor.holdsTypedText()) await fillSetup(provider ?? readers.ownKeyProvider());
+      else if (provider && provider !== editor.editorProtocolProvider())
+        throw new Error('服务信息尚未保存，请先保存或取消修改。');
       writeMessage(elements.serviceSetupStatus, '');
       panel.renderConnectionModePanels();
       workbench.showSettingsSection('service');

@@ -45,12 +45,15 @@ export function createProviderInputs(elements: UiElements) {
     },
   };
   const secrets = PROVIDERS.flatMap((provider) => Object.values(secretFields[provider]));
+  const filled = new Map<Field, string>();
 
   return {
     controls: [...secrets, ...PROVIDERS.flatMap((provider) => Object.values(configFields[provider]))],
     fill(provider: ProviderId, config: object): void {
-      for (const [key, field] of Object.entries(configFields[provider]))
+      for (const [key, field] of Object.entries(configFields[provider])) {
         setValue(field, textOf(Reflect.get(config, key)));
+        filled.set(field, field.value);
+      }
     },
     /** Keys without an input, such as the confirmed flags, stay as in `base`, and so does the order of the keys. */
     read: <Config extends Partial<ProviderConfig>>(provider: ProviderId, base: Config): Config => ({
@@ -59,6 +62,8 @@ export function createProviderInputs(elements: UiElements) {
     }),
     typedCredentials: (provider: ProviderId): Credentials =>
       Object.fromEntries(typedValues(secretFields[provider]).filter(([, value]) => value)),
+    /** Whether a field, other than those of the keys, was changed since it was filled. */
+    holdEdits: () => [...filled].some(([field, value]) => field.value.trim() !== value.trim()),
     holdSecrets: () => secrets.some((field) => field.value.trim()),
     emptySecrets(): void {
       for (const field of secrets) setValue(field, '');

@@ -15,7 +15,7 @@ type Ports = Pick<SettingsPanelPorts, 'host' | 'state' | 'messages' | 'workbench
 interface Neighbours {
   readonly form: SettingsForm;
   readonly readers: Pick<ChosenService, 'resolvedApiConnections'>;
-  readonly editor: Pick<ConnectionEditor, 'typedCredentials' | 'differsFromSaved' | 'checkWorkspaceId'>;
+  readonly editor: Pick<ConnectionEditor, 'typedCredentials' | 'differsFromSaved' | 'checkTypedText'>;
   readonly connections: Pick<Connections, 'saveProviderSecrets' | 'changeConnections' | 'useChosenProvider'>;
   readonly voices: Pick<VoicePanel, 'changedVoice'>;
 }
@@ -66,7 +66,7 @@ export function createSettingsSave(ports: Ports, { form, readers, editor, connec
     const voice = voices.changedVoice();
     if (settings.publicChat.enabled && !(await ports.ensureVodIvezi())) throw new Error(CHAT_NOT_AGREED);
     if (settings.apiSource === 'byok') {
-      if (withConnection) editor.checkWorkspaceId();
+      if (withConnection) editor.checkTypedText();
       settings = await confirmCustomEndpoints(settings);
       requireSameAccount();
       if (withConnection && settings.connectionMode === 'direct' && editorNeedsSaving())

@@ -99,7 +99,7 @@ export class IngressAudioBuffer {
 
   /** How long ago the oldest speech was said that has not been translated; 0 without any. */
   get oldestVoiceAgeMs(): number {
-    const [oldest] = this.#unheardIn(this.#speechIn(this.#all));
+    const [oldest] = this.#levels.missedIn(this.#speechIn(this.#all));
     return oldest ? this.#capturedMs - oldest.capturedAtMs : 0;
   }
 
@@ -146,7 +146,7 @@ export class IngressAudioBuffer {
     this.#sentMs = 0;
     const entries = this.#unconfirmed.takeAll();
     const overlapStart = Math.max(0, entries.length - HANDOFF_OVERLAP_CHUNKS);
-    const [speech] = this.#unheardIn(entries);
+    const [speech] = this.#levels.missedIn(entries);
     const unanswered = speech ? Math.max(0, entries.indexOf(speech) - SOFT_BEGINNING_MS / 100) : overlapStart;
     this.#sendAgain(entries.slice(Math.min(unanswered, overlapStart)));
   }
@@ -192,7 +192,7 @@ export class IngressAudioBuffer {
 
   /** Whether there is something long before `untilMs` that may have been said. */
   holdsUnheard(untilMs: number): boolean {
-    return this.#unheardIn(this.#heardBefore(untilMs)).length > 0;
+    return this.#levels.missedIn(this.#heardBefore(untilMs)).length > 0;
   }
 
   /**
@@ -202,7 +202,7 @@ export class IngressAudioBuffer {
   forgetUnanswered(untilMs: number): void {
     const heard = this.#heardBefore(Math.min(untilMs, this.#sentMs));
     this.#levels.learnMusic(heard.filter(({ passedOver }) => passedOver));
-    const [speech] = this.#unheardIn(heard.filter(({ passedOver }) => !passedOver));
+    const [speech] = this.#levels.missedIn(heard.filter(({ passedOver }) => !passedOver));
     for (const entry of heard) entry.passedOver = true;
     this.#release(speech ? speech.sentAtMs - SOFT_BEGINNING_MS : (heard.at(-1)?.sentAtMs ?? 0));
   }
@@ -271,11 +271,6 @@ export class IngressAudioBuffer {
 
   #heardBefore(untilMs: number): Entry[] {
     return this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs < untilMs - UNSURE_END_MS);
-  }
-
-  /** What may be speech that a provider has missed. */
-  #unheardIn(entries: readonly Entry[]): Entry[] {
-    return entries.filter((entry) => this.#levels.isVoiceOverMusic(entry));
   }
 
   #release(untilMs: number): void {

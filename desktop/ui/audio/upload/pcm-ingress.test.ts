@@ -220,3 +220,28 @@ test('music that is nearly as loud as the seller hides no usual sentence, and is
   hear(2700, 30, 4);
   assert.equal(audioBuffer.holdsUnheard(Infinity), true);
 });
+
+test('coughs that two connections have passed over hide no sentence, and are sent to no third one', () => {
+  const { ingress, wire, say } = upload('qwen');
+  const { audioBuffer } = ingress;
+  const hear = (level: number, chunks: number, generation: number) => {
+    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(generation), false, level > 0 ? 'speech' : undefined);
+  };
+  hear(4000, 10, 1);
+  audioBuffer.acknowledge(1, 1000);
+  const sentAgain = [1, 2, 3].map((generation) => {
+    for (let cough = 0; cough < 3; cough++) {
+      hear(5000, 4, generation);
+      hear(0, 40, generation);
+    }
+    audioBuffer.forgetUnanswered(Infinity);
+    wire.length = 0;
+    audioBuffer.disconnect();
+    ingress.flush(on(generation + 1));
+    return wire.includes('5000r');
+  });
+  assert.deepEqual(sentAgain, [true, false, false]);
+  hear(4000, 20, 4);
+  hear(0, 40, 4);
+  assert.equal(audioBuffer.holdsUnheard(Infinity), true);
+});

@@ -17,15 +17,33 @@ const ROOM_DEPTH = 8;
 const MUSIC_MARGIN = 1.5;
 /** How much quieter than the last sentences the loudest syllables of the next one may be, whatever the music is like. */
 const SENTENCE_RANGE = 1.4;
+/** No cough, and hardly a fit of coughing, goes on for so long without a pause. Most sentences and all music do. */
+const LASTING_CHUNKS = 20;
+/** Between two syllables, or two beats. */
+const LONGEST_GAP_MS = 300;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
 
 interface Sound {
   readonly audioClass: AudioClass;
   readonly level: number;
+  readonly capturedAtMs: number;
 }
 
 const loudestFirst = (sounds: readonly Sound[]) => sounds.map(({ level }) => level).toSorted((a, b) => b - a);
+
+/** Takes the sounds in order, without the silence. Returns those between two pauses together. */
+function splitAtPauses<Heard extends Sound>(sounds: readonly Heard[]): Heard[][] {
+  const parts: Heard[][] = [];
+  for (const sound of sounds) {
+    const part = parts.at(-1);
+    if (part && sound.capturedAtMs - part.at(-1)!.capturedAtMs <= LONGEST_GAP_MS) part.push(sound);
+    else parts.push([sound]);
+  }
+  return parts;
+}
+
+const lasts = (part: readonly Sound[]) => part.length >= LASTING_CHUNKS;
 
 export class SoundLevels {
   /** How loud the speech was that the provider has translated; 0 before the first sentence. */
@@ -35,6 +53,8 @@ export class SoundLevels {
   #lastPassed = 0;
   /** How loud that was on which two connections in good order have stayed silent: it was no speech. */
   #music = 0;
+  /** The same without coughs, which may be as loud as the seller. */
+  #lastingMusic = 0;
 
   /** The provider has translated some speech, so it is known how loud the seller is. */
   get knowsVoice(): boolean {
@@ -60,10 +80,13 @@ export class SoundLevels {
   learnMusic(heardTwice: readonly Sound[]): void {
     const [, loud = 0] = loudestFirst(heardTwice);
     this.#music = Math.max(loud, this.#music);
+    const parts = splitAtPauses(heardTwice.filter((sound) => this.isVoice(sound)));
+    const [, lasting = 0] = loudestFirst(parts.filter(lasts).flat());
+    this.#lastingMusic = Math.max(lasting, this.#lastingMusic);
   }
 
   forgetMusic(): void {
-    this.#music = 0;
+    this.#music = this.#lastingMusic = 0;
   }
 
   /** Takes each sound in order. */
@@ -91,16 +114,23 @@ export class SoundLevels {
     return level <= Math.min(MUSIC_MARGIN * this.#music, this.#voice / ROOM_RANGE);
   }
 
-  /** It may be speech that a provider has missed. A usual sentence is heard over music that is quieter than the voice. */
-  isVoiceOverMusic(sound: Sound): boolean {
-    const usual = Math.max(this.#music, this.#voice / SENTENCE_RANGE);
-    const isQuieter = this.#music < this.#voice;
-    const music = Math.min(MUSIC_MARGIN * this.#music, isQuieter ? usual : Infinity);
-    return this.isVoice(sound) && sound.level > music;
+  /** Returns what may be speech that a provider has missed. No cough that it has passed over can hide a sentence. */
+  missedIn<Heard extends Sound>(sounds: readonly Heard[]): Heard[] {
+    const parts = splitAtPauses(sounds.filter((sound) => this.#isVoiceOver(this.#lastingMusic, sound)));
+    return parts.flatMap((part) =>
+      lasts(part) ? part : part.filter((sound) => this.#isVoiceOver(this.#music, sound)),
+    );
   }
 
   /** Nobody speaks there, not even softly or from afar. */
   isPause({ audioClass, level }: Sound): boolean {
     return audioClass === 'suppressed_silence' && level < this.#voice / SILENCE_RANGE;
+  }
+
+  /** A usual sentence is heard over music that is quieter than the voice. */
+  #isVoiceOver(music: number, sound: Sound): boolean {
+    const usual = Math.max(music, this.#voice / SENTENCE_RANGE);
+    const isQuieter = music < this.#voice;
+    return this.isVoice(sound) && sound.level > Math.min(MUSIC_MARGIN * music, isQuieter ? usual : Infinity);
   }
 }

@@ -29,6 +29,8 @@ const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
 /** A long sentence and its translation take less. */
 const LATE_TRANSLATION_MS = 20_000;
+/** The same for what was said before the connection began: most of it was whole by then. */
+const LATE_AFTER_OUTAGE_MS = 8000;
 /** A busy provider answers a few seconds late, over any line. What it hears so late has waited in a slow one. */
 const SLOW_LINE_MS = 10_000;
 /** After an outage a provider may still be busy with what was said in it. */
@@ -123,7 +125,8 @@ export class AudioUpload {
 
   /** Something was said so long ago that its translation is late. */
   get isLate(): boolean {
-    return this.#ingress.audioBuffer.oldestVoiceAgeMs >= LATE_TRANSLATION_MS;
+    const lateFromMs = this.catchesUp ? LATE_AFTER_OUTAGE_MS : LATE_TRANSLATION_MS;
+    return this.#ingress.audioBuffer.oldestVoiceAgeMs >= lateFromMs;
   }
 
   /** Something was said before this connection began, and waits for its translation. */

@@ -292,6 +292,21 @@ test('nobody has caught up while a sentence of 20 seconds ago waits for its tran
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('nobody has caught up after a short outage while what was said in it is still being translated', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.lagMs = 2000;
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.say(5);
+  rig.provider.down.translation = false;
+  await rig.wait(6000);
+  assert.equal(rig.session.translationRecoveryState.reconnecting, false);
+  assert.equal(rig.session.audienceQueuedMs, null);
+  await rig.wait(15_000);
+  assert.deepEqual([rig.spoken.length, rig.session.audienceQueuedMs], [5, 0]);
+  await rig.stop();
+});
+
 for (const road of [QWEN, VOLCENGINE]) {
   test(`the upload is behind while ${road.provider} hears late what counts as sent`, async () => {
     const rig = await new SessionRig(road).start();

@@ -255,7 +255,17 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
     live.setOutputDeviceLost(true);
     messages.showWorkbenchMessage('收音环境已恢复稳定。');
   });
+  assert.match((await snapshot()).standingWarning, /^声音输出设备不见了，字幕窗也关着.*也可以先打开“字幕窗”。$/);
+  await attach({ standingFault: 'voiceStopped' });
   assert.match((await snapshot()).standingWarning, /^字幕窗已关闭，观众现在看不到字幕，也听不到译音。/);
+  await attach({ standingFault: null });
+  const plays = (outputMode: 'original' | 'voice') =>
+    parts.evaluate(({ state: { live, settings } }, mode) => {
+      live.acceptStart({} as never, { ...settings.loaded, outputMode: mode }, live.apiConnectionPlan);
+    }, outputMode);
+  await plays('original');
+  assert.match((await snapshot()).standingWarning, /^声音输出设备不见了，观众现在听不到译音。/);
+  await plays('voice');
   await call('showOverlay');
   assert.match((await snapshot()).standingWarning, /声音输出设备不见了/);
   await call('enterSupportMode');

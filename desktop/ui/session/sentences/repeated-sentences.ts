@@ -9,6 +9,9 @@ export interface SentenceId {
 
 const REMEMBERED_SENTENCES = 256;
 
+/** After an outage of two minutes, so many may be recognised before the first of them is translated. */
+export const MAX_REPEATED_SENTENCES = 100;
+
 export class RepeatedSentences {
   /** Whether audio is being translated again. Without that, an unfinished sentence is never coming back. */
   readonly #isRepeating: () => boolean;

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sourceOf, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
-import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
+import { QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 test('a translation whose source never comes is spoken after two seconds, once, without a source', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
@@ -66,6 +66,23 @@ test("Volcengine's growing line reads as its final will", async () => {
   const pieces = ['The jacket ', 'is only', ' $29', '.', '90 ', 'very', ' very cheap.'];
   for (const text of pieces) rig.provider.socket.receive({ type: 'translation.text', text });
   assert.equal(rig.shown.translation, 'The jacket is only $29.90 very very cheap.');
+  await rig.stop();
+});
+
+test('after a long outage, Qwen may recognise all that was said before it translates the first of it', async () => {
+  const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
+  const sentences = Array.from({ length: 60 }, (_, index) => index + 1);
+  const answers = sentences.map((sentence) => qwenFrames({ sentence, start: sentence, end: sentence + 1 }, false));
+  rig.provider.socket.receive(...answers.flatMap((frames) => frames.slice(0, 3)));
+  rig.provider.socket.receive(...answers.flatMap((frames) => frames.slice(3)));
+  await rig.wait(60_000);
+  const isShown = (sentence: number) =>
+    rig.overlays.some(({ translation }) => translation?.split('\n').includes(translationOf(sentence)));
+  assert.deepEqual(sentences.filter(isShown), sentences);
+  assert.deepEqual(
+    [...rig.rows.values()],
+    sentences.map((sentence) => [sourceOf(sentence), translationOf(sentence)]),
+  );
   await rig.stop();
 });
 

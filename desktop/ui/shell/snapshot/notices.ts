@@ -32,8 +32,12 @@ function audienceWarning(state: RendererState, subtitlesShown: boolean): string 
   const { liveRunning, activeSessionSettings } = state.live;
   const fault = standingFault(state);
   if (fault && STANDING_FAULTS[fault] === 'nothing') return LIVE_NOTICES[fault];
-  const hearsNothing = fault !== null || activeSessionSettings?.outputMode === 'subtitles';
-  if (liveRunning && hearsNothing && !subtitlesShown) return LIVE_NOTICES.subtitlesClosed;
+  const outputMode = activeSessionSettings?.outputMode;
+  const hearsNothing = fault !== null || outputMode === 'subtitles';
+  // Without a translation there is nothing to read, whether or not the window is open.
+  if (liveRunning && hearsNothing && !subtitlesShown && outputMode !== 'original')
+    // Who wants no subtitles has closed them himself, and would look for the fault there.
+    return fault === 'outputLost' ? LIVE_NOTICES.outputLostUnseen : LIVE_NOTICES.subtitlesClosed;
   return fault ? LIVE_NOTICES[fault] : '';
 }
 

@@ -17,7 +17,7 @@ import {
   type SentencePairResult,
 } from '../pairing/sentence-final-pair-matcher.ts';
 import { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
-import type { RepeatedSentences } from '../repeated-sentences.ts';
+import { MAX_REPEATED_SENTENCES, type RepeatedSentences } from '../repeated-sentences.ts';
 import type { StreamNeighbours, StreamState } from '../stream-neighbours.ts';
 import { QwenClauseStreams } from './qwen-clause-streams.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
@@ -34,7 +34,7 @@ export class QwenSentences {
   readonly #native: QwenNativeUnits;
   readonly #clauseStreams: QwenClauseStreams;
   readonly #relations = new SourceTranslationRelationMap(QWEN_REMEMBERED_UNITS);
-  readonly #pairs = new SentenceFinalPairMatcher(QWEN_REMEMBERED_UNITS);
+  readonly #pairs = new SentenceFinalPairMatcher(MAX_REPEATED_SENTENCES);
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
   /** The translation that was linked or has begun last. */

@@ -10,13 +10,12 @@ import {
 } from '../../provider-events/provider-event.ts';
 import { recallClauseMemory, rememberSourceSentence, suggestCorrection } from '../memory-feed.ts';
 import { buildSourceClaimRequest, FinalSourceTextQueue } from '../pairing/final-source-text-queue.ts';
+import { MAX_REPEATED_SENTENCES } from '../repeated-sentences.ts';
 import type { StreamNeighbours, StreamState } from '../stream-neighbours.ts';
 import { TimedFinals } from './timed-finals.ts';
 import { VolcengineVoiceUnits } from './volcengine-voice-units.ts';
 
 const provider = 'volcengine';
-/** After an outage of two minutes, so many may be recognised before the first of them is translated. */
-const REPEATED_SENTENCES = 100;
 
 /** Volcengine confirms text only in its finals, so each sentence is cut on its own. */
 const phrasesOf = (sentence: string) =>
@@ -25,7 +24,7 @@ const phrasesOf = (sentence: string) =>
 export class VolcengineSentences {
   readonly #parts: StreamNeighbours;
   readonly #stream: StreamState;
-  readonly #sources = new FinalSourceTextQueue(REPEATED_SENTENCES);
+  readonly #sources = new FinalSourceTextQueue(MAX_REPEATED_SENTENCES);
   readonly #timedFinals: TimedFinals;
   readonly #voiceUnits: VolcengineVoiceUnits;
 

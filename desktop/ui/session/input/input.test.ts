@@ -17,18 +17,24 @@ test('while the input is held the provider hears only silence', async () => {
   assert.equal(rig.recorded('session.renderer_stopped')[0]?.zeroFilledProviderPcmChunks, 21);
 });
 
-test('a busy computer is told by sound that waited for the page, until all has been on time for a while', async () => {
+test('a busy computer is told by what waited for the page, until all has been on time for a while', async () => {
   const rig = await new SessionRig(QWEN).start();
   const delayMs = () => rig.session.translationRecoveryState.soundDelayMs;
   await rig.say();
   assert.equal(delayMs(), 0);
   const [capture] = rig.captures;
-  capture!.pageBusy = true;
-  await rig.wait(2500);
-  capture!.pageBusy = false;
-  await rig.wait(1000);
-  assert.ok(Math.abs(delayMs() - 2500) < 200, `${delayMs()} ms`);
-  await rig.wait(10_000);
+  for (const busyMs of [2500, 2000]) {
+    capture!.pageBusy = true;
+    await rig.wait(busyMs);
+    capture!.pageBusy = false;
+    await rig.wait(1000);
+    assert.ok(Math.abs(delayMs() - 2500) < 200, `${delayMs()} ms`);
+  }
+  await rig.wait(7000);
+  assert.ok(Math.abs(delayMs() - 2000) < 200, `the first is over, the second is not: ${delayMs()} ms`);
+  rig.clock.freeze(20_000);
+  assert.ok(delayMs() > 18_000, `whatever else waits for the page is late, too: ${delayMs()} ms`);
+  await rig.wait(11_000);
   assert.equal(delayMs(), 0);
   await rig.stop();
 });

@@ -1,4 +1,5 @@
 // Opens and closes the session's microphone, and passes on the chunks of the current opening only.
+import type { Timer } from '../../../src/shared/timers.ts';
 import { releaseStream, type MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
@@ -36,6 +37,7 @@ const TRACK_LOSSES = [
 const DELAY_REMEMBERED_MS = 10_000;
 /** The browser keeps half a minute of sound for a busy page. What is older has slept with the computer. */
 const LONGEST_DELAY_MS = 60_000;
+const PAGE_CHECK_MS = 1000;
 
 type Microphone = OpenedMicrophone<InputStream>;
 
@@ -58,7 +60,10 @@ export class MicrophoneInput {
   #mayLeaveEcho: boolean;
   readonly #watch: StandstillWatch;
   #soundsHeard = 0;
-  #longestDelay = { ms: 0, atMs: -Infinity };
+  /** Those of the last seconds without a longer one after them, so the first is the longest. */
+  #delays: readonly { readonly ms: number; readonly atMs: number }[] = [];
+  #pageChecks: Timer | null = null;
+  #pageCheckedAtMs = 0;
   readonly #late = { lateInputCallbacksAfterStop: 0, lateInputChunksAfterStop: 0 };
 
   constructor(parts: Neighbours) {
@@ -78,10 +83,15 @@ export class MicrophoneInput {
     return this.#watch.standsStill;
   }
 
-  /** The longest that sound had to wait for this page in the last seconds: long only on a computer that is too busy. */
+  /** The longest that sound, or a timer, had to wait for this page in the last seconds: long only on a busy computer. */
   get delayMs(): number {
-    const { ms, atMs } = this.#longestDelay;
-    return this.#parts.ctx.now() - atMs < DELAY_REMEMBERED_MS ? ms : 0;
+    return Math.max(this.#delays[0]?.ms ?? 0, this.#pageLateMs);
+  }
+
+  /** A page that is too busy may still hear the microphone in time, and a provider's answers many seconds late. */
+  get #pageLateMs(): number {
+    const lateMs = this.#parts.ctx.now() - this.#pageCheckedAtMs - PAGE_CHECK_MS;
+    return this.#pageChecks && lateMs > 0 && lateMs < LONGEST_DELAY_MS ? lateMs : 0;
   }
 
   get lateInput() {
@@ -109,7 +119,7 @@ export class MicrophoneInput {
   }
 
   discard(): MicrophoneTailSnapshot {
-    this.#watch.stop();
+    this.#stopChecks();
     this.#close();
     return NO_TAIL;
   }
@@ -117,7 +127,7 @@ export class MicrophoneInput {
   async sealAndTakeTail(): Promise<MicrophoneTailSnapshot> {
     const { events, timers } = this.#parts.ctx;
     const branch = this.#branch;
-    this.#watch.stop();
+    this.#stopChecks();
     this.#branch = null;
     this.#close();
     try {
@@ -201,13 +211,36 @@ export class MicrophoneInput {
       track.addEventListener(trackEvent, onLoss, { once: true });
     }
     const onChunks = (chunks: Int16Array[], ageMs: number): void => {
-      if (ageMs >= this.delayMs && ageMs < LONGEST_DELAY_MS) this.#longestDelay = { ms: ageMs, atMs: ctx.now() };
+      if (ageMs < LONGEST_DELAY_MS) this.#noteDelay(ageMs);
       this.#passOn(chunks, ctx.now() - ageMs, generation);
     };
     this.#branch = new CaptureBranch(stream, capture, output.stages, onChunks, this.#branch);
     input.noteOpened();
     this.#watch.start();
+    this.#watchPage();
     this.#reportStarted(track, this.#branch, output.stages, { ...processing, captureConstraintProfile });
+  }
+
+  #watchPage(): void {
+    const { now, timers } = this.#parts.ctx;
+    this.#pageCheckedAtMs = now();
+    this.#pageChecks ??= timers.setRepeatingTimer(() => {
+      this.#noteDelay(this.#pageLateMs);
+      this.#pageCheckedAtMs = now();
+    }, PAGE_CHECK_MS);
+  }
+
+  #stopChecks(): void {
+    this.#watch.stop();
+    this.#parts.ctx.timers.clearTimer(this.#pageChecks);
+    this.#pageChecks = null;
+  }
+
+  /** Only the next one ends those that are over: while the page stands still, it is as busy as before. */
+  #noteDelay(ms: number): void {
+    const atMs = this.#parts.ctx.now();
+    const longer = this.#delays.filter((delay) => delay.ms > ms && atMs - delay.atMs < DELAY_REMEMBERED_MS);
+    this.#delays = [...longer, { ms, atMs }];
   }
 
   #onStandstill(): void {

@@ -42,6 +42,9 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
         try {
           // Also without a microphone: it is the way back when the service was away.
           if (!devicesOnly && state.account.signedInAccountId !== null) await recheckService();
+          // It may have failed at the sign-in, and a new seller would go on reading that there is no voice.
+          if (devicesOnly && account.isPlatformSource() && !state.service.hostedCatalog)
+            void account.refreshHostedCatalog();
         } finally {
           // Told last, since the service's check empties the message line.
           if (replacement) messages.showWorkbenchMessage(replacement, 'warning');

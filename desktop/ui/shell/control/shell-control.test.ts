@@ -103,11 +103,21 @@ test('a microphone that was replaced while the service was away is told of once 
   assert.equal((await snapshot()).notice, '');
 });
 
-test('a start does not wait for the services while it checks the microphone', async (t) => {
-  const { host, call, has } = await openWindow(t);
+test('a check of the devices alone waits for no service, but asks again for voices that could not be loaded', async (t) => {
+  const { host, parts, page, real, call, has, snapshot } = await openWindow(t);
   await has('#microphone-select option[value=default]');
-  host.answer({ refreshMembership: () => new Promise(() => {}) });
+  host.answer({
+    refreshMembership: () => new Promise(() => {}),
+    getHostedCatalog: () => Promise.reject(new Error('service away')),
+  });
+  await parts.evaluate(({ account }) => account.refreshHostedCatalog());
+  const catalog = Promise.withResolvers<void>();
+  host.answer({ getHostedCatalog: () => catalog.promise.then(() => real.ask('getHostedCatalog')) });
   await call('recheckDevices', true);
+  assert.match((await snapshot()).voices[0]!.label, /暂无可用声音/);
+  catalog.resolve();
+  await page.waitForFunction(({ state }) => state.service.hostedCatalog, parts);
+  assert.doesNotMatch((await snapshot()).voices[0]!.label, /暂无可用声音/);
 });
 
 test('a service whose settings could not be saved blocks the start until it is chosen again', async (t) => {

@@ -26,7 +26,6 @@ function measureCaption(): Rectangle | null {
 const reporter = new CaptionReporter({
   measure: measureCaption,
   send: morvikHost.setOverlayInteractiveBounds,
-  isPageHidden: () => document.hidden,
   atNextFrame: (run) => requestAnimationFrame(run),
 });
 

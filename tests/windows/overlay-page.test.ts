@@ -111,6 +111,15 @@ test('an unchanged box is reported again after hiding and after resizing, when t
   await hostKnowsCaptionBox();
 });
 
+test('under another window the page counts as hidden, but is captured: the host learns of a box that grows', async () => {
+  await say({ translation: 'Hello' });
+  await page.evaluate(() => Object.defineProperty(document, 'hidden', { value: true, configurable: true }));
+  overlay.updateOverlay({ active: true, translation: 'Two whole lines of words. '.repeat(3) }, { topFrame: true });
+  await until(async () => (await captionBox())!.height > 120);
+  await hostKnowsCaptionBox();
+  await page.evaluate(() => Reflect.deleteProperty(document, 'hidden'));
+});
+
 test('between two sentences nothing is drawn and nothing takes the mouse', async () => {
   overlay.updateOverlay({ sessionActive: true }, { topFrame: true });
   await until(() => reports.at(-1) === null);

@@ -8,12 +8,11 @@ const box = { x: 20, y: 150, width: 1000, height: 100 };
 
 function overlayPage() {
   const clock = new ManualClock();
-  const page = { box: box as Rectangle | null, hidden: false, answer: async () => ({ accepted: true }) };
+  const page = { box: box as Rectangle | null, answer: async () => ({ accepted: true }) };
   const sent: (Rectangle | null)[] = [];
   const reporter = new CaptionReporter({
     measure: () => page.box,
     send: (bounds) => (sent.push(bounds), page.answer()),
-    isPageHidden: () => page.hidden,
     atNextFrame: (run) => clock.setTimer(run, 16),
   });
   const frame = () => clock.advance(16);
@@ -31,15 +30,6 @@ test('a frame reports the box as it is by then, once, and only when the host doe
   reporter.reportEvenIfUnchanged();
   await frame();
   assert.deepEqual(sent, [null, null]);
-});
-
-test('a hidden page is silent, and reports again once visible', async () => {
-  const { page, sent, reportAndWait } = overlayPage();
-  for (const hidden of [false, true, true, false]) {
-    page.hidden = hidden;
-    await reportAndWait();
-  }
-  assert.deepEqual(sent, [box, box]);
 });
 
 test('a refused or failed report is repeated at the next trigger', async (t) => {

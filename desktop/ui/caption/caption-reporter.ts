@@ -5,7 +5,6 @@ export interface CaptionReporterOptions {
   /** Null while the box is invisible. */
   readonly measure: () => Rectangle | null;
   readonly send: (bounds: Rectangle | null) => Promise<{ accepted: boolean }>;
-  readonly isPageHidden: () => boolean;
   readonly atNextFrame: (run: () => void) => void;
 }
 
@@ -19,14 +18,17 @@ export class CaptionReporter {
     this.#options = options;
   }
 
-  /** Sends at most one report per animation frame, and only when the rectangle has changed. */
+  /**
+   * Sends at most one report per animation frame, and only when the rectangle has changed. It never asks whether the page is
+   * hidden: one that lies under another window counts as hidden, but is still drawn and captured. The host knows whether its
+   * window is shown.
+   */
   report(): void {
     if (this.#waitingForFrame) return;
     this.#waitingForFrame = true;
     this.#options.atNextFrame(() => {
       this.#waitingForFrame = false;
-      if (this.#options.isPageHidden()) this.#sent = null;
-      else void this.#sendChange(this.#options.measure());
+      void this.#sendChange(this.#options.measure());
     });
   }
 

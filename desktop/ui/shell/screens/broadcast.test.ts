@@ -92,6 +92,13 @@ test('the space bar repeats no click that changes the sale', async (t) => {
   assert.deepEqual(await takeCallsNow(), [['hideOverlay'], ['start'], ['hideOverlay'], ['setInputHeld', true]]);
 });
 
+test('the words beside the switch close the subtitle window also while text is selected', async (t) => {
+  const { page, takeCalls } = await openShell(t, LIVE);
+  await page.getByText('同传翻译中').dblclick();
+  await page.locator('.tf-toggle').getByText('字幕窗').click();
+  assert.deepEqual(await takeCalls(), [['hideOverlay']]);
+});
+
 test('a press on start that waits for a word leads to the microphone, and once it was heard, back to the button', async (t) => {
   const size = { width: 640, height: 420 };
   const { page, answers, button, change, takeCalls } = await openShell(

@@ -86,13 +86,18 @@ test('what was typed for one provider is neither dropped by a save without its k
   );
 });
 
-test('at the first change to own keys, the provider select does not hide a typed key, which the save would drop', async (t) => {
+test('at the first change to own keys, a typed key outlives a look at the other provider and at the platform', async (t) => {
   const { page, real, choose, save } = await openSettings(t);
-  await choose('api-source-select', 'byok');
-  await page.waitForSelector('#provider-select:enabled');
+  async function changeSource(source: string): Promise<void> {
+    await choose('api-source-select', source);
+    await page.waitForSelector('#api-source-select:enabled');
+  }
+  await changeSource('byok');
   await choose('provider-select', 'qwen');
   await page.fill('#qwen-api-key', 'stand-in-key');
   await choose('provider-select', 'volcengine');
+  await changeSource('platform');
+  await changeSource('byok');
   assert.equal(await page.inputValue('#service-setup-provider'), 'qwen');
   await save();
   assert.partialDeepStrictEqual((await real.ask('getApiConnections')).connections, [

@@ -17,7 +17,7 @@ export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻
 export const WRONG_WORKSPACE_ID =
   '“业务空间 ID”填得不对。请从千问的控制台复制业务空间的编号；API Key 要填在它自己的那一栏。';
 
-export const CONNECTION_WITHOUT_KEY = '请填写这个接口的密钥，再保存；没有密钥时，刚填的内容不会保存。';
+export const CONNECTION_WITHOUT_KEY = '“翻译服务”里新填的接口还没有密钥。请在那里填好密钥再保存，或点“取消”放弃修改。';
 
 /** Shown as they are written. */
 export const WORKBENCH_REFUSALS = [

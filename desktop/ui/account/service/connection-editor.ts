@@ -40,6 +40,8 @@ export function createConnectionEditor(
   const savedConfigs = () => state.settings.currentSettings?.providerConfigs ?? DEFAULT_PROVIDER_CONFIGS;
   /** A typed key begins a connection, because keys are only saved into connections. */
   const isInUse = () => subject.kind !== 'settings' || inputs.holdSecrets();
+  /** Unlike an edit, an untouched new connection is nothing that could be lost. */
+  const holdsTypedText = () => inputs.holdSecrets() || inputs.holdEdits();
 
   function showHead(provider: ProviderId, name = providerDisplayName(provider), rechargeUrl = ''): void {
     setOptions(
@@ -101,8 +103,7 @@ export function createConnectionEditor(
     isInUse,
     typedCredentials: () => inputs.typedCredentials(editorProtocolProvider()),
     hasUnsavedConnectionEdits: () => inputs.holdSecrets() || subject.kind === 'new' || differsFromSaved(),
-    /** Unlike an edit, an untouched new connection is nothing that could be lost. */
-    holdsTypedText: () => inputs.holdSecrets() || inputs.holdEdits(),
+    holdsTypedText,
 
     /** Refuses what a save would drop without a word. */
     checkTypedText(): void {
@@ -126,7 +127,8 @@ export function createConnectionEditor(
       showConfigs(configs);
     },
     followProviderSelect(): void {
-      if (subject.kind === 'settings') showHead(readers.ownKeyProvider());
+      // What was typed for the other provider would be hidden, and then dropped by the save.
+      if (subject.kind === 'settings' && !holdsTypedText()) showHead(readers.ownKeyProvider());
     },
     collectProviderConfigs(saved: ProviderConfigs): ProviderConfigs {
       if (isInUse()) return saved;

@@ -66,7 +66,7 @@ test('what was typed for one provider is neither dropped by a save without its k
   const choose = (provider: string) => page.selectOption('#service-setup-provider', provider);
   await choose('qwen');
   await page.fill('#qwen-workspace-id', 'ws-typed');
-  await assert.rejects(save(), /请填写这个接口的密钥/);
+  await assert.rejects(save(), /接口还没有密钥/);
 
   await page.fill('#qwen-api-key', 'stand-in-key');
   await choose('volcengine');
@@ -84,6 +84,25 @@ test('what was typed for one provider is neither dropped by a save without its k
       ['volcengine', true],
     ],
   );
+});
+
+test('at the first change to own keys, a typed key outlives a look at the other provider and at the platform', async (t) => {
+  const { page, real, choose, save } = await openSettings(t);
+  async function changeSource(source: string): Promise<void> {
+    await choose('api-source-select', source);
+    await page.waitForSelector('#api-source-select:enabled');
+  }
+  await changeSource('byok');
+  await choose('provider-select', 'qwen');
+  await page.fill('#qwen-api-key', 'stand-in-key');
+  await choose('provider-select', 'volcengine');
+  await changeSource('platform');
+  await changeSource('byok');
+  assert.equal(await page.inputValue('#service-setup-provider'), 'qwen');
+  await save();
+  assert.partialDeepStrictEqual((await real.ask('getApiConnections')).connections, [
+    { provider: 'qwen', credentialStatus: { configured: true } },
+  ]);
 });
 
 test('a passed test counts for the start only when it tested the connection in use', async (t) => {

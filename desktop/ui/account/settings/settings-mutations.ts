@@ -3,6 +3,7 @@ import { SerialQueue } from '../../../src/shared/async.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { setValue } from '../../dom/update.ts';
 import type { PageContext } from '../../state/records/account-record.ts';
+import type { ConnectionEditor } from '../service/connection-editor.ts';
 import type { ServicePanel } from '../service/service-panel.ts';
 import type { SettingsMutations, SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
 import type { SettingsForm } from './settings-form.ts';
@@ -10,6 +11,7 @@ import type { SettingsForm } from './settings-form.ts';
 type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'workbench' | 'renderPaymentHeader'>;
 
 type Neighbours = Pick<ServicePanel, 'whileSwitching'> &
+  Pick<ConnectionEditor, 'holdsTypedText'> &
   Pick<
     SettingsPanels,
     | 'saveSettingsFromForm'
@@ -104,7 +106,7 @@ export function createSettingsMutations(ports: Ports, calls: Neighbours): Settin
     setValue(elements.apiSource, source);
     if (settings.loaded.apiSource === 'platform' && source === 'byok') {
       setValue(elements.proxy, settings.loaded.proxyBaseUrl);
-      calls.fillConnectionEditor(calls.resolvedApiConnections().translation);
+      if (!calls.holdsTypedText()) calls.fillConnectionEditor(calls.resolvedApiConnections().translation);
     }
   }
 

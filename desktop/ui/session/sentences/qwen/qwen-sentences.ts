@@ -22,6 +22,7 @@ import type { StreamNeighbours, StreamState } from '../stream-neighbours.ts';
 import { QwenClauseStreams } from './qwen-clause-streams.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
 import { QWEN_REMEMBERED_UNITS, QwenNativeUnits } from './qwen-native-units.ts';
+import { UntranscribedSpeech } from './untranscribed-speech.ts';
 
 const provider = 'qwen';
 const TRANSLATING = '正在翻译…';
@@ -35,6 +36,7 @@ export class QwenSentences {
   readonly #clauseStreams: QwenClauseStreams;
   readonly #relations = new SourceTranslationRelationMap(QWEN_REMEMBERED_UNITS);
   readonly #pairs = new SentenceFinalPairMatcher(QWEN_REMEMBERED_UNITS);
+  readonly untranscribed: UntranscribedSpeech;
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
   /** The translation that was linked or has begun last. */
@@ -55,6 +57,7 @@ export class QwenSentences {
     this.#stream = stream;
     this.#repeats = repeats;
     this.#firstClause = firstClause;
+    this.untranscribed = new UntranscribedSpeech(parts, this.#relations);
     this.#native = new QwenNativeUnits(parts, (unitId) => this.#confirmWhenWhole(unitId));
     this.#clauseStreams = new QwenClauseStreams(parts, stream.clauses, firstClause);
   }
@@ -308,6 +311,9 @@ export class QwenSentences {
     const { sourceProviderUnitId = '', translationProviderUnitId = '', rawType } = event;
     if (!this.#confirmed.has(translationProviderUnitId)) this.#newestUnitId = translationProviderUnitId;
     const related = this.#relations.link(event);
+    this.untranscribed.decideUntil(sourceProviderUnitId);
+    // The speech before this one was refused, and all since then will be sent again.
+    if (link.lost) return;
     const paired = this.#pairs.link(event);
     const conflict = related.conflict || paired.conflict;
     ctx.events.record('provider.source_translation_relation', {

@@ -256,6 +256,19 @@ test('a sentence that Qwen has contradicted is not shown after its connection ei
   assert.equal(rig.overlays.findLast(({ active }) => active)?.translation, translationOf(1));
 });
 
+test('a sentence that never got a voice keeps its row when the connection is lost in a later one', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.withoutVoice = true;
+  await rig.say();
+  rig.provider.withoutVoice = false;
+  await rig.say();
+  await rig.speak();
+  rig.provider.socket.hangUp();
+  await rig.wait(5000);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3));
+});
+
 test('a voice that is cut off by a lost connection is heard again whole, in the same row', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.frameGapMs = 50;

@@ -105,7 +105,9 @@ export class QwenSentences {
     for (const cueKey of cueKeys) gate.withdraw(cueKey);
     providerVoice.player?.withdrawUnfinished(unitIds);
     separateVoice.player?.withdrawUnfinished(cueKeys);
-    this.#repeats.expectAgain(unitIds.map((unitId) => ({ generation, unitId })));
+    // One that never got its voice may be long over. The next translation would take its row.
+    const repeated = unitIds.filter((unitId) => !speech.isSettled(this.#relations.sourceForTranslation(unitId)));
+    this.#repeats.expectAgain(repeated.map((unitId) => ({ generation, unitId })));
   }
 
   /** The whole road of a translation event without a separate voice. Returns false for one without id or text. */

@@ -46,9 +46,7 @@ export class UntranscribedSpeech {
   }
 
   #isTranslated(unitId: string): boolean {
-    const { speech } = this.#parts.link.lifecycle;
-    const isSettled = speech.startOf(unitId) >= 0 && !speech.owedUnitIds.includes(unitId);
-    return isSettled || this.#relations.hasTranslationOf(unitId);
+    return this.#parts.link.lifecycle.speech.isSettled(unitId) || this.#relations.hasTranslationOf(unitId);
   }
 
   /** A refusal may end the connection, and with it all that is undecided. */

@@ -38,6 +38,8 @@ const rebuilds: [ShellSnapshot, ShellRoute, SnapshotChange, boolean][] = [
   [IDLE, 'home', { microphoneLevel: 1, publicChat: { handle: '@new' } }, false],
   [IDLE, 'home', { balance: { micro: 1 } }, true],
   [IDLE, 'account', { balance: { micro: 1 } }, false],
+  [IDLE, 'history', { output: { id: 'cable' }, checks: { audio: { status: 'attention' } } }, false],
+  [LIVE, 'history', { phase: 'summary' }, true],
 ];
 for (const [before, route, change, rebuilt] of rebuilds)
   test(`${JSON.stringify(change)} ${rebuilt ? 'rebuilds' : 'keeps'} the ${route} route while ${before.phase}`, () => {

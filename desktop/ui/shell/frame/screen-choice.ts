@@ -64,6 +64,8 @@ export function renderKey(snapshot: ShellSnapshot, place: Place): string {
 function screenParts(snapshot: ShellSnapshot, route: ShellRoute): unknown {
   // A rebuild of the sign-in form would lose the typed password.
   if (!snapshot.authenticated) return 'sign-in';
+  // A rebuild would close the record that is being read, as soon as a headset is unplugged. A session that ends adds one.
+  if (route === 'history') return snapshot.phase;
   const { available, enabled, connected, problem } = snapshot.publicChat;
   // The live screen stays while the session ends, and with it the last sentences.
   if (route === 'home' && isSessionActive(snapshot.phase)) return [snapshot.phase === 'starting', enabled];

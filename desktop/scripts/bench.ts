@@ -6,9 +6,15 @@ import { basename } from 'node:path';
 import { repositoryRoot } from './repository.ts';
 
 const wanted = process.argv[2] ?? '';
-for (const file of globSync('tests/bench/**/*.bench.ts', { cwd: repositoryRoot }).sort()) {
-  if (!basename(file).includes(wanted)) continue;
-  console.log(`\n${basename(file, '.bench.ts')}`);
+const nameOf = (file: string) => basename(file, '.bench.ts');
+const files = globSync('tests/bench/**/*.bench.ts', { cwd: repositoryRoot }).sort();
+const chosen = files.filter((file) => nameOf(file).includes(wanted));
+if (chosen.length === 0) {
+  console.error(`Name one of the benches: ${files.map(nameOf).join(', ')}.`);
+  process.exitCode = 1;
+}
+for (const file of chosen) {
+  console.log(`\n${nameOf(file)}`);
   const { status } = spawnSync(process.execPath, [file], { cwd: repositoryRoot, stdio: 'inherit' });
   if (status !== 0) process.exitCode = 1;
 }

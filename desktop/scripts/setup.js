@@ -90,7 +90,8 @@ async function installSystemPackages() {
   if (missing.length === 0) return;
   const install = `apt-get install -y --no-install-recommends ${missing.join(' ')}`;
   if (!existsSync('/etc/debian_version')) fail(`Install these packages (Debian's names) first: ${missing.join(' ')}`);
-  if (process.getuid() !== 0) fail(`Some packages are missing: run \`sudo ${install}\` and try again.`);
+  if (process.getuid() !== 0)
+    fail(`Some packages are missing: run \`sudo apt-get update; sudo ${install}\` and try again.`);
   await step(
     `Installing the Debian packages ${missing.join(', ')}`,
     `apt-get update; ${install}`,

@@ -14,8 +14,12 @@ function write(path: string, content: string): void {
   writeFileSync(path, content, { mode: 0o755 });
 }
 
-/** The programs get no usable PATH, so the first line names this very Node. */
-export const writeProgram = (path: string, source: string) => write(path, `#!${process.execPath}\n${source}\n`);
+/**
+ * The programs get no usable PATH, so they name this very Node, whose path may hold blanks. The first line cannot; to Node
+ * the second one is a text and a comment.
+ */
+export const writeProgram = (path: string, source: string) =>
+  write(path, `#!/bin/sh\n':' //; exec '${process.execPath}' "$0" "$@"\n;${source}\n`);
 
 let windowsProgram: Promise<string> | undefined;
 

@@ -55,10 +55,18 @@ function bareWindow({ colour, bounds }: StartButton): Start {
   return { command: [findBrowser(desktop.environment), `--app=file://${page}`, ...place, ...profile] };
 }
 
+const channels = (colour: string) => [1, 3, 5].map((at) => Number.parseInt(colour.slice(at, at + 2), 16));
+
+/** The button is a gradient, and a pixel of it differs by a shade or two from one start to the next. */
+function looksAlike(one: string, other: string): boolean {
+  const others = channels(other);
+  return channels(one).every((value, index) => Math.abs(value - others[index]!) <= 8);
+}
+
 async function measure({ command: [program, ...args], environment }: Start, { point, colour }: StartButton) {
   const begun = performance.now();
   const started = startHelper(program, args, { ...desktop.environment, ...environment, TINGFAN_DEBUG_BROWSER: '' });
-  await until(async () => (await screen.colourAt(point)) === colour, START_LIMIT_MS).catch((cause: unknown) => {
+  await until(async () => looksAlike(await screen.colourAt(point), colour), START_LIMIT_MS).catch((cause: unknown) => {
     throw new Error(`${program} never showed ${colour}. ${started.errorOutput()}`, { cause });
   });
   const startMs = performance.now() - begun;

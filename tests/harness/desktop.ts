@@ -11,8 +11,10 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { build } from '../../desktop/scripts/build.ts';
 import { startVirtualDisplay } from '../../desktop/scripts/virtual-display.ts';
+import { until } from '../../desktop/src/base/testing/until.ts';
 import { launchApplication, type Application, type LaunchOptions } from './application.ts';
 import { openPlatform, type OpenPlatform } from './open-platform.ts';
+import { processesWith } from './processes.ts';
 import { watchScreen, type Screen } from './screen.ts';
 import { openTestPage, type TestPage, type TestPageOptions } from './test-page.ts';
 import { startVirtualAudio, type VirtualAudio } from './virtual-audio.ts';
@@ -58,7 +60,11 @@ export async function startDesktop(scope?: { after(cleanUp: () => Promise<void>)
   // `npm test` has built the pages before the first test.
   if (!process.env.TINGFAN_TEST_RUN_FOLDER) await build();
   const folder = mkdtempSync(join(tmpdir(), 'tingfan-desktop-'));
-  started.defer(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
+  started.defer(async () => {
+    // The browser of a killed host goes on writing for a moment, and would create the folder anew.
+    await until(() => processesWith(folder).length === 0);
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  });
   const subfolder = (name: string) => mkdirSync(join(folder, name), { recursive: true })!;
   const display = started.adopt(await startVirtualDisplay(), ({ stop }) => stop());
   const screen = started.adopt(await watchScreen(display.name), ({ disconnect }) => disconnect());

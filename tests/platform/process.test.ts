@@ -52,7 +52,8 @@ test('a second launch brings the first window to the front and ends; a signal ru
   });
 
   const second = await desktop.launch({ script: SMALL_HOST });
-  assert.deepEqual([await second.exited, second.output()], [0, '']);
+  assert.equal(await second.exited, 0);
+  assert.match(second.output(), /^The application is running already.*\n$/);
   await until(async () => (await screen.windows()).some(({ focused, minimized }) => focused && !minimized));
   assert.equal((await screen.windows()).length, 1);
 

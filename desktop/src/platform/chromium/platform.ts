@@ -129,7 +129,12 @@ export function createChromiumPlatform(options: ChromiumPlatformOptions): Chromi
       replaceUserData: (folder) => void (userData = folder),
       takeSingleInstance() {
         lock ??= takeInstanceLock(userData, () => events.emit('secondLaunch'));
-        if (!lock) notifying = notifyFirstInstance(userData);
+        if (!lock) {
+          console.log(
+            'The application is running already, and shows its window. TINGFAN_USER_DATA lets a second one run.',
+          );
+          notifying = notifyFirstInstance(userData);
+        }
         return lock !== null;
       },
       async launch() {

@@ -4,6 +4,7 @@ import { accountRefusalIn, type AccountRefusal } from '../../../../src/shared/pr
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
 import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
+import { CAUGHT_UP_BELOW_MS } from '../../audience-lag.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
 import type { TranslationProgress } from '../../diagnostics/translation-progress.ts';
@@ -22,6 +23,8 @@ import { VoiceRecovery } from './voice-recovery.ts';
 
 /** A sound service may also end connections on which nothing is said, but not so soon. */
 const SHORTEST_SILENCE_MS = 5000;
+/** Nobody has caught up who hears one clause and has two more to hear. */
+const BACKLOG_CLAUSES = 3;
 const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCount: 0, activePlayback: false };
 
 interface Neighbours {
@@ -79,9 +82,12 @@ export class SeparateVoice {
     return this.#connected && !this.unavailable;
   }
 
-  /** How much is translated and still unheard; null while there is no voice to say it. */
+  /** How much is translated and still unheard; null while there is no voice to say it, or nothing tells how long it is. */
   get behindMs(): number | null {
-    return this.ready ? (this.#player?.unheardMs(this.#newestReleasedAtMs) ?? null) : null;
+    if (!this.ready || !this.#player) return null;
+    const unheardMs = this.#player.unheardMs(this.#newestReleasedAtMs);
+    // What was said in an outage is translated at once, so its sentences wait, but not long after each other.
+    return unheardMs < CAUGHT_UP_BELOW_MS && this.#queue.pendingItems >= BACKLOG_CLAUSES ? null : unheardMs;
   }
 
   /** A clause is on its way to the voice. Returns the time. */

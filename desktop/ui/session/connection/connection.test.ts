@@ -336,7 +336,10 @@ test('nobody has caught up after an outage while what was said in it waits for a
   rig.session.noteNetworkReturned();
   await rig.wait(1000);
   assert.equal(rig.session.translationRecoveryState.reconnecting, false);
-  assert.deepEqual([rig.spoken.length, rig.session.audienceQueuedMs], [1, null]);
+  for (; rig.spoken.length < 6; await rig.wait(500)) {
+    const behindMs = rig.session.audienceQueuedMs;
+    assert.ok(behindMs === null || behindMs >= 2000, `${behindMs} ms after ${rig.spoken.length} of 7`);
+  }
   await rig.wait(20_000);
   assert.deepEqual([rig.spoken.length, rig.session.audienceQueuedMs], [7, 0]);
   await rig.stop();

@@ -23,7 +23,7 @@ import { VoiceRecovery } from './voice-recovery.ts';
 
 /** A sound service may also end connections on which nothing is said, but not so soon. */
 const SHORTEST_SILENCE_MS = 5000;
-/** Nobody has caught up who hears one clause and has two more to hear. */
+/** With the one that is heard. It lasts until that is the only one. */
 const BACKLOG_CLAUSES = 3;
 const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCount: 0, activePlayback: false };
 
@@ -46,6 +46,8 @@ export class SeparateVoice {
   #connected = false;
   #refusal: AccountRefusal | null = null;
   #queue = EMPTY_QUEUE;
+  /** What was said in an outage is translated at once: much waits, and yet no clause came long after the other. */
+  #hasBacklog = false;
   #reportedDrops = 0;
   #newestReleasedAtMs = 0;
   /** Since when the present player is ready, until it begins to speak. */
@@ -86,8 +88,7 @@ export class SeparateVoice {
   get behindMs(): number | null {
     if (!this.ready || !this.#player) return null;
     const unheardMs = this.#player.unheardMs(this.#newestReleasedAtMs);
-    // What was said in an outage is translated at once, so its sentences wait, but not long after each other.
-    return unheardMs < CAUGHT_UP_BELOW_MS && this.#queue.pendingItems >= BACKLOG_CLAUSES ? null : unheardMs;
+    return this.#hasBacklog && unheardMs < CAUGHT_UP_BELOW_MS ? null : unheardMs;
   }
 
   /** A clause is on its way to the voice. Returns the time. */
@@ -261,6 +262,7 @@ export class SeparateVoice {
     const totalDropped = snapshot.droppedItems;
     const newlyDropped = totalDropped - this.#reportedDrops;
     this.#queue = snapshot;
+    this.#hasBacklog = snapshot.pendingItems >= (this.#hasBacklog ? 2 : BACKLOG_CLAUSES);
     // What a lost voice drops is said by the next one.
     if (!settings.queueProtectionEnabled || newlyDropped <= 0 || this.#player === this.#lostPlayer) return;
     this.#reportedDrops = totalDropped;

@@ -333,6 +333,25 @@ test('nobody has caught up after a short outage while what was said in it is sti
   await rig.stop();
 });
 
+test('nobody has caught up after an outage while what was said in it waits for a separate voice', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.separateVoiceMs = 2500;
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.say(7);
+  rig.provider.down.translation = false;
+  rig.session.noteNetworkReturned();
+  await rig.wait(1000);
+  assert.equal(rig.session.translationRecoveryState.reconnecting, false);
+  for (; rig.spoken.length < 6; await rig.wait(500)) {
+    const behindMs = rig.session.audienceQueuedMs;
+    assert.ok(behindMs === null || behindMs >= 2000, `${behindMs} ms after ${rig.spoken.length} of 7`);
+  }
+  await rig.wait(20_000);
+  assert.deepEqual([rig.spoken.length, rig.session.audienceQueuedMs], [7, 0]);
+  await rig.stop();
+});
+
 for (const road of [QWEN, VOLCENGINE]) {
   test(`the upload is behind while ${road.provider} hears late what counts as sent`, async () => {
     const rig = await new SessionRig(road).start();

@@ -4,6 +4,7 @@ import { accountRefusalIn, type AccountRefusal } from '../../../../src/shared/pr
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
 import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
+import { CAUGHT_UP_BELOW_MS } from '../../audience-lag.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
 import type { TranslationProgress } from '../../diagnostics/translation-progress.ts';
@@ -22,6 +23,8 @@ import { VoiceRecovery } from './voice-recovery.ts';
 
 /** A sound service may also end connections on which nothing is said, but not so soon. */
 const SHORTEST_SILENCE_MS = 5000;
+/** With the one that is heard. It lasts until that is the only one. */
+const BACKLOG_CLAUSES = 3;
 const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCount: 0, activePlayback: false };
 
 interface Neighbours {
@@ -43,6 +46,8 @@ export class SeparateVoice {
   #connected = false;
   #refusal: AccountRefusal | null = null;
   #queue = EMPTY_QUEUE;
+  /** What was said in an outage is translated at once: much waits, and yet no clause came long after the other. */
+  #hasBacklog = false;
   #reportedDrops = 0;
   #newestReleasedAtMs = 0;
   /** Since when the present player is ready, until it begins to speak. */
@@ -79,9 +84,11 @@ export class SeparateVoice {
     return this.#connected && !this.unavailable;
   }
 
-  /** How much is translated and still unheard; null while there is no voice to say it. */
+  /** How much is translated and still unheard; null while there is no voice to say it, or nothing tells how long it is. */
   get behindMs(): number | null {
-    return this.ready ? (this.#player?.unheardMs(this.#newestReleasedAtMs) ?? null) : null;
+    if (!this.ready || !this.#player) return null;
+    const unheardMs = this.#player.unheardMs(this.#newestReleasedAtMs);
+    return this.#hasBacklog && unheardMs < CAUGHT_UP_BELOW_MS ? null : unheardMs;
   }
 
   /** A clause is on its way to the voice. Returns the time. */
@@ -255,6 +262,7 @@ export class SeparateVoice {
     const totalDropped = snapshot.droppedItems;
     const newlyDropped = totalDropped - this.#reportedDrops;
     this.#queue = snapshot;
+    this.#hasBacklog = snapshot.pendingItems >= (this.#hasBacklog ? 2 : BACKLOG_CLAUSES);
     // What a lost voice drops is said by the next one.
     if (!settings.queueProtectionEnabled || newlyDropped <= 0 || this.#player === this.#lostPlayer) return;
     this.#reportedDrops = totalDropped;

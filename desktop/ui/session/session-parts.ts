@@ -45,7 +45,7 @@ export function createSessionParts(ctx: SessionContext) {
   const subtitles = new SubtitleOutput({ ctx, gate, link, progress });
   const upload = new AudioUpload({ ctx, ending, input, link, onConnectionFault, onConnectionSpent, progress });
   const analysis = new InputAnalysis({ ctx, ending, input, latencies, link, onMicrophoneFault, progress });
-  const providerVoice = new ProviderVoice({ ctx, echo, latencies, link, output, progress, subtitles, upload });
+  const providerVoice = new ProviderVoice({ ctx, echo, latencies, link, output, progress, subtitles });
   const separateVoice = new SeparateVoice({
     ctx,
     echo,

@@ -86,17 +86,18 @@ for (const [maxPendingSentencePlans, room] of [
     assert.equal(rig.player.snapshot().subtitleOnlyRequested, true);
   });
 
-test('a sentence times out 15 s after its last packet, whatever texts come', () => {
+test('a sentence is over 15 s after its last packet, whatever texts come, and the next one is heard', () => {
   const rig = new IntegratedRig();
   rig.open('a');
   rig.clock.tick(10_000);
   rig.push(100);
   rig.clock.tick(14_999);
   rig.player.updateReceivingSentence({ textUnitId: 'a', translationFinal: false });
-  assert.deepEqual(rig.drops, []);
+  assert.deepEqual(rig.outcomes, {});
   rig.clock.tick(1);
-  assert.deepEqual([rig.drops, rig.outcomes, rig.timesReady], [['provider-done-timeout a 0'], { a: false }, 1]);
+  assert.deepEqual([rig.drops, rig.outcomes, rig.timesReady], [[], { a: true }, 0]);
   assert.equal(rig.clock.pendingTimers, 0);
+  assert.equal(rig.say('b', 100), true);
 });
 
 test('a sentence goes on after the computer has slept in it, whichever wakes first, its timer or its next packet', () => {
@@ -125,9 +126,9 @@ test('a seller who speaks for ten minutes without a pause is heard to the end', 
   assert.deepEqual([rig.drops, rig.cancelled], [[], []]);
 });
 
-test('without timers, a deadline is found by a tick or by the packet that missed it', () => {
+test('without timers or names in the packets, a deadline is found by a tick or by the packet that missed it', () => {
   const [ticked, pushed] = [0, 1].map(() => {
-    const rig = new IntegratedRig({ enableInternalWatchdog: false });
+    const rig = new IntegratedRig({ enableInternalWatchdog: false, streamingAudio: false });
     rig.open('a');
     rig.clock.tick(15_000);
     return rig;

@@ -202,6 +202,11 @@ export class Intake {
     const lineup = this.#lineup;
     const plan = lineup.receivingPlan;
     if (!plan?.watchdog.hasExpired(now)) return false;
+    if (lineup.settings.streamingAudio) {
+      // Here each packet's sentence is known, so neither its rest nor the next one can be heard under a wrong text.
+      this.finish();
+      return true;
+    }
     lineup.endReceiving();
     lineup.reportDrop('provider-done-timeout', plan.id, plan.timeOut());
     lineup.terminate(plan, 'provider-done-timeout');

@@ -34,7 +34,7 @@ for (const [startLeadSeconds, late] of [
   });
 
 test('reports name the sentence and its connection', () => {
-  const rig = new IntegratedRig();
+  const rig = new IntegratedRig({ streamingAudio: false });
   rig.player.startSentence({ id: 'a', translatedText: '', sourceText: '', createdAtMs: 0, diagnosticGeneration: 7 });
   rig.push(100, 50);
   rig.clock.tick(15_000);

@@ -17,8 +17,6 @@ export class ConnectionRenewal {
   readonly #parts: Neighbours;
   readonly #serviceCheck = new SingleFlight<boolean>();
   #serviceFailedAtMs = -Infinity;
-  #askedAtMs: number | null = null;
-  #waitedMs = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -34,11 +32,6 @@ export class ConnectionRenewal {
     return this.#parts.ctx.now() - this.#serviceFailedAtMs < SERVICE_PAUSE_MS;
   }
 
-  /** How long the service was waited for in all. A host that stands still passes on neither its answers nor a provider's. */
-  get waitedMs(): number {
-    return this.#waitedMs + (this.#askedAtMs === null ? 0 : this.#parts.ctx.now() - this.#askedAtMs);
-  }
-
   /** The service may have gone away unnoticed, so it is asked before `giveUp` is called. */
   async whenGranted(giveUp: () => void): Promise<void> {
     const { ctx, link } = this.#parts;
@@ -52,10 +45,7 @@ export class ConnectionRenewal {
 
   async #askService(): Promise<boolean> {
     const { ctx, isWorthless } = this.#parts;
-    this.#askedAtMs = ctx.now();
     const answer = await ctx.host.refreshMembership().catch(() => null);
-    this.#waitedMs = this.waitedMs;
-    this.#askedAtMs = null;
     if (answer) return answer.serverReachable === true;
     this.#serviceFailedAtMs = ctx.now();
     const { serverReachable } = await ctx.host.getMembershipStatus();

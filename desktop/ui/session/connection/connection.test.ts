@@ -242,24 +242,31 @@ test('a voice that goes on after ten seconds is heard to its end, and not repeat
   assert.deepEqual(rig.heardWhole, [1, 2, 3]);
 });
 
-test('a voice goes on after the host stood still in it, whatever the service would have said meanwhile', async () => {
-  const rig = new SessionRig({ ...QWEN, apiSource: 'platform' });
-  const urls = { translation: 'ws://127.0.0.1/platform/qwen' };
-  rig.facts.hostedSession = { sessionId: 'p', urls, translationOutputMode: 'audio', nativeAudioWithOpeningTts: false };
-  await rig.start();
-  await rig.say();
-  const rest = await breakOffVoice(rig);
-  const answer = Promise.withResolvers<typeof rig.service>();
-  rig.askService = () => answer.promise;
-  await rig.wait(15_500);
-  rig.provider.socket.receive(...rest);
-  answer.resolve(rig.service);
-  rig.provider.silent = false;
-  await rig.say();
-  assert.equal(rig.session.standingFault, null);
-  await rig.stop();
-  assert.deepEqual(rig.heardWhole, [1, 2, 3]);
-});
+for (const [away, hangMs, ask] of [
+  ['the host stands still', 15_500, () => new Promise<never>(() => {})],
+  ['the membership service is away', 40_000, () => Promise.reject(new Error('No answer'))],
+] as const)
+  test(`a voice that stops while ${away} goes on afterwards, and so do all later ones`, async () => {
+    const rig = new SessionRig({ ...QWEN, apiSource: 'platform' });
+    const urls = { translation: 'ws://127.0.0.1/platform/qwen' };
+    rig.facts.hostedSession = {
+      sessionId: 'p',
+      urls,
+      translationOutputMode: 'audio',
+      nativeAudioWithOpeningTts: false,
+    };
+    await rig.start();
+    await rig.say();
+    const rest = await breakOffVoice(rig);
+    rig.askService = ask;
+    await rig.wait(hangMs);
+    assert.equal(rig.session.standingFault, null);
+    rig.provider.socket.receive(...rest);
+    rig.provider.silent = false;
+    await rig.say();
+    await rig.stop();
+    assert.deepEqual(rig.heardWhole, [1, 2, 3]);
+  });
 
 test('what a provider misses while it hangs in the middle of an answer is translated all the same', async () => {
   for (const road of [QWEN, VOLCENGINE]) {
@@ -291,7 +298,7 @@ test('a sentence whose voice never ends is repeated only once', async () => {
   provider.incident(provider.socket);
   await rig.speak();
   await rig.wait(60_000);
-  assert.deepEqual([provider.translationSockets.length, rig.session.standingFault], [2, 'voiceStopped']);
+  assert.deepEqual([provider.translationSockets.length, rig.session.standingFault], [2, null]);
   await rig.stop();
 });
 

@@ -68,11 +68,6 @@ export class HangWatch {
     return this.#parts.ctx.now() - this.#lastMessageAtMs;
   }
 
-  /** For how long in all it was open whether a silent provider may be given up. */
-  get undecidedMs(): number {
-    return this.#renewal.waitedMs;
-  }
-
   /** By its rhythm, what was sent last is music. */
   get hearsMusic(): boolean {
     return this.#rhythm.isMusic;

@@ -70,25 +70,23 @@ test('a separate voice that was lost with the whole line speaks every sentence w
   assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
 });
 
-test('a Qwen voice that never ends its sentence gives way to subtitles until the next connection, and that is told', async () => {
+test('a Qwen voice that cannot be played gives way to subtitles until the next connection, and that is told', async () => {
   const rig = await new SessionRig(QWEN).start();
-  const frames = qwenFrames({ sentence: 9, start: 0, end: 1 }, true);
-  // The first one only costs the provider its connection.
-  for (let sentence = 0; sentence < 2; sentence++) {
-    rig.provider.socket.receive(...frames.filter(({ type }) => type !== 'response.audio.done'));
-    await rig.wait(16_000);
-  }
+  const [graph] = rig.graphs;
+  graph!.refusesToStart = true;
+  await rig.say();
+  graph!.refusesToStart = false;
   await rig.say();
   assert.equal(rig.shown.session, '已安全降级为仅字幕');
-  assert.deepEqual(rig.spoken, [9]);
-  assert.match(rig.overlays.at(-1)?.translation ?? '', /Item 1/);
+  assert.deepEqual(rig.spoken, []);
+  assert.match(rig.overlays.at(-1)?.translation ?? '', /Item 2/);
   assert.equal(rig.session.standingFault, 'voiceStopped');
   rig.provider.socket.hangUp();
   await rig.wait(2000);
   assert.equal(rig.session.standingFault, null);
   await rig.say();
   await rig.stop();
-  assert.deepEqual(rig.spoken, [9, 2]);
+  assert.deepEqual(rig.spoken, [3]);
 });
 
 const refuse = () => Promise.reject(new Error('refused'));

@@ -10,7 +10,6 @@ import type {
   SentenceReference,
 } from '../../../audio/integrated/player-options.ts';
 import { providerDisplayName } from '../../../messages/provider-name.ts';
-import type { AudioUpload } from '../../connection/audio-upload.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
 import type { TranslationProgress } from '../../diagnostics/translation-progress.ts';
@@ -44,7 +43,6 @@ interface Neighbours {
   readonly output: AudioOutput;
   readonly progress: TranslationProgress;
   readonly subtitles: SubtitleOutput;
-  readonly upload: AudioUpload;
 }
 
 export class ProviderVoice {
@@ -97,7 +95,7 @@ export class ProviderVoice {
   }
 
   createPlayer(): void {
-    const { ctx, output, upload } = this.#parts;
+    const { ctx, output } = this.#parts;
     if (!ctx.usesProviderVoice || !output.stages) return;
     this.#player = new IntegratedSentencePlayer(this.#callbacks(), {
       ...providerVoicePolicy,
@@ -105,8 +103,7 @@ export class ProviderVoice {
       audioDestination: output.stages.playbackGain,
       subtitleOnlyQueuedAudioMs: ctx.settings.subtitleOnlyQueuedAudioMs,
       streamingAudio: ctx.provider === 'qwen',
-      // No voice is given up before its provider may be.
-      now: () => ctx.now() - upload.hangWatch.undecidedMs,
+      now: ctx.now,
       timers: ctx.timers,
     });
   }

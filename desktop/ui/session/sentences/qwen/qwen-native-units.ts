@@ -73,14 +73,15 @@ export class QwenNativeUnits {
       return providerVoice.recordDrop('closed-provider-audio-unit', 0, chunkCount);
     if (kind === 'audio_done') return this.#closeAudio(unitId);
     if (!audioBase64) return;
-    if (unitId !== this.#audioUnitId) this.#openAudio(unitId);
+    // The player ends a sentence whose voice has stopped for long. Whatever still comes of it opens it again.
+    if (unitId !== this.#audioUnitId || !providerVoice.receiving) this.#openAudio(unitId);
     providerVoice.acceptIntegratedAudio(audioBase64, unitId);
   }
 
   /** A sentence that the player refuses is open all the same: the player drops its packets and waits for its end. */
   #openAudio(unitId: string): void {
     const { ctx, link, providerVoice } = this.#parts;
-    if (this.#audioUnitId) this.#closeAudio(this.#audioUnitId);
+    if (this.#audioUnitId && this.#audioUnitId !== unitId) this.#closeAudio(this.#audioUnitId);
     this.#audioUnitId = unitId;
     const { text = '', source = '', final = false } = this.#texts.get(unitId) ?? {};
     providerVoice.player?.startSentence(
@@ -99,7 +100,8 @@ export class QwenNativeUnits {
     this.#closedAudioUnits.add(unitId);
     if (unitId === this.#audioUnitId) {
       this.#audioUnitId = '';
-      this.#parts.providerVoice.player?.finishSentence();
+      const { player, receiving } = this.#parts.providerVoice;
+      if (receiving) player?.finishSentence();
     }
     this.#onVoiceComplete(unitId);
   }

@@ -64,11 +64,30 @@ for (const refusal of [
     const { refused } = Object.assign(rig.provider, { refusal });
     for (let sentence = 1; sentence <= 6; sentence++) refused.add(sentence);
     await rig.say(6);
+    await rig.wait(8000);
     assert.equal(rig.session.standingFault, 'quotaSpent');
     refused.clear();
     await rig.wait(15_000);
     await rig.stop();
     assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6]);
+    assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceRefused));
+  });
+
+for (const error of [{ code: 'internal_error' }, tooMany])
+  test(`Qwen translates what it could not write down, with "${error.code}", and the connection goes on`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    rig.provider.lagMs = 700;
+    for (let said = 0; said < 5; said++) {
+      const item_id = `source-${await rig.speak()}`;
+      const failed = { type: 'conversation.item.input_audio_transcription.failed', item_id, error };
+      await rig.wait(400);
+      rig.provider.socket.receive(failed);
+      await rig.wait(1500);
+      rig.provider.socket.receive(failed);
+    }
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
+    assert.equal(rig.provider.translationSockets.length, 1);
     assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceRefused));
   });
 
@@ -235,6 +254,19 @@ test('a sentence that Qwen has contradicted is not shown after its connection ei
   await rig.wait(8000);
   await rig.stop();
   assert.equal(rig.overlays.findLast(({ active }) => active)?.translation, translationOf(1));
+});
+
+test('a sentence that never got a voice keeps its row when the connection is lost in a later one', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.withoutVoice = true;
+  await rig.say();
+  rig.provider.withoutVoice = false;
+  await rig.say();
+  await rig.speak();
+  rig.provider.socket.hangUp();
+  await rig.wait(5000);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3));
 });
 
 test('a voice that is cut off by a lost connection is heard again whole, in the same row', async () => {

@@ -108,6 +108,11 @@ export class SpeechTimeline {
     return this.#units.get(unitId)?.startMs ?? -1;
   }
 
+  /** Its audio will not be sent again. */
+  isSettled(unitId: string): boolean {
+    return this.#units.get(unitId)?.settled ?? false;
+  }
+
   begin(unitId: string, startMs: number): void {
     if (startMs < 0 || this.#units.has(unitId)) return;
     const previous = this.#lastUnit;

@@ -184,8 +184,10 @@ export class MessageRouter {
     if (isOneOf(kind, PROVIDER_RESPONSE_EVIDENCE_KINDS)) link.witness.observeResponse(link.generation, kind);
 
     if (kind === 'error') return this.#reportError(event);
-    if (kind === 'session_finished')
+    if (kind === 'session_finished') {
+      this.#stream.finish();
       return ctx.events.record('provider.session_finished', { eventCount: this.#eventCount });
+    }
     if (!isEmptyTranslationFinal(event)) return this.#stream.accept(event);
     ctx.events.record('provider.empty_translation_final_ignored', {
       rawType: event.rawType,
@@ -200,14 +202,20 @@ export class MessageRouter {
   }
 
   #reportError(event: NormalizedProviderEvent): void {
+    const { rawType, providerTraceId = null, providerUnitId } = event;
+    this.#parts.ctx.events.record('provider.error', { rawType, ...errorEventFields(event), providerTraceId });
+    if (providerUnitId) this.#stream.refuseUntranslated(providerUnitId, () => this.#recoverFrom(event));
+    else this.#recoverFrom(event);
+  }
+
+  #recoverFrom(event: NormalizedProviderEvent): void {
     const { ctx, link, onConnectionFault, upload } = this.#parts;
-    const { rawType, providerTraceId = null, errorMessage = '真实接口返回错误', accountRefusal } = event;
+    const { errorMessage = '真实接口返回错误', accountRefusal } = event;
     // Whatever was said, an unpaid account would have been refused.
     const unitId = accountRefusal ? undefined : this.#refusedUnitId(event);
     link.noteRejection(ownAccountRefusal(ctx.settings, accountRefusal));
-    const fields = errorEventFields(event);
-    ctx.events.record('provider.error', { rawType, ...fields, providerTraceId });
-    const code = fields.providerErrorCode === UNKNOWN_ERROR_CODE ? null : fields.providerErrorCode;
+    const { providerErrorCode } = errorEventFields(event);
+    const code = providerErrorCode === UNKNOWN_ERROR_CODE ? null : providerErrorCode;
     // An error that names a sentence leaves the connection as it was.
     if (unitId === '' || (unitId && upload.blameSentence(unitId))) return;
     if (!unitId && !accountRefusal) upload.noteEnd();

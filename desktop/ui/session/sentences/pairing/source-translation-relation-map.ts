@@ -50,6 +50,10 @@ export class SourceTranslationRelationMap {
     return this.#sourceByTranslation.get(translationUnitId) ?? '';
   }
 
+  hasTranslationOf(sourceUnitId: string): boolean {
+    return this.#sourceByTranslation.values().some((source) => source === sourceUnitId);
+  }
+
   hasConflictForTranslation(translationUnitId: string): boolean {
     return this.#conflicts.some(({ translation }) => translation === translationUnitId);
   }

@@ -22,6 +22,7 @@ import type { StreamNeighbours, StreamState } from '../stream-neighbours.ts';
 import { QwenClauseStreams } from './qwen-clause-streams.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
 import { QWEN_REMEMBERED_UNITS, QwenNativeUnits } from './qwen-native-units.ts';
+import { UntranscribedSpeech } from './untranscribed-speech.ts';
 
 const provider = 'qwen';
 const TRANSLATING = '正在翻译…';
@@ -35,6 +36,7 @@ export class QwenSentences {
   readonly #clauseStreams: QwenClauseStreams;
   readonly #relations = new SourceTranslationRelationMap(QWEN_REMEMBERED_UNITS);
   readonly #pairs = new SentenceFinalPairMatcher(MAX_REPEATED_SENTENCES);
+  readonly untranscribed: UntranscribedSpeech;
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
   /** The translation that was linked or has begun last. */
@@ -55,6 +57,7 @@ export class QwenSentences {
     this.#stream = stream;
     this.#repeats = repeats;
     this.#firstClause = firstClause;
+    this.untranscribed = new UntranscribedSpeech(parts, this.#relations);
     this.#native = new QwenNativeUnits(parts, (unitId) => this.#confirmWhenWhole(unitId));
     this.#clauseStreams = new QwenClauseStreams(parts, stream.clauses, firstClause);
   }
@@ -102,7 +105,9 @@ export class QwenSentences {
     for (const cueKey of cueKeys) gate.withdraw(cueKey);
     providerVoice.player?.withdrawUnfinished(unitIds);
     separateVoice.player?.withdrawUnfinished(cueKeys);
-    this.#repeats.expectAgain(unitIds.map((unitId) => ({ generation, unitId })));
+    // One that never got its voice may be long over. The next translation would take its row.
+    const repeated = unitIds.filter((unitId) => !speech.isSettled(this.#relations.sourceForTranslation(unitId)));
+    this.#repeats.expectAgain(repeated.map((unitId) => ({ generation, unitId })));
   }
 
   /** The whole road of a translation event without a separate voice. Returns false for one without id or text. */
@@ -308,6 +313,9 @@ export class QwenSentences {
     const { sourceProviderUnitId = '', translationProviderUnitId = '', rawType } = event;
     if (!this.#confirmed.has(translationProviderUnitId)) this.#newestUnitId = translationProviderUnitId;
     const related = this.#relations.link(event);
+    this.untranscribed.decideUntil(sourceProviderUnitId);
+    // The speech before this one was refused, and all since then will be sent again.
+    if (link.lost) return;
     const paired = this.#pairs.link(event);
     const conflict = related.conflict || paired.conflict;
     ctx.events.record('provider.source_translation_relation', {

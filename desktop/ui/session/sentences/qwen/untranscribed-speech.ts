@@ -1,0 +1,60 @@
+// Speech that Qwen could not write down. A model of its own does that, and the translation mostly comes all the same. Only
+// where none comes has the sentence been refused.
+import type { Timer } from '../../../../src/shared/timers.ts';
+import type { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
+import type { StreamNeighbours } from '../stream-neighbours.ts';
+
+const TRANSLATION_BEGINS_WITHIN_MS = 2000;
+
+type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link'>;
+
+export class UntranscribedSpeech {
+  readonly #parts: Neighbours;
+  readonly #relations: SourceTranslationRelationMap;
+  readonly #undecided = new Map<string, { readonly refuse: () => void; readonly timer: Timer }>();
+
+  constructor(parts: Neighbours, relations: SourceTranslationRelationMap) {
+    this.#parts = parts;
+    this.#relations = relations;
+  }
+
+  /** Calls `refuse` as soon as it is clear that no translation comes. */
+  add(unitId: string, refuse: () => void): void {
+    const { timers } = this.#parts.ctx;
+    timers.clearTimer(this.#undecided.get(unitId)?.timer);
+    const timer = timers.setTimer(() => this.#decide(unitId), TRANSLATION_BEGINS_WITHIN_MS);
+    this.#undecided.set(unitId, { refuse, timer });
+    if (this.#isTranslated(unitId)) this.#decide(unitId);
+  }
+
+  /** Qwen works in order, so a translation of what was said before this would have begun. */
+  decideUntil(sourceUnitId: string): void {
+    const { speech } = this.#parts.link.lifecycle;
+    const startMs = speech.startOf(sourceUnitId);
+    for (const unitId of [...this.#undecided.keys()]) if (speech.startOf(unitId) <= startMs) this.#decide(unitId);
+  }
+
+  /** No translation begins any more. */
+  decideAll(): void {
+    for (const unitId of [...this.#undecided.keys()]) this.#decide(unitId);
+  }
+
+  /** The speech needs no decision: what is still owed of it will be sent again. */
+  end(): void {
+    for (const { timer } of this.#undecided.values()) this.#parts.ctx.timers.clearTimer(timer);
+    this.#undecided.clear();
+  }
+
+  #isTranslated(unitId: string): boolean {
+    return this.#parts.link.lifecycle.speech.isSettled(unitId) || this.#relations.hasTranslationOf(unitId);
+  }
+
+  /** A refusal may end the connection, and with it all that is undecided. */
+  #decide(unitId: string): void {
+    const undecided = this.#undecided.get(unitId);
+    if (!undecided) return;
+    this.#parts.ctx.timers.clearTimer(undecided.timer);
+    this.#undecided.delete(unitId);
+    if (!this.#isTranslated(unitId)) undecided.refuse();
+  }
+}

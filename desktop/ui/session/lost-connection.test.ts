@@ -64,7 +64,7 @@ for (const refusal of [
     const { refused } = Object.assign(rig.provider, { refusal });
     for (let sentence = 1; sentence <= 6; sentence++) refused.add(sentence);
     await rig.say(6);
-    await rig.wait(8000);
+    await rig.wait(30_000);
     assert.equal(rig.session.standingFault, 'quotaSpent');
     refused.clear();
     await rig.wait(15_000);
@@ -73,10 +73,14 @@ for (const refusal of [
     assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceRefused));
   });
 
-for (const error of [{ code: 'internal_error' }, tooMany])
-  test(`Qwen translates what it could not write down, with "${error.code}", and the connection goes on`, async () => {
+for (const [lagMs, error] of [
+  [700, { code: 'internal_error' }],
+  [700, tooMany],
+  [6000, tooMany],
+] as const)
+  test(`Qwen translates what it could not write down, with "${error.code}" and within ${lagMs} ms, and the connection goes on`, async () => {
     const rig = await new SessionRig(QWEN).start();
-    rig.provider.lagMs = 700;
+    rig.provider.lagMs = lagMs;
     for (let said = 0; said < 5; said++) {
       const item_id = `source-${await rig.speak()}`;
       const failed = { type: 'conversation.item.input_audio_transcription.failed', item_id, error };
@@ -85,6 +89,7 @@ for (const error of [{ code: 'internal_error' }, tooMany])
       await rig.wait(1500);
       rig.provider.socket.receive(failed);
     }
+    await rig.wait(5 * lagMs);
     await rig.stop();
     assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
     assert.equal(rig.provider.translationSockets.length, 1);

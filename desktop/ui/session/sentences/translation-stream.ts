@@ -67,19 +67,18 @@ export class TranslationStream implements StreamState {
 
   /** Releases what waits for another event, and cancels its timers. */
   end(): void {
-    if (this.#sentences instanceof VolcengineSentences) this.#sentences.end();
-    else this.#sentences.untranscribed.end();
+    this.#sentences.end();
     this.clauses.end();
   }
 
   /** The provider translates nothing more. */
   finish(): void {
-    if (this.#sentences instanceof QwenSentences) this.#sentences.untranscribed.decideAll();
+    if (this.#sentences instanceof QwenSentences) this.#sentences.finish();
   }
 
   /** For an error that names the speech. Calls `refuse` unless that is translated all the same. */
   refuseUntranslated(sourceUnitId: string, refuse: () => void): void {
-    if (this.#sentences instanceof QwenSentences) this.#sentences.untranscribed.add(sourceUnitId, refuse);
+    if (this.#sentences instanceof QwenSentences) this.#sentences.refuseUntranslated(sourceUnitId, refuse);
     else refuse();
   }
 

@@ -36,7 +36,7 @@ export class QwenSentences {
   readonly #clauseStreams: QwenClauseStreams;
   readonly #relations = new SourceTranslationRelationMap(QWEN_REMEMBERED_UNITS);
   readonly #pairs = new SentenceFinalPairMatcher(MAX_REPEATED_SENTENCES);
-  readonly untranscribed: UntranscribedSpeech;
+  readonly #untranscribed: UntranscribedSpeech;
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
   /** The translation that was linked or has begun last. */
@@ -57,7 +57,7 @@ export class QwenSentences {
     this.#stream = stream;
     this.#repeats = repeats;
     this.#firstClause = firstClause;
-    this.untranscribed = new UntranscribedSpeech(parts, this.#relations);
+    this.#untranscribed = new UntranscribedSpeech(parts, this.#relations);
     this.#native = new QwenNativeUnits(parts, (unitId) => this.#confirmWhenWhole(unitId));
     this.#clauseStreams = new QwenClauseStreams(parts, stream.clauses, firstClause);
   }
@@ -91,6 +91,22 @@ export class QwenSentences {
     if (this.#confirmed.get(translationUnitId)) return '';
     const { owedUnitIds } = this.#parts.link.lifecycle.speech;
     return this.#relations.sourceForTranslation(translationUnitId) || (owedUnitIds[0] ?? '');
+  }
+
+  /** For speech that Qwen could not write down. Calls `refuse` unless that is translated all the same. */
+  refuseUntranslated(sourceUnitId: string, refuse: () => void): void {
+    // It has a place among the others, also if Qwen has not said where it lies.
+    this.#parts.link.lifecycle.speech.recognise(sourceUnitId, this.#silenceMs);
+    this.#untranscribed.add(sourceUnitId, refuse);
+  }
+
+  /** Qwen translates nothing more. */
+  finish(): void {
+    this.#untranscribed.decideAll();
+  }
+
+  end(): void {
+    this.#untranscribed.end();
   }
 
   /** Ends the voice of every sentence that is not whole yet: it comes again with the next connection. */
@@ -262,6 +278,7 @@ export class QwenSentences {
   }
 
   #noteBegun(unitId: string): void {
+    this.#untranscribed.noteTranslating();
     if (this.#confirmed.has(unitId)) return;
     this.#confirmed.set(unitId, false);
     this.#newestUnitId = unitId;
@@ -313,7 +330,7 @@ export class QwenSentences {
     const { sourceProviderUnitId = '', translationProviderUnitId = '', rawType } = event;
     if (!this.#confirmed.has(translationProviderUnitId)) this.#newestUnitId = translationProviderUnitId;
     const related = this.#relations.link(event);
-    this.untranscribed.decideUntil(sourceProviderUnitId);
+    this.#untranscribed.decideUntil(sourceProviderUnitId);
     // The speech before this one was refused, and all since then will be sent again.
     if (link.lost) return;
     const paired = this.#pairs.link(event);

@@ -4,14 +4,15 @@ import type { Timer } from '../../../../src/shared/timers.ts';
 import type { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
 import type { StreamNeighbours } from '../stream-neighbours.ts';
 
-const TRANSLATION_BEGINS_WITHIN_MS = 2000;
+/** For how long a busy provider may translate nothing before it begins with the speech. */
+const TRANSLATION_BEGINS_WITHIN_MS = 8000;
 
 type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link'>;
 
 export class UntranscribedSpeech {
   readonly #parts: Neighbours;
   readonly #relations: SourceTranslationRelationMap;
-  readonly #undecided = new Map<string, { readonly refuse: () => void; readonly timer: Timer }>();
+  readonly #undecided = new Map<string, { readonly refuse: () => void; timer: Timer }>();
 
   constructor(parts: Neighbours, relations: SourceTranslationRelationMap) {
     this.#parts = parts;
@@ -20,11 +21,16 @@ export class UntranscribedSpeech {
 
   /** Calls `refuse` as soon as it is clear that no translation comes. */
   add(unitId: string, refuse: () => void): void {
-    const { timers } = this.#parts.ctx;
-    timers.clearTimer(this.#undecided.get(unitId)?.timer);
-    const timer = timers.setTimer(() => this.#decide(unitId), TRANSLATION_BEGINS_WITHIN_MS);
-    this.#undecided.set(unitId, { refuse, timer });
+    if (!this.#undecided.has(unitId)) this.#undecided.set(unitId, { refuse, timer: this.#startTimer(unitId) });
     if (this.#isTranslated(unitId)) this.#decide(unitId);
+  }
+
+  /** After an outage Qwen may write down, or refuse, many sentences while it still translates and speaks the first. */
+  noteTranslating(): void {
+    for (const [unitId, undecided] of this.#undecided) {
+      this.#parts.ctx.timers.clearTimer(undecided.timer);
+      undecided.timer = this.#startTimer(unitId);
+    }
   }
 
   /** Qwen works in order, so a translation of what was said before this would have begun. */
@@ -43,6 +49,10 @@ export class UntranscribedSpeech {
   end(): void {
     for (const { timer } of this.#undecided.values()) this.#parts.ctx.timers.clearTimer(timer);
     this.#undecided.clear();
+  }
+
+  #startTimer(unitId: string): Timer {
+    return this.#parts.ctx.timers.setTimer(() => this.#decide(unitId), TRANSLATION_BEGINS_WITHIN_MS);
   }
 
   #isTranslated(unitId: string): boolean {

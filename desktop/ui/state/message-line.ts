@@ -15,8 +15,11 @@ export interface MessageLine {
   showWorkbenchMessage(text: string, tone?: MessageTone): void;
   /** Also writes the membership panel's own line. */
   showMemberMessage(text: string, tone?: MessageTone): void;
-  /** For the moment when a cause may have been mended: what was complained of is no longer true. */
-  withdrawFailure(): void;
+  /**
+   * For the moment when a cause may have been mended: what was complained of is no longer true. With an ending, only a
+   * failure whose text ends so.
+   */
+  withdrawFailure(ending?: string): void;
   /** Shows the error's message, or else the failure text, as an error. It fits `attachListeners`. */
   readonly showFailure: ReportFailure;
 }
@@ -65,8 +68,9 @@ export function createMessageLine(
       writeMessage(elements.memberMessage, text, tone);
       showWorkbenchMessage(text, tone);
     },
-    withdrawFailure() {
-      if (readMessage(elements.message).tone === 'error') fade();
+    withdrawFailure(ending = '') {
+      const { text, tone } = readMessage(elements.message);
+      if (tone === 'error' && text.endsWith(ending)) fade();
     },
     showFailure(error, failureText = '') {
       showWorkbenchMessage(readStringField(error, 'message') || failureText, 'error');

@@ -1,4 +1,5 @@
 // Puts together everything about the member: the hub, signing in, the account area, compliance and the payment section.
+import { SUPPORT_REPORT_HINT } from '../../messages/known-messages.ts';
 import type { AccountPorts, MemberPanels } from '../account-panel-types.ts';
 import { createCompliancePanels } from '../compliance/create-compliance-panels.ts';
 import { createMoneyScreens } from '../payment/money-screens.ts';
@@ -29,6 +30,8 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     loadMissingProfile: () => selfService.loadMissingProfile(),
     reconnected() {
       state.live.currentSession?.noteNetworkReturned();
+      // That of a reconnect, which would stand on the live screen for hours. Any other may tell of a fault that lasts.
+      messages.withdrawFailure(SUPPORT_REPORT_HINT);
       loadMissingCatalog();
     },
     sessionEnded: () => money.sessionEnded(),

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
 import type { PlatformConnectionView } from '../../../src/shared/membership/membership-platform-types.ts';
 import { WALLET_REMINDERS } from '../../messages/known-messages.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { RunningSession } from '../../state/records/running-session.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import { accountChange, agreements, memberPageTests, PHONE, refuse } from '../testing/member-page-tests.ts';
@@ -76,6 +77,23 @@ test('a failed reconnect keeps its hint, and a late one does not bring the accou
   await page.waitForSelector('#member-login-button:enabled');
   await shows('#member-message', '账号已在另一台设备登录');
   assert.equal(await page.isVisible('#member-recovery-actions'), false);
+});
+
+test('the complaint of a failed reconnect leaves the live screen once the service answers, another fault stays', async (t) => {
+  const unreachable = { ...signedIn(), serverReachable: false };
+  const answers = { refreshMembership: refuse(ERROR_MESSAGES.MEMBERSHIP_UNREACHABLE) };
+  const { page, window, announce, shows } = await openMemberPage(t, answers, unreachable);
+  await page.click('#member-reconnect-button');
+  await shows('#runtime-message.error', '请检查网络后重试。');
+  await announce('heartbeat', unreachable);
+  await shows('#runtime-message.error', '请检查网络后重试。');
+  await announce('heartbeat', signedIn());
+  await page.waitForSelector('#runtime-message.normal', { state: 'attached' });
+
+  await announce('heartbeat', unreachable);
+  await window.evaluate(({ messages }, text) => messages.showWorkbenchMessage(text, 'error'), LIVE_NOTICES.serviceAway);
+  await announce('heartbeat', signedIn());
+  await shows('#runtime-message.error', LIVE_NOTICES.serviceAway);
 });
 
 test('the alert about a wrong clock stays until the service answers, and comes back with the cause', async (t) => {

@@ -31,5 +31,5 @@ export function mountMemberPage(host: HostBridge) {
     account.applyMembershipState(snapshot);
   }
 
-  return { account, state, calls, callsOf, startWith };
+  return { account, state, messages, calls, callsOf, startWith };
 }

@@ -1,5 +1,4 @@
 // Opens and closes the session's microphone, and passes on the chunks of the current opening only.
-import type { Timer } from '../../../src/shared/timers.ts';
 import { releaseStream, type MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
@@ -16,6 +15,7 @@ import type { EchoGuard } from './echo-guard.ts';
 import type { InputAnalysis } from './input-analysis.ts';
 import { appliedProcessing } from './input-reports.ts';
 import type { InputStopLifecycle } from './input-stop-lifecycle.ts';
+import { PageDelay } from './page-delay.ts';
 
 interface Neighbours {
   readonly ctx: SessionContext;
@@ -32,12 +32,6 @@ const TRACK_LOSSES = [
   ['ended', 'microphone.track_ended'],
   ['mute', 'microphone.track_muted'],
 ] as const;
-
-/** Late sound comes all at once, and the last of it is on time again. */
-const DELAY_REMEMBERED_MS = 10_000;
-/** The browser keeps half a minute of sound for a busy page. What is older has slept with the computer. */
-const LONGEST_DELAY_MS = 60_000;
-const PAGE_CHECK_MS = 1000;
 
 type Microphone = OpenedMicrophone<InputStream>;
 
@@ -60,16 +54,14 @@ export class MicrophoneInput {
   #mayLeaveEcho: boolean;
   readonly #watch: StandstillWatch;
   #soundsHeard = 0;
-  /** Those of the last seconds without a longer one after them, so the first is the longest. */
-  #delays: readonly { readonly ms: number; readonly atMs: number }[] = [];
-  #pageChecks: Timer | null = null;
-  #pageCheckedAtMs = 0;
+  readonly #pageDelay: PageDelay;
   readonly #late = { lateInputCallbacksAfterStop: 0, lateInputChunksAfterStop: 0 };
 
   constructor(parts: Neighbours) {
     const { ctx, ending, input } = parts;
     this.#parts = parts;
     this.#mayLeaveEcho = isBareCable(ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel());
+    this.#pageDelay = new PageDelay(ctx);
     this.#watch = new StandstillWatch({
       timers: ctx.timers,
       progress: () => this.#soundsHeard,
@@ -83,15 +75,9 @@ export class MicrophoneInput {
     return this.#watch.standsStill;
   }
 
-  /** The longest that sound, or a timer, had to wait for this page in the last seconds: long only on a busy computer. */
+  /** How long what comes for this page has had to wait of late: long only on a busy computer. */
   get delayMs(): number {
-    return Math.max(this.#delays[0]?.ms ?? 0, this.#pageLateMs);
-  }
-
-  /** A page that is too busy may still hear the microphone in time, and a provider's answers many seconds late. */
-  get #pageLateMs(): number {
-    const lateMs = this.#parts.ctx.now() - this.#pageCheckedAtMs - PAGE_CHECK_MS;
-    return this.#pageChecks && lateMs > 0 && lateMs < LONGEST_DELAY_MS ? lateMs : 0;
+    return this.#pageDelay.longestMs;
   }
 
   get lateInput() {
@@ -211,36 +197,19 @@ export class MicrophoneInput {
       track.addEventListener(trackEvent, onLoss, { once: true });
     }
     const onChunks = (chunks: Int16Array[], ageMs: number): void => {
-      if (ageMs < LONGEST_DELAY_MS) this.#noteDelay(ageMs);
+      this.#pageDelay.note(ageMs);
       this.#passOn(chunks, ctx.now() - ageMs, generation);
     };
     this.#branch = new CaptureBranch(stream, capture, output.stages, onChunks, this.#branch);
     input.noteOpened();
     this.#watch.start();
-    this.#watchPage();
+    this.#pageDelay.start();
     this.#reportStarted(track, this.#branch, output.stages, { ...processing, captureConstraintProfile });
-  }
-
-  #watchPage(): void {
-    const { now, timers } = this.#parts.ctx;
-    this.#pageCheckedAtMs = now();
-    this.#pageChecks ??= timers.setRepeatingTimer(() => {
-      this.#noteDelay(this.#pageLateMs);
-      this.#pageCheckedAtMs = now();
-    }, PAGE_CHECK_MS);
   }
 
   #stopChecks(): void {
     this.#watch.stop();
-    this.#parts.ctx.timers.clearTimer(this.#pageChecks);
-    this.#pageChecks = null;
-  }
-
-  /** Only the next one ends those that are over: while the page stands still, it is as busy as before. */
-  #noteDelay(ms: number): void {
-    const atMs = this.#parts.ctx.now();
-    const longer = this.#delays.filter((delay) => delay.ms > ms && atMs - delay.atMs < DELAY_REMEMBERED_MS);
-    this.#delays = [...longer, { ms, atMs }];
+    this.#pageDelay.stop();
   }
 
   #onStandstill(): void {

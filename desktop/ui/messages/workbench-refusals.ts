@@ -19,6 +19,8 @@ export const WRONG_WORKSPACE_ID =
 
 export const CONNECTION_WITHOUT_KEY = '“翻译服务”里新填的接口还没有密钥。请在那里填好密钥再保存，或点“取消”放弃修改。';
 
+export const CONNECTION_NOT_SAVED = '服务信息尚未保存，请先保存或取消修改。';
+
 /** Shown as they are written. */
 export const WORKBENCH_REFUSALS = [
   '首次配置或更换服务区域时，请重新填写独立文本 API Key',
@@ -48,6 +50,7 @@ export const WORKBENCH_REFUSALS = [
   CHAT_NOT_AGREED,
   WRONG_WORKSPACE_ID,
   CONNECTION_WITHOUT_KEY,
+  CONNECTION_NOT_SAVED,
   '已取消保存：自定义接口尚未授权',
   '该固定答案与当前弹幕类别不一致，已拒绝带入，避免答非所问。',
 ];

@@ -11,6 +11,7 @@ import { on } from '../../dom/listeners.ts';
 import { askConfirmation } from '../../dom/questions.ts';
 import { setValue } from '../../dom/update.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
+import { CONNECTION_NOT_SAVED } from '../../messages/workbench-refusals.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
 import type { ConnectionEditor } from './connection-editor.ts';
@@ -85,7 +86,7 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
 
   /** Saves the editor's connection, and its key when one was typed. */
   async function saveProviderSecrets(): Promise<void> {
-    if (service.connectionSaveBusy) throw new Error('服务信息尚未保存，请先保存或取消修改。');
+    if (service.connectionSaveBusy) throw new Error(CONNECTION_NOT_SAVED);
     const draft = editor.connectionDraftFromEditor();
     const credentials = editor.typedCredentials();
     service.setConnectionSaveBusy(true);
@@ -152,8 +153,7 @@ export function createConnections(ports: Ports, { readers, editor, panel, redraw
     return panel.whileSwitching(async () => {
       // The inputs hold one provider at a time, and a seller with a key for each would fill in both before he saves.
       if (!editor.holdsTypedText()) await fillSetup(provider ?? readers.ownKeyProvider());
-      else if (provider && provider !== editor.editorProtocolProvider())
-        throw new Error('服务信息尚未保存，请先保存或取消修改。');
+      else if (provider && provider !== editor.editorProtocolProvider()) throw new Error(CONNECTION_NOT_SAVED);
       writeMessage(elements.serviceSetupStatus, '');
       panel.renderConnectionModePanels();
       workbench.showSettingsSection('service');

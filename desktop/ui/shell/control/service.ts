@@ -1,6 +1,7 @@
 // Who translates: the platform or the seller's own keys, and which of the saved connections.
 import { PROVIDERS } from '../../../src/shared/providers/provider-types.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
+import { CONNECTION_NOT_SAVED } from '../../messages/workbench-refusals.ts';
 import type { PageContext } from '../../state/records/account-record.ts';
 import { SERVICE_NOT_SAVED } from '../snapshot/checks.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
@@ -16,7 +17,7 @@ export function serviceControl({ state, account, reader, getSnapshot }: ControlP
 
   /** For settings from before there were connections, with one key for each provider. */
   async function selectProvider(id: string, context: PageContext): Promise<void> {
-    if (account.hasUnsavedConnectionEdits()) throw new Error('服务信息尚未保存，请先保存或取消修改。');
+    if (account.hasUnsavedConnectionEdits()) throw new Error(CONNECTION_NOT_SAVED);
     const provider = PROVIDERS.find((known) => id === `legacy:${known}`);
     if (!provider) throw new Error('请选择可用的翻译服务。');
     await account.switchProvider(provider, context);

@@ -105,6 +105,23 @@ test('a flood is dropped and counted, and the room stays; the next second is hea
   assert.equal(service.snapshot().connectionState, 'connected');
 });
 
+test('what the relay repeats after a reconnect takes no place from a comment that was missed', async (t) => {
+  const { service, relay, clock, details, reach, connect } = await chatRig(t);
+  const sayUpTo = (last: number) => {
+    for (let said = 1; said <= last; said++) relay.say(`comment ${said}`, 'ann', `id-${said}`);
+  };
+  await connect();
+  sayUpTo(50);
+  await until(() => details('chat').length === 50);
+  relay.dropAll();
+  await reach('reconnecting');
+  clock.tick(1000);
+  await reach('connected');
+  sayUpTo(60);
+  await until(() => service.snapshot().receivedCount + service.snapshot().droppedCount === 110);
+  assert.equal(details('chat').length, 60);
+});
+
 test('empty frames without end leave the host free, and a frame of any size keeps the line', async (t) => {
   const { service, relay, clock, logged, connect } = await chatRig(t);
   await connect();

@@ -35,7 +35,8 @@ export interface RoomConnectionOptions {
   readonly onRoomEntered: (roomId: string) => void;
   readonly onLineLost: () => void;
   readonly onKeyRefused: (error: string) => void;
-  readonly onComment: (comment: VodIveziChatEvent) => void;
+  /** Returns whether the comment is new. */
+  readonly onComment: (comment: VodIveziChatEvent) => boolean;
   readonly onDropped: () => void;
 }
 
@@ -186,7 +187,9 @@ export class RoomConnection {
         return this.#waitForLive();
       case 'chat':
         if (!line.roomId) return this.#reject(line, 'room-unconfirmed');
-        return line.floodGuard.admitsEvent() ? this.#ports.onComment(frame.comment) : this.#drop(line);
+        if (!line.floodGuard.admitsEvent()) return this.#drop(line);
+        if (!this.#ports.onComment(frame.comment)) line.floodGuard.noteRepeat();
+        return;
       case 'rejection':
         return this.#reject(line, frame.reason);
     }

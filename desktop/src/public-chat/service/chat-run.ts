@@ -50,9 +50,7 @@ export function createChatRun(context: RunContext, settings: PublicChatSettings)
     onLineLost: () => void (connected = false),
     onKeyRefused: (text) => keys.noteRefused('relay', text),
     onDropped: () => void figures.count('droppedCount'),
-    onComment(comment) {
-      if (scope) receiveComment(scope, comment);
-    },
+    onComment: (comment) => scope !== null && receiveComment(scope, comment),
   });
 
   return Object.freeze({

@@ -128,7 +128,8 @@ function queueIncomingTranslation(
   });
 }
 
-export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): void {
+/** Returns false for a comment that came before, or that is the echo of a reply. */
+export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): boolean {
   const { ports, figures, emit } = scope;
   const { text } = comment;
   const receivedAt = ports.now();
@@ -138,7 +139,10 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
 
   const viewerKey = viewerKeyOf(comment);
   const identified = { ...comment, id: localIdOf(comment, viewerKey) };
-  if (scope.room.hasSeen(identified.id) || scope.echoes.has(identified.id)) return emit('status', {});
+  if (scope.room.hasSeen(identified.id) || scope.echoes.has(identified.id)) {
+    emit('status', {});
+    return false;
+  }
   const detectedLanguage = detectPublicChatLanguage(text, ports.getTargetLanguage());
   const ofSeller = isOfSeller(comment, ports.getSettings().channel);
   const decision = scope.policy.evaluate(identified, {
@@ -147,7 +151,10 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
   });
   const outcome = decision.action === 'reply' ? 'matched' : decision.reason;
   if (outcome === 'own-reply') scope.echoes.add(identified.id);
-  if (outcome === 'duplicate' || outcome === 'own-reply') return emit('status', {});
+  if (outcome === 'duplicate' || outcome === 'own-reply') {
+    emit('status', {});
+    return false;
+  }
   if (isOneOf(outcome, ['global-cooldown', 'viewer-cooldown', 'minute-limit'])) figures.count('throttledCount');
   if (outcome === 'matched') figures.count('matchedCount');
 
@@ -157,4 +164,5 @@ export function receiveComment(scope: RoomScope, comment: VodIveziChatEvent): vo
   const about = { ...describe(message), text, ofSeller, categoryId, categoryLabel };
   emit('chat', { ...about, outcome, translationState: 'translating' });
   queueIncomingTranslation(scope, message, decision);
+  return true;
 }

@@ -1,6 +1,6 @@
 // One window of the Electron platform, locked to the page that the host loads into it.
 import { pathToFileURL } from 'node:url';
-import { BrowserWindow } from 'electron';
+import { BrowserWindow, Menu } from 'electron';
 import type { Rectangle } from '../../shared/geometry.ts';
 import { heldBack, Listeners } from '../listeners.ts';
 import type { PageWindow, WindowEvents, WindowOptions } from '../platform.ts';
@@ -69,6 +69,7 @@ export class ElectronWindow implements PageWindow {
     if (options.alwaysOnTop) this.native.on('minimize', () => this.native.showInactive());
     ElectronWindow.#byPage.set(this.native.webContents, this);
     this.#lockPage();
+    this.#offerEditMenu();
     this.#forwardEvents();
   }
 
@@ -165,6 +166,22 @@ export class ElectronWindow implements PageWindow {
     page.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
     // Chromium may spell a file address differently from Node ("%7E" and "~"); senders are compared with its spelling.
     page.on('did-navigate', (_event, address) => (this.address = address));
+  }
+
+  /** Electron has none, and many sellers paste a key or copy a sentence only by a right click. */
+  #offerEditMenu() {
+    const page = this.native.webContents;
+    page.on('context-menu', (_event, { isEditable, selectionText, editFlags, x, y }) => {
+      if (!isEditable && !selectionText.trim()) return;
+      const change: Electron.MenuItemConstructorOptions[] = [
+        { label: '剪切', enabled: editFlags.canCut, click: () => page.cut() },
+        { label: '复制', enabled: editFlags.canCopy, click: () => page.copy() },
+        { label: '粘贴', enabled: editFlags.canPaste, click: () => page.paste() },
+        { label: '全选', enabled: editFlags.canSelectAll, click: () => page.selectAll() },
+      ];
+      // The menu key opens it at the caret, wherever the mouse is.
+      Menu.buildFromTemplate(isEditable ? change : change.slice(1, 2)).popup({ window: this.native, x, y });
+    });
   }
 
   #forwardEvents() {

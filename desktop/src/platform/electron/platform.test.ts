@@ -20,6 +20,21 @@ const native = BrowserWindow.latest;
 
 test('there is no menu, whose shortcuts would reload or close a live page', () => assert.equal(Menu.current, null));
 
+test('a right click pastes into a field, copies selected text, and does nothing elsewhere', (t) => {
+  const page = Object.assign(native.webContents, { copy: t.mock.fn(), paste: t.mock.fn() });
+  const editFlags = { canCut: false, canCopy: true, canPaste: true, canSelectAll: true };
+  function rightClick(place: { isEditable: boolean; selectionText: string }): string[] {
+    Menu.opened = [];
+    page.emit('context-menu', {}, { ...place, editFlags, x: 1, y: 1 });
+    for (const item of Menu.opened) if (/复制|粘贴/.test(item.label)) item.click();
+    return Menu.opened.flatMap(({ label, enabled }) => (enabled ? label : []));
+  }
+  assert.deepEqual(rightClick({ isEditable: false, selectionText: '' }), []);
+  assert.deepEqual(rightClick({ isEditable: true, selectionText: '' }), ['复制', '粘贴', '全选']);
+  assert.deepEqual(rightClick({ isEditable: false, selectionText: '译文' }), ['复制']);
+  assert.deepEqual([page.copy.mock.callCount(), page.paste.mock.callCount()], [2, 1]);
+});
+
 test("an uncaught exception has a listener, which keeps Electron's error box away, and ends nothing", (t) => {
   t.mock.method(console, 'error', () => {});
   const quits = app.quits;

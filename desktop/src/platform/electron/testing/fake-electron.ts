@@ -15,9 +15,17 @@ export const app = Object.assign(new EventEmitter(), {
   },
 });
 
+interface MenuItem {
+  readonly label: string;
+  readonly enabled: boolean;
+  click(): void;
+}
+
 export const Menu = {
   current: 'default' as unknown,
+  opened: [] as readonly MenuItem[],
   setApplicationMenu: (menu: unknown) => void (Menu.current = menu),
+  buildFromTemplate: (items: readonly MenuItem[]) => ({ popup: () => void (Menu.opened = items) }),
 };
 
 class FakeSession extends EventEmitter {

@@ -420,6 +420,20 @@ test('after an opening song as loud as speech, a provider that is only slow is n
   await rig.stop();
 });
 
+test('a busy provider that says nothing before the end of a long sentence is taken for one that hangs only once', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    Object.assign(rig.provider, { lagMs: 5000, finishMs: 5000 });
+    for (let sentence = 1; sentence <= 4; sentence++) {
+      await rig.speak(25_000);
+      await rig.wait(8000);
+    }
+    await rig.stop();
+    assert.equal(rig.recorded('provider.upstream_stalled').length, 1);
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4));
+  }
+});
+
 for (const [road, settings, provider] of [
   ['Qwen', QWEN, {}],
   ['Qwen without the ends of sentences', QWEN, { reportsEnds: false, pauseMs: 800 }],

@@ -14,6 +14,8 @@ import type { ProviderLink } from './provider-link.ts';
 
 /** A provider that has not answered the finish by then hangs. */
 const FINISH_ANSWER_MS = 3000;
+/** Or it is only busy, and each new connection would be given up as well: so after the first, they get this long. */
+const BUSY_FINISH_ANSWER_MS = 8000;
 /** By so much, the provider's times for the edges of a sentence may be wrong. */
 const SENTENCE_EDGE_MS = 1000;
 /** A provider's sentence may have gone on for so long after the end that it reports. */
@@ -56,6 +58,7 @@ export class HangWatch {
   #connection = newConnection();
   #lastMessageAtMs = -Infinity;
   #decision: Promise<void> | null = null;
+  #finishAnswerMs = FINISH_ANSWER_MS;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -144,7 +147,9 @@ export class HangWatch {
   /** Gives up a provider that has left the question unanswered. */
   checkSignOfLife(): void {
     const { askedAtMs } = this.#connection;
-    if (askedAtMs !== null && this.#parts.ctx.now() - askedAtMs >= FINISH_ANSWER_MS) this.#reconnect();
+    if (askedAtMs === null || this.#parts.ctx.now() - askedAtMs < this.#finishAnswerMs) return;
+    this.#finishAnswerMs = BUSY_FINISH_ANSWER_MS;
+    this.#reconnect();
   }
 
   /** The provider is silent. All that it has not answered is sent again on a new connection. */

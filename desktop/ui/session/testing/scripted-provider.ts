@@ -169,7 +169,7 @@ class TranslationSocket extends FarSocket {
     if (this.spoilt) return this.spoilt();
     this.#endUtterance();
     const recognised = this.#recognition.take(this.provider.clock.now(), 0);
-    this.#translate(recognised, 10, () => this.receive({ type: 'session.finished' }));
+    this.#translate(recognised, this.provider.finishMs, () => this.receive({ type: 'session.finished' }));
   }
 
   #hear(chunk: Int16Array): void {
@@ -269,6 +269,8 @@ export class ScriptedProvider {
   reportsEnds = true;
   /** How long the translation of each sentence takes. */
   lagMs = 0;
+  /** How long it takes to end a session in which all is translated. */
+  finishMs = 10;
   /** The time between two frames of an answer; 0 sends them all at once. */
   frameGapMs = 0;
   /** A sentence's source comes this long after its translation; at 0 ahead of it. */

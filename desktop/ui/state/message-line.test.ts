@@ -53,6 +53,27 @@ test('a passing notice loses its tone after a while, and a lasting one that foll
   assert.equal(await toneLongAfter(gap, LIVE_NOTICES.retriesExhausted), 'error');
 });
 
+test('a note on the session takes the place of a notice only once the seller could read it', async (t) => {
+  const { page, ui } = await openPage(t);
+  await page.clock.install();
+  const line = await ui.evaluateHandle((state) => state.createMessageLine(state.createUiElements()));
+  const note = '收音环境已恢复稳定。';
+
+  for (const [notice, isReplaced] of [
+    [LIVE_NOTICES.sentenceRefused, false],
+    [LIVE_NOTICES.outputBack, false],
+    [LIVE_NOTICES.pauseFailed, true],
+  ] as const) {
+    await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), notice);
+    await line.evaluate((messages, told) => messages.showProgress(told), note);
+    assert.equal(await page.textContent('#runtime-message'), isReplaced ? note : notice);
+  }
+  await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), LIVE_NOTICES.outputBack);
+  await page.clock.runFor(21_000);
+  await line.evaluate((messages, told) => messages.showProgress(told), note);
+  assert.equal(await page.textContent('#runtime-message'), note);
+});
+
 test('the registry names each element that is missing or has the wrong tag', async (t) => {
   const { ui } = await openPage(t);
   const creation = ui.evaluate(({ createUiElements }) => {

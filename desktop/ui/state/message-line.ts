@@ -2,7 +2,7 @@
 import { LatestLifetime, runAfter } from '../dom/lifetime.ts';
 import type { ReportFailure } from '../dom/listeners.ts';
 import { setHidden, setText } from '../dom/update.ts';
-import { isPassingNotice } from '../messages/live-notices.ts';
+import { isPassingNotice, LIVE_NOTICES } from '../messages/live-notices.ts';
 import { readStringField, userMessage } from '../messages/user-message.ts';
 import type { UiElements } from './elements/ui-elements.ts';
 import { readPageMark } from './page-marks.ts';
@@ -13,6 +13,8 @@ export type MessageTone = (typeof TONES)[number];
 
 export interface MessageLine {
   showWorkbenchMessage(text: string, tone?: MessageTone): void;
+  /** A note on how a session goes. The shell does not show it, so it leaves what the seller has yet to read. */
+  showProgress(text: string): void;
   /** Also writes the membership panel's own line. */
   showMemberMessage(text: string, tone?: MessageTone): void;
   /**
@@ -64,6 +66,13 @@ export function createMessageLine(
 
   return {
     showWorkbenchMessage,
+    showProgress(text) {
+      const shown = readMessage(elements.message);
+      const isUrgent = shown.tone === 'error' || shown.tone === 'warning';
+      // The voice tells itself when it is back.
+      const waits = isPassingNotice(shown.text) || shown.text === LIVE_NOTICES.voiceReconnecting;
+      if (!isUrgent || !waits) showWorkbenchMessage(text);
+    },
     showMemberMessage(text, tone) {
       writeMessage(elements.memberMessage, text, tone);
       showWorkbenchMessage(text, tone);

@@ -68,7 +68,7 @@ export function createMembershipHub(ports: HubPorts) {
       writeMessage(elements.hostedStatus, recovery);
       // Most connections are replaced without a gap. The seller hears only of the first, and of those that were lost.
       const isLost = state.live.currentSession?.translationRecoveryState.reconnecting === true;
-      if (event.code === 'DIRECT_READY' || isLost) messages.showWorkbenchMessage(recovery);
+      if (event.code === 'DIRECT_READY' || isLost) messages.showProgress(recovery);
     } else if (stopReason) requestStop(stopReason);
     else if (event.state !== 'ACTIVE' && event.code !== 'HOSTED_STOPPED') requestStop('hosted_connection_stopped');
   }

@@ -86,7 +86,7 @@ export interface LiveControlPorts extends Pick<SessionPorts, 'media' | 'timers' 
   readonly host: ControlHost;
   readonly elements: Pick<UiElements, 'microphone' | 'output' | 'hostedVoice'>;
   readonly state: RendererState;
-  readonly messages: Pick<MessageLine, 'showWorkbenchMessage'>;
+  readonly messages: Pick<MessageLine, 'showWorkbenchMessage' | 'showProgress'>;
   readonly account: AccountForControl;
   readonly workbench: WorkbenchForControl;
   readonly panels: PanelsForControl;

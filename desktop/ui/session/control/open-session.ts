@@ -35,7 +35,10 @@ function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>):
     selectedMicrophoneLabel: () => elements.microphone.selectedOptions[0]?.textContent.trim() ?? '',
     selectedOutputLabel: () => selectedOutputLabel(elements),
 
-    showWorkbenchMessage: messages.showWorkbenchMessage,
+    showWorkbenchMessage(text, tone) {
+      if (tone === 'normal') messages.showProgress(text);
+      else messages.showWorkbenchMessage(text, tone);
+    },
     setRuntimeState: workbench.setRuntimeState,
     showSessionStatus: workbench.showSessionStatus,
     showServiceStatus: workbench.showServiceStatus,

@@ -153,7 +153,7 @@ export class ControlRig extends SessionRig {
       elements: { microphone: select, output, hostedVoice: select },
       host: this.#part({ ...host, ...this.#controlHost() }),
       media: this.#part(media),
-      messages: window,
+      messages: { ...window, showProgress: (text) => window.showWorkbenchMessage(text, 'normal') },
       account: this.#part({
         selectedHostedRoute: () => ROUTE,
         resolvedApiConnections: () => this.plan.apiConnectionPlan,

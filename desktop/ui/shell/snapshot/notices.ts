@@ -1,6 +1,6 @@
 // What the banners say. A fault that lasts is read from the state, because the next message would wipe it off the line.
 import type { AlertId } from '../../messages/alerts.ts';
-import { LIVE_NOTICES, VOICE_BEHIND } from '../../messages/live-notices.ts';
+import { isPassingNotice, LIVE_NOTICES, VOICE_BEHIND } from '../../messages/live-notices.ts';
 import { userMessageOrEmpty } from '../../messages/user-message.ts';
 import { STANDING_FAULTS, type StandingFault } from '../../state/records/running-session.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
@@ -59,12 +59,17 @@ export function readStandingWarning(state: RendererState, subtitlesShown: boolea
   );
 }
 
+/** On a full disk, the notice on the record stands all evening, and these would never be read behind it. */
+function precedesRecord({ live, lastSession }: RendererState, text: string): boolean {
+  const startFailed = !live.liveRunning && !lastSession.hasEnded;
+  return startFailed || isPassingNotice(text);
+}
+
 export function readNotice(state: RendererState, reader: WorkbenchReader): string {
-  return (
-    state.lastSession.historySaveNotice ||
-    withoutPaidDemand(lineNotice(reader.message()), state.account) ||
-    missingOutput(state, reader)
-  );
+  const news = withoutPaidDemand(lineNotice(reader.message()), state.account);
+  const record = state.lastSession.historySaveNotice;
+  const [first, second] = precedesRecord(state, news) ? [news, record] : [record, news];
+  return first || second || missingOutput(state, reader);
 }
 
 /** The host remembers a rebuilt memory from one run to the next, and refuses a voice until it is confirmed. */

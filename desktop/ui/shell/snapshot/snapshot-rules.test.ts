@@ -2,12 +2,17 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ApiConnectionView, ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { SESSION_STOP_MESSAGES } from '../../messages/session-stop.ts';
+import type { LiveMemoryContext } from '../../state/records/live-record.ts';
+import { createRendererState } from '../../state/renderer-state.ts';
 import { describeBalance, withoutPaidDemand } from './balance.ts';
 import { describeCaptions, describeComments } from './captions.ts';
 import { describeChecks, type CheckFacts } from './checks.ts';
+import { readNotice } from './notices.ts';
 import { describeOutput } from './output.ts';
 import { describeServiceChoices, type ServiceChoiceFacts } from './service-choices.ts';
+import type { WorkbenchReader } from './workbench-reader.ts';
 
 const ALL_WELL: CheckFacts = {
   microphoneCount: 1,
@@ -181,4 +186,21 @@ test('own keys that nobody has entered are not called configured, and the way ba
     describeServiceChoices({ ...OWN_KEYS, connections: [], credentials }).hint;
   assert.match(hint(OWN_KEYS.credentials), /^使用已配置的自备接口/);
   assert.match(hint({}), /改回“平台服务”/);
+});
+
+test('on a full disk, the seller still reads why a start has failed and which sentence was lost', () => {
+  const state = createRendererState();
+  const { live, lastSession } = state;
+  const line = { text: '', tone: 'error' } as const;
+  const notice = (text: string) =>
+    readNotice(state, { message: () => ({ ...line, text }), outputs: () => [] } as unknown as WorkbenchReader);
+  const onRecord = '本场翻译记录未能完整保存，请检查本机存储空间。';
+
+  live.beginStart();
+  lastSession.setHistorySaveNotice(onRecord);
+  assert.equal(notice(''), onRecord);
+  assert.equal(notice(LIVE_NOTICES.keyRefusedAtStart), LIVE_NOTICES.keyRefusedAtStart);
+  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  assert.equal(notice(LIVE_NOTICES.sentenceRefused), LIVE_NOTICES.sentenceRefused);
+  assert.equal(notice(LIVE_NOTICES.diagnosticsNotSaved), onRecord);
 });

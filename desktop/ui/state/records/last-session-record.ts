@@ -40,6 +40,11 @@ export class LastSessionRecord {
     return this.sessionAccountId !== null && this.sessionAccountId === this.#account.signedInAccountId;
   }
 
+  /** False while the last one runs, and also when its start has failed. */
+  get hasEnded(): boolean {
+    return this.lastSessionRecord !== NO_SESSION;
+  }
+
   begin(): void {
     this.sessionAccountId = this.#account.signedInAccountId;
     this.lastSessionRecord = NO_SESSION;

@@ -29,8 +29,10 @@ const PUMP_INTERVAL_MS = 50;
 const DROP_REPORT_INTERVAL_MS = 5000;
 /** A long sentence and its translation take less. */
 const LATE_TRANSLATION_MS = 20_000;
-/** The same for what was said before the connection began: most of it was whole by then. */
+/** The same after an outage: most of what waits was whole long before its turn comes. */
 const LATE_AFTER_OUTAGE_MS = 8000;
+/** When a translation has come whole and the next sentence was begun so lately, the audience has caught up. */
+const JUST_BEGUN_MS = 5000;
 /** A busy provider answers a few seconds late, over any line. What it hears so late has waited in a slow one. */
 const SLOW_LINE_MS = 10_000;
 /** After an outage a provider may still be busy with what was said in it. */
@@ -61,6 +63,8 @@ const chunkCounts = (counters: PcmIngressCounters) => ({
 const newConnection = () => ({
   /** Some speech has been brought to its end. */
   translated: false,
+  /** What was said before it began has kept the audience waiting ever since, even if only for what came behind that. */
+  isBehind: false,
   /** How far the provider has come, and how late that was on a slow line; 0 on any other. */
   heard: { untilMs: 0, lateMs: 0 },
 });
@@ -125,7 +129,7 @@ export class AudioUpload {
 
   /** Something was said so long ago that its translation is late. */
   get isLate(): boolean {
-    const lateFromMs = this.catchesUp ? LATE_AFTER_OUTAGE_MS : LATE_TRANSLATION_MS;
+    const lateFromMs = this.#connection.isBehind ? LATE_AFTER_OUTAGE_MS : LATE_TRANSLATION_MS;
     return this.#ingress.audioBuffer.oldestVoiceAgeMs >= lateFromMs;
   }
 
@@ -207,8 +211,8 @@ export class AudioUpload {
 
   activate(generation: number): void {
     this.hangWatch.noteConnected();
-    this.#connection = newConnection();
     this.#ingress.audioBuffer.activate(generation);
+    this.#connection = { ...newConnection(), isBehind: this.#ingress.audioBuffer.oldestVoiceAgeMs > 0 };
   }
 
   /** The provider has come to this place in the audio. */
@@ -226,6 +230,7 @@ export class AudioUpload {
     this.#connection.translated = true;
     this.#missesSpeech = !link.lifecycle.speech.detected;
     this.#ingress.audioBuffer.acknowledge(link.generation, untilMs);
+    this.#connection.isBehind &&= this.catchesUp || this.#ingress.audioBuffer.oldestVoiceAgeMs >= JUST_BEGUN_MS;
   }
 
   /** For an error that names a sentence. Returns true when that speech was given up. */

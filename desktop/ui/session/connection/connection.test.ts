@@ -333,6 +333,25 @@ test('nobody has caught up after a short outage while what was said in it is sti
   await rig.stop();
 });
 
+test('nobody has caught up after an outage while what is said since then waits behind it', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.lagMs = 1900;
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.say(7);
+  rig.provider.down.translation = false;
+  rig.session.noteNetworkReturned();
+  // Each sentence takes 2.1 seconds, so the backlog shrinks slowly.
+  for (let said = 8; said <= 23; said++) {
+    await rig.say();
+    const waiting = said - rig.spoken.length;
+    if (waiting >= 4) assert.equal(rig.session.audienceQueuedMs, null, `${waiting} sentences wait`);
+  }
+  await rig.wait(30_000);
+  assert.deepEqual([rig.spoken.length, rig.session.audienceQueuedMs], [23, 0]);
+  await rig.stop();
+});
+
 test('nobody has caught up after an outage while what was said in it waits for a separate voice', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.separateVoiceMs = 2500;

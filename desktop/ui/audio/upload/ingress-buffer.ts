@@ -15,6 +15,9 @@ const PAUSE_MARGIN_MS = 200;
 const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
+/** Some of its syllables are as loud as those of any other sentence. */
+const BEGINNING_MS = 3000;
+const LOUD_CHUNKS = 3;
 
 export interface OutgoingChunk {
   readonly pcm: Int16Array;
@@ -193,6 +196,14 @@ export class IngressAudioBuffer {
   /** Whether there is something long before `untilMs` that may have been said. */
   holdsUnheard(untilMs: number): boolean {
     return this.#levels.missedIn(this.#heardBefore(untilMs)).length > 0;
+  }
+
+  /** Whether what begins there is about as loud as the seller. */
+  isSellerAt(sentAtMs: number): boolean {
+    const beginning = this.#unconfirmed.entries.filter(
+      (entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS,
+    );
+    return beginning.filter((entry) => this.#levels.isHalfAsLoudAsVoice(entry)).length >= LOUD_CHUNKS;
   }
 
   /**

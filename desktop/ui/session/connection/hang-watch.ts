@@ -6,11 +6,13 @@ import {
   UPSTREAM_STALL_TIMEOUT_MS,
 } from '../../audio/upload/response-stall-detector.ts';
 import { SpeechRhythm } from '../../audio/upload/speech-rhythm.ts';
+import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { ConnectionRenewal } from './connection-renewal.ts';
 import type { OnConnectionFault } from './fault-notices.ts';
 import type { ProviderLink } from './provider-link.ts';
+import { UntranslatedSpeech } from './untranslated-speech.ts';
 
 /** A provider that has not answered the finish by then hangs. */
 const FINISH_ANSWER_MS = 3000;
@@ -51,6 +53,7 @@ export class HangWatch {
   readonly #parts: Neighbours;
   readonly #stall = new ResponseStallDetector();
   readonly #rhythm = new SpeechRhythm();
+  readonly #untranslated: UntranslatedSpeech;
   readonly #renewal: ConnectionRenewal;
   /** What is known of the present connection. */
   #connection = newConnection();
@@ -61,6 +64,7 @@ export class HangWatch {
     this.#parts = parts;
     const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
     this.#renewal = new ConnectionRenewal({ ...parts, isWorthless });
+    this.#untranslated = new UntranslatedSpeech(parts.ctx.settings, (event) => this.#isSeller(event));
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -83,6 +87,11 @@ export class HangWatch {
     return this.awaitsSignOfLife && this.#stall.isSpeaking;
   }
 
+  /** One connection after another has translated nothing, although the provider writes down what is said. */
+  get translatesNothing(): boolean {
+    return this.#untranslated.lasts;
+  }
+
   /**
    * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
    * count: a confirmation would let go of that speech.
@@ -93,6 +102,7 @@ export class HangWatch {
 
   noteConnected(): void {
     this.#stall.connected(this.#parts.ctx.now());
+    this.#untranslated.noteConnected();
     this.#connection = newConnection();
   }
 
@@ -119,7 +129,12 @@ export class HangWatch {
     if (startMs > link.lifecycle.speech.transmittedMs) return;
     if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered(startMs);
     if (this.#stall.notices(startMs, ctx.now()) || !this.#renewal.isPossible) return this.#learnRoom(startMs);
-    this.#decision = this.#renewal.whenGranted(() => onSpeechLeftOut(startMs)).finally(() => (this.#decision = null));
+    this.#decide(() => onSpeechLeftOut(startMs));
+  }
+
+  noteSentence(event: NormalizedProviderEvent): void {
+    const { ctx, onSpeechLeftOut } = this.#parts;
+    if (!this.#untranslated.take(event, ctx.now()) && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut(0));
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
@@ -167,6 +182,24 @@ export class HangWatch {
     this.#forgetSilence();
   }
 
+  #decide(giveUp: () => void): void {
+    this.#decision = this.#renewal.whenGranted(giveUp).finally(() => (this.#decision = null));
+  }
+
+  /** Until a sentence was translated, nobody knows how loud the seller is. */
+  #isSeller({ providerUnitId = '', startTimeMs }: NormalizedProviderEvent): boolean {
+    const { audioBuffer, link } = this.#parts;
+    if (!audioBuffer.knowsVoice) return !this.hearsMusic;
+    return audioBuffer.isSellerAt(startTimeMs ?? link.lifecycle.speech.startOf(providerUnitId));
+  }
+
+  #giveUpUntranslating(): void {
+    this.#decide(() => {
+      this.#untranslated.noteGivenUp();
+      this.#parts.onSpeechLeftOut(0);
+    });
+  }
+
   #checkStall(): void {
     const { ctx, ending } = this.#parts;
     const mayHang = () =>
@@ -175,7 +208,12 @@ export class HangWatch {
       this.checkSignOfLife();
     } else if (ending.begun) {
       if (this.#stall.stalled(ctx.now())) this.giveUpConnection();
-    } else if (this.#renewal.isPossible && !this.#renewal.serviceIsInTrouble && mayHang()) {
+    } else if (!this.#renewal.isPossible || this.#renewal.serviceIsInTrouble) {
+      return;
+    } else if (this.#untranslated.isOverdue(ctx.now())) {
+      // Asked whether it hangs, it would say no.
+      if (!this.#decision) this.#giveUpUntranslating();
+    } else if (mayHang()) {
       void this.#renewal.whenGranted(() => {
         if (this.awaitsSignOfLife || ending.begun || !mayHang()) return;
         // The seller may be silent, and a song is playing.

@@ -668,8 +668,26 @@ for (const [road, createRig] of [
     rig.provider.onlyWrites = false;
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 97 }, (_, index) => index + 1)));
-    assert.deepEqual(rig.spoken, Array.from({ length: 97 }, (_, index) => index + 1));
+    assert.deepEqual(
+      rig.spoken,
+      Array.from({ length: 97 }, (_, index) => index + 1),
+    );
   });
+
+test('a song that Qwen writes down and does not translate ends no connection, neither before the first sentence nor in a pause', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.background = MUSIC;
+  for (let line = 1; line <= 60; line++) {
+    const { socket } = rig.provider;
+    const lyrics = { sentence: line, start: socket.heardMs, end: socket.heardMs + 3000 };
+    await rig.wait(3000);
+    const [started, stopped, written] = qwenFrames(lyrics, false);
+    socket.receive(...[started!, stopped!, written!].map((frame) => ({ ...frame, item_id: `lyrics-${line}` })));
+    if (line === 30) await rig.say();
+  }
+  assert.equal(rig.provider.translationSockets.length, 1);
+  await rig.stop();
+});
 
 test('what was said while a provider hung is translated before what it goes on with', async () => {
   const platform = platformTextRig();

@@ -15,9 +15,9 @@ const PAUSE_MARGIN_MS = 200;
 const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
-/** Some of its syllables are as loud as those of any other sentence. */
 const BEGINNING_MS = 3000;
-const LOUD_CHUNKS = 3;
+/** No cough lasts so long. */
+const SPEECH_CHUNKS = 6;
 
 export interface OutgoingChunk {
   readonly pcm: Int16Array;
@@ -198,12 +198,13 @@ export class IngressAudioBuffer {
     return this.#levels.missedIn(this.#heardBefore(untilMs)).length > 0;
   }
 
-  /** Whether what begins there is about as loud as the seller. */
+  /** Whether the seller probably said what begins there. A song in the room is quieter. */
   isSellerAt(sentAtMs: number): boolean {
     const beginning = this.#unconfirmed.entries.filter(
       (entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS,
     );
-    return beginning.filter((entry) => this.#levels.isHalfAsLoudAsVoice(entry)).length >= LOUD_CHUNKS;
+    const loud = beginning.filter((entry) => this.#levels.isHalfAsLoudAsVoice(entry));
+    return this.knowsVoice && loud.length >= SPEECH_CHUNKS;
   }
 
   /**

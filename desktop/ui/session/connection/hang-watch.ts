@@ -36,8 +36,11 @@ interface Neighbours {
   readonly ending: SessionEnding;
   readonly link: ProviderLink;
   readonly onConnectionFault: OnConnectionFault;
-  /** The provider does not hang any more, but it has left out what was said before it came to `reachedMs` in the audio. */
-  readonly onSpeechLeftOut: (reachedMs: number) => void;
+  /**
+   * The provider does not hang any more, but it has left out what was said before it came to `reachedMs` in the audio, or all
+   * that it has not translated.
+   */
+  readonly onSpeechLeftOut: (reachedMs?: number) => void;
 }
 
 const newConnection = () => ({
@@ -64,7 +67,7 @@ export class HangWatch {
     this.#parts = parts;
     const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
     this.#renewal = new ConnectionRenewal({ ...parts, isWorthless });
-    this.#untranslated = new UntranslatedSpeech(parts.ctx.settings, (event) => this.#isSeller(event));
+    this.#untranslated = new UntranslatedSpeech(parts.ctx.settings);
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -132,9 +135,13 @@ export class HangWatch {
     this.#decide(() => onSpeechLeftOut(startMs));
   }
 
-  noteSentence(event: NormalizedProviderEvent): void {
-    const { ctx, onSpeechLeftOut } = this.#parts;
-    if (!this.#untranslated.take(event, ctx.now()) && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut(0));
+  /** The connection may have to be given up for sentences that are written down, and not translated. */
+  noteText(event: NormalizedProviderEvent): void {
+    const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
+    const { kind, providerUnitId = '', startTimeMs = link.lifecycle.speech.startOf(providerUnitId) } = event;
+    // A provider may also write down the songs in the room.
+    if (kind === 'source_final' && !audioBuffer.isSellerAt(startTimeMs)) return;
+    if (!this.#untranslated.take(event, ctx.now()) && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut());
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
@@ -186,17 +193,10 @@ export class HangWatch {
     this.#decision = this.#renewal.whenGranted(giveUp).finally(() => (this.#decision = null));
   }
 
-  /** Until a sentence was translated, nobody knows how loud the seller is. */
-  #isSeller({ providerUnitId = '', startTimeMs }: NormalizedProviderEvent): boolean {
-    const { audioBuffer, link } = this.#parts;
-    if (!audioBuffer.knowsVoice) return !this.hearsMusic;
-    return audioBuffer.isSellerAt(startTimeMs ?? link.lifecycle.speech.startOf(providerUnitId));
-  }
-
   #giveUpUntranslating(): void {
     this.#decide(() => {
       this.#untranslated.noteGivenUp();
-      this.#parts.onSpeechLeftOut(0);
+      this.#parts.onSpeechLeftOut();
     });
   }
 

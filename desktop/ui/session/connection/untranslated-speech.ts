@@ -22,7 +22,6 @@ type SentenceId = string | number;
 
 export class UntranslatedSpeech {
   readonly #sentence: RegExp;
-  readonly #isSeller: (event: NormalizedProviderEvent) => boolean;
   /** When each sentence was written down since the last translation, in their order. */
   readonly #waiting = new Map<SentenceId, number>();
   /** The sentence that Qwen translates. */
@@ -30,10 +29,8 @@ export class UntranslatedSpeech {
   /** The connections in a row that were given up for it. */
   #givenUp = 0;
 
-  /** A provider may also write down the songs in the room. */
-  constructor({ sourceLanguage }: Settings, isSeller: (event: NormalizedProviderEvent) => boolean) {
+  constructor({ sourceLanguage }: Settings) {
     this.#sentence = SENTENCES[sourceLanguage];
-    this.#isSeller = isSeller;
   }
 
   /** Another connection has not helped either. */
@@ -62,16 +59,15 @@ export class UntranslatedSpeech {
    */
   take(event: NormalizedProviderEvent, nowMs: number): boolean {
     const { kind, providerUnitId, startTimeMs } = event;
-    if (kind === 'source_final' && this.#sentence.test(textOfEvent(event)) && this.#isSeller(event))
+    if (kind === 'source_final' && this.#sentence.test(textOfEvent(event)))
       this.#waiting.set(providerUnitId ?? startTimeMs ?? nowMs, nowMs);
     if (kind === 'source_translation_link') this.#linked = event.sourceProviderUnitId;
     const isFinal = kind === 'translation_final';
     // Volcengine's partial texts reach no audience.
     const hasText = textSideOf(event) === 'translation' && textOfEvent(event) !== '' && (isFinal || providerUnitId);
     if (!hasText && !isAudioEvent(event) && kind !== 'translation_cancelled') return true;
-    const translated = this.#linked ?? startTimeMs;
-    const [oldest = translated] = this.#waiting.keys();
-    const leavesOut = this.#givenUp > 0 && translated !== undefined && translated !== oldest;
+    const [oldest] = this.#waiting.keys();
+    const leavesOut = this.#givenUp > 0 && oldest !== undefined && oldest !== (this.#linked ?? startTimeMs);
     this.#waiting.clear();
     this.#givenUp = 0;
     return !leavesOut;

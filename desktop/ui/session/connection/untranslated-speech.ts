@@ -1,5 +1,6 @@
 // Notices a provider that goes on writing down what is said, and translates none of it.
 import type { Settings } from '../../../src/shared/host/settings.ts';
+import { LONGEST_TIMEOUT_MS } from '../../audio/upload/response-stall-detector.ts';
 import {
   isAudioEvent,
   textOfEvent,
@@ -9,8 +10,6 @@ import {
 
 /** A busy provider answers up to 20 seconds late. */
 const TIMEOUT_MS = 30_000;
-/** After that a reconnect would be too late for the oldest speech, which is kept for two minutes. */
-const LONGEST_TIMEOUT_MS = 96_000;
 /** What needs a translation: no "嗯", and no song in the language that the audience speaks. */
 const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
   zh: /(?:(?![嗯啊呃哦哈])\p{Script=Han}\P{Script=Han}*){4}/u,

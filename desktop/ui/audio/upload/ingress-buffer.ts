@@ -198,13 +198,13 @@ export class IngressAudioBuffer {
     return this.#levels.missedIn(this.#heardBefore(untilMs)).length > 0;
   }
 
-  /** Whether the seller probably said what begins there. A song in the room is quieter. */
+  /** Whether the seller may have said what begins there: a song in the room is quieter than what was translated so far. */
   isSellerAt(sentAtMs: number): boolean {
     const beginning = this.#unconfirmed.entries.filter(
       (entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS,
     );
     const loud = beginning.filter((entry) => this.#levels.isHalfAsLoudAsVoice(entry));
-    return this.knowsVoice && loud.length >= SPEECH_CHUNKS;
+    return loud.length >= SPEECH_CHUNKS;
   }
 
   /**

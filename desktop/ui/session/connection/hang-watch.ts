@@ -105,7 +105,7 @@ export class HangWatch {
 
   noteConnected(): void {
     this.#stall.connected(this.#parts.ctx.now());
-    this.#untranslated.noteConnected();
+    this.#untranslated.forget();
     this.#connection = newConnection();
   }
 
@@ -123,7 +123,9 @@ export class HangWatch {
     if (audioBuffer.knowsVoice || mayHideSpeech) return this.#stall.sent(chunk, nowMs);
     for (const heard of this.#rhythm.take(chunk)) this.#stall.sent(heard, nowMs);
     // What came between its breaks was no speech either.
-    if (this.#rhythm.isMusic) this.#stall.forgetSpeech();
+    if (!this.#rhythm.isMusic) return;
+    this.#stall.forgetSpeech();
+    this.#untranslated.forget();
   }
 
   /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */
@@ -141,7 +143,8 @@ export class HangWatch {
     const { kind, providerUnitId = '', startTimeMs = link.lifecycle.speech.startOf(providerUnitId) } = event;
     // A provider may also write down the songs in the room.
     if (kind === 'source_final' && !audioBuffer.isSellerAt(startTimeMs)) return;
-    if (!this.#untranslated.take(event, ctx.now()) && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut());
+    const leavesOut = !this.#untranslated.take(event, ctx.now());
+    if (leavesOut && audioBuffer.knowsVoice && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut());
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
@@ -201,7 +204,7 @@ export class HangWatch {
   }
 
   #checkStall(): void {
-    const { ctx, ending } = this.#parts;
+    const { audioBuffer, ctx, ending } = this.#parts;
     const mayHang = () =>
       this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS) || this.#stall.brokeOff(ctx.now(), FINISH_ANSWER_MS);
     if (this.awaitsSignOfLife) {
@@ -210,7 +213,7 @@ export class HangWatch {
       if (this.#stall.stalled(ctx.now())) this.giveUpConnection();
     } else if (!this.#renewal.isPossible || this.#renewal.serviceIsInTrouble) {
       return;
-    } else if (this.#untranslated.isOverdue(ctx.now())) {
+    } else if (this.#untranslated.isOverdue(ctx.now(), audioBuffer.knowsVoice)) {
       // Asked whether it hangs, it would say no.
       if (!this.#decision) this.#giveUpUntranslating();
     } else if (mayHang()) {

@@ -37,7 +37,8 @@ export class UntranslatedSpeech {
     return this.#givenUp > 1;
   }
 
-  noteConnected(): void {
+  /** On a new connection, all will be written down again. */
+  forget(): void {
     this.#waiting.clear();
     this.#linked = undefined;
   }
@@ -46,8 +47,12 @@ export class UntranslatedSpeech {
     this.#givenUp++;
   }
 
-  /** One sentence alone may have been left out for a reason. */
-  isOverdue(nowMs: number): boolean {
+  /**
+   * One sentence alone may have been left out for a reason. Before the first translation they may all be songs, which are worth
+   * one new connection and no more.
+   */
+  isOverdue(nowMs: number, knowsVoice: boolean): boolean {
+    if (!knowsVoice && this.#givenUp > 0) return false;
     const [, secondAtMs = Infinity] = this.#waiting.values();
     return nowMs - secondAtMs >= Math.min(TIMEOUT_MS * 2 ** this.#givenUp, LONGEST_TIMEOUT_MS);
   }

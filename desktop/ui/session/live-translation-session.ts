@@ -101,6 +101,7 @@ export class LiveTranslationSession implements RunningSession {
       providerVoice,
       recovery,
       separateVoice,
+      upload,
     } = this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
@@ -112,7 +113,8 @@ export class LiveTranslationSession implements RunningSession {
     if (recovery.paused && !link.everReady) return 'neverConnected';
     // Without a network there is nothing to change to, and the seller is told of that.
     const isServiceAway = recovery.isOutage && recovery.attempt > PASSING_FAILURES;
-    if (isServiceAway && ctx.window.facts().membershipReachable) return 'serviceAway';
+    if ((isServiceAway || upload.hangWatch.translatesNothing) && ctx.window.facts().membershipReachable)
+      return 'serviceAway';
     if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
     if (output.deviceLost) return 'outputLost';

@@ -657,6 +657,52 @@ test('a sentence of a seller who speaks rarely outlives a provider that hangs', 
   await rig.stop();
 });
 
+for (const [road, createRig] of [
+  ['Qwen', () => new SessionRig(QWEN)],
+  ['Volcengine', () => new SessionRig(VOLCENGINE)],
+  ['a platform session', platformTextRig],
+] as const)
+  test(`${road}: what a provider only writes down for minutes is translated afterwards, and the seller reads of it`, async () => {
+    const rig = await createRig().start();
+    await rig.say(2);
+    for (const sentences of [25, 50]) {
+      rig.provider.onlyWrites = true;
+      await rig.say(sentences);
+      assert.equal(rig.session.standingFault, sentences === 50 ? 'serviceAway' : null);
+      rig.provider.onlyWrites = false;
+      await rig.say(10);
+      assert.equal(rig.session.standingFault, null);
+    }
+    const connections = rig.provider.translationSockets.length;
+    // Nothing is amiss with a provider that leaves out one sentence in a pause.
+    rig.provider.onlyWrites = true;
+    await rig.say();
+    await rig.wait(120_000);
+    assert.equal(rig.provider.translationSockets.length, connections);
+    rig.provider.onlyWrites = false;
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 97 }, (_, index) => index + 1)));
+    assert.deepEqual(
+      rig.spoken,
+      Array.from({ length: 97 }, (_, index) => index + 1),
+    );
+  });
+
+test('a song that Qwen writes down and does not translate ends no connection, neither before the first sentence nor in a pause', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.background = MUSIC;
+  for (let line = 1; line <= 60; line++) {
+    const { socket } = rig.provider;
+    const lyrics = { sentence: line, start: socket.heardMs, end: socket.heardMs + 3000 };
+    await rig.wait(3000);
+    const [started, stopped, written] = qwenFrames(lyrics, false);
+    socket.receive(...[started!, stopped!, written!].map((frame) => ({ ...frame, item_id: `lyrics-${line}` })));
+    if (line === 30) await rig.say();
+  }
+  assert.equal(rig.provider.translationSockets.length, 1);
+  await rig.stop();
+});
+
 test('what was said while a provider hung is translated before what it goes on with', async () => {
   const platform = platformTextRig();
   platform.askService = () => new Promise((answer) => platform.clock.setTimer(() => answer(platform.service), 2000));

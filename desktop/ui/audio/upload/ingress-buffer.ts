@@ -15,6 +15,9 @@ const PAUSE_MARGIN_MS = 200;
 const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
+const BEGINNING_MS = 3000;
+/** No cough lasts so long. */
+const SPEECH_CHUNKS = 6;
 
 export interface OutgoingChunk {
   readonly pcm: Int16Array;
@@ -193,6 +196,13 @@ export class IngressAudioBuffer {
   /** Whether there is something long before `untilMs` that may have been said. */
   holdsUnheard(untilMs: number): boolean {
     return this.#levels.missedIn(this.#heardBefore(untilMs)).length > 0;
+  }
+
+  /** Whether the seller may have said what begins there: a song in the room is quieter than what was translated so far. */
+  isSellerAt(sentAtMs: number): boolean {
+    const isBeginning = (entry: Entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS;
+    const voice = this.#unconfirmed.entries.filter((entry) => isBeginning(entry) && this.#levels.isFullVoice(entry));
+    return voice.length >= SPEECH_CHUNKS;
   }
 
   /**

@@ -7,7 +7,7 @@ export const UPSTREAM_STALL_VOICED_MS = 10_000;
 export const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;
 const RARE_SPEECH_TIMEOUT_MS = 30_000;
 /** After that a reconnect would be too late for the oldest speech, which is kept for two minutes. */
-const LONGEST_TIMEOUT_MS = 96_000;
+export const LONGEST_TIMEOUT_MS = 96_000;
 /** A seller who pauses for longer is no longer talking. */
 const LONGEST_BREATH_MS = 3000;
 /** A cough is shorter. */

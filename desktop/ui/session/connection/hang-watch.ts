@@ -6,11 +6,13 @@ import {
   UPSTREAM_STALL_TIMEOUT_MS,
 } from '../../audio/upload/response-stall-detector.ts';
 import { SpeechRhythm } from '../../audio/upload/speech-rhythm.ts';
+import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { ConnectionRenewal } from './connection-renewal.ts';
 import type { OnConnectionFault } from './fault-notices.ts';
 import type { ProviderLink } from './provider-link.ts';
+import { UntranslatedSpeech } from './untranslated-speech.ts';
 
 /** A provider that has not answered the finish by then hangs. */
 const FINISH_ANSWER_MS = 3000;
@@ -36,8 +38,11 @@ interface Neighbours {
   readonly ending: SessionEnding;
   readonly link: ProviderLink;
   readonly onConnectionFault: OnConnectionFault;
-  /** The provider does not hang any more, but it has left out what was said before it came to `reachedMs` in the audio. */
-  readonly onSpeechLeftOut: (reachedMs: number) => void;
+  /**
+   * The provider does not hang any more, but it has left out what was said before it came to `reachedMs` in the audio, or all
+   * that it has not translated.
+   */
+  readonly onSpeechLeftOut: (reachedMs?: number) => void;
 }
 
 const newConnection = () => ({
@@ -53,6 +58,7 @@ export class HangWatch {
   readonly #parts: Neighbours;
   readonly #stall = new ResponseStallDetector();
   readonly #rhythm = new SpeechRhythm();
+  readonly #untranslated: UntranslatedSpeech;
   readonly #renewal: ConnectionRenewal;
   /** What is known of the present connection. */
   #connection = newConnection();
@@ -64,6 +70,7 @@ export class HangWatch {
     this.#parts = parts;
     const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
     this.#renewal = new ConnectionRenewal({ ...parts, isWorthless });
+    this.#untranslated = new UntranslatedSpeech(parts.ctx.settings);
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -86,6 +93,11 @@ export class HangWatch {
     return this.awaitsSignOfLife && this.#stall.isSpeaking;
   }
 
+  /** One connection after another has translated nothing, although the provider writes down what is said. */
+  get translatesNothing(): boolean {
+    return this.#untranslated.lasts;
+  }
+
   /**
    * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
    * count: a confirmation would let go of that speech.
@@ -96,6 +108,7 @@ export class HangWatch {
 
   noteConnected(): void {
     this.#stall.connected(this.#parts.ctx.now());
+    this.#untranslated.forget();
     this.#connection = newConnection();
   }
 
@@ -113,7 +126,9 @@ export class HangWatch {
     if (audioBuffer.knowsVoice || mayHideSpeech) return this.#stall.sent(chunk, nowMs);
     for (const heard of this.#rhythm.take(chunk)) this.#stall.sent(heard, nowMs);
     // What came between its breaks was no speech either.
-    if (this.#rhythm.isMusic) this.#stall.forgetSpeech();
+    if (!this.#rhythm.isMusic) return;
+    this.#stall.forgetSpeech();
+    this.#untranslated.forget();
   }
 
   /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */
@@ -122,7 +137,17 @@ export class HangWatch {
     if (startMs > link.lifecycle.speech.transmittedMs) return;
     if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered(startMs);
     if (this.#stall.notices(startMs, ctx.now()) || !this.#renewal.isPossible) return this.#learnRoom(startMs);
-    this.#decision = this.#renewal.whenGranted(() => onSpeechLeftOut(startMs)).finally(() => (this.#decision = null));
+    this.#decide(() => onSpeechLeftOut(startMs));
+  }
+
+  /** The connection may have to be given up for sentences that are written down, and not translated. */
+  noteText(event: NormalizedProviderEvent): void {
+    const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
+    const { kind, providerUnitId = '', startTimeMs = link.lifecycle.speech.startOf(providerUnitId) } = event;
+    // A provider may also write down the songs in the room.
+    if (kind === 'source_final' && !audioBuffer.isSellerAt(startTimeMs)) return;
+    const leavesOut = !this.#untranslated.take(event, ctx.now());
+    if (leavesOut && audioBuffer.knowsVoice && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut());
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
@@ -172,15 +197,31 @@ export class HangWatch {
     this.#forgetSilence();
   }
 
+  #decide(giveUp: () => void): void {
+    this.#decision = this.#renewal.whenGranted(giveUp).finally(() => (this.#decision = null));
+  }
+
+  #giveUpUntranslating(): void {
+    this.#decide(() => {
+      this.#untranslated.noteGivenUp();
+      this.#parts.onSpeechLeftOut();
+    });
+  }
+
   #checkStall(): void {
-    const { ctx, ending } = this.#parts;
+    const { audioBuffer, ctx, ending } = this.#parts;
     const mayHang = () =>
       this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS) || this.#stall.brokeOff(ctx.now(), FINISH_ANSWER_MS);
     if (this.awaitsSignOfLife) {
       this.checkSignOfLife();
     } else if (ending.begun) {
       if (this.#stall.stalled(ctx.now())) this.giveUpConnection();
-    } else if (this.#renewal.isPossible && !this.#renewal.serviceIsInTrouble && mayHang()) {
+    } else if (!this.#renewal.isPossible || this.#renewal.serviceIsInTrouble) {
+      return;
+    } else if (this.#untranslated.isOverdue(ctx.now(), audioBuffer.knowsVoice)) {
+      // Asked whether it hangs, it would say no.
+      if (!this.#decision) this.#giveUpUntranslating();
+    } else if (mayHang()) {
       void this.#renewal.whenGranted(() => {
         if (this.awaitsSignOfLife || ending.begun || !mayHang()) return;
         // The seller may be silent, and a song is playing.

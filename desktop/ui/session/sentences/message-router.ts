@@ -137,6 +137,7 @@ export class MessageRouter {
       const isRest = hangWatch.awaitsVoice && event.kind !== 'session_finished';
       if (hangWatch.awaitsSignOfLife && event.kind !== 'ignored' && !isRest) return upload.takeSignOfLife(reachedMs);
       if (reachedMs !== undefined) hangWatch.noteReached(reachedMs);
+      if (!hangWatch.decision) hangWatch.noteText(event);
     }
     if (hangWatch.decision) return void hangWatch.decision.then(() => this.#take(event, frame, generation));
     if (isOneOf(event.kind, ANSWERS)) hangWatch.noteAnswer(event.endTimeMs);

@@ -208,6 +208,7 @@ class TranslationSocket extends FarSocket {
         0,
         frames.findIndex(({ type }) => type !== 'input_audio_buffer.speech_stopped'),
       );
+    if (provider.onlyWrites) return this.receive(...frames.filter(isSourceFrame));
     const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
     this.#sendText(frames.filter((frame) => !sources.includes(frame)));
     if (sources.length > 0) this.#translate(0, provider.sourceLagMs, () => this.receive(...sources));
@@ -279,6 +280,8 @@ export class ScriptedProvider {
   voiceLagMs = 0;
   /** Qwen sends only the text. */
   withoutVoice = false;
+  /** It writes down what is said, and that is all. */
+  onlyWrites = false;
   /** How long the separate voice speaks for each cue. */
   separateVoiceMs = VOICE_MS;
   /** The separate voice connects, and answers every text with this error. */

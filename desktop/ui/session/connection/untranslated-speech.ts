@@ -1,0 +1,79 @@
+// Notices a provider that goes on writing down what is said, and translates none of it.
+import type { Settings } from '../../../src/shared/host/settings.ts';
+import { LONGEST_TIMEOUT_MS } from '../../audio/upload/response-stall-detector.ts';
+import {
+  isAudioEvent,
+  textOfEvent,
+  textSideOf,
+  type NormalizedProviderEvent,
+} from '../provider-events/provider-event.ts';
+
+/** A busy provider answers up to 20 seconds late. */
+const TIMEOUT_MS = 30_000;
+/** What needs a translation: no "嗯", and no song in the language that the audience speaks. */
+const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
+  zh: /(?:(?![嗯啊呃哦哈])\p{Script=Han}\P{Script=Han}*){4}/u,
+  en: /[a-z]+\W+[a-z]+\W+[a-z]+/i,
+};
+
+/** Volcengine names a sentence only by its time. */
+type SentenceId = string | number;
+
+export class UntranslatedSpeech {
+  readonly #sentence: RegExp;
+  /** When each sentence was written down since the last translation, in their order. */
+  readonly #waiting = new Map<SentenceId, number>();
+  /** The sentence that Qwen translates. */
+  #linked: string | undefined;
+  /** The connections in a row that were given up for it. */
+  #givenUp = 0;
+
+  constructor({ sourceLanguage }: Settings) {
+    this.#sentence = SENTENCES[sourceLanguage];
+  }
+
+  /** Another connection has not helped either. */
+  get lasts(): boolean {
+    return this.#givenUp > 1;
+  }
+
+  /** On a new connection, all will be written down again. */
+  forget(): void {
+    this.#waiting.clear();
+    this.#linked = undefined;
+  }
+
+  noteGivenUp(): void {
+    this.#givenUp++;
+  }
+
+  /**
+   * One sentence alone may have been left out for a reason. Before the first translation they may all be songs, which are worth
+   * one new connection and no more.
+   */
+  isOverdue(nowMs: number, knowsVoice: boolean): boolean {
+    if (!knowsVoice && this.#givenUp > 0) return false;
+    const [, secondAtMs = Infinity] = this.#waiting.values();
+    return nowMs - secondAtMs >= Math.min(TIMEOUT_MS * 2 ** this.#givenUp, LONGEST_TIMEOUT_MS);
+  }
+
+  /**
+   * Returns false when a provider that has translated nothing for long goes on with a later sentence: it will never translate
+   * those before it.
+   */
+  take(event: NormalizedProviderEvent, nowMs: number): boolean {
+    const { kind, providerUnitId, startTimeMs } = event;
+    if (kind === 'source_final' && this.#sentence.test(textOfEvent(event)))
+      this.#waiting.set(providerUnitId ?? startTimeMs ?? nowMs, nowMs);
+    if (kind === 'source_translation_link') this.#linked = event.sourceProviderUnitId;
+    const isFinal = kind === 'translation_final';
+    // Volcengine's partial texts reach no audience.
+    const hasText = textSideOf(event) === 'translation' && textOfEvent(event) !== '' && (isFinal || providerUnitId);
+    if (!hasText && !isAudioEvent(event) && kind !== 'translation_cancelled') return true;
+    const [oldest] = this.#waiting.keys();
+    const leavesOut = this.#givenUp > 0 && oldest !== undefined && oldest !== (this.#linked ?? startTimeMs);
+    this.#waiting.clear();
+    this.#givenUp = 0;
+    return !leavesOut;
+  }
+}

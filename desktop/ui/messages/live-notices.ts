@@ -14,7 +14,7 @@ export const LIVE_NOTICES = {
   noisy: `麦克风持续噪声偏高，${CHECK_THE_INPUT}`,
   retriesExhausted: '翻译连接有限重试已耗尽，平台直播继续；当前翻译已暂停，旧字幕和旧译音不会补发。',
   keyRefused: `${KEY_REFUSED}，现在没有翻译。请结束翻译后${USE_ANOTHER_SERVICE}`,
-  quotaSpent: `自备${UNPAID}，现在没有翻译。请充值后重新开始，或结束翻译后${USE_ANOTHER_SERVICE}`,
+  quotaSpent: `自备${UNPAID}，现在没有翻译。请结束翻译，给接口充值或联系客服，或在“设置”里改用平台服务。`,
   keyRefusedAtStart: `${KEY_REFUSED}，翻译没有开始。请${USE_ANOTHER_SERVICE}`,
   quotaSpentAtStart: `自备${UNPAID}，翻译没有开始。请先给接口充值，或${USE_ANOTHER_SERVICE}`,
   neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',

@@ -121,9 +121,9 @@ test('in the smallest window no notice covers a title, and a long translation le
     translation: 'A very long sentence. '.repeat(20),
   };
   await show(changed(LIVE, { notice: '两行的提示。'.repeat(10), alert: 'memory-rebuilt', captions: [caption] }));
-  async function assertTitleFree(): Promise<void> {
+  async function assertTitleFree(notice?: string): Promise<void> {
     const banners = await boxOf('.tf-notice');
-    assert.ok(banners.y + banners.height <= (await boxOf('h1')).y);
+    assert.ok(banners.y + banners.height <= (await boxOf('h1')).y, notice);
   }
   await assertTitleFree();
   assert.ok((await boxOf('.tf-caption-source')).y >= (await boxOf('.tf-captions')).y);
@@ -136,7 +136,12 @@ test('in the smallest window no notice covers a title, and a long translation le
     }
   }
 
-  await change({ standingWarning: LIVE_NOTICES.captureStopped });
+  for (const standingWarning of Object.values(LIVE_NOTICES)) {
+    await change({ alert: null, standingWarning });
+    await assertTitleFree(standingWarning);
+  }
+
+  await change({ alert: 'memory-rebuilt', standingWarning: LIVE_NOTICES.captureStopped });
   await button('暂停翻译').click();
   await takeCalls();
   assert.equal(await page.locator('.tf-notice > *').count(), 3);

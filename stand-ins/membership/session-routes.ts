@@ -41,7 +41,7 @@ const capabilities = {
       target_languages: languages.map(({ code }) => code),
       audio_target_languages: languages.filter(({ audioOutput }) => audioOutput).map(({ code }) => code),
       upstream_output_modes: ['audio', 'text'],
-      voice_clone: { supported: false, models: [] },
+      voice_clone: { supported: true, models: [QWEN38_MODEL] },
     },
     tts: { target_languages: [] },
   },

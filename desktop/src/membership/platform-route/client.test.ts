@@ -31,6 +31,12 @@ test('a platform that is closed or missing is unavailable', async (t) => {
   await assert.rejects(client.getHostedCatalog(), { code: 'HOSTED_UNAVAILABLE' });
 });
 
+test('no clone of the voice is offered, although the service has one: no session would use it', async (t) => {
+  const { client } = await signedInMember(t);
+  const { capabilities } = await client.getHostedCatalog();
+  assert.equal(capabilities.qwen.translation.voice_clone.supported, false);
+});
+
 test('while a session starts or runs, no other start and no refresh touches it', async (t) => {
   const { client, state, holdAnswer, takeEvents } = await signedInMember(t);
   const answer = holdAnswer(START);

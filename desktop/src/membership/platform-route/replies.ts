@@ -28,6 +28,10 @@ import type { DirectSession, UsageReport } from './contract.ts';
 
 const label = text(128);
 const labels = optional(list(label, 200), []);
+/**
+ * Whatever the service can do: our sessions always speak with a ready-made voice. The member must not be asked to give
+ * away the features of their own voice, and then hear nothing of it.
+ */
 const NO_VOICE_CLONE = { supported: false, models: [] };
 const servicePolicy = reply<ServicePolicy>({ mode: oneOf(SERVICE_MODES), revision: whole() });
 
@@ -54,7 +58,7 @@ const catalogFields = reply({
         target_languages: nullable(list(label, 200)),
         audio_target_languages: labels,
         upstream_output_modes: labels,
-        voice_clone: orElse(reply({ supported: flag, models: labels }), NO_VOICE_CLONE),
+        voice_clone: () => NO_VOICE_CLONE,
       }),
       tts: orElse(reply({ target_languages: labels }), { target_languages: [] }),
     }),

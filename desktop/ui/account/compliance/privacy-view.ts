@@ -24,7 +24,9 @@ export interface PrivacyPorts {
 }
 
 const CHAT_QUESTION = '停用直播公屏后，本机保存的公屏凭据会被删除，再次使用需要重新同意并填写。\n确定停用吗？';
-const AI_NOTICE = '译文和译音由人工智能生成，可能有误。字幕带有“AI生成”标识；支持的线路会在开场时用语音告知观众。';
+// Only a separate voice can be given a text to speak, and only one road has it.
+const AI_NOTICE =
+  '译文和译音由人工智能生成，可能有误。字幕带有“AI生成”标识。开场语音提示只在使用自备的豆包接口时播放；使用其他服务时，请你自行告知观众。';
 
 /** `signal` ends when the view is disposed or its account has gone. */
 export function buildPrivacyView(ports: PrivacyPorts, initial: ConsentState, signal: AbortSignal): HTMLElement {

@@ -688,6 +688,18 @@ for (const [road, createRig] of [
     assert.deepEqual(rig.spoken, sentences);
   });
 
+test('a stop has another connection translate what the last one only wrote down, or says that it is missing', async () => {
+  for (const recovers of [true, false]) {
+    const rig = await new SessionRig(QWEN).start();
+    rig.provider.onlyWrites = true;
+    await rig.say(10);
+    rig.provider.onlyWrites = !recovers;
+    await rig.stop();
+    assert.equal(rig.spoken.length, recovers ? 10 : 0);
+    assert.equal(rig.session.leftSpeech, !recovers);
+  }
+});
+
 test('a song that Qwen writes down and does not translate ends no connection, neither before the first sentence nor in a pause', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.background = MUSIC;

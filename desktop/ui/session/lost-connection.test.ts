@@ -664,7 +664,9 @@ for (const [road, createRig] of [
 ] as const)
   test(`${road}: what a provider only writes down for minutes is translated afterwards, and the seller reads of it`, async () => {
     const rig = await createRig().start();
-    await rig.say(2);
+    // "三，二，一，上链接！" is louder than what follows it.
+    await playSong(rig, 600, [speechOf(0).map((sample) => 1.8 * sample)]);
+    await rig.wait(1500);
     for (const sentences of [25, 50]) {
       rig.provider.onlyWrites = true;
       await rig.say(sentences);
@@ -681,12 +683,22 @@ for (const [road, createRig] of [
     assert.equal(rig.provider.translationSockets.length, connections);
     rig.provider.onlyWrites = false;
     await rig.stop();
-    assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 97 }, (_, index) => index + 1)));
-    assert.deepEqual(
-      rig.spoken,
-      Array.from({ length: 97 }, (_, index) => index + 1),
-    );
+    const sentences = [...Array(96).keys()];
+    assert.deepEqual([...rig.rows.values()], rowsOf(...sentences));
+    assert.deepEqual(rig.spoken, sentences);
   });
+
+test('a stop has another connection translate what the last one only wrote down, or says that it is missing', async () => {
+  for (const recovers of [true, false]) {
+    const rig = await new SessionRig(QWEN).start();
+    rig.provider.onlyWrites = true;
+    await rig.say(10);
+    rig.provider.onlyWrites = !recovers;
+    await rig.stop();
+    assert.equal(rig.spoken.length, recovers ? 10 : 0);
+    assert.equal(rig.session.leftSpeech, !recovers);
+  }
+});
 
 test('a song that Qwen writes down and does not translate ends no connection, neither before the first sentence nor in a pause', async () => {
   const rig = await new SessionRig(QWEN).start();

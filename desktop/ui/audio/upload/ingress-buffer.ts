@@ -201,8 +201,8 @@ export class IngressAudioBuffer {
   /** Whether the seller may have said what begins there: a song in the room is quieter than what was translated so far. */
   isSellerAt(sentAtMs: number): boolean {
     const isBeginning = (entry: Entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS;
-    const voice = this.#unconfirmed.entries.filter((entry) => isBeginning(entry) && this.#levels.isFullVoice(entry));
-    return voice.length >= SPEECH_CHUNKS;
+    const beginning = this.#unconfirmed.entries.filter(isBeginning);
+    return beginning.filter((entry) => this.#levels.isHalfAsLoudAsVoice(entry)).length >= SPEECH_CHUNKS;
   }
 
   /**

@@ -109,11 +109,6 @@ export class SoundLevels {
     return level > this.#voice / ROOM_RANGE;
   }
 
-  /** Most sentences have many sounds that are so loud, and a song in the room has few. */
-  isFullVoice({ level }: Sound): boolean {
-    return level > this.#voice / SENTENCE_RANGE;
-  }
-
   /** It is no louder than the known music. Music that is half as loud as the voice may hide it, so then every sound counts. */
   isMusic({ level }: Sound): boolean {
     return level <= Math.min(MUSIC_MARGIN * this.#music, this.#voice / ROOM_RANGE);

@@ -93,6 +93,11 @@ export class HangWatch {
     return this.awaitsSignOfLife && this.#stall.isSpeaking;
   }
 
+  /** The provider has written down what the seller has said, and not translated it. */
+  get owesTranslation(): boolean {
+    return this.#untranslated.isOwed;
+  }
+
   /** One connection after another has translated nothing, although the provider writes down what is said. */
   get translatesNothing(): boolean {
     return this.#untranslated.lasts;

@@ -145,8 +145,12 @@ export class ProviderConnector {
       await hangWatch.decision;
       if (!link.accepts(generation)) return;
     }
-    if (ending.drain?.finishSent) ending.drain.providerFinished(generation);
+    const { drain } = ending;
     // It has ended the session of its own accord, hears nothing more, and may leave the socket open.
+    if (!drain?.finishSent) onConnectionFault();
+    else if (!hangWatch.owesTranslation) drain.providerFinished(generation);
+    else if (drain.askedAnew) drain.leaveUntranslated();
+    // Another connection may translate it.
     else onConnectionFault();
   }
 

@@ -37,6 +37,11 @@ export class UntranslatedSpeech {
     return this.#givenUp > 1;
   }
 
+  /** One sentence alone may have been left out for a reason. */
+  get isOwed(): boolean {
+    return this.#waiting.size > 1;
+  }
+
   /** On a new connection, all will be written down again. */
   forget(): void {
     this.#waiting.clear();
@@ -47,10 +52,7 @@ export class UntranslatedSpeech {
     this.#givenUp++;
   }
 
-  /**
-   * One sentence alone may have been left out for a reason. Before the first translation they may all be songs, which are worth
-   * one new connection and no more.
-   */
+  /** Before the first translation they may all be songs, which are worth one new connection and no more. */
   isOverdue(nowMs: number, knowsVoice: boolean): boolean {
     if (!knowsVoice && this.#givenUp > 0) return false;
     const [, secondAtMs = Infinity] = this.#waiting.values();

@@ -25,8 +25,7 @@ function echo(delayMs: number, levelDb: number): Signal {
 }
 
 /** How long the voice plays until it is found. */
-function foundAfterMs(...heard: Signal[]): number {
-  const search = new RoomEchoSearch();
+function foundAfterMs(search: RoomEchoSearch, ...heard: Signal[]): number {
   const hear = mix(noise(-62), ...heard);
   const chunks = new PcmChunker().push(floatToPcm16(Float32Array.from(voice, (_, sample) => hear(sample))));
   let nowMs = 0;
@@ -44,6 +43,16 @@ const rooms = [
 ] as const;
 for (const [room, signals, limitMs] of rooms)
   test(`${limitMs === Infinity ? 'no voice is found' : 'the voice is found'} with ${room}`, () => {
-    const foundMs = foundAfterMs(...signals);
+    const foundMs = foundAfterMs(new RoomEchoSearch(), ...signals);
+    assert.ok(limitMs === Infinity ? foundMs === Infinity : foundMs <= limitMs, `found after ${foundMs} ms`);
+  });
+
+const streams = [
+  ['that a phone returns is found while the seller talks', [echo(8300, -12), seller], 90_000],
+  ['is not found while the phone is silent', [seller, disturbances.music(-25)], Infinity],
+] as const;
+for (const [title, signals, limitMs] of streams)
+  test(`the voice of seconds ago ${title}`, () => {
+    const foundMs = foundAfterMs(new RoomEchoSearch(1000, 19_000), ...signals);
     assert.ok(limitMs === Infinity ? foundMs === Infinity : foundMs <= limitMs, `found after ${foundMs} ms`);
   });

@@ -27,6 +27,12 @@ interface PlayedPiece {
   readonly samples: Int16Array;
 }
 
+/** In a seller's speech and in music, the bass would drown what a phone's small loudspeaker returns, which has none. */
+function weakenBass(signal: Float64Array): void {
+  for (let k = signal.length - 1; k > 0; k--) signal[k]! -= 0.875 * signal[k - 1]!;
+  signal[0] = 0;
+}
+
 export class RoomEchoSearch {
   readonly #firstDelayMs: number;
   readonly #lastDelayMs: number;
@@ -94,9 +100,11 @@ export class RoomEchoSearch {
   #compare(): number {
     const heard = this.#heard;
     const playback = this.#playback;
+    // Loudspeakers in the room do have bass, and walls blur the rest.
+    if (this.#firstDelayMs > 0) for (const signal of [heard, playback]) weakenBass(signal);
     slidingDotProducts(heard, playback, this.#products);
     const heardEnergy = heard.reduce((sum, sample) => sum + sample * sample, 0);
-    // A sum of whole numbers, so sliding it along never drifts.
+    // A sum of whole numbers or eighths, so sliding it along never drifts.
     let energy = playback.subarray(0, heard.length).reduce((sum, sample) => sum + sample * sample, 0);
     let greatest = 0;
     for (let shift = 0; shift < this.#products.length; shift++) {

@@ -24,9 +24,23 @@ function echo(delayMs: number, levelDb: number): Signal {
     gain * (late(sample, delayMs) - 0.6 * late(sample, delayMs + 7) + 0.4 * late(sample, delayMs + 23));
 }
 
+/** The voice, as a phone's small loudspeaker returns it: nearly without what lies below 500 Hz. */
+function phone(delayMs: number, levelDb: number): Signal {
+  let treble = echo(delayMs, levelDb);
+  for (let stage = 0; stage < 3; stage++) {
+    const input = treble;
+    let bass = 0;
+    treble = (sample) => {
+      const sound = input(sample);
+      bass += 0.18 * (sound - bass);
+      return sound - bass;
+    };
+  }
+  return treble;
+}
+
 /** How long the voice plays until it is found. */
-function foundAfterMs(...heard: Signal[]): number {
-  const search = new RoomEchoSearch();
+function foundAfterMs(search: RoomEchoSearch, ...heard: Signal[]): number {
   const hear = mix(noise(-62), ...heard);
   const chunks = new PcmChunker().push(floatToPcm16(Float32Array.from(voice, (_, sample) => hear(sample))));
   let nowMs = 0;
@@ -44,6 +58,18 @@ const rooms = [
 ] as const;
 for (const [room, signals, limitMs] of rooms)
   test(`${limitMs === Infinity ? 'no voice is found' : 'the voice is found'} with ${room}`, () => {
-    const foundMs = foundAfterMs(...signals);
+    const foundMs = foundAfterMs(new RoomEchoSearch(), ...signals);
+    assert.ok(limitMs === Infinity ? foundMs === Infinity : foundMs <= limitMs, `found after ${foundMs} ms`);
+  });
+
+const helper: Signal = (sample) => seller(sample + 50_000);
+const streams = [
+  ['a phone returns it while the seller and a helper talk', [phone(8300, -12), seller, helper], 8000, 8000, 20_000],
+  ['it is searched for from the first second on', [echo(8300, -12), seller], 1000, 19_000, 90_000],
+  ['the phone is silent', [seller, disturbances.music(-25)], 1000, 19_000, Infinity],
+] as const;
+for (const [title, signals, firstDelayMs, lastDelayMs, limitMs] of streams)
+  test(`the voice of seconds ago is ${limitMs === Infinity ? 'not ' : ''}found when ${title}`, () => {
+    const foundMs = foundAfterMs(new RoomEchoSearch(firstDelayMs, lastDelayMs), ...signals);
     assert.ok(limitMs === Infinity ? foundMs === Infinity : foundMs <= limitMs, `found after ${foundMs} ms`);
   });

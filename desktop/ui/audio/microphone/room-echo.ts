@@ -1,4 +1,5 @@
 // Finds the translated voice in the microphone's sound as a room returns it: late, quiet, and under whatever else is heard.
+// A phone that plays the live stream returns it many seconds later.
 import { slidingDotProducts } from '../dot-products.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
 import { rmsDbfs } from './chunk-health.ts';
@@ -13,6 +14,10 @@ const LONGEST_DELAY_MS = 1000;
 /** The microphone's chunks follow one another without a gap, though the times of their arrival vary by less than this. */
 const CLOCK_TOLERANCE_MS = 50;
 const MEMORY_OF_CHUNKS = 0.9;
+/** For so many chunks, each second of the past is searched. All seconds at once would take too much of the processor. */
+const CHUNKS_PER_SECOND_OF_DELAY = 20;
+/** Where an echo was found, it is expected for so much longer: the seller may be talking over it. */
+const MORE_CHUNKS_AFTER_ECHO = 300;
 /** An echo reaches 0.4 to 0.7 within a second. A seller who talks over the voice, with music or without, stays below 0.13. */
 const CERTAIN_LIKENESS = 0.3;
 
@@ -22,7 +27,18 @@ interface PlayedPiece {
   readonly samples: Int16Array;
 }
 
+/** In a seller's speech and in music, the bass would drown what a phone's small loudspeaker returns, which has none. */
+function weakenBass(signal: Float64Array): void {
+  for (let k = signal.length - 1; k > 0; k--) signal[k]! -= 0.875 * signal[k - 1]!;
+  signal[0] = 0;
+}
+
 export class RoomEchoSearch {
+  readonly #firstDelayMs: number;
+  readonly #lastDelayMs: number;
+  /** An echo is searched for that is later than this, by less than a second. */
+  #delayMs: number;
+  #chunksInVain = 0;
   #played: PlayedPiece[] = [];
   #playedUntilMs = 0;
   #heardUntilMs = 0;
@@ -32,11 +48,17 @@ export class RoomEchoSearch {
   /** For each delay, the mean correlation of the latest chunks, in which only a true echo adds up. */
   readonly #likeness = new Float64Array(this.#products.length);
 
+  /** Searches one second after the other, from the first to the last of these delays, and then begins anew. */
+  constructor(firstDelayMs = 0, lastDelayMs = firstDelayMs) {
+    this.#firstDelayMs = this.#delayMs = firstDelayMs;
+    this.#lastDelayMs = lastDelayMs;
+  }
+
   /** Call it when the samples are scheduled: they play when those before them have ended. */
   rememberPlayback(samples: Int16Array, nowMs: number): void {
     const startMs = Math.max(nowMs, this.#playedUntilMs);
     this.#playedUntilMs = startMs + (1000 * samples.length) / MICROPHONE_SAMPLE_RATE;
-    this.#played = this.#played.filter(({ endMs }) => endMs > nowMs - 2 * LONGEST_DELAY_MS);
+    this.#played = this.#played.filter(({ endMs }) => endMs > nowMs - this.#lastDelayMs - 2 * LONGEST_DELAY_MS);
     this.#played.push({ startMs, endMs: this.#playedUntilMs, samples });
   }
 
@@ -45,15 +67,26 @@ export class RoomEchoSearch {
     const expectedAtMs = this.#heardUntilMs + CHUNK_MS;
     const inTime = Math.abs(capturedAtMs - expectedAtMs) < CLOCK_TOLERANCE_MS;
     this.#heardUntilMs = inTime ? expectedAtMs : capturedAtMs;
-    if (rmsDbfs(chunk) <= AUDIBLE_ECHO_DB || !this.#gatherPlayback()) return false;
+    if (rmsDbfs(chunk) <= AUDIBLE_ECHO_DB) return false;
     for (let k = 0; k < this.#heard.length; k++) this.#heard[k] = chunk[k * SAMPLE_STEP]!;
-    return this.#compare() >= CERTAIN_LIKENESS;
+    const isFound = this.#gatherPlayback() && this.#compare() >= CERTAIN_LIKENESS;
+    this.#chunksInVain = isFound ? -MORE_CHUNKS_AFTER_ECHO : this.#chunksInVain + 1;
+    if (this.#chunksInVain >= CHUNKS_PER_SECOND_OF_DELAY) this.#searchNextSecond();
+    return isFound;
+  }
+
+  #searchNextSecond(): void {
+    this.#chunksInVain = 0;
+    if (this.#firstDelayMs === this.#lastDelayMs) return;
+    this.#delayMs = this.#delayMs < this.#lastDelayMs ? this.#delayMs + LONGEST_DELAY_MS : this.#firstDelayMs;
+    this.#likeness.fill(0);
   }
 
   /** Returns whether anything was played that the chunk may hold. */
   #gatherPlayback(): boolean {
-    const fromMs = this.#heardUntilMs - CHUNK_MS - LONGEST_DELAY_MS;
-    const pieces = this.#played.filter(({ startMs, endMs }) => endMs > fromMs && startMs < this.#heardUntilMs);
+    const untilMs = this.#heardUntilMs - this.#delayMs;
+    const fromMs = untilMs - CHUNK_MS - LONGEST_DELAY_MS;
+    const pieces = this.#played.filter(({ startMs, endMs }) => endMs > fromMs && startMs < untilMs);
     this.#playback.fill(0);
     for (const { startMs, samples } of pieces) {
       const offset = Math.round((startMs - fromMs) * COMPARED_PER_MS * SAMPLE_STEP);
@@ -67,9 +100,11 @@ export class RoomEchoSearch {
   #compare(): number {
     const heard = this.#heard;
     const playback = this.#playback;
+    // Loudspeakers in the room do have bass, and walls blur the rest.
+    if (this.#firstDelayMs > 0) for (const signal of [heard, playback]) weakenBass(signal);
     slidingDotProducts(heard, playback, this.#products);
     const heardEnergy = heard.reduce((sum, sample) => sum + sample * sample, 0);
-    // A sum of whole numbers, so sliding it along never drifts.
+    // A sum of whole numbers or eighths, so sliding it along never drifts.
     let energy = playback.subarray(0, heard.length).reduce((sum, sample) => sum + sample * sample, 0);
     let greatest = 0;
     for (let shift = 0; shift < this.#products.length; shift++) {

@@ -272,3 +272,17 @@ test('over a cable the echo canceller is heard only once the microphone hears th
   // The change shifts the chunks by some samples, in which the provider of this rig may find another sentence.
   for (const sentence of [1, 2, 3, 4, 5]) assert.ok(rig.spoken.includes(sentence), `${sentence} is lost`);
 });
+
+test('a phone that plays the live stream beside the microphone is told to the seller', async () => {
+  const rig = new SessionRig(VOLCENGINE);
+  // In this rig every voice is a constant level, so the echo of a long one is found wherever it is searched for.
+  rig.provider.separateVoiceMs = 5000;
+  await rig.start();
+  await rig.speak();
+  // By then the voice has ended more than a second ago.
+  await rig.wait(6600);
+  assert.ok(!rig.messages.includes(LIVE_NOTICES.streamInMicrophone));
+  for (let chunk = 0; chunk < 10; chunk++) await rig.capture(new Float32Array(1600).fill(0.01));
+  assert.equal(rig.messages.at(-1), LIVE_NOTICES.streamInMicrophone);
+  await rig.stop();
+});

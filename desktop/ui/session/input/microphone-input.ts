@@ -230,7 +230,9 @@ export class MicrophoneInput {
         continue;
       }
       chunks.handlePcmChunk(chunk, capturedAtMs);
+      const hearsStream = echo.hearsStream(chunk, capturedAtMs);
       if (echo.hearsRoom(chunk, capturedAtMs)) this.#onVoiceHeard();
+      else if (hearsStream) this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.streamInMicrophone, 'error');
     }
   }
 

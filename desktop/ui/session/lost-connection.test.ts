@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { disturbances } from '../../../tests/audio/ear/rooms.ts';
+import { asRecord, textOf } from '../../src/shared/values.ts';
 import { pcm16ToFloat } from '../audio/pcm16.ts';
 import { chunksOf, encodeBase64Pcm16, vowel } from '../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
@@ -697,6 +698,32 @@ test('a stop has another connection translate what the last one only wrote down,
     await rig.stop();
     assert.equal(rig.spoken.length, recovers ? 10 : 0);
     assert.equal(rig.session.leftSpeech, !recovers);
+  }
+});
+
+test('a stop has no other connection translate again what is written down only after its translation', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = new SessionRig(settings);
+    Object.assign(rig.provider, { reportsEnds: false, endErrorMs: 300 });
+    rig.provider.incident = (socket) => {
+      const receive = socket.receive.bind(socket);
+      const late: unknown[] = [];
+      socket.receive = (frame, ...others) => {
+        const { type } = asRecord(frame);
+        if (type === 'session.finished') receive(...late);
+        if (/transcription\.completed|source_transcript\.done/.test(textOf(type))) late.push(frame);
+        else receive(frame);
+        if (others.length > 0) socket.receive(...others);
+      };
+    };
+    await rig.start();
+    for (let sentence = 1; sentence <= 3; sentence++) {
+      await rig.speak();
+      await rig.wait(sentence < 3 ? 500 : 0);
+    }
+    await rig.stop();
+    assert.equal(rig.provider.translationSockets.length, 1);
+    assert.deepEqual(rig.spoken, [1, 2, 3]);
   }
 });
 

@@ -148,9 +148,10 @@ export class HangWatch {
   /** The connection may have to be given up for sentences that are written down, and not translated. */
   noteText(event: NormalizedProviderEvent): void {
     const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
-    const { kind, providerUnitId = '', startTimeMs = link.lifecycle.speech.startOf(providerUnitId) } = event;
-    // A provider may also write down the songs in the room.
-    if (kind === 'source_final' && !audioBuffer.isSellerAt(startTimeMs)) return;
+    const { speech } = link.lifecycle;
+    const { kind, providerUnitId = '', startTimeMs = speech.startOf(providerUnitId) } = event;
+    // A provider may also write down the songs in the room, or a sentence only after its translation.
+    if (kind === 'source_final' && (speech.isSettled(providerUnitId) || !audioBuffer.isSellerAt(startTimeMs))) return;
     const leavesOut = !this.#untranslated.take(event, ctx.now());
     if (leavesOut && audioBuffer.knowsVoice && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut());
   }

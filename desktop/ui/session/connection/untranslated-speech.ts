@@ -25,6 +25,8 @@ export class UntranslatedSpeech {
   readonly #waiting = new Map<SentenceId, number>();
   /** The sentence that Qwen translates. */
   #linked: string | undefined;
+  /** How far Volcengine has translated this connection's audio; infinite when it does not say. */
+  #translatedMs = 0;
   /** The connections in a row that were given up for it. */
   #givenUp = 0;
 
@@ -46,6 +48,7 @@ export class UntranslatedSpeech {
   forget(): void {
     this.#waiting.clear();
     this.#linked = undefined;
+    this.#translatedMs = 0;
   }
 
   noteGivenUp(): void {
@@ -64,14 +67,16 @@ export class UntranslatedSpeech {
    * those before it.
    */
   take(event: NormalizedProviderEvent, nowMs: number): boolean {
-    const { kind, providerUnitId, startTimeMs } = event;
-    if (kind === 'source_final' && this.#sentence.test(textOfEvent(event)))
+    const { kind, providerUnitId, startTimeMs, endTimeMs = Infinity } = event;
+    const isNew = providerUnitId !== undefined || (startTimeMs ?? 0) >= this.#translatedMs;
+    if (kind === 'source_final' && isNew && this.#sentence.test(textOfEvent(event)))
       this.#waiting.set(providerUnitId ?? startTimeMs ?? nowMs, nowMs);
     if (kind === 'source_translation_link') this.#linked = event.sourceProviderUnitId;
     const isFinal = kind === 'translation_final';
     // Volcengine's partial texts reach no audience.
     const hasText = textSideOf(event) === 'translation' && textOfEvent(event) !== '' && (isFinal || providerUnitId);
     if (!hasText && !isAudioEvent(event) && kind !== 'translation_cancelled') return true;
+    if (isFinal) this.#translatedMs = endTimeMs;
     const [oldest] = this.#waiting.keys();
     const leavesOut = this.#givenUp > 0 && oldest !== undefined && oldest !== (this.#linked ?? startTimeMs);
     this.#waiting.clear();

@@ -19,6 +19,13 @@ const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
 /** Volcengine names a sentence only by its time. */
 type SentenceId = string | number;
 
+/** Also a part of one, and one that is broken off. But Volcengine's partial texts reach no audience. */
+function isTranslation(event: NormalizedProviderEvent): boolean {
+  if (isAudioEvent(event) || event.kind === 'translation_cancelled') return true;
+  const reachesAudience = event.kind === 'translation_final' || Boolean(event.providerUnitId);
+  return reachesAudience && textSideOf(event) === 'translation' && textOfEvent(event) !== '';
+}
+
 export class UntranslatedSpeech {
   readonly #sentence: RegExp;
   /** When each sentence was written down since the last translation, in their order. */
@@ -67,16 +74,19 @@ export class UntranslatedSpeech {
    * those before it.
    */
   take(event: NormalizedProviderEvent, nowMs: number): boolean {
-    const { kind, providerUnitId, startTimeMs, endTimeMs = Infinity } = event;
-    const isNew = providerUnitId !== undefined || (startTimeMs ?? 0) >= this.#translatedMs;
-    if (kind === 'source_final' && isNew && this.#sentence.test(textOfEvent(event)))
-      this.#waiting.set(providerUnitId ?? startTimeMs ?? nowMs, nowMs);
-    if (kind === 'source_translation_link') this.#linked = event.sourceProviderUnitId;
-    const isFinal = kind === 'translation_final';
-    // Volcengine's partial texts reach no audience.
-    const hasText = textSideOf(event) === 'translation' && textOfEvent(event) !== '' && (isFinal || providerUnitId);
-    if (!hasText && !isAudioEvent(event) && kind !== 'translation_cancelled') return true;
-    if (isFinal) this.#translatedMs = endTimeMs;
+    if (event.kind === 'source_final') this.#noteWritten(event, nowMs);
+    if (event.kind === 'source_translation_link') this.#linked = event.sourceProviderUnitId;
+    return !isTranslation(event) || this.#noteTranslation(event);
+  }
+
+  #noteWritten(event: NormalizedProviderEvent, nowMs: number): void {
+    const { providerUnitId, startTimeMs } = event;
+    if (providerUnitId === undefined && (startTimeMs ?? 0) < this.#translatedMs) return;
+    if (this.#sentence.test(textOfEvent(event))) this.#waiting.set(providerUnitId ?? startTimeMs ?? nowMs, nowMs);
+  }
+
+  #noteTranslation({ kind, startTimeMs, endTimeMs = Infinity }: NormalizedProviderEvent): boolean {
+    if (kind === 'translation_final') this.#translatedMs = endTimeMs;
     const [oldest] = this.#waiting.keys();
     const leavesOut = this.#givenUp > 0 && oldest !== undefined && oldest !== (this.#linked ?? startTimeMs);
     this.#waiting.clear();

@@ -67,11 +67,10 @@ export function createMessageLine(
   return {
     showWorkbenchMessage,
     showProgress(text) {
-      const shown = readMessage(elements.message);
-      const isUrgent = shown.tone === 'error' || shown.tone === 'warning';
-      // The voice tells itself when it is back.
-      const waits = isPassingNotice(shown.text) || shown.text === LIVE_NOTICES.voiceReconnecting;
-      if (!isUrgent || !waits) showWorkbenchMessage(text);
+      const { text: notice, tone } = readMessage(elements.message);
+      // The voice tells itself when it is back. What has lost its tone was there for long enough.
+      const waits = isPassingNotice(notice) || notice === LIVE_NOTICES.voiceReconnecting;
+      if (tone === 'normal' || !waits) showWorkbenchMessage(text);
     },
     showMemberMessage(text, tone) {
       writeMessage(elements.memberMessage, text, tone);

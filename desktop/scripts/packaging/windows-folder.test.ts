@@ -45,21 +45,23 @@ test('a package without its licence stops the build', (t) => {
   assert.throws(() => writeNotices(folder, [folder]), /would be shipped without its licence/);
 });
 
-test('an agreement that an editor has damaged stops the build, which names it', (t) => {
+test('the build stops at a damaged agreement, and at a version with which no program starts, and names it', (t) => {
   const copy = temporaryFolder(t);
   const isSource = (path: string) => !/node_modules|desktop.(build|test-results|src.assets)/.test(path);
   cpSync(inRepository('desktop'), join(copy, 'desktop'), { recursive: true, filter: isSource });
   cpSync(inRepository('package.json'), join(copy, 'package.json'));
   symlinkSync(inRepository('node_modules'), join(copy, 'node_modules'), 'junction');
   const agreement = join(copy, 'desktop/src/legal/privacy.txt');
-  const text = readFileSync(agreement);
-  const damages: [damaged: Uint8Array, complaint: RegExp][] = [
-    [Buffer.concat([text, Buffer.from('\n')]), /Nobody could accept privacy\.txt: .* line feed/],
+  const manifest = join(copy, 'package.json');
+  const beta = readFileSync(manifest, 'utf8').replace(/"version": ".*"/, '"version": "1.0.0-beta.1"');
+  const damages: [file: string, damaged: string | Uint8Array, complaint: RegExp][] = [
+    [agreement, `${readFileSync(agreement, 'utf8')}\n`, /Nobody could accept privacy\.txt: .* line feed/],
     // "隐私政策" as Word saves it.
-    [Buffer.from('d2fecbbdd5feb2df', 'hex'), /Nobody could read privacy\.txt: save it as UTF-8/],
+    [agreement, Buffer.from('d2fecbbdd5feb2df', 'hex'), /Nobody could read privacy\.txt: save it as UTF-8/],
+    [manifest, beta, /version 1\.0\.0-beta\.1 in package\.json: write three numbers/],
   ];
-  for (const [damaged, complaint] of damages) {
-    writeFileSync(agreement, damaged);
+  for (const [file, damaged, complaint] of damages) {
+    writeFileSync(file, damaged);
     const build = spawnSync(process.execPath, [join(copy, 'desktop/scripts/build-windows.ts')], { encoding: 'utf8' });
     assert.equal(build.status, 1);
     assert.match(build.stderr, complaint);

@@ -3,6 +3,7 @@ import { rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import manifest from '../../../package.json' with { type: 'json' };
 import { writeJsonAtomic } from '../../src/base/durable-json.ts';
+import { parseVersion } from '../../src/host/updates/update-manifest.ts';
 import { SHELL_TEXT } from '../../ui/messages/shell-text.ts';
 import { bridgeSources, bundle } from '../build.ts';
 import { inRepository } from '../repository.ts';
@@ -27,9 +28,20 @@ function bundlePreload(source: string, folder: string): Promise<string[]> {
   });
 }
 
+/** The program compares its version with the latest release's, and does not start with one that it cannot compare. */
+function requireVersion(version: string): void {
+  try {
+    parseVersion(version);
+  } catch (cause) {
+    const sentence = `No program could start with the version ${version} in package.json`;
+    throw new Error(`${sentence}: write three numbers, such as 1.0.0`, { cause });
+  }
+}
+
 export async function buildWindowsFolder(folder: string): Promise<void> {
-  rmSync(folder, { recursive: true, force: true });
   const { name, productName, version, morvikProductMode } = manifest;
+  requireVersion(version);
+  rmSync(folder, { recursive: true, force: true });
   writeJsonAtomic(join(folder, 'package.json'), {
     name,
     productName,

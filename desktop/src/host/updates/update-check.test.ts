@@ -91,6 +91,11 @@ test('finds a newer version ten seconds after the start, with a request that tel
   assert.deepEqual(Object.keys(seen.requests[0]!.headers).sort(), ['accept', 'connection', 'host']);
 });
 
+test('a manifest may begin with a byte order mark', async (t) => {
+  const { checker } = await checkerWithServer(t, (response) => response.end(`\ufeff${JSON.stringify(manifest)}`));
+  assert.equal((await checker.checkManually()).status, 'available');
+});
+
 test('two checks at once share one request; the same version is the latest', async (t) => {
   const exactlyTheLimit = JSON.stringify({ ...manifest, fileName: 'a', releaseNotes: [], version: '1.9.0' }).padEnd(
     65_536,

@@ -111,7 +111,8 @@ function download({ get = https.get, timers = backgroundTimers }: FetchManifestO
     if (refusal) throw failure(refusal);
     const body = await readAtMost(response, MAX_RESPONSE_BYTES).catch(networkFailure);
     if (!body) throw failure('response_too_large');
-    return body.toString();
+    // It removes the byte order mark, with which Windows' own tools save the file.
+    return new TextDecoder().decode(body);
   }
 
   const deadline = { timeoutMs: REQUEST_TIMEOUT_MS, timers, timeoutError: () => failure('timeout') };

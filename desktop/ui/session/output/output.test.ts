@@ -55,6 +55,21 @@ test('the seller reads that the separate voice reconnects only until it is back'
   await rig.stop();
 });
 
+test('the seller also reads that the separate voice is back when it connects for the first time after an outage', async () => {
+  const rig = new SessionRig(VOLCENGINE);
+  const { down } = rig.provider;
+  down.translation = down.voice = true;
+  await rig.until(rig.begin());
+  down.translation = false;
+  while (rig.session.translationRecoveryState.reconnecting) await rig.wait(100);
+  await rig.wait(300);
+  assert.equal(userMessage(rig.messages.at(-1)), LIVE_NOTICES.voiceReconnecting);
+  down.voice = false;
+  await rig.wait(3000);
+  assert.match(rig.messages.at(-1)!, /译音连接已恢复/);
+  await rig.stop();
+});
+
 test('a separate voice that was lost with the whole line speaks every sentence when the translation returns', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   const { down, socket, voiceSockets } = rig.provider;

@@ -228,7 +228,7 @@ export class SeparateVoice {
   #onReady(player: SplitTtsPlayer): void {
     const { ctx, onReadinessChanged } = this.#parts;
     // Ahead of the sentences that waited: when they are a backlog, that is the news.
-    if (this.#hasBeenReady || this.unavailable)
+    if (this.#hasBeenReady || this.unavailable || this.returning)
       ctx.window.showWorkbenchMessage('独立译音连接已恢复；从下一句继续字幕与声音同队列输出。', 'success');
     this.#hasBeenReady = true;
     const wasUnavailable = this.#unsaid.giveTo(player);

@@ -173,6 +173,7 @@ test('the cloud report keeps known events with known words, and the figures of a
     recentEvents: [
       { at, type, detail: { code: 'DIRECT_NOT_ENABLED', providerErrorCategory: 'auth', closeCode: 0, note: 'x' } },
       { at, type, detail: { code: 'EACCES', statusCode: 600, actualProviderCall: false } },
+      { at, type, detail: { providerErrorCategory: 'provider-internal' } },
       { at: 'never', type },
       { at, type: 'app.ready' },
     ],
@@ -188,5 +189,6 @@ test('the cloud report keeps known events with known words, and the figures of a
       detail: { code: 'HOSTED_UNAVAILABLE', providerErrorCategory: 'authentication', closeCode: 0 },
     },
     { at, type: 'provider.error', detail: { actualProviderCall: false } },
+    { at, type: 'provider.error', detail: { providerErrorCategory: 'server' } },
   ]);
 });

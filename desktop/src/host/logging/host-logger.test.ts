@@ -58,19 +58,22 @@ test('the log and the metrics get the same redacted records, named after their s
   );
 });
 
-test('a lively chat leaves room in the log, and the metrics get all of it', async (t) => {
+test('a lively chat and hours of speech leave room in the log, and the metrics get all of them', async (t) => {
   const { logger, measured, linesOf } = hostLogger(t);
-  const crowds = ['public_chat.comment_received', 'business_assistant.comment_rejected'];
-  for (let comment = 0; comment < 500; comment++) for (const type of crowds) logger.write(type);
+  const voicePieces = ['received', 'scheduled', 'node_ended'].map(
+    (step) => `renderer.provider.integrated_audio_${step}`,
+  );
+  const crowds = ['public_chat.comment_received', 'business_assistant.comment_rejected', ...voicePieces];
+  for (let record = 0; record < 500; record++) for (const type of crowds) logger.write(type);
   logger.write('public_chat.reply_failed');
   logger.write('provider.error');
   await logger.close();
-  assert.equal(measured.length, 1002);
+  assert.equal(measured.length, 2502);
   assert.deepEqual(
     linesOf('logs')
-      .slice(59)
+      .slice(149)
       .map((line) => (JSON.parse(line) as OperationalLogRecord).type),
-    [crowds[1], 'public_chat.reply_failed', 'provider.error'],
+    [crowds.at(-1), 'public_chat.reply_failed', 'provider.error'],
   );
 });
 

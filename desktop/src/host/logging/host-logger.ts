@@ -15,25 +15,28 @@ const LOCAL_ANALYSIS_LIMITS = {
 };
 
 const MINUTE_MS = 60_000;
-const MOST_OF_A_CHAT_TYPE = 30;
+const MOST_OF_A_FREQUENT_TYPE = 30;
 /** A comment that the assistant cannot group, such as a bare emoji, leaves a record too. */
-const CHAT_TYPE = /^(?:public_chat\.|business_assistant\.comment_)/;
+const CHAT = String.raw`public_chat\.|business_assistant\.comment_`;
+/** Each piece of the provider's voice leaves all three. The progress snapshots count them. */
+const VOICE_PIECES = String.raw`renderer\.provider\.integrated_audio_(?:received|scheduled|node_ended)$`;
+const FREQUENT_TYPE = new RegExp(`^(?:${CHAT}|${VOICE_PIECES})`);
 
 /**
- * Admits only the first chat records of each type in every minute. The viewers decide how many there are, and a lively room
- * would push the seller's own problem out of the log and the reports.
+ * Admits only the first records of each frequent type in every minute. A lively room, or three hours of speech, would push
+ * the seller's own problem out of the log and the reports.
  */
-function createChatLimit(now: () => number) {
+function createFrequencyLimit(now: () => number) {
   const counts = new Map<string, number>();
   let minute = 0;
   return function isAdmitted({ type }: OperationalLogRecord): boolean {
-    if (!CHAT_TYPE.test(type)) return true;
+    if (!FREQUENT_TYPE.test(type)) return true;
     const current = Math.floor(now() / MINUTE_MS);
     if (current !== minute) counts.clear();
     minute = current;
     const count = (counts.get(type) ?? 0) + 1;
     counts.set(type, count);
-    return count <= MOST_OF_A_CHAT_TYPE;
+    return count <= MOST_OF_A_FREQUENT_TYPE;
   };
 }
 
@@ -73,7 +76,7 @@ export function createLogger(options: LoggerOptions) {
     return datedRecord(type, sessionId, redactForLog(options.stampDetail(type, detail)));
   }
 
-  const isAdmitted = createChatLimit(now);
+  const isAdmitted = createFrequencyLimit(now);
   const write = createProviderGatewayMetricsBridge({
     buildRecord,
     enqueueRecord(record) {

@@ -58,6 +58,11 @@ const DETAIL_RULES: Readonly<Record<string, ValueRule<unknown>>> = {
   }),
   providerErrorCategory: cloudWord(ERROR_CATEGORIES, {
     auth: 'authentication',
+    entitlement: 'authentication',
+    'provider-internal': 'server',
+    'audio-input': 'invalid-request',
+    language: 'invalid-request',
+    configuration: 'invalid-request',
     parameter: 'invalid-request',
     model: 'unknown',
     workspace: 'unknown',

@@ -48,15 +48,18 @@ export function reportableType(type: unknown): string | null {
 /**
  * The newest events, in their order. A live session writes 120 routine records in 40 seconds. So the reportable ones come
  * first, then the newest of each type, which may be the only trace of a problem, and the rest gets the room that is left. On
- * a bad line, the reportable ones of an evening would fill it all, so half of the room is kept for the others.
+ * a bad line, the reportable ones of an evening would fill it all, so half of the room is kept for the others. Among the
+ * reportable ones too, the newest of each type goes first: a provider's connection is renewed every few minutes.
  */
 export function newestEvents<Event>(events: readonly Event[], limit = MAX_RECENT_EVENTS): Event[] {
   const types = events.map((event) => textOf(asRecord(event).type));
   const newest = new Map(types.map((type, index) => [type, index]));
   const isReportable = (index: number) => reportableType(types[index]) !== null;
+  const isNewestOfType = (index: number) => newest.get(types[index]!) === index;
   const ranks: [room: number, isWanted: (index: number) => boolean][] = [
+    [limit, (index) => isReportable(index) && isNewestOfType(index)],
     [Math.ceil(limit / 2), isReportable],
-    [limit, (index) => newest.get(types[index]!) === index],
+    [limit, isNewestOfType],
     [limit, isReportable],
     [limit, () => true],
   ];

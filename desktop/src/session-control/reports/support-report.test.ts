@@ -130,6 +130,13 @@ test('a line that breaks all evening does not push out the only trace of another
   assert.deepEqual(newestEvents([muted, ...breaks]), [muted, ...breaks.slice(-119)]);
 });
 
+test('the renewed connections of a long evening do not push out an error at its beginning', () => {
+  const error = { type: 'renderer.provider.error' };
+  const others = Array.from({ length: 90 }, (_, index) => ({ type: `other.${index}` }));
+  const renewals = Array.from({ length: 90 }, () => ({ type: 'renderer.provider.translation_socket_close_requested' }));
+  assert.ok(newestEvents<object>([error, ...others, ...renewals]).includes(error));
+});
+
 test('an ordinary record loses its texts, and the rest is cut short', () => {
   const dropped = { sourceText: 'a', filePath: 'b', reason: 'c', api_key: 'd' };
   const detail = { ...dropped, providerErrorCode: 'x'.repeat(300), list: Array.from({ length: 50 }, () => dropped) };
@@ -166,6 +173,7 @@ test('the cloud report keeps known events with known words, and the figures of a
     recentEvents: [
       { at, type, detail: { code: 'DIRECT_NOT_ENABLED', providerErrorCategory: 'auth', closeCode: 0, note: 'x' } },
       { at, type, detail: { code: 'EACCES', statusCode: 600, actualProviderCall: false } },
+      { at, type, detail: { providerErrorCategory: 'provider-internal' } },
       { at: 'never', type },
       { at, type: 'app.ready' },
     ],
@@ -181,5 +189,6 @@ test('the cloud report keeps known events with known words, and the figures of a
       detail: { code: 'HOSTED_UNAVAILABLE', providerErrorCategory: 'authentication', closeCode: 0 },
     },
     { at, type: 'provider.error', detail: { actualProviderCall: false } },
+    { at, type: 'provider.error', detail: { providerErrorCategory: 'server' } },
   ]);
 });

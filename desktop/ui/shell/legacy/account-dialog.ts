@@ -29,6 +29,8 @@ function openAccountDialog({ elements, account }: Ports, view: AccountView): voi
 
   function giveBack(): void {
     placeholder.replaceWith(section);
+    // A section reads its content when it opens, so the next dialog shows a report sent since, and the replies to it.
+    for (const details of section.querySelectorAll('details')) details.open = false;
     for (const [, element] of areas) setAttributes(element, { 'data-account-area': null });
     account.showPaymentView('home');
   }

@@ -85,6 +85,16 @@ test('the account dialog borrows the account area, shows no money, and gives it 
   await assert.rejects(call('openHelp'), /请先登录账号。/);
 });
 
+test('a problem report is among the tickets, also when they were read before it was sent', async (t) => {
+  const { page, call, has } = await openWindow(t);
+  await call('openHelp');
+  await has('#membership-ticket-summary', '暂无工单');
+  await page.keyboard.press('Escape');
+  assert.match(await call('sendReport'), /可在“联系客服”中查看处理进度/);
+  await call('openHelp');
+  await has('#membership-ticket-list', '问题报告');
+});
+
 test('the routing dialog gives the focus back also when another output has built the screen anew', async (t) => {
   const { page, call, snapshot, has } = await openWindow(t);
   const shell = page.locator('#shell-root');

@@ -66,6 +66,11 @@ export class MicrophoneRecovery {
     this.#wait.cancel();
   }
 
+  /** The microphone can be opened again: a loose plug should cost no more speech than it must. */
+  retrySoon(): void {
+    this.#wait.expedite();
+  }
+
   get #unwanted(): boolean {
     const { ctx, ending } = this.#parts;
     return ending.begun || !ctx.window.facts().liveRunning;

@@ -58,7 +58,7 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   noteMicrophoneListed(): void {
-    this.#parts.microphoneRecovery.retrySoon();
+    this.#parts.microphoneRecovery.noteListed();
   }
 
   noteNetworkReturned(): void {

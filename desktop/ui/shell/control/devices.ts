@@ -26,6 +26,8 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       replacement = '';
       // The one that it names is no longer used.
       if (MICROPHONE_REPLACED.test(reader.message().text)) messages.showWorkbenchMessage('');
+      // With its plug out for a second, the system's default is another one, which the sale would keep.
+      if (!namesOneDevice(microphoneId)) return account.selectPhysicalMicrophone();
       await account.refreshAudioDevices(true);
     },
     async recheckDevices(devicesOnly = false) {

@@ -57,6 +57,10 @@ export class LiveTranslationSession implements RunningSession {
     this.#parts.output.surviveDeviceLoss();
   }
 
+  noteMicrophoneListed(): void {
+    this.#parts.microphoneRecovery.noteListed();
+  }
+
   noteNetworkReturned(): void {
     this.#parts.recovery.retrySoon();
   }

@@ -23,6 +23,12 @@ const [mix, jack] = [input('mix', '立体声混音 (Realtek)', 'card'), input('j
 const microphones = [
   ['the saved one', [desk, headset], 'headset', 'headset'],
   ['the one behind the default', [input('default', '默认 - 耳麦', 'headset'), desk, headset], 'gone', 'headset'],
+  [
+    'the one for calls, where the seller has chosen that',
+    [input('default', '默认 - 耳麦', 'headset'), input('communications', '通讯 - 桌面麦克风', 'desk'), headset, desk],
+    'communications',
+    'desk',
+  ],
   ['no other input of its sound card', [input('default', '默认 - 麦克风 (Realtek)', 'card'), mix, jack], '', 'jack'],
   ['the first, when the default is a cable', [input('default', 'CABLE Output', 'cable'), cable, desk], '', 'desk'],
   ['never a saved cable', [cable, desk], 'cable', 'desk'],

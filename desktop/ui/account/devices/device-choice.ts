@@ -17,7 +17,8 @@ export function isPhysicalMicrophoneLabel(label: string): boolean {
  */
 export function choosePhysicalMicrophone(devices: readonly ListedDevice[], savedId: string): string | null {
   const physical = devices.filter(({ kind, label }) => kind === 'audioinput' && isPhysicalMicrophoneLabel(label));
-  const systemDefault = physical.find(({ deviceId }) => deviceId === 'default');
+  const defaultId = savedId === 'communications' ? savedId : 'default';
+  const systemDefault = physical.find(({ deviceId }) => deviceId === defaultId);
   const named = physical.filter(({ deviceId }) => namesOneDevice(deviceId));
   const inDefaultGroup = named.filter(({ groupId }) => groupId === systemDefault?.groupId);
   const chosen =

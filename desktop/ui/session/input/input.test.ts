@@ -105,6 +105,24 @@ test('a microphone that is plugged in again within seconds is taken by a later a
   assert.deepEqual(rig.spoken, [1]);
 });
 
+test('a loose plug costs no more speech than the time in which it was out', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  for (const outMs of [1300, 2500, 5000])
+    // It may refuse to open for a moment after it was listed.
+    for (const refusesMs of [0, 500]) {
+      rig.microphoneMissing = true;
+      rig.microphones.at(-1)!.emit('ended');
+      await rig.wait(outMs);
+      rig.session.noteMicrophoneListed();
+      await rig.wait(refusesMs);
+      rig.microphoneMissing = false;
+      await rig.wait(refusesMs > 0 ? 900 : 400);
+      await rig.say();
+    }
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6]);
+});
+
 test('a microphone that goes dead is opened again, and behind a noise gate only when that outlasts the pauses', async () => {
   const rig = await new SessionRig(QWEN).start();
   async function keepSilent(seconds: number): Promise<void> {

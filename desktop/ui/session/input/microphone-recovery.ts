@@ -16,6 +16,8 @@ import type { MicrophoneInput } from './microphone-input.ts';
 const RETRY_DELAYS_MS = [0, 1000, 3000];
 /** A seller needs longer than those attempts to plug a microphone in again. */
 const LATER_RETRY_DELAY_MS = 2000;
+/** One that was just plugged in may refuse the first attempts. */
+const LISTED_RETRY_DELAY_MS = 1000;
 const ATTEMPT_LIMIT_MS = 10_000;
 const CHUNK_MS = 100;
 const SILENT_CHUNK = new Int16Array((CHUNK_MS * MICROPHONE_SAMPLE_RATE) / 1000);
@@ -46,6 +48,7 @@ export class MicrophoneRecovery {
   readonly #flight = new SingleFlight<void>();
   readonly #wait: ExpeditableWait;
   #fault: StandingFault | null = null;
+  #isListed = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -66,6 +69,12 @@ export class MicrophoneRecovery {
     this.#wait.cancel();
   }
 
+  /** The browser lists the microphone again: a loose plug should cost no more speech than it must. */
+  noteListed(): void {
+    this.#isListed = true;
+    this.#wait.expedite();
+  }
+
   get #unwanted(): boolean {
     const { ctx, ending } = this.#parts;
     return ending.begun || !ctx.window.facts().liveRunning;
@@ -75,9 +84,10 @@ export class MicrophoneRecovery {
     const { ctx, analysis, ending, microphone } = this.#parts;
     const limit = { timeoutMs: ATTEMPT_LIMIT_MS, timers: ctx.timers, signal: ending.signal };
     if (this.#unwanted) return;
+    this.#isListed = false;
     for (let attempt = 1; ; attempt++) {
       const delayMs = RETRY_DELAYS_MS[attempt - 1] ?? LATER_RETRY_DELAY_MS;
-      if (delayMs > 0) await this.#wait.wait(delayMs);
+      if (delayMs > 0) await this.#wait.wait(this.#isListed ? Math.min(delayMs, LISTED_RETRY_DELAY_MS) : delayMs);
       if (this.#unwanted) return;
       analysis.restart();
       const fault = await withDeadline(() => microphone.start(), limit).then(() => null, faultOf);

@@ -67,7 +67,16 @@ test('the seller is told which microphone has taken the place of one that is unp
   // Each later start takes it back if it is plugged in by then, unless the seller has chosen.
   assert.equal(missingMicrophone, 'unplugged');
   await call('setMicrophone', microphone);
-  assert.equal((await snapshot()).missingMicrophone, null);
+  const chosen = await snapshot();
+  assert.deepEqual([chosen.missingMicrophone, chosen.notice], [null, '']);
+});
+
+test('who chooses the system’s default gets the microphone that it is now: a loose plug would make it another', async (t) => {
+  const { call, has, snapshot } = await openWindow(t);
+  await has('#microphone-select option[value=default]');
+  await call('setMicrophone', 'default');
+  const { microphone, microphones } = await snapshot();
+  assert.equal(microphones.find(({ id }) => id === microphone)?.label, 'Fake Audio Input 1');
 });
 
 test('a microphone that comes back while another takes its place is not forgotten, nor is it by a start with that one', async (t) => {

@@ -31,8 +31,6 @@ const DROP_REPORT_INTERVAL_MS = 5000;
 const LATE_TRANSLATION_MS = 20_000;
 /** The same after an outage: most of what waits was whole long before its turn comes. */
 const LATE_AFTER_OUTAGE_MS = 8000;
-/** When a translation has come whole and the next sentence was begun so lately, the audience has caught up. */
-const JUST_BEGUN_MS = 5000;
 /** A busy provider answers a few seconds late, over any line. What it hears so late has waited in a slow one. */
 const SLOW_LINE_MS = 10_000;
 /** After an outage a provider may still be busy with what was said in it. */
@@ -230,7 +228,7 @@ export class AudioUpload {
     this.#connection.translated = true;
     this.#missesSpeech = !link.lifecycle.speech.detected;
     this.#ingress.audioBuffer.acknowledge(link.generation, untilMs);
-    this.#connection.isBehind &&= this.catchesUp || this.#ingress.audioBuffer.oldestVoiceAgeMs >= JUST_BEGUN_MS;
+    this.#connection.isBehind &&= this.catchesUp || this.isLate;
   }
 
   /** For an error that names a sentence. Returns true when that speech was given up. */

@@ -352,6 +352,22 @@ test('nobody has caught up after an outage while what is said since then waits b
   await rig.stop();
 });
 
+test('once made up for, an outage no longer counts, although the provider answers six seconds late', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.socket.hangUp();
+  await rig.speak(3000);
+  const { socket } = rig.provider;
+  const answer = socket.receive.bind(socket);
+  socket.receive = (...frames) => void rig.clock.setTimer(() => answer(...frames), 6000);
+  for (let said = 0; said < 12; said++) {
+    await rig.wait(800);
+    await rig.speak(1500);
+    if (said >= 4) assert.notEqual(rig.session.audienceQueuedMs, null, `${said} sentences later`);
+    await rig.speak(1500, { goesOn: true });
+  }
+  await rig.stop();
+});
+
 test('nobody has caught up after an outage while what was said in it waits for a separate voice', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.separateVoiceMs = 2500;

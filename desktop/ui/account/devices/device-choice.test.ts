@@ -30,6 +30,12 @@ const microphones = [
     'desk',
   ],
   ['no other input of its sound card', [input('default', '默认 - 麦克风 (Realtek)', 'card'), mix, jack], '', 'jack'],
+  [
+    'no other one, although its name ends alike',
+    [input('default', '默认 - 耳机麦克风 (Realtek)', 'card'), jack, input('headset', '耳机麦克风 (Realtek)', 'card')],
+    'default',
+    'headset',
+  ],
   ['the first, when the default is a cable', [input('default', 'CABLE Output', 'cable'), cable, desk], '', 'desk'],
   ['never a saved cable', [cable, desk], 'cable', 'desk'],
   ['none without a name', [input('hidden', ''), output('speakers', '扬声器')], '', null],

@@ -13,7 +13,7 @@ export function isPhysicalMicrophoneLabel(label: string): boolean {
 
 /**
  * The saved one, else the one behind the system's default, else the first. One sound card is one group, with all of its
- * inputs, even the one that records what the computer plays. The default's label ends with the name of the right one.
+ * inputs, even the one that records what the computer plays. The default's label is "默认 - " and the name of the right one.
  */
 export function choosePhysicalMicrophone(devices: readonly ListedDevice[], savedId: string): string | null {
   const physical = devices.filter(({ kind, label }) => kind === 'audioinput' && isPhysicalMicrophoneLabel(label));
@@ -23,7 +23,7 @@ export function choosePhysicalMicrophone(devices: readonly ListedDevice[], saved
   const inDefaultGroup = named.filter(({ groupId }) => groupId === systemDefault?.groupId);
   const chosen =
     named.find(({ deviceId }) => deviceId === savedId) ??
-    inDefaultGroup.find(({ label }) => systemDefault?.label.endsWith(label)) ??
+    inDefaultGroup.find(({ label }) => systemDefault?.label.endsWith(` - ${label}`)) ??
     inDefaultGroup[0] ??
     named[0];
   return chosen?.deviceId ?? null;

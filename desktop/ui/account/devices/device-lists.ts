@@ -75,13 +75,13 @@ export function createDeviceLists(
   function followIntoOtherPort(microphones: readonly ListedDevice[], outputs: readonly ListedDevice[]): void {
     const { currentSettings, missingMicrophoneId } = settings;
     if (currentSettings) {
-      const microphoneId = knownMicrophones.idNow(currentSettings.microphoneId, microphones);
       const outputDeviceId = knownOutputs.idNow(currentSettings.outputDeviceId, outputs);
-      settings.patch({ microphoneId, outputDeviceId });
+      settings.patch({
+        microphoneId: knownMicrophones.idNow(currentSettings.microphoneId, microphones),
+        outputDeviceId,
+      });
       // Perhaps no list was read while it was gone, and the voice may have been moved to the speakers.
       if (outputDeviceId !== currentSettings.outputDeviceId) live.currentSession?.noteOutputDeviceLost();
-      if (microphones.some(({ deviceId }) => !microphoneId || deviceId === microphoneId))
-        live.currentSession?.noteMicrophoneListed();
     }
     if (missingMicrophoneId) settings.noteMissingMicrophone(knownMicrophones.idNow(missingMicrophoneId, microphones));
     knownMicrophones.note(microphones);

@@ -175,7 +175,7 @@ test('a preview on a virtual cable says why the seller does not hear it', async 
     state.settings.patch({ outputDeviceId: 'cable' });
   });
   await call('previewVoice').catch(() => {});
-  assert.match((await snapshot()).notice, /^虚拟声卡里的声音你自己听不到/);
+  assert.match((await snapshot()).notice, /^试听的声音进了虚拟声卡/);
 });
 
 test('the public chat is switched on only with its consent, and never with automatic replies', async (t) => {

@@ -1,7 +1,7 @@
 // What the audience gets: the language, the voice, the subtitles and the translated chat.
 import { subtitleLookOf } from '../../../src/shared/host/overlay.ts';
 import { setValue } from '../../dom/update.ts';
-import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { SubtitleStyle } from '../snapshot/shell-snapshot.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
@@ -38,7 +38,7 @@ export function voiceControl({ elements, state, messages, account, reader, getSn
     async previewVoice(id) {
       if (!reader.voicePreviewAllowed()) throw new Error('当前声音暂不支持单独试听。');
       // The sample goes where the translation does, and the seller would take the silence for a broken button.
-      if (getSnapshot().output.isVirtual) messages.showWorkbenchMessage(SHELL_TEXT.voiceRoleYouVirtual, 'warning');
+      if (getSnapshot().output.isVirtual) messages.showWorkbenchMessage(LIVE_NOTICES.previewUnheard, 'warning');
       const failure = await account.runVoicePreview(id);
       if (failure) throw new Error(failure);
     },

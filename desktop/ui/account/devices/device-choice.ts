@@ -59,11 +59,17 @@ export class KnownDevices {
   }
 }
 
+/** The saved one, else the one behind the default, which the seller hears, else the first: Windows lists them in any order. */
 export function chooseLocalPlayback(outputs: readonly SelectOption[], savedId: string): string | null {
   const local = outputs.filter(
     ({ id, label, disabled }) => namesOneDevice(id) && !disabled && label && !isVirtualDeviceLabel(label),
   );
-  return (local.find(({ id }) => id === savedId) ?? local[0])?.id ?? null;
+  const systemDefault = outputs.find(({ id }) => id === 'default');
+  const chosen =
+    local.find(({ id }) => id === savedId) ??
+    local.find(({ label }) => systemDefault?.label.endsWith(label)) ??
+    local[0];
+  return chosen?.id ?? null;
 }
 
 /** A cable calls its two ends alike: what is played on "CABLE Input" is heard on "CABLE Output". */

@@ -16,6 +16,9 @@ type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workb
 
 const DEFAULT_MICROPHONE = '系统默认麦克风';
 
+/** Chromium adds "(046d:0825)" to the name of a USB device. The streaming software, where the seller looks for it, does not. */
+const withoutUsbId = (label: string) => label.replace(/ \([\da-f]{4}:[\da-f]{4}\)$/i, '');
+
 /** Without the permission a device has no id, and cannot be chosen. */
 function fillDeviceSelect(
   select: HTMLSelectElement,
@@ -25,7 +28,7 @@ function fillDeviceSelect(
 ): void {
   const options = devices.map(({ deviceId, label, kind }, index) => ({
     id: deviceId,
-    label: label || `${kind === 'audioinput' ? '麦克风' : '声音输出'} ${index + 1}`,
+    label: withoutUsbId(label) || `${kind === 'audioinput' ? '麦克风' : '声音输出'} ${index + 1}`,
   }));
   setOptions(select, [{ id: '', label: defaultLabel }, ...options.filter(({ id }) => id)], selectedId);
 }

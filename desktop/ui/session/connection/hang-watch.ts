@@ -149,10 +149,12 @@ export class HangWatch {
   noteText(event: NormalizedProviderEvent): void {
     const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
     const { speech } = link.lifecycle;
-    const { kind, providerUnitId = '', startTimeMs = speech.startOf(providerUnitId) } = event;
+    const { kind, sourceProviderUnitId = '', providerUnitId = sourceProviderUnitId } = event;
+    const { startTimeMs = speech.startOf(providerUnitId) } = event;
     // A provider may also write down the songs in the room, or a sentence only after its translation.
     if (kind === 'source_final' && (speech.isSettled(providerUnitId) || !audioBuffer.isSellerAt(startTimeMs))) return;
-    const leavesOut = !this.#untranslated.take(event, ctx.now());
+    const skipsSentence = this.#untranslated.skipsSentence(event, startTimeMs, ctx.now());
+    const leavesOut = !this.#untranslated.take(event, ctx.now()) || skipsSentence;
     if (leavesOut && audioBuffer.knowsVoice && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut());
   }
 

@@ -1,4 +1,4 @@
-// Notices a provider that writes down what is said, and leaves out its translation: for a few sentences, or for good.
+// Notices a provider that goes on writing down what is said, and translates none of it.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { LONGEST_TIMEOUT_MS } from '../../audio/upload/response-stall-detector.ts';
 import {
@@ -10,14 +10,8 @@ import {
 
 /** A busy provider answers up to 20 seconds late. */
 const TIMEOUT_MS = 30_000;
-/** Between a sentence that was left out and the next. */
-const LONGEST_PAUSE_MS = 30_000;
-/** How soon another connection may be asked again for a sentence that was left out. */
-const NEXT_QUESTION_MS = 60_000;
-/** The same when the last one that was asked has left it out as well. */
-const AFTER_REFUSAL_MS = 600_000;
 /** What needs a translation: no "嗯", and no song in the language that the audience speaks. */
-const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
+export const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
   zh: /(?:(?![嗯啊呃哦哈])\p{Script=Han}\P{Script=Han}*){4}/u,
   en: /[a-z]+\W+[a-z]+\W+[a-z]+/i,
 };
@@ -42,11 +36,6 @@ export class UntranslatedSpeech {
   #translatedMs = 0;
   /** The connections in a row that were given up for it. */
   #givenUp = 0;
-  /** Where the sentences lie on this connection that were written down, and whose translation has not begun. */
-  #due: { readonly startMs: number; readonly endMs: number }[] = [];
-  /** Where the last sentence lies whose translation has begun. */
-  #begunMs = -1;
-  #mayAskFromMs = -Infinity;
 
   constructor({ sourceLanguage }: Settings) {
     this.#sentence = SENTENCES[sourceLanguage];
@@ -67,8 +56,6 @@ export class UntranslatedSpeech {
     this.#waiting.clear();
     this.#linked = undefined;
     this.#translatedMs = 0;
-    this.#due = [];
-    this.#begunMs = -1;
   }
 
   noteGivenUp(): void {
@@ -90,29 +77,6 @@ export class UntranslatedSpeech {
     if (event.kind === 'source_final') this.#noteWritten(event, nowMs);
     if (event.kind === 'source_translation_link') this.#linked = event.sourceProviderUnitId;
     return !isTranslation(event) || this.#noteTranslation(event);
-  }
-
-  /**
-   * Returns true when the provider goes on with the sentence at `startMs`, and has left out one before it that another
-   * connection is worth asking for. That one may leave it out as well, for a reason.
-   */
-  skipsSentence(event: NormalizedProviderEvent, startMs: number, nowMs: number): boolean {
-    const { kind, providerUnitId, endTimeMs: endMs = startMs } = event;
-    if (kind === 'source_final' && startMs > this.#begunMs && this.#sentence.test(textOfEvent(event)))
-      this.#due.push({ startMs, endMs });
-    // The seller is told of it, or the next translation holds both.
-    if (kind === 'error' || kind === 'translation_cancelled') this.#due = [];
-    const begins = kind === 'source_translation_link' || (kind === 'translation_final' && !providerUnitId);
-    if (!begins || startMs < 0) return false;
-    // All since then is heard again, and the next sentence would wait until a long pause is over once more.
-    const isSkipped = this.#due.some((due) => due.endMs < startMs && startMs - due.endMs < LONGEST_PAUSE_MS);
-    const isFirst = this.#begunMs < 0;
-    this.#due = this.#due.filter((due) => due.startMs > endMs);
-    this.#begunMs = endMs;
-    const asks = isSkipped && nowMs >= this.#mayAskFromMs;
-    if (asks) this.#mayAskFromMs = nowMs + NEXT_QUESTION_MS;
-    else if (isSkipped && isFirst) this.#mayAskFromMs = nowMs + AFTER_REFUSAL_MS;
-    return asks;
   }
 
   #noteWritten(event: NormalizedProviderEvent, nowMs: number): void {

@@ -4,7 +4,9 @@ import { isOneOf } from '../../../src/shared/values.ts';
 import { textOfEvent, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import { SENTENCES } from './untranslated-speech.ts';
 
-/** All since then is sent again, and the next sentence would wait until a longer pause is over once more. */
+/** By so much, the times that a provider gives for a sentence and for its translation may differ. */
+const TIME_ERROR_MS = 1500;
+/** What follows a sentence that was left out is sent again with it. After a longer pause, the next one would wait too long. */
 const LONGEST_PAUSE_MS = 30_000;
 /** Each new connection keeps the next sentence waiting for a second. */
 const NEXT_QUESTION_MS = 60_000;
@@ -15,8 +17,8 @@ const TRANSLATIONS = ['source_translation_link', 'translation_final', 'translati
 
 export class SkippedSentences {
   readonly #sentence: RegExp;
-  /** Where the sentences end that were said and written down since the last translation. */
-  #dueEndsMs: number[] = [];
+  /** Where the sentences begin that were said and written down since the last translation. */
+  #dueMs: number[] = [];
   /** How much had been sent when that came. It may hold all that was said before, whichever sentence it names. */
   #translatedMs = 0;
   #mayAskFromMs = -Infinity;
@@ -27,7 +29,7 @@ export class SkippedSentences {
 
   /** On a new connection, all will be written down again. */
   forget(): void {
-    this.#dueEndsMs = [];
+    this.#dueMs = [];
     this.#translatedMs = 0;
   }
 
@@ -36,12 +38,14 @@ export class SkippedSentences {
    * worth asking for what was left out before it.
    */
   take(event: NormalizedProviderEvent, startMs: number, sentMs: number, nowMs: number): boolean {
-    const { kind, endTimeMs = startMs } = event;
+    const { kind } = event;
     if (kind === 'source_final' && startMs >= this.#translatedMs && this.#sentence.test(textOfEvent(event)))
-      this.#dueEndsMs.push(endTimeMs);
+      this.#dueMs.push(startMs);
     if (!isOneOf(kind, TRANSLATIONS)) return false;
-    const isSkipped = this.#dueEndsMs.some((endMs) => endMs < startMs && startMs - endMs < LONGEST_PAUSE_MS);
-    this.#dueEndsMs = [];
+    const isSkipped = this.#dueMs.some(
+      (dueMs) => startMs - dueMs > TIME_ERROR_MS && startMs - dueMs < LONGEST_PAUSE_MS,
+    );
+    this.#dueMs = [];
     this.#translatedMs = sentMs;
     if (!isSkipped) return false;
     const asks = nowMs >= this.#mayAskFromMs;

@@ -16,8 +16,11 @@ type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workb
 
 const DEFAULT_MICROPHONE = '系统默认麦克风';
 
-/** Chromium adds "(046d:0825)" to the name of a USB device. The streaming software, where the seller looks for it, does not. */
-const withoutUsbId = (label: string) => label.replace(/ \([\da-f]{4}:[\da-f]{4}\)$/i, '');
+/**
+ * Chromium adds "(046d:0825)" to the name of a USB device, and "(Bluetooth)" to that of a wireless one. The streaming software,
+ * where the seller looks for it, does not.
+ */
+const withoutSuffix = (label: string) => label.replace(/ \((?:[\da-f]{4}:[\da-f]{4}|Bluetooth)\)$/i, '');
 
 /** Without the permission a device has no id, and cannot be chosen. */
 function fillDeviceSelect(
@@ -28,7 +31,7 @@ function fillDeviceSelect(
 ): void {
   const options = devices.map(({ deviceId, label, kind }, index) => ({
     id: deviceId,
-    label: withoutUsbId(label) || `${kind === 'audioinput' ? '麦克风' : '声音输出'} ${index + 1}`,
+    label: withoutSuffix(label) || `${kind === 'audioinput' ? '麦克风' : '声音输出'} ${index + 1}`,
   }));
   setOptions(select, [{ id: '', label: defaultLabel }, ...options.filter(({ id }) => id)], selectedId);
 }

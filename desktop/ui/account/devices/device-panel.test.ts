@@ -45,16 +45,16 @@ test('a headset in another port stays chosen, and its microphone also when anoth
   ]);
 });
 
-test('a USB device has the name that the streaming software shows, without the numbers of its maker', async (t) => {
+test('a device has the name that the streaming software shows, without what the browser adds', async (t) => {
   const { rig } = await openSettings(t);
   const names = await rig.evaluate(async ({ panels }) => {
-    const label = '默认 - 扬声器 (2- USB Audio CODEC) (08bb:2902)';
-    const devices = [{ kind: 'audiooutput', deviceId: 'default', label, groupId: 'mixer' }];
+    const labels = ['默认 - 扬声器 (2- USB Audio CODEC) (08bb:2902)', '耳机 (AirPods Pro) (Bluetooth)'];
+    const devices = labels.map((label) => ({ kind: 'audiooutput', deviceId: label, label, groupId: '' }));
     navigator.mediaDevices.enumerateDevices = async () => devices as unknown as MediaDeviceInfo[];
     await panels.refreshAudioDevices(false);
     return [...document.querySelectorAll('#output-select option')].map(({ textContent }) => textContent);
   });
-  assert.deepEqual(names, ['系统默认输出', '默认 - 扬声器 (2- USB Audio CODEC)']);
+  assert.deepEqual(names, ['系统默认输出', '默认 - 扬声器 (2- USB Audio CODEC)', '耳机 (AirPods Pro)']);
 });
 
 test('a microphone that opens after the meter was stopped is released', async (t) => {

@@ -689,6 +689,42 @@ for (const [road, createRig] of [
     assert.deepEqual(rig.spoken, sentences);
   });
 
+for (const [road, createRig] of [
+  ['Qwen', () => new SessionRig(QWEN)],
+  ['Volcengine', () => new SessionRig(VOLCENGINE)],
+  ['a platform session', platformTextRig],
+] as const)
+  test(`${road}: another connection translates the sentences that a provider leaves out, unless it always does`, async () => {
+    const rig = await createRig().start();
+    await rig.say(2);
+    rig.provider.onlyWrites = true;
+    await rig.say(2);
+    rig.provider.onlyWrites = false;
+    await rig.say(2);
+    assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6]);
+    assert.equal(rig.provider.translationSockets.length, 2);
+    await rig.wait(60_000);
+    for (const sentence of [10, 45]) rig.provider.untranslated.add(sentence);
+    await rig.say(40);
+    assert.equal(rig.provider.translationSockets.length, 3);
+    assert.deepEqual(rig.messages, []);
+    await rig.stop();
+  });
+
+test('a sentence that was begun before the last translation came may be part of it, and is not translated again', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    rig.provider.lagMs = 400;
+    rig.provider.untranslated.add(2);
+    await rig.speak();
+    await rig.wait(500);
+    await rig.say(2);
+    assert.deepEqual(rig.spoken, [1, 3]);
+    assert.equal(rig.provider.translationSockets.length, 1);
+    await rig.stop();
+  }
+});
+
 test('a stop has another connection translate what the last one only wrote down, or says that it is missing', async () => {
   for (const recovers of [true, false]) {
     const rig = await new SessionRig(QWEN).start();

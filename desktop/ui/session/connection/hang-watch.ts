@@ -12,6 +12,7 @@ import type { SessionEnding } from '../stop/session-ending.ts';
 import { ConnectionRenewal } from './connection-renewal.ts';
 import type { OnConnectionFault } from './fault-notices.ts';
 import type { ProviderLink } from './provider-link.ts';
+import { SkippedSentences } from './skipped-sentences.ts';
 import { UntranslatedSpeech } from './untranslated-speech.ts';
 
 /** A provider that has not answered the finish by then hangs. */
@@ -59,6 +60,7 @@ export class HangWatch {
   readonly #stall = new ResponseStallDetector();
   readonly #rhythm = new SpeechRhythm();
   readonly #untranslated: UntranslatedSpeech;
+  readonly #skipped: SkippedSentences;
   readonly #renewal: ConnectionRenewal;
   /** What is known of the present connection. */
   #connection = newConnection();
@@ -71,6 +73,7 @@ export class HangWatch {
     const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
     this.#renewal = new ConnectionRenewal({ ...parts, isWorthless });
     this.#untranslated = new UntranslatedSpeech(parts.ctx.settings);
+    this.#skipped = new SkippedSentences(parts.ctx.settings);
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -114,6 +117,7 @@ export class HangWatch {
   noteConnected(): void {
     this.#stall.connected(this.#parts.ctx.now());
     this.#untranslated.forget();
+    this.#skipped.forget();
     this.#connection = newConnection();
   }
 
@@ -149,10 +153,12 @@ export class HangWatch {
   noteText(event: NormalizedProviderEvent): void {
     const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
     const { speech } = link.lifecycle;
-    const { kind, providerUnitId = '', startTimeMs = speech.startOf(providerUnitId) } = event;
+    const { kind, sourceProviderUnitId = '', providerUnitId = sourceProviderUnitId } = event;
+    const { startTimeMs = speech.startOf(providerUnitId) } = event;
     // A provider may also write down the songs in the room, or a sentence only after its translation.
     if (kind === 'source_final' && (speech.isSettled(providerUnitId) || !audioBuffer.isSellerAt(startTimeMs))) return;
-    const leavesOut = !this.#untranslated.take(event, ctx.now());
+    const skips = this.#skipped.take(event, startTimeMs, speech.transmittedMs, ctx.now());
+    const leavesOut = !this.#untranslated.take(event, ctx.now()) || skips;
     if (leavesOut && audioBuffer.knowsVoice && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut());
   }
 

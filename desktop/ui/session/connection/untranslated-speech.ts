@@ -11,7 +11,7 @@ import {
 /** A busy provider answers up to 20 seconds late. */
 const TIMEOUT_MS = 30_000;
 /** What needs a translation: no "嗯", and no song in the language that the audience speaks. */
-const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
+export const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
   zh: /(?:(?![嗯啊呃哦哈])\p{Script=Han}\P{Script=Han}*){4}/u,
   en: /[a-z]+\W+[a-z]+\W+[a-z]+/i,
 };

@@ -208,7 +208,8 @@ class TranslationSocket extends FarSocket {
         0,
         frames.findIndex(({ type }) => type !== 'input_audio_buffer.speech_stopped'),
       );
-    if (provider.onlyWrites) return this.receive(...frames.filter(isSourceFrame));
+    if (provider.onlyWrites || provider.untranslated.has(utterance.sentence))
+      return this.receive(...frames.filter(isSourceFrame));
     const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
     this.#sendText(frames.filter((frame) => !sources.includes(frame)));
     if (sources.length > 0) this.#translate(0, provider.sourceLagMs, () => this.receive(...sources));
@@ -280,6 +281,8 @@ export class ScriptedProvider {
   voiceLagMs = 0;
   /** Qwen sends only the text. */
   withoutVoice = false;
+  /** Sentences that it writes down, and never translates. */
+  readonly untranslated = new Set<number>();
   /** It writes down what is said, and that is all. */
   onlyWrites = false;
   /** How long the separate voice speaks for each cue. */

@@ -35,6 +35,8 @@ export function watchLine(socket: WebSocket, timers: Timers = systemTimers): () 
       else socket.ping(String(line.bytesWritten));
     }
 
+    // Also at once: a VPN that changes its node can end the new line, too, before the first check.
+    socket.on('open', check);
     checks = timers.setRepeatingTimer(check, CHECK_INTERVAL_MS);
     socket.on('pong', (sentBefore) => (arrivedBytes = Number(sentBefore))).on('close', stop);
   });

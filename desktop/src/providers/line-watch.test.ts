@@ -74,3 +74,14 @@ test('an answer that waits behind a long upload may come later', async (t) => {
   line.clock.tick(TEN_SECONDS);
   assert.notEqual(line.upstream.readyState, line.upstream.OPEN);
 });
+
+test('what a line has carried before it dies delays nothing', async (t) => {
+  const { clock, page, provider, upstream } = await openLine(t, 'the translation (Qwen)');
+  page.send(...appends(mandarinSpeech()).slice(0, 50));
+  await page.handled();
+  clock.tick(CHECK_MS / 5);
+  await once(upstream, 'pong');
+  provider.strike({ kind: 'stall' });
+  clock.tick(TEN_SECONDS);
+  assert.notEqual(upstream.readyState, upstream.OPEN);
+});

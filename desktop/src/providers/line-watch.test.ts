@@ -8,8 +8,8 @@ import { until } from '../base/testing/until.ts';
 import { appends, appendText, commit, ttsSession, update } from './gateway/testing/page.ts';
 import { startRig } from './gateway/testing/rig.ts';
 
-const CHECK_MS = 1500;
-const TEN_SECONDS = 6 * CHECK_MS;
+const CHECK_MS = 500;
+const TEN_SECONDS = 20 * CHECK_MS;
 
 const roads = {
   'the translation (Qwen)': ['/api/realtime/qwen', 'qwen', update(), 'session.updated'],
@@ -79,7 +79,7 @@ test('what a line has carried before it dies delays nothing', async (t) => {
   const { clock, page, provider, upstream } = await openLine(t, 'the translation (Qwen)');
   page.send(...appends(mandarinSpeech()).slice(0, 50));
   await page.handled();
-  clock.tick(CHECK_MS / 5);
+  clock.tick(CHECK_MS);
   await once(upstream, 'pong');
   provider.strike({ kind: 'stall' });
   clock.tick(TEN_SECONDS);

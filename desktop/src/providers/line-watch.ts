@@ -3,14 +3,12 @@ import type { WebSocket } from 'ws';
 import { systemTimers, type Timer, type Timers } from '../shared/timers.ts';
 import { isOpen } from './provider-socket.ts';
 
-const CHECK_INTERVAL_MS = 1500;
-const UPLOAD_CHECK_INTERVAL_MS = 300;
+/** So often, because a line can die right behind a long upload, and nobody should wait for what has arrived already. */
+const CHECK_INTERVAL_MS = 500;
 /** Counted in checks: a computer that slept, or was busy, has missed no answer. */
-const SILENT_CHECKS = 2;
+const SILENT_CHECKS = 8;
 /** What a line that can just carry the seller's speech takes from one check to the next. */
-const SLOWEST_BYTES_PER_CHECK = 48_000;
-/** More than is ever said between two checks: this is the speech of an outage, sent at once. */
-const LONG_UPLOAD_BYTES = 100_000;
+const SLOWEST_BYTES_PER_CHECK = 16_000;
 
 /**
  * Ends the socket when nothing at all comes through it any more, which its owner sees as an ordinary close. A server that
@@ -18,12 +16,7 @@ const LONG_UPLOAD_BYTES = 100_000;
  */
 export function watchLine(socket: WebSocket, timers: Timers = systemTimers): () => void {
   let checks: Timer | undefined;
-  let uploadChecks: Timer | undefined;
-
-  function stop(): void {
-    timers.clearTimer(checks);
-    timers.clearTimer(uploadChecks);
-  }
+  const stop = () => timers.clearTimer(checks);
 
   socket.on('upgrade', ({ socket: line }) => {
     /** Each ping says how much was sent before it, so the answer says how much has arrived. */
@@ -31,12 +24,6 @@ export function watchLine(socket: WebSocket, timers: Timers = systemTimers): () 
     let waitingBytes = 0;
     let readBytes = 0;
     let silentChecks = 0;
-    let askedBytes = 0;
-
-    function ask(): void {
-      askedBytes = line.bytesWritten;
-      socket.ping(String(askedBytes));
-    }
 
     function check(): void {
       if (!isOpen(socket)) return;
@@ -46,18 +33,12 @@ export function watchLine(socket: WebSocket, timers: Timers = systemTimers): () 
       // The next ping waits behind all that is still under way, on a slow line for many seconds.
       if (isAlive) waitingBytes = line.bytesWritten - arrivedBytes;
       if (silentChecks > SILENT_CHECKS + waitingBytes / SLOWEST_BYTES_PER_CHECK) socket.terminate();
-      else ask();
-    }
-
-    /** If the line dies right behind a long upload, nobody needs to wait for what has arrived already. */
-    function checkUpload(): void {
-      if (isOpen(socket) && line.bytesWritten - askedBytes > LONG_UPLOAD_BYTES) ask();
+      else socket.ping(String(line.bytesWritten));
     }
 
     // Also at once: a VPN that changes its node can end the new line, too, before the first check.
     socket.on('open', check);
     checks = timers.setRepeatingTimer(check, CHECK_INTERVAL_MS);
-    uploadChecks = timers.setRepeatingTimer(checkUpload, UPLOAD_CHECK_INTERVAL_MS);
     socket.on('pong', (sentBefore) => (arrivedBytes = Number(sentBefore))).on('close', stop);
   });
   return stop;

@@ -60,6 +60,7 @@ export const LIVE_NOTICES = {
   streamInMicrophone:
     '麦克风听到了几秒前的译音，多半来自正在播放这场直播的手机或电脑。请把它静音，否则译音会被反复翻译，观众会听到重复的话。',
   outputMissing: '没找到上次使用的声音输出设备，观众会听不到译音。请接好设备，或重新选择译音输出。',
+  previewUnheard: '试听的声音进了虚拟声卡，你自己听不到，这是正常的。想自己听，在直播软件里打开这个声音的监听。',
   outputCannotOpen: '所选同传声音输出设备无法打开；请检查虚拟音频设备后重试，平台直播不受影响',
   outputCannotStart: '同传声音播放通道无法启动；请检查输出设备后重试，平台直播不受影响',
   outputSuspended: '同传声音播放通道仍处于暂停状态；请检查输出设备后重试，平台直播不受影响',
@@ -107,6 +108,7 @@ const PASSING_NOTICES = [
   LIVE_NOTICES.clipping,
   LIVE_NOTICES.noisy,
   LIVE_NOTICES.outputBack,
+  LIVE_NOTICES.previewUnheard,
   LIVE_NOTICES.voiceInMicrophone,
   LIVE_NOTICES.streamInMicrophone,
   LIVE_NOTICES.sentenceNotSpoken,

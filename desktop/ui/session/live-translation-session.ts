@@ -57,10 +57,6 @@ export class LiveTranslationSession implements RunningSession {
     this.#parts.output.surviveDeviceLoss();
   }
 
-  noteMicrophoneListed(): void {
-    this.#parts.microphoneRecovery.noteListed();
-  }
-
   noteNetworkReturned(): void {
     this.#parts.recovery.retrySoon();
   }

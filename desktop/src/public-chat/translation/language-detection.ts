@@ -1,7 +1,7 @@
 // Guesses a comment's language from its script and its words, without asking a model.
 import type { LanguageConfidence } from '../../shared/public-chat/public-chat-events.ts';
 import { plainLine } from '../../shared/text.ts';
-import { resolveLanguage } from './languages.ts';
+import { chatLanguageOf, resolveLanguage } from './languages.ts';
 
 export interface DetectedChatLanguage {
   /** Empty when unknown. */
@@ -100,6 +100,8 @@ function detectByWords(text: string, saleLanguage: string): DetectedChatLanguage
     }, 0),
   })).sort((a, b) => b.score - a.score);
   if (!best || best.score === second?.score) return unknown('latin-ambiguous');
+  // "Quanto costa" is Italian too, and "po ile" is Polish. In a sale in such a language, only English is told by its words.
+  if (best.code !== 'en' && saleLanguage && !chatLanguageOf(saleLanguage)) return unknown('latin-ambiguous');
   return best.score >= 2
     ? detected(best.code, 'high', 'word-hints')
     : detected(best.code, 'medium', 'single-word-hint');

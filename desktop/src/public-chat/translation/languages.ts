@@ -41,10 +41,14 @@ export function resolveLanguage(given: unknown, allowAuto = false): PublicChatLa
   return language;
 }
 
+/** The chat's own code for the language of a sale; undefined for one that the chat lacks. */
+export const chatLanguageOf = (saleLanguage: string) =>
+  LANGUAGE_BY_CODE.get(saleLanguage === 'fil' ? 'tl' : saleLanguage)?.code;
+
 /** A reply goes out in its viewer's language. Before there is a viewer, the sale's stands for it where the chat has it. */
 export function expectedReplyLanguage(saleLanguage: string): string {
-  const code = saleLanguage === 'fil' ? 'tl' : saleLanguage;
-  return code !== 'zh' && LANGUAGE_BY_CODE.has(code) ? code : 'en';
+  const code = chatLanguageOf(saleLanguage) ?? 'en';
+  return code === 'zh' ? 'en' : code;
 }
 
 export const publicChatLanguageCatalog = () => PUBLIC_CHAT_LANGUAGES.map(({ code, label }) => ({ code, label }));

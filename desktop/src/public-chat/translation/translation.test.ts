@@ -46,6 +46,18 @@ test('two English words of a shop are surely English only in an English sale', (
   assert.deepEqual(confidences, ['high', 'medium']);
 });
 
+test('in a sale in a language that the chat lacks, its words are not taken for those of another one', () => {
+  const cases = [
+    ['it', 'quanto costa?', ''],
+    ['it', 'quanto costa e quando arriva?', ''],
+    ['it', 'how much', 'en'],
+    ['pl', 'po ile?', ''],
+    ['fil', 'magkano po', 'tl'],
+    ['de', 'quanto custa?', 'pt'],
+  ] as const;
+  for (const [sale, comment, code] of cases) assert.equal(detectPublicChatLanguage(comment, sale).code, code, comment);
+});
+
 test('in a Japanese sale, Han characters without kana are Chinese or Japanese by their form, and unsure where both write so', () => {
   const cases = {
     'ja high': ['送料込？', '在庫有？', '希望価格', '大丈夫？', '綺麗'],

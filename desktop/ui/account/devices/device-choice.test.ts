@@ -30,6 +30,12 @@ const microphones = [
     'desk',
   ],
   ['no other input of its sound card', [input('default', '默认 - 麦克风 (Realtek)', 'card'), mix, jack], '', 'jack'],
+  [
+    'no other one, although its name ends alike',
+    [input('default', '默认 - 耳机麦克风 (Realtek)', 'card'), jack, input('headset', '耳机麦克风 (Realtek)', 'card')],
+    'default',
+    'headset',
+  ],
   ['the first, when the default is a cable', [input('default', 'CABLE Output', 'cable'), cable, desk], '', 'desk'],
   ['never a saved cable', [cable, desk], 'cable', 'desk'],
   ['none without a name', [input('hidden', ''), output('speakers', '扬声器')], '', null],
@@ -67,7 +73,7 @@ for (const [kind, labels] of Object.entries(inputs))
   for (const label of labels)
     test(`"${label}" is a ${kind}`, () => assert.equal(isPhysicalMicrophoneLabel(label), kind === 'microphone'));
 
-test('local playback takes the saved real output, else the first, and never a cable or an alias', () => {
+test('local playback takes the saved real output, else the default one, else the first, and never a cable or an alias', () => {
   const unusable = [
     { id: '', label: '系统默认输出' },
     { id: 'communications', label: '通讯 - 耳机' },
@@ -76,6 +82,8 @@ test('local playback takes the saved real output, else the first, and never a ca
   const all = [...unusable, { id: 'speakers', label: '扬声器' }, { id: 'phones', label: '耳机' }];
   assert.equal(chooseLocalPlayback(all, 'phones'), 'phones');
   assert.equal(chooseLocalPlayback(all, 'cable'), 'speakers');
+  assert.equal(chooseLocalPlayback([{ id: 'default', label: '默认 - 耳机' }, ...all], ''), 'phones');
+  assert.equal(chooseLocalPlayback([{ id: 'default', label: '默认 - CABLE Input' }, ...all], ''), 'speakers');
   assert.equal(chooseLocalPlayback(unusable, ''), null);
 });
 

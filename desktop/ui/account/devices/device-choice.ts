@@ -11,9 +11,15 @@ export function isPhysicalMicrophoneLabel(label: string): boolean {
   return label !== '' && !isVirtualDeviceLabel(label) && !/cable output/i.test(label);
 }
 
+/** The system's default is listed as "默认 - " and the name of the device behind it. */
+const isBehind =
+  (systemDefault: { readonly label: string } | undefined) =>
+  ({ label }: { readonly label: string }) =>
+    systemDefault?.label.endsWith(` - ${label}`);
+
 /**
  * The saved one, else the one behind the system's default, else the first. One sound card is one group, with all of its
- * inputs, even the one that records what the computer plays. The default's label ends with the name of the right one.
+ * inputs, even the one that records what the computer plays.
  */
 export function choosePhysicalMicrophone(devices: readonly ListedDevice[], savedId: string): string | null {
   const physical = devices.filter(({ kind, label }) => kind === 'audioinput' && isPhysicalMicrophoneLabel(label));
@@ -23,7 +29,7 @@ export function choosePhysicalMicrophone(devices: readonly ListedDevice[], saved
   const inDefaultGroup = named.filter(({ groupId }) => groupId === systemDefault?.groupId);
   const chosen =
     named.find(({ deviceId }) => deviceId === savedId) ??
-    inDefaultGroup.find(({ label }) => systemDefault?.label.endsWith(label)) ??
+    inDefaultGroup.find(isBehind(systemDefault)) ??
     inDefaultGroup[0] ??
     named[0];
   return chosen?.deviceId ?? null;
@@ -59,11 +65,14 @@ export class KnownDevices {
   }
 }
 
+/** The saved one, else the one behind the default, which the seller hears, else the first: Windows lists them in any order. */
 export function chooseLocalPlayback(outputs: readonly SelectOption[], savedId: string): string | null {
   const local = outputs.filter(
     ({ id, label, disabled }) => namesOneDevice(id) && !disabled && label && !isVirtualDeviceLabel(label),
   );
-  return (local.find(({ id }) => id === savedId) ?? local[0])?.id ?? null;
+  const systemDefault = outputs.find(({ id }) => id === 'default');
+  const chosen = local.find(({ id }) => id === savedId) ?? local.find(isBehind(systemDefault)) ?? local[0];
+  return chosen?.id ?? null;
 }
 
 /** A cable calls its two ends alike: what is played on "CABLE Input" is heard on "CABLE Output". */

@@ -16,6 +16,12 @@ type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workb
 
 const DEFAULT_MICROPHONE = '系统默认麦克风';
 
+/**
+ * Chromium adds "(046d:0825)" to the name of a USB device, and "(Bluetooth)" to that of a wireless one. The streaming software,
+ * where the seller looks for it, does not.
+ */
+const withoutSuffix = (label: string) => label.replace(/ \((?:[\da-f]{4}:[\da-f]{4}|Bluetooth)\)$/i, '');
+
 /** Without the permission a device has no id, and cannot be chosen. */
 function fillDeviceSelect(
   select: HTMLSelectElement,
@@ -25,7 +31,7 @@ function fillDeviceSelect(
 ): void {
   const options = devices.map(({ deviceId, label, kind }, index) => ({
     id: deviceId,
-    label: label || `${kind === 'audioinput' ? '麦克风' : '声音输出'} ${index + 1}`,
+    label: withoutSuffix(label) || `${kind === 'audioinput' ? '麦克风' : '声音输出'} ${index + 1}`,
   }));
   setOptions(select, [{ id: '', label: defaultLabel }, ...options.filter(({ id }) => id)], selectedId);
 }
@@ -75,13 +81,13 @@ export function createDeviceLists(
   function followIntoOtherPort(microphones: readonly ListedDevice[], outputs: readonly ListedDevice[]): void {
     const { currentSettings, missingMicrophoneId } = settings;
     if (currentSettings) {
-      const microphoneId = knownMicrophones.idNow(currentSettings.microphoneId, microphones);
       const outputDeviceId = knownOutputs.idNow(currentSettings.outputDeviceId, outputs);
-      settings.patch({ microphoneId, outputDeviceId });
+      settings.patch({
+        microphoneId: knownMicrophones.idNow(currentSettings.microphoneId, microphones),
+        outputDeviceId,
+      });
       // Perhaps no list was read while it was gone, and the voice may have been moved to the speakers.
       if (outputDeviceId !== currentSettings.outputDeviceId) live.currentSession?.noteOutputDeviceLost();
-      if (microphones.some(({ deviceId }) => !microphoneId || deviceId === microphoneId))
-        live.currentSession?.noteMicrophoneListed();
     }
     if (missingMicrophoneId) settings.noteMissingMicrophone(knownMicrophones.idNow(missingMicrophoneId, microphones));
     knownMicrophones.note(microphones);

@@ -20,8 +20,8 @@ test('in the place of an unplugged microphone the default one is heard, under th
 test('a headset in another port stays chosen, and its microphone also when another one has taken its place meanwhile', async (t) => {
   const { rig } = await openSettings(t);
   const ids = await rig.evaluate(async ({ panels, state: { live, settings } }) => {
-    let [moves, returns] = [0, 0];
-    live.attachSession({ noteOutputDeviceLost: () => moves++, noteMicrophoneListed: () => returns++ } as never);
+    let moves = 0;
+    live.attachSession({ noteOutputDeviceLost: () => moves++ } as never);
     async function list(...names: [deviceId: string, label: string][]) {
       const devices = ['audioinput', 'audiooutput'].flatMap((kind) =>
         names.map(([deviceId, label]) => ({ kind, deviceId, label, groupId: deviceId })),
@@ -29,7 +29,7 @@ test('a headset in another port stays chosen, and its microphone also when anoth
       navigator.mediaDevices.enumerateDevices = async () => devices as unknown as MediaDeviceInfo[];
       await panels.refreshAudioDevices(false);
       const { microphoneId, outputDeviceId } = panels.collectSettings();
-      return [microphoneId, outputDeviceId, settings.missingMicrophoneId, moves, returns];
+      return [microphoneId, outputDeviceId, settings.missingMicrophoneId, moves];
     }
     settings.patch({ microphoneId: 'port-1', outputDeviceId: 'port-1' });
     await list(['port-1', '麦克风 (USB Audio Device)']);
@@ -40,9 +40,21 @@ test('a headset in another port stays chosen, and its microphone also when anoth
     return [chosen, await list(['laptop', '麦克风阵列'], ['port-1', '麦克风 (USB Audio Device)'])];
   });
   assert.deepEqual(ids, [
-    ['port-2', 'port-2', null, 1, 2],
-    ['laptop', 'port-1', 'port-1', 2, 3],
+    ['port-2', 'port-2', null, 1],
+    ['laptop', 'port-1', 'port-1', 2],
   ]);
+});
+
+test('a device has the name that the streaming software shows, without what the browser adds', async (t) => {
+  const { rig } = await openSettings(t);
+  const names = await rig.evaluate(async ({ panels }) => {
+    const labels = ['默认 - 扬声器 (2- USB Audio CODEC) (08bb:2902)', '耳机 (AirPods Pro) (Bluetooth)'];
+    const devices = labels.map((label) => ({ kind: 'audiooutput', deviceId: label, label, groupId: '' }));
+    navigator.mediaDevices.enumerateDevices = async () => devices as unknown as MediaDeviceInfo[];
+    await panels.refreshAudioDevices(false);
+    return [...document.querySelectorAll('#output-select option')].map(({ textContent }) => textContent);
+  });
+  assert.deepEqual(names, ['系统默认输出', '默认 - 扬声器 (2- USB Audio CODEC)', '耳机 (AirPods Pro)']);
 });
 
 test('a microphone that opens after the meter was stopped is released', async (t) => {

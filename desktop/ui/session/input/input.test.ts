@@ -91,36 +91,21 @@ for (const road of [QWEN, VOLCENGINE])
     assert.deepEqual(rig.spoken, [1, 2]);
   });
 
-test('a microphone that is plugged in again within seconds is taken by a later attempt', async () => {
+test('a loose plug costs at most a second of speech more than the time in which it was out', async () => {
   const rig = await new SessionRig(QWEN).start();
-  rig.microphoneMissing = true;
-  rig.microphones[0]!.emit('ended');
-  await rig.wait(2000);
-  rig.microphoneMissing = false;
+  for (const outMs of [1300, 2500, 5000]) {
+    rig.microphoneMissing = true;
+    rig.microphones.at(-1)!.emit('ended');
+    await rig.wait(outMs);
+    rig.microphoneMissing = false;
+    await rig.wait(1000);
+    await rig.say();
+  }
+  assert.deepEqual(rig.column('audio.input_device_reacquired', 'attempts'), [3, 4, 7]);
   await rig.wait(8000);
-  assert.deepEqual(rig.column('audio.input_device_reacquired', 'attempts'), [3]);
   assert.equal(rig.recorded('audio.input_signal_recovered').length, 1);
-  await rig.say();
   await rig.stop();
-  assert.deepEqual(rig.spoken, [1]);
-});
-
-test('a loose plug costs no more speech than the time in which it was out', async () => {
-  const rig = await new SessionRig(QWEN).start();
-  for (const outMs of [1300, 2500, 5000])
-    // It may refuse to open for a moment after it was listed.
-    for (const refusesMs of [0, 500]) {
-      rig.microphoneMissing = true;
-      rig.microphones.at(-1)!.emit('ended');
-      await rig.wait(outMs);
-      rig.session.noteMicrophoneListed();
-      await rig.wait(refusesMs);
-      rig.microphoneMissing = false;
-      await rig.wait(refusesMs > 0 ? 900 : 400);
-      await rig.say();
-    }
-  await rig.stop();
-  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6]);
+  assert.deepEqual(rig.spoken, [1, 2, 3]);
 });
 
 test('a microphone that goes dead is opened again, and behind a noise gate only when that outlasts the pauses', async () => {

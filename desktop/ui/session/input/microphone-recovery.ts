@@ -13,11 +13,10 @@ import type { InputAnalysis } from './input-analysis.ts';
 import type { InputStopLifecycle } from './input-stop-lifecycle.ts';
 import type { MicrophoneInput } from './microphone-input.ts';
 
-const RETRY_DELAYS_MS = [0, 1000, 3000];
-/** A seller needs longer than those attempts to plug a microphone in again. */
-const LATER_RETRY_DELAY_MS = 2000;
-/** One that was just plugged in may refuse the first attempts. */
-const LISTED_RETRY_DELAY_MS = 1000;
+/** So soon, because a loose plug should cost no more speech than it must. */
+const RETRY_DELAY_MS = 1000;
+/** All of them would only fill the log. */
+const RECORDED_ATTEMPTS = [1, 2, 5];
 const ATTEMPT_LIMIT_MS = 10_000;
 const CHUNK_MS = 100;
 const SILENT_CHUNK = new Int16Array((CHUNK_MS * MICROPHONE_SAMPLE_RATE) / 1000);
@@ -48,7 +47,6 @@ export class MicrophoneRecovery {
   readonly #flight = new SingleFlight<void>();
   readonly #wait: ExpeditableWait;
   #fault: StandingFault | null = null;
-  #isListed = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -69,12 +67,6 @@ export class MicrophoneRecovery {
     this.#wait.cancel();
   }
 
-  /** The browser lists the microphone again: a loose plug should cost no more speech than it must. */
-  noteListed(): void {
-    this.#isListed = true;
-    this.#wait.expedite();
-  }
-
   get #unwanted(): boolean {
     const { ctx, ending } = this.#parts;
     return ending.begun || !ctx.window.facts().liveRunning;
@@ -84,10 +76,8 @@ export class MicrophoneRecovery {
     const { ctx, analysis, ending, microphone } = this.#parts;
     const limit = { timeoutMs: ATTEMPT_LIMIT_MS, timers: ctx.timers, signal: ending.signal };
     if (this.#unwanted) return;
-    this.#isListed = false;
     for (let attempt = 1; ; attempt++) {
-      const delayMs = RETRY_DELAYS_MS[attempt - 1] ?? LATER_RETRY_DELAY_MS;
-      if (delayMs > 0) await this.#wait.wait(this.#isListed ? Math.min(delayMs, LISTED_RETRY_DELAY_MS) : delayMs);
+      if (attempt > 1) await this.#wait.wait(RETRY_DELAY_MS);
       if (this.#unwanted) return;
       analysis.restart();
       const fault = await withDeadline(() => microphone.start(), limit).then(() => null, faultOf);
@@ -98,8 +88,7 @@ export class MicrophoneRecovery {
       // No chunk comes that would.
       analysis.remindOfSilence(false, ctx.now());
       if (attempt === 2) this.#endSentence();
-      // The later attempts would only fill the log.
-      if (attempt <= RETRY_DELAYS_MS.length) this.#reportFailed(attempt);
+      if (RECORDED_ATTEMPTS.includes(attempt)) this.#reportFailed(attempt);
     }
   }
 
@@ -118,8 +107,11 @@ export class MicrophoneRecovery {
 
   #reportFailed(attempt: number): void {
     const { events, window } = this.#parts.ctx;
-    const nextRetryDelayMs = RETRY_DELAYS_MS[attempt] ?? null;
-    events.record('audio.input_recovery_failed', { attempt, maxAttempts: RETRY_DELAYS_MS.length, nextRetryDelayMs });
+    const number = RECORDED_ATTEMPTS.indexOf(attempt) + 1;
+    const next = RECORDED_ATTEMPTS[number];
+    const nextRetryDelayMs = next ? (next - attempt) * RETRY_DELAY_MS : null;
+    const maxAttempts = RECORDED_ATTEMPTS.length;
+    events.record('audio.input_recovery_failed', { attempt: number, maxAttempts, nextRetryDelayMs });
     if (nextRetryDelayMs === null)
       window.showMicrophoneStatus(
         '麦克风暂不可用，直播继续',

@@ -1,13 +1,14 @@
 // What the audience gets: the language, the voice, the subtitles and the translated chat.
 import { subtitleLookOf } from '../../../src/shared/host/overlay.ts';
 import { setValue } from '../../dom/update.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { SubtitleStyle } from '../snapshot/shell-snapshot.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
 const NO_SUCH_VOICE = '请选择可用声音。';
 
-export function voiceControl({ elements, state, account, reader, getSnapshot }: ControlPorts) {
+export function voiceControl({ elements, state, messages, account, reader, getSnapshot }: ControlPorts) {
   const { settings } = state;
 
   /** Through the form, because its save knows whether the voice belongs into the settings or into a connection. */
@@ -36,6 +37,8 @@ export function voiceControl({ elements, state, account, reader, getSnapshot }: 
     },
     async previewVoice(id) {
       if (!reader.voicePreviewAllowed()) throw new Error('当前声音暂不支持单独试听。');
+      // The sample goes where the translation does, and the seller would take the silence for a broken button.
+      if (getSnapshot().output.isVirtual) messages.showWorkbenchMessage(LIVE_NOTICES.previewUnheard, 'warning');
       const failure = await account.runVoicePreview(id);
       if (failure) throw new Error(failure);
     },

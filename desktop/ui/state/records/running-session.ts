@@ -41,8 +41,6 @@ export interface RunningSession {
   /** How far the voice is behind: what is translated and not heard yet. Null while that cannot be told. */
   readonly audienceQueuedMs: number | null;
   noteOutputDeviceLost(): void;
-  /** The browser lists the chosen microphone, which may have been gone. */
-  noteMicrophoneListed(): void;
   /** Another service can be reached again. */
   noteNetworkReturned(): void;
   cancelExpectedSubtitleRender(): void;

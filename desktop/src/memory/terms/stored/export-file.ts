@@ -59,13 +59,21 @@ function namingTakenTerms(error: unknown, entries: readonly NormalizedEntry[], s
   return new Error(`${TERM_TAKEN}：${names.join('、')}${rest}。也可以先删除它们，再导入。`);
 }
 
+/**
+ * A file lists the latest change first, and of many terms a session takes only the latest. So each is a moment older than
+ * the one before it: with one time for all, the next session would take any of them.
+ */
+const momentBefore = (at: string, index: number) => new Date(Date.parse(at) - index).toISOString();
+
 /** Takes all of the file or nothing. */
 export function importData(parts: StoreParts, file: unknown) {
   const { schemaVersion, entries, candidates } = readExportFile(file);
 
   /** Returns how many stored entries were replaced. */
   function saveAll(at: string): number {
-    const saved = entries.map((entry) => saveNormalized(parts, entry, `import-v${schemaVersion}`, at));
+    const saved = entries.map((entry, index) =>
+      saveNormalized(parts, entry, `import-v${schemaVersion}`, momentBefore(at, index)),
+    );
     for (const candidate of candidates) saveCandidate(parts, candidate, at);
     return saved.filter(({ replacedExisting }) => replacedExisting).length;
   }

@@ -129,3 +129,16 @@ test('an export comes back whole after a clear, and an import is all or nothing'
     assert.throws(() => store.importData(refused), message);
   assert.deepEqual(store.importData(fileOf([], { schemaVersion: 1, candidates: file.candidates })).snapshot, snapshot);
 });
+
+test('a session takes the same terms along after they were moved to another computer', (t) => {
+  const office = openedStore(t);
+  const studio = openedStore(t);
+  for (const typed of manyTerms(200)) {
+    office.store.upsert(typed);
+    office.clock.tick(1000);
+  }
+  studio.store.importData(office.store.exportData());
+  const [prepared, taken] = [office, studio].map(({ store }) => store.getSessionContext({ targetLanguage: 'en' }));
+  assert.equal(prepared!.entries[0]!.sourceText, '第199号商品');
+  assert.deepEqual(Object.entries(taken!.phrases), Object.entries(prepared!.phrases));
+});

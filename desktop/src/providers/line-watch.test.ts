@@ -62,6 +62,15 @@ test('a service that never answers a ping is left alone', async (t) => {
   assert.equal(upstream.readyState, upstream.OPEN);
 });
 
+test('a line may be silent for as long as a short gap in the Wi-Fi makes it', async (t) => {
+  const { clock, provider, upstream } = await openLine(t, 'the translation (Qwen)');
+  clock.tick(CHECK_MS);
+  await once(upstream, 'pong');
+  provider.strike({ kind: 'stall' });
+  clock.tick(5000);
+  assert.equal(upstream.readyState, upstream.OPEN);
+});
+
 test('an answer that waits behind a long upload may come later', async (t) => {
   const line = await openLine(t, 'the translation (Qwen)');
   line.clock.tick(CHECK_MS);

@@ -5,8 +5,11 @@ import { isOpen } from './provider-socket.ts';
 
 /** So often, because a line can die right behind a long upload, and nobody should wait for what has arrived already. */
 const CHECK_INTERVAL_MS = 500;
-/** Counted in checks: a computer that slept, or was busy, has missed no answer. */
-const SILENT_CHECKS = 8;
+/**
+ * Counted in checks: a computer that slept, or was busy, has missed no answer. After a Wi-Fi gap of three seconds a sound
+ * line is back only when the system sends for the fourth time, 4.5 seconds after the first loss.
+ */
+const SILENT_CHECKS = 9;
 /** What a line that can just carry the seller's speech takes from one check to the next. */
 const SLOWEST_BYTES_PER_CHECK = 16_000;
 

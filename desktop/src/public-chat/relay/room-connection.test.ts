@@ -59,12 +59,18 @@ test('something goes to and fro in a quiet room too, because a proxy cuts an idl
   }
 });
 
-test('a line that dies without a close is left', async (t) => {
-  const { service, clock, lines, connect } = await chatRig(t);
+test('a line that dies without a close is left, but not while comments come and only the answers to pings are late', async (t) => {
+  const { service, relay, clock, lines, connect } = await chatRig(t);
   await connect();
   clock.tick(9000);
   await once(lines[0]!, 'pong');
   lines[0]!.removeAllListeners('pong');
+  for (let said = 1; said <= 4; said++) {
+    relay.say(`comment ${said}`);
+    await until(() => service.snapshot().receivedCount === said);
+    clock.tick(9000);
+  }
+  assert.equal(service.snapshot().connectionState, 'connected');
   await until(() => {
     clock.tick(9000);
     return service.snapshot().connectionState === 'reconnecting';

@@ -183,6 +183,8 @@ export class RoomConnection {
   }
 
   #received(line: Line, bytes: Buffer): void {
+    // The answer to a ping may wait behind a crowd of gifts.
+    line.unansweredPings &&= 0;
     if (this.#expireLiveWait()) return;
     if (!this.#admits(line, bytes)) return this.#drop(line);
     const frame = readRelayFrame(bytes);

@@ -8,8 +8,8 @@ import { until } from '../base/testing/until.ts';
 import { appends, appendText, commit, ttsSession, update } from './gateway/testing/page.ts';
 import { startRig } from './gateway/testing/rig.ts';
 
-const CHECK_MS = 1500;
-const TEN_SECONDS = 6 * CHECK_MS;
+const CHECK_MS = 500;
+const TEN_SECONDS = 20 * CHECK_MS;
 
 const roads = {
   'the translation (Qwen)': ['/api/realtime/qwen', 'qwen', update(), 'session.updated'],
@@ -18,11 +18,12 @@ const roads = {
   'the separate voice (Volcengine)': ['/api/tts/volcengine', 'seedTts', update(ttsSession), 'session.updated'],
 } as const;
 
-async function openLine(t: TestContext, road: keyof typeof roads) {
+async function openLine(t: TestContext, road: keyof typeof roads, { answersPings = true } = {}) {
   const [route, service, opening, ready] = roads[road];
   const { promise: upstream, resolve } = Promise.withResolvers<WebSocket>();
   const dial: typeof systemNetwork.dial = (address, options) => {
     const socket = systemNetwork.dial(address, options);
+    if (!answersPings) socket.ping = () => {};
     resolve(socket);
     return socket;
   };
@@ -34,15 +35,9 @@ async function openLine(t: TestContext, road: keyof typeof roads) {
   return { clock: rig.clock, page, provider: rig[service].connections[0]!, upstream: await upstream };
 }
 
-async function answerPing({ clock, upstream }: Awaited<ReturnType<typeof openLine>>): Promise<void> {
-  clock.tick(CHECK_MS);
-  await once(upstream, 'pong');
-}
-
 for (const road of Object.keys(roads) as (keyof typeof roads)[])
-  test(`a dead line of ${road} is closed within ten seconds, also while nothing is sent`, async (t) => {
+  test(`a line of ${road} that dies right after its opening is closed within ten seconds`, async (t) => {
     const line = await openLine(t, road);
-    await answerPing(line);
     line.provider.strike({ kind: 'stall' });
     line.clock.tick(TEN_SECONDS);
     await until(() => line.upstream.readyState === line.upstream.CLOSED);
@@ -53,7 +48,6 @@ for (const road of Object.keys(roads) as (keyof typeof roads)[])
 
 test('a clause whose line dies is told to the page', async (t) => {
   const line = await openLine(t, 'the separate voice (Volcengine)');
-  await answerPing(line);
   line.provider.strike({ kind: 'stall' });
   line.page.send(appendText('On sale.'), commit);
   await line.page.hear('response.created');
@@ -62,15 +56,25 @@ test('a clause whose line dies is told to the page', async (t) => {
 });
 
 test('a service that never answers a ping is left alone', async (t) => {
-  const { clock, provider, upstream } = await openLine(t, 'the translation (Qwen)');
+  const { clock, provider, upstream } = await openLine(t, 'the translation (Qwen)', { answersPings: false });
   provider.strike({ kind: 'stall' });
   clock.tick(10 * TEN_SECONDS);
   assert.equal(upstream.readyState, upstream.OPEN);
 });
 
+test('a line may be silent for as long as a short gap in the Wi-Fi makes it', async (t) => {
+  const { clock, provider, upstream } = await openLine(t, 'the translation (Qwen)');
+  clock.tick(CHECK_MS);
+  await once(upstream, 'pong');
+  provider.strike({ kind: 'stall' });
+  clock.tick(5000);
+  assert.equal(upstream.readyState, upstream.OPEN);
+});
+
 test('an answer that waits behind a long upload may come later', async (t) => {
   const line = await openLine(t, 'the translation (Qwen)');
-  await answerPing(line);
+  line.clock.tick(CHECK_MS);
+  await once(line.upstream, 'pong');
   line.provider.strike({ kind: 'stall' });
   line.page.send(...appends(mandarinSpeech()).slice(0, 50));
   await line.page.handled();
@@ -78,4 +82,15 @@ test('an answer that waits behind a long upload may come later', async (t) => {
   assert.equal(line.upstream.readyState, line.upstream.OPEN);
   line.clock.tick(TEN_SECONDS);
   assert.notEqual(line.upstream.readyState, line.upstream.OPEN);
+});
+
+test('what a line has carried before it dies delays nothing', async (t) => {
+  const { clock, page, provider, upstream } = await openLine(t, 'the translation (Qwen)');
+  page.send(...appends(mandarinSpeech()).slice(0, 50));
+  await page.handled();
+  clock.tick(CHECK_MS);
+  await once(upstream, 'pong');
+  provider.strike({ kind: 'stall' });
+  clock.tick(TEN_SECONDS);
+  assert.notEqual(upstream.readyState, upstream.OPEN);
 });

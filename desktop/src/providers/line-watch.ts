@@ -3,11 +3,15 @@ import type { WebSocket } from 'ws';
 import { systemTimers, type Timer, type Timers } from '../shared/timers.ts';
 import { isOpen } from './provider-socket.ts';
 
-const CHECK_INTERVAL_MS = 1500;
-/** Counted in checks: a computer that slept, or was busy, has missed no answer. */
-const SILENT_CHECKS = 2;
+/** So often, because a line can die right behind a long upload, and nobody should wait for what has arrived already. */
+const CHECK_INTERVAL_MS = 500;
+/**
+ * Counted in checks: a computer that slept, or was busy, has missed no answer. After a Wi-Fi gap of three seconds a sound
+ * line is back only when the system sends for the fourth time, 4.5 seconds after the first loss.
+ */
+const SILENT_CHECKS = 9;
 /** What a line that can just carry the seller's speech takes from one check to the next. */
-const SLOWEST_BYTES_PER_CHECK = 48_000;
+const SLOWEST_BYTES_PER_CHECK = 16_000;
 
 /**
  * Ends the socket when nothing at all comes through it any more, which its owner sees as an ordinary close. A server that
@@ -35,6 +39,8 @@ export function watchLine(socket: WebSocket, timers: Timers = systemTimers): () 
       else socket.ping(String(line.bytesWritten));
     }
 
+    // Also at once: a VPN that changes its node can end the new line, too, before the first check.
+    socket.on('open', check);
     checks = timers.setRepeatingTimer(check, CHECK_INTERVAL_MS);
     socket.on('pong', (sentBefore) => (arrivedBytes = Number(sentBefore))).on('close', stop);
   });

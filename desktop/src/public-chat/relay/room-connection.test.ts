@@ -53,10 +53,28 @@ for (const triesLost of [4, 5])
 test('something goes to and fro in a quiet room too, because a proxy cuts an idle line', async (t) => {
   const { clock, lines, connect } = await chatRig(t);
   await connect();
-  for (let halfMinute = 0; halfMinute < 3; halfMinute++) {
-    clock.tick(29_000);
+  for (let ping = 0; ping < 5; ping++) {
+    clock.tick(9000);
     await once(lines[0]!, 'pong');
   }
+});
+
+test('a line that dies without a close is left, but not while comments come and only the answers to pings are late', async (t) => {
+  const { service, relay, clock, lines, connect } = await chatRig(t);
+  await connect();
+  clock.tick(9000);
+  await once(lines[0]!, 'pong');
+  lines[0]!.removeAllListeners('pong');
+  for (let said = 1; said <= 4; said++) {
+    relay.say(`comment ${said}`);
+    await until(() => service.snapshot().receivedCount === said);
+    clock.tick(9000);
+  }
+  assert.equal(service.snapshot().connectionState, 'connected');
+  await until(() => {
+    clock.tick(9000);
+    return service.snapshot().connectionState === 'reconnecting';
+  });
 });
 
 test('a membership service that cannot be reached is a lost line, at the start and at a reconnect; a refusal is final', async (t) => {

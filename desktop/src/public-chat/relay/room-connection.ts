@@ -14,10 +14,10 @@ import type { WebSocketClass } from './socket-class.ts';
 
 export const ROOM_CONFIRM_TIMEOUT_MS = 15_000;
 const STABLE_SOCKET_MS = 60_000;
-/** The system probes a line that is silent for so long, and closes it when no answer comes within ten seconds. */
-const KEEP_ALIVE_MS = 15_000;
-/** Before the 30 seconds after which a VPN may cut an idle line. A ping holds back the probes, so they come first. */
-const PING_INTERVAL_MS = 27_000;
+/** A VPN may cut an idle line after 30 seconds. */
+const PING_INTERVAL_MS = 9000;
+/** More than one, because a busy host may read an answer late. */
+const MAX_UNANSWERED_PINGS = 2;
 /** The library closes the line at a frame above its limit, and ours only drops the frame. */
 const SOCKET_OPTIONS = { handshakeTimeout: 10_000, maxPayload: 128 * MAX_FRAME_BYTES, perMessageDeflate: false };
 
@@ -49,6 +49,8 @@ interface Line {
   /** Empty until confirmed. */
   roomId: string;
   openedAt?: number;
+  /** NaN until the relay has answered one: not every server does. */
+  unansweredPings: number;
   pingTimer?: Timer;
   roomTimer?: Timer;
   restTimer?: Timer;
@@ -124,6 +126,7 @@ export class RoomConnection {
       rejectedReasons: new Set(),
       floodGuard: new FloodGuard(this.#ports.now),
       roomId: '',
+      unansweredPings: NaN,
     };
     this.#line = line;
     // The listeners stay on a retired socket: it still emits "error", which without one would end the host.
@@ -132,8 +135,6 @@ export class RoomConnection {
       (value: Value) => {
         if (this.#line === line) listener(value);
       };
-    // Without these probes a line that died in silence would look like a quiet room.
-    socket.on('upgrade', (response) => response.socket.setKeepAlive(true, KEEP_ALIVE_MS));
     socket.on(
       'open',
       whileCurrent<void>(() => this.#opened(line)),
@@ -147,6 +148,7 @@ export class RoomConnection {
         probe,
         whileCurrent((bytes: Buffer) => void this.#admits(line, bytes)),
       );
+    socket.on('pong', () => (line.unansweredPings = 0));
     socket.on(
       'close',
       whileCurrent((code: number) => this.#closedByRelay(line, code)),
@@ -166,14 +168,23 @@ export class RoomConnection {
     goTo('connecting');
     logger('public_chat.gateway_connected', { actualProviderConnection: false });
     // Nothing else is ever sent on it, and many a VPN cuts a line that carries nothing: it answers the probes itself.
-    line.pingTimer = timers.setRepeatingTimer(() => line.socket.ping(), PING_INTERVAL_MS);
+    line.pingTimer = timers.setRepeatingTimer(() => this.#ping(line), PING_INTERVAL_MS);
+    this.#ping(line);
     line.roomTimer = timers.setTimer(() => {
       logger('public_chat.room_confirmation_timeout', { timeoutMs: ROOM_CONFIRM_TIMEOUT_MS });
       this.#reconnect();
     }, ROOM_CONFIRM_TIMEOUT_MS);
   }
 
+  /** When a VPN changes its node, the line dies without a close, and would look like a quiet room. */
+  #ping(line: Line): void {
+    if (line.unansweredPings >= MAX_UNANSWERED_PINGS) return this.#reconnect();
+    line.socket.ping('', undefined, () => line.unansweredPings++);
+  }
+
   #received(line: Line, bytes: Buffer): void {
+    // The answer to a ping may wait behind a crowd of gifts.
+    line.unansweredPings &&= 0;
     if (this.#expireLiveWait()) return;
     if (!this.#admits(line, bytes)) return this.#drop(line);
     const frame = readRelayFrame(bytes);

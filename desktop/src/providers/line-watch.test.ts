@@ -6,7 +6,7 @@ import { mandarinSpeech } from '../../../tests/fixtures/speech/mandarin.ts';
 import { systemNetwork } from '../base/network.ts';
 import { until } from '../base/testing/until.ts';
 import { appends, appendText, commit, ttsSession, update } from './gateway/testing/page.ts';
-import { startRig } from './gateway/testing/rig.ts';
+import { dialWithoutPings, startRig } from './gateway/testing/rig.ts';
 
 const CHECK_MS = 500;
 const TEN_SECONDS = 20 * CHECK_MS;
@@ -22,8 +22,7 @@ async function openLine(t: TestContext, road: keyof typeof roads, { answersPings
   const [route, service, opening, ready] = roads[road];
   const { promise: upstream, resolve } = Promise.withResolvers<WebSocket>();
   const dial: typeof systemNetwork.dial = (address, options) => {
-    const socket = systemNetwork.dial(address, options);
-    if (!answersPings) socket.ping = () => {};
+    const socket = (answersPings ? systemNetwork.dial : dialWithoutPings)(address, options);
     resolve(socket);
     return socket;
   };

@@ -5,7 +5,7 @@ import type { Fault, LineFault } from '../../../../stand-ins/speech/faults.ts';
 import { startSeedTts } from '../../../../stand-ins/speech/volcengine/seed-tts.ts';
 import { until } from '../../base/testing/until.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
-import { APP, certificate, closeSeenBy, KEY } from '../gateway/testing/rig.ts';
+import { APP, certificate, closeSeenBy, dialWithoutPings, KEY } from '../gateway/testing/rig.ts';
 import { PersistentVolcengineTtsClient } from './volcengine-tts-client.ts';
 import { encodeTtsFrame, type TtsFrameInput } from './volcengine-tts-codec.ts';
 import { buildVolcengineTtsHeaders } from './volcengine-tts-options.ts';
@@ -17,7 +17,8 @@ async function start(t: TestContext, ...faults: Fault[]) {
   t.after(() => standIn.close());
   const clock = new ManualClock();
   const options = { endpoint: standIn.url, credentials: APP, timers: clock, now: clock.now };
-  return { standIn, clock, client: new PersistentVolcengineTtsClient(options) };
+  const client = new PersistentVolcengineTtsClient({ ...options, socketFactory: dialWithoutPings });
+  return { standIn, clock, client };
 }
 
 /** A clause whose session is open, at a provider that says only what the test makes it say. */

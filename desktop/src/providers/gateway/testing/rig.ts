@@ -5,6 +5,7 @@ import type { TestContext } from 'node:test';
 import { createCertificate, trustCertificate } from '../../../../../stand-ins/certificate.ts';
 import type { StandIn, StandInOptions } from '../../../../../stand-ins/speech/server.ts';
 import { startSpeechStandIns } from '../../../../../stand-ins/speech/stand-ins.ts';
+import { systemNetwork } from '../../../base/network.ts';
 import { until } from '../../../base/testing/until.ts';
 import { sanitizeProviderConfigs } from '../../../shared/providers/provider-configs.ts';
 import type { GatewayConnection, QwenConfig, VolcengineConfig } from '../../../shared/providers/provider-types.ts';
@@ -52,6 +53,10 @@ export function gatewayFor(configs: object, options: Pick<RigOptions, 'gateway' 
   });
 }
 
+/** A clock that jumps leaves no time for the answers to pings, and a line that has never answered one is not judged. */
+export const dialWithoutPings: typeof systemNetwork.dial = (address, options) =>
+  Object.assign(systemNetwork.dial(address, options), { ping() {} });
+
 export async function startRig(t: TestContext, options: RigOptions = {}) {
   const standIns = await startSpeechStandIns({ certificate, timeScale: 0, ...options.standIns });
   const configs = {
@@ -63,7 +68,7 @@ export async function startRig(t: TestContext, options: RigOptions = {}) {
   const logger = (type: string, detail?: PlainRecord) => void log.push({ type, detail });
   const gateway = gatewayFor(configs, {
     settings: options.settings,
-    gateway: { logger, timers: clock, now: clock.now, ...options.gateway },
+    gateway: { dial: dialWithoutPings, logger, timers: clock, now: clock.now, ...options.gateway },
   });
   const connection = await gateway.start();
   const pages: Page[] = [];

@@ -14,7 +14,7 @@ import type { WebSocketClass } from './socket-class.ts';
 
 export const ROOM_CONFIRM_TIMEOUT_MS = 15_000;
 const STABLE_SOCKET_MS = 60_000;
-/** A VPN may cut an idle line after 30 seconds. */
+/** Nothing else is ever sent, and a VPN may cut an idle line after 30 seconds. By then, a dead one should be noticed, too. */
 const PING_INTERVAL_MS = 9000;
 /** More than one, because a busy host may read an answer late. */
 const MAX_UNANSWERED_PINGS = 2;
@@ -167,7 +167,6 @@ export class RoomConnection {
     line.openedAt = now();
     goTo('connecting');
     logger('public_chat.gateway_connected', { actualProviderConnection: false });
-    // Nothing else is ever sent on it, and many a VPN cuts a line that carries nothing: it answers the probes itself.
     line.pingTimer = timers.setRepeatingTimer(() => this.#ping(line), PING_INTERVAL_MS);
     this.#ping(line);
     line.roomTimer = timers.setTimer(() => {

@@ -15,7 +15,7 @@ import type { MicrophoneInput } from './microphone-input.ts';
 
 /** So soon, because a loose plug should cost no more speech than it must. */
 const RETRY_DELAY_MS = 1000;
-/** All of them would only fill the log. */
+/** The log counts only these, and the time from one to the next: all of them would only fill it. */
 const RECORDED_ATTEMPTS = [1, 2, 5];
 const ATTEMPT_LIMIT_MS = 10_000;
 const CHUNK_MS = 100;

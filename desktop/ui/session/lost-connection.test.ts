@@ -314,6 +314,16 @@ test('a connection that is lost after the finish of a stop gets a successor, whi
   assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
 });
 
+test('a Qwen that says nothing of what it has heard, and only translates it, repeats nothing after a lost connection', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  Object.assign(rig.provider, { onlyTranslates: true, pauseMs: 800 });
+  await rig.say(3);
+  rig.provider.socket.hangUp();
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
+});
+
 test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;

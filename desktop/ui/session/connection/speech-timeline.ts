@@ -47,6 +47,11 @@ export class SpeechTimeline {
     return this.#bursts.length > 0;
   }
 
+  /** The provider has said that it hears speech, or what was said. */
+  get isNoticed(): boolean {
+    return this.#units.size > 0;
+  }
+
   /** The provider has noticed speech and not translated it yet. Our own detector may have missed it. */
   get translationDue(): boolean {
     return this.#lastUnit?.translated === false;

@@ -139,6 +139,7 @@ class Lane {
 const isSourceFrame = ({ type }: PlainRecord) =>
   /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
 const isSourceText = ({ type }: PlainRecord) => /transcription\.completed|source_transcript\.done/.test(textOf(type));
+const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
 const isVoiceFrame = ({ type }: PlainRecord) => textOf(type).startsWith('response.audio.');
 
 class TranslationSocket extends FarSocket {
@@ -186,9 +187,10 @@ class TranslationSocket extends FarSocket {
   #beginUtterance(sentence: number): Utterance {
     const utterance = { sentence, start: this.heardMs, end: 0 };
     const [speechStarted] = qwenFrames(utterance, false);
-    const { clock, frameGapMs, lagMs, silent } = this.provider;
+    const { clock, frameGapMs, lagMs, onlyTranslates, silent } = this.provider;
     const delayMs = frameGapMs > 0 ? this.#recognition.take(clock.now(), frameGapMs) : lagMs;
-    if (this.#isQwen && !silent && !this.spoilt) this.later(delayMs, () => this.receive(speechStarted));
+    if (this.#isQwen && !silent && !this.spoilt && !onlyTranslates)
+      this.later(delayMs, () => this.receive(speechStarted));
     return utterance;
   }
 
@@ -210,6 +212,7 @@ class TranslationSocket extends FarSocket {
       );
     if (provider.onlyWrites || provider.untranslated.has(utterance.sentence))
       return this.receive(...frames.filter(isSourceFrame));
+    if (provider.onlyTranslates) return this.#sendText(frames.filter((frame) => !tellsOfSpeech(frame)));
     const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
     this.#sendText(frames.filter((frame) => !sources.includes(frame)));
     if (sources.length > 0) this.#translate(0, provider.sourceLagMs, () => this.receive(...sources));
@@ -285,6 +288,8 @@ export class ScriptedProvider {
   readonly untranslated = new Set<number>();
   /** It writes down what is said, and that is all. */
   onlyWrites = false;
+  /** Qwen says nothing of what it has heard, and translates it. */
+  onlyTranslates = false;
   /** How long the separate voice speaks for each cue. */
   separateVoiceMs = VOICE_MS;
   /** The separate voice connects, and answers every text with this error. */

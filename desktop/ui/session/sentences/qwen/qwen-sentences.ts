@@ -39,6 +39,8 @@ export class QwenSentences {
   readonly #untranscribed: UntranscribedSpeech;
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
+  /** Where the last sentence had ended when the text of each of them was whole. */
+  readonly #saidUntilMs = new BoundedMap<string, number>(QWEN_REMEMBERED_UNITS);
   /** The translation that was linked or has begun last. */
   #newestUnitId = '';
   #displayedSourceUnitId = '';
@@ -268,9 +270,9 @@ export class QwenSentences {
   }
 
   #pairTranslationFinal(providerUnitId: string, text: string, rawType: string): SentencePairResult {
-    this.#parts.link.lifecycle.markProviderTranslationFinalForSource(
-      this.#relations.sourceForTranslation(providerUnitId),
-    );
+    const { lifecycle } = this.#parts.link;
+    lifecycle.markProviderTranslationFinalForSource(this.#relations.sourceForTranslation(providerUnitId));
+    this.#saidUntilMs.set(providerUnitId, lifecycle.speech.lastSentenceEndMs(this.#silenceMs));
     const result = this.#pairs.pushTranslationFinal({ provider, providerUnitId, text });
     this.#acceptPairResult(result, rawType);
     this.#confirmWhenWhole(providerUnitId);
@@ -292,13 +294,16 @@ export class QwenSentences {
   /** From then on a lost connection cannot take the sentence away, and its audio need not be kept. */
   #confirmWhenWhole(unitId: string): void {
     if (!this.#isWhole(unitId)) return;
-    const { speech } = this.#parts.link.lifecycle;
+    const { link, upload } = this.#parts;
+    const { speech } = link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
     if (sourceUnitId) speech.recognise(sourceUnitId, this.#silenceMs);
     this.#tellSkipped(sourceUnitId);
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);
     this.#confirmSettled();
+    // Qwen may send its translations, and say nothing of what it has heard.
+    if (!speech.isNoticed) upload.confirm(this.#saidUntilMs.get(unitId) ?? 0);
   }
 
   /**

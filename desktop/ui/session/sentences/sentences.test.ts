@@ -30,6 +30,25 @@ test('a translation whose source was cut at another place is spoken before the n
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('translations that never have the times of their sources soon stop waiting for them, until one has', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const waits = () => rig.recorded('provider.timed_translation_final_wait_started').length;
+  const receive = async (sentence: number, endErrorMs: number) => {
+    const times = { start_time: 5000 * sentence, end_time: 5000 * sentence + 900 };
+    const translation = { type: 'translation.done', text: translationOf(sentence), ...times };
+    const source = { type: 'source_transcript.done', text: sourceOf(sentence), ...times };
+    source.end_time -= endErrorMs;
+    rig.provider.socket.receive(...(endErrorMs > 0 ? [source, translation] : [translation, source]));
+    await rig.wait(3000);
+  };
+  for (let sentence = 1; sentence <= 6; sentence++) await receive(sentence, 30);
+  assert.equal(waits(), 3);
+  for (let sentence = 7; sentence <= 9; sentence++) await receive(sentence, 0);
+  assert.equal(waits(), 5);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6, 7, 8, 9]);
+});
+
 test('a sentence that the seller says twice is spoken twice, but a repeated frame is not', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   for (const start_time of [0, 1000, 1000]) {

@@ -6,6 +6,8 @@ import type { SessionContext } from '../../session-context.ts';
 import { TIMED_FINAL_TOMBSTONE_LIMIT, TIMED_FINAL_WAIT_CAPACITY, TIMED_FINAL_WAIT_MS } from '../../session-policy.ts';
 
 const boundedCapacity = TIMED_FINAL_WAIT_CAPACITY;
+/** After so many waits in vain, the provider does not give a sentence and its translation the same times. */
+const MOST_IN_VAIN = 3;
 
 export class TimedFinals {
   readonly #ctx: SessionContext;
@@ -13,6 +15,8 @@ export class TimedFinals {
   /** By timing key, oldest first. */
   readonly #held = new Map<string, { readonly final: NormalizedProviderEvent; readonly timer: Timer }>();
   readonly #passedKeys = new BoundedSet<string>(TIMED_FINAL_TOMBSTONE_LIMIT);
+  /** The waits in a row that no source has ended. */
+  #inVain = 0;
 
   constructor(ctx: SessionContext, passOn: (final: NormalizedProviderEvent) => void) {
     this.#ctx = ctx;
@@ -27,9 +31,16 @@ export class TimedFinals {
     const { events } = this.#ctx;
     if (this.#passedKeys.has(key)) return events.record('provider.timed_translation_final_replay_ignored');
     if (this.#held.has(key)) return events.record('provider.timed_translation_final_wait_duplicate_ignored');
-    if (!sourceHasCome) return this.#hold(key, final);
+    if (sourceHasCome) this.#inVain = 0;
+    else if (this.#inVain < MOST_IN_VAIN) return this.#hold(key, final);
     this.end();
     this.#pass(key, final);
+  }
+
+  /** A source has come. Its translation may wait for it, or may have gone first. */
+  noteSource(key: string): void {
+    if (this.#held.has(key) || this.#passedKeys.has(key)) this.#inVain = 0;
+    this.release(key);
   }
 
   /** The finals before it go first. Sources come in order, so theirs are missing, or were cut at other places. */
@@ -69,6 +80,7 @@ export class TimedFinals {
       events.record('provider.timed_translation_final_wait_capacity_fallback', { boundedCapacity });
     }
     const timer = timers.setTimer(() => {
+      this.#inVain++;
       this.release(key);
       events.record('provider.timed_translation_final_wait_expired');
     }, TIMED_FINAL_WAIT_MS);

@@ -89,7 +89,7 @@ export class VolcengineSentences {
     ctx.window.markSelectedQuestionAnswered(provider, providerUnitId, startTimeMs, endTimeMs);
     rememberSourceSentence(ctx, text, providerUnitId ?? timing);
     suggestCorrection(ctx, text);
-    this.#timedFinals.release(timing);
+    this.#timedFinals.noteSource(timing);
   }
 
   #showTranslation(event: NormalizedProviderEvent): void {

@@ -314,9 +314,9 @@ test('a connection that is lost after the finish of a stop gets a successor, whi
   assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), ['finished']);
 });
 
-test('a Qwen that says nothing of what it has heard, and only translates it, repeats nothing after a lost connection', async () => {
+test('a Qwen that says nothing of what it has heard, and only translates it, neither loses nor repeats a sentence with its connection', async () => {
   const rig = await new SessionRig(QWEN).start();
-  Object.assign(rig.provider, { onlyTranslates: true, pauseMs: 800 });
+  Object.assign(rig.provider, { onlyTranslates: true, pauseMs: 800, lagMs: 2200 });
   await rig.say(3);
   rig.provider.socket.hangUp();
   await rig.say();

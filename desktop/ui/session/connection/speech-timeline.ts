@@ -109,6 +109,13 @@ export class SpeechTimeline {
     return this.#bursts.findLast(({ endMs }) => endMs <= this.#transmittedMs - silenceMs)?.endMs ?? 0;
   }
 
+  /** The same for the first sentence that has ended after `fromMs`. */
+  nextSentenceEndMs(fromMs: number, silenceMs: number): number {
+    return (
+      this.#bursts.find(({ endMs }) => endMs > fromMs && endMs <= this.#transmittedMs - silenceMs)?.endMs ?? fromMs
+    );
+  }
+
   startOf(unitId: string): number {
     return this.#units.get(unitId)?.startMs ?? -1;
   }

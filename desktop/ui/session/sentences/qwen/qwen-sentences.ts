@@ -22,6 +22,7 @@ import type { StreamNeighbours, StreamState } from '../stream-neighbours.ts';
 import { QwenClauseStreams } from './qwen-clause-streams.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
 import { QWEN_REMEMBERED_UNITS, QwenNativeUnits } from './qwen-native-units.ts';
+import { UnreportedSpeech } from './unreported-speech.ts';
 import { UntranscribedSpeech } from './untranscribed-speech.ts';
 
 const provider = 'qwen';
@@ -37,10 +38,9 @@ export class QwenSentences {
   readonly #relations = new SourceTranslationRelationMap(QWEN_REMEMBERED_UNITS);
   readonly #pairs = new SentenceFinalPairMatcher(MAX_REPEATED_SENTENCES);
   readonly #untranscribed: UntranscribedSpeech;
+  readonly #unreported: UnreportedSpeech;
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
-  /** Where the last sentence had ended when the text of each of them was whole. */
-  readonly #saidUntilMs = new BoundedMap<string, number>(QWEN_REMEMBERED_UNITS);
   /** The translation that was linked or has begun last. */
   #newestUnitId = '';
   #displayedSourceUnitId = '';
@@ -60,6 +60,7 @@ export class QwenSentences {
     this.#repeats = repeats;
     this.#firstClause = firstClause;
     this.#untranscribed = new UntranscribedSpeech(parts, this.#relations);
+    this.#unreported = new UnreportedSpeech(parts);
     this.#native = new QwenNativeUnits(parts, (unitId) => this.#confirmWhenWhole(unitId));
     this.#clauseStreams = new QwenClauseStreams(parts, stream.clauses, firstClause);
   }
@@ -270,9 +271,10 @@ export class QwenSentences {
   }
 
   #pairTranslationFinal(providerUnitId: string, text: string, rawType: string): SentencePairResult {
-    const { lifecycle } = this.#parts.link;
-    lifecycle.markProviderTranslationFinalForSource(this.#relations.sourceForTranslation(providerUnitId));
-    this.#saidUntilMs.set(providerUnitId, lifecycle.speech.lastSentenceEndMs(this.#silenceMs));
+    this.#parts.link.lifecycle.markProviderTranslationFinalForSource(
+      this.#relations.sourceForTranslation(providerUnitId),
+    );
+    this.#unreported.noteTranslation(providerUnitId, this.#silenceMs);
     const result = this.#pairs.pushTranslationFinal({ provider, providerUnitId, text });
     this.#acceptPairResult(result, rawType);
     this.#confirmWhenWhole(providerUnitId);
@@ -294,16 +296,14 @@ export class QwenSentences {
   /** From then on a lost connection cannot take the sentence away, and its audio need not be kept. */
   #confirmWhenWhole(unitId: string): void {
     if (!this.#isWhole(unitId)) return;
-    const { link, upload } = this.#parts;
-    const { speech } = link.lifecycle;
+    const { speech } = this.#parts.link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
     if (sourceUnitId) speech.recognise(sourceUnitId, this.#silenceMs);
     this.#tellSkipped(sourceUnitId);
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);
     this.#confirmSettled();
-    // Qwen may send its translations, and say nothing of what it has heard.
-    if (!speech.isNoticed) upload.confirm(this.#saidUntilMs.get(unitId) ?? 0);
+    this.#parts.upload.confirm(this.#unreported.endOf(unitId));
   }
 
   /**

@@ -216,7 +216,7 @@ test('a new connection gets all that was said, and only the beginning and the en
   wire.length = 0;
   ingress.flush(on(2));
   const times = (chunks: number, sample: string) => Array<string>(chunks).fill(sample);
-  const expected = [times(10, '4000r'), times(20, '10r'), times(30, '500r'), times(20, '10'), times(10, '4000')];
+  const expected = [times(10, '4000r'), times(40, '10r'), times(30, '500r'), times(40, '10'), times(10, '4000')];
   assert.deepEqual(wire, expected.flat());
 });
 

@@ -8,8 +8,8 @@ import type { SoundLevels } from './sound-levels.ts';
 const FAR_BEHIND_BYTES = 10_000 * MICROPHONE_BYTES_PER_MS;
 /** Over music our detector hears no end of a sentence. */
 const LONGEST_GAP_CHUNKS = 100;
-/** Longer than any pause that ends a sentence. */
-const LONGEST_PAUSE_CHUNKS = 20;
+/** Longer than a provider takes to notice speech. So it is still clear which of two sentences it has left out. */
+const LONGEST_PAUSE_CHUNKS = 40;
 
 /**
  * Call it before a new connection gets all that has waited. A provider may hear little faster than people speak, and the next

@@ -2,7 +2,7 @@
 import { rootMeanSquare } from '../microphone/chunk-health.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
 import { AudioQueue, isSilence, type AudioClass, type Entry, type SentAudio } from './audio-queue.ts';
-import { relieveSlowLine } from './slow-line.ts';
+import { relieveSlowLine, shortenPauses } from './slow-line.ts';
 import { SoundLevels } from './sound-levels.ts';
 
 const HANDOFF_OVERLAP_CHUNKS = 10;
@@ -152,6 +152,7 @@ export class IngressAudioBuffer {
     const [speech] = this.#levels.missedIn(entries);
     const unanswered = speech ? Math.max(0, entries.indexOf(speech) - SOFT_BEGINNING_MS / 100) : overlapStart;
     this.#sendAgain(entries.slice(Math.min(unanswered, overlapStart)));
+    shortenPauses(this.#pending, this.#levels);
   }
 
   /** For a connection that another takes over from. Returns what to call when it turns out to have been sound. */

@@ -199,6 +199,27 @@ test('a short word that follows a sentence over music is not taken for its last 
   assert.deepEqual(wire.slice(0, 3), ['4000r', '4000r', '500r']);
 });
 
+test('a new connection gets all that was said, and only the beginning and the end of a long pause', () => {
+  const { ingress, wire, say } = upload('qwen');
+  const hear = (level: number, chunks: number, audioClass: AudioClass, state = on(1)) => {
+    for (let chunk = 0; chunk < chunks; chunk++) say(level, state, false, audioClass);
+  };
+  hear(4000, 10, 'speech');
+  ingress.audioBuffer.acknowledge(1, 1000);
+  hear(4000, 10, 'speech');
+  hear(10, 200, 'suppressed_silence');
+  // The detector may miss a soft voice.
+  hear(500, 30, 'suppressed_silence');
+  ingress.audioBuffer.disconnect();
+  hear(10, 100, 'suppressed_silence', reconnecting);
+  hear(4000, 10, 'speech', reconnecting);
+  wire.length = 0;
+  ingress.flush(on(2));
+  const times = (chunks: number, sample: string) => Array<string>(chunks).fill(sample);
+  const expected = [times(10, '4000r'), times(40, '10r'), times(30, '500r'), times(40, '10'), times(10, '4000')];
+  assert.deepEqual(wire, expected.flat());
+});
+
 test('music that is nearly as loud as the seller hides no usual sentence, and is sent to only two connections', () => {
   const { ingress, wire, say } = upload('qwen');
   const { audioBuffer } = ingress;

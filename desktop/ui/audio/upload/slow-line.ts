@@ -1,4 +1,5 @@
-// What a line does not get that is too slow for all the sound. Whatever it misses, the audience gets whole sentences.
+// What a line does not get that is too slow for all the sound, and what no new connection gets. Whatever they miss, the
+// audience gets whole sentences.
 import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
 import { isSilence, QUEUE_CAPACITY_BYTES, type AudioQueue } from './audio-queue.ts';
 import type { SoundLevels } from './sound-levels.ts';
@@ -7,6 +8,23 @@ import type { SoundLevels } from './sound-levels.ts';
 const FAR_BEHIND_BYTES = 10_000 * MICROPHONE_BYTES_PER_MS;
 /** Over music our detector hears no end of a sentence. */
 const LONGEST_GAP_CHUNKS = 100;
+/** Longer than a provider takes to notice speech. So it is still clear which of two sentences it has left out. */
+const LONGEST_PAUSE_CHUNKS = 40;
+
+/**
+ * Call it before a new connection gets all that has waited. A provider may hear little faster than people speak, and the next
+ * sentence would have to wait for each pause once more.
+ */
+export function shortenPauses(waiting: AudioQueue, levels: SoundLevels): void {
+  let silentChunks = 0;
+  for (let at = waiting.entries.length - 1; at >= 0; at--) {
+    silentChunks = levels.isPause(waiting.entries[at]!) ? silentChunks + 1 : 0;
+    if (silentChunks <= LONGEST_PAUSE_CHUNKS) continue;
+    // Only the middle goes: the next sentence may begin softly.
+    waiting.remove(at + (LONGEST_PAUSE_CHUNKS >> 1), 1);
+    silentChunks--;
+  }
+}
 
 /** Call it before each chunk that is added. A pause of `pauseChunks` ends a sentence, and stays. */
 export function relieveSlowLine(waiting: AudioQueue, levels: SoundLevels, pauseChunks: number): void {

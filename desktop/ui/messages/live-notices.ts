@@ -20,6 +20,9 @@ export const LIVE_NOTICES = {
   neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',
   serviceAway:
     '翻译服务连不上，观众收不到新的翻译；恢复后会补上最近两分钟说的话。等不及时，请结束翻译，在“设置”里换服务或联系客服。',
+  /** For whoever has no other service to change to. */
+  onlyServiceAway:
+    '翻译服务连不上，观众收不到新的翻译；恢复后会自动继续，并补上最近两分钟说的话。一直不恢复时，请联系客服。',
   voiceNotConnectedAtStart: '连不上译音服务，翻译没有开始。请检查网络、VPN 和电脑时间后重新开始；仍失败时请联系客服。',
   microphoneMissing: '没找到实体麦克风，请插好麦克风后重新检测。',
   microphoneLost:

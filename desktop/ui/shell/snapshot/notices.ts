@@ -6,6 +6,7 @@ import { STANDING_FAULTS, type StandingFault } from '../../state/records/running
 import type { RendererState } from '../../state/renderer-state.ts';
 import { withoutPaidDemand } from './balance.ts';
 import { isOutputMissing } from './output.ts';
+import { hasOwnKey } from './service-choices.ts';
 import type { WorkbenchReader } from './workbench-reader.ts';
 
 export function standingFault({ live }: RendererState): StandingFault | null {
@@ -28,10 +29,19 @@ function lineNotice({ text, tone }: ReturnType<WorkbenchReader['message']>): str
   return tone === 'warning' ? userMessageOrEmpty(text) : '';
 }
 
+/** Whoever has only the platform would end the sale for another service, and then could not start at all. */
+function faultText(fault: StandingFault, { live, service }: RendererState): string {
+  const { apiConnectionState, currentCredentialStatuses: credentials } = service;
+  const canChange =
+    live.activeSessionSettings?.apiSource === 'byok' ||
+    hasOwnKey({ connections: apiConnectionState.connections, credentials });
+  return LIVE_NOTICES[fault === 'serviceAway' && !canChange ? 'onlyServiceAway' : fault];
+}
+
 function audienceWarning(state: RendererState, subtitlesShown: boolean): string {
   const { liveRunning, activeSessionSettings } = state.live;
   const fault = standingFault(state);
-  if (fault && STANDING_FAULTS[fault] === 'nothing') return LIVE_NOTICES[fault];
+  if (fault && STANDING_FAULTS[fault] === 'nothing') return faultText(fault, state);
   const outputMode = activeSessionSettings?.outputMode;
   const hearsNothing = fault !== null || outputMode === 'subtitles';
   // Without a translation there is nothing to read, whether or not the window is open.

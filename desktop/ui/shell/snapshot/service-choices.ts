@@ -16,6 +16,8 @@ export interface ServiceChoiceFacts {
   readonly credentials: Partial<CredentialStatuses> | null;
 }
 
+type OwnKeys = Pick<ServiceChoiceFacts, 'connections' | 'credentials'>;
+
 const PLATFORM = { id: 'platform', label: '平台翻译服务' };
 const LISTED_PROVIDERS = ['volcengine', 'qwen'] as const;
 
@@ -25,7 +27,7 @@ const choice = (id: string, label: string, configured = false) => ({
   disabled: !configured,
 });
 
-function ownKeyChoices({ connections, credentials }: ServiceChoiceFacts) {
+function ownKeyChoices({ connections, credentials }: OwnKeys) {
   if (connections.length === 0)
     return LISTED_PROVIDERS.map((provider) =>
       choice(`legacy:${provider}`, providerDisplayName(provider), credentials?.[provider]?.configured),
@@ -39,6 +41,8 @@ function ownKeyChoices({ connections, credentials }: ServiceChoiceFacts) {
   const missing = LISTED_PROVIDERS.filter((provider) => !byProvider.has(provider));
   return [...saved, ...missing.map((provider) => choice(`missing:${provider}`, providerDisplayName(provider)))];
 }
+
+export const hasOwnKey = (keys: OwnKeys) => ownKeyChoices(keys).some(({ disabled }) => !disabled);
 
 /** The seller cannot enter a key here, and would look for the place in vain. */
 function ownKeyHint(choices: ShellService['choices']): string {

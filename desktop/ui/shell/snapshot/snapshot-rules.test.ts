@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { ApiConnectionView, ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
@@ -9,7 +10,7 @@ import { createRendererState } from '../../state/renderer-state.ts';
 import { describeBalance, withoutPaidDemand } from './balance.ts';
 import { describeCaptions, describeComments } from './captions.ts';
 import { describeChecks, type CheckFacts } from './checks.ts';
-import { readNotice } from './notices.ts';
+import { readNotice, readStandingWarning } from './notices.ts';
 import { describeOutput } from './output.ts';
 import { describeServiceChoices, type ServiceChoiceFacts } from './service-choices.ts';
 import type { WorkbenchReader } from './workbench-reader.ts';
@@ -203,4 +204,23 @@ test('on a full disk, the seller still reads why a start has failed and which se
   live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
   assert.equal(notice(LIVE_NOTICES.sentenceRefused), LIVE_NOTICES.sentenceRefused);
   assert.equal(notice(LIVE_NOTICES.diagnosticsNotSaved), onRecord);
+});
+
+test('while the service is away, only a seller who has another one is sent to it', () => {
+  const state = createRendererState();
+  const { live, service } = state;
+  const sellOn = (apiSource: 'platform' | 'byok') =>
+    live.acceptStart({} as never, { apiSource } as Settings, live.apiConnectionPlan);
+  const warning = () => readStandingWarning(state, true);
+
+  live.beginStart();
+  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  live.attachSession({ standingFault: 'serviceAway' } as never);
+  sellOn('platform');
+  assert.equal(warning(), LIVE_NOTICES.onlyServiceAway);
+  service.mergeCredentialStatuses(OWN_KEYS.credentials!);
+  assert.equal(warning(), LIVE_NOTICES.serviceAway);
+  service.mergeCredentialStatuses({ qwen: { ...OWN_KEYS.credentials!.qwen!, configured: false } });
+  sellOn('byok');
+  assert.equal(warning(), LIVE_NOTICES.serviceAway);
 });

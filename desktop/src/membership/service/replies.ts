@@ -32,25 +32,29 @@ import {
   whole,
   type Reader,
 } from '../../shared/readers.ts';
-import { asRecord } from '../../shared/values.ts';
+import { asRecord, isCount } from '../../shared/values.ts';
 import { knownWord, readableRows, reply } from '../readers.ts';
 
 /** It goes into a header, so it holds nothing but visible ASCII. */
 export const bearerToken = matching(/^[!-~]{8,4096}$/);
-export const accountId = matching(/^[!-~]{1,256}$/);
+const accountText = matching(/^[!-~]{1,256}$/);
+/** A service may count its accounts. */
+export const accountId: Reader<string> = (value) => accountText(isCount(value) ? String(value) : value);
 
 /** `shape` says how the names are written: the stored sign-in holds the same record in camelCase. */
 export function membershipOf(shape: typeof reply): Reader<Membership> {
   return shape<Membership>({
     status: knownWord(MEMBERSHIP_STATUSES, 'NONE'),
-    endsAt: nullable(time),
+    // Of a member who has never paid, a service may send an empty date. It is only shown, and must not bar the sign-in.
+    endsAt: orElse(nullable(time), null),
     hostedAllowed: optional(flag, false),
     servicePolicy: orElse(shape({ mode: oneOf(SERVICE_MODES) }), null),
   });
 }
 
 export const membership = membershipOf(reply);
-export const login = reply({ token: bearerToken, accountId, membership });
+/** The membership has a request of its own, and may be left out here. */
+export const login = reply({ token: bearerToken, accountId, membership: nullable(membership) });
 
 export const agreementFields = {
   kind: oneOf(DOCUMENT_KINDS),

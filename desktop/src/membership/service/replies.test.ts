@@ -37,6 +37,7 @@ const answers: [route: string, answer: object, ask: (client: Member['client']) =
   ['GET account/profile', { account_id: 'account-1', phone: '138' }, ({ getProfile }) => getProfile()],
   ['POST support-reports', ticket, ({ submitSupportReport }) => submitSupportReport(() => ({}))],
   ['GET hosted/catalog', catalog, ({ getHostedCatalog }) => getHostedCatalog()],
+  ['GET hosted/catalog', { ...catalog, admission: '' }, ({ getHostedCatalog }) => getHostedCatalog()],
   ['GET wallet', { available_micro: 0 }, ({ getWallet }) => getWallet()],
   [
     'POST translation-sessions',

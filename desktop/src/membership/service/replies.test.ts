@@ -31,7 +31,7 @@ const answers: [route: string, answer: object, ask: (client: Member['client']) =
   ['GET account/agreements', { required: false }, ({ compliance }) => compliance.assertAgreements()],
   [
     'GET account/consents',
-    { text_version: '1', consents },
+    { text_version: '1', consents: [...Array<object>(300).fill({ ...consents[1], active: false }), ...consents] },
     ({ compliance }) => compliance.assertConsent('vodivezi_channel'),
   ],
   ['GET account/profile', { account_id: 'account-1', phone: '138' }, ({ getProfile }) => getProfile()],

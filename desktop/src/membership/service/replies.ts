@@ -78,11 +78,14 @@ export const agreementState = reply<AgreementState>({
 
 export const agreementsRequired = reply({ required: flag });
 
+/** The service may keep each consent that was ever given, and every start reads them. */
+const MAX_CONSENTS = 10_000;
+
 export const consentState = reply<ConsentState>({
   text_version: text(80),
   consents: readableRows(
     reply({ consent_type: oneOf(CONSENT_TYPES), granted_at: nullable(time), revoked_at: nullable(time), active: flag }),
-    100,
+    MAX_CONSENTS,
   ),
   features: orElse(reply({ voice_clone: flag }), { voice_clone: false }),
 });

@@ -35,14 +35,14 @@ test('a lease beats until it is ended, and no idle refresh runs beside it', asyn
   assert.equal(clock.pendingTimers, 1, 'only the idle refresh is left');
 });
 
-test('the service may answer a heartbeat and an end without content', async (t) => {
-  const { client, state, beatAfter } = await translating(t);
-  const nothing = { raw: '', status: 204 };
-  state.next[HEARTBEAT] = nothing;
-  assert.deepEqual(await beatAfter(), ['heartbeat']);
-  state.next['POST translation-sessions/:id/end'] = nothing;
-  assert.deepEqual(await client.endTranslation(), { ended: true, serverConfirmed: true });
-});
+for (const confirmation of [{ raw: '', status: 204 }, { raw: 'OK' }, { raw: 'null' }])
+  test(`the service may answer a heartbeat and an end with ${JSON.stringify(confirmation)}`, async (t) => {
+    const { client, state, beatAfter } = await translating(t);
+    state.next[HEARTBEAT] = confirmation;
+    assert.deepEqual(await beatAfter(), ['heartbeat']);
+    state.next['POST translation-sessions/:id/end'] = confirmation;
+    assert.deepEqual(await client.endTranslation(), { ended: true, serverConfirmed: true });
+  });
 
 test('a doubled start shares the lease and cannot end it', async (t) => {
   const { client, state } = await signedInMember(t);

@@ -22,6 +22,20 @@ test('a sign-in is announced, stored encrypted and restored under the same insta
   assert.equal(state.logins[0]!.installId, state.logins[1]!.installId);
 });
 
+test('a sign-in may be answered with a number for the account and nothing about its membership', async (t) => {
+  const { client, state } = await signedOutMember(t, {
+    async fetch(address, init) {
+      const answer = await fetch(address, init);
+      if (!answer.url.endsWith('/auth/login')) return answer;
+      const { token } = (await answer.json()) as { token: string };
+      return Response.json({ token, account_id: 10_023 });
+    },
+  });
+  state.accounts[0]!.membership.ends_at = '';
+  const { accountId, membership } = await client.login(DEMO_LOGIN);
+  assert.deepEqual([accountId, membership?.status, membership?.endsAt], ['10023', 'ACTIVE', null]);
+});
+
 test('the install id outlasts a moment in which its file is held, and is made anew only after damage', async (t) => {
   const { restart, folder, state } = await signedOutMember(t);
   const file = join(folder, 'membership-install.json');

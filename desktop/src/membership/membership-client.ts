@@ -193,6 +193,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
     const granted = await ask('POST auth/login', replies.login, { access: 'login', body: read(loginRequest, input) });
     // If the file cannot be written, the member is signed in for this run only.
     await switchTo(granted, 'logged-in').catch(() => {});
+    if (!granted.membership) await refreshStatus().catch(() => {});
     return snapshot();
   }
 

@@ -63,7 +63,8 @@ const catalogFields = reply({
       tts: orElse(reply({ target_languages: labels }), { target_languages: [] }),
     }),
   }),
-  admission: optional(label, ''),
+  // Only read for the word "BUSY".
+  admission: orElse(label, ''),
   service_policy: servicePolicy,
   funding_source: nullable(label),
 });

@@ -64,12 +64,16 @@ interface Answer {
   readonly content: unknown;
 }
 
+/** What only confirms a request: nothing, an empty list, or a word such as "OK" or null. */
+const BARE_CONFIRMATION = /^(?:"?\w{0,10}"?|\[\])\s*$/;
+
 function contentOf({ ok, headers, body }: BoundedReply, { download }: RequestOptions): unknown {
   if (!body) return undefined;
   if (ok && download) return { mediaType: headers.get('content-type'), bytes: new Uint8Array(body) };
-  // A heartbeat may be answered with a bare 204. A reader that needs a field still refuses it.
-  if (ok && body.length === 0) return {};
-  return body.length > MAX_JSON_BYTES ? undefined : parseJson(body.toString());
+  if (body.length > MAX_JSON_BYTES) return undefined;
+  const text = body.toString();
+  // Enough for a heartbeat. A reader that needs a field still refuses it.
+  return ok && BARE_CONFIRMATION.test(text) ? {} : parseJson(text);
 }
 
 function payloadOf({ body, upload }: RequestOptions): { type?: string; payload?: RequestInit['body'] } {

@@ -31,12 +31,13 @@ const answers: [route: string, answer: object, ask: (client: Member['client']) =
   ['GET account/agreements', { required: false }, ({ compliance }) => compliance.assertAgreements()],
   [
     'GET account/consents',
-    { text_version: '1', consents },
+    { text_version: '1', consents: [...Array<object>(300).fill({ ...consents[1], active: false }), ...consents] },
     ({ compliance }) => compliance.assertConsent('vodivezi_channel'),
   ],
   ['GET account/profile', { account_id: 'account-1', phone: '138' }, ({ getProfile }) => getProfile()],
   ['POST support-reports', ticket, ({ submitSupportReport }) => submitSupportReport(() => ({}))],
   ['GET hosted/catalog', catalog, ({ getHostedCatalog }) => getHostedCatalog()],
+  ['GET hosted/catalog', { ...catalog, admission: '' }, ({ getHostedCatalog }) => getHostedCatalog()],
   ['GET wallet', { available_micro: 0 }, ({ getWallet }) => getWallet()],
   [
     'POST translation-sessions',

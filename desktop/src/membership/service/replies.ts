@@ -32,25 +32,29 @@ import {
   whole,
   type Reader,
 } from '../../shared/readers.ts';
-import { asRecord } from '../../shared/values.ts';
+import { asRecord, isCount } from '../../shared/values.ts';
 import { knownWord, readableRows, reply } from '../readers.ts';
 
 /** It goes into a header, so it holds nothing but visible ASCII. */
 export const bearerToken = matching(/^[!-~]{8,4096}$/);
-export const accountId = matching(/^[!-~]{1,256}$/);
+const accountText = matching(/^[!-~]{1,256}$/);
+/** A service may count its accounts. */
+export const accountId: Reader<string> = (value) => accountText(isCount(value) ? String(value) : value);
 
 /** `shape` says how the names are written: the stored sign-in holds the same record in camelCase. */
 export function membershipOf(shape: typeof reply): Reader<Membership> {
   return shape<Membership>({
     status: knownWord(MEMBERSHIP_STATUSES, 'NONE'),
-    endsAt: nullable(time),
+    // Of a member who has never paid, a service may send an empty date. It is only shown, and must not bar the sign-in.
+    endsAt: orElse(nullable(time), null),
     hostedAllowed: optional(flag, false),
     servicePolicy: orElse(shape({ mode: oneOf(SERVICE_MODES) }), null),
   });
 }
 
 export const membership = membershipOf(reply);
-export const login = reply({ token: bearerToken, accountId, membership });
+/** The membership has a request of its own, and may be left out here. */
+export const login = reply({ token: bearerToken, accountId, membership: nullable(membership) });
 
 export const agreementFields = {
   kind: oneOf(DOCUMENT_KINDS),
@@ -74,11 +78,14 @@ export const agreementState = reply<AgreementState>({
 
 export const agreementsRequired = reply({ required: flag });
 
+/** The service may keep each consent that was ever given, and every start reads them. */
+const MAX_CONSENTS = 10_000;
+
 export const consentState = reply<ConsentState>({
   text_version: text(80),
   consents: readableRows(
     reply({ consent_type: oneOf(CONSENT_TYPES), granted_at: nullable(time), revoked_at: nullable(time), active: flag }),
-    100,
+    MAX_CONSENTS,
   ),
   features: orElse(reply({ voice_clone: flag }), { voice_clone: false }),
 });

@@ -26,6 +26,22 @@ test('a ticket is opened, answered, given a picture and closed', async (t) => {
   await assert.rejects(client.replyTicket(id, '关闭之后不能再回复了吧'), { code: 'TICKET_CLOSED' });
 });
 
+test('the staff may write at length, send a picture without a word, and add pictures beyond the limit', async (t) => {
+  const { client, state } = await signedInMember(t);
+  const { id } = await client.createTicket({ category: 'OTHER', body: '字幕窗口找不到了，怎么办' });
+  const { messages, attachments } = state.tickets[0]!.view;
+  const at = '2026-11-01T00:00:00Z';
+  for (const body of [null, '', '您'.repeat(5000)]) messages.push({ author: 'support', body: body as string, at });
+  for (const place of [1, 2, 3, 4]) attachments.push({ id: `picture-${place}`, media_type: 'image/png', bytes: 14 });
+  const [listed] = await client.listTickets();
+  assert.deepEqual(listed, await client.getTicket(id));
+  assert.deepEqual(
+    listed.messages.map(({ body }) => body.length),
+    [12, 0, 0, 5000],
+  );
+  assert.equal(listed.attachments.length, 4);
+});
+
 test('a doubled click and a retry after a lost answer file one report', async (t) => {
   const { client, state } = await signedInMember(t);
   const app = { version: '', packaged: true };

@@ -22,7 +22,7 @@ import {
   trimmed,
   where,
 } from '../../shared/readers.ts';
-import { knownWord, read, reply } from '../readers.ts';
+import { knownWord, read, readableRows, reply } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 
 /** The first twelve bytes of each image type, in hexadecimal. */
@@ -49,7 +49,10 @@ const ticketRequest = record<TicketRequest>({
 });
 
 const attachment = reply<TicketAttachment>({ id: identifier });
+/** There is none when the staff have only sent a picture. */
+const sentBody = optional(text(Infinity, 0), '');
 
+/** Our limits are for the member. The staff may write more, and a list that is refused bars the next ticket as well. */
 export const ticket = reply<Ticket>({
   id: identifier,
   ticketNo: text(40),
@@ -57,17 +60,17 @@ export const ticket = reply<Ticket>({
   status: text(40),
   createdAt: nullable(time),
   messages: optional(
-    list(reply({ author: knownWord(['member', 'support'], 'support'), body: text(4000), at: time }), 500),
+    list(reply({ author: knownWord(['member', 'support'], 'support'), body: sentBody, at: time }), 500),
     [],
   ),
-  attachments: optional(list(attachment, TICKET_LIMITS.images), []),
+  attachments: optional(list(attachment, 100), []),
 });
 
 const pathOf = (ticketId: unknown) => `tickets/${read(identifier, ticketId, 'TICKET_NOT_FOUND')}`;
 
 export function createTickets(ask: Ask) {
   return {
-    listTickets: async () => (await ask('GET tickets', reply({ tickets: list(ticket, 100) }))).tickets,
+    listTickets: async () => (await ask('GET tickets', reply({ tickets: readableRows(ticket, 100) }))).tickets,
 
     createTicket: async (input: unknown) => ask('POST tickets', ticket, { body: read(ticketRequest, input) }),
 

@@ -57,6 +57,7 @@ export const FAULTY_REPLIES = {
   'status-500': status(500),
   arrears: status(400, 'Access denied, please make sure your account is in good standing.'),
   'free-tier-spent': status(403, 'The free tier of the model has been exhausted.'),
+  'long-refusal': status(400, 'model '.repeat(150_000)),
   redirect: (response) => response.writeHead(302, { Location: '/elsewhere' }).end(),
   silence() {},
   'stalled-body': (response) => response.writeHead(200, JSON_TYPE).write('{"id":'),

@@ -18,7 +18,11 @@ const REASONS = [
 /** Each name is recognized again by its own pattern, so it can stand for the provider's text. */
 export type AccountRefusal = (typeof REASONS)[number][0];
 
-export function accountRefusalIn(text: string): AccountRefusal | null {
+/** The reason stands at the head. In a megabyte of the one word "model", the patterns would search for minutes. */
+const LONGEST_REASON = 4096;
+
+export function accountRefusalIn(answer: string): AccountRefusal | null {
+  const text = answer.slice(0, LONGEST_REASON);
   // A service in trouble, or one that minds what was said, may use any word or number. The account is not to blame for that.
   if (SERVICE_IN_TROUBLE.test(text) || refusesQwenContent(text)) return null;
   return REASONS.find(([, words]) => words.test(text))?.[0] ?? null;

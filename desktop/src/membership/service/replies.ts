@@ -33,7 +33,7 @@ import {
   type Reader,
 } from '../../shared/readers.ts';
 import { asRecord, isCount } from '../../shared/values.ts';
-import { knownWord, readableRows, reply } from '../readers.ts';
+import { ifAny, knownWord, readableRows, reply } from '../readers.ts';
 
 /** It goes into a header, so it holds nothing but visible ASCII. */
 export const bearerToken = matching(/^[!-~]{8,4096}$/);
@@ -83,22 +83,22 @@ const MAX_CONSENTS = 10_000;
 
 export const consentState = reply<ConsentState>({
   text_version: text(80),
-  consents: readableRows(
-    reply({ consent_type: oneOf(CONSENT_TYPES), granted_at: nullable(time), revoked_at: nullable(time), active: flag }),
-    MAX_CONSENTS,
-  ),
+  consents: readableRows(reply({ consent_type: oneOf(CONSENT_TYPES), active: flag }), MAX_CONSENTS),
   features: orElse(reply({ voice_clone: flag }), { voice_clone: false }),
 });
 
+const paragraphs = list(text(15_000, 0), 200);
+
+/** People write these texts, and may leave a line blank or name a contact that has no address. */
 export const legalResource = reply<Omit<LegalResource, 'contract'>>({
-  paragraphs: list(text(15_000), 200),
-  links: optional(list(reply({ label: text(200), url: text(2048) }), 20), []),
+  paragraphs: (value) => paragraphs(value).filter((paragraph) => paragraph.trim()),
+  links: optional(list(reply({ label: text(200), url: optional(text(2048, 0), '') }), 20), []),
 });
 
 export const autoRenewContract = reply<Omit<AutoRenewContract, 'signing_opened'>>({
   available: flag,
   state: text(40),
-  contract_id: nullable(text(96)),
+  contract_id: ifAny(text(96)),
 });
 
 export const autoRenewResource = (value: unknown): LegalResource => ({
@@ -114,7 +114,7 @@ export const challenge = reply<VerificationChallenge>({
 const profileFields = reply({
   accountId,
   phone: text(32),
-  email: nullable(text(254)),
+  email: ifAny(text(254)),
   emailVerified: nullable(flag),
 });
 
@@ -131,7 +131,7 @@ export const notificationPreferences = reply<NotificationPreferences>({
 
 const submittedCancellation = reply({
   status: oneOf(['SUBMITTED']),
-  requestedAt: nullable(time),
+  requestedAt: ifAny(time),
   completionDueAt: time,
 });
 

@@ -41,12 +41,14 @@ const accountText = matching(/^[!-~]{1,256}$/);
 /** A service may count its accounts. */
 export const accountId: Reader<string> = (value) => accountText(isCount(value) ? String(value) : value);
 
+/** Only shown, so it must bar nothing: where there is no date, a service may send an empty one. */
+const shownTime = orElse(nullable(time), null);
+
 /** `shape` says how the names are written: the stored sign-in holds the same record in camelCase. */
 export function membershipOf(shape: typeof reply): Reader<Membership> {
   return shape<Membership>({
     status: knownWord(MEMBERSHIP_STATUSES, 'NONE'),
-    // Of a member who has never paid, a service may send an empty date. It is only shown, and must not bar the sign-in.
-    endsAt: orElse(nullable(time), null),
+    endsAt: shownTime,
     hostedAllowed: optional(flag, false),
     servicePolicy: orElse(shape({ mode: oneOf(SERVICE_MODES) }), null),
   });
@@ -83,7 +85,10 @@ const MAX_CONSENTS = 10_000;
 
 export const consentState = reply<ConsentState>({
   text_version: text(80),
-  consents: readableRows(reply({ consent_type: oneOf(CONSENT_TYPES), active: flag }), MAX_CONSENTS),
+  consents: readableRows(
+    reply({ consent_type: oneOf(CONSENT_TYPES), granted_at: shownTime, revoked_at: shownTime, active: flag }),
+    MAX_CONSENTS,
+  ),
   features: orElse(reply({ voice_clone: flag }), { voice_clone: false }),
 });
 

@@ -85,6 +85,8 @@ export interface ConsentState {
   readonly text_version: string;
   readonly consents: readonly {
     readonly consent_type: ConsentType;
+    readonly granted_at: string | null;
+    readonly revoked_at: string | null;
     readonly active: boolean;
   }[];
   readonly features: { readonly voice_clone: boolean };

@@ -16,7 +16,7 @@ function consentService(...granted: ConsentType[]): Answers {
   const active = new Set(granted);
   const state = (): ConsentState => ({
     text_version: 't1',
-    consents: Array.from(active, (consent_type) => ({ consent_type, active: true })),
+    consents: Array.from(active, (consent_type) => ({ consent_type, active: true, granted_at: '', revoked_at: null })),
     features: { voice_clone: true },
   });
   return {

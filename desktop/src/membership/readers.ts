@@ -1,6 +1,6 @@
 // What the membership adds to the general readers: its error codes, and the service's way to spell names.
 import type { MembershipErrorCode } from '../shared/membership/membership-errors.ts';
-import { list, oneOf, orElse, readOrRefuse, recordWith, text, type Reader } from '../shared/readers.ts';
+import { list, nullable, oneOf, orElse, readOrRefuse, recordWith, text, type Reader } from '../shared/readers.ts';
 import { failure } from './service/errors.ts';
 
 /** The checked value, or a failure with `code`. */
@@ -16,14 +16,26 @@ export const snakeCase = (key: string) => key.replace(/[A-Z]/g, (letter) => `_${
  */
 export const reply = recordWith(snakeCase);
 
+// Where there is nothing, a service may write null or an empty text, also in place of a word or a list. That must not bar
+// whatever needs the rest of the answer. A field that is left out is still refused: the answer may not be the service's own.
+
+/** A text, or null where there is none. */
+export function ifAny(reader: Reader<string>): Reader<string | null> {
+  return (value) => nullable(reader)(value === '' ? null : value);
+}
+
 /** One of the known words. The service may have more of them than this version. */
 export function knownWord<const Word, const Other>(words: readonly Word[], other: Other): Reader<Word | Other> {
   const known = orElse(oneOf(words), other);
-  return (value) => known(text(80)(value));
+  return (value) => known(value === null ? '' : text(80, 0)(value));
+}
+
+export function rows<Row>(reader: Reader<Row>, maximum: number): Reader<Row[]> {
+  return (value) => list(reader, maximum)(value === null ? [] : value);
 }
 
 /** Leaves out the rows that this version cannot read. */
 export function readableRows<Row>(reader: Reader<Row>, maximum: number): Reader<Row[]> {
-  const rows = list(orElse(reader, null), maximum);
-  return (value) => rows(value).filter((row) => row !== null) as Row[];
+  const all = rows(orElse(reader, null), maximum);
+  return (value) => all(value).filter((row) => row !== null) as Row[];
 }

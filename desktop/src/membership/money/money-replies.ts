@@ -6,8 +6,8 @@ import {
   type PaymentProvider,
   type Refund,
 } from '../../shared/membership/membership-money-types.ts';
-import { identifier, nullable, oneOf, text, time, where, whole, type Reader } from '../../shared/readers.ts';
-import { readableRows, reply } from '../readers.ts';
+import { identifier, oneOf, text, time, where, whole, type Reader } from '../../shared/readers.ts';
+import { ifAny, readableRows, reply } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
 
@@ -15,15 +15,12 @@ export const paymentProvider = oneOf(PAYMENT_PROVIDERS);
 export const paymentProviders = readableRows(paymentProvider, 20);
 export const amountFen = whole();
 
-const code = nullable(text(2048));
-
 const payableFields = reply({
   id: identifier,
   status: oneOf(ORDER_STATUSES),
-  expiresAt: nullable(time),
+  expiresAt: ifAny(time),
   paymentProvider,
-  // An order without a code may come with an empty one.
-  qrContent: (value) => code(value || null),
+  qrContent: ifAny(text(2048)),
 });
 
 /** Reads an order whose kind has `ownFields` besides. */

@@ -8,9 +8,9 @@ import {
   type RefundPreview,
   type RefundRequest,
 } from '../../shared/membership/membership-money-types.ts';
-import { flag, identifier, list, oneOf, record, text, webAddress, where, whole } from '../../shared/readers.ts';
+import { flag, identifier, oneOf, record, text, webAddress, where, whole } from '../../shared/readers.ts';
 import { asRecord } from '../../shared/values.ts';
-import { read, readableRows, reply } from '../readers.ts';
+import { read, readableRows, reply, rows } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
@@ -95,7 +95,7 @@ export function createOrders(ask: Ask, wishes: Wishes, clock: ServiceClock) {
       return ask('POST refunds', refundOfOrder(body.orderId), { body });
     },
 
-    listRefunds: async () => (await ask('GET refunds', reply({ refunds: list(refund, 100) }))).refunds,
+    listRefunds: async () => (await ask('GET refunds', reply({ refunds: rows(refund, 100) }))).refunds,
     getRefund: async (id: unknown) => ask(`GET ${refundPath(id)}`, refundWithId(id)),
     withdrawRefund: async (id: unknown) => ask(`POST ${refundPath(id)}/withdraw`, refundWithId(id)),
   };

@@ -13,6 +13,7 @@ const sound = { status: 'NONE', ends_at: null, hosted_allowed: true, service_pol
 
 const badAnswers: [string, RequestFault, object, reachable: boolean][] = [
   ['a web page', { raw: '<html>hotel login</html>' }, INVALID, true],
+  ['a bare "OK"', { raw: 'OK' }, INVALID, true],
   ['a field of the wrong kind', { raw: JSON.stringify({ ...sound, status: 7 }) }, INVALID, true],
   ['more than a mebibyte', { raw: JSON.stringify({ ...sound, more: 'x'.repeat(1 << 20) }) }, INVALID, true],
   ['a redirect', { raw: '', status: 302 }, INVALID, true],

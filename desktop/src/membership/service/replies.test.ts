@@ -5,6 +5,7 @@ import { signedInMember, type Member } from '../testing/member.ts';
 
 const agreements = DOCUMENT_KINDS.map((kind) => ({ kind, version: '1', document_sha256: 'a'.repeat(64) }));
 const ticket = { id: 'ticket-1', ticket_no: 'T000001', category: 'A_NEW_ONE', status: 'OPEN' };
+const order = { id: 'order-0001', status: 'PAID', payment_provider: 'ALIPAY', plan_code: 'ANNUAL', amount_fen: 1 };
 const component = { purpose: 'translation', provider: 'qwen', region: 'beijing', model: 'm' };
 const components = [{ ...component, items: [{ item: 'a_new_one', price: null }] }];
 const price = { id: 'price-1', route_id: 'route-1', components };
@@ -45,8 +46,26 @@ const answers: [route: string, answer: object, ask: (client: Member['client']) =
     ({ startTranslation }) => startTranslation({ model: 'm', target_language: 'en' }),
   ],
 ];
-for (const [route, answer, ask] of answers)
-  test(`${route} may answer only ${Object.keys(answer).join(', ')}`, async (t) => {
+const nothing: typeof answers = [
+  ['GET membership/status', { status: null, ends_at: null }, ({ refreshStatus }) => refreshStatus()],
+  ['GET account/profile', { account_id: 'account-1', phone: '138', email: '' }, ({ getProfile }) => getProfile()],
+  ['GET account/consents', { text_version: '1', consents: null }, ({ compliance }) => compliance.getConsents()],
+  [
+    'GET account/consents',
+    { text_version: '1', consents: [{ ...consents[1], revoked_at: '' }] },
+    ({ compliance }) => compliance.assertConsent('vodivezi_channel'),
+  ],
+  [
+    'GET compliance/complaint',
+    { paragraphs: ['投诉电话', '', '每天 9 点到 18 点'], links: [{ label: '400 000 0000', url: '' }] },
+    ({ compliance }) => compliance.resource('complaint'),
+  ],
+  ['GET tickets', { tickets: null }, ({ listTickets }) => listTickets()],
+  ['GET refunds', { refunds: null }, ({ listRefunds }) => listRefunds()],
+  ['GET orders/:id', { ...order, expires_at: '', qr_content: '' }, ({ getOrder }) => getOrder(order.id)],
+];
+for (const [route, answer, ask] of [...answers, ...nothing])
+  test(`${route} may answer only ${JSON.stringify(answer).slice(0, 120)}`, async (t) => {
     const { client, state } = await signedInMember(t);
     state.next[route] = { raw: JSON.stringify(answer) };
     await assert.doesNotReject(ask(client));

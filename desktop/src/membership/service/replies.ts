@@ -33,7 +33,7 @@ import {
   type Reader,
 } from '../../shared/readers.ts';
 import { asRecord, isCount } from '../../shared/values.ts';
-import { knownWord, readableRows, reply } from '../readers.ts';
+import { ifAny, knownWord, readableRows, reply } from '../readers.ts';
 
 /** It goes into a header, so it holds nothing but visible ASCII. */
 export const bearerToken = matching(/^[!-~]{8,4096}$/);
@@ -41,12 +41,14 @@ const accountText = matching(/^[!-~]{1,256}$/);
 /** A service may count its accounts. */
 export const accountId: Reader<string> = (value) => accountText(isCount(value) ? String(value) : value);
 
+/** Only shown, so it must bar nothing: where there is no date, a service may send an empty one. */
+const shownTime = orElse(nullable(time), null);
+
 /** `shape` says how the names are written: the stored sign-in holds the same record in camelCase. */
 export function membershipOf(shape: typeof reply): Reader<Membership> {
   return shape<Membership>({
     status: knownWord(MEMBERSHIP_STATUSES, 'NONE'),
-    // Of a member who has never paid, a service may send an empty date. It is only shown, and must not bar the sign-in.
-    endsAt: orElse(nullable(time), null),
+    endsAt: shownTime,
     hostedAllowed: optional(flag, false),
     servicePolicy: orElse(shape({ mode: oneOf(SERVICE_MODES) }), null),
   });
@@ -84,21 +86,24 @@ const MAX_CONSENTS = 10_000;
 export const consentState = reply<ConsentState>({
   text_version: text(80),
   consents: readableRows(
-    reply({ consent_type: oneOf(CONSENT_TYPES), granted_at: nullable(time), revoked_at: nullable(time), active: flag }),
+    reply({ consent_type: oneOf(CONSENT_TYPES), granted_at: shownTime, revoked_at: shownTime, active: flag }),
     MAX_CONSENTS,
   ),
   features: orElse(reply({ voice_clone: flag }), { voice_clone: false }),
 });
 
+const paragraphs = list(text(15_000, 0), 200);
+
+/** People write these texts, and may leave a line blank or name a contact that has no address. */
 export const legalResource = reply<Omit<LegalResource, 'contract'>>({
-  paragraphs: list(text(15_000), 200),
-  links: optional(list(reply({ label: text(200), url: text(2048) }), 20), []),
+  paragraphs: (value) => paragraphs(value).filter((paragraph) => paragraph.trim()),
+  links: optional(list(reply({ label: text(200), url: optional(text(2048, 0), '') }), 20), []),
 });
 
 export const autoRenewContract = reply<Omit<AutoRenewContract, 'signing_opened'>>({
   available: flag,
   state: text(40),
-  contract_id: nullable(text(96)),
+  contract_id: ifAny(text(96)),
 });
 
 export const autoRenewResource = (value: unknown): LegalResource => ({
@@ -114,7 +119,7 @@ export const challenge = reply<VerificationChallenge>({
 const profileFields = reply({
   accountId,
   phone: text(32),
-  email: nullable(text(254)),
+  email: ifAny(text(254)),
   emailVerified: nullable(flag),
 });
 
@@ -131,7 +136,7 @@ export const notificationPreferences = reply<NotificationPreferences>({
 
 const submittedCancellation = reply({
   status: oneOf(['SUBMITTED']),
-  requestedAt: nullable(time),
+  requestedAt: ifAny(time),
   completionDueAt: time,
 });
 

@@ -10,19 +10,8 @@ import {
   type TicketRequest,
 } from '../../shared/membership/membership-types.ts';
 import { TICKET_LIMITS } from '../../shared/membership/ticket-limits.ts';
-import {
-  identifier,
-  list,
-  nullable,
-  oneOf,
-  optional,
-  record,
-  text,
-  time,
-  trimmed,
-  where,
-} from '../../shared/readers.ts';
-import { knownWord, read, readableRows, reply } from '../readers.ts';
+import { identifier, list, oneOf, optional, record, text, time, trimmed, where } from '../../shared/readers.ts';
+import { ifAny, knownWord, read, readableRows, reply } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 
 /** The first twelve bytes of each image type, in hexadecimal. */
@@ -58,7 +47,7 @@ export const ticket = reply<Ticket>({
   ticketNo: text(40),
   category: knownWord(TICKET_CATEGORIES, 'OTHER'),
   status: text(40),
-  createdAt: nullable(time),
+  createdAt: ifAny(time),
   messages: optional(
     list(reply({ author: knownWord(['member', 'support'], 'support'), body: sentBody, at: time }), 500),
     [],

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { subtitleVisualBudget, visualWidth } from '../../audio/cues/cue-boundaries.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
@@ -439,6 +440,17 @@ for (const [text, cues] of [
     const shown = rig.overlays.filter(({ active }) => active).map(({ translation }) => translation);
     assert.deepEqual(shown, cues);
   });
+
+test('the separate voice says a sentence of half a minute in parts that the subtitle has room for', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const text = '生地がとても柔らかくて、肌がチクチクしなくて、'.repeat(12);
+  rig.provider.socket.receive({ type: 'translation.done', text });
+  await rig.wait(10_000);
+  await rig.stop();
+  const shown = rig.overlays.filter(({ active }) => active).map(({ translation = '' }) => translation);
+  assert.equal(shown.join(''), text);
+  assert.ok(shown.every((cue) => visualWidth(cue) <= subtitleVisualBudget()));
+});
 
 const beginningFrom = (provider: string, text: string) =>
   provider === 'qwen'

@@ -1,6 +1,12 @@
 // Hands a clause to the separate voice as cues that fit the overlay. Whatever the voice cannot take becomes a subtitle.
 import { errorMessage } from '../../../../src/shared/errors.ts';
-import { planSynchronizedCues, SynchronizedSubtitlePlanningError } from '../../../audio/cues/cue-planner.ts';
+import { visualWidth } from '../../../audio/cues/cue-boundaries.ts';
+import {
+  alignSourceToCues,
+  buildCuePlanEntries,
+  planSynchronizedCues,
+  SynchronizedSubtitlePlanningError,
+} from '../../../audio/cues/cue-planner.ts';
 import type { SpokenCue } from '../../../audio/split-tts/player-options.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
@@ -21,21 +27,23 @@ export interface ClauseSpeakers {
 
 /** Clauses reach the voice in the order of these calls: one that waits for room holds back the later ones. */
 export function speakClause(parts: ClauseSpeakers, clause: OutputClause): void {
-  const { ctx, gate, separateVoice, subtitles } = parts;
-  const releasedAtMs = separateVoice.noteReleased();
+  const releasedAtMs = parts.separateVoice.noteReleased();
+  void parts.gate.queueSpeech(() => speakInTurn(parts, clause, releasedAtMs));
+}
+
+async function speakInTurn(parts: ClauseSpeakers, clause: OutputClause, releasedAtMs: number): Promise<void> {
+  const { ctx, gate, subtitles } = parts;
   const isCurrent = () => gate.letsThrough(clause.cueKey);
-  void gate.queueSpeech(async () => {
-    if (!isCurrent()) return;
-    const subtitleKey = await handOver(parts, clause, isCurrent, releasedAtMs).catch((error: unknown) => {
-      const message = errorMessage(error);
-      ctx.window.showWorkbenchMessage(
-        message ? `本句译音入队失败：${message}；已保留字幕，直播与后续句继续。` : LIVE_NOTICES.sentenceNotSpoken,
-        'error',
-      );
-      return clause.unitId;
-    });
-    if (subtitleKey && isCurrent()) subtitles.publishSubtitleAfterLocalGate(clause, subtitleKey);
+  if (!isCurrent()) return;
+  const subtitleKey = await handOver(parts, clause, isCurrent, releasedAtMs).catch((error: unknown) => {
+    const message = errorMessage(error);
+    ctx.window.showWorkbenchMessage(
+      message ? `本句译音入队失败：${message}；已保留字幕，直播与后续句继续。` : LIVE_NOTICES.sentenceNotSpoken,
+      'error',
+    );
+    return clause.unitId;
   });
+  if (subtitleKey && isCurrent()) subtitles.publishSubtitleAfterLocalGate(clause, subtitleKey);
 }
 
 /** Resolves to null when the voice has taken the clause, else to the key of the subtitle that must stand in for it. */
@@ -48,7 +56,12 @@ async function handOver(
   const { ctx, link, separateVoice } = parts;
   const { providerUnitId } = clause;
   const connectionGeneration = link.generation;
-  const cues = planCues(ctx, clause).map((cue) => ({ ...cue, releasedAtMs }));
+  const plan = planCues(ctx, clause);
+  if (!plan) {
+    for (const half of halvesOf(clause)) await speakInTurn(parts, half, releasedAtMs);
+    return null;
+  }
+  const cues = plan.map((cue) => ({ ...cue, releasedAtMs }));
   let admitted;
   do {
     await separateVoice.whenSettled();
@@ -81,7 +94,18 @@ async function handOver(
   return null;
 }
 
-function planCues({ events, settings }: SessionContext, { text, source }: OutputClause): SpokenCue[] {
+/** A text without any place for a cut stays whole. */
+function halvesOf(clause: OutputClause): OutputClause[] {
+  const halves = buildCuePlanEntries(alignSourceToCues(clause.text, [1, 1]), clause.source);
+  return halves.map(({ translatedText, sourceText }) => ({ ...clause, text: translatedText, source: sourceText }));
+}
+
+/**
+ * Returns null for a clause that is too long for one plan. In a single cue, most of its subtitle would find no room, and its
+ * voice would be cut off: the service gets only some seconds for each cue.
+ */
+function planCues({ events, settings }: SessionContext, clause: OutputClause): SpokenCue[] | null {
+  const { text, source } = clause;
   try {
     const plan = planSynchronizedCues(text, source, { fontSize: settings.subtitleFontSize, maxCues: MAX_CUES });
     return plan.map(({ translatedText, sourceText }) => ({ text: translatedText, sourceText }));
@@ -95,6 +119,7 @@ function planCues({ events, settings }: SessionContext, { text, source }: Output
       requiredCues,
       blockedVisualUnits,
     });
-    return [{ text, sourceText: source }];
+    const isLong = visualWidth(text) > (maxCues / 2) * visualBudget;
+    return isLong && halvesOf(clause).length > 1 ? null : [{ text, sourceText: source }];
   }
 }

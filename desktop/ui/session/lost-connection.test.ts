@@ -324,6 +324,20 @@ test('a Qwen that says nothing of what it has heard, and only translates it, nei
   assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
 });
 
+test('such a Qwen loses nothing of what was said in an outage when the line goes again before it has caught up', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  Object.assign(rig.provider, { onlyTranslates: true, pauseMs: 800, lagMs: 1000 });
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.say(15);
+  rig.provider.down.translation = false;
+  while (rig.spoken.length < 3) await rig.wait(100);
+  rig.provider.socket.hangUp();
+  await rig.say();
+  await rig.stop();
+  assert.equal(new Set(rig.spoken).size, 16);
+});
+
 test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;

@@ -7,6 +7,8 @@ import type { AudioClass } from '../../audio/upload/audio-queue.ts';
 const REMEMBERED_UNITS = 256;
 
 const PACE_TOLERANCE_MS = 1000;
+/** A provider hears at least so much faster than people speak, or it would never catch up. */
+const SLOWEST_HEARING = 1.2;
 
 interface Burst {
   readonly startMs: number;
@@ -153,6 +155,11 @@ export class SpeechTimeline {
   /** The provider has heard nearly all that was sent. After an outage much more is sent at once. */
   keptPace(nowMs: number): boolean {
     return this.#transmittedMs <= nowMs - this.#readyAtMs + PACE_TOLERANCE_MS;
+  }
+
+  /** How much of what was sent the provider may not have heard yet. */
+  unheardMs(nowMs: number): number {
+    return Math.max(0, this.#transmittedMs - SLOWEST_HEARING * (nowMs - this.#readyAtMs));
   }
 
   /** The provider notices nothing more on this connection, so no beginning will tell where the last unit has ended. */

@@ -5,28 +5,33 @@ import type { StreamNeighbours } from '../stream-neighbours.ts';
 import { QWEN_REMEMBERED_UNITS } from './qwen-native-units.ts';
 
 /** One translation may hold several sentences. But what was said so long ago has been translated by now. */
-const LATEST_TRANSLATION_MS = 8000;
+const LATEST_TRANSLATION_MS = 10_000;
+
+type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link'>;
 
 export class UnreportedSpeech {
-  readonly #link: StreamNeighbours['link'];
+  readonly #parts: Neighbours;
   readonly #endMs = new BoundedMap<string, number>(QWEN_REMEMBERED_UNITS);
   #translatedMs = 0;
 
-  constructor({ link }: Pick<StreamNeighbours, 'link'>) {
-    this.#link = link;
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
   }
 
   /** The text of a translation is whole. */
   noteTranslation(unitId: string, silenceMs: number): void {
     if (this.#endMs.has(unitId)) return;
-    const { speech } = this.#link.lifecycle;
-    const nextMs = speech.nextSentenceEndMs(this.#translatedMs, silenceMs);
-    this.#translatedMs = Math.max(nextMs, speech.lastSentenceEndMs(LATEST_TRANSLATION_MS));
+    const { ctx, link } = this.#parts;
+    const { speech } = link.lifecycle;
+    // After an outage, minutes are sent at once.
+    const unheardMs = speech.unheardMs(ctx.now());
+    const nextMs = speech.nextSentenceEndMs(this.#translatedMs, silenceMs + unheardMs);
+    this.#translatedMs = Math.max(nextMs, speech.lastSentenceEndMs(LATEST_TRANSLATION_MS + unheardMs));
     this.#endMs.set(unitId, this.#translatedMs);
   }
 
   /** How much of the audio needs no connection any more once the audience has that translation; 0 if Qwen tells itself. */
   endOf(unitId: string): number {
-    return this.#link.lifecycle.speech.isNoticed ? 0 : (this.#endMs.get(unitId) ?? 0);
+    return this.#parts.link.lifecycle.speech.isNoticed ? 0 : (this.#endMs.get(unitId) ?? 0);
   }
 }

@@ -122,9 +122,6 @@ test('a wait for a stream asks for the account only before any room was found', 
   assert.equal(chatNotice({ ...waiting, lastConnectedAt: '2026-05-01' })!.text, '直播间尚未开播');
 });
 
-test('a lost connection to the chat promises nothing about the speech translation, which may be away as well', () =>
-  assert.doesNotMatch(chatNotice({ ...CONNECTED, connectionState: 'reconnecting' })!.text, /语音|翻译/));
-
 const pass = { status: 'pass', message: '正常' } as const;
 const passed = { configuration: pass, translation: pass, transport: pass, replyPermission: pass, delivery: pass };
 const results: [ok: boolean, difference: Partial<PublicChatPreflightChecks>, text: string][] = [

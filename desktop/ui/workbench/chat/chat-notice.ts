@@ -44,7 +44,8 @@ export function chatNotice(facts: NoticeFacts): ChatNotice | null {
         `${(messageOfCode(lastError) ?? lastError) || '公屏连接失败'}。${AFTER_A_RESTART}`.replace('。。', '。'),
       );
     case 'reconnecting':
-      return { tone: 'info', text: '公屏连接中断，正在自动重连；语音翻译不受影响。' };
+      // Often the whole line is away, and the speech translation with it.
+      return { tone: 'info', text: '公屏连接中断，正在自动重连。' };
     case 'waiting':
       // For the relay, a mistyped account is one that never goes live.
       return { tone: 'info', text: lastConnectedAt ? lastError : `${lastError}。${NOT_FOUND}` };

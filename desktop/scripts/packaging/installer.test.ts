@@ -35,7 +35,7 @@ test('the program holds every file as this source builds it, a damaged one is no
   writeFileSync(at('output/win-unpacked/resources/app/index.js'), '');
   const { remarks } = await runStep(shippedFiles(executable), candidate);
   assert.deepEqual(remarks[0]?.split('\n'), [
-    'damaged, or from another source: document-reader/reader-process.mjs',
+    `damaged, or from another source: ${join('document-reader', 'reader-process.mjs')}`,
     `not from this source: ${at('output/win-unpacked/resources/app/index.js')}`,
   ]);
 

@@ -44,7 +44,8 @@ test('finds every planted fault, and nothing else', () => {
     const path = join(folder, file);
     writeFileSync(path, alter(existsSync(path) ? readFileSync(path, 'utf8') : ''));
   }
-  assert.deepEqual(contentProblems(folder, host).sort(), plants.map(([, , problem]) => problem).sort());
+  const found = contentProblems(folder, host).map((problem) => problem.replaceAll('\\', '/'));
+  assert.deepEqual(found.sort(), plants.map(([, , problem]) => problem).sort());
 });
 
 const settings = {

@@ -6,7 +6,7 @@ import { test, type TestContext } from 'node:test';
 import { inRepository } from '../../../scripts/repository.ts';
 import type { PageWindow } from '../../platform/platform.ts';
 import { createMemoryPlatform } from '../../platform/testing/memory-platform.ts';
-import { privacyRequestKind } from '../../shared/host/agreements.ts';
+import { PRIVACY_VERSION, privacyRequestKind } from '../../shared/host/agreements.ts';
 import { builtAppPath } from '../windows/testing/built-app-path.ts';
 import { createPrivacyReceipt, loadPrivacyDocuments, privacyReceiptMatches } from './privacy-documents.ts';
 import { ensureStartupPrivacy, runPrivacyBoundary } from './startup-privacy.ts';
@@ -76,7 +76,7 @@ for (const change of staleReceipts)
 test('asks once, and again when a text has changed', async (t) => {
   const { receiptPath, userText, start } = installation(t);
   const first = start();
-  assert.deepEqual(await first.ask('documents'), { version: '2026-10-08-beta-v1', ready: true, documents });
+  assert.deepEqual(await first.ask('documents'), { version: PRIVACY_VERSION, ready: true, documents });
   await Promise.all([first.ask('accept'), first.ask('decline'), assert.rejects(first.ask('accept'), NOT_READY)]);
   const { accepted, close } = await first.decision;
   assert.deepEqual([accepted, first.window.visible, first.window.destroyed], [true, false, false]);

@@ -51,7 +51,7 @@ for (const triesLost of [4, 5])
   });
 
 test('something goes to and fro in a quiet room too, because a proxy cuts an idle line', async (t) => {
-  const { clock, lines, connect } = await chatRig(t);
+  const { clock, lines, connect } = await chatRig(t, {}, {}, { pings: true });
   await connect();
   for (let ping = 0; ping < 5; ping++) {
     clock.tick(9000);
@@ -60,7 +60,7 @@ test('something goes to and fro in a quiet room too, because a proxy cuts an idl
 });
 
 test('a line that dies without a close is left, but not while comments come and only the answers to pings are late', async (t) => {
-  const { service, relay, clock, lines, connect } = await chatRig(t);
+  const { service, relay, clock, lines, connect } = await chatRig(t, {}, {}, { pings: true });
   await connect();
   clock.tick(9000);
   await once(lines[0]!, 'pong');

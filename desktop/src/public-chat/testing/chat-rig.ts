@@ -21,6 +21,7 @@ export async function chatRig(
   t: TestContext,
   block: Partial<PublicChatSettings> = {},
   options: Partial<PublicChatOptions> = {},
+  { pings = false } = {},
 ) {
   const { chatRelay: relay, text: model, network, close } = await startStandIns();
   const clock = new ManualClock();
@@ -43,8 +44,10 @@ export async function chatRig(
     ...shared,
     translator,
     WebSocketImpl: socketClassOf((...values) => {
-      lines.push(network.dial(...values));
-      return lines.at(-1)!;
+      const line = network.dial(...values);
+      lines.push(line);
+      // A clock that jumps leaves no time for the answers, and the line would seem dead.
+      return pings ? line : Object.assign(line, { ping() {} });
     }),
     async requireConsent() {},
     getScope: () => 'member',

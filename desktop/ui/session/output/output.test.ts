@@ -452,6 +452,16 @@ test('the separate voice says a sentence of half a minute in parts that the subt
   assert.ok(shown.every((cue) => visualWidth(cue) <= subtitleVisualBudget()));
 });
 
+test('a translation that repeats itself without end takes one cue, not minutes of the voice', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const texts = ['は'.repeat(3000), 'Item 2 is on sale.'];
+  for (const text of texts) rig.provider.socket.receive({ type: 'translation.done', text });
+  await rig.wait(3000);
+  const shown = rig.overlays.flatMap(({ active, translation }) => (active && translation) || []);
+  assert.deepEqual(shown, texts);
+  await rig.stop();
+});
+
 const beginningFrom = (provider: string, text: string) =>
   provider === 'qwen'
     ? { type: 'response.text.delta', item_id: 'next', delta: text }

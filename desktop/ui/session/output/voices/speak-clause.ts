@@ -119,7 +119,9 @@ function planCues({ events, settings }: SessionContext, clause: OutputClause): S
       requiredCues,
       blockedVisualUnits,
     });
-    const isLong = visualWidth(text) > (maxCues / 2) * visualBudget;
+    // Nobody says so much in one breath. A provider that repeats itself without end would hold up every later sentence.
+    const isRunaway = reasonCode === 'input-too-long';
+    const isLong = !isRunaway && visualWidth(text) > (maxCues / 2) * visualBudget;
     return isLong && halvesOf(clause).length > 1 ? null : [{ text, sourceText: source }];
   }
 }

@@ -60,6 +60,22 @@ const nothing: typeof answers = [
     { paragraphs: ['投诉电话', '', '每天 9 点到 18 点'], links: [{ label: '400 000 0000', url: '' }] },
     ({ compliance }) => compliance.resource('complaint'),
   ],
+  ['GET compliance/auto-renew', { paragraphs: [], contract: '' }, ({ compliance }) => compliance.resource('autoRenew')],
+  [
+    'POST verifications/request',
+    { challenge_id: 'challenge-1', retry_after_seconds: '' },
+    (client) => client.requestVerification({ target: '13800000000', channel: 'SMS', purpose: 'RESET_PASSWORD' }),
+  ],
+  [
+    'GET notification-preferences',
+    { expiry_sms_enabled: null, expiry_email_enabled: false },
+    (client) => client.getNotificationPreferences(),
+  ],
+  [
+    'GET hosted/catalog',
+    { ...catalog, funding_source: '', direct_price: '' },
+    ({ getHostedCatalog }) => getHostedCatalog(),
+  ],
   ['GET tickets', { tickets: null }, ({ listTickets }) => listTickets()],
   ['GET refunds', { refunds: null }, ({ listRefunds }) => listRefunds()],
   ['GET orders/:id', { ...order, expires_at: '', qr_content: '' }, ({ getOrder }) => getOrder(order.id)],

@@ -13,7 +13,14 @@ import type { ServiceClock } from '../service/service-clock.ts';
 
 export const paymentProvider = oneOf(PAYMENT_PROVIDERS);
 export const paymentProviders = readableRows(paymentProvider, 20);
-export const amountFen = whole();
+
+/** An amount of money. A session's reports write theirs as decimal texts, so the service may do so here too. */
+export function amount(minimum = 0): Reader<number> {
+  const number = whole(minimum);
+  return (value) => number(typeof value === 'string' && /^-?\d{1,16}$/.test(value) ? Number(value) : value);
+}
+
+export const amountFen = amount();
 
 const payableFields = reply({
   id: serviceId,

@@ -46,6 +46,14 @@ const answers: [route: string, answer: object, ask: (client: Member['client']) =
     ({ startTranslation }) => startTranslation({ model: 'm', target_language: 'en' }),
   ],
 ];
+const amounts: typeof answers = [
+  [
+    'GET wallet',
+    { available_micro: '-20000' },
+    async ({ getWallet }) => assert.equal((await getWallet()).availableMicro, -20_000),
+  ],
+  ['GET orders/:id', { ...order, amount_fen: '9900' }, ({ getOrder }) => getOrder(order.id)],
+];
 const nothing: typeof answers = [
   ['GET membership/status', { status: null, ends_at: null }, ({ refreshStatus }) => refreshStatus()],
   ['GET account/profile', { account_id: 'account-1', phone: '138', email: '' }, ({ getProfile }) => getProfile()],
@@ -80,7 +88,7 @@ const nothing: typeof answers = [
   ['GET refunds', { refunds: null }, ({ listRefunds }) => listRefunds()],
   ['GET orders/:id', { ...order, expires_at: '', qr_content: '' }, ({ getOrder }) => getOrder(order.id)],
 ];
-for (const [route, answer, ask] of [...answers, ...nothing])
+for (const [route, answer, ask] of [...answers, ...amounts, ...nothing])
   test(`${route} may answer only ${JSON.stringify(answer).slice(0, 120)}`, async (t) => {
     const { client, state } = await signedInMember(t);
     state.next[route] = { raw: JSON.stringify(answer) };

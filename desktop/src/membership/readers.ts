@@ -9,6 +9,7 @@ import {
   readOrRefuse,
   recordWith,
   text,
+  whole,
   type Reader,
 } from '../shared/readers.ts';
 import { isCount } from '../shared/values.ts';
@@ -34,6 +35,12 @@ export function orCount(reader: Reader<string>): Reader<string> {
 
 /** What the service calls a thing of its own; also safe as a segment of a path. */
 export const serviceId = orCount(identifier);
+
+/** An amount of money. A session's reports write theirs as decimal texts, so the service may do so here too. */
+export function amount(minimum = 0): Reader<number> {
+  const number = whole(minimum);
+  return (value) => number(typeof value === 'string' && /^-?\d{1,16}$/.test(value) ? Number(value) : value);
+}
 
 // Where there is nothing, a service may write null or an empty text, also in place of a word or a list. That must not bar
 // whatever needs the rest of the answer. A field that is left out is still refused: the answer may not be the service's own.

@@ -6,19 +6,13 @@ import {
   type PaymentProvider,
   type Refund,
 } from '../../shared/membership/membership-money-types.ts';
-import { oneOf, text, time, where, whole, type Reader } from '../../shared/readers.ts';
-import { ifAny, readableRows, reply, serviceId } from '../readers.ts';
+import { oneOf, text, time, where, type Reader } from '../../shared/readers.ts';
+import { amount, ifAny, readableRows, reply, serviceId } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
 
 export const paymentProvider = oneOf(PAYMENT_PROVIDERS);
 export const paymentProviders = readableRows(paymentProvider, 20);
-
-/** An amount of money. A session's reports write theirs as decimal texts, so the service may do so here too. */
-export function amount(minimum = 0): Reader<number> {
-  const number = whole(minimum);
-  return (value) => number(typeof value === 'string' && /^-?\d{1,16}$/.test(value) ? Number(value) : value);
-}
 
 export const amountFen = amount();
 

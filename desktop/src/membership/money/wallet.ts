@@ -27,12 +27,11 @@ import {
   whole,
 } from '../../shared/readers.ts';
 import { isOneOf } from '../../shared/values.ts';
-import { knownWord, read, readableRows, reply, serviceId } from '../readers.ts';
+import { amount, knownWord, read, readableRows, reply, serviceId } from '../readers.ts';
 import { isAnswerLost, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
 import {
-  amount,
   amountFen,
   dropUnsoundCode,
   payable,

@@ -20,7 +20,7 @@ import {
   whole,
   type Reader,
 } from '../../shared/readers.ts';
-import { ifAny, orCount, readableRows, reply, serviceId } from '../readers.ts';
+import { amount, ifAny, orCount, readableRows, reply, serviceId } from '../readers.ts';
 import { bearerToken } from '../service/replies.ts';
 import type { DirectSession, UsageReport } from './contract.ts';
 
@@ -40,7 +40,7 @@ const component = reply<PriceComponent>({
   region: label,
   model: label,
   // Without one of the known prices there is no estimate, and a member who pays cannot start; free use needs none.
-  items: readableRows(reply({ item: label, price: reply({ numerator: whole(), denominator: whole(1) }) }), 20),
+  items: readableRows(reply({ item: label, price: reply({ numerator: amount(), denominator: amount(1) }) }), 20),
 });
 
 const priceFields = { id: labelId, route_id: labelId, components: list(component, 4) };

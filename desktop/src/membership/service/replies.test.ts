@@ -8,6 +8,7 @@ const ticket = { id: 'ticket-1', ticket_no: 'T000001', category: 'A_NEW_ONE', st
 const order = { id: 'order-0001', status: 'PAID', payment_provider: 'ALIPAY', plan_code: 'ANNUAL', amount_fen: 1 };
 const component = { purpose: 'translation', provider: 'qwen', region: 'beijing', model: 'm' };
 const components = [{ ...component, items: [{ item: 'a_new_one', price: null }] }];
+const ITEM_OF_TEXTS = { item: 'audio_input_token', price: { numerator: '3', denominator: '2' } };
 const price = { id: 'price-1', route_id: 'route-1', components };
 const translation = { upstream_output_modes: ['audio'], audio_target_languages: ['en'] };
 const policy = { mode: 'PUBLIC_BETA', revision: 1 };
@@ -53,6 +54,12 @@ const amounts: typeof answers = [
     async ({ getWallet }) => assert.equal((await getWallet()).availableMicro, -20_000),
   ],
   ['GET orders/:id', { ...order, amount_fen: '9900' }, ({ getOrder }) => getOrder(order.id)],
+  [
+    'GET hosted/catalog',
+    { ...catalog, direct_price: { ...price, components: [{ ...component, items: [ITEM_OF_TEXTS] }] } },
+    async ({ getHostedCatalog }) =>
+      assert.equal((await getHostedCatalog()).direct_price?.components[0]?.items[0]?.price.denominator, 2),
+  ],
 ];
 const nothing: typeof answers = [
   ['GET membership/status', { status: null, ends_at: null }, ({ refreshStatus }) => refreshStatus()],

@@ -5,11 +5,11 @@ import { errorCode } from '../shared/errors.ts';
 import { Generation, type Mark } from '../shared/generation.ts';
 import type { PlatformSettlement } from '../shared/membership/membership-platform-types.ts';
 import type { MembershipEventKind, TranslationTuning } from '../shared/membership/membership-types.ts';
-import { anyRecord, identifier, oneOf, optional, orElse, whole } from '../shared/readers.ts';
+import { anyRecord, oneOf, optional, orElse, whole } from '../shared/readers.ts';
 import type { Timer, Timers } from '../shared/timers.ts';
 import type { OpenRequest } from './account/session-file.ts';
 import type { OpenRequests } from './open-requests.ts';
-import { reply } from './readers.ts';
+import { reply, serviceId } from './readers.ts';
 import { failure } from './service/errors.ts';
 import type { Ask } from './service/http.ts';
 
@@ -82,7 +82,7 @@ const tuning = reply<TranslationTuning>({
 });
 
 const grantedLease = reply<Lease>({
-  id: identifier,
+  id: serviceId,
   intervalSeconds: orElse(whole(5, 60), 15),
   translationTuning: orElse(tuning, null),
 });

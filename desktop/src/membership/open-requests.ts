@@ -3,18 +3,18 @@
 // a crash. A service may know no "retire": then it closes the session when that has been silent for some minutes.
 import { SingleFlight } from '../shared/async.ts';
 import type { Mark } from '../shared/generation.ts';
-import { anyRecord, identifier, nullable, oneOf } from '../shared/readers.ts';
+import { anyRecord, oneOf } from '../shared/readers.ts';
 import type { OpenRequest } from './account/session-file.ts';
 import type { FinalUsage } from './platform-route/contract.ts';
 import { sendFinalUsage } from './platform-route/usage-requests.ts';
-import { reply } from './readers.ts';
+import { ifAny, reply, serviceId } from './readers.ts';
 import { failure, isAlreadyClosed, isDeclined, isRefusal } from './service/errors.ts';
 import type { Ask } from './service/http.ts';
 
 /** More can only gather while no start succeeds, and the service closes a silent session by itself. */
 const MAX_OPEN_REQUESTS = 8;
 
-const retirement = reply({ sessionId: nullable(identifier), state: oneOf(['CLOSED']) });
+const retirement = reply({ sessionId: ifAny(serviceId), state: oneOf(['CLOSED']) });
 
 interface OpenRequestsOptions {
   readonly ask: Ask;

@@ -1,6 +1,18 @@
 // What the membership adds to the general readers: its error codes, and the service's way to spell names.
 import type { MembershipErrorCode } from '../shared/membership/membership-errors.ts';
-import { list, nullable, oneOf, orElse, readOrRefuse, recordWith, text, type Reader } from '../shared/readers.ts';
+import {
+  identifier,
+  list,
+  nullable,
+  oneOf,
+  orElse,
+  readOrRefuse,
+  recordWith,
+  text,
+  whole,
+  type Reader,
+} from '../shared/readers.ts';
+import { isCount } from '../shared/values.ts';
 import { failure } from './service/errors.ts';
 
 /** The checked value, or a failure with `code`. */
@@ -16,11 +28,25 @@ export const snakeCase = (key: string) => key.replace(/[A-Z]/g, (letter) => `_${
  */
 export const reply = recordWith(snakeCase);
 
+/** A service may count what it keeps, and then names it by a number. It gets the number back as a text. */
+export function orCount(reader: Reader<string>): Reader<string> {
+  return (value) => reader(isCount(value) ? String(value) : value);
+}
+
+/** What the service calls a thing of its own; also safe as a segment of a path. */
+export const serviceId = orCount(identifier);
+
+/** An amount of money. A session's reports write theirs as decimal texts, so the service may do so here too. */
+export function amount(minimum = 0): Reader<number> {
+  const number = whole(minimum);
+  return (value) => number(typeof value === 'string' && /^-?\d{1,16}$/.test(value) ? Number(value) : value);
+}
+
 // Where there is nothing, a service may write null or an empty text, also in place of a word or a list. That must not bar
 // whatever needs the rest of the answer. A field that is left out is still refused: the answer may not be the service's own.
 
-/** A text, or null where there is none. */
-export function ifAny(reader: Reader<string>): Reader<string | null> {
+/** What there is, or null. */
+export function ifAny<Value>(reader: Reader<Value>): Reader<Value | null> {
   return (value) => nullable(reader)(value === '' ? null : value);
 }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { VERIFICATION_CODE } from '../../../../stand-ins/membership/state.ts';
+import { PRIVACY_VERSION } from '../../shared/host/agreements.ts';
 import type { MembershipClient } from '../membership-client.ts';
 import { acceptanceOf, DEMO_LOGIN, signedInMember, signedOutMember } from '../testing/member.ts';
 
@@ -22,6 +23,36 @@ test('a member registers with a code, and then signs in', async (t) => {
   assert.equal(client.accountScope(), '');
   assert.equal((await client.login({ identifier: ` ${phone} `, password: request.password })).accountId, accountId);
   await client.compliance.assertAgreements();
+});
+
+test('a service may count what it keeps, and name it by numbers', async (t) => {
+  const ids: string[] = [];
+  const numbered = (text: string) =>
+    text.replace(/"([a-z]+-[0-9a-f]{16})"/g, (_, id: string) => {
+      if (!ids.includes(id)) ids.push(id);
+      return String(10_000_000 + ids.indexOf(id));
+    });
+  const named = (text: string) => text.replace(/\b1000\d{4}\b/g, (number) => ids[Number(number) - 10_000_000]!);
+  const { client, state } = await signedOutMember(t, {
+    async fetch(address, init = {}) {
+      const body = typeof init.body === 'string' ? named(init.body) : init.body;
+      const answer = await fetch(named(address as string), { ...init, body });
+      return new Response(numbered(await answer.text()), answer);
+    },
+  });
+  const phone = '13712345678';
+  const agreements = acceptanceOf((await client.getRegistrationPolicy()).documents);
+  await client.register({ phone, password: 'a good one 1', agreements, ...(await verify(client, phone, 'REGISTER')) });
+  await client.login({ identifier: phone, password: 'a good one 1' });
+
+  const ticket = await client.createTicket({ category: 'OTHER', body: '字幕窗口找不到了，怎么办' });
+  assert.deepEqual(await client.listTickets(), [await client.getTicket(ticket.id)]);
+  state.shop.open = true;
+  const terms = { paymentProvider: 'WECHAT', agreementVersion: PRIVACY_VERSION, agreementAccepted: true };
+  const { order } = await client.createOrder({ ...terms, planCode: 'MONTHLY' });
+  assert.equal((await client.getOrder(order.id)).id, order.id);
+  await client.startTranslation({ model: 'qwen', target_language: 'en' });
+  assert.equal((await client.endTranslation('test')).serverConfirmed, true);
 });
 
 test('a bound e-mail address resets the password and signs in', async (t) => {

@@ -14,19 +14,8 @@ import {
   type VerificationRequest,
 } from '../../shared/membership/membership-types.ts';
 import { VERIFICATION_CODE_FORM, VERIFICATION_TARGETS } from '../../shared/membership/verification-rules.ts';
-import {
-  anyRecord,
-  flag,
-  matching,
-  nullable,
-  oneOf,
-  optional,
-  record,
-  text,
-  trimmed,
-  where,
-} from '../../shared/readers.ts';
-import { read, reply } from '../readers.ts';
+import { anyRecord, flag, matching, oneOf, optional, record, text, trimmed, where } from '../../shared/readers.ts';
+import { ifAny, read, reply } from '../readers.ts';
 import { isAnswerLost } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import * as replies from '../service/replies.ts';
@@ -96,7 +85,7 @@ export function createAccount({ ask, snapshot, onCancelled }: AccountOptions) {
 
     /** Does not sign in. */
     register: async (input: unknown) =>
-      ask('POST auth/register', reply({ accountId: nullable(replies.accountId) }), {
+      ask('POST auth/register', reply({ accountId: ifAny(replies.accountId) }), {
         access: 'public',
         body: read(registration, input),
       }),

@@ -6,17 +6,18 @@ import {
   type PaymentProvider,
   type Refund,
 } from '../../shared/membership/membership-money-types.ts';
-import { identifier, oneOf, text, time, where, whole, type Reader } from '../../shared/readers.ts';
-import { ifAny, readableRows, reply } from '../readers.ts';
+import { oneOf, text, time, where, type Reader } from '../../shared/readers.ts';
+import { amount, ifAny, readableRows, reply, serviceId } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
 
 export const paymentProvider = oneOf(PAYMENT_PROVIDERS);
 export const paymentProviders = readableRows(paymentProvider, 20);
-export const amountFen = whole();
+
+export const amountFen = amount();
 
 const payableFields = reply({
-  id: identifier,
+  id: serviceId,
   status: oneOf(ORDER_STATUSES),
   expiresAt: ifAny(time),
   paymentProvider,
@@ -32,8 +33,8 @@ export function payable<Own extends object>(ownFields: Reader<Own>, { msUntil }:
 }
 
 export const refund = reply<Refund>({
-  id: identifier,
-  orderId: identifier,
+  id: serviceId,
+  orderId: serviceId,
   status: text(40),
   amountFen,
   createdAt: time,

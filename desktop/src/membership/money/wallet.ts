@@ -27,7 +27,7 @@ import {
   whole,
 } from '../../shared/readers.ts';
 import { isOneOf } from '../../shared/values.ts';
-import { knownWord, read, readableRows, reply } from '../readers.ts';
+import { amount, knownWord, read, readableRows, reply, serviceId } from '../readers.ts';
 import { isAnswerLost, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
@@ -43,7 +43,7 @@ import {
 } from './money-replies.ts';
 import type { Wishes } from './wishes.ts';
 
-const signedMicro = whole(Number.MIN_SAFE_INTEGER);
+const signedMicro = amount(Number.MIN_SAFE_INTEGER);
 
 /** Enough for years of daily sales: the service may send all records at once. */
 const MAX_RECORDS = 10_000;
@@ -52,11 +52,11 @@ const wallet = reply<Wallet>({
   // A session may run on into its grace, which leaves a debt.
   availableMicro: signedMicro,
   agreement: orElse(reply({ version: text(80), url: webAddress }), null),
-  packages: optional(readableRows(reply({ label: text(80), amountMicro: whole(1) }), 20), []),
+  packages: optional(readableRows(reply({ label: text(80), amountMicro: amount(1) }), 20), []),
   paymentProviders: optional(paymentProviders, []),
 });
 
-const topupFields = reply({ amountMicro: whole(1), refundedMicro: optional(whole(), 0) });
+const topupFields = reply({ amountMicro: amount(1), refundedMicro: optional(amount(), 0) });
 const entry = reply({ at: time, kind: knownWord(WALLET_ENTRY_KINDS, 'OTHER'), amountMicro: signedMicro });
 
 const topupRequest = record<TopupRequest>({
@@ -68,7 +68,7 @@ const orderRequest = record({ orderId: identifier });
 const refundFields = { orderId: identifier, amountMicro: whole(1) };
 const previewRequest = record<WalletRefundRequest>(refundFields);
 const refundRequest = record({ ...refundFields, refundedMicro: optional(whole(), 0) });
-const refundPreview = reply<WalletRefundPreview>({ orderId: identifier, amountMicro: whole(), amountFen });
+const refundPreview = reply<WalletRefundPreview>({ orderId: serviceId, amountMicro: amount(), amountFen });
 
 const REFUND_ERRORS = ['RECHARGE_REFUND_FULL_REQUIRED', 'REFUND_ACTIVE_SESSION', 'MODEL_REFUND_BELOW_CENT'] as const;
 

@@ -10,10 +10,8 @@ import { SERVICE_MODES } from '../../shared/membership/membership-types.ts';
 import {
   finite,
   flag,
-  identifier,
   list,
   matching,
-  nullable,
   oneOf,
   optional,
   orElse,
@@ -22,11 +20,12 @@ import {
   whole,
   type Reader,
 } from '../../shared/readers.ts';
-import { readableRows, reply } from '../readers.ts';
+import { amount, ifAny, orCount, readableRows, reply, serviceId } from '../readers.ts';
 import { bearerToken } from '../service/replies.ts';
 import type { DirectSession, UsageReport } from './contract.ts';
 
 const label = text(128);
+const labelId = orCount(label);
 const labels = optional(list(label, 200), []);
 /**
  * Whatever the service can do: our sessions always speak with a ready-made voice. The member must not be asked to give
@@ -41,21 +40,21 @@ const component = reply<PriceComponent>({
   region: label,
   model: label,
   // Without one of the known prices there is no estimate, and a member who pays cannot start; free use needs none.
-  items: readableRows(reply({ item: label, price: reply({ numerator: whole(), denominator: whole(1) }) }), 20),
+  items: readableRows(reply({ item: label, price: reply({ numerator: amount(), denominator: amount(1) }) }), 20),
 });
 
-const priceFields = { id: label, route_id: label, components: list(component, 4) };
+const priceFields = { id: labelId, route_id: labelId, components: list(component, 4) };
 
 export const availability = reply({ available: flag });
 
 const catalogFields = reply({
   available: flag,
   routes: readableRows(reply({ ...priceFields, available: flag }), 50),
-  direct_price: nullable(reply<RoutePrice>(priceFields)),
+  direct_price: ifAny(reply<RoutePrice>(priceFields)),
   capabilities: reply({
     qwen: reply({
       translation: reply({
-        target_languages: nullable(list(label, 200)),
+        target_languages: ifAny(list(label, 200)),
         audio_target_languages: labels,
         upstream_output_modes: labels,
         voice_clone: () => NO_VOICE_CLONE,
@@ -66,7 +65,7 @@ const catalogFields = reply({
   // Only read for the word "BUSY".
   admission: orElse(label, ''),
   service_policy: servicePolicy,
-  funding_source: nullable(label),
+  funding_source: ifAny(label),
 });
 
 export const catalog: Reader<HostedCatalog> = (value) => {
@@ -76,7 +75,7 @@ export const catalog: Reader<HostedCatalog> = (value) => {
 };
 
 export const directSession = reply<DirectSession>({
-  session_id: identifier,
+  session_id: serviceId,
   configuration: reply({
     target_language: label,
     source_language: label,
@@ -85,7 +84,7 @@ export const directSession = reply<DirectSession>({
   }),
   funding_source: label,
   service_policy: servicePolicy,
-  price: reply({ id: label }),
+  price: reply({ id: labelId }),
   token: bearerToken,
   endpoint: text(2048),
   model: label,
@@ -98,12 +97,12 @@ export const credential = reply({ token: bearerToken });
 const micro = matching(/^(0|[1-9]\d{0,29})$/);
 
 const walletStatus = reply<DirectWalletStatus>({
-  sessionId: identifier,
+  sessionId: serviceId,
   sessionBalanceMicro: micro,
   graceLeftMicro: micro,
   graceActive: flag,
-  consumptionMicroPerMinute: nullable(micro),
-  estimatedRemainingSeconds: nullable(whole()),
+  consumptionMicroPerMinute: ifAny(micro),
+  estimatedRemainingSeconds: ifAny(whole()),
 });
 
 export interface UsageAcknowledgement {
@@ -114,6 +113,6 @@ export interface UsageAcknowledgement {
 }
 
 export function acknowledgementOf({ session_id, sequence }: UsageReport): Reader<UsageAcknowledgement> {
-  const echo = reply({ session_id: oneOf([session_id]), accepted_sequence: oneOf([sequence]) });
+  const echo = reply({ session_id: where(serviceId, (id) => id === session_id), accepted_sequence: oneOf([sequence]) });
   return (value) => ({ ...echo(value), wallet: orElse(walletStatus, null)(value) });
 }

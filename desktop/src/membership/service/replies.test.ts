@@ -8,6 +8,7 @@ const ticket = { id: 'ticket-1', ticket_no: 'T000001', category: 'A_NEW_ONE', st
 const order = { id: 'order-0001', status: 'PAID', payment_provider: 'ALIPAY', plan_code: 'ANNUAL', amount_fen: 1 };
 const component = { purpose: 'translation', provider: 'qwen', region: 'beijing', model: 'm' };
 const components = [{ ...component, items: [{ item: 'a_new_one', price: null }] }];
+const ITEM_OF_TEXTS = { item: 'audio_input_token', price: { numerator: '3', denominator: '2' } };
 const price = { id: 'price-1', route_id: 'route-1', components };
 const translation = { upstream_output_modes: ['audio'], audio_target_languages: ['en'] };
 const policy = { mode: 'PUBLIC_BETA', revision: 1 };
@@ -46,6 +47,20 @@ const answers: [route: string, answer: object, ask: (client: Member['client']) =
     ({ startTranslation }) => startTranslation({ model: 'm', target_language: 'en' }),
   ],
 ];
+const amounts: typeof answers = [
+  [
+    'GET wallet',
+    { available_micro: '-20000' },
+    async ({ getWallet }) => assert.equal((await getWallet()).availableMicro, -20_000),
+  ],
+  ['GET orders/:id', { ...order, amount_fen: '9900' }, ({ getOrder }) => getOrder(order.id)],
+  [
+    'GET hosted/catalog',
+    { ...catalog, direct_price: { ...price, components: [{ ...component, items: [ITEM_OF_TEXTS] }] } },
+    async ({ getHostedCatalog }) =>
+      assert.equal((await getHostedCatalog()).direct_price?.components[0]?.items[0]?.price.denominator, 2),
+  ],
+];
 const nothing: typeof answers = [
   ['GET membership/status', { status: null, ends_at: null }, ({ refreshStatus }) => refreshStatus()],
   ['GET account/profile', { account_id: 'account-1', phone: '138', email: '' }, ({ getProfile }) => getProfile()],
@@ -60,11 +75,27 @@ const nothing: typeof answers = [
     { paragraphs: ['投诉电话', '', '每天 9 点到 18 点'], links: [{ label: '400 000 0000', url: '' }] },
     ({ compliance }) => compliance.resource('complaint'),
   ],
+  ['GET compliance/auto-renew', { paragraphs: [], contract: '' }, ({ compliance }) => compliance.resource('autoRenew')],
+  [
+    'POST verifications/request',
+    { challenge_id: 'challenge-1', retry_after_seconds: '' },
+    (client) => client.requestVerification({ target: '13800000000', channel: 'SMS', purpose: 'RESET_PASSWORD' }),
+  ],
+  [
+    'GET notification-preferences',
+    { expiry_sms_enabled: null, expiry_email_enabled: false },
+    (client) => client.getNotificationPreferences(),
+  ],
+  [
+    'GET hosted/catalog',
+    { ...catalog, funding_source: '', direct_price: '' },
+    ({ getHostedCatalog }) => getHostedCatalog(),
+  ],
   ['GET tickets', { tickets: null }, ({ listTickets }) => listTickets()],
   ['GET refunds', { refunds: null }, ({ listRefunds }) => listRefunds()],
   ['GET orders/:id', { ...order, expires_at: '', qr_content: '' }, ({ getOrder }) => getOrder(order.id)],
 ];
-for (const [route, answer, ask] of [...answers, ...nothing])
+for (const [route, answer, ask] of [...answers, ...amounts, ...nothing])
   test(`${route} may answer only ${JSON.stringify(answer).slice(0, 120)}`, async (t) => {
     const { client, state } = await signedInMember(t);
     state.next[route] = { raw: JSON.stringify(answer) };

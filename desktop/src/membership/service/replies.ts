@@ -32,14 +32,12 @@ import {
   whole,
   type Reader,
 } from '../../shared/readers.ts';
-import { asRecord, isCount } from '../../shared/values.ts';
-import { ifAny, knownWord, readableRows, reply } from '../readers.ts';
+import { asRecord } from '../../shared/values.ts';
+import { ifAny, knownWord, orCount, readableRows, reply } from '../readers.ts';
 
 /** It goes into a header, so it holds nothing but visible ASCII. */
 export const bearerToken = matching(/^[!-~]{8,4096}$/);
-const accountText = matching(/^[!-~]{1,256}$/);
-/** A service may count its accounts. */
-export const accountId: Reader<string> = (value) => accountText(isCount(value) ? String(value) : value);
+export const accountId = orCount(matching(/^[!-~]{1,256}$/));
 
 /** Only shown, so it must bar nothing: where there is no date, a service may send an empty one. */
 const shownTime = orElse(nullable(time), null);
@@ -56,7 +54,7 @@ export function membershipOf(shape: typeof reply): Reader<Membership> {
 
 export const membership = membershipOf(reply);
 /** The membership has a request of its own, and may be left out here. */
-export const login = reply({ token: bearerToken, accountId, membership: nullable(membership) });
+export const login = reply({ token: bearerToken, accountId, membership: ifAny(membership) });
 
 export const agreementFields = {
   kind: oneOf(DOCUMENT_KINDS),
@@ -103,24 +101,25 @@ export const legalResource = reply<Omit<LegalResource, 'contract'>>({
 export const autoRenewContract = reply<Omit<AutoRenewContract, 'signing_opened'>>({
   available: flag,
   state: text(40),
-  contract_id: ifAny(text(96)),
+  contract_id: ifAny(orCount(text(96))),
 });
 
 export const autoRenewResource = (value: unknown): LegalResource => ({
   ...legalResource(value),
-  ...reply({ contract: nullable(autoRenewContract) })(value),
+  ...reply({ contract: ifAny(autoRenewContract) })(value),
 });
 
 export const challenge = reply<VerificationChallenge>({
-  challengeId: text(128),
-  retryAfterSeconds: optional(whole(), 0),
+  challengeId: orCount(text(128)),
+  // The code is on its way, and only a countdown needs this.
+  retryAfterSeconds: orElse(whole(), 0),
 });
 
 const profileFields = reply({
   accountId,
   phone: text(32),
   email: ifAny(text(254)),
-  emailVerified: nullable(flag),
+  emailVerified: ifAny(flag),
 });
 
 /** An address is bound with a code, so it is verified unless the service says otherwise. */
@@ -129,9 +128,12 @@ export const profile: Reader<MemberProfile> = (value) => {
   return { ...fields, emailVerified: fields.emailVerified ?? fields.email !== null };
 };
 
+/** Null as long as the member has not chosen. */
+const reminder: Reader<boolean> = (value) => value !== null && flag(value);
+
 export const notificationPreferences = reply<NotificationPreferences>({
-  expirySmsEnabled: flag,
-  expiryEmailEnabled: flag,
+  expirySmsEnabled: reminder,
+  expiryEmailEnabled: reminder,
 });
 
 const submittedCancellation = reply({

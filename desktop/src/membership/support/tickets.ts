@@ -11,7 +11,7 @@ import {
 } from '../../shared/membership/membership-types.ts';
 import { TICKET_LIMITS } from '../../shared/membership/ticket-limits.ts';
 import { identifier, list, oneOf, optional, record, text, time, trimmed, where } from '../../shared/readers.ts';
-import { ifAny, knownWord, read, readableRows, reply } from '../readers.ts';
+import { ifAny, knownWord, orCount, read, readableRows, reply, serviceId } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 
 /** The first twelve bytes of each image type, in hexadecimal. */
@@ -37,14 +37,14 @@ const ticketRequest = record<TicketRequest>({
   relatedOrderId: (value) => optional(identifier, undefined)(value || null),
 });
 
-const attachment = reply<TicketAttachment>({ id: identifier });
+const attachment = reply<TicketAttachment>({ id: serviceId });
 /** There is none when the staff have only sent a picture. */
 const sentBody = optional(text(Infinity, 0), '');
 
 /** Our limits are for the member. The staff may write more, and a list that is refused bars the next ticket as well. */
 export const ticket = reply<Ticket>({
-  id: identifier,
-  ticketNo: text(40),
+  id: serviceId,
+  ticketNo: orCount(text(40)),
   category: knownWord(TICKET_CATEGORIES, 'OTHER'),
   status: text(40),
   createdAt: ifAny(time),

@@ -121,6 +121,18 @@ test('an open ticket keeps a reply that failed, counts its pictures, and release
   assert.ok((await released.jsonValue()).includes(address!));
 });
 
+test('a closed ticket offers no choice of pictures', async (t) => {
+  const { page, host } = await openTickets(t);
+  const choose = page.locator('#membership-ticket-dialog').getByText('选择图片');
+  await page.click('.ticket-row button');
+  await choose.waitFor();
+  await page.keyboard.press('Escape');
+  host.answer({ getMembershipTicket: () => ({ ...TICKET, status: 'CLOSED' }) });
+  await page.click('.ticket-row button');
+  await page.locator('#membership-ticket-dialog-status', { hasText: '已关闭' }).waitFor();
+  assert.equal(await choose.isVisible(), false);
+});
+
 test('reminders cannot be saved before they were read', async (t) => {
   const { page, host, shows } = await openMemberPage(t, {
     getMembershipNotificationPreferences: refuse('HTTP 500'),

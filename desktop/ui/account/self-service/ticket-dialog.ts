@@ -52,7 +52,8 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
     elements.membershipTicketMessages.replaceChildren(...(ticket?.messages ?? []).map(messageBlock));
     setText(elements.membershipTicketAttachmentCount, `${count}/${TICKET_LIMITS.images}`);
     for (const control of replyControls) setDisabled(control, !writable);
-    for (const control of imageControls) setHidden(control, !writable || count >= TICKET_LIMITS.images);
+    // The whole row: the field lies unseen over a drawn button, which would stay behind and do nothing.
+    setHidden(uploadButton.parentElement!, !writable || count >= TICKET_LIMITS.images);
   }
 
   /** Each picture that fails says so in its own place. The addresses of the former pictures are released. */

@@ -44,6 +44,22 @@ for (const confirmation of [{ raw: '', status: 204 }, { raw: 'OK' }, { raw: 'nul
     assert.deepEqual(await client.endTranslation(), { ended: true, serverConfirmed: true });
   });
 
+test('a service that counts its leases begins with 1, and a restart ends the lease that was left open', async (t) => {
+  const { client, state, restart, beatAfter, takeEvents } = await translating(t);
+  await client.endTranslation();
+  takeEvents();
+  state.next['POST translation-sessions'] = { raw: '{"id":1}' };
+  assert.equal((await client.startTranslation(REQUEST)).id, '1');
+  takeEvents();
+  state.leases[1] = { ...state.leases[1]!, id: '1' };
+  assert.deepEqual(await beatAfter(), ['heartbeat']);
+  await (await restart()).startTranslation(REQUEST);
+  assert.deepEqual(
+    state.leases.map(({ active }) => active),
+    [false, false, true],
+  );
+});
+
 test('a doubled start shares the lease and cannot end it', async (t) => {
   const { client, state } = await signedInMember(t);
   const [first, joined] = await Promise.all([client.startTranslation(REQUEST), client.startTranslation(REQUEST)]);

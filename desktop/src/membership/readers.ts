@@ -3,6 +3,7 @@ import type { MembershipErrorCode } from '../shared/membership/membership-errors
 import {
   identifier,
   list,
+  matching,
   nullable,
   oneOf,
   orElse,
@@ -33,8 +34,14 @@ export function orCount(reader: Reader<string>): Reader<string> {
   return (value) => reader(isCount(value) ? String(value) : value);
 }
 
-/** What the service calls a thing of its own; also safe as a segment of a path. */
-export const serviceId = orCount(identifier);
+/** Safe as a segment of a path, and as short as the service likes: one that counts what it keeps begins with 1. */
+export const pathSegment = matching(/^[\w-]{1,96}$/);
+
+/** What the service calls a thing of its own. */
+export const serviceId = orCount(pathSegment);
+
+/** The requests about an order take no shorter id, and nobody may pay for an order that cannot be asked about. */
+export const orderId = orCount(identifier);
 
 /** An amount of money. A session's reports write theirs as decimal texts, so the service may do so here too. */
 export function amount(minimum = 0): Reader<number> {

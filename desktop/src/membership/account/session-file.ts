@@ -12,6 +12,7 @@ import type { Membership } from '../../shared/membership/membership-types.ts';
 import { identifier, list, matching, nullable, oneOf, orElse, record, whole } from '../../shared/readers.ts';
 import { asRecord, recordOf } from '../../shared/values.ts';
 import { USAGE_ITEMS, type FinalUsage, type UsageReport } from '../platform-route/contract.ts';
+import { pathSegment } from '../readers.ts';
 import { seal, unseal } from '../sealed-text.ts';
 import { accountId, bearerToken, membershipOf } from '../service/replies.ts';
 
@@ -40,7 +41,7 @@ export interface SignIn {
 }
 
 const usageReport = record<UsageReport>({
-  session_id: identifier,
+  session_id: pathSegment,
   sequence: whole(1),
   usage: record(recordOf(USAGE_ITEMS, () => matching(/^\d+$/))),
 });
@@ -48,7 +49,7 @@ const usageReport = record<UsageReport>({
 const openRequest = record<OpenRequest>({
   kind: oneOf(['translation', 'platform']),
   requestId: identifier,
-  sessionId: nullable(identifier),
+  sessionId: nullable(pathSegment),
   usage: orElse(record({ final: usageReport, unanswered: nullable(usageReport) }), null),
 });
 

@@ -7,7 +7,7 @@ import {
   type Refund,
 } from '../../shared/membership/membership-money-types.ts';
 import { oneOf, text, time, where, type Reader } from '../../shared/readers.ts';
-import { amount, ifAny, readableRows, reply, serviceId } from '../readers.ts';
+import { amount, ifAny, orderId, readableRows, reply, serviceId } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
 
@@ -17,7 +17,7 @@ export const paymentProviders = readableRows(paymentProvider, 20);
 export const amountFen = amount();
 
 const payableFields = reply({
-  id: serviceId,
+  id: orderId,
   status: oneOf(ORDER_STATUSES),
   expiresAt: ifAny(time),
   paymentProvider,
@@ -34,7 +34,7 @@ export function payable<Own extends object>(ownFields: Reader<Own>, { msUntil }:
 
 export const refund = reply<Refund>({
   id: serviceId,
-  orderId: serviceId,
+  orderId,
   status: text(40),
   amountFen,
   createdAt: time,

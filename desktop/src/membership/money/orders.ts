@@ -10,7 +10,7 @@ import {
 } from '../../shared/membership/membership-money-types.ts';
 import { flag, identifier, oneOf, record, text, webAddress, where, whole } from '../../shared/readers.ts';
 import { asRecord } from '../../shared/values.ts';
-import { read, readableRows, reply, rows, serviceId } from '../readers.ts';
+import { orderId, pathSegment, read, readableRows, reply, rows } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
@@ -41,10 +41,10 @@ const orderRequest = record({ planCode, paymentProvider, agreementVersion: text(
 const planFields = reply({ planCode, amountFen });
 
 const refundRequest = record<RefundRequest>({ orderId: identifier, reasonCode: text(80) });
-const refundPreview = reply<RefundPreview>({ orderId: serviceId, usedDays: whole(), amountFen });
+const refundPreview = reply<RefundPreview>({ orderId, usedDays: whole(), amountFen });
 
 const orderPath = (id: unknown) => `orders/${read(identifier, id, 'ORDER_NOT_FOUND')}`;
-const refundPath = (id: unknown) => `refunds/${read(identifier, id, 'REFUND_NOT_FOUND')}`;
+const refundPath = (id: unknown) => `refunds/${read(pathSegment, id, 'REFUND_NOT_FOUND')}`;
 const refundWithId = (id: unknown) => where(refund, (given) => given.id === id);
 
 export function createOrders(ask: Ask, wishes: Wishes, clock: ServiceClock) {

@@ -2,7 +2,7 @@
 import { PLAN_CODES, type PagePaymentRequest } from '../../shared/membership/membership-money-types.ts';
 import { identifier, oneOf, orElse, record, text, where } from '../../shared/readers.ts';
 import { asRecord } from '../../shared/values.ts';
-import { read, reply, serviceId } from '../readers.ts';
+import { orderId, read, reply } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 import { autoRenewContract } from '../service/replies.ts';
 
@@ -11,7 +11,7 @@ const ORDER_PATHS = { MEMBERSHIP: 'orders', MODEL: 'wallet/orders' } as const;
 const address = text(16_384);
 const pageRequest = record<PagePaymentRequest>({ kind: oneOf(['MEMBERSHIP', 'MODEL']), orderId: identifier });
 // Whether it has expired is for the service to judge: this computer's clock may be wrong.
-const paymentPage = reply({ orderId: serviceId, url: address });
+const paymentPage = reply({ orderId, url: address });
 
 const creation = record({ action: oneOf(['create']), planCode: oneOf(PLAN_CODES) });
 const cancellation = record({ action: oneOf(['cancel']), contractId: text(96) });

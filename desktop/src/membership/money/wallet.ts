@@ -27,7 +27,7 @@ import {
   whole,
 } from '../../shared/readers.ts';
 import { isOneOf } from '../../shared/values.ts';
-import { amount, knownWord, read, readableRows, reply, serviceId } from '../readers.ts';
+import { amount, knownWord, orderId, read, readableRows, reply } from '../readers.ts';
 import { isAnswerLost, MembershipClientError } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import type { ServiceClock } from '../service/service-clock.ts';
@@ -68,7 +68,7 @@ const orderRequest = record({ orderId: identifier });
 const refundFields = { orderId: identifier, amountMicro: whole(1) };
 const previewRequest = record<WalletRefundRequest>(refundFields);
 const refundRequest = record({ ...refundFields, refundedMicro: optional(whole(), 0) });
-const refundPreview = reply<WalletRefundPreview>({ orderId: serviceId, amountMicro: amount(), amountFen });
+const refundPreview = reply<WalletRefundPreview>({ orderId, amountMicro: amount(), amountFen });
 
 const REFUND_ERRORS = ['RECHARGE_REFUND_FULL_REQUIRED', 'REFUND_ACTIVE_SESSION', 'MODEL_REFUND_BELOW_CENT'] as const;
 

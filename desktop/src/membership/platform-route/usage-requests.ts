@@ -1,12 +1,11 @@
 // How a platform session's use is told to the service, so that it is charged once whichever answers are lost.
-import { identifier } from '../../shared/readers.ts';
-import { read } from '../readers.ts';
+import { pathSegment, read } from '../readers.ts';
 import { isAlreadyClosed, isRefusal } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import type { FinalUsage, UsageReport } from './contract.ts';
 import { acknowledgementOf, type UsageAcknowledgement } from './replies.ts';
 
-export const pathOf = (sessionId: string) => `platform-sessions/${read(identifier, sessionId)}`;
+export const pathOf = (sessionId: string) => `platform-sessions/${read(pathSegment, sessionId)}`;
 
 export function sendReport(ask: Ask, action: 'heartbeat' | 'stop', report: UsageReport): Promise<UsageAcknowledgement> {
   const { session_id, ...body } = report;

@@ -11,7 +11,7 @@ import {
 } from '../../shared/membership/membership-types.ts';
 import { TICKET_LIMITS } from '../../shared/membership/ticket-limits.ts';
 import { identifier, list, oneOf, optional, record, text, time, trimmed, where } from '../../shared/readers.ts';
-import { ifAny, knownWord, orCount, read, readableRows, reply, serviceId } from '../readers.ts';
+import { ifAny, knownWord, orCount, pathSegment, read, readableRows, reply, serviceId } from '../readers.ts';
 import type { Ask } from '../service/http.ts';
 
 /** The first twelve bytes of each image type, in hexadecimal. */
@@ -55,7 +55,7 @@ export const ticket = reply<Ticket>({
   attachments: optional(list(attachment, 100), []),
 });
 
-const pathOf = (ticketId: unknown) => `tickets/${read(identifier, ticketId, 'TICKET_NOT_FOUND')}`;
+const pathOf = (ticketId: unknown) => `tickets/${read(pathSegment, ticketId, 'TICKET_NOT_FOUND')}`;
 
 export function createTickets(ask: Ask) {
   return {
@@ -76,7 +76,7 @@ export function createTickets(ask: Ask) {
       }),
 
     async getTicketAttachment(ticketId: unknown, attachmentId: unknown) {
-      const ids = read(list(identifier, 2), [ticketId, attachmentId], 'TICKET_ATTACHMENT_NOT_FOUND');
+      const ids = read(list(pathSegment, 2), [ticketId, attachmentId], 'TICKET_ATTACHMENT_NOT_FOUND');
       return ask(`GET tickets/${ids.join('/attachments/')}`, image, { download: true });
     },
   };

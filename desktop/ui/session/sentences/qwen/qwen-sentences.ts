@@ -303,7 +303,9 @@ export class QwenSentences {
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);
     this.#confirmSettled();
-    this.#parts.upload.confirm(this.#unreported.endOf(unitId));
+    const unreportedMs = this.#unreported.endOf(unitId);
+    // Each confirmation also lowers the loudness that the upload has learnt for the seller.
+    if (unreportedMs > 0) this.#parts.upload.confirm(unreportedMs);
   }
 
   /**

@@ -22,7 +22,13 @@ export type RelayFrame =
   | { readonly kind: 'chat'; readonly comment: VodIveziChatEvent }
   | { readonly kind: 'rejection'; readonly reason: FrameRejection };
 
-/** A field has several spellings. The first that is present counts, also when it is empty. */
+/** Ids are only compared, so a number will do, although the last of 19 digits are lost. */
+const idOf = (value: unknown, maximum: number) => plainLine(typeof value === 'number' ? String(value) : value, maximum);
+
+/**
+ * A field has several spellings. The first that is present counts, also when it is empty; only a comment's id is looked for
+ * further, because without one the same comment would be shown and answered again after a reconnect.
+ */
 export function parseVodIveziChatEvent(payload: unknown): VodIveziChatEvent | null {
   const frame = asRecord(payload);
   const data = asRecord(frame.data);
@@ -30,7 +36,7 @@ export function parseVodIveziChatEvent(payload: unknown): VodIveziChatEvent | nu
   const text = plainLine(data.comment ?? data.text, 500);
   if (frame.event !== 'chat' || !text) return null;
   return {
-    id: plainLine(data.messageUuid ?? data.msgId ?? frame.event_id ?? frame.eventId, 200),
+    id: idOf(data.messageUuid || data.msgId || frame.event_id || frame.eventId, 200),
     userId: plainLine(user.userId ?? user.id, 120),
     uniqueId: plainLine(user.uniqueId ?? user.unique_id, 120),
     nickname: plainLine(user.nickname ?? user.displayName ?? user.uniqueId, 120) || '观众',
@@ -44,7 +50,7 @@ export function readRelayFrame(bytes: Buffer): RelayFrame {
   if (payload === undefined) return { kind: 'rejection', reason: 'invalid-json' };
   const { event, data, roomId, uniqueId } = asRecord(payload);
   if (event === 'roomInfo')
-    return { kind: 'room', roomId: plainLine(roomId, 120), channel: bareChannel(uniqueId).toLowerCase() };
+    return { kind: 'room', roomId: idOf(roomId, 120), channel: bareChannel(uniqueId).toLowerCase() };
   if (event === 'streamEnd' || (event === 'control' && asRecord(data).action === STREAM_ENDED_ACTION))
     return { kind: 'end', event };
   const comment = parseVodIveziChatEvent(payload);

@@ -140,6 +140,19 @@ test('what the relay repeats after a reconnect takes no place from a comment tha
   assert.equal(details('chat').length, 60);
 });
 
+test('ids that are numbers, or empty under one of their names, still tell the room and a repeated comment', async (t) => {
+  const { service, relay, logged, details, reach } = await chatRig(t);
+  relay.dialFaults.push('no-room-info');
+  await service.start();
+  await until(() => logged('gateway_connected')[0]);
+  relay.send({ event: 'roomInfo', roomId: 7_234_567_890, uniqueId: 'shop.one' });
+  await reach('connected');
+  for (const ids of [{ msgId: 1 }, { messageUuid: '', msgId: 'two' }])
+    for (let sent = 0; sent < 2; sent++) relay.send({ event: 'chat', data: { ...ids, comment: 'how much is it' } });
+  await until(() => service.snapshot().receivedCount === 4);
+  assert.equal(details('chat').length, 2);
+});
+
 test('empty frames without end leave the host free, and a frame of any size keeps the line', async (t) => {
   const { service, relay, clock, logged, connect } = await chatRig(t);
   await connect();

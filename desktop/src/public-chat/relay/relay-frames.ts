@@ -22,8 +22,9 @@ export type RelayFrame =
   | { readonly kind: 'chat'; readonly comment: VodIveziChatEvent }
   | { readonly kind: 'rejection'; readonly reason: FrameRejection };
 
-/** Ids are only compared, so a number will do, although the last of 19 digits are lost. */
-const idOf = (value: unknown, maximum: number) => plainLine(typeof value === 'number' ? String(value) : value, maximum);
+/** Ids are only compared, so a number will do, although the last of 19 digits are lost. 0 stands for none. */
+const idOf = (value: unknown, maximum: number) =>
+  plainLine(typeof value === 'number' ? String(value || '') : value, maximum);
 
 /**
  * A field has several spellings. The first that is present counts, also when it is empty; only a comment's id is looked for

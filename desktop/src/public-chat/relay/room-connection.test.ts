@@ -147,10 +147,18 @@ test('ids that are numbers, or empty under one of their names, still tell the ro
   await until(() => logged('gateway_connected')[0]);
   relay.send({ event: 'roomInfo', roomId: 7_234_567_890, uniqueId: 'shop.one' });
   await reach('connected');
-  for (const ids of [{ msgId: 1 }, { messageUuid: '', msgId: 'two' }])
-    for (let sent = 0; sent < 2; sent++) relay.send({ event: 'chat', data: { ...ids, comment: 'how much is it' } });
-  await until(() => service.snapshot().receivedCount === 4);
-  assert.equal(details('chat').length, 2);
+  const cases = [
+    [{ msgId: 1 }, 'numbered'],
+    [{ messageUuid: '', msgId: 'two' }, 'under its other name'],
+    [{ msgId: 0 }, 'without any'],
+  ] as const;
+  for (const [ids, comment] of cases)
+    for (let sent = 0; sent < 2; sent++) relay.send({ event: 'chat', data: { ...ids, comment } });
+  await until(() => service.snapshot().receivedCount === 6);
+  assert.deepEqual(
+    details('chat').map(({ text }) => text),
+    ['numbered', 'under its other name', 'without any', 'without any'],
+  );
 });
 
 test('empty frames without end leave the host free, and a frame of any size keeps the line', async (t) => {

@@ -32,6 +32,7 @@ export const LIVE_NOTICES = {
   microphoneTaken:
     '麦克风打不开，可能正被其他程序独占，现在说的话不会被翻译。请关闭那个程序或重新插好麦克风，翻译会自动继续。',
   microphoneSilent: '麦克风没有声音传来。请重新插一下麦克风，或换一个麦克风后再开始。',
+  microphoneHangs: '麦克风没有反应。请重新插一下麦克风；仍不行时，请重启电脑后再开始。',
   captureStopped: '麦克风没有声音传来，现在说的话不会被翻译。正在自动重新打开；一直不恢复时，请重新插一下麦克风。',
   outputLost: '声音输出设备不见了，观众现在听不到译音。请检查虚拟声卡或耳机，接好后译音会自动恢复。',
   outputLostUnseen:

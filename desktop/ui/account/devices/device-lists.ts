@@ -11,6 +11,7 @@ import { selectedOutputLabel } from '../../state/form-readers.ts';
 import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
 import { KnownDevices, namesOneDevice, type ListedDevice } from './device-choice.ts';
 import { runLevelMeter } from './level-meter.ts';
+import { listDevices } from './list-devices.ts';
 
 type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workbench'>;
 
@@ -97,7 +98,7 @@ export function createDeviceLists(
   async function refreshAudioDevices(askPermission: boolean): Promise<DeviceRead> {
     if (typeof navigator.mediaDevices?.enumerateDevices !== 'function') throw new Error('当前电脑无法读取声音设备');
     if (askPermission) await openMeteredMicrophone();
-    const devices = await navigator.mediaDevices.enumerateDevices();
+    const devices = await listDevices();
     const microphones = devices.filter(({ kind }) => kind === 'audioinput');
     const outputs = devices.filter(({ kind }) => kind === 'audiooutput');
     followIntoOtherPort(microphones, outputs);

@@ -17,6 +17,20 @@ test('in the place of an unplugged microphone the default one is heard, under th
   assert.deepEqual([microphoneId, outputDeviceId], ['unplugged', 'cable']);
 });
 
+test('the microphone is heard also while the default output takes no sound', async (t) => {
+  const { page, rig } = await openSettings(t);
+  await rig.evaluate(({ panels }) => {
+    window.AudioContext = class extends AudioContext {
+      constructor(options?: AudioContextOptions) {
+        super(options);
+        if (!options || !('sinkId' in options)) void this.suspend();
+      }
+    };
+    return panels.refreshAudioDevices(true);
+  });
+  await page.waitForFunction(({ panels }) => panels.heardMicrophoneId() !== null, rig);
+});
+
 test('a headset in another port stays chosen, and its microphone also when another one has taken its place meanwhile', async (t) => {
   const { rig } = await openSettings(t);
   const ids = await rig.evaluate(async ({ panels, state: { live, settings } }) => {

@@ -9,6 +9,7 @@ import type { PageContext } from '../../state/records/account-record.ts';
 import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
 import { chooseLocalPlayback, choosePhysicalMicrophone, namesOneDevice } from './device-choice.ts';
 import { createDeviceLists } from './device-lists.ts';
+import { listDevices } from './list-devices.ts';
 import { renderLiveMixBoundary } from './live-mix.ts';
 import { runLoopbackToneTest } from './loopback-tone.ts';
 import { createAudioRoutingWizard } from './routing-wizard.ts';
@@ -69,7 +70,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
   ): Promise<void> {
     lists.clearHeardMicrophone();
     await lists.refreshAudioDevices(true);
-    const devices = await navigator.mediaDevices.enumerateDevices();
+    const devices = await listDevices();
     const id = choosePhysicalMicrophone(devices, settings.loaded.microphoneId);
     if (!id) throw new Error(LIVE_NOTICES.microphoneMissing);
     if (id === settings.loaded.microphoneId) return;

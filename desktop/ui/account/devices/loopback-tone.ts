@@ -1,6 +1,7 @@
 // Plays a short tone on an output. On a virtual cable it also listens whether the tone comes out of the other end.
 import { runEvery } from '../../dom/lifetime.ts';
 import { cableInputOf } from './device-choice.ts';
+import { listDevices } from './list-devices.ts';
 import { listenToStream } from './listen-to-stream.ts';
 import { playOnOutput } from './play-on-output.ts';
 
@@ -38,7 +39,7 @@ async function listenForTone(inputId: string, signal: AbortSignal, onHeard: () =
 }
 
 export async function runLoopbackToneTest(outputId: string, signal: AbortSignal): Promise<ToneOutcome> {
-  const inputId = cableInputOf(await navigator.mediaDevices.enumerateDevices(), outputId);
+  const inputId = cableInputOf(await listDevices(), outputId);
   const listening = new AbortController();
   let outcome: ToneOutcome = inputId ? 'silent' : 'played';
   try {

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import type { InputTrack } from '../../audio/playback/audio-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import { isBareCable } from './bare-cable.ts';
@@ -60,10 +62,23 @@ for (const [kind, labels] of Object.entries(outputs))
 test('only a microphone that cannot fix its gain is asked a second time', async () => {
   const refusingOnce = (constraint: string) => {
     const refusals = [{ name: 'OverconstrainedError', constraint }];
-    return { getUserMedia: async () => (refusals.length > 0 ? Promise.reject(refusals.pop()) : 'stream') };
+    const stream = { getAudioTracks: () => [] };
+    return { getUserMedia: async () => (refusals.length > 0 ? Promise.reject(refusals.pop()) : stream) };
   };
   const opened = await openFixedGainMicrophone(refusingOnce('autoGainControl'));
   assert.equal(opened.captureConstraintProfile, 'fixed-gain-compatible');
   const refused = await openFixedGainMicrophone(refusingOnce('deviceId'), 'unplugged').catch((error: Error) => error);
   assert.equal(userMessage(refused), LIVE_NOTICES.microphoneMissing);
+});
+
+test('a microphone that never answers is told of, and closed when it does at last', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const answer = Promise.withResolvers<{ getAudioTracks(): InputTrack[] }>();
+  const opening = openFixedGainMicrophone({ getUserMedia: () => answer.promise });
+  t.mock.timers.tick(15_000);
+  await assert.rejects(opening, { message: LIVE_NOTICES.microphoneHangs });
+  const stop = t.mock.fn();
+  answer.resolve({ getAudioTracks: () => [{ stop } as unknown as InputTrack] });
+  await setImmediate();
+  assert.equal(stop.mock.callCount(), 1);
 });

@@ -1,5 +1,12 @@
 // Opens a microphone without automatic gain, which would raise the room's noise in every pause.
+import { withDeadline } from '../../../src/shared/async.ts';
 import { asRecord } from '../../../src/shared/values.ts';
+import { releaseStream } from '../../audio/microphone/microphone-capture.ts';
+import type { InputStream } from '../../audio/playback/audio-graph.ts';
+import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+
+/** The system's sound service or a driver can hang, and then never answers. A wireless headset takes some seconds. */
+const ANSWER_LIMIT_MS = 15_000;
 
 export type CaptureConstraintProfile = 'fixed-gain-exact' | 'fixed-gain-compatible';
 
@@ -43,18 +50,33 @@ function namedFault(error: unknown): unknown {
   return missing ? new DOMException('Requested device not found', 'NotFoundError') : error;
 }
 
+async function ask<Stream extends InputStream>(
+  devices: MicrophoneSource<Stream>,
+  constraints: MediaStreamConstraints,
+): Promise<Stream> {
+  const answer = devices.getUserMedia(constraints);
+  try {
+    const timeoutError = () => new Error(LIVE_NOTICES.microphoneHangs);
+    return await withDeadline(() => answer, { timeoutMs: ANSWER_LIMIT_MS, timeoutError });
+  } catch (error) {
+    // What comes too late must not stay open.
+    answer.then(releaseStream, () => {});
+    throw error;
+  }
+}
+
 /** A saved device that is missing is a failure: the default device never takes its place. */
-export async function openFixedGainMicrophone<Stream>(
+export async function openFixedGainMicrophone<Stream extends InputStream>(
   devices: MicrophoneSource<Stream>,
   microphoneId = '',
   cancelsEcho = true,
 ): Promise<OpenedMicrophone<Stream>> {
   try {
-    const stream = await devices.getUserMedia(constraintsOf(microphoneId, cancelsEcho, { exact: false }));
+    const stream = await ask(devices, constraintsOf(microphoneId, cancelsEcho, { exact: false }));
     return { stream, captureConstraintProfile: 'fixed-gain-exact' };
   } catch (error) {
     if (!refusesFixedGain(error)) throw namedFault(error);
-    const stream = await devices.getUserMedia(constraintsOf(microphoneId, cancelsEcho, { ideal: false }));
+    const stream = await ask(devices, constraintsOf(microphoneId, cancelsEcho, { ideal: false }));
     return { stream, captureConstraintProfile: 'fixed-gain-compatible' };
   }
 }

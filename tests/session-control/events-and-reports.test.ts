@@ -1,10 +1,10 @@
 // What a page's events become, and that nothing private reaches the metrics, the reports or the service.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256Digest } from '../../desktop/src/base/digest.ts';
-import { holdFile } from '../../desktop/src/base/testing/held-file.ts';
+import { until } from '../../desktop/src/base/testing/until.ts';
 import { progressPoint } from '../../desktop/src/session-control/metrics/testing/sample-events.ts';
 import { TOKEN_PREFIX } from '../../stand-ins/membership/state.ts';
 import { ROADS, sessionHost } from './session-host.ts';
@@ -56,15 +56,17 @@ test('any other event is logged as sent, except the two that must not reach the 
 
 test('while the checkpoint cannot be written, the seller is warned and no progress point is acknowledged', async (t) => {
   const { ask, start, clock, pushed, userData } = await sessionHost(t, 'byok');
-  const release = holdFile(t, join(userData, CHECKPOINT));
+  mkdirSync(join(userData, CHECKPOINT));
   const { id: sessionId } = await start();
   const report = (elapsedMs: number) =>
     ask('recordEvent', { type: PROGRESS, detail: { ...progressPoint(elapsedMs), sessionId } });
+  await until(() => pushed('onOperationalWarning').length);
   assert.partialDeepStrictEqual(pushed('onOperationalWarning'), [{ code: 'session-metrics-write' }]);
   assert.deepEqual(await report(5000), { accepted: false });
-  release();
+  rmdirSync(join(userData, CHECKPOINT));
   await clock.advance(500);
-  assert.deepEqual(await report(10_000), { accepted: true });
+  let elapsedMs = 5000;
+  await until(async () => (await report((elapsedMs += 5000))).accepted);
 });
 
 test('an uncaught exception saves the latest figures before anything else can run', async (t) => {

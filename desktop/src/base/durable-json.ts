@@ -1,12 +1,13 @@
 // JSON files that survive a crash, a full disk and damage: written atomically, read with a fall-back to their backup.
 import fs from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { errorCode } from '../shared/errors.ts';
 import { NO_RECOVERY, type JsonRecovery } from '../shared/host/json-recovery.ts';
 import { DATA_FILE_LOCKED_MESSAGE, DATA_FILE_NEWER_MESSAGE } from '../shared/host/storage-messages.ts';
 import { isCount } from '../shared/values.ts';
 import { whileHeld } from './held-files.ts';
-import { temporaryPathFor } from './replace-file.ts';
+import { replaceFile, temporaryPathFor, type ReplaceOptions } from './replace-file.ts';
 
 type Check = (content: unknown) => boolean;
 
@@ -83,6 +84,18 @@ export function writeJsonAtomic(filePath: string, value: unknown, options: Write
   writeFileDurably(path, `${json}\n`, options.backup ? { beforeRename: () => keepBackup(path, options) } : {});
   fsyncDirectoryBestEffort(dirname(path));
   return path;
+}
+
+/** Writes and keeps a backup without blocking the host, whose sound a busy disk would hold up for seconds. */
+export async function replaceJsonWithBackup(path: string, value: unknown, options?: ReplaceOptions): Promise<void> {
+  try {
+    const previous = await readFile(path, 'utf8');
+    parseAndValidateJson(previous);
+    await replaceFile(`${path}.bak`, previous, options);
+  } catch {
+    // There is no previous content, or the older backup stays, which is better than a damaged newer one.
+  }
+  await replaceFile(path, `${JSON.stringify(value, null, 2)}\n`, options);
 }
 
 /** What a store says of a file's content. "newer": a later version of the application wrote it. */

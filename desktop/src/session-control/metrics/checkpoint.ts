@@ -1,5 +1,6 @@
 // The file in which the newest session's metrics survive a restart or a crash, and when it is written.
-import { readJsonWithBackup, writeJsonAtomic } from '../../base/durable-json.ts';
+import { rename, rm } from 'node:fs/promises';
+import { readJsonWithBackup, replaceJsonWithBackup, writeJsonAtomic } from '../../base/durable-json.ts';
 import { SerialQueue } from '../../shared/async.ts';
 import { Generation } from '../../shared/generation.ts';
 import type { SessionMetricsSnapshot } from '../../shared/session-control/metrics/metrics-snapshot.ts';
@@ -39,7 +40,9 @@ const messageOf = (error: unknown, fallback: string) =>
 export class Checkpoint {
   readonly #options: CheckpointOptions;
   readonly #writes = new SerialQueue();
-  /** Advanced by a write at a crash, so that no older snapshot from the queue overwrites it. */
+  /** Only the latest snapshot in the queue is written: a busy disk may take longer than the next change. */
+  readonly #saves = new Generation();
+  /** Advanced by a write at a crash, so that no older snapshot overwrites it. */
   readonly #crashes = new Generation();
   /** Set while a change waits for the delay. */
   #timer: Timer | null = null;
@@ -67,18 +70,29 @@ export class Checkpoint {
     }
   }
 
-  /** Writes once the changes pause. A write blocks the thread that relays the sound, so never write per event. */
+  /** Writes once the changes pause. */
   saveLater(): void {
     this.#cancelDelay();
     this.#timer = this.#options.timers.setTimer(() => this.save(), this.#options.delayMs);
   }
 
-  /** Takes the snapshot now, and writes it as soon as the caller has returned. */
+  /** Takes the snapshot now, and writes it without blocking the thread that relays the sound. */
   save(): void {
     this.#cancelDelay();
     const snapshot = this.#options.snapshot();
+    if (!snapshot) return;
+    const latest = this.#saves.advance();
     const sinceLastCrash = this.#crashes.mark();
-    if (snapshot) void this.#writes.run(() => sinceLastCrash.isCurrent() && this.#write(snapshot, 'write'));
+    const renameFile = (from: string, to: string) => (sinceLastCrash.isCurrent() ? rename(from, to) : rm(from));
+    void this.#writes.run(async () => {
+      if (!latest.isCurrent() || !sinceLastCrash.isCurrent()) return;
+      try {
+        await replaceJsonWithBackup(this.#options.filePath, this.#contentOf(snapshot), { renameFile });
+        this.#failure = null;
+      } catch (error) {
+        this.#failWrite('write', error);
+      }
+    });
   }
 
   /** Resolves when every change so far has been written or has failed. Never rejects. */
@@ -93,7 +107,14 @@ export class Checkpoint {
     const snapshot = this.#options.snapshot();
     if (!snapshot) return false;
     this.#crashes.advance();
-    return this.#write(snapshot, 'crash-checkpoint');
+    try {
+      writeJsonAtomic(this.#options.filePath, this.#contentOf(snapshot), { backup: true });
+      this.#failure = null;
+      return true;
+    } catch (error) {
+      this.#failWrite('crash-checkpoint', error);
+      return false;
+    }
   }
 
   #cancelDelay(): void {
@@ -101,17 +122,12 @@ export class Checkpoint {
     this.#timer = null;
   }
 
-  #write(snapshot: SessionMetricsSnapshot, phase: PersistenceFailure['phase']): boolean {
-    const { filePath, timestamp } = this.#options;
-    try {
-      const content = { schemaVersion: CHECKPOINT_SCHEMA_VERSION, savedAt: timestamp(), snapshot };
-      writeJsonAtomic(filePath, content, { backup: true });
-      this.#failure = null;
-      return true;
-    } catch (error) {
-      this.#fail(phase, messageOf(error, '指标快照写入失败'));
-      return false;
-    }
+  #contentOf(snapshot: SessionMetricsSnapshot) {
+    return { schemaVersion: CHECKPOINT_SCHEMA_VERSION, savedAt: this.#options.timestamp(), snapshot };
+  }
+
+  #failWrite(phase: PersistenceFailure['phase'], error: unknown): void {
+    this.#fail(phase, messageOf(error, '指标快照写入失败'));
   }
 
   #fail(phase: PersistenceFailure['phase'], message: string): void {

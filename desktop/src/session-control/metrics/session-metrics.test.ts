@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
+import promises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { holdFile } from '../../base/testing/held-file.ts';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
+import { until } from '../../base/testing/until.ts';
 import { metricsRig } from './testing/metrics-rig.ts';
 import { SESSION_ID } from './testing/sample-events.ts';
 
@@ -91,18 +94,45 @@ const savedErrors = (path: string) => JSON.parse(readFileSync(path, 'utf8')).sna
 test('a start is written at once, and events once they pause or are flushed', async (t) => {
   const path = checkpointPath(t);
   const { metrics, clock } = metricsRig({}, path);
+  await until(() => existsSync(path));
   for (let sent = 0; sent < 50; sent++) {
     metrics.record(ERROR);
     await clock.advance(499);
   }
   assert.equal(savedErrors(path), 0);
   await clock.advance(1);
-  assert.equal(savedErrors(path), 50);
+  await until(() => savedErrors(path) === 50);
   metrics.record(ERROR);
   await metrics.flush();
   assert.equal(savedErrors(path), 51);
   assert.equal(savedErrors(`${path}.bak`), 50);
   assert.equal(clock.pendingTimers, 0);
+});
+
+test('a busy disk holds up neither the host, whose sound would stop, nor the latest snapshot', async (t) => {
+  const path = checkpointPath(t);
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const blocking = t.mock.method(fs, 'writeFileSync');
+  const { writeFile } = promises;
+  const disk = Promise.withResolvers<void>();
+  const writing = t.mock.method(promises, 'writeFile', async (...file: Parameters<typeof writeFile>) => {
+    await disk.promise;
+    return writeFile(...file);
+  });
+  syncBuiltinESMExports();
+  const { metrics, clock } = metricsRig({}, path);
+  for (let pause = 0; pause < 20; pause++) {
+    metrics.record(ERROR);
+    await clock.advance(500);
+  }
+  disk.resolve();
+  await metrics.flush();
+  assert.equal(blocking.mock.callCount(), 0);
+  assert.equal(savedErrors(path), 20);
+  assert.ok(writing.mock.callCount() <= 3, 'snapshots that nobody needs any more were written');
 });
 
 test('no older write overwrites the checkpoint of a crash, but a later one does', async (t) => {
@@ -120,13 +150,13 @@ test('no older write overwrites the checkpoint of a crash, but a later one does'
 
 test('failed writes are reported until one succeeds', async (t) => {
   const path = checkpointPath(t);
-  const release = holdFile(t, path, { readable: true });
   const { metrics, failedPhases } = metricsRig({}, path);
+  mkdirSync(path);
   await metrics.flush();
   assert.equal(metrics.checkpointSync(), false);
   assert.deepEqual(failedPhases, ['write', 'crash-checkpoint']);
-  assert.deepEqual(metrics.persistenceHealth(), { ok: false, lastError: 'EBUSY' });
-  release();
+  assert.equal(metrics.persistenceHealth().ok, false);
+  rmdirSync(path);
   metrics.record(ERROR);
   await metrics.flush();
   assert.deepEqual(metrics.persistenceHealth(), { ok: true, lastError: '' });

@@ -56,6 +56,8 @@ const rejections = [
   ['Workspace access denied.', 'keyRefused'],
   ['The model `m` does not exist or you do not have access to it.', 'keyRefused'],
   ['requested resource not granted', 'keyRefused'],
+  ["Voice 'Ethan' is not supported.", 'settingsRefused'],
+  ["<400> InternalError.Algo.InvalidParameter: unknown language 'fa'", 'settingsRefused'],
   ['internal error, log 20260403101112', 'neverConnected'],
   ['Too many requests. They are throttled due to system capacity limits.', 'neverConnected'],
 ] as const;

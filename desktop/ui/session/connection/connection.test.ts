@@ -59,6 +59,7 @@ const rejections = [
   ["Voice 'Ethan' is not supported.", 'settingsRefused'],
   ["<400> InternalError.Algo.InvalidParameter: unknown language 'fa'", 'settingsRefused'],
   ['internal error, log 20260403101112', 'neverConnected'],
+  ['error:0A000102:SSL routines::unsupported protocol', 'neverConnected'],
   ['Too many requests. They are throttled due to system capacity limits.', 'neverConnected'],
 ] as const;
 for (const [message, fault] of rejections)

@@ -12,7 +12,8 @@ export const UNKNOWN_ERROR_CODE = 'provider-error';
 export const SAFE_ERROR_CODE = /^[\w.:-]{1,80}$/;
 const MAX_DETAIL_LENGTH = 1_000_000;
 /** Says that the session asks for something that the provider does not have, such as a voice or a language. */
-const REFUSED_SETTING = /invalid.?(?:value|param)|unsupported|not supported|不支持|参数/i;
+const REFUSED_SETTING =
+  /invalid.?(?:value|param)|unsupported (?:value|param|voice|language)|not supported|不支持|参数(?:错误|无效)/i;
 
 /** The first row wins whose message pattern, or else whose pattern of the parameter, matches. */
 const CATEGORIES: readonly (readonly [category: string, message: RegExp, param?: RegExp])[] = [

@@ -110,7 +110,7 @@ export class LiveTranslationSession implements RunningSession {
     // A limit on the requests, or on the connections at a time, often passes by itself.
     const lasts = recovery.paused || recovery.attempt > PASSING_REFUSALS;
     if (link.refusal === 'quota' && lasts) return 'quotaSpent';
-    if (recovery.paused && !link.everReady) return 'neverConnected';
+    if (recovery.paused && !link.everReady) return link.refusesSettings ? 'settingsRefused' : 'neverConnected';
     // Without a network there is nothing to change to, and the seller is told of that.
     const isServiceAway = recovery.isOutage && recovery.attempt > PASSING_FAILURES;
     if ((isServiceAway || upload.hangWatch.translatesNothing) && ctx.window.facts().membershipReachable)

@@ -118,7 +118,7 @@ export class ConnectionHandshake {
     if (event.kind !== 'error') return;
     events.record('provider.translation_session_rejected', { phase, ...errorEventFields(event) });
     if (phase === 'initial-handshake')
-      this.#parts.link.noteRejection(ownAccountRefusal(settings, event.accountRefusal));
+      this.#parts.link.noteRejection(ownAccountRefusal(settings, event.accountRefusal), event.refusesSettings);
     this.#abort('provider_rejected', new ProviderHandshakeFailure(phase, providerLabel, event.providerErrorCode));
   }
 

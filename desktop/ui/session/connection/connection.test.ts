@@ -56,7 +56,10 @@ const rejections = [
   ['Workspace access denied.', 'keyRefused'],
   ['The model `m` does not exist or you do not have access to it.', 'keyRefused'],
   ['requested resource not granted', 'keyRefused'],
+  ["Voice 'Ethan' is not supported.", 'settingsRefused'],
+  ["<400> InternalError.Algo.InvalidParameter: unknown language 'fa'", 'settingsRefused'],
   ['internal error, log 20260403101112', 'neverConnected'],
+  ['error:0A000102:SSL routines::unsupported protocol', 'neverConnected'],
   ['Too many requests. They are throttled due to system capacity limits.', 'neverConnected'],
 ] as const;
 for (const [message, fault] of rejections)

@@ -32,6 +32,7 @@ export class ProviderLink {
   #phase: LinkPhase = 'connected';
   #refusal: AccountRefusal | null = null;
   #refusedSinceMs = 0;
+  #refusesSettings = false;
 
   constructor(parts: Neighbours) {
     const { events, provider } = parts.ctx;
@@ -74,6 +75,11 @@ export class ProviderLink {
     return this.lost ? this.#refusal : null;
   }
 
+  /** The provider's last answer refused what this session asks for. */
+  get refusesSettings(): boolean {
+    return this.lost && this.#refusesSettings;
+  }
+
   get refusedMs(): number {
     return this.#parts.ctx.now() - this.#refusedSinceMs;
   }
@@ -96,9 +102,10 @@ export class ProviderLink {
     if (!this.lost) this.#refusal = null;
   }
 
-  noteRejection(refusal: AccountRefusal | null): void {
+  noteRejection(refusal: AccountRefusal | null, refusesSettings = false): void {
     if (refusal !== this.#refusal) this.#refusedSinceMs = this.#parts.ctx.now();
     this.#refusal = refusal;
+    this.#refusesSettings = refusesSettings;
   }
 
   issueGeneration(): number {

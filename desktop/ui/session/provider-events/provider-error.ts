@@ -11,6 +11,9 @@ import type { ProviderErrorMetadata } from './provider-event.ts';
 export const UNKNOWN_ERROR_CODE = 'provider-error';
 export const SAFE_ERROR_CODE = /^[\w.:-]{1,80}$/;
 const MAX_DETAIL_LENGTH = 1_000_000;
+/** Says that the session asks for something that the provider does not have, such as a voice or a language. */
+const REFUSED_SETTING =
+  /invalid.?(?:value|param)|unsupported (?:value|param|voice|language)|not supported|不支持|参数(?:错误|无效)/i;
 
 /** The first row wins whose message pattern, or else whose pattern of the parameter, matches. */
 const CATEGORIES: readonly (readonly [category: string, message: RegExp, param?: RegExp])[] = [
@@ -43,13 +46,15 @@ export function providerErrorMetadata(provider: ProviderId, record: PlainRecord)
   const qwenCode = () => (isSha256(code) ? code : qwenSafeProviderErrorCode(code));
   const param = kept(error.param ?? record.param, /^[\w.:[\]-]{1,160}$/);
   const message = textOf(error.message ?? record.message);
+  const accountRefusal = accountRefusalIn(`${code} ${message}`);
   return {
     providerErrorCode: provider === 'qwen' ? qwenCode() : (kept(code, SAFE_ERROR_CODE) ?? UNKNOWN_ERROR_CODE),
     providerErrorType: kept(error.type, SAFE_ERROR_CODE) ?? UNKNOWN_ERROR_CODE,
     providerErrorParam: param,
     providerErrorCategory: categoryOf(message, param),
     providerErrorDetailLength: Math.min(message.length, MAX_DETAIL_LENGTH),
-    accountRefusal: accountRefusalIn(`${code} ${message}`),
+    accountRefusal,
+    refusesSettings: !accountRefusal && REFUSED_SETTING.test(`${code} ${message}`),
     providerTraceId: kept(error.trace_id ?? record.trace_id ?? record.traceId, /^[\w.:-]{1,160}$/),
   };
 }

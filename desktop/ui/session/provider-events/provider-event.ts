@@ -31,6 +31,7 @@ export interface ProviderErrorMetadata {
   readonly providerErrorMessageHash?: string;
   readonly providerErrorEnvelope?: string;
   readonly accountRefusal?: AccountRefusal | null;
+  readonly refusesSettings?: boolean;
 }
 
 /** Both are finite, and count the milliseconds of audio that the provider has received on this connection. */

@@ -17,6 +17,7 @@ const frames: ['qwen' | 'volcengine', unknown, Partial<NormalizedProviderEvent>]
     { code: 'Quota', message: 'quota', request_id: 'r' },
     { rawType: 'legacy.error', providerErrorCategory: 'quota' },
   ],
+  ['qwen', { code: 'InvalidParameter', message: 'voice', request_id: 'r' }, { refusesSettings: true }],
   [
     'qwen',
     { type: 'error', error: { message: 'Bad API key', param: 'sk-12345678' } },

@@ -60,8 +60,10 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
       const { rawType, metadata } = classified;
       const accountRefusal = legacyAccountRefusal(metadata);
       const refusesSpeech = refusesQwenContent(metadata.providerErrorCode);
-      const reasons = { providerErrorType: LEGACY_ERROR_TYPE, ...metadata, accountRefusal, refusesSpeech };
-      return { provider, rawType, ...failure(SERVICE_ERROR), ...reasons };
+      const refusesSettings = metadata.providerErrorCategory === 'parameter';
+      const reasons = { accountRefusal, refusesSettings, refusesSpeech };
+      const error = { ...failure(SERVICE_ERROR), providerErrorType: LEGACY_ERROR_TYPE, ...metadata };
+      return { provider, rawType, ...error, ...reasons };
     }
     const { type } = classified;
     const base = { provider, rawType: type, ...providerTimes(decoded) } as const;

@@ -5,6 +5,7 @@ export const STANDING_FAULTS = {
   keyRefused: 'nothing',
   quotaSpent: 'nothing',
   neverConnected: 'nothing',
+  settingsRefused: 'nothing',
   serviceAway: 'nothing',
   microphoneLost: 'nothing',
   microphoneForbidden: 'nothing',

@@ -338,6 +338,25 @@ test('such a Qwen loses nothing of what was said in an outage when the line goes
   assert.equal(new Set(rig.spoken).size, 16);
 });
 
+for (const [habit, options] of [
+  ['only translates', { onlyTranslates: true }],
+  ['does not say where it hears speech', { reportsStarts: false, reportsEnds: false }],
+] as const)
+  test(`over music, a Qwen that ${habit} loses no sentence with its connection, and repeats only the latest`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    rig.background = MUSIC;
+    // The voice of each sentence ends just after the next one was said.
+    Object.assign(rig.provider, { voiceLagMs: 930, ...options });
+    await rig.say(15);
+    await rig.speak();
+    await rig.wait(200);
+    rig.provider.socket.hangUp();
+    await rig.wait(2000);
+    await rig.stop();
+    assert.equal(new Set(rig.spoken).size, 16);
+    assert.ok(rig.spoken.length <= 24, `${rig.spoken.length} sentences were heard`);
+  });
+
 test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;

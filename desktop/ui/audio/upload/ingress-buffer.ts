@@ -16,6 +16,8 @@ const SOFT_BEGINNING_MS = 500;
 /** A provider may notice speech so late. */
 const UNSURE_END_MS = 3000;
 const BEGINNING_MS = 3000;
+/** Nobody speaks for so long without a breath. */
+const QUIET_WITHIN_MS = 5000;
 /** No cough lasts so long. */
 const SPEECH_CHUNKS = 6;
 
@@ -113,6 +115,15 @@ export class IngressAudioBuffer {
     const start = entries.findIndex(isSound);
     const pause = entries.findIndex((_, at) => at > start && !entries.slice(at, at + PAUSE_CHUNKS).some(isSound));
     return start < 0 ? Infinity : (entries[pause]?.sentAtMs ?? Infinity);
+  }
+
+  /** The middle of the quietest moment in the seconds before `untilMs`; 0 when they were let go of. */
+  quietestBefore(untilMs: number): number {
+    const isNear = ({ sentAtMs }: Entry) => sentAtMs < untilMs && sentAtMs >= untilMs - QUIET_WITHIN_MS;
+    const entries = this.#unconfirmed.entries.filter(isNear);
+    const levels = entries.map(({ level }) => level);
+    const loudness = levels.slice(1, -1).map((_, at) => Math.max(...levels.slice(at, at + 3)));
+    return entries[loudness.indexOf(Math.min(...loudness)) + 1]?.sentAtMs ?? 0;
   }
 
   /** The chunk to be sent next is the first of a sentence. */

@@ -231,6 +231,10 @@ export class AudioUpload {
     this.#connection.isBehind &&= this.catchesUp || this.isLate;
   }
 
+  quietestBefore(untilMs: number): number {
+    return this.#ingress.audioBuffer.quietestBefore(untilMs);
+  }
+
   /** For an error that names a sentence. Returns true when that speech was given up. */
   blameSentence(unitId: string): boolean {
     const { ctx, link } = this.#parts;

@@ -29,6 +29,8 @@ export class SpeechTimeline {
   /** Grows with every sign of local speech. A checkpoint is a value of it. */
   sequence = 0;
   lastSpeechAtMs = -Infinity;
+  /** The provider has said where it hears speech. It may only tell what was said. */
+  isLocated = false;
   #transmittedMs = 0;
   #burstActive = false;
   readonly #bursts: Burst[] = [];
@@ -149,7 +151,7 @@ export class SpeechTimeline {
     const heard = unit && this.#bursts.find((burst) => burst.endMs > unit.startMs && isOver(burst));
     this.end(unitId, heard?.endMs ?? this.lastSentenceEndMs(silenceMs));
     // Over music our detector hears no end.
-    this.#units.get(unitId)!.latestEndMs = this.#transmittedMs;
+    this.#units.get(unitId)!.latestEndMs ??= this.#transmittedMs;
   }
 
   /** The provider has heard nearly all that was sent. After an outage much more is sent at once. */

@@ -61,10 +61,12 @@ export class TranslationConnectionLifecycle {
   }
 
   markProviderSpeechStarted(unitId: string, startMs: number): void {
+    this.#speech.isLocated = true;
     this.#speech.begin(unitId, startMs);
   }
 
   markProviderSpeechStopped(unitId: string, endMs: number): void {
+    this.#speech.isLocated = true;
     this.#speech.end(unitId, endMs);
   }
 

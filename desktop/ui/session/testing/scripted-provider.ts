@@ -187,9 +187,9 @@ class TranslationSocket extends FarSocket {
   #beginUtterance(sentence: number): Utterance {
     const utterance = { sentence, start: this.heardMs, end: 0 };
     const [speechStarted] = qwenFrames(utterance, false);
-    const { clock, frameGapMs, lagMs, onlyTranslates, silent } = this.provider;
+    const { clock, frameGapMs, lagMs, onlyTranslates, reportsStarts, silent } = this.provider;
     const delayMs = frameGapMs > 0 ? this.#recognition.take(clock.now(), frameGapMs) : lagMs;
-    if (this.#isQwen && !silent && !this.spoilt && !onlyTranslates)
+    if (this.#isQwen && !silent && !this.spoilt && !onlyTranslates && reportsStarts)
       this.later(delayMs, () => this.receive(speechStarted));
     return utterance;
   }
@@ -270,6 +270,8 @@ export class ScriptedProvider {
   pauseMs = 300;
   /** How far off the end of a sentence is that it reports. */
   endErrorMs = 0;
+  /** Whether Qwen says where a sentence has begun. */
+  reportsStarts = true;
   /** Whether Qwen says where a sentence has ended. */
   reportsEnds = true;
   /** How long the translation of each sentence takes. */

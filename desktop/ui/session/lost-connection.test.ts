@@ -562,6 +562,27 @@ async function saySoftly(rig: SessionRig, sentences: number, pauseMs: number, so
   }
 }
 
+for (const fault of ['silent', 'onlyWrites'] as const)
+  test(`what a second presenter says from afar is not lost while a provider is ${fault === 'silent' ? 'silent' : 'only writing'}`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    const sayFromNearby = () => saySoftly(rig, 1, 1500, -1.25);
+    const sayFromAfar = (sentences: number) => saySoftly(rig, sentences, 1500);
+    for (let round = 0; round < 4; round++) {
+      await sayFromNearby();
+      await sayFromAfar(1);
+    }
+    rig.provider[fault] = true;
+    await sayFromAfar(4);
+    rig.provider[fault] = false;
+    await sayFromNearby();
+    await rig.wait(5000);
+    await rig.stop();
+    assert.deepEqual(
+      rig.heardWhole,
+      Array.from({ length: 13 }, (_, index) => index + 1),
+    );
+  });
+
 test('over a loud song, soft speech outlives a provider that hangs when its connection is old enough to be replaced', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say(2);

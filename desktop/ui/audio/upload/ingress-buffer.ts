@@ -203,7 +203,7 @@ export class IngressAudioBuffer {
   isSellerAt(sentAtMs: number): boolean {
     const isBeginning = (entry: Entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS;
     const beginning = this.#unconfirmed.entries.filter(isBeginning);
-    return beginning.filter((entry) => this.#levels.isSoftVoice(entry)).length >= SPEECH_CHUNKS;
+    return beginning.filter((entry) => this.#levels.isLoudVoice(entry)).length >= SPEECH_CHUNKS;
   }
 
   /**

@@ -119,6 +119,11 @@ export class SoundLevels {
     return level > Math.min(this.#voice / ROOM_RANGE, this.#softVoice / SENTENCE_RANGE);
   }
 
+  /** A soft voice may also be a song in the room, which is as loud as a second presenter. This is none. */
+  isLoudVoice({ level }: Sound): boolean {
+    return level > this.#voice / ROOM_RANGE;
+  }
+
   /** It is no louder than the known music. Music that is half as loud as the voice may hide it, so then every sound counts. */
   isMusic({ level }: Sound): boolean {
     return level <= Math.min(MUSIC_MARGIN * this.#music, this.#voice / ROOM_RANGE);

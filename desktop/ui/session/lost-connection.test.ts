@@ -581,6 +581,26 @@ async function saySoftly(rig: SessionRig, sentences: number, pauseMs: number, so
   }
 }
 
+test('what a second presenter says from afar is not lost while a provider is silent', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const sayFromNearby = () => saySoftly(rig, 1, 1500, -1.25);
+  const sayFromAfar = (sentences: number) => saySoftly(rig, sentences, 1500);
+  for (let round = 0; round < 4; round++) {
+    await sayFromNearby();
+    await sayFromAfar(1);
+  }
+  rig.provider.silent = true;
+  await sayFromAfar(4);
+  rig.provider.silent = false;
+  await sayFromNearby();
+  await rig.wait(5000);
+  await rig.stop();
+  assert.deepEqual(
+    rig.heardWhole,
+    Array.from({ length: 13 }, (_, index) => index + 1),
+  );
+});
+
 test('over a loud song, soft speech outlives a provider that hangs when its connection is old enough to be replaced', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say(2);
@@ -806,17 +826,35 @@ test('a stop has no other connection translate again what is written down only a
   }
 });
 
+/** Qwen writes down one line of the song in the room, and does not translate it. */
+async function hearLyrics(rig: SessionRig, line: number): Promise<void> {
+  const { socket } = rig.provider;
+  const lyrics = { sentence: line, start: socket.heardMs, end: socket.heardMs + 3000 };
+  await rig.wait(3000);
+  const [started, stopped, written] = qwenFrames(lyrics, false);
+  socket.receive(...[started!, stopped!, written!].map((frame) => ({ ...frame, item_id: `lyrics-${line}` })));
+}
+
 test('a song that Qwen writes down and does not translate ends no connection, neither before the first sentence nor in a pause', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.background = MUSIC;
   for (let line = 1; line <= 60; line++) {
-    const { socket } = rig.provider;
-    const lyrics = { sentence: line, start: socket.heardMs, end: socket.heardMs + 3000 };
-    await rig.wait(3000);
-    const [started, stopped, written] = qwenFrames(lyrics, false);
-    socket.receive(...[started!, stopped!, written!].map((frame) => ({ ...frame, item_id: `lyrics-${line}` })));
+    await hearLyrics(rig, line);
     if (line === 30) await rig.say();
   }
+  assert.equal(rig.provider.translationSockets.length, 1);
+  await rig.stop();
+});
+
+test('a song in a break that is as loud as a second presenter ends no connection either', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  for (let round = 0; round < 4; round++) {
+    await saySoftly(rig, 1, 1500, -1.25);
+    await saySoftly(rig, 1, 1500);
+  }
+  rig.background = chunksOf(vowel(-25), 20).map((chunk) => pcm16ToFloat(chunk));
+  for (let line = 1; line <= 60; line++) await hearLyrics(rig, line);
+  await saySoftly(rig, 1, 1500, -1.25);
   assert.equal(rig.provider.translationSockets.length, 1);
   await rig.stop();
 });

@@ -170,7 +170,7 @@ export class IngressAudioBuffer {
   handOver(untilMs: number): () => void {
     const heard = this.#heardBefore(Math.min(untilMs, this.#sentMs));
     // One that has left out something that may be the seller, speaking softly, may have hung until just now.
-    if (heard.some((entry) => this.#levels.isHalfAsLoudAsVoice(entry))) return () => {};
+    if (heard.some((entry) => this.#levels.isSoftVoice(entry))) return () => {};
     return () => {
       for (const entry of heard) entry.passedOver = true;
     };
@@ -214,7 +214,7 @@ export class IngressAudioBuffer {
   isSellerAt(sentAtMs: number): boolean {
     const isBeginning = (entry: Entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS;
     const beginning = this.#unconfirmed.entries.filter(isBeginning);
-    return beginning.filter((entry) => this.#levels.isHalfAsLoudAsVoice(entry)).length >= SPEECH_CHUNKS;
+    return beginning.filter((entry) => this.#levels.isLoudVoice(entry)).length >= SPEECH_CHUNKS;
   }
 
   /**

@@ -7,6 +7,11 @@ const VOICE_RANGE = 4;
 const SILENCE_RANGE = 16;
 /** How quickly a voice that has become quieter is believed, from one sentence to the next. */
 const VOICE_DECAY = 0.9;
+/** Of so many sentences, these were soft ones: a second presenter sits farther away, or the seller has shouted before. */
+const REMEMBERED_SENTENCES = 12;
+const SOFT_SENTENCES = 3;
+/** What is shorter may be a cough, or only the end of a sentence. */
+const SENTENCE_CHUNKS = 4;
 /** A sound that is half as loud as the voice may be the voice, however loud the room is. */
 const ROOM_RANGE = 2;
 /** How much louder a room may become than it has been. */
@@ -48,6 +53,8 @@ const lasts = (part: readonly Sound[]) => part.length >= LASTING_CHUNKS;
 export class SoundLevels {
   /** How loud the speech was that the provider has translated; 0 before the first sentence. */
   #voice = 0;
+  /** How loud each of the latest of these sentences was. */
+  #sentences: readonly number[] = [];
   /** How loud the music or the rain is: what the provider has passed over between two sentences. */
   #room = 0;
   #lastPassed = 0;
@@ -65,6 +72,8 @@ export class SoundLevels {
     // The third loudest is no crack, unless there is hardly any speech.
     const [loudest = 0, , loud = 0] = loudestFirst(translated);
     this.#voice = Math.max(loud, loudest / VOICE_RANGE, VOICE_DECAY * this.#voice);
+    const isSentence = translated.filter(({ audioClass }) => audioClass === 'speech').length >= SENTENCE_CHUNKS;
+    if (isSentence) this.#sentences = [...this.#sentences, loud].slice(-REMEMBERED_SENTENCES);
   }
 
   /** Takes all that came between two sentences. */
@@ -101,11 +110,17 @@ export class SoundLevels {
     // Our detector may miss a voice, but not one that is as quiet as a room.
     const isHeard = audioClass !== 'suppressed_silence' || level >= QUIETEST_MISSED_VOICE;
     const room = Math.min(ROOM_MARGIN * this.#room, this.#voice / ROOM_RANGE);
-    return isHeard && level >= Math.max(this.#voice / VOICE_RANGE, room);
+    const quietest = Math.min(this.#voice / VOICE_RANGE, this.#softVoice / ROOM_RANGE);
+    return isHeard && level >= Math.max(quietest, room);
   }
 
-  /** However loud the room is, such a sound may be the seller, speaking softly. */
-  isHalfAsLoudAsVoice({ level }: Sound): boolean {
+  /** However loud the room is, such a sound may be somebody who speaks softly. */
+  isSoftVoice({ level }: Sound): boolean {
+    return level > Math.min(this.#voice / ROOM_RANGE, this.#softVoice / SENTENCE_RANGE);
+  }
+
+  /** A soft voice may also be a song in the room, which is as loud as a second presenter. This is none. */
+  isLoudVoice({ level }: Sound): boolean {
     return level > this.#voice / ROOM_RANGE;
   }
 
@@ -125,6 +140,12 @@ export class SoundLevels {
   /** Nobody speaks there, not even softly or from afar. */
   isPause({ audioClass, level }: Sound): boolean {
     return audioClass === 'suppressed_silence' && level < this.#voice / SILENCE_RANGE;
+  }
+
+  /** How loud the softer sentences are; as loud as all while there are few of them. */
+  get #softVoice(): number {
+    const soft = this.#sentences.toSorted((a, b) => a - b)[SOFT_SENTENCES - 1];
+    return Math.min(this.#voice, soft ?? Infinity);
   }
 
   /** A usual sentence is heard over music that is quieter than the voice. */

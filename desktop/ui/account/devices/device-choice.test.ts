@@ -37,6 +37,17 @@ const microphones = [
     'headset',
   ],
   ['the first, when the default is a cable', [input('default', 'CABLE Output', 'cable'), cable, desk], '', 'desk'],
+  [
+    'one that hears the seller, when the default is what the computer plays',
+    [
+      input('default', 'Default - Стерео микшер (Realtek)', 'card'),
+      input('mix', 'Стерео микшер (Realtek)', 'card'),
+      desk,
+    ],
+    '',
+    'desk',
+  ],
+  ['what the computer plays, when the seller has chosen that', [mix, jack], 'mix', 'mix'],
   ['never a saved cable', [cable, desk], 'cable', 'desk'],
   ['none without a name', [input('hidden', ''), output('speakers', '扬声器')], '', null],
 ] as const;

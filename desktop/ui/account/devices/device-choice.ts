@@ -11,6 +11,10 @@ export function isPhysicalMicrophoneLabel(label: string): boolean {
   return label !== '' && !isVirtualDeviceLabel(label) && !/cable output/i.test(label);
 }
 
+/** What the computer plays, as an input: "Stereo Mix" in the languages of Windows, and the names of other makers for it. */
+const RECORDS_PLAYBACK =
+  /stereo ?mix|campuran stereo|what u hear|was sie hören|wave out mix|立体声混音|立體聲混音|ステレオ ?ミ(キサー|ックス)|стерео ?микшер|mezcla est[eé]reo|mi(x|st)(ag|ur)em est[eé]reo|mixage st[eé]r[eé]o|missaggio stereo|스테레오 ?믹스/i;
+
 /** The system's default is listed as "默认 - " and the name of the device behind it. */
 const isBehind =
   (systemDefault: { readonly label: string } | undefined) =>
@@ -19,19 +23,21 @@ const isBehind =
 
 /**
  * The saved one, else the one behind the system's default, else the first. One sound card is one group, with all of its
- * inputs, even the one that records what the computer plays.
+ * inputs. The one that records what the computer plays is often the default of whoever streams, and hears no voice.
  */
 export function choosePhysicalMicrophone(devices: readonly ListedDevice[], savedId: string): string | null {
   const physical = devices.filter(({ kind, label }) => kind === 'audioinput' && isPhysicalMicrophoneLabel(label));
   const defaultId = savedId === 'communications' ? savedId : 'default';
   const systemDefault = physical.find(({ deviceId }) => deviceId === defaultId);
   const named = physical.filter(({ deviceId }) => namesOneDevice(deviceId));
-  const inDefaultGroup = named.filter(({ groupId }) => groupId === systemDefault?.groupId);
+  const hearing = named.filter(({ label }) => !RECORDS_PLAYBACK.test(label));
+  const candidates = hearing.length > 0 ? hearing : named;
+  const inDefaultGroup = candidates.filter(({ groupId }) => groupId === systemDefault?.groupId);
   const chosen =
     named.find(({ deviceId }) => deviceId === savedId) ??
     inDefaultGroup.find(isBehind(systemDefault)) ??
     inDefaultGroup[0] ??
-    named[0];
+    candidates[0];
   return chosen?.deviceId ?? null;
 }
 

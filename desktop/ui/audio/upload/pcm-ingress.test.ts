@@ -73,8 +73,11 @@ test('beyond two minutes the oldest audio goes, and is counted', () => {
   assert.deepEqual([wire[1201], wire.at(-1)], ['3r', '1202']);
 });
 
-/** The seller says the same for 15 minutes, and four of five chunks go out. Returns how many chunks of each sentence arrive. */
-function overSlowLine(silentChunks: number, noise = 0): number[] {
+/**
+ * The seller says the same for 15 minutes, and four of five chunks go out. Returns how many chunks of each sentence arrive,
+ * and how far the line is behind in the end.
+ */
+function overSlowLine(silentChunks: number, noise = 0) {
   const { ingress, socket, wire, say } = upload('qwen');
   const sentence: AudioClass[] = [...Array<AudioClass>(30).fill('speech'), ...Array<AudioClass>(8).fill('hangover')];
   const round = [...sentence, ...Array<AudioClass>(silentChunks).fill('suppressed_silence')];
@@ -90,18 +93,22 @@ function overSlowLine(silentChunks: number, noise = 0): number[] {
     );
     ingress.audioBuffer.acknowledge(1);
   }
+  const behindMs = ingress.audioBuffer.unsentMs;
   socket.backlogged = false;
   ingress.flush(on(1));
-  return Array.from({ length: rounds }, (_, at) => wire.filter((sample) => sample === String(1000 + at)).length);
+  const chunksOf = (at: number) => wire.filter((sample) => sample === String(1000 + at)).length;
+  return { arrived: Array.from({ length: rounds }, (_, at) => chunksOf(at)), behindMs };
 }
 
 test('a line that is always a little too slow loses pauses, or else whole sentences, and no syllables', () => {
-  assert.ok(overSlowLine(30).every((chunks) => chunks === 30));
+  const paused = overSlowLine(30);
+  assert.ok(paused.arrived.every((chunks) => chunks === 30));
+  assert.ok(paused.behindMs < 5000, `the viewers hear each sentence ${paused.behindMs} ms later`);
   assert.ok(
-    overSlowLine(30, 100).every((chunks) => chunks === 30),
+    overSlowLine(30, 100).arrived.every((chunks) => chunks === 30),
     'in a room with a fan',
   );
-  const fluent = overSlowLine(2);
+  const fluent = overSlowLine(2).arrived;
   assert.ok(fluent.every((chunks) => chunks === 0 || chunks === 30));
   assert.ok(fluent.filter((chunks) => chunks > 0).length > 0.75 * fluent.length);
 });

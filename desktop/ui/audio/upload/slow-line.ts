@@ -4,8 +4,8 @@ import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
 import { isSilence, QUEUE_CAPACITY_BYTES, type AudioQueue } from './audio-queue.ts';
 import type { SoundLevels } from './sound-levels.ts';
 
-/** A line that is up and so far behind is too slow for all the audio. */
-const FAR_BEHIND_BYTES = 10_000 * MICROPHONE_BYTES_PER_MS;
+/** A line that is up and so far behind is too slow for all the audio. The viewers hear each sentence so much later. */
+const FAR_BEHIND_BYTES = 3000 * MICROPHONE_BYTES_PER_MS;
 /** Over music our detector hears no end of a sentence. */
 const LONGEST_GAP_CHUNKS = 100;
 /** Longer than a provider takes to notice speech. So it is still clear which of two sentences it has left out. */

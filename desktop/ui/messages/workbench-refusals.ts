@@ -5,9 +5,12 @@ const CHAT_CHECK_FAILED = '公屏检查未通过，原因见“连接公屏”�
 const TERMS_FULL = '专用词数量已达上限，请先删除不再使用的。';
 const CANDIDATES_FULL = '待确认的专用词已达上限，请先处理已有的。';
 const KEY_MISSING = '还没有保存这个接口的密钥。请填写密钥，再测试一次。';
-const KEY_REFUSED = '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。';
+const KEY_REFUSED =
+  '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，千问还要核对“业务空间 ID”，并到服务商的网站确认已开通服务，再测试一次。';
 const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请先在服务商的网站为它开通语音合成，再测试一次。';
 const KEY_SPENT = '接口欠费、额度用完或用得太频繁。请给接口充值，或过几分钟再测试。';
+const TEST_REFUSED =
+  '翻译服务没有接受这次测试。请核对密钥，千问还有“业务空间 ID”，并到服务商的网站看看是否欠费或未开通；都没问题时，请过几分钟再测试。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
 const NOT_A_RULE_PACKAGE = '这不是市场规则包。“导出规则”得到的文件不能再导入，请选择原来的规则包。';
 
@@ -16,6 +19,8 @@ export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻
 
 export const WRONG_WORKSPACE_ID =
   '“业务空间 ID”填得不对。请从千问的控制台复制业务空间的编号；API Key 要填在它自己的那一栏。';
+
+export const WORKSPACE_ID_MISSING = '还没有填写“业务空间 ID”。请从千问的控制台复制业务空间的编号，填好后再测试一次。';
 
 export const CONNECTION_WITHOUT_KEY = '“翻译服务”里新填的接口还没有密钥。请在那里填好密钥再保存，或点“取消”放弃修改。';
 
@@ -35,6 +40,7 @@ export const WORKBENCH_REFUSALS = [
   KEY_REFUSED,
   KEY_WITHOUT_VOICE,
   KEY_SPENT,
+  TEST_REFUSED,
   NOT_A_TERM_BACKUP,
   NOT_A_RULE_PACKAGE,
   '中文原词不能为空',
@@ -49,6 +55,7 @@ export const WORKBENCH_REFUSALS = [
   '当前接口有未保存的修改，请先保存接口，或取消设置后重新进入。',
   CHAT_NOT_AGREED,
   WRONG_WORKSPACE_ID,
+  WORKSPACE_ID_MISSING,
   CONNECTION_WITHOUT_KEY,
   CONNECTION_NOT_SAVED,
   '已取消保存：自定义接口尚未授权',
@@ -72,6 +79,7 @@ export const WORKBENCH_REFUSAL_RULES = [
   [/^(?:鉴权失败|服务开通或资源权限失败)/, KEY_REFUSED],
   [/^火山发声接口拒绝访问/, KEY_WITHOUT_VOICE],
   [/^配额或限流失败/, KEY_SPENT],
+  [/^(?:千问接口返回厂商错误|(?:千问)?接口协议响应异常|接口检查失败)/, TEST_REFUSED],
   [/^导入文件(?:不是有效 JSON|格式不正确|包含密钥字段|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
   [/^规则包包含不允许的字段/, NOT_A_RULE_PACKAGE],
 ] as const;

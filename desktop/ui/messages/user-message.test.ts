@@ -75,7 +75,7 @@ const cases: [string, unknown, string][] = [
   [
     'the test of a refused key',
     '鉴权失败',
-    '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，千问还要核对“业务空间 ID”，并到服务商的网站确认已开通服务，再测试一次。',
+    '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。仍被拒绝时，千问请核对“业务空间 ID”，豆包请到它的网站开通同声传译和语音合成。',
   ],
   [
     "the test of a key that Qwen refuses in its old form, which doesn't tell why",

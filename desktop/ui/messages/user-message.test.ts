@@ -82,6 +82,11 @@ const cases: [string, unknown, string][] = [
     '千问接口返回厂商错误',
     '翻译服务没有接受这次测试。请核对密钥，千问还有“业务空间 ID”，并到服务商的网站看看是否欠费或未开通；都没问题时，请过几分钟再测试。',
   ],
+  [
+    "the test of a service that can't be reached",
+    '网络连接失败',
+    '连不上翻译服务。请检查网络、VPN 和电脑时间；千问的“业务空间 ID”填错时，也可能连不上。',
+  ],
   ['a second connection under the name that is filled in for each', 'API 连接名称不能重复', 'API 连接名称不能重复'],
   [
     'a problem report that was picked in place of the backup of the terms',

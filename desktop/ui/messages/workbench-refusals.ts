@@ -11,6 +11,8 @@ const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请先在服务商的�
 const KEY_SPENT = '接口欠费、额度用完或用得太频繁。请给接口充值，或过几分钟再测试。';
 const TEST_REFUSED =
   '翻译服务没有接受这次测试。请核对密钥，千问还有“业务空间 ID”，并到服务商的网站看看是否欠费或未开通；都没问题时，请过几分钟再测试。';
+/** The id is a part of Qwen's address. */
+const SERVICE_NOT_REACHED = '连不上翻译服务。请检查网络、VPN 和电脑时间；千问的“业务空间 ID”填错时，也可能连不上。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
 const NOT_A_RULE_PACKAGE = '这不是市场规则包。“导出规则”得到的文件不能再导入，请选择原来的规则包。';
 
@@ -41,6 +43,7 @@ export const WORKBENCH_REFUSALS = [
   KEY_WITHOUT_VOICE,
   KEY_SPENT,
   TEST_REFUSED,
+  SERVICE_NOT_REACHED,
   NOT_A_TERM_BACKUP,
   NOT_A_RULE_PACKAGE,
   '中文原词不能为空',
@@ -80,6 +83,7 @@ export const WORKBENCH_REFUSAL_RULES = [
   [/^火山发声接口拒绝访问/, KEY_WITHOUT_VOICE],
   [/^配额或限流失败/, KEY_SPENT],
   [/^(?:千问接口返回厂商错误|(?:千问)?接口协议响应异常|接口检查失败)/, TEST_REFUSED],
+  [/^网络连接失败/, SERVICE_NOT_REACHED],
   [/^导入文件(?:不是有效 JSON|格式不正确|包含密钥字段|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
   [/^规则包包含不允许的字段/, NOT_A_RULE_PACKAGE],
 ] as const;

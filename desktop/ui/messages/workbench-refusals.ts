@@ -8,7 +8,8 @@ const KEY_MISSING = '还没有保存这个接口的密钥。请填写密钥，�
 const KEY_REFUSED =
   '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。仍被拒绝时，千问请核对“业务空间 ID”，豆包请到它的网站开通同声传译和语音合成。';
 const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请先在服务商的网站为它开通语音合成，再测试一次。';
-const KEY_SPENT = '接口欠费、额度用完或用得太频繁。请给接口充值，或过几分钟再测试。';
+const KEY_SPENT =
+  '接口欠费、额度用完或用得太频繁。请给接口充值，千问还要在控制台关掉“免费额度用完即停”；都没问题时，请过几分钟再测试。';
 const TEST_REFUSED =
   '翻译服务没有接受这次测试。请核对密钥，千问还有“业务空间 ID”，并到服务商的网站看看是否欠费或未开通；都没问题时，请过几分钟再测试。';
 /** The id is a part of Qwen's address. */
@@ -67,7 +68,7 @@ export const WORKBENCH_REFUSALS = [
 
 /** The chat's checks, whose causes are sentences of our own. One with any other sign falls under the rules below. */
 export const CHAT_VERDICT =
-  /^(?:会员、本机设备与语音配置已检查；)?公屏(?:未就绪|检查未通过)：[\p{Script=Han}\w ，。；：、]{1,200}$/u;
+  /^(?:会员、本机设备与语音配置已检查；)?公屏(?:未就绪|检查未通过)：[\p{Script=Han}\w ，。；：、“”]{1,200}$/u;
 
 /** A backup of the terms that meets others of this computer. The names are the seller's own words, in any letters. */
 export const TAKEN_TERMS = /^同一范围已经有相同原词，请直接修改已有记忆：“.+。$/su;

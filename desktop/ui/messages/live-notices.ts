@@ -7,6 +7,8 @@ import { SESSION_STOP_MESSAGES } from './session-stop.ts';
 const CHECK_THE_INPUT = '请降低输入音量或检查收音环境；程序仍在保护性运行。';
 const KEY_REFUSED = '自备接口的密钥被翻译服务拒绝（填错、过期或未开通）';
 const UNPAID = '接口欠费、额度用完，或用得太频繁（如几台电脑同时用）';
+/** A switch in Qwen's console. While it is on, no top-up helps. */
+const PAY_PER_USE = '关掉“免费额度用完即停”';
 const USE_ANOTHER_SERVICE = '在“设置”里改用平台服务，或联系客服更换密钥。';
 
 export const LIVE_NOTICES = {
@@ -14,9 +16,13 @@ export const LIVE_NOTICES = {
   noisy: `麦克风持续噪声偏高，${CHECK_THE_INPUT}`,
   retriesExhausted: '翻译连接有限重试已耗尽，平台直播继续；当前翻译已暂停，旧字幕和旧译音不会补发。',
   keyRefused: `${KEY_REFUSED}，现在没有翻译。请结束翻译后${USE_ANOTHER_SERVICE}`,
-  quotaSpent: `自备${UNPAID}，现在没有翻译。请结束翻译，给接口充值或联系客服，或在“设置”里改用平台服务。`,
-  keyRefusedAtStart: `${KEY_REFUSED}，翻译没有开始。请${USE_ANOTHER_SERVICE}`,
-  quotaSpentAtStart: `自备${UNPAID}，翻译没有开始。请先给接口充值，或${USE_ANOTHER_SERVICE}`,
+  /** It goes on being asked, and a stop would throw away what is still to be translated. */
+  quotaSpent: `自备${UNPAID}，现在没有翻译。请充值，千问还要${PAY_PER_USE}；恢复后会自动补上刚才说的话。`,
+  quotaSpentFromStart: `自备${UNPAID}，现在没有翻译。请结束翻译并充值，千问还要${PAY_PER_USE}，或改用平台服务。`,
+  /** These two are said when the voice can't speak the opening. It is a service of its own, which new accounts often lack. */
+  keyRefusedAtStart:
+    '自备接口的密钥被翻译服务拒绝（填错、过期或没有开通语音合成），翻译没有开始。请到服务商的网站开通，或在“设置”里改用平台服务。',
+  quotaSpentAtStart: `译音${UNPAID}，翻译没有开始。请先给接口充值，或${USE_ANOTHER_SERVICE}`,
   neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',
   settingsRefused:
     '翻译服务不接受这场的设置，多半是所选的声音或翻译方向，现在没有翻译。请结束翻译，换一个后重新开始；仍失败时请联系客服。',

@@ -18,6 +18,8 @@ const NOT_WRITABLE = '本机文件无法写入，这次操作没有完成。请�
 const EXPORT_NOT_SAVED =
   '文件没有保存：它可能正被其他程序打开，或者所选位置不能写入。请关闭那个程序，或换个文件名或位置再导出。';
 const TERMS_TAKEN = '同一范围已经有相同原词，请直接修改已有记忆：“iPhone 15 壳”、“保温杯”。也可以先删除它们，再导入。';
+const CHAT_UNPAID =
+  '公屏检查未通过：内部双向翻译检查未完成，千问接口欠费或额度用完。请充值，并在千问的控制台关掉“免费额度用完即停”';
 const UPLOADED = '工单已提交；已上传 1/3 张图片，其余图片失败：';
 const backlog = (count: number) => `译音积压，已跳过 ${count} 句（本场共 12 句），观众没听到这几句。`;
 
@@ -72,7 +74,22 @@ const cases: [string, unknown, string][] = [
     '请先保存豆包当前接口凭证',
     '自备接口还没有填好。请在“设置”里改用平台服务，或联系客服填写密钥。',
   ],
-  ['the test of a refused key', '鉴权失败', '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。'],
+  [
+    'the test of a refused key',
+    '鉴权失败',
+    '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。仍被拒绝时，千问请核对“业务空间 ID”，豆包请到它的网站开通同声传译和语音合成。',
+  ],
+  [
+    "the test of a key that Qwen refuses in its old form, which doesn't tell why",
+    '千问接口返回厂商错误',
+    '翻译服务没有接受这次测试。请核对密钥，千问还有“业务空间 ID”，并到服务商的网站看看是否欠费或未开通；都没问题时，请过几分钟再测试。',
+  ],
+  [
+    "the test of a service that can't be reached",
+    '网络连接失败',
+    '连不上翻译服务。请检查网络、VPN 和电脑时间；千问的“业务空间 ID”填错时，也可能连不上。',
+  ],
+  ['the check of the chat with a spent quota', CHAT_UNPAID, CHAT_UNPAID],
   ['a second connection under the name that is filled in for each', 'API 连接名称不能重复', 'API 连接名称不能重复'],
   [
     'a problem report that was picked in place of the backup of the terms',

@@ -5,9 +5,15 @@ const CHAT_CHECK_FAILED = '公屏检查未通过，原因见“连接公屏”�
 const TERMS_FULL = '专用词数量已达上限，请先删除不再使用的。';
 const CANDIDATES_FULL = '待确认的专用词已达上限，请先处理已有的。';
 const KEY_MISSING = '还没有保存这个接口的密钥。请填写密钥，再测试一次。';
-const KEY_REFUSED = '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。';
+const KEY_REFUSED =
+  '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。仍被拒绝时，千问请核对“业务空间 ID”，豆包请到它的网站开通同声传译和语音合成。';
 const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请先在服务商的网站为它开通语音合成，再测试一次。';
-const KEY_SPENT = '接口欠费、额度用完或用得太频繁。请给接口充值，或过几分钟再测试。';
+const KEY_SPENT =
+  '接口欠费、额度用完或用得太频繁。请给接口充值，千问还要在控制台关掉“免费额度用完即停”；都没问题时，请过几分钟再测试。';
+const TEST_REFUSED =
+  '翻译服务没有接受这次测试。请核对密钥，千问还有“业务空间 ID”，并到服务商的网站看看是否欠费或未开通；都没问题时，请过几分钟再测试。';
+/** The id is a part of Qwen's address. */
+const SERVICE_NOT_REACHED = '连不上翻译服务。请检查网络、VPN 和电脑时间；千问的“业务空间 ID”填错时，也可能连不上。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
 const NOT_A_RULE_PACKAGE = '这不是市场规则包。“导出规则”得到的文件不能再导入，请选择原来的规则包。';
 
@@ -16,6 +22,8 @@ export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻
 
 export const WRONG_WORKSPACE_ID =
   '“业务空间 ID”填得不对。请从千问的控制台复制业务空间的编号；API Key 要填在它自己的那一栏。';
+
+export const WORKSPACE_ID_MISSING = '还没有填写“业务空间 ID”。请从千问的控制台复制业务空间的编号，填好后再测试一次。';
 
 export const CONNECTION_WITHOUT_KEY = '“翻译服务”里新填的接口还没有密钥。请在那里填好密钥再保存，或点“取消”放弃修改。';
 
@@ -35,6 +43,8 @@ export const WORKBENCH_REFUSALS = [
   KEY_REFUSED,
   KEY_WITHOUT_VOICE,
   KEY_SPENT,
+  TEST_REFUSED,
+  SERVICE_NOT_REACHED,
   NOT_A_TERM_BACKUP,
   NOT_A_RULE_PACKAGE,
   '中文原词不能为空',
@@ -49,6 +59,7 @@ export const WORKBENCH_REFUSALS = [
   '当前接口有未保存的修改，请先保存接口，或取消设置后重新进入。',
   CHAT_NOT_AGREED,
   WRONG_WORKSPACE_ID,
+  WORKSPACE_ID_MISSING,
   CONNECTION_WITHOUT_KEY,
   CONNECTION_NOT_SAVED,
   '已取消保存：自定义接口尚未授权',
@@ -57,7 +68,7 @@ export const WORKBENCH_REFUSALS = [
 
 /** The chat's checks, whose causes are sentences of our own. One with any other sign falls under the rules below. */
 export const CHAT_VERDICT =
-  /^(?:会员、本机设备与语音配置已检查；)?公屏(?:未就绪|检查未通过)：[\p{Script=Han}\w ，。；：、]{1,200}$/u;
+  /^(?:会员、本机设备与语音配置已检查；)?公屏(?:未就绪|检查未通过)：[\p{Script=Han}\w ，。；：、“”]{1,200}$/u;
 
 /** A backup of the terms that meets others of this computer. The names are the seller's own words, in any letters. */
 export const TAKEN_TERMS = /^同一范围已经有相同原词，请直接修改已有记忆：“.+。$/su;
@@ -72,6 +83,8 @@ export const WORKBENCH_REFUSAL_RULES = [
   [/^(?:鉴权失败|服务开通或资源权限失败)/, KEY_REFUSED],
   [/^火山发声接口拒绝访问/, KEY_WITHOUT_VOICE],
   [/^配额或限流失败/, KEY_SPENT],
+  [/^(?:千问接口返回厂商错误|(?:千问)?接口协议响应异常|接口检查失败)/, TEST_REFUSED],
+  [/^网络连接失败/, SERVICE_NOT_REACHED],
   [/^导入文件(?:不是有效 JSON|格式不正确|包含密钥字段|不是受支持的汀帆同传记忆库格式)/, NOT_A_TERM_BACKUP],
   [/^规则包包含不允许的字段/, NOT_A_RULE_PACKAGE],
 ] as const;

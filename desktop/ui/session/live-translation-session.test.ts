@@ -85,7 +85,7 @@ const refusedStarts: [string, SessionRig, (rig: SessionRig) => unknown, RegExp][
     'an opening whose voice refuses the key',
     new SessionRig(VOLCENGINE, { aiOpeningText: 'Notice 9.' }),
     (rig) => refuseVoice(rig, 401),
-    /密钥被翻译服务拒绝/,
+    /密钥被翻译服务拒绝.*没有开通语音合成/,
   ],
   [
     'an opening whose voice has spent its quota',

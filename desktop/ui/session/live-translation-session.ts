@@ -107,9 +107,9 @@ export class LiveTranslationSession implements RunningSession {
     if (gate.stopping) return null;
     // An open connection may end with such an error only because it was old.
     if (link.refusal === 'authentication' && (recovery.paused || recovery.attempt > 1)) return 'keyRefused';
+    if (link.refusal === 'quota' && recovery.paused) return 'quotaSpentFromStart';
     // A limit on the requests, or on the connections at a time, often passes by itself.
-    const lasts = recovery.paused || recovery.attempt > PASSING_REFUSALS;
-    if (link.refusal === 'quota' && lasts) return 'quotaSpent';
+    if (link.refusal === 'quota' && recovery.attempt > PASSING_REFUSALS) return 'quotaSpent';
     if (recovery.paused && !link.everReady) return link.refusesSettings ? 'settingsRefused' : 'neverConnected';
     // Without a network there is nothing to change to, and the seller is told of that.
     const isServiceAway = recovery.isOutage && recovery.attempt > PASSING_FAILURES;

@@ -11,7 +11,7 @@ const REASONS = [
   ],
   [
     'authentication',
-    /auth|forbidden|credential|api.?key|\b40[13]\b|鉴权|密钥|access.?denied|purchased|not granted|grant not found|\bmodel\b.*(?:denied|not exist|not (?:be )?found)|model.?not.?found/i,
+    /auth|forbidden|credential|api.?key|\b40[13]\b|鉴权|密钥|access.?denied|purchased|not granted|grant not found|\b(?:model|workspace)\b.*(?:denied|not exist|not (?:be )?found)|(?:model|workspace).?not.?found/i,
   ],
 ] as const;
 
@@ -28,7 +28,8 @@ export function accountRefusalIn(answer: string): AccountRefusal | null {
   return REASONS.find(([, words]) => words.test(text))?.[0] ?? null;
 }
 
-/** For an error in Qwen's old form, of which the text itself is not kept. */
+/** For an error in Qwen's old form, of which the text itself is not kept. A code that names the workspace is only a hash. */
 export function legacyAccountRefusal(error: QwenLegacyErrorMetadata): AccountRefusal | null {
-  return accountRefusalIn(`${error.providerErrorCode} ${error.providerErrorCategory}`);
+  const { providerErrorCode: code, providerErrorCategory: category } = error;
+  return accountRefusalIn(category === 'workspace' ? `${code} workspace denied` : `${code} ${category}`);
 }

@@ -142,6 +142,10 @@ test('a test that fails because of the key says so, where "try again" would fail
   await failsWith('密钥被翻译服务拒绝');
   real.standIns.seedTts.faults.push({ kind: 'refuse', status: 403 });
   await failsWith('密钥被译音服务拒绝');
+
+  await page.selectOption('#service-setup-provider', 'qwen');
+  await page.fill('#qwen-api-key', 'stand-in-key');
+  await failsWith('还没有填写“业务空间 ID”');
 });
 
 test('a test replaces a saved key only after a yes', async (t) => {

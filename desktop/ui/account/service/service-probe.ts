@@ -5,6 +5,7 @@ import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
 import { readStringField } from '../../messages/user-message.ts';
+import { WORKSPACE_ID_MISSING } from '../../messages/workbench-refusals.ts';
 import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
 import type { ConnectionEditor } from './connection-editor.ts';
 import type { Connections } from './connections.ts';
@@ -74,7 +75,9 @@ export function createServiceProbe({ host, elements, state, messages, workbench 
       workbench.invalidatePreflight();
       workbench.setReadiness('error', readStringField(error, 'message'));
       setText(elements.proxySummary, '测试未通过');
-      messages.showFailure(error);
+      // The common text sends the seller to these settings, where this field is easily overlooked.
+      const lacksWorkspace = readStringField(error, 'message').includes('需要填写业务空间 ID');
+      messages.showFailure(lacksWorkspace ? new Error(WORKSPACE_ID_MISSING) : error);
     }
   }
 

@@ -51,8 +51,8 @@ test('a provider that was never ready gets three more attempts, and the micropho
 
 const rejections = [
   ['Unexpected server response: 401', 'keyRefused'],
-  ['Unexpected server response: 403 (quota)', 'quotaSpent'],
-  ['You exceeded your current requests list.', 'quotaSpent'],
+  ['Unexpected server response: 403 (quota)', 'quotaSpentFromStart'],
+  ['You exceeded your current requests list.', 'quotaSpentFromStart'],
   ['Workspace access denied.', 'keyRefused'],
   ['The model `m` does not exist or you do not have access to it.', 'keyRefused'],
   ['requested resource not granted', 'keyRefused'],

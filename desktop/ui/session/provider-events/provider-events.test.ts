@@ -20,6 +20,11 @@ const frames: ['qwen' | 'volcengine', unknown, Partial<NormalizedProviderEvent>]
   ['qwen', { code: 'InvalidParameter', message: 'voice', request_id: 'r' }, { refusesSettings: true }],
   [
     'qwen',
+    { code: 'Workspace.AccessDenied', message: 'Workspace access denied.', request_id: 'r' },
+    { rawType: 'legacy.error', accountRefusal: 'authentication' },
+  ],
+  [
+    'qwen',
     { type: 'error', error: { message: 'Bad API key', param: 'sk-12345678' } },
     { providerErrorCategory: 'authentication', providerErrorParam: undefined },
   ],

@@ -4,6 +4,7 @@
 export const STANDING_FAULTS = {
   keyRefused: 'nothing',
   quotaSpent: 'nothing',
+  quotaSpentFromStart: 'nothing',
   neverConnected: 'nothing',
   settingsRefused: 'nothing',
   serviceAway: 'nothing',

@@ -61,6 +61,7 @@ type Service = 'qwen' | 'volcengineAst' | 'seedTts';
 const faults: [Service, Fault, readonly [code: string, message: string, retryable: boolean], observed: boolean][] = [
   ['qwen', refuse(401), AUTHENTICATION, false],
   ['qwen', { kind: 'refuse', status: 403, body: 'planted Arrearage' }, SPENT, false],
+  ['qwen', { kind: 'refuse', status: 404, body: 'planted WorkSpace can not be found.' }, AUTHENTICATION, false],
   ['qwen', { kind: 'close', code: 1007, reason: 'planted Arrearage' }, SPENT, false],
   [
     'qwen',

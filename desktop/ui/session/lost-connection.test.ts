@@ -37,6 +37,21 @@ for (const [road, settings] of Object.entries(ROADS))
     assert.ok(rig.provider.translationSockets.length <= connections, 'it went on reconnecting');
   });
 
+test('a sentence that Volcengine cannot process costs no other, also behind music with loud beats', async () => {
+  const rig = new SessionRig(VOLCENGINE);
+  rig.provider.refused.add(2);
+  await rig.start();
+  await rig.say();
+  const beat = pcm16ToFloat(chunksOf(vowel(-29), 1)[0]!);
+  rig.background = [beat, ...MUSIC.slice(0, 4)];
+  await rig.wait(12_000);
+  await rig.say(2);
+  await rig.wait(150_000);
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4));
+});
+
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } },
   { type: 'error', error: { code: 'data_inspection_failed', message: 'Forbidden content' } },

@@ -18,6 +18,8 @@ const UNSURE_END_MS = 3000;
 const BEGINNING_MS = 3000;
 /** Nobody speaks for so long without a breath. */
 const QUIET_WITHIN_MS = 5000;
+/** How long the beats of music are, at most. */
+const BEAT_CHUNKS = 3;
 /** No cough lasts so long. */
 const SPEECH_CHUNKS = 6;
 
@@ -114,11 +116,17 @@ export class IngressAudioBuffer {
     return again.reduce((bytes, { pcm }) => bytes + pcm.byteLength, 0) / MICROPHONE_BYTES_PER_MS;
   }
 
-  /** Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. */
+  /**
+   * Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. A beat of the
+   * music may be as loud as he is, but not for long.
+   */
   get firstPauseMs(): number {
     const { entries } = this.#unconfirmed;
     const isSound = (entry: Entry) => !isSilence(entry) && this.#levels.isVoice(entry);
-    const start = entries.findIndex(isSound);
+    const lasts = (at: number) =>
+      at + BEAT_CHUNKS < entries.length && entries.slice(at, at + BEAT_CHUNKS + 1).every(isSound);
+    const sentence = entries.findIndex((_, at) => lasts(at));
+    const start = sentence < 0 ? entries.findIndex(isSound) : sentence;
     const pause = entries.findIndex((_, at) => at > start && !entries.slice(at, at + PAUSE_CHUNKS).some(isSound));
     return start < 0 ? Infinity : (entries[pause]?.sentAtMs ?? Infinity);
   }

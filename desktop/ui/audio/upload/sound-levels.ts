@@ -55,6 +55,8 @@ export class SoundLevels {
   #voice = 0;
   /** How loud each of the latest of these sentences was. */
   #sentences: readonly number[] = [];
+  /** How loud the softer ones are; as loud as all while there are few of them. */
+  #softVoice = 0;
   /** How loud the music or the rain is: what the provider has passed over between two sentences. */
   #room = 0;
   #lastPassed = 0;
@@ -74,6 +76,8 @@ export class SoundLevels {
     this.#voice = Math.max(loud, loudest / VOICE_RANGE, VOICE_DECAY * this.#voice);
     const isSentence = translated.filter(({ audioClass }) => audioClass === 'speech').length >= SENTENCE_CHUNKS;
     if (isSentence) this.#sentences = [...this.#sentences, loud].slice(-REMEMBERED_SENTENCES);
+    const soft = this.#sentences.toSorted((a, b) => a - b)[SOFT_SENTENCES - 1];
+    this.#softVoice = Math.min(this.#voice, soft ?? Infinity);
   }
 
   /** Takes all that came between two sentences. */
@@ -140,12 +144,6 @@ export class SoundLevels {
   /** Nobody speaks there, not even softly or from afar. */
   isPause({ audioClass, level }: Sound): boolean {
     return audioClass === 'suppressed_silence' && level < this.#voice / SILENCE_RANGE;
-  }
-
-  /** How loud the softer sentences are; as loud as all while there are few of them. */
-  get #softVoice(): number {
-    const soft = this.#sentences.toSorted((a, b) => a - b)[SOFT_SENTENCES - 1];
-    return Math.min(this.#voice, soft ?? Infinity);
   }
 
   /** A usual sentence is heard over music that is quieter than the voice. */

@@ -17,11 +17,11 @@ export const LIVE_NOTICES = {
   retriesExhausted: '翻译连接有限重试已耗尽，平台直播继续；当前翻译已暂停，旧字幕和旧译音不会补发。',
   keyRefused: `${KEY_REFUSED}，现在没有翻译。请结束翻译后${USE_ANOTHER_SERVICE}`,
   /** It goes on being asked, and a stop would throw away what is still to be translated. */
-  quotaSpent: `自备${UNPAID}，现在没有翻译。请充值，千问还要${PAY_PER_USE}；恢复后会自动补上刚才说的话。`,
-  quotaSpentFromStart: `自备${UNPAID}，现在没有翻译。请结束翻译并充值，千问还要${PAY_PER_USE}，或改用平台服务。`,
+  quotaSpent: `自备${UNPAID}，现在没有翻译。请给接口充值，千问还要${PAY_PER_USE}；恢复后会补上刚才说的话。`,
+  quotaSpentFromStart: `自备${UNPAID}，现在没有翻译。请结束后给接口充值，千问还要${PAY_PER_USE}，或改用平台服务。`,
   /** These two are said when the voice can't speak the opening. It is a service of its own, which new accounts often lack. */
   keyRefusedAtStart:
-    '自备接口的密钥被翻译服务拒绝（填错、过期或没有开通语音合成），翻译没有开始。请到服务商的网站开通，或在“设置”里改用平台服务。',
+    '自备接口的密钥被翻译服务拒绝（填错、过期或没有开通语音合成），翻译没有开始。请到服务商的网站核对密钥和开通情况，或在“设置”里改用平台服务。',
   quotaSpentAtStart: `译音${UNPAID}，翻译没有开始。请先给接口充值，或${USE_ANOTHER_SERVICE}`,
   neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',
   settingsRefused:

@@ -7,6 +7,7 @@ import {
   membershipErrorText,
 } from '../../src/shared/membership/membership-errors.ts';
 import { pdfPageRefusal } from '../../src/shared/product-knowledge/document-refusals.ts';
+import { CHAT_UNPAID } from '../../src/shared/public-chat/public-chat-status.ts';
 import { USER_MESSAGES_BY_CODE as BY_CODE, messageOfCode } from './code-messages.ts';
 import { GENERIC_FAILURE_MESSAGE as GENERIC, KNOWN_USER_MESSAGES, SUPPORT_REPORT_HINT } from './known-messages.ts';
 import { MESSAGE_PATTERN_RULES } from './message-patterns.ts';
@@ -18,8 +19,7 @@ const NOT_WRITABLE = '本机文件无法写入，这次操作没有完成。请�
 const EXPORT_NOT_SAVED =
   '文件没有保存：它可能正被其他程序打开，或者所选位置不能写入。请关闭那个程序，或换个文件名或位置再导出。';
 const TERMS_TAKEN = '同一范围已经有相同原词，请直接修改已有记忆：“iPhone 15 壳”、“保温杯”。也可以先删除它们，再导入。';
-const CHAT_UNPAID =
-  '公屏检查未通过：内部双向翻译检查未完成，千问接口欠费或额度用完。请充值，并在千问的控制台关掉“免费额度用完即停”';
+const CHAT_CHECK_UNPAID = `公屏检查未通过：内部双向翻译检查未完成，${CHAT_UNPAID}`;
 const UPLOADED = '工单已提交；已上传 1/3 张图片，其余图片失败：';
 const backlog = (count: number) => `译音积压，已跳过 ${count} 句（本场共 12 句），观众没听到这几句。`;
 
@@ -89,7 +89,7 @@ const cases: [string, unknown, string][] = [
     '网络连接失败',
     '连不上翻译服务。请检查网络、VPN 和电脑时间；千问的“业务空间 ID”填错时，也可能连不上。',
   ],
-  ['the check of the chat with a spent quota', CHAT_UNPAID, CHAT_UNPAID],
+  ['the check of the chat with a spent quota', CHAT_CHECK_UNPAID, CHAT_CHECK_UNPAID],
   ['a second connection under the name that is filled in for each', 'API 连接名称不能重复', 'API 连接名称不能重复'],
   [
     'a problem report that was picked in place of the backup of the terms',

@@ -2,6 +2,7 @@
 import type { Log } from '../../base/log.ts';
 import { codedError } from '../../shared/errors.ts';
 import { accountRefusalIn } from '../../shared/providers/account-refusal.ts';
+import { CHAT_UNPAID } from '../../shared/public-chat/public-chat-status.ts';
 import { plainLine } from '../../shared/text.ts';
 import { asRecord } from '../../shared/values.ts';
 import {
@@ -61,9 +62,8 @@ const failureTexts = (status: number | null): Record<ExchangeFailure, string> =>
 
 const cancellation = () => codedError(PUBLIC_CHAT_STOPPED, failureTexts(null).cancelled);
 
-/** Counts as a refused key, so the seller is told for as long as it lasts. A new key would not help. */
-const unpaid = () =>
-  exchangeError('unauthorized', '千问接口欠费或额度用完。请充值，并在千问的控制台关掉“免费额度用完即停”');
+/** Counts as a refused key, so the seller is told for as long as it lasts. */
+const unpaid = () => exchangeError('unauthorized', CHAT_UNPAID);
 
 function failureOf(reply: Exclude<JsonExchange, { failure: null }>): Error {
   // A status of 429 also speaks of a quota, but that one is back in a minute.

@@ -255,7 +255,7 @@ test('a new second touches only the clock, and comments wait for a seller who ha
   await until(async () => (await toEnd()) === 0);
 
   await change({
-    comments: [{ id: 'x', author: 'Lan', source: 'size?', translation: '', translationError: '额度已用完' }],
+    comments: [{ id: 'x', author: 'Lan', source: 'size?', translation: '', translationError: '额度已用完。请充值' }],
   });
   assert.deepEqual(await page.locator('.tf-comment :is(p, small)').allTextContents(), [
     'size?',

@@ -118,7 +118,9 @@ function createRow({ id }: ShellComment): Row<ShellComment> {
     update(comment) {
       setText(author, comment.author);
       setForeignText(text, comment.translation || comment.source);
-      const failure = comment.translationError ? `翻译失败：${comment.translationError}` : '';
+      // What to do stands once, in the notice above.
+      const reason = comment.translationError?.split('。', 1)[0];
+      const failure = reason ? `翻译失败：${reason}` : '';
       setForeignText(original, comment.translation ? comment.source : failure);
       original.classList.toggle('is-failure', !comment.translation);
     },

@@ -1,7 +1,8 @@
 // What the seller must know of the chat during a sale: what is wrong, what still works, and the way out.
-import type {
-  PublicChatStatus,
-  PublicChatTranslationUsage,
+import {
+  CHAT_UNPAID,
+  type PublicChatStatus,
+  type PublicChatTranslationUsage,
 } from '../../../src/shared/public-chat/public-chat-status.ts';
 import { messageOfCode } from '../../messages/code-messages.ts';
 
@@ -20,6 +21,8 @@ const NEAR_THE_LIMIT = 0.9;
 const AFTER_A_RESTART = '处理好后（可请客服协助），结束翻译并重新开始，公屏就会恢复；语音翻译不受影响。';
 /** The stream is looked for once a minute, so a seller who has just gone live must not end a sale that is in order. */
 const NOT_FOUND = '如果开播两分钟后仍未接入，请结束翻译，核对设置里的 TikTok 号。';
+/** The speech is often translated on the same account, so nothing is promised about it. */
+const AFTER_A_TOP_UP = '充好后，公屏翻译会自动恢复。';
 const AT_THE_LIMIT = '没翻译过的评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
 
 const warning = (text: string): ChatNotice => ({ tone: 'warning', text });
@@ -50,7 +53,8 @@ export function chatNotice(facts: NoticeFacts): ChatNotice | null {
       // For the relay, a mistyped account is one that never goes live.
       return { tone: 'info', text: lastConnectedAt ? lastError : `${lastError}。${NOT_FOUND}` };
     case 'connected':
-      return problem ? warning(`${problem.text}。${AFTER_A_RESTART}`) : budgetNotice(translationUsage);
+      if (!problem) return budgetNotice(translationUsage);
+      return warning(`${problem.text}。${problem.text === CHAT_UNPAID ? AFTER_A_TOP_UP : AFTER_A_RESTART}`);
     default:
       return null;
   }

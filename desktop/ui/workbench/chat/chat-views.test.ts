@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PublicChatEvent } from '../../../src/shared/public-chat/public-chat-events.ts';
-import type { PublicChatPreflightChecks } from '../../../src/shared/public-chat/public-chat-status.ts';
+import { CHAT_UNPAID, type PublicChatPreflightChecks } from '../../../src/shared/public-chat/public-chat-status.ts';
 import { chatCardView } from './chat-card-view.ts';
 import { ChatFeed } from './chat-feed.ts';
 import { chatDisplayState } from './chat-grouping.ts';
@@ -101,6 +101,7 @@ const statuses: [difference: Partial<StatusFacts>, text: string, state: string |
   [{ connectionState: 'error', lastError: '密钥无效。' }, `密钥无效。${WAY_BACK}`, 'error'],
   [{ connectionState: 'error', lastError: 'CONSENT_REQUIRED' }, `请先阅读并完成该功能的单独同意。${WAY_BACK}`, 'error'],
   [{ receivedCount: 1, problem }, `密钥被拒绝。${WAY_BACK}`, 'error'],
+  [{ problem: { ...problem, text: CHAT_UNPAID } }, `${CHAT_UNPAID}。充好后，公屏翻译会自动恢复。`, 'error'],
   [usage({ sessionRequestCount: 899 }), '已接入公屏 · 等待留言', 'connected'],
   [usage({ sessionRequestCount: 900 }), `本场公屏翻译额度快用完了。用完后，${WITHOUT_BUDGET}`, 'error'],
   [usage({ budgetUnitsUsed: 180_000 }), `本场公屏翻译额度快用完了。用完后，${WITHOUT_BUDGET}`, 'error'],

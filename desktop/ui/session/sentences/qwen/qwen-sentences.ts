@@ -116,7 +116,8 @@ export class QwenSentences {
   withdrawUnfinished(): void {
     const { ctx, gate, link, providerVoice, separateVoice } = this.#parts;
     const { speech } = link.lifecycle;
-    if (speech.keptPace(ctx.now())) speech.close();
+    // What Qwen has not placed may have been written down late, and the next sentence been sent by then.
+    if (speech.isLocated && speech.keptPace(ctx.now())) speech.close();
     this.#confirmLateEnds();
     const { generation } = link;
     const unitIds = [...this.#confirmed.keys()].filter((unitId) => !this.#isWhole(unitId));

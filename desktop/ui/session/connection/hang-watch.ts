@@ -181,7 +181,8 @@ export class HangWatch {
   /** The speech before `endMs` is over, if the provider says where. */
   noteAnswer(endMs?: number): void {
     const { ctx, link } = this.#parts;
-    if (endMs === undefined && !link.lifecycle.speech.isLocated) this.#stall.noticesSome(ctx.now());
+    const isUnplaced = ctx.provider === 'qwen' && endMs === undefined && !link.lifecycle.speech.isLocated;
+    if (isUnplaced) this.#stall.noticesSome(ctx.now());
     this.#stall.answered((endMs ?? link.lifecycle.speech.noticedMs) + LATEST_END_MS);
     if (endMs !== undefined) this.#connection.noticedUntilMs = Math.max(endMs, this.#connection.noticedUntilMs ?? 0);
   }

@@ -407,19 +407,6 @@ test('nor does it lose what was said fluently in an outage when the line goes ag
   assert.equal(new Set(rig.spoken).size, 8);
 });
 
-test('what was said while such a Qwen hung is translated before what it goes on with', async () => {
-  const rig = await new SessionRig(QWEN).start();
-  const { provider } = rig;
-  Object.assign(provider, { reportsStarts: false, reportsEnds: false });
-  await rig.say(2);
-  provider.silent = true;
-  await rig.say(4);
-  provider.silent = false;
-  await rig.say(3);
-  await rig.stop();
-  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6, 7, 8, 9]);
-});
-
 test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;

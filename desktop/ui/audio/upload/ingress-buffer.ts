@@ -3,7 +3,7 @@ import { rootMeanSquare } from '../microphone/chunk-health.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
 import { AudioQueue, isSilence, type AudioClass, type Entry, type SentAudio } from './audio-queue.ts';
 import { relieveSlowLine, shortenPauses } from './slow-line.ts';
-import { SoundLevels, splitAtPauses } from './sound-levels.ts';
+import { SoundLevels } from './sound-levels.ts';
 
 const HANDOFF_OVERLAP_CHUNKS = 10;
 const SENTENCE_TAIL_CHUNKS = 3;
@@ -115,14 +115,6 @@ export class IngressAudioBuffer {
     const start = entries.findIndex(isSound);
     const pause = entries.findIndex((_, at) => at > start && !entries.slice(at, at + PAUSE_CHUNKS).some(isSound));
     return start < 0 ? Infinity : (entries[pause]?.sentAtMs ?? Infinity);
-  }
-
-  /** Between these places of the connection, the seller has come to the end of a sentence that is not confirmed. */
-  hasSentenceBetween(fromMs: number, untilMs: number): boolean {
-    if (untilMs <= fromMs) return false;
-    const sent = this.#unconfirmed.entries.filter(({ sentAtMs }) => sentAtMs >= fromMs);
-    const sentences = splitAtPauses(this.#levels.missedIn(sent)).filter(({ length }) => length >= SPEECH_CHUNKS);
-    return sentences.some((sentence) => sentence.at(-1)!.sentAtMs < untilMs);
   }
 
   /** The middle of the quietest moment in the seconds before `untilMs`; 0 when they were let go of. */

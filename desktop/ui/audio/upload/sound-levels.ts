@@ -38,7 +38,7 @@ interface Sound {
 const loudestFirst = (sounds: readonly Sound[]) => sounds.map(({ level }) => level).toSorted((a, b) => b - a);
 
 /** Takes the sounds in order, without the silence. Returns those between two pauses together. */
-export function splitAtPauses<Heard extends Sound>(sounds: readonly Heard[]): Heard[][] {
+function splitAtPauses<Heard extends Sound>(sounds: readonly Heard[]): Heard[][] {
   const parts: Heard[][] = [];
   for (const sound of sounds) {
     const part = parts.at(-1);

@@ -6,7 +6,7 @@ import {
   UPSTREAM_STALL_TIMEOUT_MS,
 } from '../../audio/upload/response-stall-detector.ts';
 import { SpeechRhythm } from '../../audio/upload/speech-rhythm.ts';
-import { textSideOf, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
+import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { ConnectionRenewal } from './connection-renewal.ts';
@@ -30,10 +30,6 @@ const LOUD_MUSIC = 1000;
  * minutes, so it can still be sent again.
  */
 const HIDDEN_SPEECH_WAIT_MS = 90_000;
-/** By so many checks after the end of a sentence Qwen has written it down. */
-const WRITTEN_DOWN_CHECKS = 6;
-/** It may only have been slow, or what was heard no speech. So each doubt makes the next one wait for twice as long. */
-const NEXT_DOUBT_MS = 30_000;
 /** By then the provider has noticed whatever speech there was in the audio. */
 const SILENCE_KEPT_MS = 30_000;
 
@@ -57,10 +53,6 @@ const newConnection = () => ({
   noticedUntilMs: 0 as number | null,
   /** How much had been sent at each of the last checks, oldest first. */
   sentMarks: [] as number[],
-  /** How much had been sent when the last message came. */
-  messageMs: 0,
-  /** Before that message, the provider was silent on a whole sentence for long. */
-  wasSilent: false,
 });
 
 export class HangWatch {
@@ -75,9 +67,6 @@ export class HangWatch {
   #lastMessageAtMs = -Infinity;
   #decision: Promise<void> | null = null;
   #finishAnswerMs = FINISH_ANSWER_MS;
-  #nextDoubt = { fromMs: -Infinity, waitMs: NEXT_DOUBT_MS };
-  /** The provider has said where it hears speech, here or on an earlier connection. */
-  #locatesSpeech = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -135,10 +124,6 @@ export class HangWatch {
   noteMessage(): void {
     this.#lastMessageAtMs = this.#parts.ctx.now();
     this.#stall.message(this.#lastMessageAtMs);
-    const { audioBuffer, link } = this.#parts;
-    const { messageMs, sentMarks } = this.#connection;
-    this.#connection.wasSilent = audioBuffer.hasSentenceBetween(messageMs, sentMarks.at(-WRITTEN_DOWN_CHECKS) ?? 0);
-    this.#connection.messageMs = link.lifecycle.speech.transmittedMs;
   }
 
   /** Until a sentence was translated, nobody knows how loud the seller is, and only the rhythm tells speech from music. */
@@ -169,7 +154,6 @@ export class HangWatch {
     const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
     const { speech } = link.lifecycle;
     const { kind, sourceProviderUnitId = '', providerUnitId = sourceProviderUnitId } = event;
-    if (this.#mayLeaveOut(event)) return this.#decide(() => onSpeechLeftOut());
     const { startTimeMs = speech.startOf(providerUnitId) } = event;
     // A provider may also write down the songs in the room, or a sentence only after its translation.
     if (kind === 'source_final' && (speech.isSettled(providerUnitId) || !audioBuffer.isSellerAt(startTimeMs))) return;
@@ -227,18 +211,6 @@ export class HangWatch {
     if (!audioBuffer.holdsVoice) this.#stall.answered();
     if (link.usable) this.#checkStall();
     this.#forgetSilence();
-  }
-
-  /** For a Qwen that does not say where it hears speech: after a hang, it may go on with what is being said by then. */
-  #mayLeaveOut(event: NormalizedProviderEvent): boolean {
-    const { audioBuffer, ctx, link } = this.#parts;
-    this.#locatesSpeech ||= event.startTimeMs !== undefined || link.lifecycle.speech.isLocated;
-    const isDoubtful = !this.#locatesSpeech && this.#connection.wasSilent && textSideOf(event) === 'source';
-    if (!isDoubtful || ctx.provider !== 'qwen' || !audioBuffer.knowsVoice || !this.#renewal.isPossible) return false;
-    const { fromMs, waitMs } = this.#nextDoubt;
-    if (ctx.now() < fromMs) return false;
-    this.#nextDoubt = { fromMs: ctx.now() + waitMs, waitMs: 2 * waitMs };
-    return true;
   }
 
   #decide(giveUp: () => void): void {

@@ -531,6 +531,7 @@ test('a busy provider that says nothing before the end of a long sentence is tak
 for (const [road, settings, provider] of [
   ['Qwen', QWEN, {}],
   ['Qwen without the ends of sentences', QWEN, { reportsEnds: false, pauseMs: 800 }],
+  ['Qwen that hears hardly faster than people speak', QWEN, { pace: 1.2 }],
   ['Volcengine', VOLCENGINE, {}],
 ] as const)
   test(`${road}: over a song nearly as loud as the seller, only its beginning is sent twice, nobody reads of a reconnect, and the audience has caught up`, async () => {

@@ -108,6 +108,12 @@ export class IngressAudioBuffer {
     return oldest ? this.#capturedMs - oldest.capturedAtMs : 0;
   }
 
+  /** How much of what this connection got had been sent before, to a sound one that found no speech in it. */
+  get sentInVainMs(): number {
+    const again = this.#unconfirmed.entries.filter(({ passedOver, replay }) => passedOver && replay);
+    return again.reduce((bytes, { pcm }) => bytes + pcm.byteLength, 0) / MICROPHONE_BYTES_PER_MS;
+  }
+
   /** Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. */
   get firstPauseMs(): number {
     const { entries } = this.#unconfirmed;

@@ -19,6 +19,8 @@ import { UntranslatedSpeech } from './untranslated-speech.ts';
 const FINISH_ANSWER_MS = 3000;
 /** Or it is only busy, and each new connection would be given up as well: so after the first, they get this long. */
 const BUSY_FINISH_ANSWER_MS = 8000;
+/** A provider may hear little faster than people speak. Any longer wait could cost what is said to one that hangs. */
+const LONGEST_HEARING_MS = 15_000;
 /** By so much, the provider's times for the edges of a sentence may be wrong. */
 const SENTENCE_EDGE_MS = 1000;
 /** A provider's sentence may have gone on for so long after the end that it reports. */
@@ -47,7 +49,7 @@ interface Neighbours {
 }
 
 const newConnection = () => ({
-  /** When the provider was told to finish: one that hangs does not answer even that. */
+  /** When the provider was told to finish, and had time to hear what it got before. One that hangs does not answer even that. */
   askedAtMs: null as number | null,
   /** Where the last speech that the provider has noticed has ended; null while nobody knows. */
   noticedUntilMs: 0 as number | null,
@@ -179,8 +181,10 @@ export class HangWatch {
 
   /** The provider is told to finish, and then gets a new connection, unless it hangs. */
   askForSignOfLife(): void {
-    const { ctx, link } = this.#parts;
-    this.#connection.askedAtMs = ctx.now();
+    const { audioBuffer, ctx, link } = this.#parts;
+    // It answers only when it is through with the music that was sent to it once more.
+    const unheardMs = Math.min(audioBuffer.sentInVainMs, link.lifecycle.speech.unheardMs(ctx.now()));
+    this.#connection.askedAtMs = ctx.now() + Math.min(unheardMs, LONGEST_HEARING_MS);
     link.socket?.send({ type: 'session.finish' });
   }
 

@@ -45,6 +45,11 @@ export class TranslationProgress {
     return this.#monitor.voiceMissing;
   }
 
+  /** Grows with every piece of a translation. */
+  get translated(): number {
+    return this.#monitor.countOf('translation');
+  }
+
   get delivered(): number {
     return this.#monitor.countOf('played') + this.#monitor.countOf('subtitle');
   }

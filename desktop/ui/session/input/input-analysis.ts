@@ -37,6 +37,7 @@ export class InputAnalysis {
   #captureConstraintProfile = 'unknown';
   #signal: SignalWatch;
   #burstActive = false;
+  #translatedBefore = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -90,9 +91,12 @@ export class InputAnalysis {
 
   /** The reminder lies above all windows: the streaming software often covers the main window, and what that says. */
   remindOfSilence(speaking: boolean, nowMs: number): void {
-    const { ctx, ending } = this.#parts;
+    const { ctx, ending, progress } = this.#parts;
     const { inputHeld, liveRunning } = ctx.window.facts();
-    if (!this.#reminder.observe(speaking, inputHeld || ending.begun || !liveRunning, nowMs)) return;
+    // Our detector misses a whisper, and a voice under loud music. The provider may hear both.
+    const isHeard = speaking || progress.translated > this.#translatedBefore;
+    this.#translatedBefore = progress.translated;
+    if (!this.#reminder.observe(isHeard, inputHeld || ending.begun || !liveRunning, nowMs)) return;
     // A reminder that cannot be shown changes nothing for the translation.
     ctx.host.noSpeechReminder().catch(() => {});
   }

@@ -4,6 +4,7 @@ import { floatToPcm16 } from '../../audio/pcm16.ts';
 import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { speechOf } from '../testing/numbered-sentences.ts';
+import { qwenFrames } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 test('while the input is held the provider hears only silence', async () => {
@@ -143,6 +144,20 @@ test('the seller is reminded above all windows of a microphone that is lost, as 
   rig.facts.inputHeld = true;
   await rig.wait(125_000);
   assert.equal(rig.reminders.length, 2);
+  await rig.stop();
+});
+
+test('a whisper that only the provider hears is no silence', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  for (let sentence = 1; sentence <= 6; sentence++) {
+    await rig.wait(20_000);
+    rig.provider.socket.receive(
+      ...qwenFrames({ sentence, start: 20_000 * sentence, end: 20_000 * sentence + 900 }, true),
+    );
+  }
+  assert.equal(rig.reminders.length, 0);
+  await rig.wait(50_000);
+  assert.equal(rig.reminders.length, 1);
   await rig.stop();
 });
 

@@ -144,6 +144,7 @@ const isVoiceFrame = ({ type }: PlainRecord) => textOf(type).startsWith('respons
 
 class TranslationSocket extends FarSocket {
   #utterance: Utterance | null = null;
+  readonly #hearing = new Lane();
   /** It recognises the next sentence while it still translates and speaks the last one. */
   readonly #recognition = new Lane();
   readonly #translation = new Lane();
@@ -153,6 +154,14 @@ class TranslationSocket extends FarSocket {
   }
 
   override send(frame: string): void {
+    const { clock, pace } = this.provider;
+    const durationMs = frame.includes('input_audio_buffer.append') ? 100 / pace : 0;
+    const waitsMs = this.#hearing.take(clock.now(), durationMs);
+    if (waitsMs > 0) this.later(waitsMs, () => this.#take(frame));
+    else this.#take(frame);
+  }
+
+  #take(frame: string): void {
     const { type, session, audio } = asRecord(JSON.parse(frame));
     if (type === 'input_audio_buffer.append') return this.#hear(decodeBase64Pcm16(textOf(audio)));
     super.send(frame);
@@ -274,6 +283,8 @@ export class ScriptedProvider {
   reportsStarts = true;
   /** Whether Qwen says where a sentence has ended. */
   reportsEnds = true;
+  /** It hears so much faster than people speak. */
+  pace = Infinity;
   /** How long the translation of each sentence takes. */
   lagMs = 0;
   /** How long it takes to end a session in which all is translated. */

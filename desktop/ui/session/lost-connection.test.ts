@@ -372,6 +372,56 @@ for (const [habit, options] of [
     assert.ok(rig.spoken.length <= 24, `${rig.spoken.length} sentences were heard`);
   });
 
+test('a Qwen that writes down late what it does not place loses none of what was said meanwhile', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { provider } = rig;
+  Object.assign(provider, { reportsStarts: false, reportsEnds: false, lagMs: 5000 });
+  for (let said = 0; said < 3; said++) await rig.speak(2500);
+  while (rig.spoken.length === 0) await rig.wait(100);
+  provider.lagMs = 0;
+  provider.socket.hangUp();
+  await rig.wait(5000);
+  await rig.stop();
+  assert.deepEqual([...new Set(rig.spoken)], [1, 2, 3]);
+});
+
+test('a Qwen that does not say where it hears speech is replaced as soon at its fourth hang as at its first', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { clock, provider } = rig;
+  Object.assign(provider, { reportsStarts: false, reportsEnds: false });
+  const speakOn = async () => {
+    await rig.speak(2000);
+    await rig.wait(700);
+  };
+  const hangsMs: number[] = [];
+  while (provider.translationSockets.length < 5) {
+    for (let said = 0; said < 4; said++) await speakOn();
+    const { socket } = provider;
+    const hungAtMs = clock.now();
+    socket.spoilt = () => {};
+    while (provider.socket === socket) await speakOn();
+    hangsMs.push(clock.now() - hungAtMs);
+  }
+  await rig.stop();
+  assert.ok(Math.max(...hangsMs) < 30_000, `it took ${hangsMs.join(', ')} ms`);
+});
+
+test('nor does it lose what was said fluently in an outage when the line goes again before it has caught up', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { provider } = rig;
+  Object.assign(provider, { reportsStarts: false, reportsEnds: false, lagMs: 1000 });
+  provider.down.translation = true;
+  provider.socket.hangUp();
+  for (let said = 0; said < 8; said++) await rig.speak(3000);
+  await rig.wait(2000);
+  provider.down.translation = false;
+  while (rig.spoken.length < 2) await rig.wait(100);
+  provider.socket.hangUp();
+  await rig.wait(2000);
+  await rig.stop();
+  assert.equal(new Set(rig.spoken).size, 8);
+});
+
 test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;

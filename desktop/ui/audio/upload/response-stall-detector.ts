@@ -28,6 +28,11 @@ const NONE = { durationMs: 0, sentAt: Infinity, clearMs: 0, clearSentAt: Infinit
  */
 export class ResponseStallDetector {
   #patience = 1;
+  /**
+   * What is left of it once some speech is noticed by a provider that never says where: it may say nothing before the end of a
+   * long sentence.
+   */
+  #sentencePatience = 1;
   /** The connections that were given up one after another because they left something out. They may only be slow. */
   #givenUp = 0;
   /**
@@ -101,6 +106,11 @@ export class ResponseStallDetector {
     return !hasHung;
   }
 
+  /** The provider speaks of something that was said, and does not say where. */
+  noticesSome(nowMs: number): void {
+    if (nowMs - this.#unanswered.sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = this.#sentencePatience;
+  }
+
   sent({ pcm, audioClass, replay, isVoice, isMusic, sentAtMs }: OutgoingChunk, nowMs: number): void {
     if (!isVoice) return;
     const chunkMs = (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
@@ -156,6 +166,12 @@ export class ResponseStallDetector {
   noteStall(): void {
     if (this.#speaking) this.#endsVoice = false;
     if (this.#unanswered.clearMs >= SHORTEST_SPEECH_MS) this.#patience *= 2;
+    if (this.#voicedMs >= UPSTREAM_STALL_VOICED_MS) this.#sentencePatience *= 2;
     this.#hungUntilMs = 0;
+  }
+
+  /** The stall was a hang, whatever the sentence was like. */
+  noteHang(): void {
+    this.#sentencePatience = 1;
   }
 }

@@ -259,7 +259,7 @@ export class AudioUpload {
     const { link, onConnectionSpent } = this.#parts;
     const { speech } = link.lifecycle;
     // Where only the next sentence would tell the end of the last one, that would be translated again.
-    speech.close();
+    if (speech.isLocated || reachedMs === speech.transmittedMs) speech.close();
     const settledMs = Math.min(reachedMs, speech.settledMs);
     if (settledMs > 0) this.confirm(settledMs);
     if (reachedMs <= speech.transmittedMs)

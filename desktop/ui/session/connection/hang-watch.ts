@@ -166,7 +166,10 @@ export class HangWatch {
 
   /** The speech before `endMs` is over, if the provider says where. */
   noteAnswer(endMs?: number): void {
-    this.#stall.answered((endMs ?? this.#parts.link.lifecycle.speech.noticedMs) + LATEST_END_MS);
+    const { ctx, link } = this.#parts;
+    const isUnplaced = ctx.provider === 'qwen' && endMs === undefined && !link.lifecycle.speech.isLocated;
+    if (isUnplaced) this.#stall.noticesSome(ctx.now());
+    this.#stall.answered((endMs ?? link.lifecycle.speech.noticedMs) + LATEST_END_MS);
     if (endMs !== undefined) this.#connection.noticedUntilMs = Math.max(endMs, this.#connection.noticedUntilMs ?? 0);
   }
 
@@ -190,6 +193,7 @@ export class HangWatch {
     const { askedAtMs } = this.#connection;
     if (askedAtMs === null || this.#parts.ctx.now() - askedAtMs < this.#finishAnswerMs) return;
     this.#finishAnswerMs = BUSY_FINISH_ANSWER_MS;
+    this.#stall.noteHang();
     this.#reconnect();
   }
 

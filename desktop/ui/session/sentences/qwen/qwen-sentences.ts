@@ -99,7 +99,7 @@ export class QwenSentences {
   /** For speech that Qwen could not write down. Calls `refuse` unless that is translated all the same. */
   refuseUntranslated(sourceUnitId: string, refuse: () => void): void {
     // It has a place among the others, also if Qwen has not said where it lies.
-    this.#parts.link.lifecycle.speech.recognise(sourceUnitId, this.#silenceMs);
+    this.#recognise(sourceUnitId);
     this.#untranscribed.add(sourceUnitId, refuse);
   }
 
@@ -116,7 +116,8 @@ export class QwenSentences {
   withdrawUnfinished(): void {
     const { ctx, gate, link, providerVoice, separateVoice } = this.#parts;
     const { speech } = link.lifecycle;
-    if (speech.keptPace(ctx.now())) speech.close();
+    // What Qwen has not placed may have been written down late, and the next sentence been sent by then.
+    if (speech.isLocated && speech.keptPace(ctx.now())) speech.close();
     this.#confirmLateEnds();
     const { generation } = link;
     const unitIds = [...this.#confirmed.keys()].filter((unitId) => !this.#isWhole(unitId));
@@ -211,9 +212,17 @@ export class QwenSentences {
       window.markSelectedQuestionAnswered(provider, providerUnitId, event.startTimeMs, event.endTimeMs);
   }
 
+  #recognise(sourceUnitId: string): void {
+    const { ctx, link } = this.#parts;
+    const { speech } = link.lifecycle;
+    // After an outage, minutes are sent at once, and only Qwen itself could say how far it has come.
+    const unheardMs = speech.isLocated ? 0 : speech.unheardMs(ctx.now());
+    speech.recognise(sourceUnitId, this.#silenceMs + unheardMs);
+  }
+
   #acceptSourceEnd(unitId: string, hasWords: boolean): void {
     const { speech } = this.#parts.link.lifecycle;
-    speech.recognise(unitId, this.#silenceMs);
+    this.#recognise(unitId);
     if (hasWords) return;
     // A cough gets no translation, so nothing may wait for one.
     speech.settle(unitId);
@@ -298,7 +307,7 @@ export class QwenSentences {
     if (!this.#isWhole(unitId)) return;
     const { speech } = this.#parts.link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
-    if (sourceUnitId) speech.recognise(sourceUnitId, this.#silenceMs);
+    if (sourceUnitId) this.#recognise(sourceUnitId);
     this.#tellSkipped(sourceUnitId);
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);

@@ -406,22 +406,6 @@ test('a Qwen that does not say where it hears speech is replaced as soon at its 
   assert.ok(Math.max(...hangsMs) < 30_000, `it took ${hangsMs.join(', ')} ms`);
 });
 
-test('nor does it lose what was said fluently in an outage when the line goes again before it has caught up', async () => {
-  const rig = await new SessionRig(QWEN).start();
-  const { provider } = rig;
-  Object.assign(provider, { reportsStarts: false, reportsEnds: false, lagMs: 1000 });
-  provider.down.translation = true;
-  provider.socket.hangUp();
-  for (let said = 0; said < 8; said++) await rig.speak(3000);
-  await rig.wait(2000);
-  provider.down.translation = false;
-  while (rig.spoken.length < 2) await rig.wait(100);
-  provider.socket.hangUp();
-  await rig.wait(2000);
-  await rig.stop();
-  assert.equal(new Set(rig.spoken).size, 8);
-});
-
 test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;

@@ -99,7 +99,7 @@ export class QwenSentences {
   /** For speech that Qwen could not write down. Calls `refuse` unless that is translated all the same. */
   refuseUntranslated(sourceUnitId: string, refuse: () => void): void {
     // It has a place among the others, also if Qwen has not said where it lies.
-    this.#recognise(sourceUnitId);
+    this.#parts.link.lifecycle.speech.recognise(sourceUnitId, this.#silenceMs);
     this.#untranscribed.add(sourceUnitId, refuse);
   }
 
@@ -212,17 +212,9 @@ export class QwenSentences {
       window.markSelectedQuestionAnswered(provider, providerUnitId, event.startTimeMs, event.endTimeMs);
   }
 
-  #recognise(sourceUnitId: string): void {
-    const { ctx, link } = this.#parts;
-    const { speech } = link.lifecycle;
-    // After an outage, minutes are sent at once, and only Qwen itself could say how far it has come.
-    const unheardMs = speech.isLocated ? 0 : speech.unheardMs(ctx.now());
-    speech.recognise(sourceUnitId, this.#silenceMs + unheardMs);
-  }
-
   #acceptSourceEnd(unitId: string, hasWords: boolean): void {
     const { speech } = this.#parts.link.lifecycle;
-    this.#recognise(unitId);
+    speech.recognise(unitId, this.#silenceMs);
     if (hasWords) return;
     // A cough gets no translation, so nothing may wait for one.
     speech.settle(unitId);
@@ -307,7 +299,7 @@ export class QwenSentences {
     if (!this.#isWhole(unitId)) return;
     const { speech } = this.#parts.link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
-    if (sourceUnitId) this.#recognise(sourceUnitId);
+    if (sourceUnitId) speech.recognise(sourceUnitId, this.#silenceMs);
     this.#tellSkipped(sourceUnitId);
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);

@@ -406,6 +406,23 @@ test('a Qwen that does not say where it hears speech is replaced as soon at its 
   assert.ok(Math.max(...hangsMs) < 30_000, `it took ${hangsMs.join(', ')} ms`);
 });
 
+test('after such a Qwen has hung, a stop repeats nothing', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { provider } = rig;
+  Object.assign(provider, { reportsStarts: false, reportsEnds: false });
+  const speakOn = async () => {
+    await rig.speak(3000);
+    await rig.wait(1500);
+  };
+  for (let said = 0; said < 3; said++) await speakOn();
+  const { socket } = provider;
+  socket.spoilt = () => {};
+  while (provider.socket === socket) await speakOn();
+  for (let said = 0; said < 2; said++) await speakOn();
+  await rig.stop();
+  assert.equal(rig.spoken.length, new Set(rig.spoken).size, rig.spoken.join(' '));
+});
+
 test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;

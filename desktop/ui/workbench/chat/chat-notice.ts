@@ -23,19 +23,30 @@ const AFTER_A_RESTART = '处理好后（可请客服协助），结束翻译并�
 const NOT_FOUND = '如果开播两分钟后仍未接入，请结束翻译，核对设置里的 TikTok 号。';
 /** The speech is often translated on the same account, so nothing is promised about it. */
 const AFTER_A_TOP_UP = '充好后，公屏翻译会自动恢复。';
+/** Refused translations count too. Once the budget is used up, none is asked for that could show that he has paid. */
+const AFTER_A_TOP_UP_AT_THE_LIMIT = '本场公屏翻译额度也已用完：充好后重新开始一场，公屏翻译才会恢复。';
 const AT_THE_LIMIT = '没翻译过的评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
 
 const warning = (text: string): ChatNotice => ({ tone: 'warning', text });
 
-function budgetNotice(usage: PublicChatTranslationUsage): ChatNotice | null {
+/** The used part of the sale's budget: 1 when it is used up. */
+function usedPart(usage: PublicChatTranslationUsage): number {
   const { degradationReasonCounts: refusals } = usage;
-  const used = Math.max(
+  if (refusals['session-request-limit'] || refusals['session-budget-limit']) return 1;
+  return Math.max(
     usage.sessionRequestCount / usage.sessionRequestLimit,
     usage.budgetUnitsUsed / usage.budgetUnitsLimit,
   );
-  if (used >= 1 || refusals['session-request-limit'] || refusals['session-budget-limit'])
-    return warning(`本场公屏翻译额度已用完：${AT_THE_LIMIT}`);
+}
+
+function budgetNotice(used: number): ChatNotice | null {
+  if (used >= 1) return warning(`本场公屏翻译额度已用完：${AT_THE_LIMIT}`);
   return used >= NEAR_THE_LIMIT ? warning(`本场公屏翻译额度快用完了。用完后，${AT_THE_LIMIT}`) : null;
+}
+
+function problemNotice(text: string, used: number): ChatNotice {
+  if (text !== CHAT_UNPAID) return warning(`${text}。${AFTER_A_RESTART}`);
+  return warning(`${text}。${used >= 1 ? AFTER_A_TOP_UP_AT_THE_LIMIT : AFTER_A_TOP_UP}`);
 }
 
 /** Null while all is well. */
@@ -52,9 +63,10 @@ export function chatNotice(facts: NoticeFacts): ChatNotice | null {
     case 'waiting':
       // For the relay, a mistyped account is one that never goes live.
       return { tone: 'info', text: lastConnectedAt ? lastError : `${lastError}。${NOT_FOUND}` };
-    case 'connected':
-      if (!problem) return budgetNotice(translationUsage);
-      return warning(`${problem.text}。${problem.text === CHAT_UNPAID ? AFTER_A_TOP_UP : AFTER_A_RESTART}`);
+    case 'connected': {
+      const used = usedPart(translationUsage);
+      return problem ? problemNotice(problem.text, used) : budgetNotice(used);
+    }
     default:
       return null;
   }

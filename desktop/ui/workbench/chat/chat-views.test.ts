@@ -88,6 +88,7 @@ for (const [name, difference, enabled] of composers)
 const WAY_BACK = '处理好后（可请客服协助），结束翻译并重新开始，公屏就会恢复；语音翻译不受影响。';
 const WITHOUT_BUDGET = '没翻译过的评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
 const problem = { text: '密钥被拒绝', area: 'chat-translation' } as const;
+const unpaid = { ...problem, text: CHAT_UNPAID };
 const usage = (difference: Partial<StatusFacts['translationUsage']>) => ({
   translationUsage: { ...CONNECTED.translationUsage, ...difference },
 });
@@ -101,7 +102,12 @@ const statuses: [difference: Partial<StatusFacts>, text: string, state: string |
   [{ connectionState: 'error', lastError: '密钥无效。' }, `密钥无效。${WAY_BACK}`, 'error'],
   [{ connectionState: 'error', lastError: 'CONSENT_REQUIRED' }, `请先阅读并完成该功能的单独同意。${WAY_BACK}`, 'error'],
   [{ receivedCount: 1, problem }, `密钥被拒绝。${WAY_BACK}`, 'error'],
-  [{ problem: { ...problem, text: CHAT_UNPAID } }, `${CHAT_UNPAID}。充好后，公屏翻译会自动恢复。`, 'error'],
+  [{ problem: unpaid }, `${CHAT_UNPAID}。充好后，公屏翻译会自动恢复。`, 'error'],
+  [
+    { problem: unpaid, ...usage({ sessionRequestCount: 1000 }) },
+    `${CHAT_UNPAID}。本场公屏翻译额度也已用完：充好后重新开始一场，公屏翻译才会恢复。`,
+    'error',
+  ],
   [usage({ sessionRequestCount: 899 }), '已接入公屏 · 等待留言', 'connected'],
   [usage({ sessionRequestCount: 900 }), `本场公屏翻译额度快用完了。用完后，${WITHOUT_BUDGET}`, 'error'],
   [usage({ budgetUnitsUsed: 180_000 }), `本场公屏翻译额度快用完了。用完后，${WITHOUT_BUDGET}`, 'error'],

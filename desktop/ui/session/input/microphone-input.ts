@@ -92,11 +92,13 @@ export class MicrophoneInput {
     const generation = input.open();
     this.#close();
     const microphone = await openFixedGainMicrophone(ctx.media, microphoneId);
+    const triesBoth = this.#mayLeaveEcho;
+    // Unless the second stream is heard: where a driver never answers for it, the next attempt must not wait for it again.
+    this.#mayLeaveEcho = false;
     // In this order: beside a stream that leaves the echo in, the browser gives no other one a canceller.
-    const withEcho = this.#mayLeaveEcho
-      ? await openFixedGainMicrophone(ctx.media, microphoneId, false).catch(() => null)
-      : null;
+    const withEcho = triesBoth ? await openFixedGainMicrophone(ctx.media, microphoneId, false).catch(() => null) : null;
     await (withEcho ? this.#hear(withEcho, generation, microphone) : this.#hear(microphone, generation));
+    this.#mayLeaveEcho = this.#withoutEcho !== null;
     ctx.events.record('audio.input_preflight_completed');
     ctx.window.showMicrophoneStatus(
       ctx.translates ? '正在连接翻译服务' : '收音已连接',
@@ -140,8 +142,7 @@ export class MicrophoneInput {
    * it; then `withoutEcho` is heard.
    */
   async #hear(microphone: Microphone, generation: number, withoutEcho: Microphone | null = null): Promise<void> {
-    const { ctx, input } = this.#parts;
-    const { media, timers } = ctx;
+    const { media, timers } = this.#parts.ctx;
     let capture: MicrophoneCapture | undefined;
     try {
       this.#assertCurrent(generation);
@@ -157,7 +158,6 @@ export class MicrophoneInput {
       releaseStream(microphone.stream);
       capture?.close();
       if (!withoutEcho) throw error;
-      if (input.accepts(generation)) this.#mayLeaveEcho = false;
       await this.#hear(withoutEcho, generation);
     }
   }

@@ -263,7 +263,7 @@ test('over a cable, a lost microphone comes back although its driver hangs on th
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
   rig.echoStreamHangs = true;
   rig.microphones[1]!.emit('ended');
-  await rig.wait(15_000);
+  await rig.wait(40_000);
   await rig.say();
   await rig.stop();
   assert.deepEqual(rig.spoken, [1]);

@@ -92,18 +92,24 @@ export class MicrophoneInput {
     const generation = input.open();
     this.#close();
     const microphone = await openFixedGainMicrophone(ctx.media, microphoneId);
-    const triesBoth = this.#mayLeaveEcho;
-    // Unless the second stream is heard: where a driver never answers for it, the next attempt must not wait for it again.
-    this.#mayLeaveEcho = false;
     // In this order: beside a stream that leaves the echo in, the browser gives no other one a canceller.
-    const withEcho = triesBoth ? await openFixedGainMicrophone(ctx.media, microphoneId, false).catch(() => null) : null;
+    const withEcho = this.#mayLeaveEcho ? await this.#openWithEcho(microphoneId) : null;
     await (withEcho ? this.#hear(withEcho, generation, microphone) : this.#hear(microphone, generation));
-    this.#mayLeaveEcho = this.#withoutEcho !== null;
     ctx.events.record('audio.input_preflight_completed');
     ctx.window.showMicrophoneStatus(
       ctx.translates ? '正在连接翻译服务' : '收音已连接',
       `${microphone.stream.getAudioTracks()[0]?.label || '系统默认麦克风'} · 本地收音已连接，环境检测在后台持续运行`,
     );
+  }
+
+  /** Null if the driver gives no second stream. Some never answer, and a lost microphone must not wait for that again. */
+  async #openWithEcho(microphoneId: string): Promise<Microphone | null> {
+    try {
+      return await openFixedGainMicrophone(this.#parts.ctx.media, microphoneId, false);
+    } catch {
+      this.#mayLeaveEcho = false;
+      return null;
+    }
   }
 
   discard(): MicrophoneTailSnapshot {
@@ -142,7 +148,8 @@ export class MicrophoneInput {
    * it; then `withoutEcho` is heard.
    */
   async #hear(microphone: Microphone, generation: number, withoutEcho: Microphone | null = null): Promise<void> {
-    const { media, timers } = this.#parts.ctx;
+    const { ctx, input } = this.#parts;
+    const { media, timers } = ctx;
     let capture: MicrophoneCapture | undefined;
     try {
       this.#assertCurrent(generation);
@@ -158,6 +165,7 @@ export class MicrophoneInput {
       releaseStream(microphone.stream);
       capture?.close();
       if (!withoutEcho) throw error;
+      if (input.accepts(generation)) this.#mayLeaveEcho = false;
       await this.#hear(withoutEcho, generation);
     }
   }

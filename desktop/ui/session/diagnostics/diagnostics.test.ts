@@ -55,6 +55,26 @@ test('the seller is told of a voice that stays away, until it comes again, but n
   await rig.stop();
 });
 
+test('the seller is told of a voice that stays away, also after one that could not be played', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const [graph] = rig.graphs;
+  graph!.refusesToStart = true;
+  await rig.say();
+  graph!.refusesToStart = false;
+  rig.provider.socket.hangUp();
+  await rig.wait(3000);
+  await rig.say();
+  assert.deepEqual(rig.spoken, [2]);
+  assert.equal(rig.session.standingFault, null);
+  rig.provider.withoutVoice = true;
+  for (let sentence = 0; sentence < 5; sentence++) {
+    await rig.say();
+    await rig.wait(3000);
+  }
+  assert.equal(rig.session.standingFault, 'voiceStopped');
+  await rig.stop();
+});
+
 for (const makeRig of [() => new SessionRig(ROADS['Qwen with subtitles']), platformTextRig])
   test(`text without a voice is as it should be when ${makeRig === platformTextRig ? 'another speaks' : 'nobody asked for one'}`, async () => {
     const rig = await makeRig().start();

@@ -259,6 +259,16 @@ test('over a cable, a microphone whose second stream is silent is heard on the f
   assert.deepEqual(rig.spoken, [1]);
 });
 
+test('over a cable, a lost microphone comes back although its driver hangs on the second stream', async () => {
+  const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
+  rig.echoStreamHangs = true;
+  rig.microphones[1]!.emit('ended');
+  await rig.wait(40_000);
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+});
+
 test('over a cable the echo canceller is heard only once the microphone hears the voice, and from then on', async () => {
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
   const [withoutEcho, plain] = rig.microphones;

@@ -93,15 +93,23 @@ export class MicrophoneInput {
     this.#close();
     const microphone = await openFixedGainMicrophone(ctx.media, microphoneId);
     // In this order: beside a stream that leaves the echo in, the browser gives no other one a canceller.
-    const withEcho = this.#mayLeaveEcho
-      ? await openFixedGainMicrophone(ctx.media, microphoneId, false).catch(() => null)
-      : null;
+    const withEcho = this.#mayLeaveEcho ? await this.#openWithEcho(microphoneId) : null;
     await (withEcho ? this.#hear(withEcho, generation, microphone) : this.#hear(microphone, generation));
     ctx.events.record('audio.input_preflight_completed');
     ctx.window.showMicrophoneStatus(
       ctx.translates ? '正在连接翻译服务' : '收音已连接',
       `${microphone.stream.getAudioTracks()[0]?.label || '系统默认麦克风'} · 本地收音已连接，环境检测在后台持续运行`,
     );
+  }
+
+  /** Null if the driver gives no second stream. Some never answer, and a lost microphone must not wait for that again. */
+  async #openWithEcho(microphoneId: string): Promise<Microphone | null> {
+    try {
+      return await openFixedGainMicrophone(this.#parts.ctx.media, microphoneId, false);
+    } catch {
+      this.#mayLeaveEcho = false;
+      return null;
+    }
   }
 
   discard(): MicrophoneTailSnapshot {

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { DEFAULT_SETTINGS } from '../../../src/host/settings/settings-record.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
-import type { Timer, Timers } from '../../../src/shared/timers.ts';
+import { sleep, type Timer, type Timers } from '../../../src/shared/timers.ts';
 import { asRecord } from '../../../src/shared/values.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { SessionPlan } from '../session-context.ts';
@@ -75,6 +75,8 @@ export class SessionRig extends SessionNotes {
   background = ROOM;
   /** Nothing comes from any microphone stream but the first. */
   laterStreamsSilent = false;
+  /** The driver never answers for a stream that leaves the echo in. */
+  echoStreamHangs = false;
   /** Sees each audio graph before the session does. */
   prepareGraph: (graph: FakeLiveGraph) => unknown = () => {};
   /** Tells the session that the network is back, as the browser does. */
@@ -244,7 +246,12 @@ export class SessionRig extends SessionNotes {
         return this.subscribe(listener);
       },
       getUserMedia: async ({ audio }) => {
-        this.microphoneIds.push(asRecord(asRecord(audio).deviceId).exact);
+        const { deviceId, echoCancellation } = asRecord(audio);
+        if (this.echoStreamHangs && asRecord(echoCancellation).ideal === false) {
+          await sleep(15_000, this.clock);
+          throw new Error(LIVE_NOTICES.microphoneHangs);
+        }
+        this.microphoneIds.push(asRecord(deviceId).exact);
         if (this.microphoneMissing) throw new DOMException('Requested device not found', this.microphoneError);
         return this.microphones[this.microphones.push(new FakeMicrophone()) - 1]!;
       },

@@ -112,6 +112,8 @@ export class ProviderVoice {
   replaceSpentPlayer(): void {
     if (!this.spent) return;
     this.#player?.stop('session-handoff');
+    this.#degradeReason = null;
+    this.#degraded = false;
     this.createPlayer();
   }
 

@@ -52,6 +52,21 @@ test('a sentence that Volcengine cannot process costs no other, also behind musi
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4));
 });
 
+test('a short word that Volcengine cannot process costs no sentence after it, also when it knows its end only by that', async () => {
+  const rig = new SessionRig(VOLCENGINE);
+  rig.provider.refused.add(2);
+  rig.provider.pauseMs = 1500;
+  await rig.start();
+  await rig.say();
+  await rig.wait(1000);
+  await rig.speak(300);
+  await rig.wait(1300);
+  await rig.say(2);
+  await rig.wait(150_000);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4));
+});
+
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } },
   { type: 'error', error: { code: 'data_inspection_failed', message: 'Forbidden content' } },

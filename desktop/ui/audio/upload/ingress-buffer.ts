@@ -20,6 +20,8 @@ const BEGINNING_MS = 3000;
 const QUIET_WITHIN_MS = 5000;
 /** How long the beats of music are, at most. */
 const BEAT_CHUNKS = 3;
+/** The next beat comes sooner. */
+const AFTER_BEATS_CHUNKS = 10;
 /** No cough lasts so long. */
 const SPEECH_CHUNKS = 6;
 
@@ -117,18 +119,21 @@ export class IngressAudioBuffer {
   }
 
   /**
-   * Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. A beat of the
-   * music may be as loud as he is, but not for long.
+   * Where the seller first paused in the audio that was sent and not confirmed; infinite when that was nowhere. The beats of
+   * music may be as loud as he is, but not for long. What is as short and stands alone is a word.
    */
   get firstPauseMs(): number {
     const { entries } = this.#unconfirmed;
     const isSound = (entry: Entry) => !isSilence(entry) && this.#levels.isVoice(entry);
     const lasts = (at: number) =>
       at + BEAT_CHUNKS < entries.length && entries.slice(at, at + BEAT_CHUNKS + 1).every(isSound);
+    const pauseAfter = (start: number, chunks: number) =>
+      entries.findIndex((_, at) => at > start && !entries.slice(at, at + chunks).some(isSound));
+    const first = entries.findIndex(isSound);
     const sentence = entries.findIndex((_, at) => lasts(at));
-    const start = sentence < 0 ? entries.findIndex(isSound) : sentence;
-    const pause = entries.findIndex((_, at) => at > start && !entries.slice(at, at + PAUSE_CHUNKS).some(isSound));
-    return start < 0 ? Infinity : (entries[pause]?.sentAtMs ?? Infinity);
+    const beatsEnd = pauseAfter(first, AFTER_BEATS_CHUNKS);
+    const start = beatsEnd < 0 || sentence < beatsEnd ? Math.max(first, sentence) : first;
+    return start < 0 ? Infinity : (entries[pauseAfter(start, PAUSE_CHUNKS)]?.sentAtMs ?? Infinity);
   }
 
   /** The middle of the quietest moment in the seconds before `untilMs`; 0 when they were let go of. */

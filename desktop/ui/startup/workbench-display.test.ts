@@ -144,6 +144,32 @@ test('the check shows its result in the settings and after a session, and leaves
   await page.waitForSelector('#runtime-message:has-text("开播前必要检查已通过")');
 });
 
+test('on a small laptop, the reason for a refused key or save is in view', async (t) => {
+  const { page, showWorkbench } = await openWindow(t);
+  await showWorkbench();
+  await page.click('[data-settings-target=service]');
+  await page.selectOption('#api-source-select', 'byok');
+  await page.selectOption('#service-setup-provider', { label: '千问' });
+  await page.fill('#qwen-api-key', 'typed-key');
+  await page.fill('#qwen-workspace-id', 'sk-a-key-in-the-wrong-field');
+  // What remains of 1366 x 768 at 125 %, and at 150 %.
+  for (const size of [
+    { width: 1093, height: 543 },
+    { width: 911, height: 441 },
+  ])
+    for (const button of ['probe-button', 'save-button']) {
+      await page.setViewportSize(size);
+      await page.$eval('#delivery-settings', (card) => card.scrollTo(0, 0));
+      await page.$eval('#service-setup-status', (line) => line.replaceChildren());
+      await page.click(`#${button}`);
+      await page.waitForSelector('#service-setup-status.error:has-text("填得不对")');
+      const [line, card] = await Promise.all(
+        ['#service-setup-status', '#delivery-settings'].map((part) => page.locator(part).boundingBox()),
+      );
+      assert.ok(line!.y + line!.height <= card!.y + card!.height, `${button} at ${size.width}`);
+    }
+});
+
 test('every view is accessible, and fits the usual and the smallest window', async (t) => {
   const { page, parts, has, press, savePictures, showWorkbench } = await openWindow(t);
   await showWorkbench();

@@ -37,6 +37,13 @@ export function writeOwnMessage(line: HTMLElement, text: string, tone: MessageTo
   for (const other of TONES) line.classList.toggle(other, other === tone);
 }
 
+/** Below a long form. In a low window, a refused save or a failed test would otherwise look as if nothing had happened. */
+export function writeOutcomeInView(line: HTMLElement, text: string, tone: MessageTone = 'normal'): void {
+  writeMessage(line, text, tone);
+  // A mere note may come while the seller types further up.
+  if (tone !== 'normal') line.scrollIntoView({ block: 'nearest' });
+}
+
 export function readMessage(line: HTMLElement): { text: string; tone: MessageTone } {
   return { text: line.textContent, tone: TONES.find((tone) => line.classList.contains(tone)) ?? 'normal' };
 }
@@ -61,7 +68,7 @@ export function createMessageLine(
     fadeIfPassing();
     writeMessage(elements.settingsMessage, text, tone);
     setHidden(elements.settingsMessage, !inSetup || inServiceSetup);
-    if (inServiceSetup) writeMessage(elements.serviceSetupStatus, text, tone);
+    if (inServiceSetup) writeOutcomeInView(elements.serviceSetupStatus, text, tone);
   }
 
   return {

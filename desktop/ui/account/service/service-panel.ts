@@ -5,7 +5,7 @@ import { setHidden, setOptions, setText, setValue, type SelectOption } from '../
 import { providerDisplayName } from '../../messages/provider-name.ts';
 import { errorText } from '../../messages/user-message.ts';
 import { readSelectOptions } from '../../state/form-readers.ts';
-import { writeMessage } from '../../state/message-line.ts';
+import { writeOutcomeInView } from '../../state/message-line.ts';
 import type { SettingsPanelPorts } from '../settings-panel-types.ts';
 import type { ConnectionEditor } from './connection-editor.ts';
 import type { ChosenService } from './service-readers.ts';
@@ -176,7 +176,7 @@ export function createServicePanel(
         if (!account.isAccountUnchanged(context)) return;
         renderServiceSelectors();
         setValue(elements.serviceSetupProvider, editor.editorProtocolProvider());
-        if (toSetupStatus) writeMessage(elements.serviceSetupStatus, errorText(error), 'error');
+        if (toSetupStatus) writeOutcomeInView(elements.serviceSetupStatus, errorText(error), 'error');
         else messages.showWorkbenchMessage(errorText(error), 'error');
       }
     },

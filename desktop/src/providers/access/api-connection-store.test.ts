@@ -102,17 +102,19 @@ test('a damaged file gives way to its backup, and a malformed entry counts as em
   }
 });
 
-test('a connection that only a later version can use is left out, and is still there after a change', (t) => {
+test('what only a later version can use is left out, and is still there after a change', (t) => {
   const { folder, store, add, names } = setUp(t);
   const id = add('a');
   const later = { id: crypto.randomUUID(), name: 'later', protocolKind: 'later-realtime', provider: 'later' };
-  const { connections } = store.snapshot();
-  const entry = { connections: [later, ...connections], selection: { unifiedConnectionId: later.id } };
+  const [a] = store.snapshot().connections;
+  const rechargeUrl = 'https://pay.test/?shop=1';
+  const entry = { connections: [later, { ...a, rechargeUrl }], selection: { unifiedConnectionId: later.id } };
   writeFiles(folder, { file: { version: 1, scopes: { [sha256Hex('anna')]: entry } } });
-  assert.equal(store.snapshot().selection.unifiedConnectionId, id);
+  assert.deepEqual([store.snapshot().selection.unifiedConnectionId, store.get(id)?.rechargeUrl], [id, '']);
   add('b');
   assert.deepEqual(names(), ['a', 'b']);
-  assert.match(JSON.stringify(readFiles(folder).file), new RegExp(later.id));
+  const kept = JSON.stringify(readFiles(folder).file);
+  for (const text of [later.id, rechargeUrl]) assert.ok(kept.includes(text), text);
 });
 
 test('nothing is built on the backup while another program holds the newer file', (t) => {

@@ -103,12 +103,18 @@ function entryOf(
   };
 }
 
+/** A later version may accept other addresses. Here such a one counts as none, for each start takes the snapshot. */
+function usableRechargeUrl({ rechargeUrl }: ApiConnection): string {
+  try {
+    return validateRechargeUrl(rechargeUrl);
+  } catch {
+    return '';
+  }
+}
+
 function snapshotOf({ connections, selection }: Entry): SavedConnections {
   return Object.freeze({
-    connections: connections.map((connection) => ({
-      ...connection,
-      rechargeUrl: validateRechargeUrl(connection.rechargeUrl),
-    })),
+    connections: connections.map((connection) => ({ ...connection, rechargeUrl: usableRechargeUrl(connection) })),
     selection,
     resolved: {
       translationConnectionId: selection.translationConnectionId ?? selection.unifiedConnectionId,

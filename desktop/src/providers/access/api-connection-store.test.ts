@@ -105,7 +105,7 @@ test('a damaged file gives way to its backup, and a malformed entry counts as em
 test('what only a later version can use is left out, and is still there after a change', (t) => {
   const { folder, store, add, names } = setUp(t);
   const id = add('a');
-  const later = { id: crypto.randomUUID(), name: 'later', protocolKind: 'later-realtime', provider: 'later' };
+  const later = { id: crypto.randomUUID(), name: 'later', protocolKind, provider: 'later' };
   const [a] = store.snapshot().connections;
   const rechargeUrl = 'https://pay.test/?shop=1';
   const entry = { connections: [later, { ...a, rechargeUrl }], selection: { unifiedConnectionId: later.id } };

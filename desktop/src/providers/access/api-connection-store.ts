@@ -15,8 +15,8 @@ import {
   type SavedConnections,
 } from '../../shared/providers/provider-types.ts';
 import { plainString } from '../../shared/text.ts';
-import { asRecord, deepFreeze, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
-import { PROTOCOL_TO_PROVIDER, PROVIDER_CATALOG, providerOfProtocol } from '../catalog/provider-catalog.ts';
+import { asRecord, deepFreeze, isOneOf, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
+import { PROVIDER_CATALOG, providerOfProtocol } from '../catalog/provider-catalog.ts';
 
 export interface ApiConnectionStoreOptions {
   readonly filePath: string;
@@ -49,8 +49,10 @@ function isValidFile(content: unknown): boolean {
 
 const idOf = (value: unknown) => plainString(value, 80);
 
-const isUsable = (stored: unknown): stored is ApiConnection =>
-  isPlainRecord(stored) && PROTOCOL_TO_PROVIDER.has(stored.protocolKind);
+function isUsable(stored: unknown): stored is ApiConnection {
+  const { id, provider, protocolKind } = asRecord(stored);
+  return isUuidV4(id) && isOneOf(provider, PROVIDERS) && PROVIDER_CATALOG[provider].protocol === protocolKind;
+}
 
 /** The address of the page where the member tops up a provider's account; empty when there is none. */
 export function validateRechargeUrl(address: unknown): string {

@@ -102,6 +102,21 @@ test('a damaged file gives way to its backup, and a malformed entry counts as em
   }
 });
 
+test('what only a later version can use is left out, and is still there after a change', (t) => {
+  const { folder, store, add, names } = setUp(t);
+  const id = add('a');
+  const later = { id: crypto.randomUUID(), name: 'later', protocolKind, provider: 'later' };
+  const [a] = store.snapshot().connections;
+  const rechargeUrl = 'https://pay.test/?shop=1';
+  const entry = { connections: [later, { ...a, rechargeUrl }], selection: { unifiedConnectionId: later.id } };
+  writeFiles(folder, { file: { version: 1, scopes: { [sha256Hex('anna')]: entry } } });
+  assert.deepEqual([store.snapshot().selection.unifiedConnectionId, store.get(id)?.rechargeUrl], [id, '']);
+  add('b');
+  assert.deepEqual(names(), ['a', 'b']);
+  const kept = JSON.stringify(readFiles(folder).file);
+  for (const text of [later.id, rechargeUrl]) assert.ok(kept.includes(text), text);
+});
+
 test('nothing is built on the backup while another program holds the newer file', (t) => {
   const { folder, store, add, names } = setUp(t);
   add('a');

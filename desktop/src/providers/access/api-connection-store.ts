@@ -15,7 +15,7 @@ import {
   type SavedConnections,
 } from '../../shared/providers/provider-types.ts';
 import { plainString } from '../../shared/text.ts';
-import { asRecord, deepFreeze, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
+import { asRecord, deepFreeze, isOneOf, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
 import { PROVIDER_CATALOG, providerOfProtocol } from '../catalog/provider-catalog.ts';
 
 export interface ApiConnectionStoreOptions {
@@ -48,6 +48,11 @@ function isValidFile(content: unknown): boolean {
 }
 
 const idOf = (value: unknown) => plainString(value, 80);
+
+function isUsable(stored: unknown): stored is ApiConnection {
+  const { id, provider, protocolKind } = asRecord(stored);
+  return isUuidV4(id) && isOneOf(provider, PROVIDERS) && PROVIDER_CATALOG[provider].protocol === protocolKind;
+}
 
 /** The address of the page where the member tops up a provider's account; empty when there is none. */
 export function validateRechargeUrl(address: unknown): string {
@@ -100,12 +105,18 @@ function entryOf(
   };
 }
 
+/** A later version may accept other addresses. Here such a one counts as none, for each start takes the snapshot. */
+function usableRechargeUrl({ rechargeUrl }: ApiConnection): string {
+  try {
+    return validateRechargeUrl(rechargeUrl);
+  } catch {
+    return '';
+  }
+}
+
 function snapshotOf({ connections, selection }: Entry): SavedConnections {
   return Object.freeze({
-    connections: connections.map((connection) => ({
-      ...connection,
-      rechargeUrl: validateRechargeUrl(connection.rechargeUrl),
-    })),
+    connections: connections.map((connection) => ({ ...connection, rechargeUrl: usableRechargeUrl(connection) })),
     selection,
     resolved: {
       translationConnectionId: selection.translationConnectionId ?? selection.unifiedConnectionId,
@@ -127,15 +138,18 @@ export function createApiConnectionStore(options: ApiConnectionStoreOptions) {
     });
     if (recovery.performed || recovery.kind === 'newer') options.onRecovered?.(recovery);
     const { connections, selection } = asRecord(file.scopes[account]);
-    const stored: ApiConnection[] = Array.isArray(connections) ? connections : [];
-    return { account, file, recovery, entry: entryOf(stored.filter(isPlainRecord), asRecord(selection)) };
+    const stored: unknown[] = Array.isArray(connections) ? connections : [];
+    // A later version may know more providers. After a return to this one, such a connection would fail every start.
+    const others = stored.filter((connection) => !isUsable(connection));
+    return { account, file, recovery, others, entry: entryOf(stored.filter(isUsable), asRecord(selection)) };
   }
 
   function update(change: (entry: Entry) => Entry): SavedConnections {
-    const { account, file, recovery, entry } = read();
+    const { account, file, recovery, others, entry } = read();
     requireRepaired(recovery);
     const changed = change(entry);
-    const next = { ...file, scopes: { ...file.scopes, [account]: changed } };
+    const kept = { ...changed, connections: [...changed.connections, ...others] };
+    const next = { ...file, scopes: { ...file.scopes, [account]: kept } };
     writeJsonAtomic(filePath, next, { backup: true, validatePrevious: isValidFile });
     return snapshotOf(changed);
   }

@@ -124,6 +124,15 @@ test('the service learns why a separate voice failed, for the sale itself looks 
   ]);
 });
 
+test('the service learns of a microphone that does not open, although no sale begins', () => {
+  const detail = { notice: '麦克风没有反应。' };
+  const local = buildSupportReport({ recentEvents: [{ at, type: 'renderer.microphone.open_failed', detail }] });
+  assert.partialDeepStrictEqual(local.recentEvents, [{ detail }]);
+  assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
+    { at, type: 'audio.input_recovery_failed', detail: {} },
+  ]);
+});
+
 test('a line that breaks all evening does not push out the only trace of another problem', () => {
   const breaks = Array.from({ length: 200 }, () => ({ type: 'renderer.provider.translation_socket_closed' }));
   const muted = { type: 'renderer.microphone.track_muted' };

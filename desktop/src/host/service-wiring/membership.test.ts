@@ -142,7 +142,7 @@ test('each time that the clock goes years off, the seller is told of it, but not
   await once(server.listen(0, '127.0.0.1'), 'listening');
   t.after(() => server.close());
   const { port } = server.address() as AddressInfo;
-  const { ask, pushed, quit } = await startedHost(t, {
+  const { ask, pushed, quit, log } = await startedHost(t, {
     env: { MORVIK_MEMBERSHIP_URL: `https://members.test:${port}` },
   });
   const codes = async () => (await ask('getBootstrap')).operationalWarnings.map(({ code }) => code);
@@ -153,6 +153,12 @@ test('each time that the clock goes years off, the seller is told of it, but not
   }
   assert.equal(pushed('onOperationalWarning').length, 2);
   await quit();
+  // Nobody can sign in meanwhile, so only the saved report can show why.
+  const failures = log().filter(({ type }) => type === 'membership.request_failed');
+  assert.deepEqual(
+    failures.map(({ detail }) => detail),
+    Array.from({ length: 3 }, () => ({ code: 'CERT_HAS_EXPIRED' })),
+  );
 });
 
 test("a developer's local service that is not ready is shown once, and looked for again unless live", async (t) => {

@@ -72,7 +72,9 @@ async function fetchOrBlameClock(host: HostState, ...request: Parameters<typeof 
     host.services.operationalWarnings?.withdraw('clock-wrong');
     return response;
   } catch (error) {
-    const code = errorCode(asRecord(error).cause);
+    const code = errorCode(asRecord(error).cause) || errorCode(error);
+    // Whoever cannot sign in has only the report to show what the network says.
+    host.log('membership.request_failed', { code });
     const isOutdated = isOneOf(code, ['CERT_NOT_YET_VALID', 'CERT_HAS_EXPIRED']);
     // The login page of a hotel's network comes in the service's place, and its own certificate may have run out long ago.
     if (isOutdated && (await isServiceBehind(membershipAddress(host)))) reportDamage(host, 'clock-wrong');

@@ -22,6 +22,12 @@ const DATA_PATH_COUNTS = [
   'providerErrorEvents',
 ] as const;
 
+/** Most are counted at a sale's end, or when it pauses. Until then a zero would read as a dead microphone. */
+function dataPathCount(audio: PlainRecord, name: (typeof DATA_PATH_COUNTS)[number]): number | null {
+  const count = safeCount(audio[name]);
+  return audio.dataPathDiagnosis ? count : count || null;
+}
+
 function progressOf({ sessionId, startedAt, translationProgress }: PlainRecord) {
   const timeline = normalizeTranslationProgressHistory(translationProgress);
   if (!timeline) return null;
@@ -42,7 +48,7 @@ export function publicSessionDiagnostics(snapshot: unknown) {
     lifecycleComplete: asRecord(snapshot.evidenceBoundary).lifecycleComplete === true,
     ...progressOf(snapshot),
     dataPath: {
-      ...recordOf(DATA_PATH_COUNTS, (name) => safeCount(audio[name])),
+      ...recordOf(DATA_PATH_COUNTS, (name) => dataPathCount(audio, name)),
       diagnosis: allowedString(audio.dataPathDiagnosis, AUDIO_DATA_PATH_DIAGNOSES),
       responseEvidenceMeaning: 'provider_response_events_observed_not_per_frame_server_acknowledgement',
     },

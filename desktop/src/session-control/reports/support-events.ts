@@ -32,8 +32,12 @@ const CLOUD_EVENT_TYPES = [
   'hosted.transport.error',
 ];
 
-/** A key that is refused at the start, and a separate voice that fails. The service has no types of its own for them. */
-const PROVIDER_ERRORS = /^(?:provider\.translation_session_rejected|\w+\.tts\.observable_error)$/;
+/** The service has no types of its own for these. */
+const NEAREST_TYPES: readonly (readonly [ownType: RegExp, type: string])[] = [
+  // A key that is refused at the start, and a separate voice that fails.
+  [/^(?:provider\.translation_session_rejected|\w+\.tts\.observable_error)$/, 'provider.error'],
+  [/^microphone\.open_failed$/, 'audio.input_recovery_failed'],
+];
 
 const SUPPORT_EVENT_FORBIDDEN_KEY =
   /(?:text|transcript|translation|audio|cookie|authorization|token|secret|password|api.?key|raw.?error|path|message|reason|error)$/i;
@@ -42,7 +46,8 @@ const PROGRESS = 'renderer.translation.progress_snapshot';
 /** The type under which the service takes the record; null for one that stays on this computer. */
 export function reportableType(type: unknown): string | null {
   const ownType = textOf(type).replace(/^renderer\./, '');
-  return allowedString(PROVIDER_ERRORS.test(ownType) ? 'provider.error' : ownType, CLOUD_EVENT_TYPES);
+  const nearest = NEAREST_TYPES.find(([pattern]) => pattern.test(ownType))?.[1];
+  return allowedString(nearest ?? ownType, CLOUD_EVENT_TYPES);
 }
 
 /**

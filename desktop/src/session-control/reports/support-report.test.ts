@@ -124,6 +124,32 @@ test('the service learns why a separate voice failed, for the sale itself looks 
   ]);
 });
 
+test('the service learns of a microphone that does not open, although no sale begins', () => {
+  const detail = { notice: '麦克风没有反应。' };
+  const local = buildSupportReport({ recentEvents: [{ at, type: 'renderer.microphone.open_failed', detail }] });
+  assert.partialDeepStrictEqual(local.recentEvents, [{ detail }]);
+  assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
+    { at, type: 'audio.input_recovery_failed', detail: {} },
+  ]);
+});
+
+test('a report from the middle of a platform sale names its provider, and no figure that is counted only at the end', () => {
+  const counts = { capturedProviderPcmChunks: 0, providerErrorEvents: 2 };
+  const local = buildSupportReport({
+    settings: { apiSource: 'platform', provider: 'volcengine' },
+    sessionMetrics: {
+      current: { audio: { ...counts, dataPathDiagnosis: null } },
+      recent: { audio: { ...counts, dataPathDiagnosis: 'no-audio-captured' } },
+    },
+  });
+  const { configuration, sessionDiagnostics } = buildCloudSupportReport(local);
+  assert.equal(configuration.provider, 'qwen');
+  assert.partialDeepStrictEqual(sessionDiagnostics, {
+    current: { dataPath: { capturedProviderPcmChunks: null, providerErrorEvents: 2 } },
+    recent: { dataPath: { capturedProviderPcmChunks: 0, providerErrorEvents: 2 } },
+  });
+});
+
 test('a line that breaks all evening does not push out the only trace of another problem', () => {
   const breaks = Array.from({ length: 200 }, () => ({ type: 'renderer.provider.translation_socket_closed' }));
   const muted = { type: 'renderer.microphone.track_muted' };

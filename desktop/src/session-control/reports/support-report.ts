@@ -59,7 +59,8 @@ function configurationView(settings: PlainRecord) {
   const chat = asRecord(settings.publicChat);
   return {
     connectionMode: settings.connectionMode === 'proxy' ? 'proxy' : 'direct',
-    provider: settings.provider === 'volcengine' ? 'volcengine' : 'qwen',
+    // The platform route has only Qwen, whatever is chosen for the seller's own keys.
+    provider: settings.provider === 'volcengine' && settings.apiSource !== 'platform' ? 'volcengine' : 'qwen',
     targetLanguage: label(settings.targetLanguage, 20),
     outputMode: allowedString(settings.outputMode, OUTPUT_MODES) ?? 'unknown',
     microphoneSelected: Boolean(settings.microphoneId),

@@ -5,7 +5,7 @@ import { whileBusy } from '../../dom/busy.ts';
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { setOptions, setText } from '../../dom/update.ts';
 import { LIVE_NOTICES, microphoneReplaced } from '../../messages/live-notices.ts';
-import { readStringField } from '../../messages/user-message.ts';
+import { readStringField, userMessage } from '../../messages/user-message.ts';
 import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
 import { selectedOutputLabel } from '../../state/form-readers.ts';
 import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
@@ -13,7 +13,7 @@ import { KnownDevices, namesOneDevice, type ListedDevice } from './device-choice
 import { runLevelMeter } from './level-meter.ts';
 import { listDevices } from './list-devices.ts';
 
-type Ports = Pick<SettingsPanelPorts, 'elements' | 'state' | 'messages' | 'workbench'>;
+type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'messages' | 'workbench'>;
 
 const DEFAULT_MICROPHONE = '系统默认麦克风';
 
@@ -52,7 +52,7 @@ async function openMicrophone(id: string): Promise<{ id: string; stream: MediaSt
 
 /** `renderOutput` draws what depends on the chosen output. */
 export function createDeviceLists(
-  { elements, state, messages, workbench }: Ports,
+  { host, elements, state, messages, workbench }: Ports,
   renderOutput: () => void,
   saveMicrophone: (microphoneId: string) => Promise<void>,
 ) {
@@ -65,10 +65,18 @@ export function createDeviceLists(
   let permitted = false;
   let meter: AbortSignal | null = null;
 
+  /** For a problem report: before a session nothing else tells of the microphone. */
+  function recordUnopened(failure: unknown): void {
+    host.recordEvent('microphone.open_failed', { notice: userMessage(failure) }).catch(() => {});
+  }
+
   async function openMeteredMicrophone(): Promise<void> {
     const signal = meters.renew();
-    const opened = await openMicrophone(settings.currentSettings?.microphoneId ?? '');
-    if (!opened) return;
+    const opened = await openMicrophone(settings.currentSettings?.microphoneId ?? '').catch((error: unknown) => {
+      recordUnopened(error);
+      throw error;
+    });
+    if (!opened) return recordUnopened(LIVE_NOTICES.microphoneMissing);
     permitted = true;
     // A session draws the level bar itself.
     if (signal.aborted || live.liveRunning) return releaseStream(opened.stream);

@@ -17,6 +17,19 @@ test('in the place of an unplugged microphone the default one is heard, under th
   assert.deepEqual([microphoneId, outputDeviceId], ['unplugged', 'cable']);
 });
 
+test('a microphone that does not open is in the log, for a problem report', async (t) => {
+  const { rig, host } = await openSettings(t);
+  await rig.evaluate(async ({ panels }) => {
+    navigator.mediaDevices.getUserMedia = async () => {
+      throw new DOMException('Permission denied by system', 'NotAllowedError');
+    };
+    await panels.refreshAudioDevices(true).catch(() => {});
+  });
+  const [type, detail] = await host.untilCalled('recordEvent');
+  assert.equal(type, 'microphone.open_failed');
+  assert.match(JSON.stringify(detail), /没有使用麦克风的权限/);
+});
+
 test('the microphone is heard also while the default output takes no sound', async (t) => {
   const { page, rig } = await openSettings(t);
   await rig.evaluate(({ panels }) => {

@@ -27,6 +27,7 @@ for (const wait of START_WAITS) {
       await rig.assertAtRest();
       assert.equal(rig.shown.session, '已取消启动');
       assert.deepEqual(rig.sent('stopRuntime'), ['user', 'startup_failed']);
+      assert.deepEqual(rig.recorded('runtime.start_failed'), []);
       for (const later of START_WAITS.slice(START_WAITS.indexOf(wait) + 1)) assert.deepEqual(rig.sent(later), []);
     });
 
@@ -94,6 +95,7 @@ for (const [text, spoil] of failures)
     await rig.until(starting);
     // Told only once: the seller may have mended it meanwhile.
     assert.deepEqual(rig.messages, ['', text]);
+    assert.equal(rig.recorded('runtime.start_failed').length, 1, 'a problem report can tell of it');
     await rig.wait(1800);
     await rig.assertAtRest();
   });

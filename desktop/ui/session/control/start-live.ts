@@ -78,7 +78,12 @@ export function createLiveStart(ctx: ControlContext) {
     const cancelled = live.liveStopRequested && (stoppedBySeller || failure === START_CANCELLED);
     await releaseWindow();
     // A service that hangs holds up the host. By its answer, the seller may have mended what he has read here.
-    if (!cancelled) showFailed(failure || '无法启动真实同传');
+    if (!cancelled) {
+      const text = failure || '无法启动真实同传';
+      showFailed(text);
+      // The window's own checks leave no other trace of a start that they refuse.
+      ctx.events().record('runtime.start_failed', { notice: userMessage(text) });
+    }
     const confirmed = await releaseHost();
     if (cancelled) showCancelled(confirmed);
     await acknowledgeSourceWitnessStop(ctx, confirmed);

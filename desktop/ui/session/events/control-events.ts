@@ -66,6 +66,8 @@ export const CONTROL_EVENTS = {
     failureClass: 'renderer-cleanup-ack-failed',
     rawErrorPersisted: false,
   }),
+  /** The notice is what the seller read. */
+  'runtime.start_failed': plain<{ notice: string }>({}),
   'runtime.translation_user_pause_failed': plain<{ errorLength: number }>({
     platformLiveAction: 'continue',
     publicChatAction: 'continue',

@@ -142,6 +142,8 @@ export class AudioOutput {
     const { ctx } = this.#parts;
     const limit = { timeoutMs: OPENING_LIMIT_MS, timers: ctx.timers, signal: this.#closing.signal };
     await withDeadline(() => openOutputDevice(graph, sink), limit).catch((cause: unknown) => {
+      const givenUp = this.#deviceLost || this.#closing.signal.aborted;
+      if (!givenUp) this.#reportStandstill(graph, errorMessage(cause).length);
       throw new Error(LIVE_NOTICES.outputCannotOpen, { cause });
     });
     const failure = await withDeadline(() => graph.resume(), limit).then(() => null, errorMessage);

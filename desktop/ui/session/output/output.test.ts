@@ -117,6 +117,7 @@ for (const [what, breakGraph, message] of brokenOutputs)
     rig.prepareGraph = breakGraph;
     await assert.rejects(rig.until(rig.begin()), message);
     assert.equal(rig.microphones.length, 0);
+    assert.equal(rig.recorded('audio.context_resume_failed').length, 1, 'else it looks like a dead microphone');
     await rig.stop('startup_failed');
   });
 

@@ -261,12 +261,24 @@ test('over a cable, a microphone whose second stream is silent is heard on the f
 
 test('over a cable, a lost microphone comes back although its driver hangs on the second stream', async () => {
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
-  rig.echoStreamHangs = true;
+  rig.echoStream = 'hangs';
   rig.microphones[1]!.emit('ended');
   await rig.wait(40_000);
   await rig.say();
   await rig.stop();
   assert.deepEqual(rig.spoken, [1]);
+});
+
+test('over a cable, a loose plug that costs the second stream once does not cost it for the rest of the sale', async () => {
+  const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
+  for (const echoStream of ['refuses', 'opens'] as const) {
+    rig.echoStream = echoStream;
+    rig.microphones.at(-1)!.emit('ended');
+    await rig.wait(2000);
+  }
+  const open = rig.microphones.filter(({ stopped }) => !stopped);
+  await rig.stop();
+  assert.equal(open.length, 2);
 });
 
 test('over a cable the echo canceller is heard only once the microphone hears the voice, and from then on', async () => {

@@ -33,6 +33,9 @@ const TRACK_LOSSES = [
   ['mute', 'microphone.track_muted'],
 ] as const;
 
+/** A refusal that takes longer would hold up a lost microphone each time. A quick one may be only a loose plug. */
+const QUICK_REFUSAL_MS = 3000;
+
 type Microphone = OpenedMicrophone<InputStream>;
 
 interface Opening extends Microphone {
@@ -104,10 +107,12 @@ export class MicrophoneInput {
 
   /** Null if the driver gives no second stream. Some never answer, and a lost microphone must not wait for that again. */
   async #openWithEcho(microphoneId: string): Promise<Microphone | null> {
+    const { media, now } = this.#parts.ctx;
+    const askedAtMs = now();
     try {
-      return await openFixedGainMicrophone(this.#parts.ctx.media, microphoneId, false);
+      return await openFixedGainMicrophone(media, microphoneId, false);
     } catch {
-      this.#mayLeaveEcho = false;
+      if (now() - askedAtMs > QUICK_REFUSAL_MS) this.#mayLeaveEcho = false;
       return null;
     }
   }

@@ -75,8 +75,8 @@ export class SessionRig extends SessionNotes {
   background = ROOM;
   /** Nothing comes from any microphone stream but the first. */
   laterStreamsSilent = false;
-  /** The driver never answers for a stream that leaves the echo in. */
-  echoStreamHangs = false;
+  /** What the driver does when it is asked for a stream that leaves the echo in. */
+  echoStream: 'opens' | 'refuses' | 'hangs' = 'opens';
   /** Sees each audio graph before the session does. */
   prepareGraph: (graph: FakeLiveGraph) => unknown = () => {};
   /** Tells the session that the network is back, as the browser does. */
@@ -247,8 +247,8 @@ export class SessionRig extends SessionNotes {
       },
       getUserMedia: async ({ audio }) => {
         const { deviceId, echoCancellation } = asRecord(audio);
-        if (this.echoStreamHangs && asRecord(echoCancellation).ideal === false) {
-          await sleep(15_000, this.clock);
+        if (this.echoStream !== 'opens' && asRecord(echoCancellation).ideal === false) {
+          if (this.echoStream === 'hangs') await sleep(15_000, this.clock);
           throw new Error(LIVE_NOTICES.microphoneHangs);
         }
         this.microphoneIds.push(asRecord(deviceId).exact);

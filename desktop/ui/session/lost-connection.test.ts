@@ -975,6 +975,30 @@ test('after pauses with a song, what was said while a provider hung for some sec
   }
 });
 
+test('what was said while a provider hung is not lost over a line that is a little too slow either', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    await rig.say(2);
+    const { socket } = rig.provider;
+    const [send, slowSinceMs] = [socket.send.bind(socket), rig.clock.now()];
+    let sentMs = 0;
+    socket.send = (frame) => {
+      sentMs += 100;
+      send(frame);
+    };
+    const isBusy = () => sentMs > 0.9 * (rig.clock.now() - slowSinceMs);
+    Object.defineProperty(socket, 'bufferedAmount', { get: () => (isBusy() ? 100_000 : 0) });
+    await rig.say(4);
+    rig.provider.silent = true;
+    await rig.say(4);
+    rig.provider.silent = false;
+    await rig.say(2);
+    await rig.wait(5000);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12));
+  }
+});
+
 test('one error of the membership service costs nothing of what was said while a provider hung', async () => {
   const rig = platformTextRig();
   const answers = [() => Promise.reject(new Error('RESOURCE_BUSY'))];

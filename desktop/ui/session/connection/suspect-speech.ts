@@ -28,11 +28,11 @@ export class SuspectSpeech {
   readonly #charges = new BoundedMap<number, Charge>(REMEMBERED_SUSPECTS);
   /** When the first connection ended since the last translation. */
   #fruitlessSinceMs = Infinity;
-  /** The last connection that ended did so with speech that was given up. */
+  /** Speech was given up, and nothing has been translated since. */
   #hasGivenUp = false;
   /**
-   * How much more speech may be given up without waiting for so long. When the next connection has translated what came after
-   * such speech, the provider was in no trouble, and will refuse other words as well.
+   * How much more speech may be given up without waiting for so long. A provider that has gone on after such speech will refuse
+   * other words as well.
    */
   #expectedRefusals = 0;
 
@@ -45,9 +45,10 @@ export class SuspectSpeech {
   outlived(speech: SentAudio, nowMs: number): boolean {
     this.#fruitlessSinceMs = Math.min(this.#fruitlessSinceMs, nowMs);
     const isRefusal = this.#expectedRefusals > 0 || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
-    this.#hasGivenUp = ++this.#chargeOf(speech).ended >= FRUITLESS_TIMES && isRefusal;
-    if (this.#hasGivenUp) this.#expectedRefusals = Math.max(0, this.#expectedRefusals - 1);
-    return this.#hasGivenUp;
+    if (++this.#chargeOf(speech).ended < FRUITLESS_TIMES || !isRefusal) return false;
+    this.#hasGivenUp = true;
+    this.#expectedRefusals = Math.max(0, this.#expectedRefusals - 1);
+    return true;
   }
 
   noteTranslated(): void {

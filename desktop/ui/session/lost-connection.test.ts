@@ -67,6 +67,17 @@ test('a short word that Volcengine cannot process costs no sentence after it, al
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4));
 });
 
+test('sentences that Volcengine refuses again and again, also two in a row, cost no others', async () => {
+  const rig = new SessionRig(VOLCENGINE);
+  const refused = [2, 3, 50, 60, 70];
+  for (const sentence of refused) rig.provider.refused.add(sentence);
+  await rig.start();
+  await rig.say(90);
+  await rig.stop();
+  const others = Array.from({ length: 90 }, (_, index) => index + 1).filter((sentence) => !refused.includes(sentence));
+  assert.deepEqual([...rig.rows.values()], rowsOf(...others));
+});
+
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } },
   { type: 'error', error: { code: 'data_inspection_failed', message: 'Forbidden content' } },

@@ -224,11 +224,8 @@ export class AudioUpload {
 
   /** What was said on the present connection until then has reached the audience, and need not be sent again. */
   confirm(untilMs: number): void {
-    const { link } = this.#parts;
-    this.#connection.translated = true;
-    this.#missesSpeech = !link.lifecycle.speech.detected;
-    this.#ingress.audioBuffer.acknowledge(link.generation, untilMs);
-    this.#connection.isBehind &&= this.catchesUp || this.isLate;
+    this.#suspect.noteTranslated();
+    this.#letGoOf(untilMs);
   }
 
   quietestBefore(untilMs: number): number {
@@ -242,7 +239,7 @@ export class AudioUpload {
     this.hangWatch.noteAnswer();
     speech.recognise(unitId, ctx.requestedSilenceMs);
     const refused = this.#ingress.audioBuffer.at(speech.startOf(unitId));
-    if (!refused || !this.#suspect.accuse(refused, ctx.now())) return false;
+    if (!refused || !this.#suspect.accuse(refused)) return false;
     speech.settle(unitId);
     this.#giveUpSpeech(speech.settledMs);
     return true;
@@ -351,8 +348,16 @@ export class AudioUpload {
     else this.#loss.goOn(nowMs);
   }
 
+  #letGoOf(untilMs: number): void {
+    const { link } = this.#parts;
+    this.#connection.translated = true;
+    this.#missesSpeech = !link.lifecycle.speech.detected;
+    this.#ingress.audioBuffer.acknowledge(link.generation, untilMs);
+    this.#connection.isBehind &&= this.catchesUp || this.isLate;
+  }
+
   #giveUpSpeech(untilMs: number): void {
-    this.confirm(untilMs);
+    this.#letGoOf(untilMs);
     this.#owesRefusalNotice = true;
   }
 

@@ -95,7 +95,8 @@ for (const [text, spoil] of failures)
     await rig.until(starting);
     // Told only once: the seller may have mended it meanwhile.
     assert.deepEqual(rig.messages, ['', text]);
-    assert.equal(rig.recorded('runtime.start_failed').length, 1, 'a problem report can tell of it');
+    const isTrouble = rig.quote !== null;
+    assert.equal(rig.recorded('runtime.start_failed').length, Number(isTrouble), 'a problem report tells of troubles');
     await rig.wait(1800);
     await rig.assertAtRest();
   });

@@ -9,7 +9,7 @@ import { userMessage } from '../../messages/user-message.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import type { ControlContext } from './control-ports.ts';
 import { acknowledgeSourceWitnessStop, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
-import { runStartSteps } from './start-steps.ts';
+import { isQuoteDeclined, runStartSteps } from './start-steps.ts';
 
 const STARTUP_FAILED = 'startup_failed';
 const ERROR_SHOWN_MS = 1800;
@@ -82,7 +82,7 @@ export function createLiveStart(ctx: ControlContext) {
       const text = failure || '无法启动真实同传';
       showFailed(text);
       // The window's own checks leave no other trace of a start that they refuse.
-      ctx.events().record('runtime.start_failed', { notice: userMessage(text) });
+      if (!isQuoteDeclined(text)) ctx.events().record('runtime.start_failed', { notice: userMessage(text) });
     }
     const confirmed = await releaseHost();
     if (cancelled) showCancelled(confirmed);

@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { isCompanyFunded, type PlatformQuote } from '../../../src/shared/membership/membership-platform-types.ts';
+import { isOneOf } from '../../../src/shared/values.ts';
 import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
 import { paymentsUiEnabled } from '../../state/payment-flags.ts';
 import type { LiveMemoryContext } from '../../state/records/live-record.ts';
@@ -9,6 +10,11 @@ import { START_CANCELLED } from '../session-context.ts';
 import type { ControlContext } from './control-ports.ts';
 import { startMessage } from './start-message.ts';
 import { checkedHostedView, hostedQuoteRequest, runtimeStartMetadata, settingsForQuote } from './start-requests.ts';
+
+const QUOTE_DECLINED = { free: '已取消，翻译没有开始。', paid: '已取消平台计费确认，尚未建立模型连接' } as const;
+
+/** The seller's own choice in the price's box, and no trouble. */
+export const isQuoteDeclined = (failure: string) => isOneOf(failure, Object.values(QUOTE_DECLINED));
 
 function assertStartNotCancelled({ state }: ControlContext): void {
   if (state.live.liveStopRequested) throw new Error(START_CANCELLED);
@@ -27,7 +33,7 @@ async function confirmQuote(ctx: ControlContext): Promise<PlatformQuote> {
   });
   const quote = await host.confirmHostedQuote(request);
   assertStartNotCancelled(ctx);
-  if (!quote) throw new Error(isFree ? '已取消，翻译没有开始。' : '已取消平台计费确认，尚未建立模型连接');
+  if (!quote) throw new Error(isFree ? QUOTE_DECLINED.free : QUOTE_DECLINED.paid);
   return quote;
 }
 

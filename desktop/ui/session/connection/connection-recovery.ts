@@ -130,7 +130,10 @@ export class ConnectionRecovery {
     router.resetTranslationStream({ connectionLost: true });
     upload.disconnect();
     const wasSound = upload.translated || ctx.now() - this.#resumedAtMs >= SOUND_CONNECTION_MS;
-    if (wasSound) this.#attempt = this.#shownAttempt = 0;
+    if (wasSound) {
+      this.#attempt = this.#shownAttempt = 0;
+      link.noteWasSound();
+    }
     const { socket, invalidatedGeneration } = link.detach();
     readiness.render();
     this.#recordBoundary('disconnect-recovery-start');

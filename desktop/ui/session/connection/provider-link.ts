@@ -31,7 +31,8 @@ export class ProviderLink {
   #lastReady: ReadyConnection | null = null;
   #phase: LinkPhase = 'connected';
   #refusal: AccountRefusal | null = null;
-  #refusedSinceMs = 0;
+  /** It outlasts a session that the provider confirms: some refuse an account only once they hear speech. */
+  #refused = { reason: null as AccountRefusal | null, sinceMs: 0 };
   #refusesSettings = false;
 
   constructor(parts: Neighbours) {
@@ -81,7 +82,7 @@ export class ProviderLink {
   }
 
   get refusedMs(): number {
-    return this.#parts.ctx.now() - this.#refusedSinceMs;
+    return this.#parts.ctx.now() - this.#refused.sinceMs;
   }
 
   get everReady(): boolean {
@@ -103,9 +104,14 @@ export class ProviderLink {
   }
 
   noteRejection(refusal: AccountRefusal | null, refusesSettings = false): void {
-    if (refusal !== this.#refusal) this.#refusedSinceMs = this.#parts.ctx.now();
+    if (refusal !== this.#refused.reason) this.#refused = { reason: refusal, sinceMs: this.#parts.ctx.now() };
     this.#refusal = refusal;
     this.#refusesSettings = refusesSettings;
+  }
+
+  /** The connection that is being lost was sound, so whatever refuses the account has only begun. */
+  noteWasSound(): void {
+    this.#refused = { reason: this.#refusal, sinceMs: this.#parts.ctx.now() };
   }
 
   issueGeneration(): number {

@@ -271,14 +271,18 @@ test('over a cable, a lost microphone comes back although its driver hangs on th
 
 test('over a cable, a loose plug that costs the second stream once does not cost it for the rest of the sale', async () => {
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
-  for (const echoStream of ['refuses', 'opens'] as const) {
-    rig.echoStream = echoStream;
+  const openStreams = () => rig.microphones.filter(({ stopped }) => !stopped).length;
+  // The plug is out before the second stream is there, or before there is a sound on either.
+  for (const loose of [{ echoStream: 'refuses' }, { laterStreamsSilent: true }] as const) {
+    Object.assign(rig, loose);
+    rig.microphones.at(-1)!.emit('ended');
+    await rig.wait(500);
+    Object.assign(rig, { echoStream: 'opens', laterStreamsSilent: false });
     rig.microphones.at(-1)!.emit('ended');
     await rig.wait(2000);
+    assert.equal(openStreams(), 2);
   }
-  const open = rig.microphones.filter(({ stopped }) => !stopped);
   await rig.stop();
-  assert.equal(open.length, 2);
 });
 
 test('over a cable the echo canceller is heard only once the microphone hears the voice, and from then on', async () => {

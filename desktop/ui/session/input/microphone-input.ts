@@ -154,7 +154,8 @@ export class MicrophoneInput {
    */
   async #hear(microphone: Microphone, generation: number, withoutEcho: Microphone | null = null): Promise<void> {
     const { ctx, input } = this.#parts;
-    const { media, timers } = ctx;
+    const { media, now, timers } = ctx;
+    const askedAtMs = now();
     let capture: MicrophoneCapture | undefined;
     try {
       this.#assertCurrent(generation);
@@ -170,7 +171,7 @@ export class MicrophoneInput {
       releaseStream(microphone.stream);
       capture?.close();
       if (!withoutEcho) throw error;
-      if (input.accepts(generation)) this.#mayLeaveEcho = false;
+      if (input.accepts(generation) && now() - askedAtMs > QUICK_REFUSAL_MS) this.#mayLeaveEcho = false;
       await this.#hear(withoutEcho, generation);
     }
   }

@@ -230,6 +230,19 @@ for (const [refusal, beforeMs, returns, longestMs] of [
     assert.equal(rig.session.leftSpeech, !returns);
   });
 
+test('a stop does not wait for an account that is refused again and again, each time only for what is said', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const refuse = (socket: FarSocket) =>
+    (socket.spoilt = () => socket.later(300, () => socket.receive({ type: 'error', error: { message: 'HTTP 403' } })));
+  rig.provider.incident = refuse;
+  refuse(rig.provider.socket);
+  await rig.say(10);
+  await rig.stop();
+  const [drain] = rig.recorded('provider.stop_drain_finished');
+  assert.ok(Number(drain?.waitedMs) < 6000, `the stop took ${Number(drain?.waitedMs)} ms`);
+  assert.equal(rig.session.leftSpeech, true);
+});
+
 test('on a slow line, a stop hears whether an account is still refused before it gives up', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak();

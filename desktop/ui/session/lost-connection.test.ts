@@ -986,10 +986,13 @@ test('after pauses with a song, what was said while a provider hung for some sec
   }
 });
 
-test('what was said while a provider hung is not lost over a line that is a little too slow either', async () => {
+test('over a slow line, a helper whom the provider leaves out ends no connection: all would wait for the line once more', async () => {
   for (const settings of [QWEN, VOLCENGINE]) {
     const rig = await new SessionRig(settings).start();
-    await rig.say(2);
+    for (let round = 0; round < 4; round++) {
+      await saySoftly(rig, 1, 1500, -1.25);
+      await saySoftly(rig, 1, 1500);
+    }
     const { socket } = rig.provider;
     const [send, slowSinceMs] = [socket.send.bind(socket), rig.clock.now()];
     let sentMs = 0;
@@ -999,14 +1002,16 @@ test('what was said while a provider hung is not lost over a line that is a litt
     };
     const isBusy = () => sentMs > 0.9 * (rig.clock.now() - slowSinceMs);
     Object.defineProperty(socket, 'bufferedAmount', { get: () => (isBusy() ? 100_000 : 0) });
-    await rig.say(4);
-    rig.provider.silent = true;
-    await rig.say(4);
-    rig.provider.silent = false;
-    await rig.say(2);
-    await rig.wait(5000);
+    await rig.say(8);
+    for (let round = 0; round < 4; round++) {
+      rig.background = chunksOf(vowel(-25), 20).map((chunk) => pcm16ToFloat(chunk));
+      await rig.wait(2000);
+      rig.background = ROOM;
+      await rig.wait(6000);
+      await rig.say(4);
+    }
+    assert.equal(rig.provider.translationSockets.length, 1);
     await rig.stop();
-    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12));
   }
 });
 

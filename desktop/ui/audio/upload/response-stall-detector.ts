@@ -41,8 +41,6 @@ export class ResponseStallDetector {
    */
   #hungUntilMs: number | null = null;
   #lastMessageAt = 0;
-  /** Until then a slow line held back some of the speech. */
-  #heldBackUntil = 0;
   /** For how long the presenter has talked since the provider's last message, or since a longer pause. */
   #voicedMs = 0;
   #lastVoicedAt = -Infinity;
@@ -60,10 +58,6 @@ export class ResponseStallDetector {
 
   get isSpeaking(): boolean {
     return this.#speaking;
-  }
-
-  get #waitsSince(): number {
-    return Math.max(this.#lastMessageAt, this.#heldBackUntil);
   }
 
   connected(nowMs: number): void {
@@ -142,12 +136,9 @@ export class ResponseStallDetector {
     this.#voicedMs = 0;
   }
 
-  /**
-   * The line is slow, so the provider cannot have heard all of it yet, and gets more time. It may hang all the same, so its
-   * silence still counts.
-   */
+  /** The line is slow, so the provider cannot have heard all of it yet. */
   postpone(nowMs: number): void {
-    this.#heldBackUntil = nowMs;
+    this.#lastMessageAt = nowMs;
   }
 
   /**
@@ -163,12 +154,12 @@ export class ResponseStallDetector {
     const hasWaited =
       (clearMs >= SHORTEST_SPEECH_MS && isOver(clearSentAt - leadMs, RARE_SPEECH_TIMEOUT_MS)) ||
       (durationMs >= SHORTEST_SPEECH_MS && isOver(sentAt - leadMs, LONGEST_TIMEOUT_MS));
-    return (isTalking || hasWaited) && isOver(this.#waitsSince, UPSTREAM_STALL_TIMEOUT_MS);
+    return (isTalking || hasWaited) && isOver(this.#lastMessageAt, UPSTREAM_STALL_TIMEOUT_MS);
   }
 
   /** It fell silent in the middle of a sentence that it speaks: whatever the microphone hears, it probably hangs. */
   brokeOff(nowMs: number, leadMs = 0): boolean {
-    return this.#speaking && this.#endsVoice && nowMs - this.#waitsSince >= UPSTREAM_STALL_TIMEOUT_MS - leadMs;
+    return this.#speaking && this.#endsVoice && nowMs - this.#lastMessageAt >= UPSTREAM_STALL_TIMEOUT_MS - leadMs;
   }
 
   /** The connection is given up for it. */

@@ -78,6 +78,28 @@ test('sentences that Volcengine refuses again and again, also two in a row, cost
   assert.deepEqual([...rig.rows.values()], rowsOf(...others));
 });
 
+test('a long time in which the provider ends every connection costs no sentence in the short ones after it', async () => {
+  const rig = new SessionRig(VOLCENGINE);
+  const endConnections = async (forMs: number) => {
+    rig.provider.incident = (socket) => socket.later(1000, () => socket.hangUp(1011));
+    rig.provider.silent = true;
+    rig.provider.socket.hangUp(1011);
+    await rig.say(2);
+    await rig.wait(forMs);
+    Object.assign(rig.provider, { incident: null, silent: false });
+    await rig.wait(40_000);
+    await rig.say();
+  };
+  await rig.start();
+  await rig.say(2);
+  await endConnections(105_000);
+  assert.ok(rig.messages.includes(LIVE_NOTICES.sentenceRefused), 'nothing was given up');
+  await endConnections(30_000);
+  await endConnections(30_000);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()].slice(-7), rowsOf(5, 6, 7, 8, 9, 10, 11));
+});
+
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } },
   { type: 'error', error: { code: 'data_inspection_failed', message: 'Forbidden content' } },

@@ -13,6 +13,8 @@ const FRUITLESS_MS = 90_000;
 const FRUITLESS_TIMES = 4;
 /** Of a sentence that was given up, the rest may be refused as well, and so may the next one. */
 const REFUSED_IN_A_ROW = 2;
+/** A single outage may have ended just after speech was given up, and the next ones must not cost any. */
+const PROVEN_TIMES = 2;
 /** Two connections do not hear a sentence begin at quite the same moment. */
 const SAME_SPEECH_MS = 500;
 const REMEMBERED_SUSPECTS = 100;
@@ -26,15 +28,13 @@ interface Charge {
 export class SuspectSpeech {
   /** By the time at which the speech was captured. */
   readonly #charges = new BoundedMap<number, Charge>(REMEMBERED_SUSPECTS);
-  /** When the first connection ended since the last translation. */
-  #fruitlessSinceMs = Infinity;
-  /** Speech was given up, and nothing has been translated since. */
-  #hasGivenUp = false;
-  /**
-   * How much more speech may be given up without waiting for so long. A provider that has gone on after such speech will refuse
-   * other words as well.
-   */
-  #expectedRefusals = 0;
+  /** When connections began to end without any translation between them, and when the last one did. */
+  #fruitlessSinceMs = 0;
+  #lastEndMs = -Infinity;
+  /** How much speech was given up meanwhile. */
+  #givenUp = 0;
+  /** How often the provider has gone on after only so much, as one does that refuses words. Then it will refuse others as well. */
+  #refusals = 0;
 
   /** An error names the speech. Returns true when it has to be given up. */
   accuse(speech: SentAudio): boolean {
@@ -43,18 +43,20 @@ export class SuspectSpeech {
 
   /** A connection has ended, and this is the oldest speech on it. Returns true when it has to be given up. */
   outlived(speech: SentAudio, nowMs: number): boolean {
-    this.#fruitlessSinceMs = Math.min(this.#fruitlessSinceMs, nowMs);
-    const isRefusal = this.#expectedRefusals > 0 || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
+    // One that has lasted for so long was sound, even if nobody spoke.
+    if (nowMs - this.#lastEndMs >= FRUITLESS_MS) [this.#fruitlessSinceMs, this.#givenUp] = [nowMs, 0];
+    this.#lastEndMs = nowMs;
+    const isExpected = this.#refusals >= PROVEN_TIMES && this.#givenUp < REFUSED_IN_A_ROW;
+    const isRefusal = isExpected || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
     if (++this.#chargeOf(speech).ended < FRUITLESS_TIMES || !isRefusal) return false;
-    this.#hasGivenUp = true;
-    this.#expectedRefusals = Math.max(0, this.#expectedRefusals - 1);
+    this.#givenUp++;
     return true;
   }
 
   noteTranslated(): void {
-    if (this.#hasGivenUp) this.#expectedRefusals = REFUSED_IN_A_ROW;
-    this.#hasGivenUp = false;
-    this.#fruitlessSinceMs = Infinity;
+    if (this.#givenUp > 0 && this.#givenUp <= REFUSED_IN_A_ROW) this.#refusals++;
+    this.#givenUp = 0;
+    this.#lastEndMs = -Infinity;
   }
 
   /** Several connections have ended with it. */

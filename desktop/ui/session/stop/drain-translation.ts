@@ -33,16 +33,22 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
   if (drain.receiving) recovery.retryNow();
   separateVoice.retryNow();
   let patienceMs = UPSTREAM_STALL_TIMEOUT_MS;
+  let askedLastTime = false;
   for (let waitedMs = 0; drain.receiving; waitedMs += POLL_INTERVAL_MS) {
     const { refusal } = link;
-    const staysRefused = refusal && link.refusedMs >= REFUSAL_LASTS_MS[refusal] && waitedMs >= ASKED_AGAIN_MS;
+    const staysRefused = refusal !== null && link.refusedMs >= REFUSAL_LASTS_MS[refusal] && waitedMs >= ASKED_AGAIN_MS;
     // On a slow line the answer may still be on its way.
     if (staysRefused && !recovery.connecting) {
-      recovery.pause();
-      drain.leaveUntranslated();
+      // The last answer may be half a minute old, and the refusal over since.
+      if (!askedLastTime) recovery.retryNow();
+      else {
+        recovery.pause();
+        drain.leaveUntranslated();
+      }
     } else if (!drain.finishSent) tryToSendFinish(parts, drain);
     // One that is only slow would otherwise be asked anew again and again, and never come to the end.
     else if (providerHangs(parts, drain, patienceMs)) patienceMs *= 2;
+    askedLastTime ||= staysRefused;
     await drain.delay(POLL_INTERVAL_MS);
   }
 

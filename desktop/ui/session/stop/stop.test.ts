@@ -209,20 +209,23 @@ test('a stop during an outage with nothing left to translate ends at once', asyn
   assert.partialDeepStrictEqual(rig.recorded('provider.stop_drain_finished'), [{ reason: 'empty', waitedMs: 0 }]);
 });
 
-for (const [refusal, beforeMs, returns, longestMs] of [
-  ['HTTP 403', 0, true, 6000],
-  ['HTTP 403', 0, false, 11_000],
-  ['HTTP 429', 0, true, 6000],
-  ['HTTP 429', 100_000, false, 6000],
+for (const [refusal, beforeMs, returnsMs, longestMs] of [
+  ['HTTP 403', 0, 2000, 6000],
+  ['HTTP 403', 0, Infinity, 11_000],
+  ['HTTP 429', 0, 2000, 6000],
+  ['HTTP 429', 100_000, Infinity, 6000],
+  // Between two attempts, and the second would come too late.
+  ['HTTP 429', 100_000, 4000, 7000],
 ] as const)
-  test(`a stop asks an account again that was refused ${beforeMs} ms ago with ${refusal}, but not for two minutes`, async () => {
+  test(`a stop asks an account again that was refused ${beforeMs} ms ago with ${refusal} and returns in ${returnsMs} ms, but not for two minutes`, async () => {
+    const returns = returnsMs < Infinity;
     const rig = await new SessionRig(QWEN).start();
     await rig.say();
     await rig.speak();
     rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { message: refusal } });
     rig.provider.socket.hangUp();
     await rig.wait(beforeMs);
-    if (returns) rig.clock.setTimer(() => (rig.provider.answerHandshake = null), 2000);
+    if (returns) rig.clock.setTimer(() => (rig.provider.answerHandshake = null), returnsMs);
     await rig.stop();
     const [drain] = rig.recorded('provider.stop_drain_finished');
     assert.ok(Number(drain?.waitedMs) < longestMs, `the stop took ${Number(drain?.waitedMs)} ms`);
@@ -239,7 +242,7 @@ test('a stop does not wait for an account that is refused again and again, each 
   await rig.say(10);
   await rig.stop();
   const [drain] = rig.recorded('provider.stop_drain_finished');
-  assert.ok(Number(drain?.waitedMs) < 6000, `the stop took ${Number(drain?.waitedMs)} ms`);
+  assert.ok(Number(drain?.waitedMs) < 7000, `the stop took ${Number(drain?.waitedMs)} ms`);
   assert.equal(rig.session.leftSpeech, true);
 });
 

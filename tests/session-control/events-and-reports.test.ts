@@ -1,6 +1,6 @@
 // What a page's events become, and that nothing private reaches the metrics, the reports or the service.
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, rmdirSync } from 'node:fs';
+import fs, { mkdirSync, readFileSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256Digest } from '../../desktop/src/base/digest.ts';
@@ -181,4 +181,19 @@ test('an export needs something to export and a chosen file, and the log is copi
   );
   const copy = readFileSync(platform.dialogs.chosenFile, 'utf8');
   assert.match(readFileSync(services.logger.file, 'utf8').replace(copy, ''), /^[^\n]*logs\.exported[^\n]*\n$/);
+});
+
+test('an export onto a slow disk or share does not hold up the host, whose sound would stop', async (t) => {
+  const { ask, start, platform, userData } = await sessionHost(t, 'byok');
+  await start();
+  const blocking = t.mock.method(fs, 'writeFileSync');
+  for (const member of ['exportLogs', 'exportSupportReport', 'exportSessionMetrics'] as const) {
+    const filePath = (platform.dialogs.chosenFile = join(userData, member));
+    assert.partialDeepStrictEqual(await ask(member), { canceled: false, filePath });
+    const written = blocking.mock.calls.map((call) => String(call.arguments[0]));
+    assert.deepEqual(
+      written.filter((path) => path.startsWith(filePath)),
+      [],
+    );
+  }
 });

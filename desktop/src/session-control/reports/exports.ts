@@ -1,7 +1,7 @@
 // The three files that a seller can save for support: the problem report, the log, and a session's metrics.
 import { copyFile } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { writeJsonAtomic } from '../../base/durable-json.ts';
+import { replaceFile } from '../../base/replace-file.ts';
 import type { SavedFile } from '../../shared/bridge/saved-file.ts';
 import type { MetricsScope } from '../../shared/session-control/metrics/metrics-snapshot.ts';
 import type { SessionControlCalls } from '../../shared/session-control/session-control-calls.ts';
@@ -15,6 +15,8 @@ const METRICS_TEXTS = {
   recent: { title: '导出最近一场技术指标', missing: '当前没有最近一场直播指标' },
 };
 
+const jsonText = (content: object) => `${JSON.stringify(content, null, 2)}\n`;
+
 export async function exportSupportReport(ports: SessionControlPorts): Promise<SavedFile> {
   const filePath = await ports.desktop.files.chooseFileToSave({
     title: '导出问题报告',
@@ -23,7 +25,7 @@ export async function exportSupportReport(ports: SessionControlPorts): Promise<S
   });
   if (!filePath) return CANCELED;
   const report = await buildCurrentSupportReport(ports);
-  writeJsonAtomic(filePath, report);
+  await replaceFile(filePath, jsonText(report));
   ports.log('support.report_exported', { filename: basename(filePath), recentEventCount: report.recentEvents.length });
   return { canceled: false, filePath };
 }
@@ -62,7 +64,7 @@ export async function exportSessionMetrics(
     filters: [{ name: '技术指标 JSON', extensions: ['json'] }],
   });
   if (!filePath) return CANCELED;
-  writeJsonAtomic(filePath, snapshot);
+  await replaceFile(filePath, jsonText(snapshot));
   log('session_metrics.exported', { sessionId, scope });
   return { canceled: false, filePath, sessionId, scope };
 }

@@ -370,6 +370,16 @@ test('a report that is lost when the computer wakes from a long sleep ends no sa
   await until(() => reports().length === 1);
 });
 
+test('after half an hour of answered reports, a lost one ends no sale', async (t) => {
+  const { clock, state, transport } = await running(t);
+  clock.tick(OFFLINE_GRACE_MS - 15_000);
+  await transport.heartbeatNow();
+  state.next[HEARTBEAT] = UNAVAILABLE;
+  clock.tick(15_000);
+  await transport.heartbeatNow();
+  assert.equal(transport.publicView()?.state, 'ACTIVE');
+});
+
 test('an unconfirmed stop is repeated until the service confirms it, and the window is told', async (t) => {
   const { clock, state, page, sessions, reports, codes } = await running(t);
   const outage = { raw: 'Bad Gateway', status: 502 };

@@ -33,6 +33,9 @@ function damagedDatabase(t: TestContext): string {
   const writer = connect(path);
   writer.exec(`INSERT INTO notes VALUES ('note')`);
   const add = writer.statement('INSERT INTO terms VALUES (?)');
+  // Deleted rows leave free pages, so the rebuilt database has another page in each place than the old log.
+  writer.transaction(() => Array.from({ length: TERMS }, () => add.run('deleted'.repeat(9))));
+  writer.exec('DELETE FROM terms');
   writer.transaction(() => Array.from({ length: TERMS - 1 }, (_, number) => add.run(`term ${number}`.repeat(9))));
   writer.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   add.run('the last');
@@ -57,6 +60,13 @@ function intercept(t: TestContext, refusal: (paths: unknown[]) => Error | undefi
   });
   return () => mocks.forEach(({ mock }) => mock.restore());
 }
+
+test('what is kept of a damaged database holds its last changes, too', (t) => {
+  const path = damagedDatabase(t);
+  const aside = `${path}.aside`;
+  copyAside(path, aside);
+  assert.equal(termsIn(aside), TERMS);
+});
 
 test('a rescue that is killed before any of its steps loses no row, and the next start ends it', (t) => {
   let steps = 0;

@@ -2,10 +2,11 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
 import { until } from '../../base/testing/until.ts';
+import type { Question } from '../../platform/platform.ts';
 import { prepareHost, startedHost } from '../testing/started-host.ts';
 
 const [OPEN_AGAIN, GIVE_UP] = [0, 1];
-const [KEEP_TRANSLATING, END_AND_QUIT] = [0, 1];
+const END_AND_QUIT = 1;
 
 test('the overlay opens once the home screen stands, and an earlier request to show it opens no second one', async (t) => {
   const { start, platform, ask } = prepareHost(t);
@@ -23,19 +24,23 @@ test('closing the main window in a sale asks first, and after a yes leaves the e
   const { dialogs } = platform;
   const window = platform.window('main')!;
   host.runtime.start({});
-  const answers = [KEEP_TRANSLATING, END_AND_QUIT];
-  dialogs.answer = () => answers.shift()!;
-  for (const confirmations of [0, 1]) {
+  const answers = [
+    { key: 'Escape', press: ({ cancelButton }: Question) => cancelButton, confirmations: 0 },
+    { key: 'Enter', press: ({ defaultButton }: Question) => defaultButton, confirmations: 0 },
+    { key: 'a click', press: () => END_AND_QUIT, confirmations: 1 },
+  ];
+  for (const [asked, { key, press, confirmations }] of answers.entries()) {
+    dialogs.answer = press;
     window.close();
     window.close();
-    await until(() => dialogs.questions.length === confirmations + 1);
+    await until(() => dialogs.questions.length === asked + 1);
     await new Promise(setImmediate);
-    assert.deepEqual([window.destroyed, pushed('onCloseConfirmed').length], [false, confirmations]);
+    assert.deepEqual([window.destroyed, pushed('onCloseConfirmed').length], [false, confirmations], key);
   }
   // The page may hang.
   window.close();
   await platform.exited;
-  assert.equal(dialogs.questions.length, 2);
+  assert.equal(dialogs.questions.length, answers.length);
 });
 
 test('a page that hangs after the yes keeps the program, and what the sale costs, for no more than minutes', async (t) => {

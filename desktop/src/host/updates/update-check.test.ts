@@ -163,6 +163,7 @@ test('a failed automatic check is silent and waits a day like any other, also on
   assert.equal(seen.requests.length, 1);
   clock.tick(1);
   await checker.checkAutomatically();
+  assert.equal(seen.requests.length, 2);
   seen.lastCheckedAt += 100 * HOUR_MS;
   await checker.checkAutomatically();
   assert.deepEqual([seen.requests.length, seen.published], [2, []]);

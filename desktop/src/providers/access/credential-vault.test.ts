@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { rename } from 'node:fs/promises';
+import { mkdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { userMessage } from '../../../ui/messages/user-message.ts';
@@ -130,6 +130,16 @@ for (const content of ['{', { version: 3, records: {}, scopes: {} }])
     await assert.rejects(vault.save('qwen', { apiKey: 'k' }), { message: /^接口密钥仓库无法读取：./ });
     assert.deepEqual(readFiles(folder), { vault: content });
   });
+
+test('while the file cannot be read, the keys count as not saved, that is told, and none can be saved', async (t) => {
+  const onHeldFile = t.mock.fn();
+  const { vault, folder } = setUp(t, { onHeldFile });
+  // A folder in its place cannot be read either.
+  await mkdir(join(folder, 'vault'));
+  assert.deepEqual((await vault.statuses()).qwen, NONE);
+  assert.equal(onHeldFile.mock.callCount(), 1);
+  await assert.rejects(vault.save('qwen', { apiKey: 'k' }), { message: /^接口密钥仓库无法读取：./ });
+});
 
 test("another Windows user's key is told of, counts as not saved, and can be replaced", async (t) => {
   const onUnreadableKey = t.mock.fn();

@@ -15,6 +15,15 @@ test('writes the known bytes of a finish and of a chunk of sound', () => {
   assert.deepEqual(astRequest.decode(encodeAudio('abc', Buffer.of())).sourceAudio, sourceAudio);
 });
 
+test('sound of any length arrives whole', () => {
+  // From 128 bytes on, a length takes two bytes; each nested message comes to that at another size.
+  for (let size = 80; size <= 130; size++) {
+    const sound = Buffer.alloc(size, 7);
+    const { sourceAudio: sent } = astRequest.decode(encodeAudio('abc', sound));
+    assert.deepEqual(sent, { ...sourceAudio, binaryData: sound });
+  }
+});
+
 test('writes a start byte for byte as a protobuf library does', () => {
   const phrases = { ' 保温杯 ': ' flask '.repeat(30), ' ': 'no source', 无译文: '' };
   const expected = astRequest.encode({

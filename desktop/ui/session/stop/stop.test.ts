@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { asRecord } from '../../../src/shared/values.ts';
 import { START_CANCELLED } from '../session-context.ts';
 import { MUSIC, ROOM, speechOf } from '../testing/numbered-sentences.ts';
 import type { FarSocket } from '../testing/scripted-provider.ts';
@@ -171,6 +172,17 @@ test('a provider that needs longer than that for a sentence still gets the time 
     await rig.stop();
     assert.deepEqual(rig.spoken, [1]);
   }
+});
+
+test('a stop still has a sentence spoken whose source does not come', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { socket } = rig.provider;
+  const receive = socket.receive.bind(socket);
+  socket.receive = (...frames) =>
+    receive(...frames.filter((frame) => asRecord(frame).type !== 'source_transcript.done'));
+  await rig.speak();
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1]);
 });
 
 test('a voice that speaks slowly is heard to its end by a stop', async () => {

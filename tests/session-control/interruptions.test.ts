@@ -201,6 +201,16 @@ test('a start waits for the stop before it', async (t) => {
   assert.equal(run.isPowerBlocked(), true);
 });
 
+test('a start ends the session that the window has forgotten, with its lease', async (t) => {
+  const run = await sessionHost(t, 'byok');
+  const forgotten = await run.start();
+  const { id } = await run.start();
+  assert.notEqual(id, forgotten.id);
+  assert.equal(run.openTasks().length, 1);
+  await run.ask('stopRuntime');
+  run.assertNothingLeft();
+});
+
 test('a platform grant whose answer was lost is retired by the next start', async (t) => {
   const run = await sessionHost(t, 'platform');
   run.service.state.next[GRANT_ROUTE.platform] = { drop: true };

@@ -102,6 +102,7 @@ test('a long time in which the provider ends every connection costs no sentence 
 
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } },
+  { type: 'response.done', response: { id: 'r', status: 'incomplete', output: [] } },
   { type: 'error', error: { code: 'data_inspection_failed', message: 'Forbidden content' } },
   { type: 'error', error: { code: 'DIRECT_PROVIDER_ERROR', type: 'data_inspection_failed' } },
   { code: 'DataInspectionFailed', message: '', request_id: '' },
@@ -116,6 +117,38 @@ for (const refusal of [
     assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length, 1);
     assert.equal(rig.provider.translationSockets.length, 2);
   });
+
+test('a cough behind a sentence that waits for its translation does not let go of that', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { socket } = rig.provider;
+  const start = socket.heardMs;
+  rig.provider.silent = true;
+  await rig.speak();
+  await rig.wait(1000);
+  const heard = (sentence: number, from: number, until: number) =>
+    qwenFrames({ sentence, start: start + from, end: start + until }, false).slice(0, 2);
+  const noWords = {
+    type: 'conversation.item.input_audio_transcription.completed',
+    item_id: 'source-2',
+    transcript: '',
+  };
+  socket.receive(...heard(1, 0, 600), ...heard(2, 1000, 1100), noWords);
+  rig.provider.silent = false;
+  socket.hangUp();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+});
+
+test('a sentence whose connection is lost between its text and its voice is still spoken', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.voiceLagMs = 3000;
+  await rig.speak();
+  await rig.wait(1500);
+  rig.provider.socket.hangUp();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+  assert.deepEqual([...rig.rows.values()], rowsOf(1));
+});
 
 const tooMany = { code: 'rate_limit_exceeded' };
 for (const refusal of [

@@ -13,6 +13,8 @@ import { read, snakeCase } from '../readers.ts';
 import { failure, MembershipClientError } from './errors.ts';
 
 export const REQUEST_TIMEOUT_MS = 10_000;
+/** For 5 MB over the 1 Mbit/s that a live stream leaves of many a line. */
+export const PICTURE_TIMEOUT_MS = 60_000;
 const MAX_JSON_BYTES = 1024 * 1024;
 
 /** The service's error codes that mean the sign-in is no longer valid. */
@@ -108,6 +110,7 @@ export function createHttp(options: HttpOptions): Ask {
     };
     const reply = await boundedRequest(`${options.baseUrl}/api/v1/${path}`, {
       ...deadline,
+      ...((request.upload || request.download) && { timeoutMs: PICTURE_TIMEOUT_MS }),
       fetch: options.fetch,
       method,
       headers,

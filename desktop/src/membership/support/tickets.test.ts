@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { PICTURE_TIMEOUT_MS } from '../service/http.ts';
 import { OTHER_LOGIN, signedInMember } from '../testing/member.ts';
 
 const PNG = Uint8Array.from(Buffer.from('89504e470d0a1a0a0000000dff00', 'hex'));
@@ -24,6 +25,23 @@ test('a ticket is opened, answered, given a picture and closed', async (t) => {
   );
   assert.deepEqual(await client.listTickets(), [{ ...closed, status: 'CLOSED', attachments: [attachment] }]);
   await assert.rejects(client.replyTicket(id, '关闭之后不能再回复了吧'), { code: 'TICKET_CLOSED' });
+});
+
+test('a picture has a minute for a slow line, on its way there and back', async (t) => {
+  const { client, clock, holdAnswer } = await signedInMember(t);
+  const { id } = await client.createTicket({ category: 'SERVICE', body: '字幕很慢，请看这张截图' });
+  async function slowly<Reply>(route: string, request: () => Promise<Reply>): Promise<Reply> {
+    const answer = holdAnswer(route);
+    const reply = request();
+    await answer.arrived();
+    clock.tick(PICTURE_TIMEOUT_MS - 1);
+    answer.release();
+    return reply;
+  }
+  const picture = { mediaType: 'image/png', bytes: PNG };
+  const sent = await slowly('POST tickets/:id/attachments', () => client.uploadTicketAttachment(id, picture));
+  const read = await slowly('GET tickets/:id/attachments/:id', () => client.getTicketAttachment(id, sent.id));
+  assert.deepEqual(read, picture);
 });
 
 test('the staff may write at length, send a picture without a word, and add pictures beyond the limit', async (t) => {

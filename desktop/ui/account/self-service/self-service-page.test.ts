@@ -70,6 +70,17 @@ for (const [what, body, files, text, tickets, uploads] of submissions)
     assert.equal(await chosenNames(), tickets ? null : names);
   });
 
+test('while its pictures are under way, a new ticket is said to have arrived', async (t) => {
+  const { page, host, shows } = await openTickets(t);
+  const upload = host.hold('uploadMembershipTicketAttachment');
+  await page.fill('#membership-ticket-body', BODY);
+  await page.setInputFiles('#membership-ticket-images', [file()]);
+  await page.click('#membership-ticket-create');
+  await shows('#membership-ticket-message', `工单 ${TICKET.ticketNo} 已提交，正在上传图片…`);
+  upload.resolve(ATTACHMENT);
+  await shows('#membership-ticket-message', '客服的回复会显示在工单里');
+});
+
 test('the next account gets neither the uploads nor the list of the former one', async (t) => {
   const { page, host, announce, settled } = await openTickets(t);
   const upload = host.hold('uploadMembershipTicketAttachment');

@@ -72,6 +72,8 @@ export function createTicketSection(ports: Pick<AccountPorts, 'host' | 'elements
       const request = { category, body, ...(relatedOrderId && { relatedOrderId }) };
       const { id, ticketNo } = await fresh(sendTicket(request));
       elements.membershipTicketForm.reset();
+      // Over a slow line this takes minutes, in which an empty form would look as if the text were lost.
+      if (files.length > 0) writeMessage(line, `工单 ${ticketNo} 已提交，正在上传图片…`);
       const upload = { host, account: mark, attached: 0, failureText: '请打开工单后重试' };
       const failure = await fresh(uploadTicketImages(id, files, upload));
       if (failure) writeMessage(line, `工单已提交；${failure}`, 'error');

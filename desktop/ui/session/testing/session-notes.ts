@@ -130,7 +130,7 @@ export abstract class SessionNotes {
       selectedOutputLabel: () => 'CABLE Input (VB-Audio Virtual Cable)',
       showWorkbenchMessage: (text, tone) => {
         this.messages.push(text);
-        if (tone === 'error') this.notices.push(text);
+        if (tone !== 'normal') this.notices.push(text);
       },
       setRuntimeState: (_state, label) => (shown.runtime = label),
       showSessionStatus: (summary) => (shown.session = summary),

@@ -97,9 +97,6 @@ export const microphoneReplaced = (label: string) =>
 export const MICROPHONE_REPLACED =
   /^麦克风已改用“.{1,200}”，因为上次选的没有接好，或是虚拟声卡。要换别的，请在“设置”里选择。$/;
 
-/** Told once when a backlog begins, which is mostly over within seconds. */
-export const VOICE_BEHIND = /^译音落后约 \d{1,4} 秒，稍停一下再说，观众就能跟上。$/;
-
 /** Part of what is said after a stop. It is no longer true once the seller has decided on all of them. */
 export const CORRECTIONS_WAIT = /\d 条非高风险纠错已放入“设置”的“专用词”，等你确认。/;
 
@@ -107,7 +104,6 @@ export const CORRECTIONS_WAIT = /\d 条非高风险纠错已放入“设置”�
 export const LIVE_NOTICE_PATTERNS = [
   MICROPHONE_REPLACED,
   /^译音积压，已跳过 \d{1,4} 句（本场共 \d{1,5} 句），观众没听到这几句。$/,
-  VOICE_BEHIND,
   /^检测到收音数据中断，最长间隔 \d{1,7} ms；请检查设备负载或弱网环境。$/,
 ];
 

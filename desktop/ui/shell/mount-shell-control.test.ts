@@ -164,11 +164,6 @@ test('the notice is the workbench’s last error or warning, and never a technic
   assert.equal(await noticeAfter('请先登录账号。', 'error'), '请先登录账号。');
   assert.match(await noticeAfter('ENOENT C:\\secret', 'warning'), /^操作暂未完成/);
   assert.equal(await noticeAfter('设置已保存', 'success'), '');
-  assert.equal(
-    await noticeAfter('译音落后约 7 秒，稍停一下再说，观众就能跟上。', 'error'),
-    '',
-    'the live screen tells it',
-  );
 
   const tables = [KNOWN_USER_MESSAGES, PASS_THROUGH_MESSAGES, MESSAGE_PATTERN_RULES.map(([, text]) => text)];
   const texts = tables.flatMap((table) => [...table]);

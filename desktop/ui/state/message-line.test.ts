@@ -59,13 +59,16 @@ test('a note on the session takes the place of a notice only once the seller cou
   const line = await ui.evaluateHandle((state) => state.createMessageLine(state.createUiElements()));
   const note = '收音环境已恢复稳定。';
 
-  for (const [notice, isReplaced] of [
-    [LIVE_NOTICES.sentenceRefused, false],
-    [LIVE_NOTICES.outputBack, false],
-    [LIVE_NOTICES.pauseFailed, true],
+  for (const [notice, tone, isReplaced] of [
+    [LIVE_NOTICES.sentenceRefused, 'normal', false],
+    [LIVE_NOTICES.sentenceRefused, 'success', false],
+    [LIVE_NOTICES.outputBack, 'normal', false],
+    [LIVE_NOTICES.voiceReconnecting, 'normal', false],
+    [LIVE_NOTICES.voiceReconnecting, 'success', true],
+    [LIVE_NOTICES.pauseFailed, 'normal', true],
   ] as const) {
     await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), notice);
-    await line.evaluate((messages, told) => messages.showProgress(told), note);
+    await line.evaluate((messages, [told, as]) => messages.showProgress(told, as), [note, tone] as const);
     assert.equal(await page.textContent('#runtime-message'), isReplaced ? note : notice);
   }
   await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), LIVE_NOTICES.outputBack);

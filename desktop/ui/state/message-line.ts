@@ -14,7 +14,7 @@ export type MessageTone = (typeof TONES)[number];
 export interface MessageLine {
   showWorkbenchMessage(text: string, tone?: MessageTone): void;
   /** A note on how a session goes. The shell does not show it, so it leaves what the seller has yet to read. */
-  showProgress(text: string): void;
+  showProgress(text: string, tone?: 'normal' | 'success'): void;
   /** Also writes the membership panel's own line. */
   showMemberMessage(text: string, tone?: MessageTone): void;
   /**
@@ -73,11 +73,13 @@ export function createMessageLine(
 
   return {
     showWorkbenchMessage,
-    showProgress(text) {
-      const { text: notice, tone } = readMessage(elements.message);
-      // The voice tells itself when it is back. What has lost its tone was there for long enough.
-      const waits = isPassingNotice(notice) || notice === LIVE_NOTICES.voiceReconnecting;
-      if (tone === 'normal' || !waits) showWorkbenchMessage(text);
+    showProgress(text, tone = 'normal') {
+      const shownNow = readMessage(elements.message);
+      // The voice tells itself when it is back, and that is a success.
+      const reconnects = shownNow.text === LIVE_NOTICES.voiceReconnecting && tone === 'normal';
+      const waits = isPassingNotice(shownNow.text) || reconnects;
+      // What has lost its tone was there for long enough.
+      if (shownNow.tone === 'normal' || !waits) showWorkbenchMessage(text, tone);
     },
     showMemberMessage(text, tone) {
       writeMessage(elements.memberMessage, text, tone);

@@ -361,7 +361,7 @@ export class AudioUpload {
     this.#owesRefusalNotice = true;
   }
 
-  /** Only on a connection that works: when one has ended with the sentence, the news of the reconnect would wipe this away. */
+  /** Only on a connection that works: in an outage, the standing warning would hide this until its time has passed. */
   #tellRefusedSentence(): void {
     if (!this.#owesRefusalNotice) return;
     this.#owesRefusalNotice = false;

@@ -36,8 +36,8 @@ function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>):
     selectedOutputLabel: () => selectedOutputLabel(elements),
 
     showWorkbenchMessage(text, tone) {
-      if (tone === 'normal') messages.showProgress(text);
-      else messages.showWorkbenchMessage(text, tone);
+      if (tone === 'error') messages.showWorkbenchMessage(text, tone);
+      else messages.showProgress(text, tone);
     },
     setRuntimeState: workbench.setRuntimeState,
     showSessionStatus: workbench.showSessionStatus,

@@ -237,6 +237,16 @@ test("a provider's error is told in our words, and then the countdown stays unti
   await rig.stop();
 });
 
+test('a connection that comes back hides no notice from the seller', async () => {
+  const rig = await new ControlRig().start();
+  rig.notices.length = 0;
+  rig.provider.socket.hangUp(1011);
+  await rig.say();
+  assert.match(rig.messages.at(-1)!, /^翻译连接已恢复/);
+  assert.deepEqual(rig.notices, []);
+  await rig.stop();
+});
+
 test('a provider that never answers pauses the translation and leaves the session running', async () => {
   const rig = new ControlRig();
   rig.provider.down.translation = true;

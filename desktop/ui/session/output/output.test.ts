@@ -71,6 +71,16 @@ test('the seller also reads that the separate voice is back when it connects for
   await rig.stop();
 });
 
+test('that the separate voice is behind hides no notice from the seller', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.separateVoiceMs = 8000;
+  rig.provider.socket.receive(...finalsOf(1, 2, 3));
+  await rig.wait(20_000);
+  assert.match(rig.messages.join(), /译音落后约 \d+ 秒/);
+  assert.deepEqual(rig.notices, []);
+  await rig.stop();
+});
+
 test('a separate voice that was lost with the whole line speaks every sentence when the translation returns', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   const { down, socket, voiceSockets } = rig.provider;

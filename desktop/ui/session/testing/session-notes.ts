@@ -28,6 +28,8 @@ export abstract class SessionNotes {
   readonly events: NotedEvent[] = [];
   readonly overlays: OverlayUpdateRequest[] = [];
   readonly messages: string[] = [];
+  /** Those of them that take the place of any other. */
+  readonly notices: string[] = [];
   /** When the seller was reminded, above all windows, that nobody is heard. */
   readonly reminders: number[] = [];
   /** The latest text of each line, card and metric. */
@@ -126,7 +128,10 @@ export abstract class SessionNotes {
       facts: () => this.facts,
       selectedMicrophoneLabel: () => 'Studio microphone',
       selectedOutputLabel: () => 'CABLE Input (VB-Audio Virtual Cable)',
-      showWorkbenchMessage: (text) => this.messages.push(text),
+      showWorkbenchMessage: (text, tone) => {
+        this.messages.push(text);
+        if (tone !== 'normal') this.notices.push(text);
+      },
       setRuntimeState: (_state, label) => (shown.runtime = label),
       showSessionStatus: (summary) => (shown.session = summary),
       showMicrophoneStatus: (summary) => (shown.microphone = summary),

@@ -1,6 +1,6 @@
 // What the banners say. A fault that lasts is read from the state, because the next message would wipe it off the line.
 import type { AlertId } from '../../messages/alerts.ts';
-import { isPassingNotice, LIVE_NOTICES, VOICE_BEHIND } from '../../messages/live-notices.ts';
+import { isPassingNotice, LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessageOrEmpty } from '../../messages/user-message.ts';
 import { STANDING_FAULTS, type StandingFault } from '../../state/records/running-session.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
@@ -23,8 +23,6 @@ function missingOutput({ live, account, settings }: RendererState, reader: Workb
 
 /** An error was looked up when it was written. */
 function lineNotice({ text, tone }: ReturnType<WorkbenchReader['message']>): string {
-  // The live screen shows how far the audience is behind now. The banner would go on asking for a pause beside "caught up".
-  if (VOICE_BEHIND.test(text)) return '';
   if (tone === 'error') return text;
   return tone === 'warning' ? userMessageOrEmpty(text) : '';
 }

@@ -140,7 +140,8 @@ export function reportingCallbacks(parts: Listeners): SplitTtsCallbacks {
     },
     onSevereBacklogRejected({ reason: _reason, ...backlog }) {
       const seconds = Math.round(Math.max(backlog.queuedAudioMs, backlog.oldestPendingAgeMs) / 1000);
-      window.showWorkbenchMessage(`译音落后约 ${seconds} 秒，稍停一下再说，观众就能跟上。`, 'error');
+      // The live screen tells it too, and for as long as it lasts. An error would hide what the seller has yet to read there.
+      window.showWorkbenchMessage(`译音落后约 ${seconds} 秒，稍停一下再说，观众就能跟上。`, 'normal');
       events.recordVoice(voice, '.queue.severe_backlog_rejected_before_synthesis', backlog);
     },
     onError(message) {

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
+import { addApproved, cup, pan } from '../../desktop/src/product-knowledge/testing/products.ts';
 import { chatConsent, chatHost, relayCredentials, SECRETS } from './chat-host.ts';
 
 test('the chat comes back after a lost line, refuses an ended room, joins the next, and ends with the host', async (t) => {
@@ -74,14 +75,17 @@ for (const answerLost of [false, true])
     assert.deepEqual(relay.posted, [{ channel: 'shop.one', text: translatedText }]);
   });
 
-test('the business assistant hears the comments, and lets a harmless reply go without a confirmation', async (t) => {
-  const { ask, relay, pushed, goLive } = await chatHost(t, { autoReplyEnabled: false });
+test('the business assistant hears the comments, and lets only a harmless reply go without a confirmation', async (t) => {
+  const { ask, relay, pushed, services, goLive } = await chatHost(t, { autoReplyEnabled: false });
   await goLive();
   relay.say('how much');
   const { detail } = await until(() => pushed('onPublicChatEvent').find((event) => event.kind === 'chat'));
   assert.equal((await ask('getBootstrap')).businessAssistant.windowMessageCount, 1);
-  const { previewId } = await ask('preparePublicChatReply', { messageId: detail.id, chineseText: '纯棉' });
-  await ask('sendPreparedPublicChatReply', previewId);
+  const prepare = (chineseText: string) => ask('preparePublicChatReply', { messageId: detail.id, chineseText });
+  await ask('sendPreparedPublicChatReply', (await prepare('纯棉')).previewId);
+  // "This one" may now be either of two products, which neither a number nor a risky word tells.
+  for (const product of [cup, pan]) addApproved(services.productKnowledgeStore, product);
+  await assert.rejects(ask('sendPreparedPublicChatReply', (await prepare('这个很轻')).previewId), /必须先勾选/);
   assert.deepEqual(relay.posted, [{ channel: 'shop.one', text: 'Pure cotton' }]);
 });
 

@@ -144,3 +144,37 @@ for (const [name, delays] of [
     assert.equal(app.quits, quits + 1);
     assert.equal(preventDefault.mock.callCount(), delays);
   });
+
+test('a quit and the closing of a window wait for the host when it holds them back', (t) => {
+  const held = t.mock.fn();
+  let isLive = false;
+  const holdWhileLive = (hold: () => void) => isLive && hold();
+  platform.lifecycle.on('quitRequested', holdWhileLive);
+  window.on('closing', holdWhileLive);
+  for (isLive of [false, true]) {
+    app.emit('before-quit', { preventDefault: held });
+    native.emit('close', { preventDefault: held });
+    assert.equal(held.mock.callCount(), isLive ? 2 : 0);
+  }
+});
+
+test('a question that is closed without an answer counts as cancelled, not as its default', async () => {
+  const question = { kind: 'question', title: '充值', message: '充值 100 元？', buttons: ['充值', '取消'] } as const;
+  assert.equal(await platform.dialogs.ask({ ...question, defaultButton: 0, cancelButton: 1 }), 1);
+});
+
+test('the page of a live session can neither be left nor open another window', async (t) => {
+  await window.loadMarkup('字幕');
+  const stopped = t.mock.fn();
+  for (const leave of ['will-navigate', 'will-redirect'])
+    native.webContents.emit(leave, { url: 'https://other.test/', preventDefault: stopped });
+  assert.equal(stopped.mock.callCount(), 2);
+  assert.deepEqual(native.webContents.openWindow(), { action: 'deny' });
+});
+
+test('the portable program starts anew from its own file, because its running copy goes away', (t) => {
+  t.after(() => delete process.env.PORTABLE_EXECUTABLE_FILE);
+  process.env.PORTABLE_EXECUTABLE_FILE = 'D:\\汀帆同传.exe';
+  platform.lifecycle.relaunch();
+  assert.equal(app.relaunched?.execPath, 'D:\\汀帆同传.exe');
+});

@@ -56,6 +56,21 @@ test('of what the relay repeats in the next sale, only a question that got no re
   );
 });
 
+test('a question is not answered again in the next sale when only the confirmation of its reply was lost', async (t) => {
+  const { service, relay, clock, details, connect, hear } = await chatRig(t);
+  await connect();
+  relay.httpFaults.push('lost-answer');
+  relay.say('how much', 'ann', 'asked-once');
+  assert.equal((await until(() => details('reply')[0])).delivered, false);
+  service.stop();
+  clock.tick(120_000);
+  await connect();
+  relay.say('how much', 'ann', 'asked-once');
+  await hear('hello');
+  assert.equal(details('chat').length, 3);
+  assert.equal(relay.posted.length, 1);
+});
+
 test("the seller's own comment is shown and gets no reply, and the viewer after it gets one", async (t) => {
   const { relay, details, connect, hear } = await chatRig(t);
   await connect();
@@ -285,8 +300,10 @@ test('a send that fails is told in its own words and never repeated; the cookie 
   });
 });
 
-test('a preview outlives a refusal by the limits, but not five minutes and not a stop', async (t) => {
-  const { service, relay, clock, details, connect, hear } = await chatRig(t);
+test('a preview outlives a refusal by the consent or the limits, but not five minutes and not a stop', async (t) => {
+  let consent = true;
+  const requireConsent = async () => assert.ok(consent, '请先同意');
+  const { service, relay, clock, details, connect, hear } = await chatRig(t, {}, { requireConsent });
   await connect();
   const messageId = await hear('ok');
   const prepare = (chineseText: string, targetLanguage = 'zh') =>
@@ -297,6 +314,9 @@ test('a preview outlives a refusal by the limits, but not five minutes and not a
   await assert.rejects(prepare('𠮷'.repeat(151)), /中文回复超过 150/);
   const [first, second, third] = [await prepare('𠮷'.repeat(150)), await prepare('好'), await prepare('行')];
   await assert.rejects(service.sendPreparedReply(first.previewId), /必须先勾选/);
+  consent = false;
+  await assert.rejects(send(first), /请先同意/);
+  consent = true;
   await send(first);
   await assert.rejects(send(second), /距离上一条/);
   clock.tick(300_000);

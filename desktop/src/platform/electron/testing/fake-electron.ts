@@ -7,12 +7,14 @@ type Answer<Value> = (value: Value) => void;
 export const app = Object.assign(new EventEmitter(), {
   isPackaged: true,
   quits: 0,
+  relaunched: undefined as { execPath?: string } | undefined,
   getVersion: () => '1.0.0',
   getAppPath: () => resolve('/programs/汀帆 同传/app'),
   getPath: (name: string) => resolve('/folders', name),
   quit() {
     app.quits++;
   },
+  relaunch: (options: object) => void (app.relaunched = options),
 });
 
 interface MenuItem {
@@ -81,7 +83,10 @@ export class BrowserWindow extends EventEmitter {
   bounds = { x: 0, y: 0, width: 0, height: 0 };
   readonly webContents = Object.assign(new EventEmitter(), {
     getURL: () => '',
-    setWindowOpenHandler() {},
+    openWindow: (): unknown => 'opened',
+    setWindowOpenHandler(handler: () => unknown) {
+      this.openWindow = handler;
+    },
     setWebRTCIPHandlingPolicy() {},
   });
 
@@ -102,6 +107,8 @@ export class BrowserWindow extends EventEmitter {
   getBounds() {
     return this.bounds;
   }
+
+  async loadURL() {}
 
   showInactive() {
     this.shown = true;
@@ -127,8 +134,12 @@ export class BrowserWindow extends EventEmitter {
 
 export const ipcMain = { handle() {} };
 
+/** The seller closes each box by its cross or with Escape. */
+export const dialog = {
+  showMessageBox: async ({ cancelId }: { cancelId: number }) => ({ response: cancelId }),
+};
+
 // Imported by the platform, but not reached by any test.
-export const dialog = {};
 export const nativeTheme = {};
 export const powerSaveBlocker = {};
 export const safeStorage = {};

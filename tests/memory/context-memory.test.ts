@@ -55,7 +55,7 @@ test('a failing model leaves the session alone, and a switch-off empties the buf
   assert.equal(host.liveSessionId(), sessionId);
 });
 
-test('the panel refuses another region without its key, and nothing is sent or stored unconfirmed', async (t) => {
+test('the panel refuses another region without its key, and nothing is sent, stored or switched on unconfirmed', async (t) => {
   const { ask, platform, standIns } = await contextHost(t);
   const save = (difference: object) => ask('saveContextMemoryConnection', { ...CONNECTION, ...difference });
   const endpoint = CONNECTION.endpoint.replace('dashscope', 'dashscope-us');
@@ -71,6 +71,8 @@ test('the panel refuses another region without its key, and nothing is sent or s
     configuration: { endpoint: CONNECTION.endpoint },
   });
   await assert.rejects(ask('testContextMemoryConnection'), /已取消真实接口检查/);
+  await ask('setContextMemoryEnabled', false);
+  assert.equal((await ask('setContextMemoryEnabled', true)).enabled, false);
   assert.equal(standIns.text.requests.length, 1);
   assert.partialDeepStrictEqual(await ask('removeContextMemoryConnection'), { enabled: false, configured: false });
   await assert.rejects(ask('setContextMemoryEnabled', true), /请先保存独立文本接口/);

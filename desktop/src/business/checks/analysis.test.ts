@@ -37,6 +37,7 @@ const gates: [source: string, translation: string, negation: string, blockedBy: 
   ['这款不防水', '防水です', 'review', [], 'ja'],
   ['价格是 29.9 元', 'The price is ¥29.9', 'passed', ['numeric-consistency-failed']],
   ['5 公斤', '5kg', 'review', ['numeric-consistency-unverified']],
+  ['买 3 送 1', 'Buy 1, get 3', 'review', ['numeric-consistency-unverified']],
   ['5 公斤', '5 Kilo', 'review', [], 'de'],
   ['保证美白', 'Nice', 'review', ['high-risk-business-item', 'high-risk-business-item']],
 ];

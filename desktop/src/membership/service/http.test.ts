@@ -90,6 +90,14 @@ test("a late refusal of the old token does not end the next account's sign-in", 
   assert.equal(client.accountScope(), 'account-other');
 });
 
+test("the refusal of a code for somebody else's account does not end the own sign-in", async (t) => {
+  const { client, state } = await signedInMember(t);
+  state.next['POST verifications/request'] = { code: 'ACCOUNT_FROZEN', status: 403 };
+  const request = client.requestVerification({ target: '13700000000', channel: 'SMS', purpose: 'REGISTER' });
+  await assert.rejects(request, { code: 'ACCOUNT_FROZEN' });
+  assert.equal(client.snapshot().authenticated, true);
+});
+
 test('a login that is overtaken by another one is dropped', async (t) => {
   const { client, holdAnswer } = await signedOutMember(t);
   const answer = holdAnswer('POST auth/login');

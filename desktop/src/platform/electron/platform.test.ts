@@ -109,6 +109,12 @@ test('the overlay is above the other windows once it is shown, and cannot be min
   assert.equal(overlay.shown, true);
 });
 
+test('the page of a minimized window goes on listening and speaking', () => {
+  native.minimized = true;
+  assert.equal(native.slowed, false);
+  native.minimized = false;
+});
+
 test('a maximized window that is minimized and restored has not moved', (t) => {
   const moved = t.mock.fn();
   window.on('moved', moved);

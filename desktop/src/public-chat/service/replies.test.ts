@@ -67,7 +67,10 @@ test('a question is not answered again in the next sale when only the confirmati
   await connect();
   relay.say('how much', 'ann', 'asked-once');
   await hear('hello');
-  assert.equal(details('chat').length, 3);
+  assert.deepEqual(
+    details('chat').map(({ outcome }) => outcome),
+    ['matched', 'paused', 'no-match'],
+  );
   assert.equal(relay.posted.length, 1);
 });
 

@@ -90,14 +90,22 @@ export class BrowserWindow extends EventEmitter {
     setWebRTCIPHandlingPolicy() {},
   });
 
-  constructor() {
+  readonly #options: { webPreferences?: { backgroundThrottling?: boolean } };
+
+  constructor(options: object) {
     super();
+    this.#options = options;
     BrowserWindow.latest = this;
     app.emit('browser-window-created', {}, this);
   }
 
   isDestroyed() {
     return false;
+  }
+
+  /** Electron slows down the page of a window that nobody sees, unless told otherwise. */
+  get slowed() {
+    return this.minimized && this.#options.webPreferences?.backgroundThrottling !== false;
   }
 
   isMinimized() {

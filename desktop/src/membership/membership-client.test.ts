@@ -67,12 +67,25 @@ test('a stored sign-in that cannot be read fails the start without quoting it', 
   await assert.rejects(restart(), { message: '会员登录信息无法由当前 Windows 账户读取：文件内容已损坏' });
 });
 
-test('without encryption the sign-in lasts for this run only', async (t) => {
-  const { client, codec, sessionFile } = await signedOutMember(t);
-  codec.enabled = false;
-  assert.equal((await client.login(DEMO_LOGIN)).authenticated, true);
-  assert.equal(existsSync(sessionFile), false);
+test('a stored sign-in outlives an open request that this version cannot read', async (t) => {
+  const { client, restart, sessionFile, codec } = await signedInMember(t);
+  const { ciphertext } = JSON.parse(readFileSync(sessionFile, 'utf8')) as { ciphertext: string };
+  const stored = JSON.parse(await codec.decrypt(Buffer.from(ciphertext, 'base64'))) as object;
+  const changed = await codec.encrypt(JSON.stringify({ ...stored, openRequests: [{ kind: 'of a later version' }] }));
+  writeFileSync(sessionFile, JSON.stringify({ version: 1, ciphertext: changed.toString('base64') }));
+  assert.equal((await restart()).accountScope(), client.accountScope());
 });
+
+for (const [why, difference] of Object.entries({
+  'without encryption': { enabled: false },
+  'on a full disk': { encrypt: () => Promise.reject(new Error('disk full')) },
+}))
+  test(`${why} the sign-in lasts for this run only`, async (t) => {
+    const { client, codec, sessionFile } = await signedOutMember(t);
+    Object.assign(codec, difference);
+    assert.equal((await client.login(DEMO_LOGIN)).authenticated, true);
+    assert.equal(existsSync(sessionFile), false);
+  });
 
 test('a slow write does not bring the sign-in back after the sign-out', async (t) => {
   const { client, codec, events, sessionFile } = await signedInMember(t);

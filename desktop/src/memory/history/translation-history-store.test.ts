@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { globSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
@@ -7,6 +7,7 @@ import { test, type TestContext } from 'node:test';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
 import { codedError } from '../../shared/errors.ts';
+import { createHistoryHandlers } from './history-handlers.ts';
 import { createTranslationHistoryStore } from './translation-history-store.ts';
 
 const line = (id: number, difference = {}) => ({
@@ -45,6 +46,32 @@ test('a final text replaces partial ones, keeps their time, and is never replace
   const { entries, preview } = await store.get(id);
   assert.deepEqual(entries, [line(1), line(1, { kind: 'translation', text: 'One' })]);
   assert.equal(preview, 'One');
+});
+
+test('a long transcript is exported whole, and none when the member signs out meanwhile', async (t) => {
+  const { store, id, account } = await recording(t);
+  const lines = Array.from({ length: 256 }, (_, index) => line(index));
+  await store.append('live', lines);
+  await store.append('live', [line(256)]);
+  await store.end('live');
+  const file = join(temporaryFolder(t), '记录.txt');
+  let choosing = () => {};
+  const { exportTranslationHistory } = createHistoryHandlers({
+    store,
+    dialogs: { chooseFileToOpen: async () => undefined, chooseFileToSave: async () => (choosing(), file) },
+    log() {},
+  });
+  choosing = () => void (account.scope = '');
+  await assert.rejects(exportTranslationHistory(id), /请先登录账号/);
+  assert.equal(existsSync(file), false);
+
+  account.scope = 'first';
+  choosing = () => {};
+  await exportTranslationHistory(id);
+  assert.deepEqual(
+    readFileSync(file, 'utf8').match(/第\d+句/g),
+    [...lines, line(256)].map(({ text }) => text),
+  );
 });
 
 test('an append writes only the pages that it changed, and those that an earlier one failed to write', async (t) => {

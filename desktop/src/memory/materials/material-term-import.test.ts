@@ -188,6 +188,14 @@ test('a term on which two files disagree is unusable until one of them is remove
   assert.deepEqual(pairsOf(materials.getTerms(EN)), ['杯=cup']);
 });
 
+test("one account's terms are not used for another", async () => {
+  const { host, materials } = opened();
+  await materials.prepare(CUP, EN);
+  assert.equal(materials.getTerms(EN).length, 1);
+  host.owner = 'member:2';
+  assert.deepEqual(materials.getTerms(EN), []);
+});
+
 test('a full list with a column of notes arrives whole, though the reader cuts it', () => {
   const rows = Array.from(
     { length: 100 },

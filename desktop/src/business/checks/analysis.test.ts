@@ -73,6 +73,7 @@ test('approved rules decide the gate by their risk, and the reviewer stays unnam
 
   importRules(ruleStore, 'one', [
     rule('miracle', approved),
+    rule('unapproved', { terms: ['two'] }),
     rule('lucky', { ...approved, language: 'und', terms: ['开光'], riskLevel: 'medium' }),
   ]);
   assert.partialDeepStrictEqual(check().speechGate, { status: 'passed', requiresReview: false });

@@ -303,6 +303,14 @@ test('a send that fails is told in its own words and never repeated; the cookie 
   });
 });
 
+test('only an answer that says so confirms that a reply is in the room', async (t) => {
+  const { service, details, connect, hear } = await chatRig(t, {}, { fetch: async () => Response.json({ ok: true }) });
+  await connect();
+  await hear('how much');
+  assert.equal((await until(() => details('reply')[0])).delivered, false);
+  assert.partialDeepStrictEqual(service.snapshot(), { sentCount: 0, failedCount: 1 });
+});
+
 test('a preview outlives a refusal by the consent or the limits, but not five minutes and not a stop', async (t) => {
   let consent = true;
   const requireConsent = async () => assert.ok(consent, '请先同意');

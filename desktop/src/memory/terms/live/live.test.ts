@@ -23,6 +23,8 @@ test('a session gets the most specific pair for each term that is in force, with
   assert.equal(JSON.stringify(context({ maxBytes: 64 }).phrases), '{"杯":"mug","__proto__":"p"}');
   clock.tick(1000);
   assert.deepEqual(Object.keys(context().phrases), ['杯', '长']);
+  store.setEntryEnabled(store.getSnapshot().entries.find(({ targetText }) => targetText === 'mug')!.id, false);
+  assert.equal(context().phrases.杯, 'cup');
   store.importData(fileOf(manyTerms(90)));
   assert.partialDeepStrictEqual(context(), { appliedCount: 80, truncated: true });
   store.setEnabled(false);

@@ -28,6 +28,9 @@ for (const [key, given, expected] of fields)
   test(`sanitizes the ${key} ${JSON.stringify(given).slice(0, 40)}`, () =>
     assert.deepEqual(sanitizePublicChatSettings({ [key]: given }), { ...defaults, [key]: expected }));
 
+test('the chat neither connects nor answers by itself until the seller has switched that on', () =>
+  assert.partialDeepStrictEqual(defaults, { enabled: false, autoReplyEnabled: false }));
+
 const readiness = [
   ['a disabled block', {}, false, false, []],
   ['a complete block', { enabled: true, channel: 'shop' }, true, true, []],

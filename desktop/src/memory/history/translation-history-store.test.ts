@@ -55,13 +55,12 @@ test('a long transcript is exported whole, and none when the member signs out me
   await store.append('live', [line(256)]);
   await store.end('live');
   const file = join(temporaryFolder(t), '记录.txt');
-  let choosing = () => {};
+  let choosing = () => void (account.scope = '');
   const { exportTranslationHistory } = createHistoryHandlers({
     store,
     dialogs: { chooseFileToOpen: async () => undefined, chooseFileToSave: async () => (choosing(), file) },
     log() {},
   });
-  choosing = () => void (account.scope = '');
   await assert.rejects(exportTranslationHistory(id), /请先登录账号/);
   assert.equal(existsSync(file), false);
 

@@ -120,6 +120,11 @@ test('a flood is dropped and counted, and the room stays; the next second is hea
   clock.tick(1000);
   relay.say('hello');
   await until(() => service.snapshot().receivedCount === 51);
+  for (let gifts = 0; gifts < 10; gifts++) relay.send({ event: 'gift', data: 'x'.repeat(60_000) });
+  await until(() => service.snapshot().droppedCount === 952);
+  clock.tick(1000);
+  relay.say('hello again');
+  await until(() => service.snapshot().receivedCount === 52);
   assert.equal(service.snapshot().connectionState, 'connected');
 });
 

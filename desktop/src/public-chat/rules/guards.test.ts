@@ -3,9 +3,10 @@ import { test } from 'node:test';
 import { createPublicChatReplyPolicy } from './reply-policy.ts';
 import { createPublicChatTranslationGuard, type BudgetRequest } from './translation-guard.ts';
 
-function policyRig() {
+function policyRig(limits = {}) {
   let time = 0;
-  const policy = createPublicChatReplyPolicy({ settings: { enabled: true, autoReplyEnabled: true }, now: () => time });
+  const settings = { enabled: true, autoReplyEnabled: true, ...limits };
+  const policy = createPublicChatReplyPolicy({ settings, now: () => time });
   function ask(at: number, userId: string, { id = `${at}-${userId}`, text = '多少钱' } = {}) {
     time = at;
     const decision = policy.evaluate({ id, text, userId });
@@ -29,6 +30,12 @@ test('replies keep their distance: from each other, from the same viewer, and wi
     [60_000, 'a', 'reply'],
   ] as const;
   for (const [at, viewer, expected] of steps) assert.equal(ask(at, viewer), expected, `${viewer} at ${at}`);
+});
+
+test('a viewer waits as long as the seller has set, also when others are answered meanwhile', () => {
+  const { ask } = policyRig({ viewerCooldownSeconds: 600 });
+  const answers = [0, 300_000, 599_999, 600_000].map((at, index) => ask(at, index === 1 ? 'b' : 'a'));
+  assert.deepEqual(answers, ['reply', 'reply', 'viewer-cooldown', 'reply']);
 });
 
 test('an echo and a repetition are known for two minutes, and only 3000 comments are remembered', () => {

@@ -113,6 +113,8 @@ test('a price that rose and new terms are pointed out, and a payment says no mor
   await member.window.evaluate(({ account: { complianceResources } }) => complianceResources.autoRenew());
   await sees('自动续费状态待核对');
   await press('关闭自动续费');
+  await press('取消');
+  await press('关闭自动续费');
   await member.withFault('POST compliance/auto-renew', 'lost', () => press('确定'));
   await sees('自动续费未开通');
 
@@ -152,6 +154,10 @@ test('a refund of a top-up is paid once for each time that it is asked for', asy
   }
   await press('申请退款');
   assert.equal(await page.getByRole('textbox', { name: '退款金额' }).inputValue(), '80.00');
+  await press('计算预计退款');
+  await sees('预计原路退回 ¥80.00');
+  await page.getByRole('textbox', { name: '退款金额' }).fill('8');
+  assert.equal(await button('提交退款申请').isDisabled(), true, 'the quote was for another amount');
   await page.getByRole('textbox', { name: '退款金额' }).fill('0.005');
   await press('计算预计退款');
   await sees('本次金额不足以按原订单退回 1 分钱');

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { until } from '../../src/base/testing/until.ts';
+import type { BootstrapReply } from '../../src/shared/bridge/bootstrap.ts';
 import type { UpdateStatus } from '../../src/shared/host/updates.ts';
 import { KNOWN_USER_MESSAGES } from '../messages/known-messages.ts';
 import { MESSAGE_PATTERN_RULES } from '../messages/message-patterns.ts';
@@ -50,6 +52,14 @@ test('what was shown between two polls does not stay, although the second finds 
   assert.equal((await shownPhase.jsonValue()).phase, 'starting');
   await page.clock.runFor(POLL_INTERVAL_MS);
   assert.equal((await shownPhase.jsonValue()).phase, 'idle');
+});
+
+test('a subtitle window that was closed outside the main window is no longer called open', async (t) => {
+  const { host, call, snapshot } = await openWindow(t);
+  await call('showOverlay');
+  assert.equal((await snapshot()).subtitle.visible, true);
+  await host.push('onOverlayClosed', null);
+  await until(async () => !(await snapshot()).subtitle.visible);
 });
 
 test('an update that was pushed outlives a late first answer, until it is put off', async (t) => {
@@ -153,10 +163,12 @@ test('a start that is being cancelled stays a start, which says so until it has 
   assert.deepEqual(await shown(), ['idle', false]);
   await parts.evaluate(({ state }) => state.lastSession.noteSettlement('session-1', 'RECONCILING'));
   assert.deepEqual(await shown(), ['summary', false]);
+  await parts.evaluate(({ state }) => state.live.beginStart());
+  assert.deepEqual(await shown(), ['starting', false]);
 });
 
 test('the notice is the workbench’s last error or warning, and never a technical text', async (t) => {
-  const { parts, snapshot } = await openWindow(t);
+  const { host, parts, snapshot } = await openWindow(t);
   const noticeAfter = async (text: string, tone: 'success' | 'warning' | 'error') => {
     await parts.evaluate(({ messages }, line) => messages.showWorkbenchMessage(line.text, line.tone), { text, tone });
     return (await snapshot()).notice;
@@ -179,6 +191,10 @@ test('the notice is the workbench’s last error or warning, and never a technic
     shown,
     texts.map((text) => withoutPaidDemand(text, { walletSnapshot: null })),
   );
+
+  assert.equal(await noticeAfter('', 'success'), '');
+  await host.push('onTranslationHistoryWarning', { message: '本场翻译记录未能完整保存，请检查本机存储空间。' });
+  assert.equal((await snapshot()).notice, '本场翻译记录未能完整保存，请检查本机存储空间。');
 });
 
 test('a failure leaves the banner when its cause is mended', async (t) => {
@@ -207,6 +223,20 @@ test('a failure leaves the banner when its cause is mended', async (t) => {
 test('a seller whose browser profile was lost hears what has to be filled in again', async (t) => {
   const { snapshot } = await openWindow(t, { preparePage: (page) => page.evaluate(() => localStorage.clear()) });
   assert.equal((await snapshot()).alert, 'profile-lost');
+});
+
+test('a seller whose settings were damaged hears at the start what became of them', async (t) => {
+  let bootstrap: BootstrapReply;
+  const { snapshot } = await openWindow(t, {
+    prepareHost: async ({ ask }) => void (bootstrap = await ask('getBootstrap')),
+    answers: {
+      getBootstrap: () => ({
+        ...bootstrap,
+        settingsRecovery: { ...bootstrap.settingsRecovery, performed: true, kind: 'defaulted-after-corruption' },
+      }),
+    },
+  });
+  assert.equal((await snapshot()).alert, 'settings-reset');
 });
 
 test('alerts come one at a time, the most urgent first, and a confirmed one stays away', async (t) => {

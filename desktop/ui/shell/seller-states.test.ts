@@ -72,6 +72,9 @@ const states: Record<string, State> = {
     wayOut: '重新检测',
     async leave({ host, page }) {
       await page.locator('.tf-notice', { hasText: '暂时无法连接服务' }).waitFor();
+      const asked = host.calls('refreshMembership').length;
+      await page.clock.runFor(RECHECK_AFTER_MS);
+      await host.untilCalled('refreshMembership', asked + 1);
       host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
       await page.clock.runFor(RECHECK_AFTER_MS);
     },
@@ -147,7 +150,7 @@ function goLive({ parts }: Window, standingFault: string | null) {
 
 test('a seller who is signed out in mid-sale reads why, and signs in again while the session is still ending', async (t) => {
   const window = await openWindow(t);
-  const { page, host, savePictures } = window;
+  const { page, host, real, parts, savePictures } = window;
   await goLive(window, null);
   for (const kind of ['session-lost', 'finish-current-sentence-and-stop'] as const)
     await host.push('onMembershipEvent', {
@@ -156,12 +159,25 @@ test('a seller who is signed out in mid-sale reads why, and signs in again while
       at: '',
       detail: { reasonCode: 'SESSION_REPLACED' },
     });
+  // As the stop does.
+  await parts.evaluate(({ messages, shell }) => {
+    messages.showWorkbenchMessage('本场已停止。', 'success');
+    shell.notifyShell();
+  });
   const reason = shellOf(window).getByText('账号已在另一台设备登录，本机已退出。');
   await reason.waitFor();
   for (const name of ['设置', '我的'])
     assert.equal(await shellOf(window).getByRole('button', { name }).isDisabled(), true, name);
   await savePictures('state-signed-in-elsewhere');
 
+  await real.ask('logoutMembership');
+  host.answer({
+    // As the host does.
+    async loginMembership(request) {
+      const sells = await parts.evaluate(({ state }) => state.live.locked);
+      return sells ? Promise.reject(new Error('请先停止本场翻译')) : real.ask('loginMembership', request);
+    },
+  });
   const form = page.locator('.tf-sign-in-form');
   await form.locator('[autocomplete=username]').fill(DEMO_LOGIN.identifier);
   await form.locator('[type=password]').fill(DEMO_LOGIN.password);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DEFAULT_SETTINGS } from '../../src/host/settings/settings-record.ts';
+import type { ApiConnectionView } from '../../src/shared/providers/provider-types.ts';
 import { createRendererState, type RendererState } from './renderer-state.ts';
 import { SIGNED_OUT, signedIn } from './testing/sample-membership.ts';
 
@@ -86,12 +87,15 @@ test('the next account sees nothing of the former one, not even a session that e
   const state = runningSession();
   state.account.setAgreementState('accepted');
   state.service.setUnsavedServiceAccount('account-1');
+  const connections = [{ id: 'connection-1' } as ApiConnectionView];
+  state.service.keepConnections({ ...state.service.apiConnectionState, connections });
   assert.notEqual(state.lastSession.historySaveNotice, '');
   state.keepMembership(signedIn('account-2'));
   assert.equal(state.live.hostedSession, null);
   stopSession(state);
   assert.equal(state.account.agreementState, 'pending');
   assert.equal(state.service.unsavedServiceAccountId, null);
+  assert.deepEqual(state.service.apiConnectionState.connections, []);
   assert.equal(state.lastSession.historySaveNotice, '');
   assert.equal(state.lastSession.lastSessionRecord.id, '');
 });

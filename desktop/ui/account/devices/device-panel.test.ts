@@ -135,6 +135,8 @@ test('during a session the loss and the return of the output are each told once,
     state.settings.patch({ outputDeviceId: 'cable' });
     const read = await panels.refreshAudioDevices(false);
     const line = document.querySelector('#runtime-message')!;
+    let losses = 0;
+    state.live.attachSession({ noteOutputDeviceLost: () => losses++ } as never);
     // In the live mix the viewers hear the seller through the app, also without a translated voice.
     const sales = [{}, { outputMode: 'subtitles', liveMixEnabled: true }, { outputMode: 'subtitles' }] as const;
     const lines = sales.map((sale) => {
@@ -147,10 +149,10 @@ test('during a session the loss and the return of the output are each told once,
       });
     });
     state.settings.patch({ outputDeviceId: '' });
-    return lines;
+    return { lines, losses };
   });
   const eachOnce = ['', '不见了', '', '已重新', ''];
-  assert.deepEqual(told, [eachOnce, eachOnce, ['', '', '', '', '']]);
+  assert.deepEqual(told, { lines: [eachOnce, eachOnce, ['', '', '', '', '']], losses: 2 });
 
   const beforeTheDevicesAreRead = await rig.evaluate(({ panels }) => {
     panels.audioRoutingWizard.open();

@@ -90,6 +90,7 @@ test('a bad amount orders nothing, and new terms must be accepted before they ar
   await page.check('dialog[open] [type=checkbox]');
   await press('去付款');
   await shows('dialog', '待付款');
+  assert.equal(await page.isVisible('dialog[open] [type=checkbox]'), false, 'nothing else can be ordered meanwhile');
   assert.deepEqual(asked('createOrder')[1], {
     amountMicro: 19_990_000,
     paymentProvider: 'WECHAT',

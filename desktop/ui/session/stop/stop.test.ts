@@ -52,6 +52,13 @@ for (const [what, reason] of [
     assert.deepEqual(rig.spoken, [1]);
   });
 
+test('a membership that ends lets the sentence before it be translated', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.speak();
+  await rig.stop('membership_MEMBERSHIP_EXPIRED');
+  assert.deepEqual(rig.spoken, [1]);
+});
+
 test('an empty wallet lets the separate voice end its sentence, unless the seller then stops', async () => {
   for (const sellerStops of [false, true]) {
     const rig = await new SessionRig(VOLCENGINE).start();

@@ -333,6 +333,22 @@ test('the set-up is remembered within its four steps, and a confirmed route stan
   });
 });
 
+test('who asks for the voice gets one that can be heard, whatever the output', async (t) => {
+  const { real, parts, call, has, storedSettings } = await openWindow(t);
+  await has('#output-select option[value=default]');
+  for (const outputDeviceId of ['', 'default']) {
+    const muted = {
+      ...(await storedSettings()),
+      outputMode: 'subtitles',
+      translatedVolume: 0,
+      outputDeviceId,
+    } as const;
+    await parts.evaluate(({ account }, stored) => account.applySettings(stored), await real.ask('saveSettings', muted));
+    await call('enableVoiceOutput');
+    assert.partialDeepStrictEqual(await storedSettings(), { outputMode: 'voice', translatedVolume: 1 });
+  }
+});
+
 test('during a session only the click-through may change, and a correction reports what became of it', async (t) => {
   const { host, parts, call, snapshot } = await openWindow(t, { prepareHost: useOwnKeys });
   await assert.rejects(call('correctCurrent', '纯棉', 'cotton', true), /请先开始千问真实同传，再提交本场纠错。/);

@@ -2,7 +2,7 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import { json } from 'node:stream/consumers';
 import type { SourceBlock } from '../../desktop/src/product-knowledge/local-ai/extraction/source-blocks.ts';
-import { begin, type LocalAiScript } from './script.ts';
+import { begin, programStarts, type LocalAiScript } from './script.ts';
 
 const FIELDS: Readonly<Record<string, string>> = {
   货号: 'sku',
@@ -45,7 +45,7 @@ const routes: Readonly<Record<string, (body: RequestBody, script: LocalAiScript)
 
 export function run(runtimeDir: string): void {
   const script = begin(runtimeDir);
-  if (script.fault === 'exit') process.exit(1);
+  if (script.fault === 'exit' || (script.isPortTaken && programStarts(runtimeDir).length === 1)) process.exit(1);
   let probes = 0;
 
   async function answer(request: IncomingMessage): Promise<[status: number, body: object]> {

@@ -14,6 +14,8 @@ export interface LocalAiScript {
   readonly ocrReply?: string;
   /** Either program says nothing of use, exits before its reply, or sends far too much. */
   readonly fault?: 'silence' | 'exit' | 'flood';
+  /** At its first start, the model server finds its port taken. */
+  readonly isPortTaken?: boolean;
   readonly promptTokens?: number;
   /** Laid over the one choice of the model's reply. */
   readonly choice?: object;

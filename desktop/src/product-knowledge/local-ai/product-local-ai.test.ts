@@ -80,6 +80,12 @@ test('blocks become products batch by batch, on a server with a key of its own',
   assert.match(starts()[0]!.args.join(' '), /--host 127\.0\.0\.1 /);
 });
 
+test('a model server whose port another program has taken is started again', async (t) => {
+  const { extract, starts } = await installed(t, { isPortTaken: true });
+  assert.equal((await extract()).products.length, 1);
+  assert.equal(starts().length, 2);
+});
+
 const point = [0, 0];
 const entry = (difference: object) => ({
   ocrReply: JSON.stringify({ code: 100, data: [{ text: 'a', score: 1, box: Array(4).fill(point), ...difference }] }),

@@ -62,18 +62,19 @@ function argumentsFor(model: string, port: number): string[] {
   ].flat();
 }
 
-async function probeUntilHealthy(program: ChildProgram, access: ServerAccess, signal: AbortSignal, timers: Timers) {
+/** Resolves to false when the program has gone. */
+async function becomesHealthy(program: ChildProgram, access: ServerAccess, signal: AbortSignal, timers: Timers) {
   const probe = (limit: AbortSignal) => requestJson(access, '/health', undefined, limit);
   while (!program.hasFailed()) {
     try {
       await withDeadline(probe, { timeoutMs: PROBE_LIMIT_MS, timers, signal });
-      return;
+      return true;
     } catch {
       // While it loads the model, the server refuses connections or answers 503.
       await unlessAborted(() => sleep(PROBE_PAUSE_MS, timers), signal);
     }
   }
-  throw failure('MODEL_START_FAILED');
+  return false;
 }
 
 /** Runs `work` once the server is healthy. The server is gone when this settles. */
@@ -81,6 +82,7 @@ export async function withModelServer<Result>(
   { exe, model }: { readonly exe: string; readonly model: string },
   { signal, timers }: { readonly signal: AbortSignal; readonly timers: Timers },
   work: (post: PostJson) => Promise<Result>,
+  isLastTry = false,
 ): Promise<Result> {
   const access = { port: await freePort(), key: randomBytes(32).toString('hex') };
   signal.throwIfAborted();
@@ -88,14 +90,17 @@ export async function withModelServer<Result>(
   const program = startProcess(exe, argumentsFor(model, access.port), signal, { LLAMA_API_KEY: access.key });
   program.output.resume();
   try {
-    await withDeadline((limit) => probeUntilHealthy(program, access, limit, timers), {
+    const isHealthy = await withDeadline((limit) => becomesHealthy(program, access, limit, timers), {
       timeoutMs: START_LIMIT_MS,
       timeoutError: () => failure('MODEL_START_FAILED'),
       timers,
       signal,
     });
-    return await work((route, body) => requestJson(access, route, body, signal));
+    if (isHealthy) return await work((route, body) => requestJson(access, route, body, signal));
   } finally {
     await program.stop();
   }
+  if (isLastTry) throw failure('MODEL_START_FAILED');
+  // Another program may have taken the port before the server did.
+  return withModelServer({ exe, model }, { signal, timers }, work, true);
 }

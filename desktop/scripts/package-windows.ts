@@ -1,13 +1,14 @@
 // `npm run package:windows`: the installer and the portable program. It downloads Electron and its own tools.
+import { errorMessage } from '../src/shared/errors.ts';
 import { packageForWindows } from './packaging/installer.ts';
 import { inRepository } from './repository.ts';
 
-if (process.platform === 'win32') {
-  await packageForWindows(inRepository('dist/installer'));
-  console.log(
-    'Built dist/installer. Check it with `npm run release-check -- dist/installer/win-unpacked/tingfan.exe`.',
-  );
-} else {
-  console.error('The Windows installer can be made only on Windows, with an open network.');
-  process.exitCode = 1;
+function giveUp(error: unknown): never {
+  console.error(errorMessage(error));
+  process.exit(1);
 }
+
+if (process.platform !== 'win32') giveUp(new Error('The Windows installer can be made only on Windows.'));
+console.log('Making the installer and the portable program. This takes some minutes, the first time more…');
+await packageForWindows(inRepository('dist/installer')).catch(giveUp);
+console.log('Built dist/installer. Check it with `npm run release-check -- dist/installer/win-unpacked/tingfan.exe`.');

@@ -43,3 +43,11 @@ test('the program holds every file as this source builds it, a damaged one is no
   const [runAsNode, , nodeOptions, inspect] = Object.values(await fuses.getCurrentFuseWire(executable));
   assert.deepEqual({ runAsNode, nodeOptions, inspect }, { runAsNode: ON, nodeOptions: OFF, inspect: OFF });
 });
+
+test('a failure tells its reason in one line, and what to do where the downloads are barred', async (t) => {
+  const folder = temporaryFolder(t);
+  const missing = join(folder, 'electron');
+  await assert.rejects(packageForWindows(join(folder, 'output'), ['--dir', `-c.electronDist=${missing}`]), {
+    message: /^The installer could not be made: .* does not exist: .*\.\n.*ELECTRON_MIRROR.*\.$/,
+  });
+});

@@ -7,12 +7,18 @@ import { promisify } from 'node:util';
 import manifest from '../../../package.json' with { type: 'json' };
 import { writeJsonAtomic } from '../../src/base/durable-json.ts';
 import { applicationIdentity } from '../../src/host/about-application.ts';
+import { errorMessage } from '../../src/shared/errors.ts';
+import { asRecord, textOf } from '../../src/shared/values.ts';
 import { inRepository } from '../repository.ts';
 import { LOCAL_AI_SETUP_FOLDER, READER_FOLDER } from './document-reader.ts';
 import { NOTICES_FILE } from './third-party-notices.ts';
 import { buildWindowsFolder } from './windows-folder.ts';
 
 export const inInstallerTools = (path: string) => inRepository('desktop/installer/node_modules', path);
+
+const ABOUT_DOWNLOADS =
+  'Electron and the tools come from github.com. If that cannot be reached, name mirrors in the variables ' +
+  'ELECTRON_MIRROR and ELECTRON_BUILDER_BINARIES_MIRROR.';
 
 /** An icon file with one picture of 256 pixels. For a bare PNG electron-builder would download a converter. */
 function iconOf(png: Buffer): Buffer {
@@ -60,6 +66,13 @@ const installerSettings = (output: string, icon: string) => ({
   portable: { unpackDirName: true, artifactName: 'tingfan-portable-${version}.${ext}' },
 });
 
+/** Throws what electron-builder prints behind a cross, without its log and its call stack. */
+function giveReason(error: unknown): never {
+  const [, reason] = /⨯ (.*?)(?: +failedTask=.*)?$/m.exec(textOf(asRecord(error).stdout)) ?? [];
+  const sentence = `The installer could not be made: ${reason ?? errorMessage(error)}`;
+  throw new Error(`${sentence}\n${ABOUT_DOWNLOADS}`, { cause: error });
+}
+
 /** Replaces the folder `output`. `extraSwitches` go to electron-builder. */
 export async function packageForWindows(output: string, extraSwitches: readonly string[] = []): Promise<void> {
   // Outside the repository, or electron-builder would add the packages of our `node_modules`.
@@ -74,5 +87,5 @@ export async function packageForWindows(output: string, extraSwitches: readonly 
   rmSync(output, { recursive: true, force: true });
   const switches = ['--win', '--x64', '--publish=never', `--config=${settings}`, ...extraSwitches];
   const command = [inInstallerTools('electron-builder/cli.js'), ...switches];
-  await promisify(execFile)(process.execPath, command, { cwd: application });
+  await promisify(execFile)(process.execPath, command, { cwd: application }).catch(giveReason);
 }

@@ -50,15 +50,22 @@ test('finds every planted fault, and nothing else', () => {
 
 const settings = {
   webOrigin: 'https://www.a.example',
-  membershipUrl: 'https://b.example',
+  membershipUrl: 'https://b.example:8443',
   chatRelayHost: 'c.example',
   payments: false,
 };
 const wrongSettings: [difference: object, problem: string][] = [
-  [{ membershipUrl: 'http://127.0.0.1:47831' }, 'membershipUrl is no public https address: http://127.0.0.1:47831'],
-  [{ webOrigin: 'https://localhost' }, 'webOrigin is no public https address: https://localhost'],
-  [{ webOrigin: 'https://www.A.example' }, 'webOrigin is no public https address: https://www.A.example'],
-  [{ chatRelayHost: 'localhost' }, 'chatRelayHost is no public https address: https://localhost'],
+  [
+    { membershipUrl: 'http://127.0.0.1:47831' },
+    'membershipUrl is no public address such as https://www.name.cn: http://127.0.0.1:47831',
+  ],
+  [{ membershipUrl: 'https://b.cn/' }, 'membershipUrl is no public address such as https://www.name.cn: https://b.cn/'],
+  [{ webOrigin: 'https://localhost' }, 'webOrigin is no public address such as https://www.name.cn: https://localhost'],
+  [
+    { webOrigin: 'https://www.A.example' },
+    'webOrigin is no public address such as https://www.name.cn: https://www.A.example',
+  ],
+  [{ chatRelayHost: 'localhost' }, 'chatRelayHost is no public address such as https://www.name.cn: https://localhost'],
   [{ payments: true }, 'payments are switched on'],
 ];
 for (const [difference, problem] of wrongSettings)

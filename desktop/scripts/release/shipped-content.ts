@@ -95,10 +95,10 @@ interface ReleaseSettings {
 export function settingProblems({ webOrigin, membershipUrl, chatRelayHost, payments }: ReleaseSettings): string[] {
   const unsafe = Object.entries({ webOrigin, membershipUrl, chatRelayHost: `https://${chatRelayHost}` }).filter(
     // No capitals: an update's address is compared with this text.
-    ([, address]) => !/^https:\/\/[a-z\d.-]+\.[a-z]+$/.test(address),
+    ([, address]) => !/^https:\/\/[a-z\d.-]+\.[a-z]+(:\d+)?$/.test(address),
   );
   return [
-    ...unsafe.map(([name, address]) => `${name} is no public https address: ${address}`),
+    ...unsafe.map(([name, address]) => `${name} is no public address such as https://www.name.cn: ${address}`),
     ...(payments ? ['payments are switched on'] : []),
   ];
 }

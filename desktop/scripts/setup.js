@@ -2,7 +2,7 @@
 // under the project's own Node. Plain JavaScript without imports from the project, because it starts on a bare Node.
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import nodeModule from 'node:module';
 import { delimiter, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -52,7 +52,7 @@ function refuseOldNode() {
   fail(`This is Node ${node}, which is too old. Install Node 22.12 or newer; 20.19 does too.`);
 }
 
-/** Runs a long step quietly with a dot every two seconds; its output is shown only when it fails. */
+/** Runs a long step quietly with a dot every two seconds; its output is shown only when it fails, and else returned. */
 async function step(announcement, command, advice, cwd = root) {
   process.stdout.write(`${announcement} `);
   const dots = setInterval(() => process.stdout.write('.'), 2000);
@@ -64,24 +64,43 @@ async function step(announcement, command, advice, cwd = root) {
   clearInterval(dots);
   console.log(code === 0 ? ' done' : ` failed\n${output.trim().split('\n').slice(-8).join('\n')}`);
   if (code !== 0) fail(advice);
+  return output;
+}
+
+/** npm reports success also when a file could not be written, or when the package for this machine did not arrive. */
+function flawOf(folder, lock, output) {
+  const [unwritten] = /TAR_ENTRY_ERROR .*/.exec(output) ?? [];
+  if (unwritten) return `npm could not write every file (${unwritten}). Free 2 GB on this disk and try again.`;
+  const missing = Object.entries(JSON.parse(lock).packages).filter(
+    ([path, { os, cpu, libc }]) =>
+      os?.includes(process.platform) && cpu?.includes(process.arch) && !libc && !existsSync(join(folder, path)),
+  );
+  const names = missing.map(([path]) => path.replace(/.*node_modules\//, '')).join(', ');
+  return names && `npm could not download ${names}: check the connection to the npm registry and try again.`;
 }
 
 /** `folder` holds a `package.json` with its lock. */
 async function installNpmPackages(folder, what) {
-  const stamp = join(folder, 'node_modules', '.installed-lock');
-  const lock = createHash('sha256')
-    .update(readFileSync(join(folder, 'package-lock.json')))
-    .digest('hex');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
-  // `npm ci` empties node_modules first, and this very Node may lie in there.
-  const command = existsSync(join(folder, 'node_modules')) ? 'npm install --no-save' : 'npm ci';
-  await step(
+  const modules = join(folder, 'node_modules');
+  const stamp = join(modules, '.installed-lock');
+  const lock = readFileSync(join(folder, 'package-lock.json'), 'utf8');
+  const digest = createHash('sha256').update(lock).digest('hex');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
+  // `npm ci` empties node_modules first, and this very Node may lie in there. It is found through the links in `.bin`, which
+  // npm makes last: without them, an installation was interrupted, and `npm install` would keep its half-written packages.
+  const links = join(modules, '.bin');
+  const output = await step(
     `Installing ${what}`,
-    `${command} --include=dev --include=optional`,
+    `${existsSync(links) ? 'npm install --no-save' : 'npm ci'} --include=dev --include=optional`,
     'The npm packages could not be installed: check the connection to the npm registry and try again.',
     folder,
   );
-  writeFileSync(stamp, lock);
+  const flaw = flawOf(folder, lock, output);
+  if (flaw) {
+    rmSync(links, { recursive: true, force: true });
+    fail(flaw);
+  }
+  writeFileSync(stamp, digest);
 }
 
 async function installSystemPackages() {

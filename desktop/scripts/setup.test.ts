@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { test } from 'node:test';
+import { temporaryFolder } from '../src/base/testing/temporary-folder.ts';
+import { inRepository } from './repository.ts';
+
+const INSTALL = 'mkdir -p node_modules/.bin node_modules/native';
+const NO_SPACE = 'TAR_ENTRY_ERROR ENOSPC: no space left on device, write';
+
+test(
+  'an installation that broke off is noticed, and the next start begins it anew',
+  {
+    skip: process.platform === 'win32' && 'the npm in this test is a shell script',
+  },
+  (t) => {
+    const folder = temporaryFolder(t);
+    const at = (path: string) => join(folder, path);
+    for (const path of ['desktop/scripts', 'bin', 'node_modules/half-written'])
+      mkdirSync(at(path), { recursive: true });
+    cpSync(inRepository('desktop/scripts/setup.js'), at('desktop/scripts/setup.js'));
+    const packages = {
+      '': {},
+      'node_modules/native': { os: [process.platform], cpu: [process.arch] },
+      'node_modules/foreign': { os: ['win32'], cpu: [process.arch] },
+    };
+    const writeLock = (version: number) =>
+      writeFileSync(at('package-lock.json'), JSON.stringify({ version, packages }));
+    writeFileSync(at('package.json'), '{ "type": "module" }');
+    writeFileSync(at('hello.js'), 'console.log("hello")');
+    const env = { ...process.env, PATH: `${at('bin')}${delimiter}${process.env.PATH}` };
+
+    function start(npm: string): [npmCommand: string, lastLine: string | undefined] {
+      writeFileSync(at('command'), '');
+      writeFileSync(at('bin/npm'), `#!/bin/sh\necho $1 >command\n${npm}\n`, { mode: 0o755 });
+      const setup = [at('desktop/scripts/setup.js'), 'hello.js'];
+      const { stdout, stderr } = spawnSync(process.execPath, setup, { env, encoding: 'utf8' });
+      return [readFileSync(at('command'), 'utf8').trim(), `${stdout}${stderr}`.trim().split('\n').at(-1)];
+    }
+
+    writeLock(1);
+    const notDownloaded = 'npm could not download native: check the connection to the npm registry and try again.';
+    assert.deepEqual(start('mkdir node_modules/.bin'), ['ci', notDownloaded]);
+    const notWritten = `npm could not write every file (${NO_SPACE}). Free 2 GB on this disk and try again.`;
+    assert.deepEqual(start(`${INSTALL}; echo 'npm warn tar ${NO_SPACE}' >&2`), ['ci', notWritten]);
+    assert.deepEqual(start(INSTALL), ['ci', 'hello']);
+    assert.deepEqual(start(INSTALL), ['', 'hello']);
+    // The Node that runs may lie in there now.
+    writeLock(2);
+    assert.deepEqual(start(INSTALL), ['install', 'hello']);
+  },
+);

@@ -92,7 +92,8 @@ async function installNpmPackages(folder, what) {
   const output = await step(
     `Installing ${what}`,
     `${existsSync(links) ? 'npm install --no-save' : 'npm ci'} --include=dev --include=optional`,
-    'The npm packages could not be installed: check the connection to the npm registry and try again.',
+    'The npm packages could not be installed: check the connection to the npm registry and try again. ' +
+      `If that does not help, delete ${modules} first.`,
     folder,
   );
   const flaw = flawOf(folder, lock, output);

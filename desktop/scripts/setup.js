@@ -67,10 +67,9 @@ async function step(announcement, command, advice, cwd = root) {
   return output;
 }
 
-/** npm reports success also when a file could not be written, or when the package for this machine did not arrive. */
+/** npm reports success also when the disk was full, or when the package for this machine did not arrive. */
 function flawOf(folder, lock, output) {
-  const [unwritten] = /TAR_ENTRY_ERROR .*/.exec(output) ?? [];
-  if (unwritten) return `npm could not write every file (${unwritten}). Free 2 GB on this disk and try again.`;
+  if (output.includes('TAR_ENTRY_ERROR ENOSPC')) return 'The disk is full: free 2 GB on it and try again.';
   const missing = Object.entries(JSON.parse(lock).packages).filter(
     ([path, { os, cpu, libc }]) =>
       os?.includes(process.platform) && cpu?.includes(process.arch) && !libc && !existsSync(join(folder, path)),

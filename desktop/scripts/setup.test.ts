@@ -7,7 +7,6 @@ import { temporaryFolder } from '../src/base/testing/temporary-folder.ts';
 import { inRepository } from './repository.ts';
 
 const INSTALL = 'mkdir -p node_modules/.bin node_modules/native';
-const NO_SPACE = 'TAR_ENTRY_ERROR ENOSPC: no space left on device, write';
 
 test(
   'an installation that broke off is noticed, and the next start begins it anew',
@@ -42,8 +41,8 @@ test(
     writeLock(1);
     const notDownloaded = 'npm could not download native: check the connection to the npm registry and try again.';
     assert.deepEqual(start('mkdir node_modules/.bin'), ['ci', notDownloaded]);
-    const notWritten = `npm could not write every file (${NO_SPACE}). Free 2 GB on this disk and try again.`;
-    assert.deepEqual(start(`${INSTALL}; echo 'npm warn tar ${NO_SPACE}' >&2`), ['ci', notWritten]);
+    const noSpace = `echo 'npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write' >&2`;
+    assert.deepEqual(start(`${INSTALL}; ${noSpace}`), ['ci', 'The disk is full: free 2 GB on it and try again.']);
     assert.deepEqual(start(INSTALL), ['ci', 'hello']);
     assert.deepEqual(start(INSTALL), ['', 'hello']);
     // The Node that runs may lie in there now.

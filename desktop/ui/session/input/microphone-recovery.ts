@@ -1,10 +1,12 @@
 // Opens the microphone again after it was unplugged, muted or went dead, or when no sound comes any more for whatever
 // reason. The session goes on whether or not that works.
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
+import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
 import { readStringField } from '../../messages/user-message.ts';
 import type { StandingFault } from '../../state/records/running-session.ts';
 import type { AudioUpload } from '../connection/audio-upload.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionReadiness } from '../start/session-readiness.ts';
@@ -37,6 +39,7 @@ interface Neighbours {
   readonly analysis: InputAnalysis;
   readonly ending: SessionEnding;
   readonly input: InputStopLifecycle;
+  readonly link: ProviderLink;
   readonly microphone: MicrophoneInput;
   readonly readiness: SessionReadiness;
   readonly upload: AudioUpload;
@@ -47,6 +50,8 @@ export class MicrophoneRecovery {
   readonly #flight = new SingleFlight<void>();
   readonly #wait: ExpeditableWait;
   #fault: StandingFault | null = null;
+  /** Stands in for the microphone. */
+  #silence: Timer | null = null;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -60,7 +65,7 @@ export class MicrophoneRecovery {
 
   /** The first attempt closes the microphone inside this call. */
   begin(): Promise<void> {
-    return this.#flight.run(() => this.#reopen());
+    return this.#flight.run(() => this.#reopen().finally(() => this.#parts.ctx.timers.clearTimer(this.#silence)));
   }
 
   cancel(): void {
@@ -94,13 +99,21 @@ export class MicrophoneRecovery {
 
   /**
    * The provider waits for a pause to end the last sentence, and no sound comes any more that could hold one. Not at once: a
-   * loose plug would split the sentence.
+   * loose plug would split the sentence. After that it may end each session that gets no sound, and the seller would read
+   * that the service is away.
    */
   #endSentence(): void {
-    const { ctx, input, upload } = this.#parts;
+    const { ctx, link } = this.#parts;
     if (!ctx.translates) return;
+    this.#sendSilence(ctx.requestedSilenceMs + PAUSE_MARGIN_MS);
+    // In an outage it would only push out what was said.
+    this.#silence = ctx.timers.setRepeatingTimer(() => link.usable && this.#sendSilence(CHUNK_MS), CHUNK_MS);
+  }
+
+  #sendSilence(durationMs: number): void {
+    const { input, upload } = this.#parts;
     input.uploadWhileLost(() => {
-      for (let sentMs = 0; sentMs < ctx.requestedSilenceMs + PAUSE_MARGIN_MS; sentMs += CHUNK_MS)
+      for (let sentMs = 0; sentMs < durationMs; sentMs += CHUNK_MS)
         upload.send(SILENT_CHUNK, 'suppressed_silence', true);
     });
   }

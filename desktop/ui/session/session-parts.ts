@@ -89,16 +89,7 @@ export function createSessionParts(ctx: SessionContext) {
   const chunks = new ChunkHandler({ ctx, analysis, connector, echo, handoff, link, progress, upload });
   const health = new TranslationHealth({ ctx, gate, handoff, link, output, progress, providerVoice, separateVoice });
   const microphone = new MicrophoneInput({ ctx, analysis, chunks, echo, ending, input, onMicrophoneFault, output });
-  const microphoneRecovery = new MicrophoneRecovery({
-    ctx,
-    analysis,
-    ending,
-    input,
-    link,
-    microphone,
-    readiness,
-    upload,
-  });
+  const microphoneRecovery = new MicrophoneRecovery({ ctx, analysis, ending, input, microphone, readiness, upload });
   const stopper = new SessionStop({
     ctx,
     analysis,

@@ -1,12 +1,10 @@
 // Opens the microphone again after it was unplugged, muted or went dead, or when no sound comes any more for whatever
 // reason. The session goes on whether or not that works.
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
-import type { Timer } from '../../../src/shared/timers.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
 import { readStringField } from '../../messages/user-message.ts';
 import type { StandingFault } from '../../state/records/running-session.ts';
 import type { AudioUpload } from '../connection/audio-upload.ts';
-import type { ProviderLink } from '../connection/provider-link.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionReadiness } from '../start/session-readiness.ts';
@@ -22,6 +20,8 @@ const RECORDED_ATTEMPTS = [1, 2, 5];
 const ATTEMPT_LIMIT_MS = 10_000;
 const CHUNK_MS = 100;
 const SILENT_CHUNK = new Int16Array((CHUNK_MS * MICROPHONE_SAMPLE_RATE) / 1000);
+/** One chunk each time: a provider that is behind has to hear them before the next sentence. */
+const SILENCE_INTERVAL_MS = 1000;
 /** A pause that is just long enough may be missed. */
 const PAUSE_MARGIN_MS = 500;
 
@@ -39,7 +39,6 @@ interface Neighbours {
   readonly analysis: InputAnalysis;
   readonly ending: SessionEnding;
   readonly input: InputStopLifecycle;
-  readonly link: ProviderLink;
   readonly microphone: MicrophoneInput;
   readonly readiness: SessionReadiness;
   readonly upload: AudioUpload;
@@ -50,8 +49,6 @@ export class MicrophoneRecovery {
   readonly #flight = new SingleFlight<void>();
   readonly #wait: ExpeditableWait;
   #fault: StandingFault | null = null;
-  /** Stands in for the microphone. */
-  #silence: Timer | null = null;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -65,7 +62,11 @@ export class MicrophoneRecovery {
 
   /** The first attempt closes the microphone inside this call. */
   begin(): Promise<void> {
-    return this.#flight.run(() => this.#reopen().finally(() => this.#parts.ctx.timers.clearTimer(this.#silence)));
+    const { timers } = this.#parts.ctx;
+    return this.#flight.run(() => {
+      const silence = timers.setRepeatingTimer(() => this.#keepConnection(), SILENCE_INTERVAL_MS);
+      return this.#reopen().finally(() => timers.clearTimer(silence));
+    });
   }
 
   cancel(): void {
@@ -99,19 +100,23 @@ export class MicrophoneRecovery {
 
   /**
    * The provider waits for a pause to end the last sentence, and no sound comes any more that could hold one. Not at once: a
-   * loose plug would split the sentence. After that it may end each session that gets no sound, and the seller would read
-   * that the service is away.
+   * loose plug would split the sentence.
    */
   #endSentence(): void {
-    const { ctx, link } = this.#parts;
-    if (!ctx.translates) return;
-    this.#sendSilence(ctx.requestedSilenceMs + PAUSE_MARGIN_MS);
-    // In an outage it would only push out what was said.
-    this.#silence = ctx.timers.setRepeatingTimer(() => link.usable && this.#sendSilence(CHUNK_MS), CHUNK_MS);
+    this.#sendSilence(this.#parts.ctx.requestedSilenceMs + PAUSE_MARGIN_MS);
+  }
+
+  /**
+   * A provider may end each session that gets no sound, and the seller would read that the service is away. In an outage, more
+   * silence would only push out what was said.
+   */
+  #keepConnection(): void {
+    if (this.#parts.upload.allSent) this.#sendSilence(CHUNK_MS);
   }
 
   #sendSilence(durationMs: number): void {
-    const { input, upload } = this.#parts;
+    const { ctx, input, upload } = this.#parts;
+    if (!ctx.translates) return;
     input.uploadWhileLost(() => {
       for (let sentMs = 0; sentMs < durationMs; sentMs += CHUNK_MS)
         upload.send(SILENT_CHUNK, 'suppressed_silence', true);

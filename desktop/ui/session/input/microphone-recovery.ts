@@ -20,7 +20,7 @@ const RECORDED_ATTEMPTS = [1, 2, 5];
 const ATTEMPT_LIMIT_MS = 10_000;
 const CHUNK_MS = 100;
 const SILENT_CHUNK = new Int16Array((CHUNK_MS * MICROPHONE_SAMPLE_RATE) / 1000);
-/** One chunk each time: a provider that is behind has to hear them before the next sentence. */
+/** So rarely, because a provider that is behind has to hear all of it before the next sentence. */
 const SILENCE_INTERVAL_MS = 1000;
 /** A pause that is just long enough may be missed. */
 const PAUSE_MARGIN_MS = 500;

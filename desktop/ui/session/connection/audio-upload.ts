@@ -37,6 +37,8 @@ const SLOW_LINE_MS = 10_000;
 const CATCHING_UP_MS = 30_000;
 /** By then a provider has reported the speech that it hears. */
 const PROVIDER_REACTION_MS = 3000;
+/** Nobody speaks for so long without a pause. */
+const LONGEST_SENTENCE_MS = 30_000;
 /** How long a suspect sentence is alone on a new connection. */
 const SUSPECT_ANSWER_MS = 5000;
 
@@ -247,8 +249,14 @@ export class AudioUpload {
 
   /** The provider has ended the connection, or the line has. */
   noteEnd(): void {
+    const { ctx, ending, link } = this.#parts;
     const { firstPauseMs, oldestVoice } = this.#ingress.audioBuffer;
-    if (oldestVoice && this.#suspect.outlived(oldestVoice, this.#parts.ctx.now())) this.#giveUpSpeech(firstPauseMs);
+    if (!oldestVoice) return;
+    const isMusic = firstPauseMs - oldestVoice.sentAtMs > LONGEST_SENTENCE_MS;
+    const sentMs = link.lifecycle.speech.transmittedMs - oldestVoice.sentAtMs;
+    // The buffer drops music without a loss, and in a stop it drops nothing.
+    const waitingMs = isMusic || ending.drain ? 0 : sentMs + this.buffered.pendingBytes / MICROPHONE_BYTES_PER_MS;
+    if (this.#suspect.outlived(oldestVoice, ctx.now(), waitingMs)) this.#giveUpSpeech(firstPauseMs);
   }
 
   /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */

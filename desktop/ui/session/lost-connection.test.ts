@@ -128,9 +128,11 @@ test('two long times in which the provider ends every connection do not make it 
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 4, 6, 7));
 });
 
+const LOUD_SONG = chunksOf(vowel(-29), 20).map((chunk) => pcm16ToFloat(chunk));
+
 for (const [name, song] of [
   ['with pauses', MUSIC.map((chunk) => chunk.map((sample) => 3 * sample))],
-  ['without pauses', chunksOf(vowel(-29), 20).map((chunk) => pcm16ToFloat(chunk))],
+  ['without pauses', LOUD_SONG],
 ] as const)
   test(`after two minutes of a loud song ${name}, a short time in which the provider ends every connection costs no sentence`, async () => {
     const rig = await new SessionRig(VOLCENGINE).start();
@@ -144,7 +146,24 @@ for (const [name, song] of [
     await rig.wait(30_000);
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 15 }, (_, index) => index + 1)));
+    assert.ok(
+      !rig.messages.includes(LIVE_NOTICES.sentenceRefused),
+      'the seller reads of a sentence that was never said',
+    );
   });
+
+test('over a loud song, a long time in which the provider ends every connection costs only a few sentences', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  await rig.say(5);
+  rig.background = LOUD_SONG;
+  const { refused } = Object.assign(rig.provider, { closesOnRefusal: true });
+  for (let sentence = 6; sentence <= 55; sentence++) refused.add(sentence);
+  rig.clock.setTimer(() => refused.clear(), 100_000);
+  await rig.say(50);
+  await rig.wait(30_000);
+  await rig.stop();
+  assert.ok(rig.rows.size >= 47, `${55 - rig.rows.size} were lost`);
+});
 
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } },

@@ -121,8 +121,8 @@ test('two long times in which the provider ends every connection do not make it 
     await rig.wait(40_000);
   };
   // The first sentence is given up, and the connections after that end as well.
-  await endConnections(97_000, 11_000);
-  await endConnections(97_000, 11_000);
+  await endConnections(97_000, 3000);
+  await endConnections(97_000, 3000);
   await endConnections(22_000);
   await rig.stop();
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 4, 6, 7));

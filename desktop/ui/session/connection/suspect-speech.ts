@@ -34,8 +34,8 @@ export class SuspectSpeech {
   #lastEndMs = -Infinity;
   /** How much speech was given up meanwhile. */
   #givenUp = 0;
-  /** How many connections have ended since, all the same. */
-  #endedSince = 0;
+  /** The last connection that ended was taken to have ended for that. */
+  #hasJustGivenUp = false;
   /** How often the provider has gone on after only so much, as one does that refuses words. Then it will refuse others as well. */
   #refusals = 0;
 
@@ -57,16 +57,15 @@ export class SuspectSpeech {
     // The next connection would come too late for all of it.
     const isOverflow = waitingMs + delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, ended) >= QUEUE_CAPACITY_MS;
     const isRefusal = isExpected || isOverflow || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
-    const isGivenUp = ended >= FRUITLESS_TIMES && isRefusal;
-    this.#endedSince = isGivenUp ? 0 : this.#endedSince + 1;
-    if (isGivenUp) this.#givenUp++;
-    return isGivenUp;
+    this.#hasJustGivenUp = ended >= FRUITLESS_TIMES && isRefusal;
+    if (this.#hasJustGivenUp) this.#givenUp++;
+    return this.#hasJustGivenUp;
   }
 
   noteTranslated(): void {
-    // Another refused word may end some as well, until what was said before it goes out alone.
-    const isOutage = this.#endedSince >= FRUITLESS_TIMES - 1;
-    if (this.#givenUp > 0 && this.#givenUp <= REFUSED_IN_A_ROW && !isOutage) this.#refusals++;
+    // In an outage, the next connections would most likely have ended as well.
+    if (this.#hasJustGivenUp && this.#givenUp <= REFUSED_IN_A_ROW) this.#refusals++;
+    this.#hasJustGivenUp = false;
     this.#givenUp = 0;
     this.#lastEndMs = -Infinity;
   }

@@ -57,7 +57,9 @@ export class SuspectSpeech {
     // The next connection would come too late for all of it.
     const isOverflow = waitingMs + delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, ended) >= QUEUE_CAPACITY_MS;
     const isRefusal = isExpected || isOverflow || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
-    this.#hasJustGivenUp = ended >= FRUITLESS_TIMES && isRefusal;
+    // What has just been given up leaves no room to wait for so many connections again.
+    const isNext = isOverflow && this.#givenUp > 0 && this.#givenUp < REFUSED_IN_A_ROW;
+    this.#hasJustGivenUp = isNext || (isRefusal && ended >= FRUITLESS_TIMES);
     if (this.#hasJustGivenUp) this.#givenUp++;
     return this.#hasJustGivenUp;
   }

@@ -67,16 +67,23 @@ test('a short word that Volcengine cannot process costs no sentence after it, al
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4));
 });
 
-test('sentences that Volcengine refuses again and again, also two in a row, cost no others', async () => {
-  const rig = new SessionRig(VOLCENGINE);
-  const refused = [2, 3, 50, 60, 70];
-  for (const sentence of refused) rig.provider.refused.add(sentence);
-  await rig.start();
-  await rig.say(90);
-  await rig.stop();
-  const others = Array.from({ length: 90 }, (_, index) => index + 1).filter((sentence) => !refused.includes(sentence));
-  assert.deepEqual([...rig.rows.values()], rowsOf(...others));
-});
+for (const [refused, pace] of [
+  [[2, 3, 50, 60, 70], Infinity],
+  // The audience is still behind from the first one when the next comes.
+  [[2, 30, 50], 2],
+  [[2, 30, 31], 2],
+] as const)
+  test(`sentences that Volcengine refuses again and again (${refused.join(', ')}) cost no others`, async () => {
+    const rig = new SessionRig(VOLCENGINE);
+    for (const sentence of refused) rig.provider.refused.add(sentence);
+    rig.provider.pace = pace;
+    await rig.start();
+    await rig.say(90);
+    await rig.stop();
+    const all = Array.from({ length: 90 }, (_, index) => index + 1);
+    const others = all.filter((sentence) => !rig.provider.refused.has(sentence));
+    assert.deepEqual([...rig.rows.values()], rowsOf(...others));
+  });
 
 test('a long time in which the provider ends every connection costs no sentence in the short ones after it', async () => {
   const rig = new SessionRig(VOLCENGINE);
@@ -98,6 +105,65 @@ test('a long time in which the provider ends every connection costs no sentence 
   await endConnections(30_000);
   await rig.stop();
   assert.deepEqual([...rig.rows.values()].slice(-7), rowsOf(5, 6, 7, 8, 9, 10, 11));
+});
+
+test('two long times in which the provider ends every connection do not make it one that refuses words', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  await rig.say(2);
+  const endConnections = async (...pausesMs: number[]) => {
+    rig.provider.incident = (socket) => socket.later(1000, () => socket.hangUp(1011));
+    rig.provider.silent = true;
+    rig.provider.socket.hangUp(1011);
+    for (const pauseMs of pausesMs) {
+      await rig.say();
+      await rig.wait(pauseMs);
+    }
+    Object.assign(rig.provider, { incident: null, silent: false });
+    await rig.wait(40_000);
+  };
+  // The first sentence is given up, and the connections after that end as well.
+  await endConnections(97_000, 3000);
+  await endConnections(97_000, 3000);
+  await endConnections(22_000);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 4, 6, 7));
+});
+
+const LOUD_SONG = chunksOf(vowel(-29), 20).map((chunk) => pcm16ToFloat(chunk));
+
+for (const [name, song] of [
+  ['with pauses', MUSIC.map((chunk) => chunk.map((sample) => 3 * sample))],
+  ['without pauses', LOUD_SONG],
+] as const)
+  test(`after two minutes of a loud song ${name}, a short time in which the provider ends every connection costs no sentence`, async () => {
+    const rig = await new SessionRig(VOLCENGINE).start();
+    await rig.say(5);
+    rig.background = song;
+    await rig.wait(125_000);
+    const { refused } = Object.assign(rig.provider, { closesOnRefusal: true });
+    for (let sentence = 6; sentence <= 15; sentence++) refused.add(sentence);
+    rig.clock.setTimer(() => refused.clear(), 22_000);
+    await rig.say(10);
+    await rig.wait(30_000);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 15 }, (_, index) => index + 1)));
+    assert.ok(
+      !rig.messages.includes(LIVE_NOTICES.sentenceRefused),
+      'the seller reads of a sentence that was never said',
+    );
+  });
+
+test('over a loud song, a long time in which the provider ends every connection costs only a few sentences', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  await rig.say(5);
+  rig.background = LOUD_SONG;
+  const { refused } = Object.assign(rig.provider, { closesOnRefusal: true });
+  for (let sentence = 6; sentence <= 55; sentence++) refused.add(sentence);
+  rig.clock.setTimer(() => refused.clear(), 100_000);
+  await rig.say(50);
+  await rig.wait(30_000);
+  await rig.stop();
+  assert.ok(rig.rows.size >= 47, `${55 - rig.rows.size} were lost`);
 });
 
 for (const refusal of [

@@ -1,7 +1,8 @@
 // Up to two minutes of the microphone's audio, in order.
 import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
 
-export const QUEUE_CAPACITY_BYTES = 120_000 * MICROPHONE_BYTES_PER_MS;
+export const QUEUE_CAPACITY_MS = 120_000;
+export const QUEUE_CAPACITY_BYTES = QUEUE_CAPACITY_MS * MICROPHONE_BYTES_PER_MS;
 
 /** What the speech detector made of a chunk. "unjudged" is a sound that came before it had learnt the room. */
 export type AudioClass = 'speech' | 'hangover' | 'unjudged' | 'suppressed_silence';

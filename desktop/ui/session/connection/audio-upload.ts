@@ -37,6 +37,8 @@ const SLOW_LINE_MS = 10_000;
 const CATCHING_UP_MS = 30_000;
 /** By then a provider has reported the speech that it hears. */
 const PROVIDER_REACTION_MS = 3000;
+/** Over music nobody can tell where a sentence ends, and all that waits must not be given up for one. */
+const LONGEST_REFUSAL_MS = 15_000;
 /** How long a suspect sentence is alone on a new connection. */
 const SUSPECT_ANSWER_MS = 5000;
 
@@ -247,8 +249,17 @@ export class AudioUpload {
 
   /** The provider has ended the connection, or the line has. */
   noteEnd(): void {
-    const { firstPauseMs, oldestVoice } = this.#ingress.audioBuffer;
-    if (oldestVoice && this.#suspect.outlived(oldestVoice, this.#parts.ctx.now())) this.#giveUpSpeech(firstPauseMs);
+    const { ctx, ending, link } = this.#parts;
+    const { audioBuffer } = this.#ingress;
+    const { firstPauseMs, oldestVoice } = audioBuffer;
+    if (!oldestVoice) return;
+    const { sentAtMs } = oldestVoice;
+    // The buffer drops music without a loss, and in a stop it drops nothing.
+    const mayLose = !ending.drain && audioBuffer.isSellerAt(sentAtMs);
+    const sentMs = link.lifecycle.speech.transmittedMs - sentAtMs;
+    const waitingMs = mayLose ? sentMs + this.buffered.pendingBytes / MICROPHONE_BYTES_PER_MS : 0;
+    if (this.#suspect.outlived(oldestVoice, ctx.now(), waitingMs))
+      this.#giveUpSpeech(Math.min(firstPauseMs, sentAtMs + LONGEST_REFUSAL_MS));
   }
 
   /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */

@@ -1,6 +1,7 @@
 // Finds the speech that the provider cannot process. It would otherwise be sent again for ever, and hold back all others.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
-import type { SentAudio } from '../../audio/upload/audio-queue.ts';
+import { QUEUE_CAPACITY_MS, type SentAudio } from '../../audio/upload/audio-queue.ts';
+import { delayForAttempt, PROVIDER_RECONNECT_DELAYS_MS } from '../session-policy.ts';
 
 /** How many errors that name a sentence speak against it. */
 const NAMED_TIMES = 2;
@@ -33,6 +34,8 @@ export class SuspectSpeech {
   #lastEndMs = -Infinity;
   /** How much speech was given up meanwhile. */
   #givenUp = 0;
+  /** The last connection that ended was taken to have ended for that. */
+  #hasJustGivenUp = false;
   /** How often the provider has gone on after only so much, as one does that refuses words. Then it will refuse others as well. */
   #refusals = 0;
 
@@ -41,20 +44,30 @@ export class SuspectSpeech {
     return ++this.#chargeOf(speech).named >= NAMED_TIMES;
   }
 
-  /** A connection has ended, and this is the oldest speech on it. Returns true when it has to be given up. */
-  outlived(speech: SentAudio, nowMs: number): boolean {
+  /**
+   * A connection has ended, and this is the oldest speech on it. `waitingMs` of audio wait from there on, which may be a lot
+   * from the beginning when the audience is still behind. Returns true when the speech has to be given up.
+   */
+  outlived(speech: SentAudio, nowMs: number, waitingMs: number): boolean {
     // One that has lasted for so long was sound, even if nobody spoke.
     if (nowMs - this.#lastEndMs >= FRUITLESS_MS) [this.#fruitlessSinceMs, this.#givenUp] = [nowMs, 0];
     this.#lastEndMs = nowMs;
+    const ended = ++this.#chargeOf(speech).ended;
     const isExpected = this.#refusals >= PROVEN_TIMES && this.#givenUp < REFUSED_IN_A_ROW;
-    const isRefusal = isExpected || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
-    if (++this.#chargeOf(speech).ended < FRUITLESS_TIMES || !isRefusal) return false;
-    this.#givenUp++;
-    return true;
+    // The next connection would come too late for all of it.
+    const isOverflow = waitingMs + delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, ended) >= QUEUE_CAPACITY_MS;
+    const isRefusal = isExpected || isOverflow || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
+    // What has just been given up leaves no room to wait for so many connections again.
+    const isNext = isOverflow && this.#givenUp > 0 && this.#givenUp < REFUSED_IN_A_ROW;
+    this.#hasJustGivenUp = isNext || (isRefusal && ended >= FRUITLESS_TIMES);
+    if (this.#hasJustGivenUp) this.#givenUp++;
+    return this.#hasJustGivenUp;
   }
 
   noteTranslated(): void {
-    if (this.#givenUp > 0 && this.#givenUp <= REFUSED_IN_A_ROW) this.#refusals++;
+    // In an outage, the next connections would most likely have ended as well.
+    if (this.#hasJustGivenUp && this.#givenUp <= REFUSED_IN_A_ROW) this.#refusals++;
+    this.#hasJustGivenUp = false;
     this.#givenUp = 0;
     this.#lastEndMs = -Infinity;
   }

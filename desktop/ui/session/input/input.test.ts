@@ -92,6 +92,25 @@ for (const road of [QWEN, VOLCENGINE])
     assert.deepEqual(rig.spoken, [1, 2]);
   });
 
+test('where the provider ends each session that gets no sound, the seller still reads of the lost microphone', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  for (let heardMs = 0, waitedMs = 0; waitedMs < 180_000; waitedMs += 6000) {
+    await rig.wait(6000);
+    const { socket } = rig.provider;
+    if (socket.heardMs === heardMs) socket.hangUp();
+    heardMs = socket.heardMs;
+    assert.equal(rig.session.standingFault, 'microphoneLost');
+    assert.equal(rig.session.translationRecoveryState.reconnecting, false);
+  }
+  rig.microphoneMissing = false;
+  await rig.wait(3000);
+  await rig.say();
+  assert.deepEqual(rig.spoken, [1]);
+  await rig.stop();
+});
+
 test('a loose plug costs at most a second of speech more than the time in which it was out', async () => {
   const rig = await new SessionRig(QWEN).start();
   for (const outMs of [1300, 2500, 5000]) {

@@ -20,6 +20,8 @@ const RECORDED_ATTEMPTS = [1, 2, 5];
 const ATTEMPT_LIMIT_MS = 10_000;
 const CHUNK_MS = 100;
 const SILENT_CHUNK = new Int16Array((CHUNK_MS * MICROPHONE_SAMPLE_RATE) / 1000);
+/** So rarely, because a provider that is behind has to hear all of it before the next sentence. */
+const SILENCE_INTERVAL_MS = 1000;
 /** A pause that is just long enough may be missed. */
 const PAUSE_MARGIN_MS = 500;
 
@@ -60,7 +62,11 @@ export class MicrophoneRecovery {
 
   /** The first attempt closes the microphone inside this call. */
   begin(): Promise<void> {
-    return this.#flight.run(() => this.#reopen());
+    const { timers } = this.#parts.ctx;
+    return this.#flight.run(() => {
+      const silence = timers.setRepeatingTimer(() => this.#keepConnection(), SILENCE_INTERVAL_MS);
+      return this.#reopen().finally(() => timers.clearTimer(silence));
+    });
   }
 
   cancel(): void {
@@ -97,10 +103,22 @@ export class MicrophoneRecovery {
    * loose plug would split the sentence.
    */
   #endSentence(): void {
+    this.#sendSilence(this.#parts.ctx.requestedSilenceMs + PAUSE_MARGIN_MS);
+  }
+
+  /**
+   * A provider may end each session that gets no sound, and the seller would read that the service is away. In an outage, more
+   * silence would only push out what was said.
+   */
+  #keepConnection(): void {
+    if (this.#parts.upload.allSent) this.#sendSilence(CHUNK_MS);
+  }
+
+  #sendSilence(durationMs: number): void {
     const { ctx, input, upload } = this.#parts;
     if (!ctx.translates) return;
     input.uploadWhileLost(() => {
-      for (let sentMs = 0; sentMs < ctx.requestedSilenceMs + PAUSE_MARGIN_MS; sentMs += CHUNK_MS)
+      for (let sentMs = 0; sentMs < durationMs; sentMs += CHUNK_MS)
         upload.send(SILENT_CHUNK, 'suppressed_silence', true);
     });
   }

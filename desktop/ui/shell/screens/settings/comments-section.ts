@@ -21,9 +21,10 @@ export function renderCommentsSection(context: ShellViewContext): Screen {
     read: (snapshot) => snapshot.publicChat.enabled,
     save: (_, on) => facade.setPublicChat(on, handle.value.trim()),
   };
+  // A tap on the switch comes while this is still being saved, and must not be ignored as a second one.
   handle.addEventListener(
     'change',
-    () => void run(setting.key, () => setting.save(facade, setting.read(getSnapshot()))),
+    () => void run('chat-handle', () => setting.save(facade, setting.read(getSnapshot()))),
   );
   const element = section(
     SHELL_TEXT.publicChat,

@@ -72,6 +72,15 @@ test('each control saves its own setting, and keeps the focus across the rebuild
   await page.getByRole('checkbox').click();
   assert.deepEqual(await takeCalls(), [['setPublicChat', false, '@mei']]);
   assert.equal(await page.getByRole('checkbox').isChecked(), true);
+  const saving = Promise.withResolvers<void>();
+  answers.setPublicChat = () => saving.promise;
+  await page.getByLabel(SHELL_TEXT.chatHandle).fill('@li');
+  await page.getByRole('checkbox').click();
+  saving.resolve();
+  assert.deepEqual(await takeCalls(), [
+    ['setPublicChat', true, '@li'],
+    ['setPublicChat', false, '@li'],
+  ]);
   await change({ publicChat: { available: false } });
   assert.equal(await button('公屏翻译').count(), 0);
 });

@@ -86,11 +86,20 @@ async function installNpmPackages(folder, what) {
   const digest = createHash('sha256').update(lock).digest('hex');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
   // `npm ci` empties node_modules first, and this very Node may lie in there. It is found through the links in `.bin`, which
-  // npm makes last: without them, an installation was interrupted, and `npm install` would keep its half-written packages.
+  // npm makes last: without them, a first installation was interrupted. A later one leaves the file `unfinished`. Either way,
+  // `npm install` would keep half-written packages.
   const links = join(modules, '.bin');
+  const unfinished = join(modules, '.unfinished');
+  const anew = !existsSync(links) || existsSync(unfinished);
+  const finish = () => rmSync(unfinished, { force: true });
+  if (!anew) {
+    writeFileSync(unfinished, '');
+    // When npm itself gives up, it puts the former packages back.
+    process.once('exit', finish);
+  }
   const output = await step(
     `Installing ${what}`,
-    `${existsSync(links) ? 'npm install --no-save' : 'npm ci'} --include=dev --include=optional`,
+    `${anew ? 'npm ci' : 'npm install --no-save'} --include=dev --include=optional`,
     'The npm packages could not be installed: check the connection to the npm registry and try again. ' +
       `If that does not help, delete ${modules} first.`,
     folder,
@@ -101,6 +110,7 @@ async function installNpmPackages(folder, what) {
     fail(flaw);
   }
   writeFileSync(stamp, digest);
+  finish();
 }
 
 async function installSystemPackages() {

@@ -33,8 +33,8 @@ test(
     function start(npm: string): [npmCommand: string, lastLine: string | undefined] {
       writeFileSync(at('command'), '');
       writeFileSync(at('bin/npm'), `#!/bin/sh\necho $1 >command\n${npm}\n`, { mode: 0o755 });
-      const setup = [at('desktop/scripts/setup.js'), 'hello.js'];
-      const { stdout, stderr } = spawnSync(process.execPath, setup, { env, encoding: 'utf8' });
+      const setup = `echo $$ >pid; exec '${process.execPath}' desktop/scripts/setup.js hello.js`;
+      const { stdout, stderr } = spawnSync('sh', ['-c', setup], { cwd: folder, env, encoding: 'utf8' });
       return [readFileSync(at('command'), 'utf8').trim(), `${stdout}${stderr}`.trim().split('\n').at(-1)];
     }
 
@@ -47,6 +47,12 @@ test(
     assert.deepEqual(start(INSTALL), ['', 'hello']);
     // The Node that runs may lie in there now.
     writeLock(2);
+    assert.equal(start('exit 1')[0], 'install');
+    assert.deepEqual(start(INSTALL), ['install', 'hello']);
+    writeLock(3);
+    assert.deepEqual(start('kill -9 $(cat pid)'), ['install', 'Installing the npm packages']);
+    assert.deepEqual(start(INSTALL), ['ci', 'hello']);
+    writeLock(4);
     assert.deepEqual(start(INSTALL), ['install', 'hello']);
   },
 );

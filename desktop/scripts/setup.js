@@ -60,7 +60,16 @@ async function step(announcement, command, advice, cwd = root) {
   const child = spawn(command, { cwd, env, shell: true, stdio: ['ignore', 'pipe', 'pipe'] });
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text));
+  // Ctrl+C reaches the command too, which takes some seconds to end. Until then, whoever tries again would meet it at work.
+  let interrupted = false;
+  const interrupt = () => {
+    interrupted = true;
+    process.stdout.write(' stopping (at once with another Ctrl+C) ');
+  };
+  process.once('SIGINT', interrupt);
   const code = await new Promise((done) => child.on('error', () => done(1)).on('close', done));
+  process.off('SIGINT', interrupt);
+  if (interrupted) process.kill(process.pid, 'SIGINT');
   clearInterval(dots);
   console.log(code === 0 ? ' done' : ` failed\n${output.trim().split('\n').slice(-8).join('\n')}`);
   if (code !== 0) fail(advice);
@@ -70,9 +79,14 @@ async function step(announcement, command, advice, cwd = root) {
 /** npm reports success also when the disk was full, or when the package for this machine did not arrive. */
 function flawOf(folder, lock, output) {
   if (output.includes('TAR_ENTRY_ERROR ENOSPC')) return 'The disk is full: free 2 GB on it and try again.';
+  process.report.excludeNetwork = true;
+  const thisLibc = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl';
   const missing = Object.entries(JSON.parse(lock).packages).filter(
-    ([path, { os, cpu, libc }]) =>
-      os?.includes(process.platform) && cpu?.includes(process.arch) && !libc && !existsSync(join(folder, path)),
+    ([path, { os, cpu, libc = thisLibc }]) =>
+      os?.includes(process.platform) &&
+      cpu?.includes(process.arch) &&
+      libc.includes(thisLibc) &&
+      !existsSync(join(folder, path)),
   );
   const names = missing.map(([path]) => path.replace(/.*node_modules\//, '')).join(', ');
   return names && `npm could not download ${names}: check the connection to the npm registry and try again.`;
@@ -85,9 +99,9 @@ async function installNpmPackages(folder, what) {
   const lock = readFileSync(join(folder, 'package-lock.json'), 'utf8');
   const digest = createHash('sha256').update(lock).digest('hex');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
-  // `npm ci` empties node_modules first, and this very Node may lie in there. It is found through the links in `.bin`, which
-  // npm makes last: without them, a first installation was interrupted. A later one leaves the file `unfinished`. Either way,
-  // `npm install` would keep half-written packages.
+  // `npm install` keeps the half-written packages of an installation that was killed: a first one lacks the links in `.bin`,
+  // which npm makes last, and a later one leaves the file `unfinished`. `npm ci` begins anew. It is not for every time, because
+  // this very Node may lie in node_modules, and Windows deletes no program that runs.
   const links = join(modules, '.bin');
   const unfinished = join(modules, '.unfinished');
   const anew = !existsSync(links) || existsSync(unfinished);

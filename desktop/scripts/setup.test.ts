@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../src/base/testing/temporary-folder.ts';
@@ -21,8 +21,9 @@ test(
     cpSync(inRepository('desktop/scripts/setup.js'), at('desktop/scripts/setup.js'));
     const packages = {
       '': {},
-      'node_modules/native': { os: [process.platform], cpu: [process.arch] },
+      'node_modules/native': { os: [process.platform], cpu: [process.arch], libc: ['glibc', 'musl'] },
       'node_modules/foreign': { os: ['win32'], cpu: [process.arch] },
+      'node_modules/foreign-libc': { os: [process.platform], cpu: [process.arch], libc: ['bionic'] },
     };
     const writeLock = (version: number) =>
       writeFileSync(at('package-lock.json'), JSON.stringify({ version, packages }));
@@ -53,6 +54,8 @@ test(
     assert.deepEqual(start('kill -9 $(cat pid)'), ['install', 'Installing the npm packages']);
     assert.deepEqual(start(INSTALL), ['ci', 'hello']);
     writeLock(4);
-    assert.deepEqual(start(INSTALL), ['install', 'hello']);
+    assert.equal(start('kill -INT $(cat pid); sleep 1; touch ended')[0], 'install');
+    assert.ok(existsSync(at('ended')), 'after Ctrl+C, another start would meet the npm that still works');
+    assert.deepEqual(start(INSTALL), ['ci', 'hello']);
   },
 );

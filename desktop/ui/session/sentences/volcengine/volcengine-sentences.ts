@@ -1,6 +1,6 @@
 // The road of a Volcengine sentence: its translation final claims the source with the same times, and is then spoken or shown.
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
-import { CAPTION_PLACEHOLDERS } from '../../../messages/caption-placeholders.ts';
+import { CAPTION_PLACEHOLDERS, TRANSLATING } from '../../../messages/caption-placeholders.ts';
 import {
   isAudioEvent,
   textOfEvent,
@@ -98,7 +98,7 @@ export class VolcengineSentences {
     unit.advance(event);
     this.#bindSource();
     if (unit.text) latencies.noteTranslationVisible();
-    ctx.window.showLine('translation', unit.text || '正在翻译…');
+    ctx.window.showLine('translation', unit.text || TRANSLATING);
   }
 
   /** The source is claimed once, and serves the history row, the memory, the voice and the subtitle. */

@@ -313,7 +313,8 @@ test('during a session the seller reads a prepared answer and corrects the last 
 
 test('the correction offers the sentence whose translation was read, not the one that the seller says by then', async (t) => {
   const [, read, spoken] = LIVE.captions;
-  const captions = [read!, { ...spoken!, translation: '正在翻译…' }];
+  const unlinked = { id: 'unlinked', source: '原话暂未关联', translation: 'Hello' };
+  const captions = [read!, unlinked, { ...spoken!, translation: '正在翻译…' }];
   const { page, button } = await openShell(t, { ...LIVE, captions });
   await button(SHELL_TEXT.correction).click();
   assert.equal(await page.getByLabel(SHELL_TEXT.termSource).inputValue(), read!.source);

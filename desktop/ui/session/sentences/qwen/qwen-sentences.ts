@@ -142,7 +142,7 @@ export class QwenSentences {
     this.#noteBegun(unitId);
     this.#native.updateText(unitId, { text, source, final });
     this.#stream.accumulator.apply(event);
-    if (final || this.#isOfShownSource(unitId)) ctx.window.showLine('translation', text);
+    if (this.#isOfShownSource(unitId)) ctx.window.showLine('translation', text);
     if (!final) return true;
     // A blank partial may have opened the unit, and an open unit would hold back every rollover.
     this.#stream.unit.close();
@@ -267,14 +267,10 @@ export class QwenSentences {
     unit.advance(event);
     if (unit.text) latencies.noteTranslationVisible();
     if (event.stableText) latencies.noteConfirmedTranslation();
-    if (event.kind === 'translation_final' || this.#isOfShownSource(unit.providerUnitId))
-      ctx.window.showLine('translation', unit.text || TRANSLATING);
+    if (this.#isOfShownSource(unit.providerUnitId)) ctx.window.showLine('translation', unit.text || TRANSLATING);
   }
 
-  /**
-   * A translation comes some seconds late, and would seem to be that of the sentence that is spoken by then. Only a growing
-   * one may be left out for that: the live screen finds the sentence of a final by itself.
-   */
+  /** A translation comes some seconds late, and would seem to be that of the sentence that is spoken by then. */
   #isOfShownSource(translationUnitId: string): boolean {
     const sourceUnitId = this.#relations.sourceForTranslation(translationUnitId);
     return !sourceUnitId || !this.#displayedSourceUnitId || sourceUnitId === this.#displayedSourceUnitId;

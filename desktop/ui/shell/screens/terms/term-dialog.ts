@@ -2,7 +2,7 @@
 import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { shellField, shellInput } from '../../../dom/controls.ts';
 import { shellTextElement } from '../../../dom/shell-element.ts';
-import { TRANSLATING } from '../../../messages/caption-placeholders.ts';
+import { TRANSLATING, UNKNOWN_SOURCE } from '../../../messages/caption-placeholders.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { SavedTerm } from '../../control/shell-control.ts';
 import type { ShellViewContext } from '../../frame/screen.ts';
@@ -15,7 +15,7 @@ const termInput = (value = '') =>
   Object.assign(shellInput('', value), { required: true, maxLength: MAX_LENGTH, dir: 'auto' });
 /** What the seller says by now has no translation yet that could be wrong. */
 const newestTranslated = ({ captions }: ShellSnapshot) =>
-  captions.findLast(({ translation }) => translation !== TRANSLATING)?.source;
+  captions.findLast(({ source, translation }) => source !== UNKNOWN_SOURCE && translation !== TRANSLATING)?.source;
 const note = (text: string) => shellTextElement('p', text, 'tf-muted');
 
 export function openTermDialog(

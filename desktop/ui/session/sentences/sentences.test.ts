@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { TRANSLATING } from '../../messages/caption-placeholders.ts';
 import { sourceOf, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
 import { QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
@@ -85,6 +86,34 @@ test("Volcengine's growing line reads as its final will", async () => {
   const pieces = ['The jacket ', 'is only', ' $29', '.', '90 ', 'very', ' very cheap.'];
   for (const text of pieces) rig.provider.socket.receive({ type: 'translation.text', text });
   assert.equal(rig.shown.translation, 'The jacket is only $29.90 very very cheap.');
+  await rig.stop();
+});
+
+test('a Volcengine translation that still grows does not stand below the next sentence', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const lineAfter = (type: string, text: string) => {
+    rig.provider.socket.receive({ type, text });
+    return rig.shown.translation;
+  };
+  lineAfter('source_transcript.text', '原价一百');
+  assert.equal(lineAfter('translation.text', 'It was '), 'It was ');
+  assert.equal(lineAfter('source_transcript.done', '原价一百元。'), 'It was ');
+  assert.equal(lineAfter('source_transcript.text', '今天'), TRANSLATING);
+  assert.equal(lineAfter('translation.text', '100 yuan'), TRANSLATING);
+  lineAfter('translation.done', 'It was 100 yuan.');
+  assert.equal(lineAfter('translation.text', 'Today '), 'Today ');
+  await rig.stop();
+});
+
+test('a Qwen translation does not stand below the next sentence while its own is not yet written down', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { socket } = rig.provider;
+  const [, , , link, ...translation] = qwenFrames({ sentence: 1, start: 0, end: 1 }, true);
+  for (const item_id of ['source-1', 'source-2'])
+    socket.receive({ type: 'conversation.item.input_audio_transcription.text', item_id, text: '', stash: '第' });
+  socket.receive(link, ...translation);
+  assert.equal(rig.shown.translation, TRANSLATING);
+  assert.deepEqual([...rig.rows.values()], [['', translationOf(1)]]);
   await rig.stop();
 });
 

@@ -311,6 +311,15 @@ test('during a session the seller reads a prepared answer and corrects the last 
   await page.locator('dialog').waitFor({ state: 'detached' });
 });
 
+test('the correction offers the sentence whose translation was read, not the one that the seller says by then', async (t) => {
+  const [, read, spoken] = LIVE.captions;
+  const unlinked = { id: 'unlinked', source: '原话暂未关联', translation: 'Hello' };
+  const captions = [read!, unlinked, { ...spoken!, translation: '正在翻译…' }];
+  const { page, button } = await openShell(t, { ...LIVE, captions });
+  await button(SHELL_TEXT.correction).click();
+  assert.equal(await page.getByLabel(SHELL_TEXT.termSource).inputValue(), read!.source);
+});
+
 test('each long prepared answer is read from its beginning, also after another one was read to its end', async (t) => {
   const entries = ['怎么退货', '怎么换货'].map((question) => ({ question, answer: '吊牌完好可以退换。\n'.repeat(25) }));
   const { page, button } = await openShell(t, LIVE, { answers: { listFaq: () => entries } });

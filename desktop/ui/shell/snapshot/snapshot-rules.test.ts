@@ -5,6 +5,8 @@ import type { ApiConnectionView, ProviderId } from '../../../src/shared/provider
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { SESSION_STOP_MESSAGES } from '../../messages/session-stop.ts';
+import { numberIn, sourceOf, translationOf } from '../../session/testing/numbered-sentences.ts';
+import { ROADS, SessionRig } from '../../session/testing/session-rig.ts';
 import type { LiveMemoryContext } from '../../state/records/live-record.ts';
 import { createRendererState } from '../../state/renderer-state.ts';
 import { describeBalance, withoutPaidDemand } from './balance.ts';
@@ -107,6 +109,8 @@ for (const [source, translation, ids] of [
   ['开始说话后显示译文', '正在听…', 'a b'],
   ['三', '正在听…', 'a b current'],
   ['二', 'Two', 'a current'],
+  ['二', '正在翻译…', 'a b'],
+  ['正在听…', 'Two', 'a b'],
   ['三', 'Three', 'a b current'],
 ] as const)
   test(`the captions under the line "${source}" / "${translation}" are ${ids}`, () =>
@@ -114,6 +118,39 @@ for (const [source, translation, ids] of [
       describeCaptions(FINISHED, { source, translation }).map(({ id }) => id),
       ids.split(' '),
     ));
+
+for (const [road, settings] of Object.entries(ROADS))
+  test(`${road}: a translation that comes late stands only below its own sentence`, async () => {
+    const rig = await new SessionRig(settings).start();
+    const { provider, rows, shown } = rig;
+    provider.lagMs = 2000;
+    provider.frameGapMs = 200;
+    const captions = () => {
+      const newest = [...rows].slice(-2).map(([key, [source, translation]]) => ({ key, source, translation }));
+      return describeCaptions(newest, { source: shown.source ?? '', translation: shown.translation ?? '' });
+    };
+    const read = new Set<number>();
+    async function watch(durationMs: number): Promise<void> {
+      for (let leftMs = durationMs; leftMs > 0; leftMs -= 100) {
+        await rig.wait(100);
+        for (const { source, translation } of captions()) {
+          const [said, translated] = [source, translation].map(numberIn);
+          if (!said || !translated) continue;
+          assert.equal(translated, said);
+          read.add(said);
+        }
+      }
+    }
+    for (let sentence = 1; sentence <= 5; sentence++) {
+      await rig.speak();
+      await watch(900);
+    }
+    await watch(12_000);
+    assert.deepEqual([...read], [1, 2, 3, 4, 5]);
+    const { source, translation } = captions().at(-1)!;
+    assert.deepEqual([source, translation], [sourceOf(5), translationOf(5)]);
+    await rig.stop();
+  });
 
 test('the comments are the newest fifty of the chat, the oldest first, and a Chinese one has no translation', () => {
   const newestFirst = Array.from({ length: 60 }, (_, age) => ({

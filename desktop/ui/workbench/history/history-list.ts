@@ -1,6 +1,7 @@
 // This session's sentences in the live translation card, and the card's detail view.
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
+import { UNKNOWN_SOURCE } from '../../messages/caption-placeholders.ts';
 import { createDetailView } from '../lists/detail-view.ts';
 import { postponerOf } from '../lists/hidden-list.ts';
 import { createReadersPlace, markPlace } from '../lists/readers-place.ts';
@@ -52,7 +53,7 @@ export function createHistoryList({ elements, state }: Pick<WorkbenchPorts, 'ele
     const known = translationHistoryItems.get(key);
     const sentence = {
       key,
-      source: source.trim() || (known?.source ?? '原话暂未关联'),
+      source: source.trim() || (known?.source ?? UNKNOWN_SOURCE),
       translation: translation.trim(),
     };
     translationHistoryItems.set(key, sentence);

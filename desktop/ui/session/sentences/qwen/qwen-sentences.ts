@@ -1,6 +1,6 @@
 // The road of a Qwen sentence. Its translation is shown and spoken at once; its source joins it when Qwen has linked the two.
 import { BoundedMap } from '../../../../src/shared/bounded.ts';
-import { CAPTION_PLACEHOLDERS } from '../../../messages/caption-placeholders.ts';
+import { CAPTION_PLACEHOLDERS, TRANSLATING } from '../../../messages/caption-placeholders.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { qwenClauseUnit, qwenCueKey } from '../../output/output-clause.ts';
 import {
@@ -26,7 +26,6 @@ import { UnreportedSpeech } from './unreported-speech.ts';
 import { UntranscribedSpeech } from './untranscribed-speech.ts';
 
 const provider = 'qwen';
-const TRANSLATING = '正在翻译…';
 
 export class QwenSentences {
   readonly #parts: StreamNeighbours;
@@ -143,7 +142,7 @@ export class QwenSentences {
     this.#noteBegun(unitId);
     this.#native.updateText(unitId, { text, source, final });
     this.#stream.accumulator.apply(event);
-    ctx.window.showLine('translation', text);
+    if (this.#isOfShownSource(unitId)) ctx.window.showLine('translation', text);
     if (!final) return true;
     // A blank partial may have opened the unit, and an open unit would hold back every rollover.
     this.#stream.unit.close();
@@ -268,7 +267,13 @@ export class QwenSentences {
     unit.advance(event);
     if (unit.text) latencies.noteTranslationVisible();
     if (event.stableText) latencies.noteConfirmedTranslation();
-    ctx.window.showLine('translation', unit.text || TRANSLATING);
+    if (this.#isOfShownSource(unit.providerUnitId)) ctx.window.showLine('translation', unit.text || TRANSLATING);
+  }
+
+  /** A translation comes some seconds late, and would seem to be that of the sentence that is spoken by then. */
+  #isOfShownSource(translationUnitId: string): boolean {
+    const sourceUnitId = this.#relations.sourceForTranslation(translationUnitId);
+    return !sourceUnitId || !this.#displayedSourceUnitId || sourceUnitId === this.#displayedSourceUnitId;
   }
 
   #pairTranslationFinal(providerUnitId: string, text: string, rawType: string): SentencePairResult {

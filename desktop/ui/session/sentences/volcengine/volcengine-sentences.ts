@@ -1,6 +1,6 @@
 // The road of a Volcengine sentence: its translation final claims the source with the same times, and is then spoken or shown.
 import { TtsPhraseSegmenter } from '../../../audio/speech-core/phrase-segmenter.ts';
-import { CAPTION_PLACEHOLDERS } from '../../../messages/caption-placeholders.ts';
+import { CAPTION_PLACEHOLDERS, TRANSLATING } from '../../../messages/caption-placeholders.ts';
 import {
   isAudioEvent,
   textOfEvent,
@@ -27,6 +27,8 @@ export class VolcengineSentences {
   readonly #sources = new FinalSourceTextQueue(MAX_REPEATED_SENTENCES);
   readonly #timedFinals: TimedFinals;
   readonly #voiceUnits: VolcengineVoiceUnits;
+  /** The sentence that was said last, until its translation is final. */
+  #awaitedSource = '';
 
   constructor(parts: StreamNeighbours, stream: StreamState) {
     this.#parts = parts;
@@ -75,8 +77,10 @@ export class VolcengineSentences {
     const { ctx } = this.#parts;
     const { accumulator } = this.#stream;
     const { providerUnitId, startTimeMs, endTimeMs } = event;
+    const isNew = accumulator.openSource === '';
     const { changed } = accumulator.apply(event);
     const text = textOfEvent(event);
+    if (isNew && accumulator.openSource) ctx.window.showLine('translation', TRANSLATING);
     // One sentence only: the live screen shows this line in its largest type, above that sentence's translation.
     ctx.window.showLine('source', accumulator.openSource || text || CAPTION_PLACEHOLDERS.source);
     if (event.kind !== 'source_final' || !text) return;
@@ -85,6 +89,7 @@ export class VolcengineSentences {
     const timing = timingKey(event);
     // A sentence that the seller says twice in a row changes nothing in the transcript, but has times of its own.
     if (!(changed || timing) || !this.#sources.push({ text, ...buildSourceClaimRequest(event) })) return;
+    this.#awaitedSource = text;
     this.#bindSource();
     ctx.window.markSelectedQuestionAnswered(provider, providerUnitId, startTimeMs, endTimeMs);
     rememberSourceSentence(ctx, text, providerUnitId ?? timing);
@@ -94,11 +99,13 @@ export class VolcengineSentences {
 
   #showTranslation(event: NormalizedProviderEvent): void {
     const { ctx, latencies } = this.#parts;
-    const { unit } = this.#stream;
+    const { accumulator, unit } = this.#stream;
     unit.advance(event);
     this.#bindSource();
     if (unit.text) latencies.noteTranslationVisible();
-    ctx.window.showLine('translation', unit.text || '正在翻译…');
+    // Volcengine works in order, so this is not yet the translation of what the seller says by now.
+    const isLate = accumulator.openSource !== '' && this.#awaitedSource !== '';
+    ctx.window.showLine('translation', isLate ? TRANSLATING : unit.text || TRANSLATING);
   }
 
   /** The source is claimed once, and serves the history row, the memory, the voice and the subtitle. */
@@ -119,6 +126,7 @@ export class VolcengineSentences {
     if (!changed && !this.#sources.canClaim(buildSourceClaimRequest(event)))
       return ctx.events.record('provider.duplicate_translation_final_ignored', { rawType: event.rawType });
     this.#showTranslation(event);
+    if (['', this.#awaitedSource].includes(unit.sourceText)) this.#awaitedSource = '';
     ctx.window.recordTranslationHistory(
       `${ctx.translationHistoryNamespace}-${provider}-${unit.id}`,
       unit.sourceText,

@@ -2,15 +2,20 @@
 import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { shellField, shellInput } from '../../../dom/controls.ts';
 import { shellTextElement } from '../../../dom/shell-element.ts';
+import { TRANSLATING, UNKNOWN_SOURCE } from '../../../messages/caption-placeholders.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { SavedTerm } from '../../control/shell-control.ts';
 import type { ShellViewContext } from '../../frame/screen.ts';
+import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { openFormDialog } from '../../widgets/action-dialogs.ts';
 
 const MAX_LENGTH = 2000;
 
 const termInput = (value = '') =>
   Object.assign(shellInput('', value), { required: true, maxLength: MAX_LENGTH, dir: 'auto' });
+/** What the seller says by now has no translation yet that could be wrong. */
+const newestTranslated = ({ captions }: ShellSnapshot) =>
+  captions.findLast(({ source, translation }) => source !== UNKNOWN_SOURCE && translation !== TRANSLATING)?.source;
 const note = (text: string) => shellTextElement('p', text, 'tf-muted');
 
 export function openTermDialog(
@@ -19,7 +24,7 @@ export function openTermDialog(
   correction = false,
   onSaved?: () => void,
 ): void {
-  const source = termInput(correction ? getSnapshot().captions.at(-1)?.source : term?.sourceText);
+  const source = termInput(correction ? newestTranslated(getSnapshot()) : term?.sourceText);
   const target = termInput(term?.targetText);
   const language = term?.targetLanguage ?? getSnapshot().language;
   const termTitle = term ? SHELL_TEXT.edit : SHELL_TEXT.addTerm;

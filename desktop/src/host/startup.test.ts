@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import fs, { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
+import { startTestStandIns } from '../../../stand-ins/testing/test-stand-ins.ts';
 import { readJson } from '../base/durable-json.ts';
 import { temporaryFolder } from '../base/testing/temporary-folder.ts';
 import { until } from '../base/testing/until.ts';
+import { DEMO_LOGIN } from '../membership/testing/member.ts';
 import { ENABLE_FLAG, PATH_PREFIX } from '../qa/modes/packaged-smoke-user-data.ts';
 import { privacyRequestKind } from '../shared/host/agreements.ts';
 import { prepareHost, startedHost, type TestHostOptions } from './testing/started-host.ts';
@@ -208,13 +210,17 @@ for (const [file, code] of irreplaceable)
     }
   });
 
-test('a damaged sign-in is left as it is, and told of', async (t) => {
-  const { userData, start, ask } = prepareHost(t);
+test('a damaged sign-in is left as it is, and told of until the next one', async (t) => {
+  const { membership, close } = await startTestStandIns();
+  t.after(close);
+  const { userData, start, ask } = prepareHost(t, { env: { MORVIK_MEMBERSHIP_URL: membership.url } });
   const file = join(userData, 'membership-session.vault.json');
   writeFileSync(file, '{"cut": "of');
   await start();
   assert.partialDeepStrictEqual((await ask('getBootstrap')).operationalWarnings, [{ code: 'sign-in-unreadable' }]);
   assert.equal(readFileSync(file, 'utf8'), '{"cut": "of');
+  await ask('loginMembership', DEMO_LOGIN);
+  assert.deepEqual((await ask('getBootstrap')).operationalWarnings, []);
 });
 
 test('a history that cannot be listed stops no start', async (t) => {

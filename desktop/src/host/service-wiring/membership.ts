@@ -89,6 +89,7 @@ function reactToMembership({ services, log, push }: HostState, event: Membership
   const { kind, state, detail } = event;
   services.platformSessions?.onMembershipEvent(event);
   services.publicChatService?.noteNetwork(state.serverReachable !== false);
+  if (state.authenticated) services.operationalWarnings?.withdraw('sign-in-unreadable');
   if (endsAccountWork(event)) {
     services.contextMemory?.endMemberWork(state.authenticated);
     void services.translationMaterials?.clear();

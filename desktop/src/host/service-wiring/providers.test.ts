@@ -32,6 +32,20 @@ test('of a transport event only a well-formed code and state are logged', () => 
   ]);
 });
 
+test('a chat login that only another computer can decrypt is told of as that, and not as a key for the translation', async (t) => {
+  const { ask, platform } = await signedInHost(t);
+  const { text_version } = await ask('getSeparateConsents');
+  await ask('setSeparateConsent', { consent_type: 'vodivezi_channel', granted: true, text_version });
+  await ask('saveCredentials', 'vodivezi', { apiKey: 'any', sessionCookie: 'sessionid=a; tt-target-idc=b' });
+  t.mock.method(platform.protectedStrings, 'decrypt', () => assert.fail('Encrypted elsewhere'));
+  await ask('getBootstrap');
+  const { operationalWarnings } = await ask('getBootstrap');
+  assert.deepEqual(
+    operationalWarnings.map(({ code }) => code),
+    ['chat-login-unreadable'],
+  );
+});
+
 for (const hasBackup of [false, true])
   test(`damaged connections ${hasBackup ? 'with' : 'without'} a backup raise one warning`, async (t) => {
     const { userData, ask, pushed } = await signedInHost(t);

@@ -88,7 +88,8 @@ function createAccountStores(host: HostState) {
     }),
     credentialVault: createCredentialVault({
       filePath: appDataPath(VAULT_FILE),
-      onUnreadableKey: (savedKey) => reportLastingDamage(host, 'keys-unreadable', [savedKey]),
+      onUnreadableKey: (savedKey, provider) =>
+        reportLastingDamage(host, provider === 'vodivezi' ? 'chat-login-unreadable' : 'keys-unreadable', [savedKey]),
       onHeldFile: () => reportDamage(host, 'files-locked'),
       codec,
       getScope,

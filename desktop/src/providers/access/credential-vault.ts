@@ -42,7 +42,7 @@ export interface CredentialVaultOptions extends CredentialChecks {
    * Told of each key that cannot be decrypted, as after a reset of the Windows password or on another computer. It
    * counts as not saved. The text names this key, and no later one in its place.
    */
-  readonly onUnreadableKey?: (savedKey: string) => void;
+  readonly onUnreadableKey?: (savedKey: string, provider: CredentialProvider) => void;
   /** Told when another program holds the file. All keys then count as not saved, and none can be saved. */
   readonly onHeldFile?: () => void;
   readonly now?: () => number;
@@ -120,7 +120,7 @@ export function createCredentialVault(options: CredentialVaultOptions) {
       // The live context has its own texts for this.
       if (slot.provider === 'context-text') throw error;
       const { updatedAt } = asRecord(scopedRecords(envelope, accountKey(getScope()))[slot.key]);
-      options.onUnreadableKey?.(`${slot.key} ${textOf(updatedAt)}`);
+      options.onUnreadableKey?.(`${slot.key} ${textOf(updatedAt)}`, slot.provider);
       return null;
     }
   }

@@ -100,8 +100,19 @@ test('a Volcengine translation that still grows does not stand below the next se
   assert.equal(lineAfter('source_transcript.done', '原价一百元。'), 'It was ');
   assert.equal(lineAfter('source_transcript.text', '今天'), TRANSLATING);
   assert.equal(lineAfter('translation.text', '100 yuan'), TRANSLATING);
-  lineAfter('translation.done', 'It was 100 yuan.');
+  assert.equal(lineAfter('source_transcript.done', '今天九十九。'), TRANSLATING);
+  assert.equal(lineAfter('translation.text', ' before.'), TRANSLATING);
+  lineAfter('translation.done', 'It was 100 yuan before.');
   assert.equal(lineAfter('translation.text', 'Today '), 'Today ');
+  // The seller says it twice, and goes on.
+  for (const text of ['今天九十九。', '买两件。']) {
+    lineAfter('source_transcript.text', text.slice(0, 2));
+    lineAfter('source_transcript.done', text);
+  }
+  lineAfter('translation.done', 'Today 99.');
+  assert.equal(lineAfter('translation.text', 'Today '), TRANSLATING);
+  lineAfter('translation.done', 'Today 99.');
+  assert.equal(lineAfter('translation.text', 'Buy '), 'Buy ');
   await rig.stop();
 });
 

@@ -8,6 +8,7 @@ import {
   timingKey,
   type NormalizedProviderEvent,
 } from '../../provider-events/provider-event.ts';
+import { normalizeProviderText } from '../../provider-events/provider-text.ts';
 import { recallClauseMemory, rememberSourceSentence, suggestCorrection } from '../memory-feed.ts';
 import { buildSourceClaimRequest, FinalSourceTextQueue } from '../pairing/final-source-text-queue.ts';
 import { MAX_REPEATED_SENTENCES } from '../repeated-sentences.ts';
@@ -27,8 +28,8 @@ export class VolcengineSentences {
   readonly #sources = new FinalSourceTextQueue(MAX_REPEATED_SENTENCES);
   readonly #timedFinals: TimedFinals;
   readonly #voiceUnits: VolcengineVoiceUnits;
-  /** The sentence that was said last, until its translation is final. */
-  #awaitedSource = '';
+  /** The sentences that were said to their end, and have no final translation yet. */
+  readonly #awaitedSources: string[] = [];
 
   constructor(parts: StreamNeighbours, stream: StreamState) {
     this.#parts = parts;
@@ -89,7 +90,7 @@ export class VolcengineSentences {
     const timing = timingKey(event);
     // A sentence that the seller says twice in a row changes nothing in the transcript, but has times of its own.
     if (!(changed || timing) || !this.#sources.push({ text, ...buildSourceClaimRequest(event) })) return;
-    this.#awaitedSource = text;
+    this.#awaitedSources.push(normalizeProviderText(text));
     this.#bindSource();
     ctx.window.markSelectedQuestionAnswered(provider, providerUnitId, startTimeMs, endTimeMs);
     rememberSourceSentence(ctx, text, providerUnitId ?? timing);
@@ -103,8 +104,8 @@ export class VolcengineSentences {
     unit.advance(event);
     this.#bindSource();
     if (unit.text) latencies.noteTranslationVisible();
-    // Volcengine works in order, so this is not yet the translation of what the seller says by now.
-    const isLate = accumulator.openSource !== '' && this.#awaitedSource !== '';
+    // Volcengine works in order, so with two of them this is not yet the translation of what the seller has said last.
+    const isLate = this.#awaitedSources.length + Number(accumulator.openSource !== '') > 1;
     ctx.window.showLine('translation', isLate ? TRANSLATING : unit.text || TRANSLATING);
   }
 
@@ -126,7 +127,8 @@ export class VolcengineSentences {
     if (!changed && !this.#sources.canClaim(buildSourceClaimRequest(event)))
       return ctx.events.record('provider.duplicate_translation_final_ignored', { rawType: event.rawType });
     this.#showTranslation(event);
-    if (['', this.#awaitedSource].includes(unit.sourceText)) this.#awaitedSource = '';
+    // What was said before it gets no translation any more. With an unknown source, that may be all.
+    this.#awaitedSources.splice(0, this.#awaitedSources.indexOf(unit.sourceText) + 1 || Infinity);
     ctx.window.recordTranslationHistory(
       `${ctx.translationHistoryNamespace}-${provider}-${unit.id}`,
       unit.sourceText,

@@ -202,6 +202,9 @@ test('the public chat is switched on only with its consent, and never with autom
   await Promise.all([call('setPublicChat', true, 'shop'), page.click('dialog[open] .tf-button--primary')]);
   const { publicChat } = await storedSettings();
   assert.partialDeepStrictEqual(publicChat, { enabled: true, channel: 'shop', autoReplyEnabled: false });
+  // The account was typed just before the tap on the switch.
+  await Promise.all([call('setPublicChat', true, 'other'), call('setPublicChat', false, 'other')]);
+  assert.partialDeepStrictEqual((await storedSettings()).publicChat, { enabled: false, channel: 'other' });
 });
 
 test('editing a term changes only its two texts, and a suggestion can be approved', async (t) => {

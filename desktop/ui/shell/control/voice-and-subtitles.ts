@@ -45,9 +45,10 @@ export function voiceControl({ elements, state, messages, account, reader, getSn
     setLiveCommercePhrases: (liveCommercePhrases) => account.saveSettingsPatch({ liveCommercePhrases }),
     async setPublicChat(enabled, channel) {
       if (!getSnapshot().publicChat.available) throw new Error('公屏翻译即将开放。');
-      const saved = settings.loaded.publicChat;
+      const isOn = settings.loaded.publicChat.enabled;
       // Only for the switch: the service answers late, and a new account would then undo a tap that turns it off.
-      if (enabled && !saved.enabled && !(await account.complianceCenter.ensureVodIvezi())) return;
+      if (enabled && !isOn && !(await account.complianceCenter.ensureVodIvezi())) return;
+      const saved = settings.loaded.publicChat;
       const publicChat = { ...saved, enabled, autoReplyEnabled: false, channel: channel ?? saved.channel };
       await account.saveSettingsPatch({ publicChat });
     },

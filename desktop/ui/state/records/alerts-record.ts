@@ -11,8 +11,9 @@ export class AlertsRecord {
   /** A full disk is reported again every few seconds, so a confirmed alert stays away for the rest of the run. */
   readonly #confirmed = new Set<AlertId>();
 
-  get mostUrgent(): AlertId | undefined {
-    return ALERT_IDS.find((id) => this.#raised.has(id) && !this.#confirmed.has(id));
+  /** Without those that concern nobody at present. */
+  mostUrgent(idle: readonly AlertId[] = []): AlertId | undefined {
+    return ALERT_IDS.find((id) => this.#raised.has(id) && !this.#confirmed.has(id) && !idle.includes(id));
   }
 
   noteStartUp({ previousRunUnclean, settingsRecovery, marketCompliance, operationalWarnings }: BootstrapReply): void {

@@ -109,7 +109,8 @@ export async function returningSeller(t: Test) {
       products: productKnowledge.entries.length < PRODUCT_COUNT,
       profiles: presenterProfiles.profiles.length === 0,
     };
-    const told: string[] = alerts.mostUrgent ? [alerts.mostUrgent] : [];
+    const alert = alerts.mostUrgent();
+    const told: string[] = alert ? [alert] : [];
     if (memory.recovery.requiresAcknowledgement) told.push('memory');
 
     await ask('saveSettings', settings);

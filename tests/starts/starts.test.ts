@@ -143,7 +143,9 @@ test('settings that stay locked are told of, and read once they are free', async
   assert.equal(reply.settings.outputDeviceId, 'the-loudspeakers');
   unlock();
   await clock.advance(2000);
-  assert.equal((await ask('getBootstrap')).settings.outputDeviceId, 'the-cable');
+  const { settings, operationalWarnings } = await ask('getBootstrap');
+  assert.equal(settings.outputDeviceId, 'the-cable');
+  assert.deepEqual(operationalWarnings, []);
 });
 
 const newer = {

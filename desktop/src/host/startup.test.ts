@@ -213,7 +213,7 @@ for (const [file, code] of irreplaceable)
 test('a damaged sign-in is left as it is, and told of until the next one', async (t) => {
   const { membership, close } = await startTestStandIns();
   t.after(close);
-  const { userData, start, ask } = prepareHost(t, { env: { MORVIK_MEMBERSHIP_URL: membership.url } });
+  const { userData, start, ask, pushed } = prepareHost(t, { env: { MORVIK_MEMBERSHIP_URL: membership.url } });
   const file = join(userData, 'membership-session.vault.json');
   writeFileSync(file, '{"cut": "of');
   await start();
@@ -221,6 +221,7 @@ test('a damaged sign-in is left as it is, and told of until the next one', async
   assert.equal(readFileSync(file, 'utf8'), '{"cut": "of');
   await ask('loginMembership', DEMO_LOGIN);
   assert.deepEqual((await ask('getBootstrap')).operationalWarnings, []);
+  assert.deepEqual(pushed('onOperationalWarningWithdrawn'), [{ code: 'sign-in-unreadable' }]);
 });
 
 test('a history that cannot be listed stops no start', async (t) => {

@@ -253,6 +253,40 @@ test('alerts come one at a time, the most urgent first, and a confirmed one stay
   assert.equal((await snapshot()).alert, null);
 });
 
+test('an alert goes with its cause and comes back with it, but a full disk not to whoever has confirmed it', async (t) => {
+  const { host, call, snapshot } = await openWindow(t);
+  for (const [code, alert, onceConfirmed] of [
+    ['sign-in-unreadable', 'sign-in-unreadable', 'sign-in-unreadable'],
+    ['low-disk', 'disk-full', null],
+  ] as const) {
+    const warn = () => host.push('onOperationalWarning', { code, message: '', droppedRecords: 0, at: '' });
+    const withdraw = () => host.push('onOperationalWarningWithdrawn', { code });
+    await warn();
+    assert.equal((await snapshot()).alert, alert);
+    await withdraw();
+    assert.equal((await snapshot()).alert, null);
+    await warn();
+    await call('confirmAlert', alert);
+    await withdraw();
+    await warn();
+    assert.equal((await snapshot()).alert, onceConfirmed);
+    await withdraw();
+  }
+});
+
+test('only whoever uses own keys is told to change to the platform service', async (t) => {
+  const { host, parts, snapshot } = await openWindow(t);
+  for (const code of ['keys-unreadable', 'unclean-run'])
+    await host.push('onOperationalWarning', { code, message: '', droppedRecords: 0, at: '' });
+  for (const [apiSource, alert] of [
+    ['byok', 'keys-unreadable'],
+    ['platform', 'unclean-run'],
+  ] as const) {
+    await parts.evaluate(({ state }, source) => state.settings.patch({ apiSource: source }), apiSource);
+    assert.equal((await snapshot()).alert, alert);
+  }
+});
+
 test('a session’s timer and its lasting faults outlive a clock that is set back and a later message', async (t) => {
   const { page, parts, call, snapshot, changeAccount } = await openWindow(t);
   const membership = await parts.evaluate(({ state: { live, account } }) => {

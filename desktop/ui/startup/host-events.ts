@@ -52,5 +52,6 @@ export function subscribeToHostEvents(parts: MainWindow): void {
     state.alerts.noteWarning(warning);
     panels.showOperationsNotice(warning);
   });
+  subscribe('onOperationalWarningWithdrawn', ({ code }) => state.alerts.withdraw(code));
   subscribe('onBusinessAssistantEvent', panels.applyBusinessAssistantEvent);
 }

@@ -18,7 +18,12 @@ function hostLogger(t: TestContext, packaged = false) {
   const session = { id: null as string | null };
   const measured: OperationalLogRecord[] = [];
   const pushed: OperationalWarning[] = [];
-  const warnings = createOperationalWarnings({ push: (warning) => void pushed.push(warning), now });
+  const withdrawn: string[] = [];
+  const warnings = createOperationalWarnings({
+    push: (warning) => void pushed.push(warning),
+    pushWithdrawn: ({ code }) => void withdrawn.push(code),
+    now,
+  });
   const logger = createLogger({
     userData,
     packaged,
@@ -27,12 +32,13 @@ function hostLogger(t: TestContext, packaged = false) {
     stampDetail: (type, detail) => (type === 'app.ready' ? { ...asRecord(detail), sourceWitness: 'tag' } : detail),
     recordMetrics: (record) => measured.push(record) > 0 && record.type.startsWith('renderer.'),
     onWarning: warnings.publishOperationalWarning,
+    onRecovered() {},
   });
   const linesOf = (folder: string) =>
     readFileSync(join(userData, folder, 'desktop-2026-03-20.jsonl'), 'utf8')
       .trimEnd()
       .split('\n');
-  return { userData, logger, session, measured, pushed, warnings, linesOf };
+  return { userData, logger, session, measured, pushed, withdrawn, warnings, linesOf };
 }
 
 test('the log and the metrics get the same redacted records, named after their session', async (t) => {
@@ -152,4 +158,12 @@ test('every warning is pushed, and the last ten are kept', (t) => {
     at,
   });
   assert.deepEqual([warnings.list(), pushed.length], [pushed.slice(1), 11]);
+});
+
+test('the window hears once that a cause has gone, also of a warning that a full disk has pushed out', (t) => {
+  const { warnings, withdrawn } = hostLogger(t, true);
+  for (const code of ['sign-in-unreadable', ...Array<string>(10).fill('low-disk')])
+    warnings.publishOperationalWarning({ code });
+  for (const code of ['clock-wrong', 'sign-in-unreadable', 'low-disk', 'low-disk']) warnings.withdraw(code);
+  assert.deepEqual([withdrawn, warnings.list()], [['sign-in-unreadable', 'low-disk'], []]);
 });

@@ -50,6 +50,7 @@ export interface LoggerOptions {
   /** True when the session metrics applied the record. */
   readonly recordMetrics: (record: OperationalLogRecord) => boolean;
   readonly onWarning: (health: LoggingHealth) => void;
+  readonly onRecovered: () => void;
   readonly now?: () => number;
 }
 
@@ -60,9 +61,9 @@ function sessionNamedBy(type: string, { id }: PlainRecord): string | null {
 }
 
 export function createLogger(options: LoggerOptions) {
-  const { userData, liveSessionId, recordMetrics, onWarning, now = Date.now } = options;
+  const { userData, liveSessionId, recordMetrics, onWarning, onRecovered, now = Date.now } = options;
   const openSink = (folder: string, limits = {}) =>
-    createOperationalLogger({ directory: join(userData, folder), onWarning, now, ...limits });
+    createOperationalLogger({ directory: join(userData, folder), onWarning, onRecovered, now, ...limits });
   const operations = openSink('logs');
   const analysis = options.packaged ? null : openSink('local-analysis', LOCAL_ANALYSIS_LIMITS);
 

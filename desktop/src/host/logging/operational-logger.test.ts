@@ -112,17 +112,22 @@ const diskTroubles = [
 for (const [code, freeBytes, message] of diskTroubles)
   test(`${code}: one warning for each lost batch, and writing resumes by itself`, async (t) => {
     const getFreeBytes = t.mock.fn<() => Promise<number>>(async () => Infinity, freeBytes, { times: 2 });
-    const { sink, warnings, write, numbersIn } = sinkInFolder(t, { getFreeBytes, minFreeBytes: undefined });
+    const onRecovered = t.mock.fn();
+    const options = { getFreeBytes, minFreeBytes: undefined, onRecovered };
+    const { sink, warnings, write, numbersIn } = sinkInFolder(t, options);
     await write(1, 2);
     await write(3);
     assert.partialDeepStrictEqual(sink.health(), { ok: false, code, message });
+    assert.equal(onRecovered.mock.callCount(), 0);
     await write(4);
+    await write(5);
+    assert.equal(onRecovered.mock.callCount(), 1);
     assert.partialDeepStrictEqual(sink.health(), { ok: true, code: 'ok', message: '', droppedRecords: 3 });
     assert.deepEqual(warnings, [
       [code, 2],
       [code, 3],
     ]);
-    assert.deepEqual(numbersIn(DAY_FILE), [4]);
+    assert.deepEqual(numbersIn(DAY_FILE), [4, 5]);
   });
 
 test('a file that a virus scanner holds for a moment loses no record, and is not taken for a full disk', async (t) => {

@@ -36,6 +36,8 @@ export interface OperationalLoggerOptions {
   readonly minFreeBytes?: number;
   /** Called for every loss of records. */
   readonly onWarning?: (health: LoggingHealth) => void;
+  /** Called when records are written again after a loss. */
+  readonly onRecovered?: () => void;
   readonly appendFile?: (path: string, content: Buffer) => Promise<void>;
   readonly getFreeBytes?: () => Promise<number>;
   readonly now?: () => number;
@@ -94,6 +96,7 @@ export function createOperationalLogger(options: OperationalLoggerOptions = {}) 
   }
 
   function updateHealth(code: LoggingHealthCode, dropped = 0, message = ''): void {
+    const recovers = code === 'ok' && state.code !== 'ok';
     state = {
       code,
       message: (message || HEALTH_MESSAGES[code]).slice(0, 240),
@@ -102,6 +105,7 @@ export function createOperationalLogger(options: OperationalLoggerOptions = {}) 
     };
     try {
       if (code !== 'ok') options.onWarning?.(health());
+      if (recovers) options.onRecovered?.();
     } catch {
       // Ignored: the only place to report a failing listener is this same log.
     }

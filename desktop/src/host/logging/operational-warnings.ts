@@ -6,11 +6,14 @@ const KEPT_WARNINGS = 10;
 export interface OperationalWarningsOptions {
   /** Sends the warning to the main window, when there is one. */
   readonly push: (warning: OperationalWarning) => void;
+  readonly pushWithdrawn: (warning: Pick<OperationalWarning, 'code'>) => void;
   readonly now?: () => number;
 }
 
-export function createOperationalWarnings({ push, now = Date.now }: OperationalWarningsOptions) {
+export function createOperationalWarnings({ push, pushWithdrawn, now = Date.now }: OperationalWarningsOptions) {
   let kept: readonly OperationalWarning[] = [];
+  /** The codes of all that still hold. On a full disk, its own warnings soon push every other one out of those that are kept. */
+  const standing = new Set<string>();
 
   return Object.freeze({
     /** Oldest first. */
@@ -24,12 +27,15 @@ export function createOperationalWarnings({ push, now = Date.now }: OperationalW
         at: given.at ?? new Date(now()).toISOString(),
       };
       kept = [...kept, warning].slice(-KEPT_WARNINGS);
+      standing.add(warning.code);
       push(warning);
     },
 
     /** Its cause has gone. If that comes back, it can be published anew. */
     withdraw(code: string): void {
+      if (!standing.delete(code)) return;
       kept = kept.filter((warning) => warning.code !== code);
+      pushWithdrawn({ code });
     },
   });
 }

@@ -152,6 +152,7 @@ test('each time that the clock goes years off, the seller is told of it, but not
     assert.deepEqual(await codes(), certificate === outdated ? ['clock-wrong'] : []);
   }
   assert.equal(pushed('onOperationalWarning').length, 2);
+  assert.deepEqual(pushed('onOperationalWarningWithdrawn'), [{ code: 'clock-wrong' }]);
   await quit();
   // Nobody can sign in meanwhile, so only the saved report can show why.
   const failures = log().filter(({ type }) => type === 'membership.request_failed');

@@ -11,6 +11,7 @@ import {
   SOURCE_WITNESS_RUN_ID_ENV,
   sourceWitnessLifecycleDetail,
 } from '../../session-control/metrics/source-witness.ts';
+import { LOG_WRITE_FAILURES } from '../../shared/host/operations.ts';
 import { steadyNow } from '../../shared/timers.ts';
 import { createEndpointConsents } from '../endpoint-consent/endpoint-consent-wiring.ts';
 import type { HostState } from '../host-state.ts';
@@ -31,7 +32,10 @@ const LOCKED_SETTINGS_INTERVAL_MS = 2000;
 /** Throws, and so ends the start-up, when a source-witness run names a metrics file that may not be used. */
 export function initializeLogging({ platform, process, timers, push, appDataPath, liveSessionId }: HostState): Logging {
   const { packaged } = platform.lifecycle;
-  const operationalWarnings = createOperationalWarnings({ push: (warning) => push('onOperationalWarning', warning) });
+  const operationalWarnings = createOperationalWarnings({
+    push: (warning) => push('onOperationalWarning', warning),
+    pushWithdrawn: (warning) => push('onOperationalWarningWithdrawn', warning),
+  });
   const warn = operationalWarnings.publishOperationalWarning;
   const sourceWitnessRuntimeTag = resolveSourceWitnessRuntimeTag({
     runId: process.env[SOURCE_WITNESS_RUN_ID_ENV],
@@ -55,6 +59,7 @@ export function initializeLogging({ platform, process, timers, push, appDataPath
     stampDetail: (type, detail) => sourceWitnessLifecycleDetail(type, detail, sourceWitnessRuntimeTag),
     recordMetrics: sessionMetrics.record,
     onWarning: warn,
+    onRecovered: () => LOG_WRITE_FAILURES.forEach(operationalWarnings.withdraw),
   });
   return { operationalWarnings, sourceWitnessRuntimeTag, sessionMetrics, logger };
 }
@@ -64,7 +69,9 @@ function rereadLockedSettings(host: HostState, settings: SettingsService): void 
   if (!repairPending(settings.recovery())) return;
   reportDamage(host, 'settings-locked');
   const timer = host.timers.setRepeatingTimer(() => {
-    if (host.liveSessionId() === null && settings.catchUp()) host.timers.clearTimer(timer);
+    if (host.liveSessionId() !== null || !settings.catchUp()) return;
+    host.timers.clearTimer(timer);
+    host.services.operationalWarnings?.withdraw('settings-locked');
   }, LOCKED_SETTINGS_INTERVAL_MS);
 }
 

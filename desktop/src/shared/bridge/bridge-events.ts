@@ -33,6 +33,8 @@ export interface BridgeEvents {
   onProductKnowledgeEvent: ProductKnowledgeEvent;
   onMarketComplianceEvent: MarketComplianceEvent;
   onOperationalWarning: OperationalWarning;
+  /** Its cause has gone. */
+  onOperationalWarningWithdrawn: Pick<OperationalWarning, 'code'>;
 }
 
 export const bridgeEvents = [
@@ -53,6 +55,7 @@ export const bridgeEvents = [
   'onProductKnowledgeEvent',
   'onMarketComplianceEvent',
   'onOperationalWarning',
+  'onOperationalWarningWithdrawn',
 ] as const satisfies readonly (keyof BridgeEvents)[];
 
 /** An event for a window that does not exist is lost; nothing is queued. */

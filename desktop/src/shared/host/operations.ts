@@ -16,6 +16,9 @@ export type LoggingHealthCode =
   | 'low-disk'
   | 'write-failed';
 
+/** Nothing can be written, as on a full disk. */
+export const LOG_WRITE_FAILURES = ['low-disk', 'write-failed'] as const satisfies readonly LoggingHealthCode[];
+
 export interface LoggingHealth {
   readonly ok: boolean;
   readonly code: LoggingHealthCode;

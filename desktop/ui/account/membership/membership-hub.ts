@@ -27,8 +27,6 @@ export function createMembershipHub(ports: HubPorts) {
     const wasUnreachable = state.account.membershipState?.serverReachable === false;
     if (state.keepMembership(snapshot)) ports.resetAccountScopedUi();
     else if (wasUnreachable && snapshot.serverReachable) ports.reconnected();
-    if (snapshot.serverReachable) state.alerts.withdraw('clock-wrong');
-    if (snapshot.authenticated) state.alerts.withdraw('sign-in-unreadable');
     // Not only after a change: the start-up has kept its snapshot before it comes here.
     complianceCenter.reset();
     if (snapshot.authenticated) void complianceCenter.refreshAgreements();

@@ -96,29 +96,6 @@ test('the complaint of a failed reconnect leaves the live screen once the servic
   await shows('#runtime-message.error', LIVE_NOTICES.serviceAway);
 });
 
-test('the alert about a wrong clock stays until the service answers, and comes back with the cause', async (t) => {
-  const unreachable = { ...signedIn(), serverReachable: false };
-  const { window, announce } = await openMemberPage(t, {}, unreachable);
-  const alert = () => window.evaluate(({ state }) => state.alerts.mostUrgent);
-  await window.evaluate(({ state }) => state.alerts.raise('clock-wrong'));
-  await announce('status-refresh-failed', unreachable);
-  assert.equal(await alert(), 'clock-wrong');
-  await announce('status-refreshed', signedIn());
-  assert.equal(await alert(), undefined);
-  await window.evaluate(({ state }) => state.alerts.raise('clock-wrong'));
-  assert.equal(await alert(), 'clock-wrong');
-});
-
-test('the request to sign in again goes with the next sign-in', async (t) => {
-  const { window, announce } = await openMemberPage(t, {}, SIGNED_OUT);
-  const alert = () => window.evaluate(({ state }) => state.alerts.mostUrgent);
-  await window.evaluate(({ state }) => state.alerts.raise('sign-in-unreadable'));
-  await announce('status-refresh-failed', SIGNED_OUT);
-  assert.equal(await alert(), 'sign-in-unreadable');
-  await announce('logged-in', signedIn());
-  assert.equal(await alert(), undefined);
-});
-
 test('the account area outlives a snapshot of the public beta, shows no money, and the shell hears last', async (t) => {
   const { page, window } = await openMemberPage(t);
   const lastCall = await window.evaluate(({ account, calls }, snapshot) => {

@@ -101,6 +101,14 @@ for (const [text, spoil] of failures)
     await rig.assertAtRest();
   });
 
+test('a session that runs is not told to start again after a crash', async () => {
+  const rig = new ControlRig();
+  rig.state.alerts.raise('unclean-run');
+  await rig.until(rig.control.startLiveTranslation());
+  assert.equal(rig.state.alerts.mostUrgent(), undefined);
+  await rig.stop();
+});
+
 test('a start that is refused because of a renewed agreement opens the agreements', async () => {
   for (const [settings, step] of [
     [{}, 'startRuntime'],

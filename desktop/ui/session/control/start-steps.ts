@@ -110,8 +110,10 @@ async function prepareMemory(ctx: ControlContext, settings: Settings): Promise<L
 
 function goLive(ctx: ControlContext, settings: Settings, memory: LiveMemoryContext): void {
   const { workbench, panels } = ctx;
-  const { live, stores } = ctx.state;
+  const { live, stores, alerts } = ctx.state;
   live.goLive(memory, { epochMs: ctx.epochNow(), monotonicMs: ctx.now() });
+  // It asks for a new start, and would now seem to speak of this session.
+  alerts.withdraw('unclean-run');
   panels.lockMemoryPanel();
   if (stores.currentProductKnowledge) panels.applyProductKnowledge(stores.currentProductKnowledge);
   if (stores.currentMarketCompliance) panels.applyMarketCompliance(stores.currentMarketCompliance);

@@ -80,9 +80,13 @@ export function readNotice(state: RendererState, reader: WorkbenchReader): strin
   return first || second || missingOutput(state, reader);
 }
 
+/** They advise the platform service. Whoever uses it has followed them, or has old keys that nothing needs. */
+const OWN_KEY_ALERTS: readonly AlertId[] = ['api-connections-damaged', 'keys-unreadable', 'model-outdated'];
+
 /** The host remembers a rebuilt memory from one run to the next, and refuses a voice until it is confirmed. */
-export function readAlert({ alerts, stores }: RendererState): AlertId | null {
+export function readAlert({ alerts, stores, settings }: RendererState): AlertId | null {
   const recovery = stores.currentMemory?.recovery;
-  if (!recovery?.requiresAcknowledgement || recovery.acknowledged) return alerts.mostUrgent ?? null;
+  if (!recovery?.requiresAcknowledgement || recovery.acknowledged)
+    return alerts.mostUrgent(settings.loaded.apiSource === 'platform' ? OWN_KEY_ALERTS : []) ?? null;
   return recovery.kind === 'unavailable' ? 'memory-unavailable' : 'memory-rebuilt';
 }

@@ -282,7 +282,9 @@ test('only whoever uses own keys is told to change to the platform service', asy
     ['byok', 'keys-unreadable'],
     ['platform', 'unclean-run'],
   ] as const) {
-    await parts.evaluate(({ state }, source) => state.settings.patch({ apiSource: source }), apiSource);
+    await parts.evaluate(({ state: { settings } }, source) => {
+      settings.replace({ ...settings.loaded, apiSource: source });
+    }, apiSource);
     assert.equal((await snapshot()).alert, alert);
   }
 });

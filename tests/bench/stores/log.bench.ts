@@ -24,6 +24,7 @@ async function withLogger<Result>(run: (logger: Logger) => Promise<Result>): Pro
     stampDetail: (_type, detail) => detail,
     recordMetrics: () => true,
     onWarning: ({ message }) => console.error(message),
+    onRecovered: () => {},
   });
   try {
     const result = await run(logger);

@@ -39,6 +39,7 @@ async function recordsASecond(recordMetrics: LoggerOptions['recordMetrics']): Pr
     stampDetail: (_type, detail) => detail,
     recordMetrics,
     onWarning: ({ message }) => assert.fail(message),
+    onRecovered: () => {},
   });
   const start = process.threadCpuUsage();
   for (let written = 1; written <= EVENTS_A_ROUND; written++) {

@@ -116,6 +116,19 @@ test('a Volcengine translation that still grows does not stand below the next se
   await rig.stop();
 });
 
+test('a source that Volcengine repeats with shifted times hides no later translation', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const receive = (type: string, text: string, end_time?: number) =>
+    rig.provider.socket.receive({ type, text, ...(end_time && { start_time: end_time - 900, end_time }) });
+  receive('source_transcript.text', '原价');
+  for (const end of [1000, 1060]) receive('source_transcript.done', '原价一百元。', end);
+  receive('translation.done', 'It was 100 yuan.', 1000);
+  receive('source_transcript.text', '今天');
+  receive('translation.text', 'Today ');
+  assert.equal(rig.shown.translation, 'Today ');
+  await rig.stop();
+});
+
 test('a Qwen translation does not stand below the next sentence while its own is not yet written down', async () => {
   const rig = await new SessionRig(QWEN).start();
   const { socket } = rig.provider;

@@ -90,7 +90,8 @@ export class VolcengineSentences {
     const timing = timingKey(event);
     // A sentence that the seller says twice in a row changes nothing in the transcript, but has times of its own.
     if (!(changed || timing) || !this.#sources.push({ text, ...buildSourceClaimRequest(event) })) return;
-    this.#awaitedSources.push(normalizeProviderText(text));
+    // A final that the provider only repeats changes nothing, and is translated once.
+    if (changed) this.#awaitedSources.push(normalizeProviderText(text));
     this.#bindSource();
     ctx.window.markSelectedQuestionAnswered(provider, providerUnitId, startTimeMs, endTimeMs);
     rememberSourceSentence(ctx, text, providerUnitId ?? timing);

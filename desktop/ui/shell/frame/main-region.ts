@@ -1,18 +1,40 @@
 // The region that holds the screen. Focus, typed text and highlight go over to the next one; the scroll offset stays with its page.
 import { focusWhenEnabled } from '../../dom/busy.ts';
 import { catchFocus, findByFocusKey } from '../../dom/focus-key.ts';
+import { LatestLifetime, runAfter } from '../../dom/lifetime.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
 import type { Screen } from './screen.ts';
+
+/** A press takes a tenth of a second. One whose end the page never hears of must not hold the screen up for good. */
+const LONGEST_PRESS_MS = 1000;
 
 export class MainRegion {
   readonly element = setAttributes(shellElement('main', 'tf-main'), { id: 'tf-main', tabindex: -1 });
   #screen: Screen | null = null;
   #page = '';
   #lastFocused: EventTarget | null = null;
+  #pressed = false;
 
-  constructor() {
+  /** `onReleased` runs after the press, and after the click that it became. */
+  constructor(onReleased: () => void) {
     this.element.addEventListener('focusin', ({ target }) => (this.#lastFocused = target));
+    const presses = new LatestLifetime();
+    this.element.addEventListener('pointerdown', () => {
+      const signal = presses.renew();
+      const release = () => {
+        this.#pressed = false;
+        runAfter(0, onReleased, { signal });
+      };
+      this.#pressed = true;
+      window.addEventListener('pointerup', release, { signal });
+      runAfter(LONGEST_PRESS_MS, release, { signal });
+    });
+  }
+
+  /** Whether a control of the screen is being pressed. If it were replaced now, the press would not become a click. */
+  get pressed(): boolean {
+    return this.#pressed && this.#screen !== null;
   }
 
   get screen(): Screen | null {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
+import { until } from '../../../src/base/testing/until.ts';
 import type * as controls from '../../dom/controls.ts';
 import type * as dialog from '../../dom/dialog.ts';
 import type * as focusKeys from '../../dom/focus-key.ts';
@@ -55,6 +56,22 @@ test('a rebuild keeps the focus, the typed text and the scroll offset, but no pa
   await change({ language: 'ko' });
   assert.equal(await focusKey(), 'password');
   assert.equal(await page.getByPlaceholder('口令').inputValue(), '');
+});
+
+test('a rebuild waits for the end of a press, which would not become a click, but for no press without an end', async (t) => {
+  const { page, button, change, takeCalls } = await openFrame(t);
+  const pressed = await button('检测').elementHandle();
+  await button('检测').hover();
+  await page.mouse.down();
+  await change({ language: 'ja' });
+  await page.mouse.up();
+  assert.deepEqual(await takeCalls(), [['recheckDevices']]);
+  await until(() => pressed!.evaluate((it) => !it.isConnected));
+
+  const next = await button('检测').elementHandle();
+  await page.mouse.down();
+  await change({ language: 'ko' });
+  await until(() => next!.evaluate((it) => !it.isConnected));
 });
 
 test('the next page begins at its top, however far the last one was scrolled', async (t) => {

@@ -44,7 +44,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
   };
   const header = createHeader(context, openHelp);
   const notices = createNoticeArea(openHelp, confirmAlert);
-  const main = new MainRegion();
+  const main = new MainRegion(render);
 
   function receive(next: ShellSnapshot): void {
     if (shownAccountKey(next) !== shownAccountKey(snapshot)) {
@@ -67,6 +67,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     header.draw(snapshot, place.route);
     const key = renderKey(snapshot, place);
     if (key !== renderedKey) {
+      if (main.pressed) return;
       renderedKey = key;
       const name = chooseScreen(snapshot, place);
       const page = `${name} ${place.section} ${snapshot.onboarding.step}`;

@@ -81,6 +81,20 @@ test('each control saves its own setting, and keeps the focus across the rebuild
     ['setPublicChat', true, '@li'],
     ['setPublicChat', false, '@li'],
   ]);
+  const switching = Promise.withResolvers<void>();
+  answers.setPublicChat = () => switching.promise;
+  await page.getByRole('checkbox').click();
+  await page.getByLabel(SHELL_TEXT.chatHandle).fill('@an');
+  await page.keyboard.press('Tab');
+  switching.resolve();
+  assert.deepEqual(await takeCalls(), [
+    ['setPublicChat', false, '@li'],
+    ['setPublicChat', false, '@an'],
+  ]);
+  // The switch is saved first, and the screen built anew.
+  await change({ publicChat: { enabled: false, handle: 'li' } });
+  await change({ publicChat: { enabled: false, handle: 'an' } });
+  assert.equal(await page.getByLabel(SHELL_TEXT.chatHandle).inputValue(), 'an');
   await change({ publicChat: { available: false } });
   assert.equal(await button('公屏翻译').count(), 0);
 });

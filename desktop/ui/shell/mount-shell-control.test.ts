@@ -40,18 +40,19 @@ test('the poll notifies once for a change, never for none, and ends with the pag
 
 test('what was shown between two polls does not stay, although the second finds everything as the first did', async (t) => {
   const { page, parts } = await openWindow(t, { preparePage: (opened) => opened.clock.install() });
+  await page.waitForFunction(({ state }) => state.service.hostedCatalog && state.account.membershipProfile, parts);
   await page.clock.runFor(10 * POLL_INTERVAL_MS);
-  const shownPhase = await parts.evaluateHandle(({ shell, state }) => {
-    const shown = { phase: '' };
-    shell.shellControl.subscribe(() => (shown.phase = shell.shellControl.getSnapshot().phase));
+  // The installed clock also goes on by itself, so the next poll may come before the test can look at the page again.
+  const shownPhases = await parts.evaluateHandle(({ shell, state }) => {
+    const phases = new Set<string>();
+    shell.shellControl.subscribe(() => phases.add(shell.shellControl.getSnapshot().phase));
     Object.assign(state.live, { liveStarting: true });
     shell.notifyShell();
     Object.assign(state.live, { liveStarting: false });
-    return shown;
+    return phases;
   });
-  assert.equal((await shownPhase.jsonValue()).phase, 'starting');
   await page.clock.runFor(POLL_INTERVAL_MS);
-  assert.equal((await shownPhase.jsonValue()).phase, 'idle');
+  assert.deepEqual(await shownPhases.evaluate((phases) => [...phases]), ['starting', 'idle']);
 });
 
 test('a subtitle window that was closed outside the main window is no longer called open', async (t) => {

@@ -64,11 +64,13 @@ test('comments do not ask the host for the frequent questions until their list i
   const { page, host, showHiddenGroups } = await openBusinessCard(t);
   const asked = () => host.calls('getBusinessAssistantDashboard').length;
   const before = asked();
+  await page.clock.install();
   for (const highFrequency of [false, true])
     await host.push('onBusinessAssistantEvent', { kind: 'comment-ingested', highFrequency });
-  await page.waitForTimeout(300);
+  await page.clock.runFor(300);
   assert.equal(asked(), before);
   await showHiddenGroups();
-  await page.waitForTimeout(300);
+  await host.untilCalled('getBusinessAssistantDashboard', before + 1);
+  await page.clock.runFor(300);
   assert.equal(asked(), before + 1);
 });

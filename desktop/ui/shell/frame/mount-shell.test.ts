@@ -74,6 +74,23 @@ test('a rebuild waits for the end of a press, which would not become a click, bu
   await until(() => next!.evaluate((it) => !it.isConnected));
 });
 
+test('a button that is being pressed keeps its meaning when an earlier action ends', async (t) => {
+  const opening = Promise.withResolvers<void>();
+  const { page, button, change, takeCallsNow, takeCalls } = await openShell(
+    t,
+    changed(IDLE, { outputMode: 'subtitles', subtitle: { visible: false } }),
+    { answers: { showOverlay: () => opening.promise } },
+  );
+  await button(SHELL_TEXT.openSubtitle).click();
+  await page.mouse.down();
+  await change({ subtitle: { visible: true } });
+  opening.resolve();
+  await takeCalls();
+  await page.mouse.up();
+  assert.deepEqual(await takeCallsNow(), [['showOverlay']]);
+  await button(SHELL_TEXT.enableVoice).waitFor();
+});
+
 test('the next page begins at its top, however far the last one was scrolled', async (t) => {
   const { page, button, change } = await openFrame(t);
   const main = page.locator('main');

@@ -101,7 +101,8 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
     if (disposed || runningKeys.has(key)) return;
     const accountId = snapshot.account.id;
     runningKeys.add(key);
-    main.screen?.update?.(snapshot);
+    // Not just the screen's `update`: one that stays only for a press must not change under it.
+    render();
     try {
       await attempt(action);
     } catch (error) {
@@ -109,7 +110,7 @@ export function mountShell(root: HTMLElement, facade: ShellFacade, screens = SCR
       if (!disposed && snapshot.account.id === accountId) showFailure(error);
     } finally {
       runningKeys.delete(key);
-      main.screen?.update?.(snapshot);
+      render();
     }
   }
 

@@ -21,8 +21,8 @@ const WIDTHS = [
 const WORD_END_RANK = 2;
 /** Puts every place between the words of a price below all others. */
 const WITHIN_PRICE = -4;
-/** "Rp. 99.000", "z. B." Not forbidden: a large subtitle may have no room for both parts. */
-const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\s?`, 'gu');
+/** "Rp. 99.000", "z. B.", "8 p.m.", "shop.com". Not forbidden: a large subtitle may have no room for both parts. */
+const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\s?|\.(?=\p{L})`, 'gu');
 const RANKS = [
   [/[.!?。！？；;]/u, 4],
   [/[,，:：、]/u, 3],

@@ -12,6 +12,7 @@ import { until } from '../../base/testing/until.ts';
 import { IDLE_REFRESH_MS } from '../../membership/membership-client.ts';
 import { DEMO_LOGIN, OTHER_LOGIN } from '../../membership/testing/member.ts';
 import { ERROR_MESSAGES } from '../../shared/membership/membership-errors.ts';
+import { asRecord } from '../../shared/values.ts';
 import { signedInHost } from '../testing/signed-in-host.ts';
 import { prepareHost, startedHost } from '../testing/started-host.ts';
 
@@ -128,12 +129,14 @@ for (const [what, content] of Object.entries(unreadableSignIns))
     await third.quit();
   });
 
-test('each time that the clock goes years off, the seller is told of it, but not for the old certificate of a login page', async (t) => {
+test('a wrong clock and a scanned connection are told each time, but no certificate of a login page', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 0 });
   const outdated = createCertificate(['members.test']);
-  const loginPage = createCertificate();
+  const oldLoginPage = createCertificate();
   t.mock.timers.reset();
   const valid = createCertificate(['members.test']);
+  const loginPage = createCertificate();
+  const antivirus = createCertificate(['members.test']);
   for (const certificate of [outdated, valid]) trustCertificate(certificate);
   t.mock.method(dns, 'lookup', (_name: string, { all }: LookupOptions, done: (...answer: unknown[]) => void) =>
     all ? done(null, [{ address: '127.0.0.1', family: 4 }]) : done(null, '127.0.0.1', 4),
@@ -146,19 +149,29 @@ test('each time that the clock goes years off, the seller is told of it, but not
     env: { MORVIK_MEMBERSHIP_URL: `https://members.test:${port}` },
   });
   const codes = async () => (await ask('getBootstrap')).operationalWarnings.map(({ code }) => code);
-  for (const certificate of [outdated, valid, loginPage, outdated]) {
+  const steps: [certificate: typeof valid, told: string[]][] = [
+    [outdated, ['clock-wrong']],
+    [valid, []],
+    [oldLoginPage, []],
+    [loginPage, []],
+    [antivirus, ['connection-scanned']],
+    [valid, []],
+    [outdated, ['clock-wrong']],
+  ];
+  for (const [certificate, told] of steps) {
     server.setSecureContext(certificate);
     await assert.rejects(ask('loginMembership', DEMO_LOGIN));
-    assert.deepEqual(await codes(), certificate === outdated ? ['clock-wrong'] : []);
+    assert.deepEqual(await codes(), told);
   }
-  assert.equal(pushed('onOperationalWarning').length, 2);
-  assert.deepEqual(pushed('onOperationalWarningWithdrawn'), [{ code: 'clock-wrong' }]);
+  assert.equal(pushed('onOperationalWarning').length, 3);
+  assert.deepEqual(pushed('onOperationalWarningWithdrawn'), [{ code: 'clock-wrong' }, { code: 'connection-scanned' }]);
   await quit();
   // Nobody can sign in meanwhile, so only the saved report can show why.
   const failures = log().filter(({ type }) => type === 'membership.request_failed');
+  const unknown = 'DEPTH_ZERO_SELF_SIGNED_CERT';
   assert.deepEqual(
-    failures.map(({ detail }) => detail),
-    Array.from({ length: 3 }, () => ({ code: 'CERT_HAS_EXPIRED' })),
+    failures.map(({ detail }) => asRecord(detail).code),
+    ['CERT_HAS_EXPIRED', 'CERT_HAS_EXPIRED', unknown, unknown, 'CERT_HAS_EXPIRED'],
   );
 });
 

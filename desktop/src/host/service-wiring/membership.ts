@@ -8,8 +8,9 @@ import { createMembershipClient } from '../../membership/membership-client.ts';
 import { endsAccountWork } from '../../membership/platform-route/platform-sessions.ts';
 import { ensureLocalMembershipService } from '../../membership/service/local-service.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
+import type { DamageCode } from '../../shared/host/storage-messages.ts';
 import type { MembershipEvent, MembershipSnapshot } from '../../shared/membership/membership-types.ts';
-import { asRecord, isOneOf } from '../../shared/values.ts';
+import { asRecord } from '../../shared/values.ts';
 import { osName } from '../about-application.ts';
 import type { HostState } from '../host-state.ts';
 import type { MembershipRuntime } from '../services.ts';
@@ -65,19 +66,32 @@ async function isServiceBehind(address: string): Promise<boolean> {
   }
 }
 
-/** Where the computer's battery is empty, its clock begins years ago, and no service's certificate is valid then. */
-async function fetchOrBlameClock(host: HostState, ...request: Parameters<typeof fetch>): Promise<Response> {
+/**
+ * Where the computer's battery is empty, its clock begins years ago, and no service's certificate is valid then. An
+ * antivirus or a company's network that reads every connection shows a certificate of its own, which only Windows trusts.
+ */
+const CERTIFICATE_FAULTS: Readonly<Record<string, DamageCode>> = {
+  CERT_NOT_YET_VALID: 'clock-wrong',
+  CERT_HAS_EXPIRED: 'clock-wrong',
+  DEPTH_ZERO_SELF_SIGNED_CERT: 'connection-scanned',
+  SELF_SIGNED_CERT_IN_CHAIN: 'connection-scanned',
+  UNABLE_TO_GET_ISSUER_CERT_LOCALLY: 'connection-scanned',
+  UNABLE_TO_VERIFY_LEAF_SIGNATURE: 'connection-scanned',
+};
+
+async function fetchOrNameFault(host: HostState, ...request: Parameters<typeof fetch>): Promise<Response> {
   try {
     const response = await fetch(...request);
     host.services.operationalWarnings?.withdraw('clock-wrong');
+    host.services.operationalWarnings?.withdraw('connection-scanned');
     return response;
   } catch (error) {
     const code = errorCode(asRecord(error).cause) || errorCode(error);
     // Whoever cannot sign in has only the report to show what the network says.
     host.log('membership.request_failed', { code });
-    const isOutdated = isOneOf(code, ['CERT_NOT_YET_VALID', 'CERT_HAS_EXPIRED']);
+    const fault = CERTIFICATE_FAULTS[code];
     // The login page of a hotel's network comes in the service's place, and its own certificate may have run out long ago.
-    if (isOutdated && (await isServiceBehind(membershipAddress(host)))) reportDamage(host, 'clock-wrong');
+    if (fault && (await isServiceBehind(membershipAddress(host)))) reportDamage(host, fault);
     throw error;
   }
 }
@@ -119,7 +133,7 @@ export async function initializeMembershipClient(host: HostState): Promise<Membe
     endDirectSession: async () => services.directTransport?.stop() ?? null,
     beforeMembershipRequest: () => beforeMembershipRequest(host),
     onEvent: (event) => reactToMembership(host, event),
-    fetch: (...request) => fetchOrBlameClock(host, ...request),
+    fetch: (...request) => fetchOrNameFault(host, ...request),
     timers: host.timers,
   });
   await membershipClient.initialize().catch((error: unknown) => {

@@ -10,6 +10,8 @@ const KEPT = '原文件已另存保留';
 export const DAMAGE_MESSAGES = {
   'clock-wrong':
     '电脑的日期或时间可能不对，所以连不上服务。请在 Windows 设置的“日期和时间”里校准后重试；仍失败时请联系客服。',
+  'connection-scanned':
+    '杀毒软件或公司网络可能在检查加密连接，所以连不上服务。请在杀毒软件里信任本软件，公司网络请找网管；仍失败时请联系客服。',
   'api-connections-damaged':
     '本机保存的自备接口设置已损坏，且没有可用的备份。请在“设置”里改用平台服务，或联系客服重新添加。',
   'api-connections-restored': '自备接口设置曾损坏，已从上一版备份恢复。请在开播前核对“设置”里的翻译服务。',

@@ -5,7 +5,9 @@ import type { Platform } from '../platform/platform.ts';
 import { readTestModes, type TestModes } from '../qa/modes/test-modes.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { asRecord } from '../shared/values.ts';
+import { appName } from './about-application.ts';
 import { createHostState, type HostOptions, type HostState } from './host-state.ts';
+import { runningVersion } from './run-state.ts';
 import { finalizeShutdown } from './shutdown.ts';
 import { handleStartupFailure } from './startup-failure.ts';
 
@@ -23,7 +25,18 @@ function whyFolderTakesNoFiles({ appDataPath }: HostState): unknown {
   }
 }
 
-function leaveAsSecondLaunch({ platform, launch }: HostState): void {
+/** Whoever opens a new portable program beside the old one would take the old window, which comes forward, for the new. */
+async function tellOfOtherVersion({ platform, appDataPath }: HostState): Promise<void> {
+  const { version } = platform.lifecycle;
+  const running = runningVersion(appDataPath());
+  if (!running || running === version) return;
+  const reason = `${appName} ${running} 正在运行，所以 ${version} 没有打开。`;
+  const advice = '请先关闭正在运行的窗口，再重新打开；正在直播时，请下播后再操作。';
+  await platform.dialogs.showError(appName, reason + advice);
+}
+
+async function leaveAsSecondLaunch(host: HostState): Promise<void> {
+  const { platform, launch } = host;
   if (launch.secondInstanceProbePath)
     writeJsonAtomic(launch.secondInstanceProbePath, {
       evidenceClass: 'desktop-single-instance-second-launch',
@@ -33,6 +46,7 @@ function leaveAsSecondLaunch({ platform, launch }: HostState): void {
       executable: platform.lifecycle.executable,
       at: new Date().toISOString(),
     });
+  else await tellOfOtherVersion(host);
   platform.lifecycle.quit();
 }
 
@@ -98,7 +112,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
       const failure = whyFolderTakesNoFiles(host);
       const advice = `数据文件夹无法写入，软件不能启动。请检查磁盘空间和这个文件夹的权限，或联系客服：${lifecycle.userData()}`;
       if (failure) await handleStartupFailure(host, modes, failure, advice);
-      else leaveAsSecondLaunch(host);
+      else await leaveAsSecondLaunch(host);
       return host;
     }
     activeModes = modes;

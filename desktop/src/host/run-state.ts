@@ -24,6 +24,20 @@ export function filesOfLastRun(folder: string): string[] {
   return Array.isArray(files) ? files.map(textOf) : [];
 }
 
+function isAlive(pid: unknown): boolean {
+  try {
+    return process.kill(Number(pid), 0);
+  } catch {
+    return false;
+  }
+}
+
+/** For a second launch: the version that runs. Empty when it has yet to say so; the marker may be that of a killed run. */
+export function runningVersion(folder: string): string {
+  const { clean, pid, version } = readMarker(folder);
+  return clean === false && isAlive(pid) ? textOf(version) : '';
+}
+
 /** Empty when the marker cannot be read. */
 export const runStartedAt = (folder: string) => textOf(readMarker(folder).startedAt);
 

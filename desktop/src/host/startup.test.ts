@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import fs, { existsSync, globSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { startTestStandIns } from '../../../stand-ins/testing/test-stand-ins.ts';
-import { readJson } from '../base/durable-json.ts';
+import { readJson, writeJsonAtomic } from '../base/durable-json.ts';
 import { temporaryFolder } from '../base/testing/temporary-folder.ts';
 import { until } from '../base/testing/until.ts';
 import { DEMO_LOGIN } from '../membership/testing/member.ts';
@@ -119,6 +120,27 @@ test('a second launch says nothing while the first process runs on a disk that h
   await run.platform.exited;
   assert.deepEqual([run.platform.dialogs.errors, run.process.exitCode], [[], undefined]);
 });
+
+const runs = {
+  'another version runs': [
+    { clean: false, pid: process.pid, version: '0.9.0' },
+    /^汀帆同传 0\.9\.0 正在运行，所以 1\.0\.0 没有打开/,
+  ],
+  'the same version runs': [{ clean: false, pid: process.pid, version: '1.0.0' }, /^$/],
+  'the first process has yet to mark its run': [{ clean: true, pid: process.pid, version: '0.9.0' }, /^$/],
+  'the marker is that of a killed run': [
+    { clean: false, pid: spawnSync(process.execPath, ['--version']).pid, version: '0.9.0' },
+    /^$/,
+  ],
+} as const;
+for (const [what, [marker, message]] of Object.entries(runs))
+  test(`what a second launch tells while ${what}`, async (t) => {
+    const run = prepareHost(t, { secondLaunch: true, version: '1.0.0' });
+    writeJsonAtomic(join(run.userData, 'run-state.json'), marker);
+    await run.start();
+    await run.platform.exited;
+    assert.match(run.platform.dialogs.errors.map((error) => error.message).join(), message);
+  });
 
 test('an incomplete set of blind-test variables stops the start before anything is written', async (t) => {
   const env = { MORVIK_H1_EXPECTED_SOURCE_INVENTORY_SHA256: 'a'.repeat(64) };

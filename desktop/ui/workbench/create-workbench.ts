@@ -75,6 +75,7 @@ export function createWorkbench(ports: WorkbenchPorts) {
     clearProblemArea: card.clearProblemArea,
     renderSetupGuide,
 
+    untilSaved: navigation.untilSaved,
     showWorkspace,
     showSettingsSection,
     showLivePanel: navigation.showLivePanel,

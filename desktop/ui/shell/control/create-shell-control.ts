@@ -42,6 +42,9 @@ export function createShellControl(ports: Ports): ShellControl {
     },
     setOnboarding: async (step, completed) => saveShellPreparation(step, completed),
     enterSupportMode: async () => ports.setSupportMode(true),
-    exitSupportMode: async () => ports.setSupportMode(false),
+    async exitSupportMode() {
+      await ports.workbench.untilSaved();
+      ports.setSupportMode(false);
+    },
   });
 }

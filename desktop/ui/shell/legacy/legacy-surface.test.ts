@@ -56,6 +56,43 @@ test('leaving support mode discards unsaved edits and a typed key', async (t) =>
   assert.equal(await page.inputValue('#public-chat-api-key'), '');
 });
 
+test('whoever leaves support mode right after a save takes nothing from it, and stays when it fails', async (t) => {
+  const { page, host, parts, real, press, call } = await openWindow(t, {
+    async prepareHost(seller) {
+      await useOwnKeys(seller, { provider: 'qwen' });
+      const { text_version } = await seller.ask('getSeparateConsents');
+      await seller.ask('setSeparateConsent', { consent_type: 'vodivezi_channel', granted: true, text_version });
+    },
+  });
+  await call('enterSupportMode');
+  await parts.evaluate(({ workbench }) => workbench.showWorkspace('setup'));
+  await parts.evaluate(({ elements }) => {
+    elements.qwenWorkspaceId.value = 'ws-typed';
+    elements.qwenApiKey.value = 'secret';
+    elements.publicChatEnabled.checked = true;
+  });
+  const leave = page.getByRole('button', { name: '退出支持模式' });
+  const refused = host.hold('getSeparateConsents');
+  await press('save-button');
+  await leave.click();
+  refused.reject(new Error('HTTP 500'));
+  await page.locator('#save-button:enabled').waitFor();
+  assert.equal(await page.inputValue('#qwen-api-key'), 'secret');
+
+  const answered = host.hold('getSeparateConsents');
+  await press('save-button');
+  await leave.click();
+  assert.equal(await page.isDisabled('#settings-cancel-button'), true);
+  answered.resolve(await real.ask('getSeparateConsents'));
+  await page.locator('#tf-main').waitFor();
+  const [connection] = (await real.ask('getApiConnections')).connections;
+  assert.partialDeepStrictEqual(connection, {
+    config: { workspaceId: 'ws-typed' },
+    credentialStatus: { configured: true },
+  });
+  assert.equal((await real.ask('getBootstrap')).settings.publicChat.enabled, true);
+});
+
 test('the account dialog borrows the account area, shows no money, and gives it back', async (t) => {
   const { page, parts, call, changeAccount, savePictures } = await openWindow(t);
   await call('openConsumption');

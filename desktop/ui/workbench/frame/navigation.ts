@@ -56,6 +56,7 @@ function markPressed(buttons: readonly HTMLElement[], dataKey: string, target: s
 export function createNavigation({ elements, state, messages, account, panels, closeReadinessDetail }: Ports) {
   let setupSettingsSnapshot: Settings | null = null;
   let returnWorkspace: WorkspaceView = 'anchor';
+  let saving: Promise<unknown> | null = null;
 
   /** The voice controls belong to the connection in use. Returns false when that would overwrite unsaved edits. */
   function editConnectionInUse(): boolean {
@@ -151,7 +152,21 @@ export function createNavigation({ elements, state, messages, account, panels, c
     showWorkspace(returnWorkspace);
   }
 
+  /** The service is asked before the form is read to its end, and whoever left meanwhile would empty it. */
+  async function save(): Promise<void> {
+    saving = whileBusy([elements.save, elements.settingsCancel, ...elements.workspaceButtons], saveAndReturn);
+    try {
+      await saving;
+    } finally {
+      saving = null;
+    }
+  }
+
   return {
+    /** Rejects when the save that is under way fails. */
+    async untilSaved(): Promise<void> {
+      await saving;
+    },
     showWorkspace,
     leaveEndedView,
     showSettingsSection,
@@ -166,7 +181,7 @@ export function createNavigation({ elements, state, messages, account, panels, c
       ...elements.settingsButtons.map((button) => on(button, 'click', () => pressSettingsButton(button))),
       ...elements.livePanelButtons.map((button) => on(button, 'click', () => pressLivePanelButton(button))),
       on(elements.headerMembership, 'click', openMembershipSettings),
-      on(elements.save, 'click', () => whileBusy(elements.save, saveAndReturn)),
+      on(elements.save, 'click', save),
       on(elements.settingsCancel, 'click', () => showWorkspace(returnWorkspace)),
     ],
   };

@@ -1,6 +1,7 @@
 // `npm run long -- random-presses [MINUTES] [ROAD] [SEED]`: in the middle of a sale, everything that can be pressed is
 // pressed at random, in support mode too, while the seller talks on. Each sentence must still be heard, once and in order,
 // and what a session locks must be as it was. ROAD is "qwen", "volcengine" or "platform".
+// It needs a computer with time to spare: sound waits for a busy page half a minute at most, and then sentences are missing.
 import assert from 'node:assert/strict';
 import { saleScript } from '../../stand-ins/speech/script.ts';
 import { beginEvening } from '../bad-evenings/evening.ts';

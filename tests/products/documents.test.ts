@@ -89,7 +89,7 @@ test('a bilingual table becomes a translation material, also without the local p
   assert.partialDeepStrictEqual(await ask('preflightProductKnowledgeImport', { actor: admin }), {
     runtimeMissing: true,
   });
-  platform.dialogs.chosenFile = made.officeFile('leaflet.docx');
+  platform.dialogs.chosenFile = made.officeFile('leaflet.pdf');
   await assert.rejects(ask('addTranslationMaterial', english), /本机图片识字未完成/);
 });
 

@@ -9,8 +9,10 @@ export interface DialogOptions {
 type Confirmation = Pick<Question, 'title' | 'message' | 'detail'> & { readonly verb: string };
 
 export async function confirm({ dialogs, mainWindow }: DialogOptions, { verb, ...texts }: Confirmation) {
-  const buttons = ['取消', verb];
-  const question = { ...texts, over: mainWindow(), buttons, defaultButton: 1, cancelButton: 0 };
+  const over = mainWindow();
+  // The service may have taken seconds to answer, and a window minimized meanwhile would hide its question.
+  over?.present();
+  const question = { ...texts, over, buttons: ['取消', verb], defaultButton: 1, cancelButton: 0 };
   return (await dialogs.ask({ ...question, kind: 'question' })) === 1;
 }
 

@@ -5,6 +5,8 @@ export const CURRENCY_WORD = String.raw`(?<!\p{L})[Rr][PpMmSs]`;
 
 const SEPARATOR = /[.,:'’．，：\u066b\u066c]/;
 const ABBREVIATION = String.raw`(?<!\p{L})(?:no|nr|núm|app?rox|ca|m[aá]x|m[ií]n)\.`;
+/** Capitals only: "mar." and "jul." end sentences in Spanish and Norwegian. */
+const SHORT_ENGLISH_MONTH = String.raw`(?<!\p{L})(?:Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.`;
 /** The other languages that write "3. Dezember" have their months in lower case. */
 const GERMAN_MONTH = '(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)';
 
@@ -21,6 +23,8 @@ const PARTED_DIGITS: readonly Row[] = [
   [/(?<=\p{Nd})(?<!\p{Nd}(?:\s\p{Nd}{3}){3})$/u, /^\s\p{Nd}{3}(?!\p{Nd}|(?:\s\p{Nd}{3}){3})/u],
   // $ 5, No. 5
   [new RegExp(`(?:\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^\s?\p{Nd}/u],
+  // Dec. 31
+  [new RegExp(`${SHORT_ENGLISH_MONTH}$`, 'u'), /^\s?\p{Nd}/u],
   // 3. 12. 2026, 3. prosince, 3. Dezember
   [/\p{Nd}\.$/u, new RegExp(`^\\s(?:\\p{Nd}|\\p{Ll}|${GERMAN_MONTH})`, 'u')],
 ];
@@ -40,6 +44,7 @@ const PARTED_WORDS: readonly Row[] = [
 /** The end of a growing text that may still become one of these. */
 const UNDECIDED: readonly Row[] = [
   [new RegExp(`(?:\\p{Nd}${SEPARATOR.source}?|\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^$/],
+  [new RegExp(`${SHORT_ENGLISH_MONTH}$`, 'u'), /^$/],
   [/\p{Nd}$/u, /^\s\p{Nd}{1,2}$/u],
   [/\p{Nd}\.$/u, /^\s[JFMASOND]\p{L}?$/u],
 ];

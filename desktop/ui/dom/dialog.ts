@@ -68,6 +68,8 @@ export function openDialog(title: string, content: HTMLElement, options: DialogO
     if (!options.mayDismiss || (await options.mayDismiss())) close();
   }
 
+  // For Escape. A file chooser within the dialog has a cancel event, too.
+  element.addEventListener('cancel', ({ target }) => (target === element ? close() : undefined));
   element.addEventListener('close', close);
   element.addEventListener('keydown', (event) => {
     keepTabInside(element, event);

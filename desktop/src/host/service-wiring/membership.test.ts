@@ -39,6 +39,15 @@ test('signing out hides the connections, voids what was under way, and tells the
   assert.equal((await ask('loginMembership', DEMO_LOGIN)).apiConnections.connections.length, 1);
 });
 
+test('the price is asked in front, also when the seller has left the window since the press', async (t) => {
+  const { ask, platform } = await signedInHost(t);
+  const main = platform.window('main')!;
+  await until(() => main.visible);
+  main.hide();
+  platform.dialogs.answer = () => Number(main.focused);
+  assert.ok(await ask('confirmHostedQuote', { routeId: 'route-qwen-beijing' }));
+});
+
 test('a sign-in that ends while the main window starts does not keep it from starting', async (t) => {
   const { ask, platform } = await signedInHost(t);
   await ask('saveCredentials', 'qwen', { apiKey: API_KEY });

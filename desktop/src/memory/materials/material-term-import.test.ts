@@ -188,6 +188,18 @@ test('a term on which two files disagree is unusable until one of them is remove
   assert.deepEqual(pairsOf(materials.getTerms(EN)), ['杯=cup']);
 });
 
+test('a corrected list takes the place of its earlier version', async () => {
+  let text = CUP;
+  const readDocument = async () => documentOf({ text });
+  const materials = createMaterialTermImport({ readDocument, getOwner: () => 'member:1', isRuntimeBusy: () => false });
+  await materials.prepare('词表.docx', EN);
+  await materials.prepare('词表.docx', { targetLanguage: 'th' });
+  text = '中文：杯；English: mug';
+  const { files } = await materials.prepare('词表.docx', EN);
+  assert.deepEqual([files.length, pairsOf(materials.getTerms(EN))], [1, ['杯=mug']]);
+  assert.equal(materials.snapshot().files.length, 2);
+});
+
 test("one account's terms are not used for another", async () => {
   const { host, materials } = opened();
   await materials.prepare(CUP, EN);

@@ -38,6 +38,7 @@ export interface PrepareOptions extends Partial<Omit<ReadOptions, 'signal'>> {
 
 interface PreparedMaterialFile {
   readonly id: string;
+  readonly path: string;
   readonly name: string;
   readonly hash: string;
   readonly targetLanguage: string;
@@ -61,19 +62,24 @@ function fileView(file: PreparedMaterialFile, conflicts: ReadonlySet<string>): T
   return { id, name, targetLanguage, termCount: entries.length, status, entries, notices };
 }
 
-/** Returns null when the same file is already prepared for that language. */
-function newFile(
+/**
+ * The same file again changes nothing. A list that was corrected since takes the place of its earlier version, or the two
+ * would disagree on just the corrected terms, and neither translation would be used.
+ */
+function withFile(
   files: readonly PreparedMaterialFile[],
+  path: string,
   document: ProductDocument,
   targetLanguage: string,
-): PreparedMaterialFile | null {
+): readonly PreparedMaterialFile[] {
   const { fileHash: hash, filename: name } = document;
   if (!/^[0-9a-f]{64}$/.test(hash)) throw new Error('资料来源校验失败，请重新选择原文件');
-  if (files.some((file) => file.hash === hash && file.targetLanguage === targetLanguage)) return null;
-  if (files.length >= MAX_FILES) throw new Error('最多准备 20 份资料，请先移除不再使用的资料');
-  const file = { id: randomUUID(), name, hash, targetLanguage, ...extractDocument(document, targetLanguage) };
-  requireWithinLimits(resolveFiles([...files, file]).usable);
-  return file;
+  if (files.some((file) => file.hash === hash && file.targetLanguage === targetLanguage)) return files;
+  const others = files.filter((file) => file.path !== path || file.targetLanguage !== targetLanguage);
+  if (others.length >= MAX_FILES) throw new Error('最多准备 20 份资料，请先移除不再使用的资料');
+  const file = { id: randomUUID(), path, name, hash, targetLanguage, ...extractDocument(document, targetLanguage) };
+  requireWithinLimits(resolveFiles([...others, file]).usable);
+  return [...others, file];
 }
 
 /** The reader's own messages are meant for the seller; the codes of the image recognition are not. */
@@ -169,8 +175,8 @@ export function createMaterialTermImport({ readDocument, getOwner, isRuntimeBusy
       },
     });
     requireStillWanted();
-    const file = newFile(files, document, targetLanguage);
-    if (file) setFiles([...files, file]);
+    const next = withFile(files, filePath, document, targetLanguage);
+    if (next !== files) setFiles(next);
   }
 
   async function prepare(filePath: string, options: PrepareOptions): Promise<TranslationMaterialsSnapshot> {

@@ -110,6 +110,16 @@ describe('reading', { concurrency: 3 }, () => {
       await assert.rejects(read(t, 'a.pdf', unread, { recognizeImage }), /no program/);
   });
 
+  test('without an OCR program a list is read without its photos, but no document that shows its text in them', async (t) => {
+    const photos = many(2, 'word/media/#.png', png);
+    const withoutProgram = { recognizeImage: undefined };
+    const { evidence, warnings } = await read(t, 'a.docx', docxOf('字'.repeat(20), photos), withoutProgram);
+    assert.deepEqual([evidence.length, new Set(warnings.map(({ message }) => message)).size], [1, 1]);
+    await assert.rejects(read(t, 'a.docx', docxOf('字', photos), withoutProgram), { code: /RUNTIME_MISSING/ });
+    const recognizeImage = () => Promise.reject(new Error('failed'));
+    await assert.rejects(read(t, 'a.docx', docxOf('字'.repeat(20), photos), { recognizeImage }), /failed/);
+  });
+
   test('a drawing that cannot be read is named, and a folder is not', async (t) => {
     const media = ['', 'logo.emf', 'photo.PNG'].map((name) => ({ name: `word/media/${name}`, data: name && png }));
     const document = await read(t, 'a.docx', docxOf('字', media));

@@ -12,6 +12,7 @@ import type {
   ProductDocument,
 } from '../../shared/product-knowledge/product-documents.ts';
 import { piecesOf } from '../../shared/text.ts';
+import { isFailure } from '../local-ai/failures.ts';
 import type { OcrResult } from '../local-ai/ocr.ts';
 import { recognizeImage } from '../local-ai/product-local-ai.ts';
 import { cancellation } from './cancellation.ts';
@@ -60,6 +61,12 @@ function recognizedBlocks({ lines, model }: OcrResult, label: string, imageIndex
   }));
 }
 
+const SKIPPED = {
+  'blank-page': (label: string) => `${label}未能识别，已跳过；该页几乎空白，请核对原件`,
+  // Without the label: a list has a photo for each product, and one line says it for all of them.
+  'among-text': () => '图片里的文字没有读取，只使用了文档自身的文字。',
+};
+
 /** The OCR program reads files, so each image lies in `folder` while it is recognised. */
 async function withRecognizedText({ images, ...parsed }: ParsedDocument, folder: string, options: ReadOptions) {
   const recognize = options.recognizeImage ?? recognizeImage;
@@ -75,8 +82,9 @@ async function withRecognizedText({ images, ...parsed }: ParsedDocument, folder:
     await writeFile(imagePath, bytes);
     const result = await recognize(imagePath, { ...options, onProgress() {} }).catch((error: unknown) => {
       checkpoint(options);
-      if (!dispensable || !isReadable) throw error;
-      warnings.push({ code: 'ocr-skipped', message: `${label}未能识别，已跳过；该页几乎空白，请核对原件` });
+      const maySkip = dispensable === 'blank-page' || isFailure(error, 'RUNTIME_MISSING');
+      if (!dispensable || !maySkip || !isReadable) throw error;
+      warnings.push({ code: 'ocr-skipped', message: SKIPPED[dispensable](label) });
       return null;
     });
     if (!result) continue;

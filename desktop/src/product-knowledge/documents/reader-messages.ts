@@ -11,8 +11,11 @@ export interface DocumentParseJob {
 export interface DocumentImage {
   readonly label: string;
   readonly bytes: Uint8Array;
-  /** Probably shows no text, so a document that is readable without it need not wait for the OCR program. */
-  readonly dispensable?: boolean;
+  /**
+   * A document that is readable without this image does without it: a page that is probably blank whenever it cannot be
+   * recognised, and a picture among the text, mostly a photo of a product, while no OCR program is installed.
+   */
+  readonly dispensable?: 'blank-page' | 'among-text';
 }
 
 export interface ParsedDocument {

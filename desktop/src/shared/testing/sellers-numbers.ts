@@ -9,6 +9,7 @@ export const SELLERS_NUMBERS: readonly (readonly [language: string, sentence: st
     'No. 5',
     '1,299.00',
   ],
+  ['en', 'The sale ends on Dec. 31 at noon, and from Jan. 1 on it is $9 more.', 'Dec. 31', 'Jan. 1'],
   ['de', 'Ab dem 3. Dezember kostet der Mantel 1.049,90 €, in Größe 42,5 auch.', '3. Dezember', '1.049,90 €', '42,5'],
   [
     'fr',

@@ -37,6 +37,13 @@ const TRACKED_FIELDS = [
   'account',
 ] as const;
 
+/**
+ * These sections read their lists anew after a rebuild, which throws whoever is reading back to the top. So they stay when a
+ * device or a check changes, as with the first word that the microphone hears.
+ */
+const LIST_SECTIONS: readonly string[] = ['terms', 'faq'];
+const LIST_FIELDS = ['phase', 'locked', 'service', 'language', 'account'] as const;
+
 /** The set-up takes the place of this route. */
 export function inSetup({ authenticated, onboarding, phase }: ShellSnapshot, route: ShellRoute): boolean {
   return !authenticated || (!onboarding.completed && !isSessionActive(phase) && route !== 'account');
@@ -58,10 +65,10 @@ export function shownAccountKey({ authenticated, account, publicBetaEnabled, pai
 export function renderKey(snapshot: ShellSnapshot, place: Place): string {
   const { route, section, finishedSummaryId } = place;
   const frame = [shownAccountKey(snapshot), route, section, finishedSummaryId, inSetup(snapshot, route)];
-  return JSON.stringify([frame, screenParts(snapshot, route)]);
+  return JSON.stringify([frame, screenParts(snapshot, place)]);
 }
 
-function screenParts(snapshot: ShellSnapshot, route: ShellRoute): unknown {
+function screenParts(snapshot: ShellSnapshot, { route, section }: Place): unknown {
   // A rebuild of the sign-in form would lose the typed password.
   if (!snapshot.authenticated) return 'sign-in';
   // A rebuild would close the record that is being read, as soon as a headset is unplugged. A session that ends adds one.
@@ -69,6 +76,8 @@ function screenParts(snapshot: ShellSnapshot, route: ShellRoute): unknown {
   const { available, enabled, connected, problem } = snapshot.publicChat;
   // The live screen stays while the session ends, and with it the last sentences.
   if (route === 'home' && isSessionActive(snapshot.phase)) return [snapshot.phase === 'starting', enabled];
+  if (route === 'settings' && LIST_SECTIONS.includes(section))
+    return [LIST_FIELDS.map((field) => snapshot[field]), available];
   const tracked = TRACKED_FIELDS.map((field) => snapshot[field]);
   return [tracked, available, enabled, connected, problem, route === 'home' && snapshot.balance];
 }

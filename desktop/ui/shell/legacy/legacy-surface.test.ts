@@ -126,6 +126,8 @@ test('a problem report is among the tickets, also when they were read before it 
   const { page, call, has } = await openWindow(t);
   await call('openHelp');
   await has('#membership-ticket-summary', '暂无工单');
+  await page.locator('#membership-ticket-images').dispatchEvent('cancel');
+  assert.equal(await page.locator('dialog[open]').count(), 1);
   await page.keyboard.press('Escape');
   assert.match(await call('sendReport'), /可在“联系客服”中查看处理进度/);
   await call('openHelp');

@@ -44,7 +44,7 @@ export class DocumentContent {
     }
   }
 
-  async addImage(label: string, image: Buffer, dispensable = false): Promise<void> {
+  async addImage(label: string, image: Buffer, dispensable?: DocumentImage['dispensable']): Promise<void> {
     if (this.#images.length >= LIMITS.images) throw new Refusal(DOCUMENT_REFUSALS.imageCount);
     const bytes = await normalizeImage(image);
     if (this.#imageBytes + bytes.length > LIMITS.imageBytes) throw new Refusal(DOCUMENT_REFUSALS.imageBytes);

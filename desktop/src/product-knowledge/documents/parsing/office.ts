@@ -17,7 +17,8 @@ const ENCRYPTED_PACKAGE = Buffer.from('EncryptedPackage', 'utf16le');
 async function addPackagedImages(media: ReadonlyMap<string, Buffer>, content: DocumentContent): Promise<void> {
   for (const [name, bytes] of media) {
     const label = `内嵌图片 ${posix.basename(name)}`;
-    if (IMAGE_EXTENSIONS.includes(posix.extname(name).slice(1).toLowerCase())) await content.addImage(label, bytes);
+    if (IMAGE_EXTENSIONS.includes(posix.extname(name).slice(1).toLowerCase()))
+      await content.addImage(label, bytes, 'among-text');
     else if (name !== CONTENT_TYPES)
       content.warn('unsupported-embedded-image', `${label} 不能读取，请单独另存为 PNG/JPG 导入`);
   }
@@ -26,7 +27,7 @@ async function addPackagedImages(media: ReadonlyMap<string, Buffer>, content: Do
 async function addLegacyImages(file: Buffer, content: DocumentContent): Promise<void> {
   for (const { label, bytes } of legacyImages(file)) {
     try {
-      await content.addImage(label, bytes);
+      await content.addImage(label, bytes, 'among-text');
     } catch {
       // The scan goes by signatures, so it also finds bytes that only look like an image.
       content.warn('legacy-image-unreadable', '旧格式内嵌图片无法读取，请另存为 DOCX/XLSX 或单独图片后核对');

@@ -96,7 +96,7 @@ async function readPage(page: PDFPageProxy, { whole }: WatchedWorker, content: D
   if (text.trim().length < MIN_PAGE_CHARS || showsPicture) {
     const picture = await whole(renderPage(page), pdfPageRefusal('picture', page.pageNumber));
     const isBlank = text === found && !showsPicture && !showsShapes(drawing);
-    await content.addImage(`${name}图片文字`, picture, isBlank);
+    await content.addImage(`${name}图片文字`, picture, isBlank ? 'blank-page' : undefined);
   }
   page.cleanup();
 }

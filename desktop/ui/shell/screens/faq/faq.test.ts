@@ -39,7 +39,7 @@ test('a question saved while the screen was rebuilt survives the next save', asy
   await inspect('faq-discard');
   await page.keyboard.press('Escape');
   assert.equal(await page.getByLabel(SHELL_TEXT.faqQuestion).inputValue(), '多久发货');
-  await change({ checks: { microphone: { status: 'pending' } } });
+  await change({ language: 'ja' });
   await fillIn('多久发货', ' 两天 ');
   await button('添加问答').click();
   await fillIn('包邮吗', '包邮');

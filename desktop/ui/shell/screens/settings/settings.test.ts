@@ -128,6 +128,34 @@ test('during a session, only what may change is usable', async (t) => {
   }
 });
 
+test('a long list stays where the seller reads it when the microphone hears the first word', async (t) => {
+  const term = {
+    targetText: 'thermos',
+    targetLanguage: 'en',
+    enabled: true,
+    highRisk: false,
+    replaced: '',
+    whyUnused: '',
+  };
+  const many = Array.from({ length: 30 }, (_, index) => index);
+  const { page, change, visit, takeCalls } = await openSettings(t, changed(IDLE, { checks: UNREADY.unheard }), {
+    answers: {
+      listTerms: () => many.map((index) => ({ ...term, id: `t${index}`, sourceText: `${index}号保温杯` })),
+      listFaq: () => many.map((index) => ({ question: `${index}号多久发货`, answer: '两天。' })),
+    },
+  });
+  for (const section of ['专用词', '常见问答']) {
+    await change({ checks: UNREADY.unheard });
+    await visit(section);
+    await takeCalls();
+    const offsetOf = (main: Element) => main.scrollTop;
+    await page.locator('main').evaluate((main) => main.scrollTo(0, 700));
+    await change({ checks: { microphone: { detail: '麦克风 (USB Audio Device)', status: 'ready', blocking: false } } });
+    await takeCalls();
+    assert.equal(await page.locator('main').evaluate(offsetOf), 700, section);
+  }
+});
+
 test('the privacy view is disposed with its section, also when it arrives late; a failure is told', async (t) => {
   const { page, control, visit, bannerText } = await openSettings(t, IDLE, {
     answers: { createComplianceSettingsView: refuse },

@@ -46,7 +46,7 @@ test('a search filters both lists, also after a rebuild', async (t) => {
   await page.locator('.tf-entry', { hasText: '很长的名字' }).getByText(SHELL_TEXT.termUnused('已停用')).waitFor();
   await page.getByLabel('搜索专用词').fill(' GREEN ');
   assert.deepEqual(await shown(), [SHELL_TEXT.noResults, '青松保温杯']);
-  await change({ microphone: 'array' });
+  await change({ language: 'ja' });
   assert.deepEqual(await takeCalls(), RELOAD);
   assert.deepEqual(await shown(), [SHELL_TEXT.noResults, '青松保温杯']);
 });
@@ -96,7 +96,7 @@ test('adding, editing and deleting reload the panel that is shown by then', asyn
   await page.keyboard.type(' 极光 ');
   await page.keyboard.press('Tab');
   await page.keyboard.type('Aurora');
-  await change({ microphone: 'array' });
+  await change({ language: 'ja' });
   await takeCalls();
   await page.keyboard.press('Enter');
   assert.deepEqual(await takeCalls(), [['saveTerm', { sourceText: '极光', targetText: 'Aurora' }], ...RELOAD]);

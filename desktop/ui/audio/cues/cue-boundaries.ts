@@ -21,8 +21,10 @@ const WIDTHS = [
 const WORD_END_RANK = 2;
 /** Puts every place between the words of a price below all others. */
 const WITHIN_PRICE = -4;
-/** "Rp. 99.000", "z. B.", "8 p.m.", "shop.com". Not forbidden: a large subtitle may have no room for both parts. */
-const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\s?|\.(?=\p{L})`, 'gu');
+/** "shop.com", "8 p.m.", "U.S.", but neither "Great.Now buy" nor "Well...and": a sentence or a thought ends there. */
+const WITHIN_NAME = String.raw`(?<=[\p{L}\p{N}])\.(?=\p{Ll})|(?<=(?<!\p{L})\p{L})\.(?=\p{L})`;
+/** These, "Rp. 99.000" and "z. B." Not forbidden: a large subtitle may have no room for both parts. */
+const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\s?|${WITHIN_NAME}`, 'gu');
 const RANKS = [
   [/[.!?。！？；;]/u, 4],
   [/[,，:：、]/u, 3],

@@ -91,6 +91,8 @@ const steppedAround = [
   [56, 'Die Jacke passt z. B. zu Jeans', ['Die Jacke passt', 'z. B. zu Jeans']],
   [52, 'We are back at 8 p.m. tomorrow', ['We are back at', '8 p.m. tomorrow']],
   [52, 'It ships to the U.S. and Canada', ['It ships to the', 'U.S. and Canada']],
+  [52, 'Estamos de vuelta...y hoy', ['Estamos de vuelta...', 'y hoy']],
+  [52, 'Das ist toll.Jetzt kaufen', ['Das ist toll.', 'Jetzt kaufen']],
   [72, '今天只要九块九包邮哦', ['今天只要', '九块九包邮哦']],
   [72, '这款三明治机百分之百好用', ['这款三明治机', '百分之百好用']],
 ] as const;

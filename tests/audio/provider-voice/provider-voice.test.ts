@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { after, test } from 'node:test';
 import { durationMs } from '../../../stand-ins/wav.ts';
 import { startDesktop } from '../../harness/desktop.ts';
 import { heardSentences } from '../voices/pilot-tones.ts';
@@ -7,9 +7,10 @@ import { markedSentences } from '../voices/sentences.ts';
 import { openStudio } from '../voices/studio.ts';
 import { recordBursts } from './bursts.ts';
 
-test('speech that comes in bursts reaches the cable once, in order, and at most 1.5 times faster', async (t) => {
+const studio = await openStudio(await startDesktop({ after }));
+
+test('speech that comes in bursts reaches the cable once, in order, and at most 1.5 times faster', async () => {
   const sentences = markedSentences(4, 0.6);
-  const studio = await openStudio(await startDesktop(t));
   const { recording, captions, stretches, outcomes, drops } = await recordBursts(studio, sentences);
 
   const heard = heardSentences(recording, sentences.length);
@@ -33,4 +34,12 @@ test('speech that comes in bursts reaches the cable once, in order, and at most 
     captions,
     sentences.map(({ translation }) => translation),
   );
+});
+
+test('a default output in telephone quality does not spoil the voice on the cable', async () => {
+  const sentences = markedSentences(1, 0.6);
+  await studio.setDefaultRate(8000);
+  const { recording } = await recordBursts(studio, sentences);
+  // The mark lies above all that a telephone carries.
+  assert.equal(heardSentences(recording, 1).length, 1);
 });

@@ -53,5 +53,18 @@ export async function openStudio(desktop: TestDesktop) {
     };
   }
 
-  return { record };
+  /**
+   * Until the end of the next take, a new audio graph gets this rate unless it asks for another, as on Windows with such a
+   * default output. Here all devices have one rate.
+   */
+  const setDefaultRate = (rate: number) =>
+    page.evaluate((sampleRate) => {
+      globalThis.AudioContext = class extends AudioContext {
+        constructor(options?: AudioContextOptions) {
+          super({ sampleRate, ...options });
+        }
+      };
+    }, rate);
+
+  return { record, setDefaultRate };
 }

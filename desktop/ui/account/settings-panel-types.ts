@@ -117,6 +117,8 @@ export interface DeviceRead {
   readonly microphoneCount: number;
   readonly outputCount: number;
   readonly outputDeviceIds: readonly string[];
+  /** The system's default stands for another device than at the last read. */
+  readonly systemOutputChanged: boolean;
   readonly microphoneLabel: string;
   readonly outputLabel: string;
 }

@@ -49,6 +49,9 @@ export const LIVE_NOTICES = {
   voiceStopped: '译音中断了，观众现在只能看到字幕。要恢复译音，请结束翻译后重新开始。',
   subtitlesClosed: '字幕窗已关闭，观众现在看不到字幕，也听不到译音。请打开“字幕窗”。',
   outputBack: '声音输出设备已重新连接，请在直播软件里确认观众能听到译音。',
+  /** Such as by headphones, which a message may have asked for. The streaming software perhaps still records the old device. */
+  outputFollowed:
+    '电脑换了默认的声音输出，译音也跟着换了。请在直播软件里确认观众能听到译音；听不到时，请在那里改选新的设备。',
   membershipOffline: '暂时连不上会员服务，翻译仍在继续。请检查网络；30 分钟内未恢复，本场会自动停止。',
   outage:
     '网络连不上，观众现在收不到新的翻译；恢复后会补上最近两分钟说的话。请检查网络；30 分钟内未恢复，本场会自动停止。',
@@ -117,6 +120,7 @@ const PASSING_NOTICES = [
   LIVE_NOTICES.clipping,
   LIVE_NOTICES.noisy,
   LIVE_NOTICES.outputBack,
+  LIVE_NOTICES.outputFollowed,
   LIVE_NOTICES.previewUnheard,
   LIVE_NOTICES.voiceInMicrophone,
   LIVE_NOTICES.streamInMicrophone,

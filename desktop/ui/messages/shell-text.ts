@@ -170,6 +170,8 @@ export const SHELL_TEXT = {
   localPlaybackNote: '本机播放：直播软件采集汀帆的声音后，观众才听得到',
   defaultSpeakerVirtual:
     'Windows 默认扬声器是虚拟声卡，你听不到电脑里的其他声音；不需要的话，请在 Windows 声音设置里改回耳机或扬声器。',
+  /** Behind that one, for whoever's voice follows the same default: it would leave the streaming software without a word. */
+  defaultSpeakerHasVoice: '改之前，请先把译音输出选成这个虚拟声卡，否则观众可能听不到译音。',
   openSubtitle: '打开字幕窗',
   skipAudioSetup: '先用字幕',
   skipAudioSetupNote: '先进入直播台使用字幕，费用会在开始前确认。声音接入可稍后在设置中完成。',

@@ -60,6 +60,7 @@ export function createDeviceLists(
   const meters = new LatestLifetime();
   const knownMicrophones = new KnownDevices();
   const knownOutputs = new KnownDevices();
+  let systemOutput = '';
   let microphoneCount = 0;
   let heardMicrophoneId: string | null = null;
   let permitted = false;
@@ -103,6 +104,12 @@ export function createDeviceLists(
     knownOutputs.note(outputs);
   }
 
+  function noteSystemOutput(outputs: readonly ListedDevice[]): boolean {
+    const before = systemOutput;
+    systemOutput = outputs.find(({ deviceId }) => deviceId === 'default')?.label || before;
+    return before !== '' && systemOutput !== before;
+  }
+
   async function refreshAudioDevices(askPermission: boolean): Promise<DeviceRead> {
     if (typeof navigator.mediaDevices?.enumerateDevices !== 'function') throw new Error('当前电脑无法读取声音设备');
     if (askPermission) await openMeteredMicrophone();
@@ -129,6 +136,7 @@ export function createDeviceLists(
       microphoneCount,
       outputCount: outputs.length,
       outputDeviceIds: outputs.map(({ deviceId }) => deviceId),
+      systemOutputChanged: noteSystemOutput(outputs),
       microphoneLabel,
       outputLabel: selectedOutputLabel(elements),
     };
@@ -159,11 +167,14 @@ export function createDeviceLists(
     }
   }
 
-  function watchOutputDevice({ outputDeviceIds }: DeviceRead): void {
+  function watchOutputDevice({ outputDeviceIds, systemOutputChanged }: DeviceRead): void {
     const { outputDeviceId } = settings.loaded;
     const { outputMode, liveMixEnabled } = live.activeSessionSettings ?? {};
     // A live mix plays the seller's own voice there, also without a translated one.
-    if (!live.liveRunning || !outputDeviceId || (outputMode !== 'voice' && !liveMixEnabled)) return;
+    if (!live.liveRunning || (outputMode !== 'voice' && !liveMixEnabled)) return;
+    if (systemOutputChanged && isOneOf(outputDeviceId, ['', 'default']))
+      messages.showWorkbenchMessage(LIVE_NOTICES.outputFollowed, 'warning');
+    if (!outputDeviceId) return;
     const lost = !outputDeviceIds.includes(outputDeviceId);
     if (lost === live.outputDeviceLost) return;
     live.setOutputDeviceLost(lost);

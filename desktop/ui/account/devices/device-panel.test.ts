@@ -165,6 +165,31 @@ test('during a session the loss and the return of the output are each told once,
   assert.deepEqual(host.calls('saveSettings'), []);
 });
 
+test('during a session, a voice that has followed the system to another device is told, and no other', async (t) => {
+  const { rig } = await openSettings(t);
+  const told = await rig.evaluate(async ({ panels, state }) => {
+    const line = document.querySelector('#runtime-message')!;
+    async function plugIn(label: string): Promise<string> {
+      const devices = Object.entries({ default: label, cable: 'CABLE Input' }).map(
+        ([deviceId, name]) => ({ deviceId, groupId: '', kind: 'audiooutput', label: name }) as MediaDeviceInfo,
+      );
+      navigator.mediaDevices.enumerateDevices = async () => devices;
+      line.textContent = '';
+      panels.watchOutputDevice(await panels.refreshAudioDevices(false));
+      return line.textContent;
+    }
+    state.settings.patch({ outputDeviceId: '' });
+    const lines = [await plugIn('默认 - 耳机'), await plugIn('默认 - 扬声器')];
+    const reply = { id: 's', historyAvailable: true, translationTuning: null, aiOpeningText: null };
+    state.live.acceptStart(reply, state.settings.loaded, state.live.apiConnectionPlan);
+    state.live.goLive({} as never, { epochMs: 1, monotonicMs: 1 });
+    lines.push(await plugIn('默认 - 扬声器'), await plugIn('默认 - 耳机'));
+    state.settings.patch({ outputDeviceId: 'cable' });
+    return [...lines, await plugIn('默认 - 扬声器')];
+  });
+  assert.deepEqual(told, ['', '', '', LIVE_NOTICES.outputFollowed, '']);
+});
+
 test('an output that cannot take the seller’s own voice ends the live mix, and says so', async (t) => {
   const { page, rig } = await openSettings(t);
   const choose = (label: string) =>

@@ -42,6 +42,7 @@ const smallest: Record<string, ShellSnapshot> = {
   'home-without-chat': changed(IDLE, {
     service: { source: 'byok' },
     publicChat: { problem: '请先加密保存千问 API Key，公屏双向翻译才能工作' },
+    output: { id: 'default', label: LONG_DEVICE, systemDefaultVirtual: true },
   }),
   'home-starting': changed(STARTING, { outputMode: 'subtitles' }),
   'home-unseen': changed(IDLE, {

@@ -40,6 +40,12 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
     },
   ],
   [{ output: { id: 'unplugged' } }, { speaks: true, description: '' }],
+  [{ output: { systemDefaultVirtual: true } }, { speakerWarning: SHELL_TEXT.defaultSpeakerVirtual }],
+  // Another default in Windows would take the voice away from the streaming software.
+  [
+    { output: { id: 'default', systemDefaultVirtual: true } },
+    { speakerWarning: SHELL_TEXT.defaultSpeakerVirtual + SHELL_TEXT.defaultSpeakerHasVoice },
+  ],
   [
     { outputMode: 'original', ownVoiceMixed: true },
     { description: '', silence: { text: '现在只播放原声，观众听不到译音。', remedy: 'voice' } },

@@ -1,7 +1,8 @@
 // The sound outputs, under names that tell the seller where the voice will go.
 import type { SelectOption } from '../../dom/update.ts';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
-import type { ShellOutput } from './shell-snapshot.ts';
+import { playsNothing, type ShellOutput, type ShellSnapshot } from './shell-snapshot.ts';
 
 const MISSING = '上次的设备（没找到）';
 
@@ -34,4 +35,12 @@ export function describeOutput(options: readonly SelectOption[], savedId: string
       label: `${choice.label} · ${isVirtualDeviceLabel(choice.label) ? '直播软件' : '本机播放'}`,
     })),
   };
+}
+
+/** Empty while the computer's other sounds can be heard. */
+export function speakerWarning(snapshot: ShellSnapshot): string {
+  const { id, systemDefaultVirtual } = snapshot.output;
+  if (!systemDefaultVirtual) return '';
+  const hasVoice = id === 'default' && !playsNothing(snapshot);
+  return SHELL_TEXT.defaultSpeakerVirtual + (hasVoice ? SHELL_TEXT.defaultSpeakerHasVoice : '');
 }

@@ -1,7 +1,7 @@
 // The texts and marks of the home screen.
 import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import { isOutputMissing } from '../../snapshot/output.ts';
+import { isOutputMissing, speakerWarning } from '../../snapshot/output.ts';
 import {
   canSpeak,
   checkOf,
@@ -41,7 +41,7 @@ export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
     speaks,
     silence: silence(snapshot),
     description: plays ? description : '',
-    speakerWarning: output.systemDefaultVirtual ? SHELL_TEXT.defaultSpeakerVirtual : '',
+    speakerWarning: speakerWarning(snapshot),
     microphone: microphoneReadiness(snapshot),
     routing: routingReadiness(snapshot),
     subtitles: subtitleReadiness(snapshot),

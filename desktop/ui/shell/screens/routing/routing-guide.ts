@@ -13,15 +13,18 @@ import { renderVoiceRoles } from './voice-roles.ts';
 const SOFTWARE = ['LIVE Studio', 'OBS'] as const;
 type Software = (typeof SOFTWARE)[number];
 
-export function renderRoutingSteps(snapshot: ShellSnapshot, onDone?: () => void): HTMLElement {
+/** `test` plays a tone: before the first sale, the streaming software would otherwise have nothing to receive. */
+export function renderRoutingSteps(snapshot: ShellSnapshot, onDone: () => void, test: HTMLElement): HTMLElement {
+  const check = note(SHELL_TEXT.routeManual);
+  check.append(test);
   return shellElement(
     'div',
     'tf-routing',
     shellElement('header', '', shellTextElement('h2', SHELL_TEXT.routeTitle), note(SHELL_TEXT.routeNote)),
     renderVoiceRoles(snapshot),
     ...bySoftware('tf-card tf-route-diagram', (software) => shortSteps(software, snapshot)),
-    note(SHELL_TEXT.routeManual),
-    onDone && withFocusKey(shellButton(SHELL_TEXT.routeDone, onDone, 'primary'), 'route-done'),
+    check,
+    withFocusKey(shellButton(SHELL_TEXT.routeDone, onDone, 'primary'), 'route-done'),
   );
 }
 

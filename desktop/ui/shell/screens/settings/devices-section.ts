@@ -7,6 +7,7 @@ import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
+import { speakerWarning } from '../../snapshot/output.ts';
 import { canSpeak, checkOf, playsNothing, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { shellBanner } from '../../widgets/blocks.ts';
@@ -16,7 +17,8 @@ import { openRoutingGuideDialog } from '../routing/routing-guide.ts';
 
 export function renderDevicesSection(context: ShellViewContext): Screen {
   const { facade, getSnapshot, isRunning } = context;
-  const { output, outputMode } = getSnapshot();
+  const { outputMode } = getSnapshot();
+  const warning = speakerWarning(getSnapshot());
   const recheck = actionButton(context, SHELL_TEXT.recheck, 'devices', facade.recheckDevices);
   const update = ({ locked }: ShellSnapshot) => setBusy(recheck, isRunning('devices'), locked);
   const element = section(
@@ -25,7 +27,7 @@ export function renderDevicesSection(context: ShellViewContext): Screen {
       selectorRow(context, SHELL_TEXT.microphone, MICROPHONE_SETTING, 'settings-microphone'),
       selectorRow(context, '译音输出', OUTPUT_SETTING, 'settings-output'),
     ),
-    output.systemDefaultVirtual && shellBanner(SHELL_TEXT.defaultSpeakerVirtual),
+    warning && shellBanner(warning),
     outputMode === 'subtitles' && subtitlesOnlyCard(context),
     routingCard(context, recheck),
   );

@@ -93,6 +93,7 @@ function renderRoutingStep(context: ShellViewContext): Screen {
     await facade.confirmRoute();
     await facade.setOnboarding(LAST_STEP, true);
   };
-  const steps = renderRoutingSteps(getSnapshot(), () => void run(MOVE_KEY, confirm));
+  const test = actionButton(context, SHELL_TEXT.routeTest, 'route-test', facade.runRouteTest, 'text');
+  const steps = renderRoutingSteps(getSnapshot(), () => void run(MOVE_KEY, confirm), test);
   return { element: shellElement('div', 'tf-setup-step tf-setup-routing', steps, previousButton(context, 2)) };
 }

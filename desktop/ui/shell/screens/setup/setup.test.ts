@@ -43,8 +43,11 @@ test('four steps by keyboard; the sign-in that takes its own form away still mov
   await button('继续').press('Enter');
   assert.deepEqual(await takeCalls(), [['setOnboarding', 2]]);
   await page.keyboard.press('Enter');
+  assert.deepEqual(await takeCalls(), [['setOnboarding', 3]]);
+  // Nobody can hear a voice in the streaming software before the first sale, but its test tone.
+  await button('检查声音接入').press('Enter');
   await button('我已听到译音').press('Enter');
-  assert.deepEqual(await takeCalls(), [['setOnboarding', 3], ['confirmRoute'], ['setOnboarding', 3, true]]);
+  assert.deepEqual(await takeCalls(), [['runRouteTest'], ['confirmRoute'], ['setOnboarding', 3, true]]);
   assert.equal(await page.textContent('h1'), '同传翻译');
 });
 

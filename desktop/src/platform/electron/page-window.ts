@@ -104,7 +104,8 @@ export class ElectronWindow implements PageWindow {
 
   present() {
     if (this.#ifOpen?.isMinimized()) this.native.restore();
-    this.#ifOpen?.show();
+    // Shown once more, a window that the seller has snapped to half of the screen goes back to its earlier size and place.
+    if (!this.visible) this.#ifOpen?.show();
     this.#ifOpen?.focus();
   }
 

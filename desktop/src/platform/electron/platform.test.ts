@@ -115,6 +115,15 @@ test('the page of a minimized window goes on listening and speaking', () => {
   native.minimized = false;
 });
 
+test('a window comes forward from wherever it is, and stays snapped to its side of the screen', () => {
+  for (const state of [{ shown: false }, { minimized: true }, { snapped: true }]) {
+    Object.assign(native, { shown: true, focused: false }, state);
+    window.present();
+    assert.deepEqual([native.isVisible(), native.focused], [true, true]);
+  }
+  assert.equal(native.snapped, true);
+});
+
 test('a maximized window that is minimized and restored has not moved', (t) => {
   const moved = t.mock.fn();
   window.on('moved', moved);

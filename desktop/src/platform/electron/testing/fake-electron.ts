@@ -78,6 +78,8 @@ export class BrowserWindow extends EventEmitter {
   static latest: BrowserWindow;
   readonly ignoreMouseCalls: unknown[][] = [];
   shown = false;
+  focused = false;
+  snapped = false;
   onTop = false;
   minimized = false;
   bounds = { x: 0, y: 0, width: 0, height: 0 };
@@ -112,11 +114,30 @@ export class BrowserWindow extends EventEmitter {
     return this.minimized;
   }
 
+  /** On Windows a minimized one is not visible either. */
+  isVisible() {
+    return this.shown && !this.minimized;
+  }
+
   getBounds() {
     return this.bounds;
   }
 
   async loadURL() {}
+
+  /** As on Windows, a visible window that is snapped to a side of the screen loses its place there. */
+  show() {
+    if (this.isVisible()) this.snapped = false;
+    this.showInactive();
+  }
+
+  restore() {
+    this.minimized = false;
+  }
+
+  focus() {
+    this.focused = this.isVisible();
+  }
 
   showInactive() {
     this.shown = true;

@@ -4,6 +4,7 @@ import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { test, type TestContext } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
 import { codedError } from '../../shared/errors.ts';
@@ -150,6 +151,32 @@ test('a record is listed and can be deleted only once it has ended', async (t) =
   assert.partialDeepStrictEqual(await store.list(), [{ id, status: 'interrupted' }]);
   await store.remove(id);
   assert.deepEqual(await store.list(), []);
+});
+
+test('many records are read side by side, though not all at once, and no further when the member signs out', async (t) => {
+  const { store, codec, account } = await recording(t);
+  await store.end('live');
+  for (let number = 1; number < 50; number++) {
+    await store.begin('live');
+    await store.end('live');
+  }
+  let [started, running, most] = [0, 0, 0];
+  const { decrypt } = codec;
+  t.mock.method(codec, 'decrypt', async (bytes: Buffer) => {
+    started++;
+    most = Math.max(most, ++running);
+    await nextTurn();
+    running--;
+    return decrypt(bytes);
+  });
+  assert.equal((await store.list()).length, 50);
+  assert.ok(most > 1 && most < 25, `${most} at once`);
+  started = 0;
+  const overtaken = store.list();
+  while (started === 0) await nextTurn();
+  account.scope = '';
+  await assert.rejects(overtaken, /登录账号已变化/);
+  assert.ok(started < 25, `${started} were read`);
 });
 
 test('a record with a page that could not be deleted stays in the list, where it can be deleted again', async (t) => {

@@ -20,6 +20,11 @@ import { isCount } from '../../shared/values.ts';
 import { ActiveHistoryRecord } from './active-history-record.ts';
 import { createHistoryFiles, historyError, METADATA_FILE, type RecordPlace } from './history-files.ts';
 
+/**
+ * One at a time, the records of a year take seconds on a busy computer. All at once, they would hold up the live sound.
+ */
+const READ_AT_ONCE = 16;
+
 export interface TranslationHistoryOptions {
   readonly directory: string;
   readonly codec: ProtectedStringCodec;
@@ -173,13 +178,17 @@ export function createTranslationHistoryStore(options: TranslationHistoryOptions
     const ids = await recordIdsIn(folder);
     // Otherwise every record would seem lost.
     if (ids.length > 0) await files.requireEncryption();
-    for (const id of ids) {
+    async function readListed(id: string): Promise<TranslationHistoryMetadata[]> {
       const metadata = await files.readMetadata({ folder, id }).catch((error: unknown) => {
         // One damaged record must not hide the others. A folder without metadata is what a crash inside `begin` leaves.
         return errorCode(error) === 'ENOENT' ? undefined : unreadableRecord({ folder, id });
       });
+      return metadata && !isRecording({ folder, id }) ? [metadata] : [];
+    }
+    for (let next = 0; next < ids.length; next += READ_AT_ONCE) {
+      const read = await Promise.all(ids.slice(next, next + READ_AT_ONCE).map(readListed));
       check();
-      if (metadata && !isRecording({ folder, id })) records.push(metadata);
+      records.push(...read.flat());
     }
     check();
     const unreadable = records.filter(({ status }) => status === 'unreadable');

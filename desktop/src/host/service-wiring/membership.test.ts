@@ -48,6 +48,14 @@ test('the price is asked in front, also when the seller has left the window sinc
   assert.ok(await ask('confirmHostedQuote', { routeId: 'route-qwen-beijing' }));
 });
 
+test('a start that is cancelled before the service has told the price asks nothing more', async (t) => {
+  const { ask, platform } = await signedInHost(t);
+  const quote = ask('confirmHostedQuote', { routeId: 'route-qwen-beijing' });
+  await ask('stopRuntime', 'user');
+  assert.equal(await quote, null);
+  assert.deepEqual(platform.dialogs.questions, []);
+});
+
 test('a sign-in that ends while the main window starts does not keep it from starting', async (t) => {
   const { ask, platform } = await signedInHost(t);
   await ask('saveCredentials', 'qwen', { apiKey: API_KEY });

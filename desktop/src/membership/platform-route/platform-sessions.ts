@@ -63,7 +63,10 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
     if (settings().apiSource !== 'platform' || settings().outputMode === 'original')
       throw new Error('请先选择平台接口及翻译输出方式');
     const account = markValue(client.accountScope);
+    const generation = startGeneration;
     const catalog = await client.getHostedCatalog();
+    // The service can take seconds, and whoever has cancelled the start meanwhile must not be asked to begin it.
+    if (generation !== startGeneration) return null;
     const price = priceOfRoute(catalog, routeId);
     const texts = priceTexts(price, catalog.funding_source);
     if (!(await confirm(options, { title: '确认使用平台接口', ...texts, verb: '开始同传' }))) return null;

@@ -71,13 +71,23 @@ export class KnownDevices {
   }
 }
 
-/** The saved one, else the one behind the default, which the seller hears, else the first: Windows lists them in any order. */
+export const isHeadphonesLabel = (label: string) => /headphone|headset|耳机|耳麦/i.test(label);
+const isSpeakerLabel = (label: string) => /speaker|扬声器/i.test(label);
+
+/**
+ * The saved one, else the one behind the default, which the seller hears. A new virtual cable often becomes the default itself:
+ * then the first that is called speakers or headphones, since Windows lists them in any order, and many monitors are mute.
+ */
 export function chooseLocalPlayback(outputs: readonly SelectOption[], savedId: string): string | null {
   const local = outputs.filter(
     ({ id, label, disabled }) => namesOneDevice(id) && !disabled && label && !isVirtualDeviceLabel(label),
   );
   const systemDefault = outputs.find(({ id }) => id === 'default');
-  const chosen = local.find(({ id }) => id === savedId) ?? local.find(isBehind(systemDefault)) ?? local[0];
+  const chosen =
+    local.find(({ id }) => id === savedId) ??
+    local.find(isBehind(systemDefault)) ??
+    local.find(({ label }) => isSpeakerLabel(label) || isHeadphonesLabel(label)) ??
+    local[0];
   return chosen?.id ?? null;
 }
 

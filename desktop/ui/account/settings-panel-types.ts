@@ -119,6 +119,8 @@ export interface DeviceRead {
   readonly outputDeviceIds: readonly string[];
   /** The system's default stands for another device than at the last read. */
   readonly systemOutputChanged: boolean;
+  /** The voice plays on the device that was the system's default until now. */
+  readonly systemOutputLeftVoice: boolean;
   readonly microphoneLabel: string;
   readonly outputLabel: string;
 }

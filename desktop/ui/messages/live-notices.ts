@@ -52,6 +52,9 @@ export const LIVE_NOTICES = {
   /** Such as by headphones, which a message may have asked for. The streaming software perhaps still records the old device. */
   outputFollowed:
     '电脑换了默认的声音输出，译音也跟着换了。请在直播软件里确认观众能听到译音；听不到时，请在那里改选新的设备。',
+  /** Software that records the computer's sound follows the system, away from the voice. */
+  outputStayed:
+    '电脑换了默认的声音输出，译音还在原来的设备上播放。请在直播软件里确认观众能听到译音；听不到时，请在那里改选原来的设备。',
   membershipOffline: '暂时连不上会员服务，翻译仍在继续。请检查网络；30 分钟内未恢复，本场会自动停止。',
   outage:
     '网络连不上，观众现在收不到新的翻译；恢复后会补上最近两分钟说的话。请检查网络；30 分钟内未恢复，本场会自动停止。',
@@ -121,6 +124,7 @@ const PASSING_NOTICES = [
   LIVE_NOTICES.noisy,
   LIVE_NOTICES.outputBack,
   LIVE_NOTICES.outputFollowed,
+  LIVE_NOTICES.outputStayed,
   LIVE_NOTICES.previewUnheard,
   LIVE_NOTICES.voiceInMicrophone,
   LIVE_NOTICES.streamInMicrophone,

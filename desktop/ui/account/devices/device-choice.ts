@@ -16,10 +16,10 @@ const RECORDS_PLAYBACK =
   /stereo ?mix|campuran stereo|what u hear|was sie hören|wave out mix|立体声混音|立體聲混音|ステレオ ?ミ(キサー|ックス)|стерео ?микшер|mezcla est[eé]reo|mi(x|st)(ag|ur)em est[eé]reo|mixage st[eé]r[eé]o|missaggio stereo|스테레오 ?믹스/i;
 
 /** The system's default is listed as "默认 - " and the name of the device behind it. */
-const isBehind =
+export const isBehind =
   (systemDefault: { readonly label: string } | undefined) =>
-  ({ label }: { readonly label: string }) =>
-    systemDefault?.label.endsWith(` - ${label}`);
+  (device: { readonly label: string } | undefined): boolean =>
+    device !== undefined && systemDefault?.label.endsWith(` - ${device.label}`) === true;
 
 /**
  * The saved one, else the one behind the system's default, else the first. One sound card is one group, with all of its

@@ -9,7 +9,7 @@ import { readStringField, userMessage } from '../../messages/user-message.ts';
 import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
 import { selectedOutputLabel } from '../../state/form-readers.ts';
 import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
-import { KnownDevices, namesOneDevice, type ListedDevice } from './device-choice.ts';
+import { isBehind, KnownDevices, namesOneDevice, type ListedDevice } from './device-choice.ts';
 import { runLevelMeter } from './level-meter.ts';
 import { listDevices } from './list-devices.ts';
 
@@ -104,10 +104,12 @@ export function createDeviceLists(
     knownOutputs.note(outputs);
   }
 
-  function noteSystemOutput(outputs: readonly ListedDevice[]): boolean {
+  function noteSystemOutput(outputs: readonly ListedDevice[]) {
     const before = systemOutput;
     systemOutput = outputs.find(({ deviceId }) => deviceId === 'default')?.label || before;
-    return before !== '' && systemOutput !== before;
+    const systemOutputChanged = before !== '' && systemOutput !== before;
+    const voice = outputs.find(({ deviceId }) => deviceId === settings.currentSettings?.outputDeviceId);
+    return { systemOutputChanged, systemOutputLeftVoice: systemOutputChanged && isBehind({ label: before })(voice) };
   }
 
   async function refreshAudioDevices(askPermission: boolean): Promise<DeviceRead> {
@@ -136,7 +138,7 @@ export function createDeviceLists(
       microphoneCount,
       outputCount: outputs.length,
       outputDeviceIds: outputs.map(({ deviceId }) => deviceId),
-      systemOutputChanged: noteSystemOutput(outputs),
+      ...noteSystemOutput(outputs),
       microphoneLabel,
       outputLabel: selectedOutputLabel(elements),
     };
@@ -167,13 +169,15 @@ export function createDeviceLists(
     }
   }
 
-  function watchOutputDevice({ outputDeviceIds, systemOutputChanged }: DeviceRead): void {
+  function watchOutputDevice(read: DeviceRead): void {
+    const { outputDeviceIds, systemOutputChanged, systemOutputLeftVoice } = read;
     const { outputDeviceId } = settings.loaded;
     const { outputMode, liveMixEnabled } = live.activeSessionSettings ?? {};
     // A live mix plays the seller's own voice there, also without a translated one.
     if (!live.liveRunning || (outputMode !== 'voice' && !liveMixEnabled)) return;
     if (systemOutputChanged && isOneOf(outputDeviceId, ['', 'default']))
       messages.showWorkbenchMessage(LIVE_NOTICES.outputFollowed, 'warning');
+    if (systemOutputLeftVoice) messages.showWorkbenchMessage(LIVE_NOTICES.outputStayed, 'warning');
     if (!outputDeviceId) return;
     const lost = !outputDeviceIds.includes(outputDeviceId);
     if (lost === live.outputDeviceLost) return;

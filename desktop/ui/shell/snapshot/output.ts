@@ -47,6 +47,12 @@ export function missesHeadphones({ id, label, isVirtual, systemDefaultVirtual, c
   return choices.some((choice) => choice.id === 'default' && isHeadphonesLabel(choice.label));
 }
 
+/** Then whatever records the computer's sound has the voice already. */
+export function playsOnSystemDefault({ id, label, choices }: ShellOutput): boolean {
+  const systemDefault = choices.find((choice) => choice.id === 'default');
+  return id === 'default' || systemDefault?.label.startsWith(`跟随系统（${label}） · `) === true;
+}
+
 /** Empty while the computer's other sounds can be heard. */
 export function speakerWarning(snapshot: ShellSnapshot): string {
   const { id, systemDefaultVirtual } = snapshot.output;

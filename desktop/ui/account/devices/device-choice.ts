@@ -94,8 +94,8 @@ export class SystemDefault {
   }
 }
 
-export const isHeadphonesLabel = (label: string) => /headphone|headset|耳机|耳麦/i.test(label);
-const isSpeakerLabel = (label: string) => /speaker|扬声器/i.test(label);
+export const isHeadphonesLabel = (label: string) => /headphone|headset|耳[机機麦麥]/i.test(label);
+const isSpeakerLabel = (label: string) => /speaker|扬声器|揚聲器|喇叭/i.test(label);
 
 /**
  * The saved one, else the one behind the default, which the seller hears. A new virtual cable often becomes the default itself:

@@ -17,6 +17,7 @@ import type { MessageLine } from '../state/message-line.ts';
 import type { PageContext } from '../state/records/account-record.ts';
 import type { ConnectionPlan } from '../state/records/live-record.ts';
 import type { RendererState } from '../state/renderer-state.ts';
+import type { DefaultChange } from './devices/device-choice.ts';
 import type { PanelsForAccount, ShellForAccount, WorkbenchForAccount } from './upward-calls.ts';
 
 export interface SettingsPanelPorts {
@@ -117,8 +118,8 @@ export interface DeviceRead {
   readonly microphoneCount: number;
   readonly outputCount: number;
   readonly outputDeviceIds: readonly string[];
-  /** The system's default stands for another device than at the last read. */
-  readonly systemOutputChanged: boolean;
+  readonly systemOutput: DefaultChange;
+  readonly systemMicrophone: DefaultChange;
   readonly microphoneLabel: string;
   readonly outputLabel: string;
 }
@@ -137,6 +138,7 @@ export interface DeviceCalls {
   refreshAudioDevices(askPermission: boolean): Promise<DeviceRead>;
   /** Never rejects. */
   readAudioDevicesFromButton(): Promise<void>;
+  watchMicrophone(read: DeviceRead): void;
   watchOutputDevice(read: DeviceRead): void;
   stopMicrophoneLevelMeter(): void;
   levelMeterRuns(): boolean;

@@ -240,6 +240,8 @@ export const SHELL_TEXT = {
   routeSubtitleStep: '添加窗口采集，选择「汀帆同传字幕」',
   routeMicDetail:
     '若支持应用声音采集，选择汀帆同传；否则采集汀帆同传使用的电脑声音输出。将直播软件中原来的麦克风来源静音，保留汀帆同传收音。',
+  /** Most streaming software records the computer's sound from the start. */
+  routeComputerSound: '直播软件若也在采集电脑声音（如 OBS 的「桌面音频」），两个只留一个，否则观众会听到两遍译音。',
   routeSubtitleDetail: '把字幕窗口放在直播画面中合适的位置',
   routeOwnVoice: '直播软件里的麦克风不要静音',
   routeOwnVoiceDetail: '现在没有译音。观众要靠直播软件里原来的麦克风来源听到你的声音。',

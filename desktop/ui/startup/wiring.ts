@@ -8,7 +8,9 @@ import type { MainWindow } from './main-window.ts';
 
 function pageListeners({ state, account, workbench }: MainWindow): Listener[] {
   async function followDevices(): Promise<void> {
-    account.watchOutputDevice(await account.refreshAudioDevices(false));
+    const read = await account.refreshAudioDevices(false);
+    account.watchMicrophone(read);
+    account.watchOutputDevice(read);
   }
 
   /** The page cannot wait while it goes: the host completes the stop. At `beforeunload` the seller may still keep it. */

@@ -84,17 +84,19 @@ for (const [kind, labels] of Object.entries(inputs))
   for (const label of labels)
     test(`"${label}" is a ${kind}`, () => assert.equal(isPhysicalMicrophoneLabel(label), kind === 'microphone'));
 
-test('local playback takes the saved real output, else the default one, else the first, and never a cable or an alias', () => {
+test('local playback takes the saved real output, else the default one, else one with a sound, and never a cable or an alias', () => {
   const unusable = [
     { id: '', label: '系统默认输出' },
     { id: 'communications', label: '通讯 - 耳机' },
     { id: 'cable', label: 'CABLE Input' },
   ];
-  const all = [...unusable, { id: 'speakers', label: '扬声器' }, { id: 'phones', label: '耳机' }];
+  const monitor = { id: 'monitor', label: 'DELL U2419H (NVIDIA High Definition Audio)' };
+  const all = [...unusable, monitor, { id: 'speakers', label: '扬声器' }, { id: 'phones', label: '耳机' }];
   assert.equal(chooseLocalPlayback(all, 'phones'), 'phones');
   assert.equal(chooseLocalPlayback(all, 'cable'), 'speakers');
   assert.equal(chooseLocalPlayback([{ id: 'default', label: '默认 - 耳机' }, ...all], ''), 'phones');
   assert.equal(chooseLocalPlayback([{ id: 'default', label: '默认 - CABLE Input' }, ...all], ''), 'speakers');
+  assert.equal(chooseLocalPlayback([...unusable, monitor], ''), 'monitor');
   assert.equal(chooseLocalPlayback(unusable, ''), null);
 });
 

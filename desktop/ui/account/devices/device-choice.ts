@@ -18,8 +18,8 @@ const RECORDS_PLAYBACK =
 /** The system's default is listed as "默认 - " and the name of the device behind it. */
 const isBehind =
   (systemDefault: { readonly label: string } | undefined) =>
-  ({ label }: { readonly label: string }) =>
-    systemDefault?.label.endsWith(` - ${label}`);
+  (device: { readonly label: string } | undefined): boolean =>
+    device !== undefined && systemDefault?.label.endsWith(` - ${device.label}`) === true;
 
 /**
  * The saved one, else the one behind the system's default, else the first. One sound card is one group, with all of its
@@ -71,13 +71,46 @@ export class KnownDevices {
   }
 }
 
-/** The saved one, else the one behind the default, which the seller hears, else the first: Windows lists them in any order. */
+export interface DefaultChange {
+  /** As it is listed now. */
+  readonly label: string;
+  /** It stands for another device than at the last note. */
+  readonly changed: boolean;
+  /** It stood for the chosen one until now. */
+  readonly leftChosen: boolean;
+}
+
+/** The system's default of one kind, as it was last listed. */
+export class SystemDefault {
+  #label = '';
+
+  note(listed: readonly ListedDevice[], chosenId: string | undefined): DefaultChange {
+    const before = this.#label;
+    const label = listed.find(({ deviceId }) => deviceId === 'default')?.label || before;
+    const changed = before !== '' && label !== before;
+    const chosen = listed.find(({ deviceId }) => deviceId === chosenId);
+    this.#label = label;
+    return { label, changed, leftChosen: changed && isBehind({ label: before })(chosen) };
+  }
+}
+
+export const isHeadphonesLabel = (label: string) => /headphone|headset|耳[机機麦麥]/i.test(label);
+const isSpeakerLabel = (label: string) => /speaker|扬声器|揚聲器|喇叭/i.test(label);
+
+/**
+ * The saved one, else the one behind the default, which the seller hears. A new virtual cable often becomes the default itself:
+ * then the first that is called speakers or headphones, since Windows lists them in any order, and many monitors are mute.
+ */
 export function chooseLocalPlayback(outputs: readonly SelectOption[], savedId: string): string | null {
   const local = outputs.filter(
     ({ id, label, disabled }) => namesOneDevice(id) && !disabled && label && !isVirtualDeviceLabel(label),
   );
   const systemDefault = outputs.find(({ id }) => id === 'default');
-  const chosen = local.find(({ id }) => id === savedId) ?? local.find(isBehind(systemDefault)) ?? local[0];
+  const chosen =
+    local.find(({ id }) => id === savedId) ??
+    local.find(isBehind(systemDefault)) ??
+    local.find(({ label }) => isSpeakerLabel(label) || isHeadphonesLabel(label)) ??
+    local[0];
   return chosen?.id ?? null;
 }
 

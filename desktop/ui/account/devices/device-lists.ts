@@ -9,7 +9,13 @@ import { readStringField, userMessage } from '../../messages/user-message.ts';
 import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
 import { selectedOutputLabel } from '../../state/form-readers.ts';
 import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
-import { KnownDevices, namesOneDevice, type ListedDevice } from './device-choice.ts';
+import {
+  isPhysicalMicrophoneLabel,
+  KnownDevices,
+  namesOneDevice,
+  SystemDefault,
+  type ListedDevice,
+} from './device-choice.ts';
 import { runLevelMeter } from './level-meter.ts';
 import { listDevices } from './list-devices.ts';
 
@@ -60,7 +66,8 @@ export function createDeviceLists(
   const meters = new LatestLifetime();
   const knownMicrophones = new KnownDevices();
   const knownOutputs = new KnownDevices();
-  let systemOutput = '';
+  const systemOutput = new SystemDefault();
+  const systemMicrophone = new SystemDefault();
   let microphoneCount = 0;
   let heardMicrophoneId: string | null = null;
   let permitted = false;
@@ -104,12 +111,6 @@ export function createDeviceLists(
     knownOutputs.note(outputs);
   }
 
-  function noteSystemOutput(outputs: readonly ListedDevice[]): boolean {
-    const before = systemOutput;
-    systemOutput = outputs.find(({ deviceId }) => deviceId === 'default')?.label || before;
-    return before !== '' && systemOutput !== before;
-  }
-
   async function refreshAudioDevices(askPermission: boolean): Promise<DeviceRead> {
     if (typeof navigator.mediaDevices?.enumerateDevices !== 'function') throw new Error('当前电脑无法读取声音设备');
     if (askPermission) await openMeteredMicrophone();
@@ -136,7 +137,8 @@ export function createDeviceLists(
       microphoneCount,
       outputCount: outputs.length,
       outputDeviceIds: outputs.map(({ deviceId }) => deviceId),
-      systemOutputChanged: noteSystemOutput(outputs),
+      systemOutput: systemOutput.note(outputs, settings.currentSettings?.outputDeviceId),
+      systemMicrophone: systemMicrophone.note(microphones, settings.currentSettings?.microphoneId),
       microphoneLabel,
       outputLabel: selectedOutputLabel(elements),
     };
@@ -167,13 +169,21 @@ export function createDeviceLists(
     }
   }
 
-  function watchOutputDevice({ outputDeviceIds, systemOutputChanged }: DeviceRead): void {
+  function watchMicrophone({ systemMicrophone: { leftChosen, label } }: DeviceRead): void {
+    // A new virtual cable often becomes the default as well.
+    if (leftChosen && isPhysicalMicrophoneLabel(label))
+      messages.showWorkbenchMessage(LIVE_NOTICES.microphoneStayed, 'warning');
+  }
+
+  function watchOutputDevice(read: DeviceRead): void {
+    const { outputDeviceIds, systemOutput: system } = read;
     const { outputDeviceId } = settings.loaded;
     const { outputMode, liveMixEnabled } = live.activeSessionSettings ?? {};
     // A live mix plays the seller's own voice there, also without a translated one.
     if (!live.liveRunning || (outputMode !== 'voice' && !liveMixEnabled)) return;
-    if (systemOutputChanged && isOneOf(outputDeviceId, ['', 'default']))
+    if (system.changed && isOneOf(outputDeviceId, ['', 'default']))
       messages.showWorkbenchMessage(LIVE_NOTICES.outputFollowed, 'warning');
+    if (system.leftChosen) messages.showWorkbenchMessage(LIVE_NOTICES.outputStayed, 'warning');
     if (!outputDeviceId) return;
     const lost = !outputDeviceIds.includes(outputDeviceId);
     if (lost === live.outputDeviceLost) return;
@@ -185,6 +195,7 @@ export function createDeviceLists(
   return {
     refreshAudioDevices,
     readAudioDevicesFromButton,
+    watchMicrophone,
     watchOutputDevice,
     stopMicrophoneLevelMeter: () => meters.end(),
     microphoneCount: () => microphoneCount,

@@ -165,12 +165,12 @@ test('during a session the loss and the return of the output are each told once,
   assert.deepEqual(host.calls('saveSettings'), []);
 });
 
-test('during a session, a voice that has followed the system to another device is told, and no other', async (t) => {
+test('during a session, it is told when the voice and the system’s sound part, or move together, and else nothing', async (t) => {
   const { rig } = await openSettings(t);
   const told = await rig.evaluate(async ({ panels, state }) => {
     const line = document.querySelector('#runtime-message')!;
     async function plugIn(label: string): Promise<string> {
-      const devices = Object.entries({ default: label, cable: 'CABLE Input' }).map(
+      const devices = Object.entries({ default: label, cable: 'CABLE Input', speakers: '扬声器' }).map(
         ([deviceId, name]) => ({ deviceId, groupId: '', kind: 'audiooutput', label: name }) as MediaDeviceInfo,
       );
       navigator.mediaDevices.enumerateDevices = async () => devices;
@@ -185,9 +185,31 @@ test('during a session, a voice that has followed the system to another device i
     state.live.goLive({} as never, { epochMs: 1, monotonicMs: 1 });
     lines.push(await plugIn('默认 - 扬声器'), await plugIn('默认 - 耳机'));
     state.settings.patch({ outputDeviceId: 'cable' });
-    return [...lines, await plugIn('默认 - 扬声器')];
+    lines.push(await plugIn('默认 - 扬声器'));
+    state.settings.patch({ outputDeviceId: 'speakers' });
+    return [...lines, await plugIn('默认 - 耳机'), await plugIn('默认 - 扬声器')];
   });
-  assert.deepEqual(told, ['', '', '', LIVE_NOTICES.outputFollowed, '']);
+  assert.deepEqual(told, ['', '', '', LIVE_NOTICES.outputFollowed, '', LIVE_NOTICES.outputStayed, '']);
+});
+
+test('it is told when the system leaves the chosen microphone for another real one', async (t) => {
+  const { rig } = await openSettings(t);
+  const told = await rig.evaluate(async ({ panels, state }) => {
+    const line = document.querySelector('#runtime-message')!;
+    async function plugIn(label: string): Promise<string> {
+      const devices = Object.entries({ default: `默认 - ${label}`, array: '麦克风阵列', lapel: '领夹麦克风' }).map(
+        ([deviceId, name]) => ({ deviceId, groupId: '', kind: 'audioinput', label: name }) as MediaDeviceInfo,
+      );
+      navigator.mediaDevices.enumerateDevices = async () => devices;
+      line.textContent = '';
+      panels.watchMicrophone(await panels.refreshAudioDevices(false));
+      return line.textContent;
+    }
+    state.settings.patch({ microphoneId: 'array' });
+    const lines = [await plugIn('麦克风阵列'), await plugIn('领夹麦克风'), await plugIn('麦克风阵列')];
+    return [...lines, await plugIn('CABLE Output')];
+  });
+  assert.deepEqual(told, ['', LIVE_NOTICES.microphoneStayed, '', '']);
 });
 
 test('an output that cannot take the seller’s own voice ends the live mix, and says so', async (t) => {

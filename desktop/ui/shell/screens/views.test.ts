@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import { describeOutput } from '../snapshot/output.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { changed, IDLE, LIVE, SUMMARY, UNREADY, type SnapshotChange } from '../testing/sample-snapshots.ts';
 import { homeView } from './home/home-view.ts';
@@ -109,6 +110,24 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
     { chatLink: '公屏翻译 · 需要处理：请先加密保存公屏连接凭证' },
   ],
 ]);
+
+for (const [systemDefault, saved, advice] of [
+  ['耳机 (AirPods)', 'speakers', '请在“译音输出”里选耳机'],
+  ['耳机 (AirPods)', 'headphones', '建议戴耳机'],
+  ['耳机 (AirPods)', '', '建议戴耳机'],
+  ['扬声器 (Realtek Audio)', 'speakers', '建议戴耳机'],
+  ['耳机 (AirPods)', 'cable', '你这边听不到译音，属正常'],
+] as const)
+  test(`with "${systemDefault}" as the default and the voice on "${saved}", home says "${advice}"`, () => {
+    const outputs = [
+      { id: 'default', label: `默认 - ${systemDefault}` },
+      { id: 'speakers', label: '扬声器 (Realtek Audio)' },
+      { id: 'headphones', label: '耳机 (AirPods)' },
+      { id: 'cable', label: 'CABLE Input (VB-Audio Virtual Cable)' },
+    ];
+    const { description } = homeView(changed(IDLE, { output: describeOutput(outputs, saved, '') }), false);
+    assert.ok(description.endsWith(advice), description);
+  });
 
 viewCases('paid home', changed(IDLE, { publicBetaEnabled: false }), (snapshot) => homeView(snapshot, true), [
   [{}, { billingNote: SHELL_TEXT.pricePending }],

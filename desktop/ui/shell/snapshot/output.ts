@@ -1,4 +1,5 @@
 // The sound outputs, under names that tell the seller where the voice will go.
+import { isHeadphonesLabel } from '../../account/devices/device-choice.ts';
 import type { SelectOption } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
@@ -35,6 +36,21 @@ export function describeOutput(options: readonly SelectOption[], savedId: string
       label: `${choice.label} · ${isVirtualDeviceLabel(choice.label) ? '直播软件' : '本机播放'}`,
     })),
   };
+}
+
+/**
+ * Whoever puts headphones on after the set-up hears the computer in them, while the voice stays on the loudspeakers and reaches
+ * the microphone.
+ */
+export function missesHeadphones({ id, label, isVirtual, systemDefaultVirtual, choices }: ShellOutput): boolean {
+  if (isVirtual || systemDefaultVirtual || id === 'default' || isHeadphonesLabel(label)) return false;
+  return choices.some((choice) => choice.id === 'default' && isHeadphonesLabel(choice.label));
+}
+
+/** Then whatever records the computer's sound has the voice already. */
+export function playsOnSystemDefault({ id, label, choices }: ShellOutput): boolean {
+  const systemDefault = choices.find((choice) => choice.id === 'default');
+  return id === 'default' || systemDefault?.label.startsWith(`跟随系统（${label}） · `) === true;
 }
 
 /** Empty while the computer's other sounds can be heard. */

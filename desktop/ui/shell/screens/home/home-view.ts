@@ -1,7 +1,7 @@
 // The texts and marks of the home screen.
 import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import { isOutputMissing, speakerWarning } from '../../snapshot/output.ts';
+import { isOutputMissing, missesHeadphones, speakerWarning } from '../../snapshot/output.ts';
 import {
   canSpeak,
   checkOf,
@@ -15,6 +15,8 @@ import type { MarkState } from '../../widgets/blocks.ts';
 const TO_LIVE_SOFTWARE = '译音送到直播软件；你这边听不到译音，属正常';
 const ON_THIS_COMPUTER =
   '译音在这台电脑播放：直播软件采集汀帆的声音后，观众才听得到。用外放时麦克风可能收到喇叭的声音，影响识别，建议戴耳机';
+const PAST_THE_HEADPHONES =
+  '译音在这台电脑播放：直播软件采集汀帆的声音后，观众才听得到。译音现在不从你的耳机放出；戴耳机时，请在“译音输出”里选耳机';
 const MICROPHONE_MARKS = { ready: 'ready', attention: 'alert', pending: 'neutral' } as const;
 
 export interface Readiness {
@@ -34,7 +36,8 @@ const onOrOff = (on: boolean) => (on ? SHELL_TEXT.enabled : SHELL_TEXT.disabled)
 export function homeView(snapshot: ShellSnapshot, showsMoney: boolean) {
   const { output, outputMode, publicChat } = snapshot;
   const speaks = outputMode !== 'subtitles';
-  const description = output.isVirtual ? TO_LIVE_SOFTWARE : ON_THIS_COMPUTER;
+  const onThisComputer = missesHeadphones(output) ? PAST_THE_HEADPHONES : ON_THIS_COMPUTER;
+  const description = output.isVirtual ? TO_LIVE_SOFTWARE : onThisComputer;
   // A missing device has its own warning.
   const plays = playsVoice(snapshot) && !isOutputMissing(output.choices, output.id);
   return {

@@ -6,6 +6,7 @@ import { shellIcon } from '../../../dom/icons.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { playsOnSystemDefault } from '../../snapshot/output.ts';
 import { playsNothing, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { segmentedChoice } from '../../widgets/segmented-choice.ts';
 import { renderVoiceRoles } from './voice-roles.ts';
@@ -60,10 +61,14 @@ function stepWithoutVoice(snapshot: ShellSnapshot): HTMLElement | null {
   return playsNothing(snapshot) ? step('1', SHELL_TEXT.routeOwnVoice, note(SHELL_TEXT.routeOwnVoiceDetail)) : null;
 }
 
+/** Followed to the letter, the step would add the voice a second time. */
+const captureOnce = ({ output }: ShellSnapshot) => (playsOnSystemDefault(output) ? SHELL_TEXT.routeComputerSound : '');
+
 function shortSteps(software: Software, snapshot: ShellSnapshot): HTMLElement[] {
   return [
     shellElement('p', 'tf-route-software', shellIcon('monitor'), software),
-    stepWithoutVoice(snapshot) ?? step('1', SHELL_TEXT.routeMicStep, note(SHELL_TEXT.routeMicDetail)),
+    stepWithoutVoice(snapshot) ??
+      step('1', SHELL_TEXT.routeMicStep, note(SHELL_TEXT.routeMicDetail + captureOnce(snapshot))),
     step('2', SHELL_TEXT.routeSubtitleStep, note(SHELL_TEXT.routeSubtitleDetail)),
   ];
 }
@@ -77,7 +82,8 @@ function illustratedSteps(software: Software, snapshot: ShellSnapshot): HTMLElem
       height: 210,
       decoding: 'async',
     });
-  const list = (...items: string[]) => shellElement('ol', '', ...items.map((item) => shellTextElement('li', item)));
+  const list = (...items: string[]) =>
+    shellElement('ol', '', ...items.map((item) => item && shellTextElement('li', item)));
   return [
     stepWithoutVoice(snapshot) ??
       step(
@@ -86,6 +92,7 @@ function illustratedSteps(software: Software, snapshot: ShellSnapshot): HTMLElem
         picture('audio', SHELL_TEXT.routeGuideAudioAlt(software)),
         list(
           `${SHELL_TEXT.routeGuideAudioApplication(software)} ${SHELL_TEXT.routeGuideAudioFallback(software)}`,
+          captureOnce(snapshot),
           SHELL_TEXT.routeGuideMuteMic,
         ),
       ),

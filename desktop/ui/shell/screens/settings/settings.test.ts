@@ -4,6 +4,7 @@ import { test, type TestContext } from 'node:test';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { SMALLEST_WINDOW } from '../../../testing/page-tests.ts';
+import { describeOutput } from '../../snapshot/output.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { changed, IDLE, LIVE, UNREADY } from '../../testing/sample-snapshots.ts';
 import { shellTests, type ShellOptions } from '../../testing/shell-tests.ts';
@@ -188,6 +189,24 @@ test('the guide sends nobody to a device that is missing', async (t) => {
   await button('查看接入步骤').click();
   await page.locator('dialog').getByText(LIVE_NOTICES.outputMissing).waitFor();
   assert.equal(await button('复制设备名').count(), 0);
+});
+
+test('the guide has the voice captured once where the computer’s own sound contains it', async (t) => {
+  const outputs = [
+    { id: 'default', label: '默认 - 扬声器 (Realtek Audio)' },
+    { id: 'speakers', label: '扬声器 (Realtek Audio)' },
+    { id: 'cable', label: 'CABLE Input (VB-Audio Virtual Cable)' },
+  ];
+  const { page, button, change, visit } = await openSettings(t, IDLE);
+  await visit('声音设备');
+  const warned = [];
+  for (const saved of ['', 'speakers', 'cable']) {
+    await change({ output: describeOutput(outputs, saved, '') });
+    await button('查看接入步骤').click();
+    warned.push((await page.locator('dialog').innerText()).includes(SHELL_TEXT.routeComputerSound));
+    await button('关闭').click();
+  }
+  assert.deepEqual(warned, [true, true, false]);
 });
 
 test('without a voice, nothing asks for a muted microphone, nor for a voice that the service lacks', async (t) => {

@@ -47,7 +47,7 @@ export class ConnectionHandoff {
   }
 
   async applySessionCorrection(corrections: PhraseMap): Promise<CorrectionResult> {
-    const { ctx } = this.#parts;
+    const { ctx, link } = this.#parts;
     if (ctx.settings.apiSource === 'platform')
       throw new Error('平台接口请先停止并结算，更新词典后重新开播；本场不支持双连接纠错');
     if (ctx.provider !== 'qwen') throw new Error(LIVE_NOTICES.correctionUnsupported);
@@ -57,7 +57,7 @@ export class ConnectionHandoff {
     if (!isStillSafe) throw new Error(LIVE_NOTICES.correctionNeedsPause);
 
     const pairs = mergeTermPhrases(corrections);
-    const phrases = mergeTermPhrases(ctx.memoryContext.phrases, pairs);
+    const phrases = mergeTermPhrases(link.phrases, pairs);
     await this.#replace({ phrases, handoffReason: 'correction' }, isStillSafe).catch((cause: unknown) => {
       if (errorMessage(cause) !== START_CANCELLED) throw cause;
       // New speech, a fault or a pause has cancelled the handshake, and that code tells the seller nothing.

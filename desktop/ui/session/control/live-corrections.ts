@@ -1,6 +1,7 @@
 // The seller's corrections of one live session: each goes to the provider at once, and to review after the stop.
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { SessionCorrection, SessionCorrectionResult } from '../../../src/shared/memory/session-memory-types.ts';
+import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { CorrectionOutcome } from '../../workbench/workbench-ports.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';
@@ -21,7 +22,7 @@ export function createLiveCorrections(ctx: ControlContext) {
   const { live } = ctx.state;
   const showState = workbench.renderLiveCorrectionAvailability;
 
-  function keep({ phrases, correction, correctionCount }: SessionCorrectionResult): void {
+  function keep({ correction, correctionCount }: SessionCorrectionResult, phrases: PhraseMap): void {
     const { highRisk, riskReasons } = correction;
     live.mergeCorrectedPhrases(phrases);
     workbench.markCorrectionRisk(highRisk);
@@ -35,9 +36,11 @@ export function createLiveCorrections(ctx: ControlContext) {
     showState('正在后台建立带新译法的新会话…');
     try {
       const reply = await host.addSessionCorrection({ sessionId, ...texts });
-      await session.applySessionCorrection(reply.phrases);
-      keep(reply);
-      const { highRisk } = reply.correction;
+      const { sourceText, targetText, highRisk } = reply.correction;
+      // The host's list also has the corrections that were refused. The seller may have chosen another word since.
+      const phrases = { [sourceText]: targetText };
+      await session.applySessionCorrection(phrases);
+      keep(reply, phrases);
       showState(highRisk ? '新会话已就绪 · 高风险内容仅本场保留' : '新会话已就绪 · 停播后进入待确认');
       return { applied: true, message: confirmation(reply.correction) };
     } catch (error) {

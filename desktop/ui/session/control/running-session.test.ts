@@ -226,6 +226,21 @@ test('a correction that cannot take effect keeps its text, and the old connectio
   await rig.stop();
 });
 
+test('a refused correction is not sent along with a later one', async () => {
+  const rig = await new ControlRig().start();
+  await rig.correct('杯子', 'flask');
+  rig.provider.down.translation = true;
+  await rig.correct('保温', 'Green Pine thermos');
+  rig.provider.down.translation = false;
+  await rig.correct('青松保温杯', 'Green Pine thermos');
+  const sent = /"汀帆":"Tingfan","杯子":"flask","青松保温杯":"Green Pine thermos"/;
+  assert.match(termsSent(rig), sent);
+  await toggle(rig);
+  await toggle(rig);
+  assert.match(termsSent(rig), sent);
+  await rig.stop();
+});
+
 test("a provider's error is told in our words, and then the countdown stays until the connection is back", async () => {
   const rig = await new ControlRig().start();
   rig.provider.socket.receive({ type: 'error', error: { message: 'token expired' } });

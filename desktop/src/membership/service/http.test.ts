@@ -19,6 +19,7 @@ const badAnswers: [string, RequestFault, object, reachable: boolean][] = [
   ['a redirect', { raw: '', status: 302 }, INVALID, true],
   ['a bare 401', { raw: 'Unauthorized', status: 401 }, INVALID, true],
   ['a bare 502', { raw: 'Bad Gateway', status: 502 }, UNREACHABLE, false],
+  ['a bare 429', { raw: '<h1>Too Many Requests</h1>', status: 429 }, { code: 'RATE_LIMITED', retryable: true }, true],
   ['a dropped connection', { drop: true }, UNREACHABLE, false],
   ['a code without a text', { code: 'NEW_CODE' }, { code: 'NEW_CODE', message: /^会员服务暂时无法完成请求，请/ }, true],
   [

@@ -90,9 +90,9 @@ function refusalOf({ status, content }: Answer): MembershipClientError {
   const { code, retry_after_seconds } = asRecord(asRecord(content).error);
   if (status >= 400 && isMachineCode(code))
     return new MembershipClientError(code, { status, ...retryHint(retry_after_seconds) });
-  return new MembershipClientError(status >= 500 ? 'MEMBERSHIP_UNREACHABLE' : 'MEMBERSHIP_RESPONSE_INVALID', {
-    status,
-  });
+  if (status >= 500) return new MembershipClientError('MEMBERSHIP_UNREACHABLE', { status });
+  // A busy service's gateway answers in its place, with a page of its own.
+  return new MembershipClientError(status === 429 ? 'RATE_LIMITED' : 'MEMBERSHIP_RESPONSE_INVALID', { status });
 }
 
 export function createHttp(options: HttpOptions): Ask {

@@ -47,6 +47,15 @@ test('only the known fields of an answer pass', async (t) => {
   assert.deepEqual(membership, { status: 'NONE', endsAt: null, hostedAllowed: true, servicePolicy: { mode: 'PAID' } });
 });
 
+test('a busy gateway does not end an outage, whose end makes the window read what it lacks', async (t) => {
+  const { client, state } = await signedInMember(t);
+  for (const status of [502, 429]) {
+    state.next[STATUS] = { raw: '<h1>Busy</h1>', status };
+    await assert.rejects(client.refreshStatus());
+    assert.equal(client.snapshot().serverReachable, false, `${status}`);
+  }
+});
+
 test('a stopped service is unreachable', async (t) => {
   const { client, service } = await signedInMember(t);
   await service.close();

@@ -90,9 +90,9 @@ function refusalOf({ status, content }: Answer): MembershipClientError {
   const { code, retry_after_seconds } = asRecord(asRecord(content).error);
   if (status >= 400 && isMachineCode(code))
     return new MembershipClientError(code, { status, ...retryHint(retry_after_seconds) });
-  if (status >= 500) return new MembershipClientError('MEMBERSHIP_UNREACHABLE', { status });
-  // A busy service's gateway answers in its place, with a page of its own.
-  return new MembershipClientError(status === 429 ? 'RATE_LIMITED' : 'MEMBERSHIP_RESPONSE_INVALID', { status });
+  return new MembershipClientError(status >= 500 ? 'MEMBERSHIP_UNREACHABLE' : 'MEMBERSHIP_RESPONSE_INVALID', {
+    status,
+  });
 }
 
 export function createHttp(options: HttpOptions): Ask {
@@ -156,6 +156,9 @@ export function createHttp(options: HttpOptions): Ask {
       return result;
     }
     const refusal = refusalOf(answer);
+    // A busy service's gateway answers in its place, with a page of its own. That does not show that the service is back.
+    if (refusal.code === 'MEMBERSHIP_RESPONSE_INVALID' && refusal.status === 429)
+      throw new MembershipClientError('RATE_LIMITED', { status: 429 });
     if (refusal.code !== 'MEMBERSHIP_RESPONSE_INVALID') options.onReachable(refusal.code !== 'MEMBERSHIP_UNREACHABLE');
     if (token && SIGN_IN_REFUSALS.includes(refusal.code)) options.onSignInRefused(refusal.code);
     throw refusal;

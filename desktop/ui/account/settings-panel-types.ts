@@ -17,7 +17,6 @@ import type { MessageLine } from '../state/message-line.ts';
 import type { PageContext } from '../state/records/account-record.ts';
 import type { ConnectionPlan } from '../state/records/live-record.ts';
 import type { RendererState } from '../state/renderer-state.ts';
-import type { DefaultChange } from './devices/device-choice.ts';
 import type { PanelsForAccount, ShellForAccount, WorkbenchForAccount } from './upward-calls.ts';
 
 export interface SettingsPanelPorts {
@@ -118,8 +117,10 @@ export interface DeviceRead {
   readonly microphoneCount: number;
   readonly outputCount: number;
   readonly outputDeviceIds: readonly string[];
-  readonly systemOutput: DefaultChange;
-  readonly systemMicrophone: DefaultChange;
+  /** The system's default stands for another device than at the last read. */
+  readonly systemOutputChanged: boolean;
+  /** The voice plays on the device that was the system's default until now. */
+  readonly systemOutputLeftVoice: boolean;
   readonly microphoneLabel: string;
   readonly outputLabel: string;
 }
@@ -138,7 +139,6 @@ export interface DeviceCalls {
   refreshAudioDevices(askPermission: boolean): Promise<DeviceRead>;
   /** Never rejects. */
   readAudioDevicesFromButton(): Promise<void>;
-  watchMicrophone(read: DeviceRead): void;
   watchOutputDevice(read: DeviceRead): void;
   stopMicrophoneLevelMeter(): void;
   levelMeterRuns(): boolean;

@@ -42,8 +42,6 @@ export const LIVE_NOTICES = {
   microphoneSilent: '麦克风没有声音传来。请重新插一下麦克风，或换一个麦克风后再开始。',
   microphoneHangs: '麦克风没有反应。请重新插一下麦克风；仍不行时，请重启电脑后再开始。',
   deviceListHangs: '读不到声音设备，可能是摄像头或虚拟摄像头卡住了。请关闭虚拟摄像头，或重启电脑后再开始。',
-  /** Whoever plugs in a better one would speak into the laptop's own all evening. */
-  microphoneStayed: '电脑换了默认的麦克风，汀帆还在用原来的麦克风收音。要换，请在“设置”里选择麦克风；翻译时不能换。',
   captureStopped: '麦克风没有声音传来，现在说的话不会被翻译。正在自动重新打开；一直不恢复时，请重新插一下麦克风。',
   outputLost: '声音输出设备不见了，观众现在听不到译音。请检查虚拟声卡或耳机，接好后译音会自动恢复。',
   outputLostUnseen:
@@ -127,7 +125,6 @@ const PASSING_NOTICES = [
   LIVE_NOTICES.outputBack,
   LIVE_NOTICES.outputFollowed,
   LIVE_NOTICES.outputStayed,
-  LIVE_NOTICES.microphoneStayed,
   LIVE_NOTICES.previewUnheard,
   LIVE_NOTICES.voiceInMicrophone,
   LIVE_NOTICES.streamInMicrophone,

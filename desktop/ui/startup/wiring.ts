@@ -8,9 +8,7 @@ import type { MainWindow } from './main-window.ts';
 
 function pageListeners({ state, account, workbench }: MainWindow): Listener[] {
   async function followDevices(): Promise<void> {
-    const read = await account.refreshAudioDevices(false);
-    account.watchMicrophone(read);
-    account.watchOutputDevice(read);
+    account.watchOutputDevice(await account.refreshAudioDevices(false));
   }
 
   /** The page cannot wait while it goes: the host completes the stop. At `beforeunload` the seller may still keep it. */

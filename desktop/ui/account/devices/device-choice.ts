@@ -16,7 +16,7 @@ const RECORDS_PLAYBACK =
   /stereo ?mix|campuran stereo|what u hear|was sie hören|wave out mix|立体声混音|立體聲混音|ステレオ ?ミ(キサー|ックス)|стерео ?микшер|mezcla est[eé]reo|mi(x|st)(ag|ur)em est[eé]reo|mixage st[eé]r[eé]o|missaggio stereo|스테레오 ?믹스/i;
 
 /** The system's default is listed as "默认 - " and the name of the device behind it. */
-const isBehind =
+export const isBehind =
   (systemDefault: { readonly label: string } | undefined) =>
   (device: { readonly label: string } | undefined): boolean =>
     device !== undefined && systemDefault?.label.endsWith(` - ${device.label}`) === true;
@@ -68,29 +68,6 @@ export class KnownDevices {
     if (!model || this.#modelsSeenTwice.has(model) || listed.some(({ deviceId }) => deviceId === id)) return id;
     const [moved, another] = listed.filter(({ label }) => modelOf(label) === model);
     return moved && !another ? moved.deviceId : id;
-  }
-}
-
-export interface DefaultChange {
-  /** As it is listed now. */
-  readonly label: string;
-  /** It stands for another device than at the last note. */
-  readonly changed: boolean;
-  /** It stood for the chosen one until now. */
-  readonly leftChosen: boolean;
-}
-
-/** The system's default of one kind, as it was last listed. */
-export class SystemDefault {
-  #label = '';
-
-  note(listed: readonly ListedDevice[], chosenId: string | undefined): DefaultChange {
-    const before = this.#label;
-    const label = listed.find(({ deviceId }) => deviceId === 'default')?.label || before;
-    const changed = before !== '' && label !== before;
-    const chosen = listed.find(({ deviceId }) => deviceId === chosenId);
-    this.#label = label;
-    return { label, changed, leftChosen: changed && isBehind({ label: before })(chosen) };
   }
 }
 

@@ -9,13 +9,7 @@ import { readStringField, userMessage } from '../../messages/user-message.ts';
 import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
 import { selectedOutputLabel } from '../../state/form-readers.ts';
 import type { DeviceRead, SettingsPanelPorts } from '../settings-panel-types.ts';
-import {
-  isPhysicalMicrophoneLabel,
-  KnownDevices,
-  namesOneDevice,
-  SystemDefault,
-  type ListedDevice,
-} from './device-choice.ts';
+import { isBehind, KnownDevices, namesOneDevice, type ListedDevice } from './device-choice.ts';
 import { runLevelMeter } from './level-meter.ts';
 import { listDevices } from './list-devices.ts';
 
@@ -66,8 +60,7 @@ export function createDeviceLists(
   const meters = new LatestLifetime();
   const knownMicrophones = new KnownDevices();
   const knownOutputs = new KnownDevices();
-  const systemOutput = new SystemDefault();
-  const systemMicrophone = new SystemDefault();
+  let systemOutput = '';
   let microphoneCount = 0;
   let heardMicrophoneId: string | null = null;
   let permitted = false;
@@ -111,6 +104,14 @@ export function createDeviceLists(
     knownOutputs.note(outputs);
   }
 
+  function noteSystemOutput(outputs: readonly ListedDevice[]) {
+    const before = systemOutput;
+    systemOutput = outputs.find(({ deviceId }) => deviceId === 'default')?.label || before;
+    const systemOutputChanged = before !== '' && systemOutput !== before;
+    const voice = outputs.find(({ deviceId }) => deviceId === settings.currentSettings?.outputDeviceId);
+    return { systemOutputChanged, systemOutputLeftVoice: systemOutputChanged && isBehind({ label: before })(voice) };
+  }
+
   async function refreshAudioDevices(askPermission: boolean): Promise<DeviceRead> {
     if (typeof navigator.mediaDevices?.enumerateDevices !== 'function') throw new Error('当前电脑无法读取声音设备');
     if (askPermission) await openMeteredMicrophone();
@@ -137,8 +138,7 @@ export function createDeviceLists(
       microphoneCount,
       outputCount: outputs.length,
       outputDeviceIds: outputs.map(({ deviceId }) => deviceId),
-      systemOutput: systemOutput.note(outputs, settings.currentSettings?.outputDeviceId),
-      systemMicrophone: systemMicrophone.note(microphones, settings.currentSettings?.microphoneId),
+      ...noteSystemOutput(outputs),
       microphoneLabel,
       outputLabel: selectedOutputLabel(elements),
     };
@@ -169,21 +169,15 @@ export function createDeviceLists(
     }
   }
 
-  function watchMicrophone({ systemMicrophone: { leftChosen, label } }: DeviceRead): void {
-    // A new virtual cable often becomes the default as well.
-    if (leftChosen && isPhysicalMicrophoneLabel(label))
-      messages.showWorkbenchMessage(LIVE_NOTICES.microphoneStayed, 'warning');
-  }
-
   function watchOutputDevice(read: DeviceRead): void {
-    const { outputDeviceIds, systemOutput: system } = read;
+    const { outputDeviceIds, systemOutputChanged, systemOutputLeftVoice } = read;
     const { outputDeviceId } = settings.loaded;
     const { outputMode, liveMixEnabled } = live.activeSessionSettings ?? {};
     // A live mix plays the seller's own voice there, also without a translated one.
     if (!live.liveRunning || (outputMode !== 'voice' && !liveMixEnabled)) return;
-    if (system.changed && isOneOf(outputDeviceId, ['', 'default']))
+    if (systemOutputChanged && isOneOf(outputDeviceId, ['', 'default']))
       messages.showWorkbenchMessage(LIVE_NOTICES.outputFollowed, 'warning');
-    if (system.leftChosen) messages.showWorkbenchMessage(LIVE_NOTICES.outputStayed, 'warning');
+    if (systemOutputLeftVoice) messages.showWorkbenchMessage(LIVE_NOTICES.outputStayed, 'warning');
     if (!outputDeviceId) return;
     const lost = !outputDeviceIds.includes(outputDeviceId);
     if (lost === live.outputDeviceLost) return;
@@ -195,7 +189,6 @@ export function createDeviceLists(
   return {
     refreshAudioDevices,
     readAudioDevicesFromButton,
-    watchMicrophone,
     watchOutputDevice,
     stopMicrophoneLevelMeter: () => meters.end(),
     microphoneCount: () => microphoneCount,

@@ -192,26 +192,6 @@ test('during a session, it is told when the voice and the system’s sound part,
   assert.deepEqual(told, ['', '', '', LIVE_NOTICES.outputFollowed, '', LIVE_NOTICES.outputStayed, '']);
 });
 
-test('it is told when the system leaves the chosen microphone for another real one', async (t) => {
-  const { rig } = await openSettings(t);
-  const told = await rig.evaluate(async ({ panels, state }) => {
-    const line = document.querySelector('#runtime-message')!;
-    async function plugIn(label: string): Promise<string> {
-      const devices = Object.entries({ default: `默认 - ${label}`, array: '麦克风阵列', lapel: '领夹麦克风' }).map(
-        ([deviceId, name]) => ({ deviceId, groupId: '', kind: 'audioinput', label: name }) as MediaDeviceInfo,
-      );
-      navigator.mediaDevices.enumerateDevices = async () => devices;
-      line.textContent = '';
-      panels.watchMicrophone(await panels.refreshAudioDevices(false));
-      return line.textContent;
-    }
-    state.settings.patch({ microphoneId: 'array' });
-    const lines = [await plugIn('麦克风阵列'), await plugIn('领夹麦克风'), await plugIn('麦克风阵列')];
-    return [...lines, await plugIn('CABLE Output')];
-  });
-  assert.deepEqual(told, ['', LIVE_NOTICES.microphoneStayed, '', '']);
-});
-
 test('an output that cannot take the seller’s own voice ends the live mix, and says so', async (t) => {
   const { page, rig } = await openSettings(t);
   const choose = (label: string) =>

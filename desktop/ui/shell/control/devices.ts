@@ -1,6 +1,6 @@
 // The microphone, the sound output, and the way into the streaming software.
 import { isPhysicalMicrophoneLabel, namesOneDevice } from '../../account/devices/device-choice.ts';
-import { LIVE_NOTICES, MICROPHONE_REPLACED, microphoneReplaced } from '../../messages/live-notices.ts';
+import { MICROPHONE_REPLACED, microphoneReplaced } from '../../messages/live-notices.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
@@ -24,9 +24,8 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       await account.saveSettingsPatch({ microphoneId });
       state.settings.noteMissingMicrophone(null);
       replacement = '';
-      // The one that it speaks of is no longer used.
-      const { text } = reader.message();
-      if (MICROPHONE_REPLACED.test(text) || text === LIVE_NOTICES.microphoneStayed) messages.showWorkbenchMessage('');
+      // The one that it names is no longer used.
+      if (MICROPHONE_REPLACED.test(reader.message().text)) messages.showWorkbenchMessage('');
       // With its plug out for a second, the system's default is another one, which the sale would keep.
       if (!namesOneDevice(microphoneId)) return account.selectPhysicalMicrophone();
       await account.refreshAudioDevices(true);

@@ -1,5 +1,5 @@
 // The sound outputs, under names that tell the seller where the voice will go.
-import { isHeadphonesLabel } from '../../account/devices/device-choice.ts';
+import { isBehind, isHeadphonesLabel } from '../../account/devices/device-choice.ts';
 import type { SelectOption } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
@@ -25,12 +25,14 @@ export function describeOutput(options: readonly SelectOption[], savedId: string
     .filter(({ id }) => id && (id !== 'communications' || id === wantedId))
     .map((option) => ({ ...option, label: sellersLabel(option) }));
   const saved = choices.find(({ id }) => id === wantedId);
+  const systemDefault = options.find(({ id }) => id === 'default');
   const label = saved?.label ?? (isOutputMissing(options, savedId) ? MISSING : chosenLabel);
   return {
     id: saved?.id ?? savedId,
     label,
     isVirtual: isVirtualDeviceLabel(label),
     systemDefaultVirtual: choices.some((choice) => choice.id === 'default' && isVirtualDeviceLabel(choice.label)),
+    playsOnSystemDefault: wantedId === 'default' || isBehind(systemDefault)(saved),
     choices: choices.map((choice) => ({
       ...choice,
       label: `${choice.label} · ${isVirtualDeviceLabel(choice.label) ? '直播软件' : '本机播放'}`,
@@ -45,12 +47,6 @@ export function describeOutput(options: readonly SelectOption[], savedId: string
 export function missesHeadphones({ id, label, isVirtual, systemDefaultVirtual, choices }: ShellOutput): boolean {
   if (isVirtual || systemDefaultVirtual || id === 'default' || isHeadphonesLabel(label)) return false;
   return choices.some((choice) => choice.id === 'default' && isHeadphonesLabel(choice.label));
-}
-
-/** Then whatever records the computer's sound has the voice already. */
-export function playsOnSystemDefault({ id, label, choices }: ShellOutput): boolean {
-  const systemDefault = choices.find((choice) => choice.id === 'default');
-  return id === 'default' || systemDefault?.label.startsWith(`跟随系统（${label}） · `) === true;
 }
 
 /** Empty while the computer's other sounds can be heard. */

@@ -84,6 +84,8 @@ export interface ShellOutput {
   readonly label: string;
   readonly isVirtual: boolean;
   readonly systemDefaultVirtual: boolean;
+  /** Whatever records the computer's sound has the voice then. */
+  readonly playsOnSystemDefault: boolean;
   readonly choices: readonly SelectOption[];
 }
 

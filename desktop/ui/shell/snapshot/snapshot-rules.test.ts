@@ -182,7 +182,14 @@ for (const [savedId, id, label, choices] of [
     const output = describeOutput(OUTPUTS, savedId, '系统默认输出');
     assert.deepEqual(
       { ...output, choices: output.choices.map((choice) => choice.label).join('|') },
-      { id, label, choices, isVirtual: savedId === '', systemDefaultVirtual: true },
+      {
+        id,
+        label,
+        choices,
+        isVirtual: savedId === '',
+        systemDefaultVirtual: true,
+        playsOnSystemDefault: savedId === '',
+      },
     );
   });
 

@@ -114,6 +114,7 @@ export const IDLE: ShellSnapshot = {
     label: '耳机 (Realtek Audio)',
     isVirtual: false,
     systemDefaultVirtual: false,
+    playsOnSystemDefault: false,
     choices: choices({
       default: '跟随系统（扬声器 (Realtek Audio)） · 本机播放',
       headphones: '耳机 (Realtek Audio) · 本机播放',

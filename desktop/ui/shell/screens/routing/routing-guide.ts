@@ -6,7 +6,6 @@ import { shellIcon } from '../../../dom/icons.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import { playsOnSystemDefault } from '../../snapshot/output.ts';
 import { playsNothing, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { segmentedChoice } from '../../widgets/segmented-choice.ts';
 import { renderVoiceRoles } from './voice-roles.ts';
@@ -62,7 +61,7 @@ function stepWithoutVoice(snapshot: ShellSnapshot): HTMLElement | null {
 }
 
 /** Followed to the letter, the step would add the voice a second time. */
-const captureOnce = ({ output }: ShellSnapshot) => (playsOnSystemDefault(output) ? SHELL_TEXT.routeComputerSound : '');
+const captureOnce = ({ output }: ShellSnapshot) => (output.playsOnSystemDefault ? SHELL_TEXT.routeComputerSound : '');
 
 function shortSteps(software: Software, snapshot: ShellSnapshot): HTMLElement[] {
   return [

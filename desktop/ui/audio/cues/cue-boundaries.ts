@@ -19,12 +19,26 @@ const WIDTHS = [
 ] as const;
 
 const WORD_END_RANK = 2;
-/** Puts every place between the words of a price below all others. */
+/** Puts every place between the words of a price, and within a Japanese phrase, below all others. */
 const WITHIN_PRICE = -4;
 /** "shop.com", "8 p.m.", "U.S.", but neither "Great.Now buy" nor "Well...and": a sentence or a thought ends there. */
 const WITHIN_NAME = String.raw`(?<=[\p{L}\p{N}])\.(?=\p{Ll})|(?<=(?<!\p{L})\p{L})\.(?=\p{L})`;
 /** These, "Rp. 99.000" and "z. B." Not forbidden: a large subtitle may have no room for both parts. */
 const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\s?|${WITHIN_NAME}`, 'gu');
+/** The word segmenter ends Japanese words there, but no phrase begins behind them, and each cue is spoken by itself. */
+const WITHIN_PHRASE = new RegExp(
+  [
+    // 漏れ|ません, 商品|が
+    String.raw`\p{L}(?=[\p{sc=Hiragana}ー])`,
+    // コーヒー|ショップ
+    String.raw`[\p{sc=Katakana}ー](?=\p{sc=Katakana})`,
+    // お|選び
+    String.raw`[おご](?=\p{sc=Han})`,
+    // にも安|心して
+    String.raw`(?<=\p{sc=Hiragana}\p{sc=Han}{0,5})\p{sc=Han}(?=\p{sc=Han})`,
+  ].join('|'),
+  'gu',
+);
 const RANKS = [
   [/[.!?。！？；;]/u, 4],
   [/[,，:：、]/u, 3],
@@ -92,6 +106,7 @@ export function rankCueBoundaries(text: string): CueBoundary[] {
     start: index,
     end: index + match.length,
   }));
+  const withinPhrase = new Set(Array.from(text.matchAll(WITHIN_PHRASE), ({ index, 0: match }) => index + match.length));
   let units = 0;
   return segmentVisualGraphemes(text)
     .map((grapheme) => {
@@ -99,7 +114,7 @@ export function rankCueBoundaries(text: string): CueBoundary[] {
       units += grapheme.units;
       const readsBest = afterWords.has(grapheme.end) ? Math.max(rank, WORD_END_RANK) : rank;
       const isTied = tied.some(({ start, end }) => start < grapheme.end && grapheme.end <= end);
-      const withinPrice = cutsNumberWords(text, grapheme.end) ? WITHIN_PRICE : 0;
+      const withinPrice = cutsNumberWords(text, grapheme.end) || withinPhrase.has(grapheme.end) ? WITHIN_PRICE : 0;
       return { index: grapheme.end, rank: (isTied ? 0 : readsBest) + withinPrice, units };
     })
     .filter(({ index }) => !spans.some(({ start, end }) => start < index && index < end) && !cutsDigits(text, index));

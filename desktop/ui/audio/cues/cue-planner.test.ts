@@ -100,6 +100,15 @@ for (const [fontSize, text, cues] of steppedAround)
   test(`a cut steps around the price or abbreviation of "${text}"`, () =>
     assert.deepEqual(textsOf(text, fontSize), cues));
 
+const japanesePhrases = [
+  [34, 'この商品は電子レンジでは使えませんが、食器洗い機には', '対応しています。'],
+  [48, 'このボトルはバッグの中で逆さまにしても水が', '漏れません。'],
+  [48, 'こちらはワイヤレスイヤホンと', 'モバイルバッテリーのセットになっています。'],
+  [48, '色はベージュ、グレー、ネイビーの', '三色からお選びいただけます。'],
+] as const;
+for (const [fontSize, ...cues] of japanesePhrases)
+  test(`a cut leaves the phrase "${cues[1]}" whole`, () => assert.deepEqual(textsOf(cues.join(''), fontSize), cues));
+
 const tooWide = [
   [64, '가격은 1만2천900원입니다', ['가격은 1만2천', '900원입니다']],
   [72, '原价两万四千块，1万2千8百块一套', ['原价两万四千块', '，1万2千', '8百块一套']],

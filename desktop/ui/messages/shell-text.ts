@@ -85,6 +85,7 @@ export const SHELL_TEXT = {
   termsNote:
     '翻译时优先采用，识别中文时也更容易把品牌名的字写对。像“蓝莓面霜”这种本身有意思的词，后面可能被直译；品牌名建议用带品牌的全称（如“极光蓝莓面霜”）录入，直播时也说全称，译名会稳定得多。',
   termsEmpty: '还没有专用词',
+  termsElsewhere: '专用词只保存在录入它的电脑上。在别的电脑上录过的，请联系客服搬到这台。',
   termsAllUsed: '下一场会用到这些专用词。',
   termsNoneUsed: '下一场不会用到这些专用词，原因写在每条下面；需要帮助时请联系客服。',
   termsUsed: (used: number, unused: number) => `下一场会用到 ${used} 条，另外 ${unused} 条不会用到，原因写在每条下面。`,

@@ -95,7 +95,8 @@ export function renderTermsPanel(context: ShellViewContext, readOnly: boolean): 
 
 function useText(terms: readonly SavedTerm[]): string {
   const used = terms.filter(({ whyUnused }) => !whyUnused).length;
-  if (terms.length === 0) return '';
+  // On a new computer the same account would seem to have lost them.
+  if (terms.length === 0) return SHELL_TEXT.termsElsewhere;
   if (used === 0) return SHELL_TEXT.termsNoneUsed;
   return used === terms.length ? SHELL_TEXT.termsAllUsed : SHELL_TEXT.termsUsed(used, terms.length - used);
 }

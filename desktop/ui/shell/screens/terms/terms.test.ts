@@ -51,6 +51,12 @@ test('a search filters both lists, also after a rebuild', async (t) => {
   assert.deepEqual(await shown(), [SHELL_TEXT.noResults, '青松保温杯']);
 });
 
+test('an empty list tells how the terms of another computer get here', async (t) => {
+  const { page, shown } = await openTerms(t, { listTerms: () => [], listPendingTerms: () => [] });
+  await page.getByText(SHELL_TEXT.termsElsewhere).waitFor();
+  assert.deepEqual(await shown(), [SHELL_TEXT.pendingTermsEmpty, SHELL_TEXT.termsEmpty]);
+});
+
 test('a pending term says for which language it is and what it replaces, and a dialog names the language, too', async (t) => {
   const pending = ['es', 'id'].map((code) => ({
     ...term(code, '保温杯', 'termo'),

@@ -304,37 +304,44 @@ test('over a cable, a loose plug that costs the second stream once does not cost
   await rig.stop();
 });
 
-test('over a cable the echo canceller is heard only once the microphone hears the voice, and from then on', async () => {
-  const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable' }).start();
-  const [withoutEcho, plain] = rig.microphones;
-  const [heard] = rig.captures;
-  // In this rig every voice is a constant level, and so is its echo.
-  const echo = new Float32Array(1600).fill(0.01);
-  await rig.say();
-  assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, false]);
-  await rig.speak(2000);
-  for (let chunk = 0; chunk < 15 && !rig.messages.includes(LIVE_NOTICES.voiceInMicrophone); chunk++) {
-    await rig.clock.advance(100);
-    heard!.hear(echo);
-  }
-  // The page is busy at this moment, so the next sentence is still on its way from the first stream.
-  heard!.pageBusy = true;
-  for (let chunk = 0; chunk < 6; chunk++) heard!.hear(speechOf(rig.provider.latestSentence + 1));
-  rig.provider.latestSentence++;
-  await rig.wait(1500);
-  assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, true]);
-  await rig.speak(2000);
-  rig.messages.length = 0;
-  for (let chunk = 0; chunk < 15; chunk++) await rig.capture(echo);
-  assert.equal(rig.messages.at(-1), LIVE_NOTICES.voiceInMicrophone, 'the canceller misses it, and nobody says so');
-  withoutEcho!.emit('ended');
-  await rig.wait(1500);
-  assert.equal(rig.microphones.length, 3);
-  await rig.say();
-  await rig.stop();
-  // The change shifts the chunks by some samples, in which the provider of this rig may find another sentence.
-  for (const sentence of [1, 2, 3, 4, 5]) assert.ok(rig.spoken.includes(sentence), `${sentence} is lost`);
-});
+for (const [where, outputLabel, liveMixEnabled] of [
+  ['over a cable', 'CABLE Input (VB-Audio Virtual Cable)', false],
+  ['in a live mix over a mixer', 'VoiceMeeter Input (VB-Audio VoiceMeeter VAIO)', true],
+] as const) {
+  test(`${where} the echo canceller is heard only once the microphone hears the voice, and from then on`, async () => {
+    const rig = new SessionRig({ ...QWEN, outputDeviceId: 'cable', liveMixEnabled });
+    rig.outputLabel = outputLabel;
+    await rig.start();
+    const [withoutEcho, plain] = rig.microphones;
+    const [heard] = rig.captures;
+    // In this rig every voice is a constant level, and so is its echo.
+    const echo = new Float32Array(1600).fill(0.01);
+    await rig.say();
+    assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, false]);
+    await rig.speak(2000);
+    for (let chunk = 0; chunk < 15 && !rig.messages.includes(LIVE_NOTICES.voiceInMicrophone); chunk++) {
+      await rig.clock.advance(100);
+      heard!.hear(echo);
+    }
+    // The page is busy at this moment, so the next sentence is still on its way from the first stream.
+    heard!.pageBusy = true;
+    for (let chunk = 0; chunk < 6; chunk++) heard!.hear(speechOf(rig.provider.latestSentence + 1));
+    rig.provider.latestSentence++;
+    await rig.wait(1500);
+    assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, true]);
+    await rig.speak(2000);
+    rig.messages.length = 0;
+    for (let chunk = 0; chunk < 15; chunk++) await rig.capture(echo);
+    assert.equal(rig.messages.at(-1), LIVE_NOTICES.voiceInMicrophone, 'the canceller misses it, and nobody says so');
+    withoutEcho!.emit('ended');
+    await rig.wait(1500);
+    assert.equal(rig.microphones.length, 3);
+    await rig.say();
+    await rig.stop();
+    // The change shifts the chunks by some samples, in which the provider of this rig may find another sentence.
+    for (const sentence of [1, 2, 3, 4, 5]) assert.ok(rig.spoken.includes(sentence), `${sentence} is lost`);
+  });
+}
 
 test('a phone that plays the live stream beside the microphone is told to the seller', async () => {
   const rig = new SessionRig(VOLCENGINE);

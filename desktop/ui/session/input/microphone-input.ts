@@ -63,7 +63,9 @@ export class MicrophoneInput {
   constructor(parts: Neighbours) {
     const { ctx, ending, input } = parts;
     this.#parts = parts;
-    this.#mayLeaveEcho = isBareCable(ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel());
+    // In a live mix, the canceller would take the seller's own voice on the output for an echo, and cut pieces out of it.
+    this.#mayLeaveEcho =
+      ctx.settings.liveMixEnabled || isBareCable(ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel());
     this.#pageDelay = new PageDelay(ctx);
     this.#watch = new StandstillWatch({
       timers: ctx.timers,

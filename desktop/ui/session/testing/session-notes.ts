@@ -56,6 +56,7 @@ export abstract class SessionNotes {
     currentProductKnowledge: null,
     currentMarketCompliance: null,
   };
+  outputLabel = 'CABLE Input (VB-Audio Virtual Cable)';
   /** The membership service as it is. What the window knows of it is one of the facts. */
   readonly service = { serverReachable: true };
   askService = async () => this.service;
@@ -127,7 +128,7 @@ export abstract class SessionNotes {
     return {
       facts: () => this.facts,
       selectedMicrophoneLabel: () => 'Studio microphone',
-      selectedOutputLabel: () => 'CABLE Input (VB-Audio Virtual Cable)',
+      selectedOutputLabel: () => this.outputLabel,
       showWorkbenchMessage: (text, tone) => {
         this.messages.push(text);
         if (tone !== 'normal') this.notices.push(text);

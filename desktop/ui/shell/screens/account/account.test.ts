@@ -67,6 +67,24 @@ test('the report and the update check tell their outcome, and can be tried again
   await inspect('account-small');
 });
 
+test('a report says that it was sent, also when a failed start ends and a device comes back meanwhile', async (t) => {
+  const sending = Promise.withResolvers<string>();
+  const failedStart = changed(IDLE, { phase: 'error', checks: { audio: { status: 'attention' } } });
+  const { page, button, change, show, takeCalls } = await openShell(t, failedStart, {
+    answers: { sendReport: () => sending.promise },
+  });
+  const outcome = page.locator('.tf-help-card .tf-message').first();
+  await button('我的').click();
+  await button(SHELL_TEXT.sendReport).click();
+  await show(IDLE);
+  assert.equal(await outcome.textContent(), SHELL_TEXT.working);
+  sending.resolve('问题报告已提交');
+  await takeCalls();
+  await change({ microphones: [], account: { label: 'new', status: 'EXPIRED' } });
+  assert.equal(await outcome.textContent(), '问题报告已提交');
+  assert.equal(await page.textContent('.tf-account-name'), 'new');
+});
+
 test('five taps enter support mode only where it is allowed', async (t) => {
   const { button, change, takeCalls, bannerText } = await openShell(t, IDLE, {
     prepare: (page) => page.clock.setFixedTime(0),

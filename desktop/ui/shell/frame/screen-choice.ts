@@ -73,7 +73,7 @@ function screenParts(snapshot: ShellSnapshot, { route, section }: Place): unknow
   if (!snapshot.authenticated) return 'sign-in';
   // A rebuild would close the record that is being read, as soon as a headset is unplugged. A session that ends adds one.
   if (route === 'history') return snapshot.phase;
-  // A rebuild would wipe off what became of a problem report. For some seconds after a failed start, the checks still change.
+  // A rebuild would wipe off what became of a problem report, as soon as the sale has ended or a device comes back.
   if (route === 'account') return snapshot.account.membershipEndsAt;
   const { available, enabled, connected, problem } = snapshot.publicChat;
   // The live screen stays while the session ends, and with it the last sentences.

@@ -93,6 +93,17 @@ const steppedAround = [
   [52, 'It ships to the U.S. and Canada', ['It ships to the', 'U.S. and Canada']],
   [52, 'Estamos de vuelta...y hoy', ['Estamos de vuelta...', 'y hoy']],
   [52, 'Das ist toll.Jetzt kaufen', ['Das ist toll.', 'Jetzt kaufen']],
+  // "ワイヤレスノイズキャンセリングヘッドホンなのに" is wider than a subtitle, but the price isn't.
+  [
+    48,
+    '皆さんに大人気でお値段は12万8000円のところ半額です、ワイヤレスノイズキャンセリングヘッドホンがとても人気です。',
+    [
+      '皆さんに大人気でお値段は',
+      '12万8000円のところ半額です、',
+      'ワイヤレスノイズキャンセリングヘッドホンが',
+      'とても人気です。',
+    ],
+  ],
   [72, '今天只要九块九包邮哦', ['今天只要', '九块九包邮哦']],
   [72, '这款三明治机百分之百好用', ['这款三明治机', '百分之百好用']],
 ] as const;

@@ -21,9 +21,12 @@ const unitName = source`(?:ر\s*\.?\s*س|د\s*\.?\s*إ|ج\s*\.?\s*م|[\p{L}\p{M}
 
 const englishOrGermanNegator = source`(?:(?:do|does|did|must|should)\s+not|(?:shouldn|can|don|won)['’]t|cannot|not|never|no|nicht|kein(?:e[nrs]?)?)`;
 
+/** Japanese goes on without a space: only "Wi-Fi" of "Wi-Fiがなくても" is one token. */
+const tokenPart = source`(?:(?!\p{sc=Hiragana})[\p{L}\p{N}])+`;
+
 const caseSensitive = {
   latinWord: source`[\p{Script=Latin}\p{M}]+(?:['’][\p{Script=Latin}\p{M}]+)*`,
-  joinedToken: source`[\p{L}\p{N}]+(?:[\-_\/][\p{L}\p{N}]+)+`,
+  joinedToken: source`${tokenPart}(?:[\-_\/]${tokenPart})+`,
   dottedCode: source`(?=[A-Z\d.]*[A-Z])(?=[A-Z\d.]*\d)[A-Z\d]+(?:\.[A-Z\d]+){2,}`,
   chineseDate: source`\d{2,4}\s*年\s*\d{1,2}\s*月\s*\d{1,2}\s*日`,
   arabicNegation: source`${wordStart}(?:لا|ليس(?:ت|وا)?|لن|لم)${followingWords(1, 3, source`[\p{Script=Arabic}\p{M}]+`)}`,

@@ -85,7 +85,7 @@ export function visualWidth(text: string): number {
 
 export interface CueBoundary {
   readonly index: number;
-  /** 4 after a sentence, 3 after a clause, 2 after a word, 1 between wide signs, below 0 within a price, else 0. */
+  /** 4 after a sentence, 3 after a clause, 2 after a word, 1 between wide signs, below 0 within a price or phrase, else 0. */
   readonly rank: number;
   /** The width of the text before it. */
   readonly units: number;
@@ -96,7 +96,8 @@ function wordEnds(text: string): Set<number> {
   return new Set(segments.filter(({ isWordLike }) => isWordLike).map(({ index, segment }) => index + segment.length));
 }
 
-export const isBesidePrices = ({ rank }: CueBoundary) => rank >= 0;
+/** Neither within a price nor within a Japanese phrase. */
+export const isBetweenPhrases = ({ rank }: CueBoundary) => rank >= 0;
 
 /** In order; the last one is the end of the text. */
 export function rankCueBoundaries(text: string): CueBoundary[] {

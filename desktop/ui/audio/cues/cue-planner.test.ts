@@ -93,6 +93,17 @@ const steppedAround = [
   [52, 'It ships to the U.S. and Canada', ['It ships to the', 'U.S. and Canada']],
   [52, 'Estamos de vuelta...y hoy', ['Estamos de vuelta...', 'y hoy']],
   [52, 'Das ist toll.Jetzt kaufen', ['Das ist toll.', 'Jetzt kaufen']],
+  // "ワイヤレスノイズキャンセリングヘッドホンなのに" is wider than a subtitle, but the price isn't.
+  [
+    48,
+    '皆さんに大人気でお値段は12万8000円のところ半額です、ワイヤレスノイズキャンセリングヘッドホンがとても人気です。',
+    [
+      '皆さんに大人気でお値段は',
+      '12万8000円のところ半額です、',
+      'ワイヤレスノイズキャンセリングヘッドホンが',
+      'とても人気です。',
+    ],
+  ],
   [72, '今天只要九块九包邮哦', ['今天只要', '九块九包邮哦']],
   [72, '这款三明治机百分之百好用', ['这款三明治机', '百分之百好用']],
 ] as const;
@@ -104,6 +115,7 @@ const japanesePhrases = [
   [34, 'この商品は電子レンジでは使えませんが、食器洗い機には', '対応しています。'],
   [48, 'このボトルはバッグの中で逆さまにしても水が', '漏れません。'],
   [48, 'こちらはワイヤレスイヤホンと', 'モバイルバッテリーのセットになっています。'],
+  [48, 'Wi-Fiがなくてもスマートフォンから簡単に', '操作することができます。'],
   [48, '色はベージュ、グレー、ネイビーの', '三色からお選びいただけます。'],
 ] as const;
 for (const [fontSize, ...cues] of japanesePhrases)

@@ -1,9 +1,10 @@
 // Cuts one sentence's translation into at most six cues that fit the overlay, each with its piece of the source.
+import { cutsNumberWords } from '../../../src/shared/cuts-number.ts';
 import { characterLength, collapseWhitespace } from '../../../src/shared/text.ts';
 import { finiteBetween } from '../../../src/shared/values.ts';
 import { isSpeakable } from '../speech-core/phrase-rules.ts';
 import {
-  isBesidePrices,
+  isBetweenPhrases,
   rankCueBoundaries,
   SPACE_WIDTH,
   subtitleVisualBudget,
@@ -95,16 +96,20 @@ export function planGreedyCuts(
   return { cuts };
 }
 
-/** A price in words can be wider than a large subtitle. It is cut only where the text fits in no other way. */
+/**
+ * A price in words or a Japanese phrase can be wider than a subtitle. Where the text fits in no other way, a phrase is cut,
+ * and a price only after that.
+ */
 export function splitIntoVisualCues(text: string, visualBudget: number, maxCues: number): string[] {
   const boundaries = rankCueBoundaries(text);
-  const besidePrices = boundaries.filter(isBesidePrices);
-  try {
-    return splitAt(besidePrices, text, visualBudget, maxCues);
-  } catch (error) {
-    if (besidePrices.length === boundaries.length) throw error;
-    return splitAt(boundaries, text, visualBudget, maxCues);
-  }
+  const besidePrices = boundaries.filter(({ index }) => !cutsNumberWords(text, index));
+  for (const places of [besidePrices.filter(isBetweenPhrases), besidePrices])
+    try {
+      return splitAt(places, text, visualBudget, maxCues);
+    } catch (error) {
+      if (places.length === boundaries.length) throw error;
+    }
+  return splitAt(boundaries, text, visualBudget, maxCues);
 }
 
 /** Each cut goes where it reads best among the places that still let the rest fit into the cues that remain. */
@@ -144,7 +149,7 @@ const CLOSING_SIGN = /[\p{Pe}\p{Pf}\p{Po}]/u;
 export function alignSourceToCues(sourceText: string, cueWidths: readonly number[]): string[] {
   const source = collapseWhitespace(sourceText);
   const boundaries = rankCueBoundaries(source).filter(
-    (cut) => isBesidePrices(cut) && !CLOSING_SIGN.test(source.charAt(cut.index)),
+    (cut) => isBetweenPhrases(cut) && !CLOSING_SIGN.test(source.charAt(cut.index)),
   );
   const end = boundaries.pop() ?? BEGINNING;
   const totalWidth = cueWidths.reduce((sum, width) => sum + width, 0);

@@ -343,6 +343,21 @@ for (const [where, outputLabel, liveMixEnabled] of [
   });
 }
 
+test('a live mix that howls through loudspeakers goes on with the echo canceller, but a shout changes nothing', async () => {
+  const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable', liveMixEnabled: true }).start();
+  const [withoutEcho, plain] = rig.microphones;
+  const loud = new Float32Array(1600).fill(0.5);
+  for (const [chunks, cancelsEcho] of [
+    [15, false],
+    [25, true],
+  ] as const) {
+    for (let chunk = 0; chunk < chunks; chunk++) await rig.capture(loud);
+    await rig.wait(1500);
+    assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, cancelsEcho]);
+  }
+  await rig.stop();
+});
+
 test('a phone that plays the live stream beside the microphone is told to the seller', async () => {
   const rig = new SessionRig(VOLCENGINE);
   // In this rig every voice is a constant level, so the echo of a long one is found wherever it is searched for.

@@ -1,4 +1,5 @@
 // Opens and closes the session's microphone, and passes on the chunks of the current opening only.
+import { rmsDbfs } from '../../audio/microphone/chunk-health.ts';
 import { releaseStream, type MicrophoneCapture } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
@@ -36,6 +37,10 @@ const TRACK_LOSSES = [
 /** A refusal that takes longer would hold up a lost microphone each time. A quick one may be only a loose plug. */
 const QUICK_REFUSAL_MS = 3000;
 
+/** Loudspeakers that return the seller's own voice can howl. Speech is not so loud for so long, even if it clips. */
+const HOWL_DB = -9;
+const HOWL_CHUNKS = 20;
+
 type Microphone = OpenedMicrophone<InputStream>;
 
 interface Opening extends Microphone {
@@ -57,6 +62,7 @@ export class MicrophoneInput {
   #mayLeaveEcho: boolean;
   readonly #watch: StandstillWatch;
   #soundsHeard = 0;
+  #loudChunks = 0;
   readonly #pageDelay: PageDelay;
   readonly #late = { lateInputCallbacksAfterStop: 0, lateInputChunksAfterStop: 0 };
 
@@ -178,6 +184,12 @@ export class MicrophoneInput {
     }
   }
 
+  /** Only in a live mix, and only until the canceller is heard. No translated voice is found under a howl. */
+  #howls(chunk: Int16Array): boolean {
+    this.#loudChunks = rmsDbfs(chunk) > HOWL_DB ? this.#loudChunks + 1 : 0;
+    return this.#loudChunks >= HOWL_CHUNKS && this.#withoutEcho !== null && this.#parts.ctx.settings.liveMixEnabled;
+  }
+
   /** The cable is also played aloud, or the sound comes so late that the canceller, too, takes it for speech. */
   #onVoiceHeard(): void {
     // Again with every chunk: as long as it lasts, no other message may take its place.
@@ -247,7 +259,7 @@ export class MicrophoneInput {
       }
       chunks.handlePcmChunk(chunk, capturedAtMs);
       const hearsStream = echo.hearsStream(chunk, capturedAtMs);
-      if (echo.hearsRoom(chunk, capturedAtMs)) this.#onVoiceHeard();
+      if (echo.hearsRoom(chunk, capturedAtMs) || this.#howls(chunk)) this.#onVoiceHeard();
       else if (hearsStream) this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.streamInMicrophone, 'error');
     }
   }

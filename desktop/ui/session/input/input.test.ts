@@ -346,7 +346,7 @@ for (const [where, outputLabel, liveMixEnabled] of [
 test('a live mix that howls through loudspeakers goes on with the echo canceller, but a shout changes nothing', async () => {
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable', liveMixEnabled: true }).start();
   const [withoutEcho, plain] = rig.microphones;
-  const loud = new Float32Array(1600).fill(0.5);
+  const loud = new Float32Array(1600).fill(0.7);
   for (const [chunks, cancelsEcho] of [
     [15, false],
     [25, true],

@@ -37,8 +37,8 @@ const TRACK_LOSSES = [
 /** A refusal that takes longer would hold up a lost microphone each time. A quick one may be only a loose plug. */
 const QUICK_REFUSAL_MS = 3000;
 
-/** Loudspeakers that return the seller's own voice can howl. Speech is not so loud for so long, even if it clips. */
-const HOWL_DB = -9;
+/** Loudspeakers that return the seller's own voice can howl. Neither clipped speech nor music is as loud for as long. */
+const HOWL_DB = -4;
 const HOWL_CHUNKS = 20;
 
 type Microphone = OpenedMicrophone<InputStream>;

@@ -30,8 +30,8 @@ const WITHIN_PHRASE = new RegExp(
   [
     // 漏れ|ません, 商品|が
     String.raw`\p{L}(?=[\p{sc=Hiragana}ー])`,
-    // コーヒー|ショップ
-    String.raw`[\p{sc=Katakana}ー](?=\p{sc=Katakana})`,
+    // コーヒー|ショップ, T|シャツ, 満|タン
+    String.raw`[\p{sc=Katakana}ー\p{sc=Latin}\p{sc=Han}](?=\p{sc=Katakana})`,
     // お|選び
     String.raw`[おご](?=\p{sc=Han})`,
     // にも安|心して

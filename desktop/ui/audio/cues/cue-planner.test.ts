@@ -117,6 +117,8 @@ const japanesePhrases = [
   [48, 'こちらはワイヤレスイヤホンと', 'モバイルバッテリーのセットになっています。'],
   [48, 'Wi-Fiがなくてもスマートフォンから簡単に', '操作することができます。'],
   [48, '色はベージュ、グレー、ネイビーの', '三色からお選びいただけます。'],
+  [48, '本日ご注文の方にはもれなく', 'USBケーブルをお付けします。'],
+  [48, '付属のケーブルで充電すると二時間で', '満タンになります。'],
 ] as const;
 for (const [fontSize, ...cues] of japanesePhrases)
   test(`a cut leaves the phrase "${cues[1]}" whole`, () => assert.deepEqual(textsOf(cues.join(''), fontSize), cues));

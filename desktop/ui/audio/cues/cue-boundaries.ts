@@ -34,6 +34,8 @@ const WITHIN_PHRASE = new RegExp(
     String.raw`(?<=\p{sc=Han})[きぎしちびみりけげせめれえべね](?=\p{sc=Han})`,
     // コーヒー|ショップ, T|シャツ, 満|タン
     String.raw`[\p{sc=Katakana}ー\p{sc=Latin}\p{sc=Han}](?=\p{sc=Katakana})`,
+    // アウトドア|用ランタン, シリコン|製カップ, フード|付き
+    String.raw`\p{L}(?=[用製式型](?![\p{sc=Han}い])|付き)`,
     // お|選び
     String.raw`[おご](?=\p{sc=Han})`,
     // にも安|心して

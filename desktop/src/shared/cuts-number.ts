@@ -37,6 +37,8 @@ const PARTED_WORDS: readonly Row[] = [
     new RegExp(`(?:(?:\\p{Nd}|${CHINESE_NUMERAL})[块元点毛角分]|分之)$`, 'u'),
     new RegExp(`^(?:\\p{Nd}|[钱之]|${CHINESE_NUMERAL})`, 'u'),
   ],
+  // 12月31日, 12월 31일
+  [/\p{Nd}[月월]$/u, /^\s?\p{Nd}{1,2}[日号號일]/u],
   // 1만 2천 원, 1 triệu 280 nghìn
   [/\p{Nd}\s?(?:[만천억]|triệu|juta|ล้าน)$/iu, /^\s?[\p{Nd}원]/u],
 ];

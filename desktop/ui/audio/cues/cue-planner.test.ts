@@ -104,11 +104,16 @@ const steppedAround = [
       'とても人気です。',
     ],
   ],
+  [
+    48,
+    'ご注文が多いため、発送は12月31日から順番に行います。',
+    ['ご注文が多いため、', '発送は12月31日から順番に行います。'],
+  ],
   [72, '今天只要九块九包邮哦', ['今天只要', '九块九包邮哦']],
   [72, '这款三明治机百分之百好用', ['这款三明治机', '百分之百好用']],
 ] as const;
 for (const [fontSize, text, cues] of steppedAround)
-  test(`a cut steps around the price or abbreviation of "${text}"`, () =>
+  test(`a cut steps around the price, date or abbreviation of "${text}"`, () =>
     assert.deepEqual(textsOf(text, fontSize), cues));
 
 const japanesePhrases = [

@@ -28,8 +28,8 @@ const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\
 /** The word segmenter ends Japanese words there, but no phrase begins behind them, and each cue is spoken by itself. */
 const WITHIN_PHRASE = new RegExp(
   [
-    // 漏れ|ません, 商品|が, but neither 商品を|お買い上げ nor 三色から|お選び
-    String.raw`(?![はがをにもでとのなてら][おご]\p{sc=Han})\p{L}(?=[\p{sc=Hiragana}ー])`,
+    // 漏れ|ません, 商品|が, 軽くて|、丈夫, but neither 商品を|お買い上げ nor 三色から|お選び
+    String.raw`(?![はがをにもでとのなてら][おご]\p{sc=Han})\p{L}(?=[\p{sc=Hiragana}ー、])`,
     // 受け|取って
     String.raw`(?<=\p{sc=Han})[きぎしちびみりけげせめれえべね](?=\p{sc=Han})`,
     // コーヒー|ショップ, T|シャツ, 満|タン

@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { temporaryFolder } from '../../src/base/testing/temporary-folder.ts';
 import { shippedFiles } from '../release/files-step.ts';
 import { runStep, verdictText } from '../release/run-steps.ts';
-import { inInstallerTools, packageForWindows } from './installer.ts';
+import { inInstallerTools, isSigned, packageForWindows } from './installer.ts';
 
 interface Fuses {
   getCurrentFuseWire(program: string): Promise<Record<string, unknown>>;
@@ -17,13 +17,17 @@ interface Fuses {
 const EIGHT_FUSES = 'dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX\x01\x0811111111';
 const [ON, OFF] = ['1', '0'].map((state) => state.charCodeAt(0));
 
+function makeElectron(folder: string): void {
+  // Any unsigned Windows program will do.
+  cpSync(inInstallerTools('electron-winstaller/vendor/7z-x64.exe'), join(folder, 'electron.exe'));
+  appendFileSync(join(folder, 'electron.exe'), EIGHT_FUSES);
+  mkdirSync(join(folder, 'resources'));
+}
+
 test('the program holds every file as this source builds it, a damaged one is noticed, and no debugger gets in', async (t) => {
   const folder = temporaryFolder(t);
   const at = (path: string) => join(folder, path);
-  // Any unsigned Windows program will do.
-  cpSync(inInstallerTools('electron-winstaller/vendor/7z-x64.exe'), at('electron/electron.exe'));
-  appendFileSync(at('electron/electron.exe'), EIGHT_FUSES);
-  mkdirSync(at('electron/resources'));
+  makeElectron(at('electron'));
   await packageForWindows(at('output'), ['--dir', `-c.electronDist=${at('electron')}`]);
   const executable = at('output/win-unpacked/tingfan.exe');
 
@@ -39,6 +43,9 @@ test('the program holds every file as this source builds it, a damaged one is no
     `not from this source: ${at('output/win-unpacked/resources/app/index.js')}`,
   ]);
 
+  const signed = inInstallerTools('electron-winstaller/vendor/signtool.exe');
+  assert.deepEqual([executable, signed].map(isSigned), [false, true]);
+
   const fuses: Fuses = createRequire(import.meta.url)(inInstallerTools('@electron/fuses'));
   const [runAsNode, , nodeOptions, inspect] = Object.values(await fuses.getCurrentFuseWire(executable));
   assert.deepEqual({ runAsNode, nodeOptions, inspect }, { runAsNode: ON, nodeOptions: OFF, inspect: OFF });
@@ -49,5 +56,20 @@ test('a failure tells its reason in one line, and what to do where the downloads
   const missing = join(folder, 'electron');
   await assert.rejects(packageForWindows(join(folder, 'output'), ['--dir', `-c.electronDist=${missing}`]), {
     message: /^The installer could not be made: .* does not exist: .*\.\n.*ELECTRON_MIRROR.*\.$/,
+  });
+});
+
+const scripted = { skip: process.platform === 'win32' && 'the signing tool in this test is a shell script' };
+test('a failed signature tells what the signing tool says', scripted, async (t) => {
+  const folder = temporaryFolder(t);
+  const at = (path: string) => join(folder, path);
+  makeElectron(at('electron'));
+  writeFileSync(at('old.pfx'), '');
+  writeFileSync(at('signtool'), '#!/bin/sh\necho "After expiry filter, 0 certs were left."\nexit 1\n', { mode: 0o755 });
+  const settings = { CSC_LINK: at('old.pfx'), CSC_KEY_PASSWORD: 'geheim', SIGNTOOL_PATH: at('signtool') };
+  Object.assign(process.env, settings);
+  t.after(() => Object.keys(settings).forEach((name) => delete process.env[name]));
+  await assert.rejects(packageForWindows(at('output'), ['--dir', `-c.electronDist=${at('electron')}`]), {
+    message: /^The installer .* failed 1\nAfter expiry filter, 0 certs were left\.\nCheck CSC_LINK and .*\.$/,
   });
 });

@@ -19,6 +19,7 @@ export const inInstallerTools = (path: string) => inRepository('desktop/installe
 const ABOUT_DOWNLOADS =
   'Electron and the tools come from github.com. If that cannot be reached, name mirrors in the variables ' +
   'ELECTRON_MIRROR and ELECTRON_BUILDER_BINARIES_MIRROR.';
+const ABOUT_SIGNING = 'Check CSC_LINK and CSC_KEY_PASSWORD, and whether the certificate has expired.';
 
 /** An icon file with one picture of 256 pixels. For a bare PNG electron-builder would download a converter. */
 function iconOf(png: Buffer): Buffer {
@@ -66,11 +67,23 @@ const installerSettings = (output: string, icon: string) => ({
   portable: { unpackDirName: true, artifactName: 'tingfan-portable-${version}.${ext}' },
 });
 
-/** Throws what electron-builder prints behind a cross, without its log and its call stack. */
+/** Throws what electron-builder prints behind a cross, without its log, the failed command and its call stack. */
 function giveReason(error: unknown): never {
-  const [, reason] = /⨯ (.*?)(?: +failedTask=.*)?$/m.exec(textOf(asRecord(error).stdout)) ?? [];
-  const sentence = `The installer could not be made: ${reason ?? errorMessage(error)}`;
-  throw new Error(`${sentence}\n${ABOUT_DOWNLOADS}`, { cause: error });
+  const [, printed = errorMessage(error)] = /⨯ (.*?)(?:\s+failedTask=.*)?$/s.exec(textOf(asRecord(error).stdout)) ?? [];
+  const [reason = ''] = printed.split('\n');
+  // A tool's own words, such as that the certificate has expired, stand behind its command, and often twice.
+  const words = /Command failed: .*\n([^]*)/.exec(printed)?.[1]?.split('\n') ?? [];
+  const advice = /signtool|osslsigncode|CSC_LINK/.test(reason) ? ABOUT_SIGNING : ABOUT_DOWNLOADS;
+  const lines = new Set([`The installer could not be made: ${reason}`, ...words.filter((line) => line.trim()), advice]);
+  throw new Error([...lines].join('\n'), { cause: error });
+}
+
+/** Whether a Windows program holds a signature at all: its header tells where. */
+export function isSigned(program: string): boolean {
+  const bytes = readFileSync(program);
+  const header = bytes.readUInt32LE(60) + 24;
+  const directories = header + (bytes.readUInt16LE(header) === 0x20b ? 112 : 96);
+  return bytes.readUInt32LE(directories + 4 * 8 + 4) > 0;
 }
 
 /** Replaces the folder `output`. `extraSwitches` go to electron-builder. */

@@ -1,7 +1,7 @@
 // One window of the Electron platform, locked to the page that the host loads into it.
 import { pathToFileURL } from 'node:url';
 import { BrowserWindow, Menu } from 'electron';
-import type { Rectangle } from '../../shared/geometry.ts';
+import { smallerSize, type Rectangle } from '../../shared/geometry.ts';
 import { heldBack, Listeners } from '../listeners.ts';
 import type { PageWindow, WindowEvents, WindowOptions } from '../platform.ts';
 import { EVENT_CHANNEL } from './channels.ts';
@@ -118,6 +118,12 @@ export class ElectronWindow implements PageWindow {
   }
 
   setBounds(bounds: Rectangle) {
+    const { minimumSize } = this.options;
+    if (minimumSize) {
+      // Its display may have become smaller than that, and would cut off the window's foot.
+      const { width, height } = smallerSize(minimumSize, bounds);
+      this.#ifOpen?.setMinimumSize(width, height);
+    }
     this.#ifOpen?.setBounds(bounds, false);
     // Windows scales a window once more when it arrives on a display of another scale. The second time it is there already.
     this.#ifOpen?.setBounds(bounds, false);

@@ -148,6 +148,27 @@ test('a window keeps its size when it is moved to a display of another scale, an
   }
 });
 
+test('a window can be fitted to a display that has become smaller than its minimum, and has that again afterwards', () => {
+  const minimumSize = { width: 1100, height: 680 };
+  const main = platform.windows.create({
+    role: 'main',
+    profile: '',
+    title: '测试',
+    bounds: native.bounds,
+    minimumSize,
+  });
+  const fitted = BrowserWindow.latest;
+  for (const size of [
+    { width: 1024, height: 528 },
+    { width: 1280, height: 840 },
+  ]) {
+    main.setBounds({ x: 0, y: 0, ...size });
+    assert.deepEqual(fitted.bounds, { x: 0, y: 0, ...size });
+  }
+  fitted.setBounds({ x: 0, y: 0, width: 300, height: 200 });
+  assert.deepEqual(fitted.bounds, { x: 0, y: 0, ...minimumSize });
+});
+
 for (const [name, delays] of [
   ['query-session-end', 1],
   ['session-end', 0],

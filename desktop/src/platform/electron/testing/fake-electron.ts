@@ -74,6 +74,12 @@ class FakeSession extends EventEmitter {
 
 export const session = { defaultSession: new FakeSession() };
 
+interface WindowOptions {
+  readonly minWidth?: number;
+  readonly minHeight?: number;
+  readonly webPreferences?: { readonly backgroundThrottling?: boolean };
+}
+
 export class BrowserWindow extends EventEmitter {
   static latest: BrowserWindow;
   readonly ignoreMouseCalls: unknown[][] = [];
@@ -92,11 +98,13 @@ export class BrowserWindow extends EventEmitter {
     setWebRTCIPHandlingPolicy() {},
   });
 
-  readonly #options: { webPreferences?: { backgroundThrottling?: boolean } };
+  readonly #options: WindowOptions;
+  #minimum: readonly [width: number, height: number];
 
-  constructor(options: object) {
+  constructor(options: WindowOptions) {
     super();
     this.#options = options;
+    this.#minimum = [options.minWidth ?? 0, options.minHeight ?? 0];
     BrowserWindow.latest = this;
     app.emit('browser-window-created', {}, this);
   }
@@ -144,11 +152,20 @@ export class BrowserWindow extends EventEmitter {
     this.emit('show');
   }
 
+  setMinimumSize(...minimum: [width: number, height: number]) {
+    this.#minimum = minimum;
+  }
+
   /** Left of the primary display lies one of 150 %. As on Windows, a window that arrives there is scaled once more. */
   setBounds(bounds: typeof this.bounds) {
     const scaleOf = ({ x }: typeof bounds) => (x < 0 ? 1.5 : 1);
     const growth = scaleOf(bounds) / scaleOf(this.bounds);
-    this.bounds = { ...bounds, width: bounds.width * growth, height: bounds.height * growth };
+    const [width, height] = this.#minimum;
+    this.bounds = {
+      ...bounds,
+      width: Math.max(width, bounds.width * growth),
+      height: Math.max(height, bounds.height * growth),
+    };
   }
 
   /** As on Linux, a window that is not on the screen yet stays as it is. */

@@ -401,3 +401,22 @@ test('a problem report counts as sent only when the service has received it', as
   sending.resolve({ ticketNo: 'T-1' } as never);
   assert.match(await sent, /问题报告已提交/);
 });
+
+test('after a sale without a voice, home has the microphone in the streaming software muted again', async (t) => {
+  const { call, has, page } = await openWindow(t);
+  const reminder = page.locator('.tf-home-warnings .tf-banner', { hasText: '直播软件里的麦克风还开着' });
+  async function sell(): Promise<void> {
+    await call('start');
+    await has('#stop-button:enabled');
+    await call('stop');
+    await has('.tf-home');
+  }
+  await has('#microphone-select option[value=default]');
+  await call('setOnboarding', 3, true);
+  await call('continueWithSubtitles');
+  await sell();
+  await call('enableVoiceOutput');
+  await reminder.waitFor();
+  await sell();
+  await reminder.waitFor({ state: 'hidden' });
+});

@@ -40,6 +40,8 @@ viewCases('home', IDLE, (snapshot) => homeView(snapshot, false), [
       routing: { state: 'neutral', detail: '不用采集声音' },
     },
   ],
+  // The next sale has no voice either.
+  [{ outputMode: 'subtitles', microphoneLeftOpen: true }, { microphoneWarning: '' }],
   [{ output: { id: 'unplugged' } }, { speaks: true, description: '' }],
   [{ output: { systemDefaultVirtual: true } }, { speakerWarning: SHELL_TEXT.defaultSpeakerVirtual }],
   // Another default in Windows would take the voice away from the streaming software.

@@ -69,6 +69,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     outputMode,
     voiceMuted: outputMode === 'voice' && settings.translatedVolume === 0,
     ownVoiceMixed: settings.liveMixEnabled && settings.sourceVolume > 0,
+    microphoneLeftOpen: state.lastSession.leftMicrophoneOpen,
     output,
     connection: live.currentSession?.translationRecoveryState ?? NOT_RECONNECTING,
     fault: standingFault(state),

@@ -137,6 +137,8 @@ export interface ShellSnapshot {
   readonly voiceMuted: boolean;
   /** The seller's own voice is played on the output, too. Only the workbench can switch that on. */
   readonly ownVoiceMixed: boolean;
+  /** The last session played nothing, so the viewers have heard the microphone in the streaming software. */
+  readonly microphoneLeftOpen: boolean;
   readonly output: ShellOutput;
   readonly connection: ConnectionFacts;
   /** Of the running session. The standing warning tells it. */

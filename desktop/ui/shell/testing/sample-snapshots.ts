@@ -109,6 +109,7 @@ export const IDLE: ShellSnapshot = {
   outputMode: 'voice',
   voiceMuted: false,
   ownVoiceMixed: false,
+  microphoneLeftOpen: false,
   output: {
     id: 'headphones',
     label: '耳机 (Realtek Audio)',

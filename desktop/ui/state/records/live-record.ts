@@ -132,6 +132,7 @@ export class LiveRecord {
     this.translationTuning = reply.translationTuning;
     this.aiOpeningText = reply.aiOpeningText;
     this.#lastSession.setHistorySaveNotice(reply.historyAvailable ? '' : HISTORY_UNAVAILABLE);
+    this.#lastSession.notePlayed(settings);
     this.#probe.noteProviderChecked(settings.outputMode === 'original' ? null : settings.provider);
   }
 

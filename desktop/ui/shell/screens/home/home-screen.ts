@@ -22,12 +22,18 @@ import { createSilenceLine } from './silence-line.ts';
 const waitsForWord = (snapshot: ShellSnapshot) =>
   !isStartBlocked(snapshot) && checkOf(snapshot, 'microphone')?.status === 'pending';
 
+function drawWarning(banner: HTMLElement, text: string): void {
+  setText(banner.querySelector('p')!, text);
+  setHidden(banner, !text);
+}
+
 export function renderHomeView(context: ShellViewContext): Screen {
   const { facade, getSnapshot, go, highlight, isRunning, run } = context;
   const updateNotice = createUpdateNotice(context);
   const primary = createPrimaryAction((action) => (action === 'stop' ? stopSession(context) : void start()));
   const description = shellElement('p', 'tf-home-description');
   const speakerWarning = shellBanner('');
+  const microphoneWarning = shellBanner('');
   const silence = createSilenceLine(context);
   const problem = createProblemLine(context);
   const language = createSelector(context, LANGUAGE_SETTING, 'language-selector', SHELL_TEXT.language);
@@ -52,8 +58,8 @@ export function renderHomeView(context: ShellViewContext): Screen {
     updateNotice.update();
     primary.update(snapshot, isStartBlocked(snapshot), isRunning('start'));
     setTextOrHide(description, view.description);
-    setText(speakerWarning.querySelector('p')!, view.speakerWarning);
-    setHidden(speakerWarning, !view.speakerWarning);
+    drawWarning(speakerWarning, view.speakerWarning);
+    drawWarning(microphoneWarning, view.microphoneWarning);
     silence.draw(view.silence, snapshot.locked);
     problem.update(snapshot);
     for (const selector of [language, voice, output]) selector.update(snapshot);
@@ -66,7 +72,14 @@ export function renderHomeView(context: ShellViewContext): Screen {
     setAttributes(element, { 'aria-busy': snapshot.devicesRead ? null : true });
   }
 
-  const warnings = shellElement('div', 'tf-home-warnings', silence.element, speakerWarning, problem.element);
+  const warnings = shellElement(
+    'div',
+    'tf-home-warnings',
+    silence.element,
+    microphoneWarning,
+    speakerWarning,
+    problem.element,
+  );
   const sky = shellElement('div', 'tf-sky', shellTextElement('h1', '同传翻译'), primary.element, description, warnings);
   const choices = [language, voice, output, subtitleSwitch].map(({ element }) => element);
   const sea = shellElement(

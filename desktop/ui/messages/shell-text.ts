@@ -59,6 +59,7 @@ export const SHELL_TEXT = {
   heldNoteMixed: '现在说的话不会翻译，但观众仍听得到你的原声。',
   restored: '已恢复，翻译继续',
   slowUpload: (seconds: number) => `网络上传太慢，译文晚 ${seconds} 秒以上。请检查网络和 VPN`,
+  slowTranslation: (seconds: number) => `译文晚 ${seconds} 秒以上：网络太慢或翻译服务太忙。请检查网络和 VPN`,
   slowComputer: (seconds: number) => `电脑太忙，译文晚 ${seconds} 秒以上。请关掉不用的程序`,
   elapsed: '本场时长',
   spent: '本场花费',

@@ -85,6 +85,7 @@ export class LiveTranslationSession implements RunningSession {
       reconnecting: recovery.isOutage,
       attempt: recovery.attempt,
       unsentMs: upload.unsentMs,
+      heardLateMs: upload.heardLateMs,
       soundDelayMs: microphone.delayMs,
     };
   }

@@ -31,8 +31,8 @@ const DROP_REPORT_INTERVAL_MS = 5000;
 const LATE_TRANSLATION_MS = 20_000;
 /** The same after an outage: most of what waits was whole long before its turn comes. */
 const LATE_AFTER_OUTAGE_MS = 8000;
-/** A busy provider answers a few seconds late, over any line. What it hears so late has waited in a slow one. */
-const SLOW_LINE_MS = 10_000;
+/** A busy provider answers a few seconds late on many days. */
+const LATE_HEARING_MS = 10_000;
 /** After an outage a provider may still be busy with what was said in it. */
 const CATCHING_UP_MS = 30_000;
 /** By then a provider has reported the speech that it hears. */
@@ -65,7 +65,7 @@ const newConnection = () => ({
   translated: false,
   /** What was said before it began has kept the audience waiting ever since, even if only for what came behind that. */
   isBehind: false,
-  /** How far the provider has come, and how late that was on a slow line; 0 on any other. */
+  /** How far the provider has come, and how late that was; 0 for a few seconds. */
   heard: { untilMs: 0, lateMs: 0 },
 });
 
@@ -139,10 +139,14 @@ export class AudioUpload {
     return this.#ingress.audioBuffer.oldestVoiceAgeMs > (link.lifecycle.sessionAge(ctx.now()) ?? 0);
   }
 
-  /** How far the upload is behind. The computer and a slow line may hold a lot that counts as sent. */
+  /** How far the upload is behind. */
   get unsentMs(): number {
-    const { unsentMs, oldestVoiceAgeMs } = this.#ingress.audioBuffer;
-    return Math.max(unsentMs, Math.min(this.#connection.heard.lateMs, oldestVoiceAgeMs));
+    return this.#ingress.audioBuffer.unsentMs;
+  }
+
+  /** How late the provider hears what counts as sent. A slow line may still hold that, or the provider is busy. */
+  get heardLateMs(): number {
+    return Math.min(this.#connection.heard.lateMs, this.#ingress.audioBuffer.oldestVoiceAgeMs);
   }
 
   /** Something was said that may not have been translated yet. */
@@ -221,7 +225,7 @@ export class AudioUpload {
     const { ctx, link } = this.#parts;
     const afterMs = this.#ingress.audioBuffer.ageOf(untilMs);
     const isCatchingUp = (link.lifecycle.sessionAge(ctx.now()) ?? 0) - afterMs < CATCHING_UP_MS;
-    this.#connection.heard = { untilMs, lateMs: afterMs < SLOW_LINE_MS || isCatchingUp ? 0 : afterMs };
+    this.#connection.heard = { untilMs, lateMs: afterMs < LATE_HEARING_MS || isCatchingUp ? 0 : afterMs };
   }
 
   /** What was said on the present connection until then has reached the audience, and need not be sent again. */

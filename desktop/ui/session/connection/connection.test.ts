@@ -391,9 +391,9 @@ test('nobody has caught up after an outage while what was said in it waits for a
 });
 
 for (const road of [QWEN, VOLCENGINE]) {
-  test(`the upload is behind while ${road.provider} hears late what counts as sent`, async () => {
+  test(`${road.provider} is known to hear late what counts as sent`, async () => {
     const rig = await new SessionRig(road).start();
-    const behindMs = () => rig.session.translationRecoveryState.unsentMs;
+    const behindMs = () => rig.session.translationRecoveryState.heardLateMs;
     await rig.say(20);
     assert.ok(behindMs() < 2000);
     const { socket } = rig.provider;
@@ -409,17 +409,21 @@ for (const road of [QWEN, VOLCENGINE]) {
     await rig.stop();
   });
 
-  test(`the upload is not blamed when ${road.provider} answers six seconds late`, async () => {
-    const rig = await new SessionRig(road).start();
-    await rig.say(20);
-    const { socket } = rig.provider;
-    const answer = socket.receive.bind(socket);
-    socket.receive = (...frames) => void rig.clock.setTimer(() => answer(...frames), 6000);
-    for (let said = 0; said < 10; said++) {
-      await rig.say();
-      assert.equal(rig.session.translationRecoveryState.unsentMs, 0);
+  test(`no upload is blamed for ${road.provider} when it answers late, and twelve seconds are told`, async () => {
+    for (const lateMs of [6000, 12_000]) {
+      const rig = await new SessionRig(road).start();
+      await rig.say(20);
+      const { socket } = rig.provider;
+      const answer = socket.receive.bind(socket);
+      socket.receive = (...frames) => void rig.clock.setTimer(() => answer(...frames), lateMs);
+      await rig.say(8);
+      for (let said = 0; said < 4; said++) {
+        await rig.say();
+        const { unsentMs, heardLateMs } = rig.session.translationRecoveryState;
+        assert.deepEqual([unsentMs, heardLateMs >= 10_000], [0, lateMs > 10_000], `${heardLateMs} ms`);
+      }
+      await rig.stop();
     }
-    await rig.stop();
   });
 }
 

@@ -26,6 +26,7 @@ const ordinary: Record<string, ShellSnapshot> = {
     publicChat: { enabled: false },
   }),
   'live-upload-slow': changed(LIVE, { connection: { unsentMs: 119_000 } }),
+  'live-translation-slow': changed(LIVE, { connection: { heardLateMs: 119_000 } }),
   'live-computer-slow': changed(LIVE, { connection: { unsentMs: 119_000, soundDelayMs: 30_000 } }),
   'live-held': changed(LIVE, { inputHeld: true, audienceQueuedMs: null }),
   summary: SUMMARY,

@@ -164,6 +164,14 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { stripText: '网络上传太慢，译文晚 17 秒以上。请检查网络和 VPN', audienceText: '' },
   ],
   [
+    { connection: { unsentMs: 3000, heardLateMs: 17_000 } },
+    { stripText: '网络上传太慢，译文晚 17 秒以上。请检查网络和 VPN' },
+  ],
+  [
+    { connection: { heardLateMs: 12_000 } },
+    { stripText: '译文晚 12 秒以上：网络太慢或翻译服务太忙。请检查网络和 VPN', audienceText: '' },
+  ],
+  [
     { connection: { unsentMs: 3000, soundDelayMs: 15_000 } },
     { stripText: '电脑太忙，译文晚 15 秒以上。请关掉不用的程序', audienceText: '' },
   ],

@@ -25,7 +25,7 @@ export interface SnapshotSources extends Pick<ShellPorts, 'state' | 'account' | 
   supportModeActive(): boolean;
 }
 
-const NOT_RECONNECTING = { reconnecting: false, attempt: 0, unsentMs: 0, soundDelayMs: 0 };
+const NOT_RECONNECTING = { reconnecting: false, attempt: 0, unsentMs: 0, heardLateMs: 0, soundDelayMs: 0 };
 
 const CORRECTION_HINTS = {
   platform: '本场请先停止，再添加专用词；下一场生效。',

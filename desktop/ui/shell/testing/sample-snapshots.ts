@@ -122,7 +122,7 @@ export const IDLE: ShellSnapshot = {
       cable: 'CABLE Input (VB-Audio Virtual Cable) · 直播软件',
     }),
   },
-  connection: { reconnecting: false, attempt: 0, unsentMs: 0, soundDelayMs: 0 },
+  connection: { reconnecting: false, attempt: 0, unsentMs: 0, heardLateMs: 0, soundDelayMs: 0 },
   inputHeld: false,
   audienceQueuedMs: null,
   voice: 'Tina',

@@ -26,6 +26,8 @@ export interface ConnectionFacts {
   readonly attempt: number;
   /** How much of the microphone's sound the line has yet to take. It keeps two minutes, and the rest is lost. */
   readonly unsentMs: number;
+  /** How late the provider hears the rest, because of a slow line or because it is busy; 0 for a few seconds. */
+  readonly heardLateMs: number;
   /** How late the microphone's sound has come to the page in the last seconds. */
   readonly soundDelayMs: number;
 }

@@ -10,6 +10,8 @@ import { choiceLabel, formatClock } from '../../widgets/formatters.ts';
 const RESTORED_NOTICE_MS = 5000;
 /** Only a busy computer lets the microphone's sound wait so long. The line then looks slow, too, and is not to blame. */
 const BUSY_FROM_MS = 2000;
+/** A sound line takes the microphone's sound at once. */
+const SLOW_LINE_FROM_MS = 1000;
 
 /** What the screen remembers of the connection from one update to the next. */
 export interface Recovery {
@@ -31,6 +33,12 @@ export function nextRecovery(previous: Recovery, { phase, connection, fault }: S
   return { reconnecting, restoredUntil: restored ? now + RESTORED_NOTICE_MS : previous.restoredUntil };
 }
 
+/** With nothing waiting here, the provider may be as much to blame as the line. */
+function slownessOf({ unsentMs, soundDelayMs }: ShellSnapshot['connection']) {
+  if (soundDelayMs >= BUSY_FROM_MS) return SHELL_TEXT.slowComputer;
+  return unsentMs >= SLOW_LINE_FROM_MS ? SHELL_TEXT.slowUpload : SHELL_TEXT.slowTranslation;
+}
+
 function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
   const { connection, fault, inputHeld, outputMode, ownVoiceMixed } = snapshot;
   if (recovery.reconnecting) {
@@ -43,12 +51,11 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
     const stripText = ownVoiceMixed && !fault ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
     return { strip: 'held', stripText } as const;
   }
-  const lateMs = Math.max(connection.unsentMs, connection.soundDelayMs);
+  const lateMs = Math.max(connection.unsentMs, connection.heardLateMs, connection.soundDelayMs);
   // A stop during an outage has a line that takes nothing, for whatever reason, and not a slow one.
   const isSlow = !fault && !connection.reconnecting && outputMode !== 'original' && lateMs >= SLOW_DOWN_FROM_MS;
   if (!isSlow) return { strip: null, stripText: '' };
-  const tellSlow = connection.soundDelayMs >= BUSY_FROM_MS ? SHELL_TEXT.slowComputer : SHELL_TEXT.slowUpload;
-  return { strip: 'slow', stripText: tellSlow(Math.round(lateMs / 1000)) } as const;
+  return { strip: 'slow', stripText: slownessOf(connection)(Math.round(lateMs / 1000)) } as const;
 }
 
 const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault !== null && STANDING_FAULTS[fault] === 'subtitles';

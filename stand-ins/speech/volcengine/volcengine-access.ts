@@ -11,5 +11,6 @@ function keyOf(headers: IncomingHttpHeaders): string | undefined {
 
 export const volcengineAccess = {
   keyOf,
-  upgradeHeaders: () => [`X-Tt-Logid: ${randomBytes(17).toString('hex').toUpperCase()}`],
+  /** Sent twice, as by a gateway that repeats the header of the service behind it. */
+  upgradeHeaders: () => Array<string>(2).fill(`X-Tt-Logid: ${randomBytes(17).toString('hex').toUpperCase()}`),
 };

@@ -120,8 +120,8 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     else finishRequested = true;
   }
 
-  function noteTrace({ headers }: IncomingMessage): void {
-    providerTraceId = normalizeProviderTraceId(headers['x-tt-logid']);
+  function noteTrace({ headersDistinct }: IncomingMessage): void {
+    providerTraceId = normalizeProviderTraceId(headersDistinct['x-tt-logid']);
     if (!providerTraceId) return;
     logger('direct.volcengine.trace', { providerTraceId, providerTraceIdPresent: true, rawHeadersPersisted: false });
   }

@@ -154,3 +154,14 @@ for (const [title, stored, consents, expected] of boundaries)
     });
     assert.deepEqual([passed, steps], [expected.length > 0, expected]);
   });
+
+test('the flow without a window asks nobody to accept an incomplete set of texts', async () => {
+  const { user, privacy } = documents;
+  const never = () => assert.fail('Nothing may be read, asked or saved');
+  const steps = { readReceipt: never, requestConsent: never, saveReceipt: never, initialize: never };
+  for (const incomplete of [
+    { user, privacy },
+    { ...documents, user: { ...user, sha256: 'none' } },
+  ])
+    await assert.rejects(runPrivacyBoundary({ documents: incomplete as typeof documents, ...steps }), NOT_READY);
+});

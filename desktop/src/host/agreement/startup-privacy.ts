@@ -11,6 +11,7 @@ import {
   type StartupPrivacyCalls,
 } from '../../shared/host/agreements.ts';
 import { isSha256Hex } from '../../shared/sha256.ts';
+import { asRecord, type PlainRecord } from '../../shared/values.ts';
 import { pageFiles } from '../windows/page-files.ts';
 import {
   createPrivacyReceipt,
@@ -129,8 +130,8 @@ export interface PrivacyBoundarySteps {
 
 /** The same flow without a window. False: declined, with nothing saved and nothing initialised. */
 export async function runPrivacyBoundary({ documents, ...steps }: PrivacyBoundarySteps): Promise<boolean> {
-  if (!DOCUMENT_KINDS.every((kind) => documents[kind].body && isSha256Hex(documents[kind].sha256)))
-    throw new Error(NOT_READY);
+  const isWhole = ({ body, sha256 }: PlainRecord) => Boolean(body) && isSha256Hex(sha256);
+  if (!DOCUMENT_KINDS.every((kind) => isWhole(asRecord(asRecord(documents)[kind])))) throw new Error(NOT_READY);
   if (!privacyReceiptMatches(await steps.readReceipt(), documents)) {
     if ((await steps.requestConsent(documents)) !== true) return false;
     await steps.saveReceipt(createPrivacyReceipt(documents));

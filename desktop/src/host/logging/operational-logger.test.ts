@@ -105,6 +105,14 @@ test('a queue that overflows for long keeps exactly the newest records', async (
   assert.deepEqual([numbersIn(DAY_FILE), sink.health().droppedRecords], [numbers.slice(-102), 798]);
 });
 
+test('a limit of free space that is no number of bytes does not turn the guard off', async (t) => {
+  for (const minFreeBytes of [-1, Number.NaN]) {
+    const { sink, write } = sinkInFolder(t, { minFreeBytes, getFreeBytes: async () => 1000 });
+    await write(1);
+    assert.equal(sink.health().code, 'low-disk');
+  }
+});
+
 const diskTroubles = [
   ['low-disk', async () => 63 * 1024 * 1024, '剩余磁盘空间不足，已暂停写日志但不会阻断同传'],
   ['write-failed', () => Promise.reject(new Error('volume gone')), 'volume gone'],

@@ -7,7 +7,7 @@ import { SerialQueue } from '../../shared/async.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type { LoggingHealth, LoggingHealthCode } from '../../shared/host/operations.ts';
 import type { Timer, Timers } from '../../shared/timers.ts';
-import { clamp } from '../../shared/values.ts';
+import { clamp, isCount } from '../../shared/values.ts';
 import { LineQueue, type Batch } from './line-queue.ts';
 import { appendAllOrNothing, createLogFiles } from './log-files.ts';
 
@@ -59,7 +59,7 @@ function withDefaults({ now = Date.now, ...options }: OperationalLoggerOptions) 
     maxFiles: clamp(options.maxFiles || 14, 1, 100),
     retentionDays: clamp(options.retentionDays || 14, 1, 365),
     flushIntervalMs: clamp(options.flushIntervalMs || 250, 10, 5000),
-    minFreeBytes: options.minFreeBytes ?? DEFAULT_MIN_FREE_BYTES,
+    minFreeBytes: isCount(options.minFreeBytes) ? options.minFreeBytes : DEFAULT_MIN_FREE_BYTES,
     appendFile: options.appendFile ?? appendAllOrNothing,
     getFreeBytes: options.getFreeBytes ?? (() => freeBytesOf(directory)),
     now: () => new Date(now() || 0),

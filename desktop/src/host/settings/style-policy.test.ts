@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Settings } from '../../shared/host/settings.ts';
 import { DEFAULT_SETTINGS } from './settings-record.ts';
 import {
   applyPresenterStyleSettings,
@@ -24,6 +25,20 @@ for (const [provider, presenterStyle, ...expected] of styles)
     });
     assert.deepEqual([settled.presenterStyle, settled.customStyle, settled.providerConfigs.qwen.ttsModel], expected);
   });
+
+test('an incomplete record gets its style and model all the same', () => {
+  for (const [given, presenterStyle, ttsModel] of [
+    [{ provider: 'qwen', presenterStyle: 'gentle' }, 'gentle', INSTRUCT_TTS_MODEL],
+    [{ provider: 'qwen', presenterStyle: 'custom' }, 'custom', INSTRUCT_TTS_MODEL],
+    [null, 'natural', NATURAL_TTS_MODEL],
+  ] as const)
+    assert.deepEqual(applyPresenterStyleSettings(given as unknown as Settings), {
+      ...given,
+      presenterStyle,
+      customStyle: '',
+      providerConfigs: { qwen: { ttsModel } },
+    });
+});
 
 test("only the custom style's instruction carries the seller's wishes, and only 160 characters of them", () => {
   assert.equal(

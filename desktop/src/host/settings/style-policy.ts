@@ -1,7 +1,7 @@
 // The presenter styles: how the separate Qwen voice delivers a translation. A style never changes the words.
 import type { PresenterStyle, Settings, StyleCatalog } from '../../shared/host/settings.ts';
 import { plainLine } from '../../shared/text.ts';
-import { deepFreeze } from '../../shared/values.ts';
+import { asRecord, deepFreeze } from '../../shared/values.ts';
 
 export const NATURAL_TTS_MODEL = 'qwen3-tts-flash-realtime';
 export const INSTRUCT_TTS_MODEL = 'qwen3-tts-instruct-flash-realtime';
@@ -60,21 +60,26 @@ const PRESENTER_STYLES = deepFreeze([
 
 const [NATURAL] = PRESENTER_STYLES;
 
-const styleOf = (id: string): PresenterStyle => PRESENTER_STYLES.find((style) => style.id === id) ?? NATURAL;
+const styleOf = (id: unknown): PresenterStyle => PRESENTER_STYLES.find((style) => style.id === id) ?? NATURAL;
 
-const plain = (text: string, maximum: number) => plainLine(text.normalize('NFKC'), maximum);
+const plain = (text: unknown, maximum: number) =>
+  typeof text === 'string' ? plainLine(text.normalize('NFKC'), maximum) : '';
 
-/** Resolves the style, the seller's own instructions, and the TTS model that the style needs. */
+/**
+ * Resolves the style, the seller's own instructions, and the TTS model that the style needs. Never fails: what an incomplete
+ * record lacks besides these stays missing.
+ */
 export function applyPresenterStyleSettings(settings: Settings): Settings {
-  const { providerConfigs } = settings;
-  const style = settings.provider === 'volcengine' ? NATURAL : styleOf(settings.presenterStyle);
+  const given = asRecord(settings);
+  const configs = asRecord(given.providerConfigs);
+  const style = given.provider === 'volcengine' ? NATURAL : styleOf(given.presenterStyle);
   const ttsModel = style.instructTts ? INSTRUCT_TTS_MODEL : NATURAL_TTS_MODEL;
   return {
-    ...settings,
+    ...given,
     presenterStyle: style.id,
-    customStyle: style.id === 'custom' ? plain(settings.customStyle, 300) : '',
-    providerConfigs: { ...providerConfigs, qwen: { ...providerConfigs.qwen, ttsModel } },
-  };
+    customStyle: style.id === 'custom' ? plain(given.customStyle, 300) : '',
+    providerConfigs: { ...configs, qwen: { ...asRecord(configs.qwen), ttsModel } },
+  } as Settings;
 }
 
 export function publicStyleCatalog(): StyleCatalog {

@@ -148,6 +148,14 @@ test('a server that nobody vouches for is not asked', async (t) => {
   assert.deepEqual([seen.reasons, seen.requests.length], [['network'], 0]);
 });
 
+test('a checker needs only the version', async (t) => {
+  const requestManifest = t.mock.fn(async () => manifest);
+  const checker = createUpdateChecker({ currentVersion: '1.9.0', requestManifest });
+  assert.equal((await checker.checkAutomatically())?.status, 'available');
+  requestManifest.mock.mockImplementation(() => Promise.reject(new Error('no line')));
+  assert.equal((await checker.checkManually()).status, 'unavailable');
+});
+
 test('no request goes out when the attempt cannot be stored', async (t) => {
   const setLastCheckedAt = () => Promise.reject(new Error('disk full'));
   const { checker, seen } = await checkerWithServer(t, serve(manifest), { setLastCheckedAt });

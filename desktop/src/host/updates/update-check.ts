@@ -16,18 +16,26 @@ export const STARTUP_DELAY_MS = 10_000;
 export interface UpdateCheckerOptions {
   readonly currentVersion: string;
   /** The time of the last attempt, kept across restarts; 0 before the first. */
-  readonly getLastCheckedAt: () => number;
-  readonly setLastCheckedAt: (checkedAt: number) => void | Promise<void>;
-  readonly onStatus: (status: UpdateStatus) => void;
-  readonly log: Log;
+  readonly getLastCheckedAt?: () => number;
+  readonly setLastCheckedAt?: (checkedAt: number) => void | Promise<void>;
+  readonly onStatus?: (status: UpdateStatus) => void;
+  readonly log?: Log;
   readonly requestManifest?: () => Promise<unknown>;
   readonly now?: () => number;
   readonly timers?: Timers;
 }
 
 /** Fails at once when `currentVersion` is not three dot-separated numbers. */
-export function createUpdateChecker(options: UpdateCheckerOptions) {
-  const { currentVersion, requestManifest = fetchManifest, now = Date.now, timers = backgroundTimers } = options;
+export function createUpdateChecker({
+  currentVersion,
+  getLastCheckedAt = () => 0,
+  setLastCheckedAt = () => {},
+  onStatus = () => {},
+  log = () => {},
+  requestManifest = fetchManifest,
+  now = Date.now,
+  timers = backgroundTimers,
+}: UpdateCheckerOptions) {
   parseVersion(currentVersion);
   let published: UpdateStatus | null = null;
   const checking = new SingleFlight<UpdateStatus>();
@@ -37,13 +45,13 @@ export function createUpdateChecker(options: UpdateCheckerOptions) {
     const checkedAt = now();
     try {
       // Stored before the check, so that a restart does not repeat a failing check on the same day.
-      await options.setLastCheckedAt(checkedAt);
+      await setLastCheckedAt(checkedAt);
       const { version, releaseNotes } = validateManifest(await requestManifest());
       const status = compareVersions(version, currentVersion) > 0 ? 'available' : 'latest';
       return { status, currentVersion, latestVersion: version, checkedAt, releaseNotes };
     } catch (error) {
       const code = errorCode(error);
-      options.log('update.check_failed', { reason: isOneOf(code, FAILURE_REASONS) ? code : 'unavailable' });
+      log('update.check_failed', { reason: isOneOf(code, FAILURE_REASONS) ? code : 'unavailable' });
       return { status: 'unavailable', currentVersion, latestVersion: null, checkedAt, releaseNotes: [] };
     }
   }
@@ -53,7 +61,7 @@ export function createUpdateChecker(options: UpdateCheckerOptions) {
 
   function publish(result: UpdateStatus): void {
     published = structuredClone(result);
-    options.onStatus(structuredClone(result));
+    onStatus(structuredClone(result));
   }
 
   async function checkManually(): Promise<UpdateStatus> {
@@ -64,7 +72,7 @@ export function createUpdateChecker(options: UpdateCheckerOptions) {
 
   /** The seller did not ask, so a failure is not shown. */
   async function checkAutomatically(): Promise<UpdateStatus | null> {
-    const lastCheckedAt = options.getLastCheckedAt();
+    const lastCheckedAt = getLastCheckedAt();
     if (lastCheckedAt > 0 && now() - lastCheckedAt <= AUTO_CHECK_INTERVAL_MS) return getStatus();
     const result = await check();
     if (result.status !== 'unavailable') publish(result);

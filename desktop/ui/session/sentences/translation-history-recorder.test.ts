@@ -72,13 +72,34 @@ test('300 entries go out in three writes', async () => {
   );
 });
 
+test('texts that come while a busy disk still writes go out in one write, and the last ones without waiting', async () => {
+  const disk = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const { clock, writes, recorder } = recording((count) => disk[count - 1]?.promise ?? Promise.resolve());
+  async function speak(sentences: number): Promise<void> {
+    for (let spoken = 0; spoken < sentences; spoken++) {
+      recorder.accept({ ...final, stableText: `Sentence ${spoken}` }, 1);
+      await clock.advance(500);
+    }
+  }
+  await speak(20);
+  assert.equal(writes.flat().length, 1);
+  disk[0]!.resolve();
+  await clock.advance(500);
+  await speak(5);
+  void recorder.close();
+  assert.deepEqual(
+    writes.map(({ length }) => length),
+    [1, 19, 5],
+  );
+});
+
 test('a write that fails late never brings back its older text', async () => {
   const slow = Promise.withResolvers<void>();
   const { clock, writes, notes, recorder } = recording(async (count) => count === 1 && slow.promise);
   recorder.accept({ ...partial, providerUnitId: 'u', stableText: 'On' }, 1);
   await clock.advance(500);
   recorder.accept({ ...final, providerUnitId: 'u', stableText: 'On sale' }, 1);
-  await clock.advance(500);
+  void recorder.flush();
   slow.reject(new Error('disk full'));
   await clock.advance(0);
   await recorder.close();

@@ -74,7 +74,7 @@ export class TranslationHistoryRecorder {
   accept(event: NormalizedProviderEvent, generation: number): void {
     const kind = textSideOf(event);
     if (this.#closed || !kind) return;
-    const { timers, now, idPrefix, startedAt } = this.#options;
+    const { now, idPrefix, startedAt } = this.#options;
     const final = isFinalText(event);
     const id = this.#idOf(event, kind, `${idPrefix}${generation}:${event.provider}`);
     if (!event.providerUnitId) {
@@ -88,7 +88,7 @@ export class TranslationHistoryRecorder {
 
     this.#entries.set(id, { id, kind, text, final, atMs: known?.atMs ?? Math.max(0, Math.round(now() - startedAt)) });
     this.#pendingIds.add(id);
-    this.#timer ??= timers.setTimer(() => void this.flush(), FLUSH_DELAY_MS);
+    this.#flushLater();
   }
 
   /** After a lost connection the provider hears the unfinished sentences again, from their beginning. */
@@ -114,6 +114,15 @@ export class TranslationHistoryRecorder {
   close(): Promise<void> {
     this.#closed = true;
     return this.flush();
+  }
+
+  /** A busy disk may take longer than the next text. What comes meanwhile goes out in one write, or they would pile up. */
+  #flushLater(): void {
+    this.#timer ??= this.#options.timers.setTimer(() => {
+      this.#timer = null;
+      if (this.#writesInFlight > 0) this.#flushLater();
+      else void this.flush();
+    }, FLUSH_DELAY_MS);
   }
 
   #idOf({ providerUnitId, startTimeMs, endTimeMs }: NormalizedProviderEvent, kind: string, connection: string): string {

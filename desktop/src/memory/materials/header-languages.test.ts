@@ -5,8 +5,9 @@ import { headerLanguage } from './header-languages.ts';
 const headings: [string | undefined, string][] = [
   ['zh', '中文 | 中 文 | 原文（中文） | 中文词汇 | *中文名称 | 中文品名 Chinese name'],
   ['en', '英文 | 英 文 名 称 | 译文（英文） | 英文（美国） | 美式英语 | 英文译法'],
-  ['vi', '越南语 (Tiếng Việt) | 越南语 Tiếng Việt'],
-  ['id', '印尼语（Bahasa Indonesia） | Indonesian / Bahasa Indonesia'],
+  ['vi', '越南语 (Tiếng Việt) | 越南语 Tiếng Việt | Tiếng Việt 译名'],
+  ['id', '印尼语（Bahasa Indonesia） | Indonesian / Bahasa Indonesia | Bahasa Indonesia name'],
+  ['nb', 'Norwegian Bokmål | Norwegian Bokmål名称'],
   ['ms', '马来语 (Bahasa Melayu)'],
   ['th', '泰语 (ภาษาไทย)'],
   ['fil', '菲律宾语（Tagalog）'],

@@ -42,19 +42,25 @@ function buildAliases(): ReadonlyMap<string, string> {
 /** Built at the first use: loading the language names would delay every start. */
 let aliases: ReadonlyMap<string, string> | undefined;
 
+/** The language of "英文", "英文名称" or "Bahasa Indonesia 译名"; undefined for any other text. */
+function languageOf(part: string): string | undefined {
+  const known = (aliases ??= buildAliases());
+  return known.get(part) ?? known.get(NAME_BEFORE_WORD.exec(part)?.[1]?.trim() ?? '');
+}
+
 /** Returns undefined for a heading that names no language, or two. */
 export function headerLanguage(header: string): string | undefined {
-  const known = (aliases ??= buildAliases());
   const spaced = termPhraseKey(visibleText(header));
   const key = SPACED.test(spaced) ? spaced.replaceAll(' ', '') : spaced;
   const parts = key
     .split(BETWEEN_PARTS)
+    .map((part) => part.trim())
     // "Bahasa Indonesia" is one name.
-    .flatMap((part) => (known.has(part.trim()) ? part.trim() : part.split(' ')))
+    .flatMap((part) => (languageOf(part) ? part : part.split(' ')))
     .map((part) => part.replace(COUNTRY, ''))
     .filter((part) => part && !ONLY_WORD.test(part));
-  const languages = new Set(parts.map((part) => known.get(part) ?? known.get(NAME_BEFORE_WORD.exec(part)?.[1] ?? '')));
-  return known.get(key) ?? (languages.size === 1 ? [...languages][0] : undefined);
+  const languages = new Set(parts.map(languageOf));
+  return languageOf(key) ?? (languages.size === 1 ? [...languages][0] : undefined);
 }
 
 export function isForeignLanguage(code: unknown): code is string {

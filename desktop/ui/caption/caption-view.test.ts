@@ -10,6 +10,7 @@ const payloads = [
   [{ evidence: '等待下一句', translation: 'Hi', source: '你好', fontSize: 10 }, 'inactive bottom target-only', 18],
   [{ active: true, translation: 'Hi', source: '  ', fontSize: 100 }, 'bottom target-only', 72],
   [{ active: true, source: '你好', position: 'middle', fontSize: Number.NaN }, 'middle', 34],
+  [{ active: true, translation: 'Hi', position: 'top' as 'bottom' }, 'bottom target-only', 34],
 ] as const;
 for (const [payload, classes, fontSize] of payloads)
   test(`${JSON.stringify(payload)} is ${classes}`, () => {

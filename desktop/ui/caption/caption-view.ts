@@ -2,7 +2,7 @@
 import { CURRENCY_WORD, cutsNumber } from '../../src/shared/cuts-number.ts';
 import { OVERLAY_EVIDENCE, SUBTITLE_FONT_SIZE, type OverlayPayload } from '../../src/shared/host/overlay.ts';
 import { SUBTITLE_POSITIONS } from '../../src/shared/host/settings.ts';
-import { clamp, recordOf } from '../../src/shared/values.ts';
+import { clamp, isOneOf, recordOf } from '../../src/shared/values.ts';
 
 const AMOUNT_AFTER_CURRENCY = new RegExp(String.raw`${CURRENCY_WORD}\.?$`);
 const endsWithDigit = /\p{Nd}$/u;
@@ -21,7 +21,8 @@ function withWholeNumbers(text: string): string {
 }
 
 export function captionView(payload: Partial<OverlayPayload>) {
-  const { active = false, translation = '', fontSize = 0, position = 'bottom', itemId = '' } = payload;
+  const { active = false, translation = '', fontSize = 0, itemId = '' } = payload;
+  const position = isOneOf(payload.position, SUBTITLE_POSITIONS) ? payload.position : 'bottom';
   const source = active ? (payload.source ?? '').trim() : '';
   const { minimum, maximum, default: defaultSize } = SUBTITLE_FONT_SIZE;
   return {

@@ -13,6 +13,7 @@ const cases = [
   ['membership_SESSION_EXPIRED', SESSION_STOP_MESSAGES.loginExpired],
   ['membership_inactive', SESSION_STOP_MESSAGES.membershipEnded],
   ['hosted_connection_stopped', SESSION_STOP_MESSAGES.serviceInterrupted],
+  ['provider_session_closed', SESSION_STOP_MESSAGES.serviceInterrupted],
 ] as const;
 for (const [reason, text] of cases)
   test(`explains the stop "${reason}"`, () => assert.equal(sessionStopMessage(reason), text));

@@ -43,7 +43,7 @@ export const SERVICE_STOP_REASONS: ReadonlyMap<string, StopReason> = new Map([
   ['MEMBERSHIP_UNREACHABLE', 'hosted_grace_ended'],
 ]);
 
-const isOwnReason = (reason: StopReason): reason is keyof typeof OWN_REASONS => Object.hasOwn(OWN_REASONS, reason);
+const isOwnReason = (reason: string): reason is keyof typeof OWN_REASONS => Object.hasOwn(OWN_REASONS, reason);
 
 /** After such a stop, the voice still finishes the audio that it has received. */
 export function isWalletStopReason(reason: string): boolean {
@@ -55,11 +55,12 @@ export function isCutOffReason(reason: string): boolean {
   return /^(?:hosted|membership_(?:WALLET|SESSION|ACCOUNT))_/.test(reason);
 }
 
-/** Empty when the seller ended the session. */
-export function sessionStopMessage(reason: StopReason): string {
+/** Empty when the seller ended the session. A reason that nobody knows is no fault of the account. */
+export function sessionStopMessage(reason: string): string {
   if (isOwnReason(reason)) return OWN_REASONS[reason];
   if (isWalletStopReason(reason)) return SESSION_STOP_MESSAGES.balanceExhausted;
   if (reason === 'membership_offline_grace_ended') return SESSION_STOP_MESSAGES.membershipCheckInterrupted;
   if (/^membership_SESSION_(?:REPLACED|REVOKED)$/.test(reason)) return SESSION_STOP_MESSAGES.signedInElsewhere;
+  if (!reason.startsWith('membership_')) return SESSION_STOP_MESSAGES.serviceInterrupted;
   return /session|auth/i.test(reason) ? SESSION_STOP_MESSAGES.loginExpired : SESSION_STOP_MESSAGES.membershipEnded;
 }

@@ -169,7 +169,7 @@ test('every text of the tables survives a second lookup, and every membership re
 });
 
 test('a fallback is shown only if it is short, plain Chinese', () => {
-  for (const safe of ['好'.repeat(180), '请注意：还剩 123456 次（约 5%）。'])
+  for (const safe of ['好'.repeat(180), '请注意：还剩 123456 次（约 5%）。', '123456'])
     assert.equal(safeFallbackMessage(safe), safe);
   for (const unsafe of ['', '好'.repeat(181), '失败:重试', '请看 a', '甲/乙', '密钥无效', '订单 1234567', '一\n二'])
     assert.equal(safeFallbackMessage(unsafe), GENERIC, unsafe);

@@ -33,7 +33,7 @@ export function userMessage(error: unknown, fallback?: string): string {
     MESSAGE_PATTERN_RULES.find(([pattern]) => pattern.test(text))?.[1] ??
     (CONNECTION_CODE.test(code) ? CONNECTION_MESSAGE : undefined) ??
     // A refusal names what is wrong, where most fallbacks only say "try again".
-    (text !== GENERIC_FAILURE_MESSAGE && isPlainSentence(text.replace(FILE_WORDS, '')) ? text : undefined) ??
+    (isRefusal(text) ? text : undefined) ??
     safeFallbackMessage(fallback)
   );
 }
@@ -49,8 +49,12 @@ export function userMessageOrEmpty(value: unknown): string {
 
 /** Short Chinese, without a path, a key, a long number or technical words. */
 function isPlainSentence(text: string): boolean {
-  const chinese = PLAIN_CHINESE.test(text) && HAN.test(text);
-  return chinese && text.length <= MAX_PLAIN_LENGTH && !TECHNICAL.test(text);
+  return PLAIN_CHINESE.test(text) && text.length <= MAX_PLAIN_LENGTH && !TECHNICAL.test(text);
+}
+
+/** A bare number is an error's code, which tells the seller nothing. */
+function isRefusal(text: string): boolean {
+  return text !== GENERIC_FAILURE_MESSAGE && HAN.test(text) && isPlainSentence(text.replace(FILE_WORDS, ''));
 }
 
 export function safeFallbackMessage(text = ''): string {

@@ -30,16 +30,14 @@ const WITHIN_PHRASE = new RegExp(
   [
     // 漏れ|ません, 商品|が, 軽くて|、丈夫, but neither 商品を|お買い上げ nor 三色から|お選び
     String.raw`(?![はがをにもでとのなてら][おご]\p{sc=Han})\p{L}(?=[\p{sc=Hiragana}ー、])`,
-    // 受け|取って
-    String.raw`(?<=\p{sc=Han})[きぎしちびみりけげせめれえべね](?=\p{sc=Han})`,
+    // 受け|取って, 使い|続ける, お|選び
+    String.raw`(?:(?<=\p{sc=Han})[いきぎしちびみりけげせめれえべね]|[おご])(?=\p{sc=Han})`,
     // コーヒー|ショップ, T|シャツ, 満|タン
-    String.raw`[\p{sc=Katakana}ー\p{sc=Latin}\p{sc=Han}](?=\p{sc=Katakana})`,
-    // アウトドア|用ランタン, シリコン|製カップ, フード|付き
-    String.raw`\p{L}(?=[用製式型](?![\p{sc=Han}い])|付き)`,
-    // お|選び
-    String.raw`[おご](?=\p{sc=Han})`,
-    // にも安|心して
-    String.raw`(?<=\p{sc=Hiragana}\p{sc=Han}{0,5})\p{sc=Han}(?=\p{sc=Han})`,
+    String.raw`(?!\p{sc=Hiragana})\p{L}(?=\p{sc=Katakana})`,
+    // にも安|心して, ますし、木|製の, シリコン|製の
+    String.raw`(?<=[\p{sc=Hiragana}\p{sc=Katakana}ー]、?\p{sc=Han}{0,5})[\p{sc=Han}\p{sc=Katakana}ー](?=\p{sc=Han})`,
+    // 子ども|用の, but not 商品を|用意
+    String.raw`\p{sc=Hiragana}(?=用(?![\p{sc=Han}い]))`,
   ].join('|'),
   'gu',
 );

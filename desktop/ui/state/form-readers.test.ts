@@ -22,6 +22,25 @@ test('the output mode is the checked choice of the hidden form, and the voice wh
   assert.deepEqual(modes, { unchosen: 'voice', chosen: ['voice', 'subtitles', 'original'] });
 });
 
+test('each list of the registry holds the elements that its panel switches, and no others', async (t) => {
+  const { ui } = await openPage(t);
+  const sizes = await ui.evaluate(({ createUiElements }) => {
+    const lists = Object.entries(createUiElements()).filter(([, found]) => Array.isArray(found));
+    return Object.fromEntries(lists.map(([key, found]) => [key, (found as readonly HTMLElement[]).length]));
+  });
+  assert.deepEqual(sizes, {
+    workspaceButtons: 2,
+    workspaceSections: 15,
+    settingsButtons: 5,
+    livePanelButtons: 2,
+    membershipDialogCloseButtons: 8,
+    setupGuideSteps: 6,
+    setupGuideTargets: 6,
+    publicChatViewButtons: 3,
+    outputModeChoices: 3,
+  });
+});
+
 test('an output without a label, or one that has gone, reads as the default output', async (t) => {
   const { ui } = await openPage(t);
   const labels = await ui.evaluate(({ createUiElements, selectedOutputLabel }) => {

@@ -173,6 +173,11 @@ for (const [readable, refusal] of locks)
     assert.deepEqual(fs.readdirSync(dirname(store.filePath)), ['live-acceptance-v1.json']);
   });
 
+test('a store needs a path', () => {
+  for (const filePath of [' ', undefined])
+    assert.throws(() => createLiveAcceptanceStore({ filePath: filePath as string }), /文件路径不能为空/);
+});
+
 test('a write that does not read back is reported', (t) => {
   const store = storeWith(t);
   t.mock.method(fs, 'renameSync', () => fs.writeFileSync(store.filePath, JSON.stringify(holding(failed))));

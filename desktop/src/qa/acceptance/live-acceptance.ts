@@ -30,8 +30,8 @@ interface WriteOptions extends ClockOption {
 const reasonOf = (error: unknown) => errorMessage(error) || '未知错误';
 const unreadable = (cause: unknown) => new Error(`验收状态文件无法读取：${reasonOf(cause)}`, { cause });
 
-function checkedPath(filePath: string): string {
-  if (!filePath.trim()) throw new Error('验收状态文件路径不能为空');
+function checkedPath(filePath: unknown): string {
+  if (typeof filePath !== 'string' || !filePath.trim()) throw new Error('验收状态文件路径不能为空');
   if (filePath.includes('\0')) throw new Error('验收状态文件路径无效');
   return resolve(filePath);
 }

@@ -101,7 +101,8 @@ test('reads little more than the headers of a recording in many fragments', (t) 
 
 test('refuses no path, a missing file and a folder', (t) => {
   const path = join(temporaryFolder(t), 'live.mp4');
-  assert.throws(() => inspectLiveEvidenceFile(' '), /必须选择真实媒体证据文件/);
+  for (const none of [' ', undefined])
+    assert.throws(() => inspectLiveEvidenceFile(none as string), /必须选择真实媒体证据文件/);
   assert.throws(() => inspectLiveEvidenceFile(path), /真实存在的证据文件/);
   mkdirSync(path);
   assert.throws(() => inspectLiveEvidenceFile(path), /不能只选文件夹/);

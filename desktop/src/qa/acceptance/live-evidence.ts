@@ -41,7 +41,7 @@ function checkContent(path: string, format: MediaFormat): void {
 }
 
 export function inspectLiveEvidenceFile(path: string): Omit<LiveEvidenceFile, 'sha256'> {
-  if (!path.trim()) throw new Error('通过项必须选择真实媒体证据文件');
+  if (typeof path !== 'string' || !path.trim()) throw new Error('通过项必须选择真实媒体证据文件');
   const evidencePath = resolve(path.trim());
   if (NON_REAL_NAME_PATTERN.test(basename(evidencePath)))
     throw new Error('证据文件名包含模拟、预测、样例或演示标记，不能作为真实观察证据');

@@ -87,7 +87,8 @@ test('the three variables turn the test on together, and the run id is kept only
     [KEYS.sourceInventorySha256]: DIGEST,
     [KEYS.runtimeArtifactSha256]: DIGEST,
   };
-  assert.deepEqual(parseBlindTestEnvironment({ [KEYS.runId]: ' ' }), { enabled: false });
+  for (const none of [' ', 5])
+    assert.deepEqual(parseBlindTestEnvironment({ [KEYS.runId]: none as string }), { enabled: false });
   assert.deepEqual(parseBlindTestEnvironment(all), {
     enabled: true,
     runKey: sha256Digest(RUN_ID).slice(0, 24),

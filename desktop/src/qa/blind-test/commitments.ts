@@ -19,8 +19,10 @@ export interface BlindTestRun {
 export type BlindTestCommitments = BlindTestRun | { readonly enabled: false };
 
 export function parseBlindTestEnvironment(environment: NodeJS.ProcessEnv): BlindTestCommitments {
-  const read = (key: keyof typeof BLIND_TEST_ENVIRONMENT_KEYS) =>
-    environment[BLIND_TEST_ENVIRONMENT_KEYS[key]]?.trim() ?? '';
+  function read(key: keyof typeof BLIND_TEST_ENVIRONMENT_KEYS): string {
+    const value: unknown = environment[BLIND_TEST_ENVIRONMENT_KEYS[key]];
+    return typeof value === 'string' ? value.trim() : '';
+  }
   const runId = read('runId');
   const digests = {
     sourceInventorySha256: read('sourceInventorySha256'),

@@ -14,7 +14,8 @@ import {
   validateSubmittedCuePlannerResult,
 } from './packaged-cue-planner-smoke.ts';
 
-const request = parseControlledCuePlannerSmoke([CONTROLLED_CUE_PLANNER_SMOKE_FLAG], {} as IsolatedUserData)!;
+const isolated = { enabled: true, userDataPath: '/isolated' } as IsolatedUserData;
+const request = parseControlledCuePlannerSmoke([CONTROLLED_CUE_PLANNER_SMOKE_FLAG], isolated)!;
 const result = runPackagedCuePlannerSmoke(request);
 const validate = (submitted: object, asked = request) =>
   validateSubmittedCuePlannerResult(asked, submitted, { packaged: true });

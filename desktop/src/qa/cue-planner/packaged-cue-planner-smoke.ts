@@ -13,7 +13,7 @@ import {
 } from '../../shared/qa/cue-planner-smoke.ts';
 import type { Unchecked } from '../../shared/unchecked.ts';
 import { asRecord, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
-import type { IsolatedUserData } from '../modes/packaged-smoke-user-data.ts';
+import { isIsolated, type IsolatedUserData } from '../modes/packaged-smoke-user-data.ts';
 import { countFlag } from '../modes/switches.ts';
 import { checkedCase, CONTENT_TAGS } from './cue-case-check.ts';
 import { CUE_PLANNER_CASES } from './cue-cases.ts';
@@ -32,7 +32,8 @@ export function parseControlledCuePlannerSmoke(
   const flags = countFlag(argv, CONTROLLED_CUE_PLANNER_SMOKE_FLAG);
   if (flags === 0) return null;
   if (flags > 1) throw new Error('包内短字幕规划烟测开关必须且只能提供一次');
-  if (!controlledUserData) throw new Error('包内短字幕规划烟测只能在双参数隔离的受控 packaged smoke userData 中运行');
+  if (!isIsolated(controlledUserData))
+    throw new Error('包内短字幕规划烟测只能在双参数隔离的受控 packaged smoke userData 中运行');
   return Object.freeze({
     schemaVersion: 1,
     runId: `cue-smoke-${randomBytes(16).toString('hex')}`,

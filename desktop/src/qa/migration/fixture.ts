@@ -4,7 +4,7 @@ import { deepFreeze } from '../../shared/values.ts';
 
 const CREDENTIAL_PREFIX = 'TINGFAN_INVALID_PLACEHOLDER_';
 
-export const isRunId = (text: string) => /^[a-z0-9][a-z0-9-]{7,63}$/.test(text);
+export const isRunId = (text: unknown) => typeof text === 'string' && /^[a-z0-9][a-z0-9-]{7,63}$/.test(text);
 
 export type MigrationFixture = ReturnType<typeof buildMigrationFixture>;
 

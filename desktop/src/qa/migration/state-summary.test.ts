@@ -78,7 +78,8 @@ for (const [name, changes, ...failed] of summaries)
 
 test('an unknown policy and an ill-formed run id are refused', () => {
   assert.throws(() => summaryOf({ credentialPolicy: 'shown' }), { message: '不支持的迁移凭据审计策略' });
-  assert.throws(() => summaryOf({ runId: 'short' }), { message: '迁移夹具 runId 格式不正确' });
+  for (const runId of ['short', undefined])
+    assert.throws(() => summaryOf({ runId }), { message: '迁移夹具 runId 格式不正确' });
 });
 
 const upgrades: [string, Changes, ...failed: string[]][] = [

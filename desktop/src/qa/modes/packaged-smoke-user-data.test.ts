@@ -2,6 +2,12 @@ import assert from 'node:assert/strict';
 import { symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join, win32 } from 'node:path';
 import { test } from 'node:test';
+import {
+  CONTROLLED_CUE_PLANNER_SMOKE_FLAG,
+  parseControlledCuePlannerSmoke,
+} from '../cue-planner/packaged-cue-planner-smoke.ts';
+import { CONTROLLED_SECURITY_GATE_FLAG, parseControlledSecurityGate } from '../security/packaged-security-gate.ts';
+import { CONTROLLED_SOAK_FLAG, parseControlledCandidateSoak } from '../soak/candidate-soak-runtime.ts';
 import { isolatedFolder } from '../testing/mode-hosts.ts';
 import {
   ENABLE_FLAG,
@@ -10,6 +16,7 @@ import {
   parseControlledPackagedSmokeUserData as parse,
   PATH_PREFIX,
   validateSmokeProfileShape,
+  type IsolatedUserData,
 } from './packaged-smoke-user-data.ts';
 
 const naming = (path: string) => [ENABLE_FLAG, `${PATH_PREFIX}${path}`];
@@ -42,6 +49,19 @@ test('refuses every other way to name a folder', (t) => {
   for (const [argv, refusal] of cases) assert.throws(() => parse(argv), refusal, argv.join(' '));
   for (const protectedFolder of [path, suite])
     assert.throws(() => parse(naming(path), protectedFolder), /真实默认用户目录/);
+});
+
+test('no mode takes a record that is switched off, or names no folder, for a folder of its own', () => {
+  const profile = '/test-results/packaged-security-gates-1/profile';
+  for (const record of [{ enabled: false, userDataPath: profile }, { enabled: true }]) {
+    const given = record as unknown as IsolatedUserData;
+    assert.throws(() => parseControlledSecurityGate([CONTROLLED_SECURITY_GATE_FLAG], given), /只能在受控/);
+    assert.throws(
+      () => parseControlledCuePlannerSmoke([CONTROLLED_CUE_PLANNER_SMOKE_FLAG], given),
+      /受控.* userData 中/,
+    );
+    assert.throws(() => parseControlledCandidateSoak([CONTROLLED_SOAK_FLAG], given), /受控隔离/);
+  }
 });
 
 test('refuses a folder behind a link', (t) => {

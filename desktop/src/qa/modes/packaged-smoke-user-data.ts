@@ -20,6 +20,10 @@ export interface IsolatedUserData {
   readonly evidenceClass: 'controlled-packaged-smoke-isolated-user-data';
 }
 
+/** A test mode that has no folder of its own would touch the seller's. */
+export const isIsolated = (userData: Partial<IsolatedUserData> | null): userData is IsolatedUserData =>
+  userData?.enabled === true && Boolean(userData.userDataPath);
+
 /** `path.win32` ignores letter case here. */
 export const isSamePath = (one: string, other: string, path: PlatformPath = systemPath) =>
   path.relative(one, other) === '';

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { writeJsonAtomic } from '../../base/durable-json.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
 import type { PlainRecord } from '../../shared/values.ts';
-import type { IsolatedUserData } from '../modes/packaged-smoke-user-data.ts';
+import { isIsolated, type IsolatedUserData } from '../modes/packaged-smoke-user-data.ts';
 import { countFlag } from '../modes/switches.ts';
 import type { FailureRecording, RunPorts, RunResult, TestRun } from '../modes/test-run.ts';
 import { CANARY_RECORD, canaryDetail } from './canaries.ts';
@@ -42,7 +42,7 @@ export function parseControlledSecurityGate(
 ): SecurityGateRequest | null {
   const flags = countFlag(argv, CONTROLLED_SECURITY_GATE_FLAG);
   if (flags === 0) return null;
-  if (flags > 1 || !controlledUserData)
+  if (flags > 1 || !isIsolated(controlledUserData))
     throw new Error('候选安全门必须且只能在受控 packaged smoke userData 中启用一次');
   const profile = controlledUserData.userDataPath;
   if (basename(profile) !== 'profile' || !basename(dirname(profile)).startsWith('packaged-security-gates-'))

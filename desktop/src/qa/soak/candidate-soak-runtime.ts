@@ -11,7 +11,7 @@ import {
 } from '../../shared/qa/candidate-soak.ts';
 import { fieldsOf, type Unchecked } from '../../shared/unchecked.ts';
 import { asRecord, deepFreeze, numberOf, textOf } from '../../shared/values.ts';
-import { isSameOrInside, isSamePath, type IsolatedUserData } from '../modes/packaged-smoke-user-data.ts';
+import { isIsolated, isSameOrInside, isSamePath, type IsolatedUserData } from '../modes/packaged-smoke-user-data.ts';
 import { countFlag, onlyValue, valuesOf } from '../modes/switches.ts';
 import type { CandidateSoakMainMemoryRecord } from './memory-sampler.ts';
 
@@ -46,7 +46,7 @@ export function parseControlledCandidateSoak(
 ): CandidateSoakConfiguration | null {
   const flags = countFlag(argv, CONTROLLED_SOAK_FLAG);
   if (flags === 0 && Object.values(PREFIXES).every((prefix) => valuesOf(argv, prefix).length === 0)) return null;
-  if (flags !== 1 || !controlledUserData) throw new Error('候选包长稳仅允许在受控隔离 userData 中运行');
+  if (flags !== 1 || !isIsolated(controlledUserData)) throw new Error('候选包长稳仅允许在受控隔离 userData 中运行');
 
   const value = (prefix: string) => onlyValue(argv, prefix, `候选长稳参数 ${prefix} 必须且只能出现一次`);
   const durationMs = Number(value(PREFIXES.duration));

@@ -39,7 +39,8 @@ export function formListeners(ports: Ports, calls: Neighbours): Listener[] {
     workbench.invalidatePreflight();
   }
 
-  function followLanguage(): void {
+  /** After a change of what is translated, or into which language. */
+  function followTranslation(): void {
     workbench.renderLiveCorrectionAvailability();
     panels.refreshMaterials();
   }
@@ -69,12 +70,12 @@ export function formListeners(ports: Ports, calls: Neighbours): Listener[] {
     invalidate();
     setText(elements.proxySummary, '未检查');
     setText(elements.providerPolicyStatus, `已选择${providerDisplayName(elements.provider.value)}；故障时提醒。`);
-    followLanguage();
+    followTranslation();
   }
 
   function changeLanguage(): void {
     invalidate();
-    followLanguage();
+    followTranslation();
   }
 
   async function saveLiveLanguage(): Promise<void> {
@@ -111,7 +112,7 @@ export function formListeners(ports: Ports, calls: Neighbours): Listener[] {
   function changeOutputMode(): void {
     calls.redraw();
     workbench.invalidatePreflight();
-    workbench.renderLiveCorrectionAvailability();
+    followTranslation();
   }
 
   return [

@@ -50,13 +50,14 @@ export class MessageRouter {
     this.#parser = createProviderEventParser(ctx.provider);
     this.#history = new TranslationHistoryRecorder(
       (entries) => ctx.host.appendTranslationHistory({ sessionId: ctx.memorySessionId, entries }),
-      (isComplete) => ctx.window.setHistorySaveNotice(isComplete ? '' : HISTORY_INCOMPLETE),
+      () => ctx.window.setHistorySaveNotice(HISTORY_INCOMPLETE),
       {
         timers: ctx.timers,
         now: ctx.now,
         idPrefix: `${ctx.translationHistoryNamespace}:`,
         startedAt: ctx.liveStartedAtMs,
         isRepeating: () => parts.upload.repeats,
+        allSaved: () => ctx.window.setHistorySaveNotice(''),
       },
     );
     this.#sessionWide = {

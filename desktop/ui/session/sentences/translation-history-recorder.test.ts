@@ -10,11 +10,11 @@ const final = { ...partial, kind: 'translation_final' } as const;
 function recording(write: (count: number) => Promise<unknown> = async () => {}) {
   const clock = new ManualClock();
   const writes: (readonly TranslationHistoryEntry[])[] = [];
-  const notes: boolean[] = [];
+  const notes: ('saved' | 'failed')[] = [];
   const recorder = new TranslationHistoryRecorder(
     (entries) => write(writes.push(entries)),
-    (isComplete) => notes.push(isComplete),
-    { timers: clock, now: clock.now, isRepeating: () => true },
+    () => notes.push('failed'),
+    { timers: clock, now: clock.now, isRepeating: () => true, allSaved: () => notes.push('saved') },
   );
   return { clock, writes, notes, recorder };
 }
@@ -107,7 +107,7 @@ test('a write that fails late never brings back its older text', async () => {
     writes.flat().map(({ text }) => text),
     ['On', 'On sale', 'On sale'],
   );
-  assert.deepEqual(notes, [true, false, true]);
+  assert.deepEqual(notes, ['saved', 'failed', 'saved']);
 });
 
 test('entries that could not be saved are kept however many follow', async () => {
@@ -126,7 +126,7 @@ test('only a write that has saved something takes back the warning of a record t
   assert.deepEqual(notes, []);
   recorder.accept({ ...final, stableText: 'One' }, 1);
   await clock.advance(500);
-  assert.deepEqual(notes, [true]);
+  assert.deepEqual(notes, ['saved']);
 });
 
 test('the warning stands until all texts are saved, and the last write leaves it to the host', async () => {
@@ -137,7 +137,7 @@ test('the warning stands until all texts are saved, and the last write leaves it
     recorder.accept({ ...final, providerUnitId: stableText, stableText }, 1);
     await clock.advance(500);
   }
-  assert.deepEqual(notes, [false, false, true]);
+  assert.deepEqual(notes, ['failed', 'failed', 'saved']);
   recorder.accept({ ...final, providerUnitId: 'Four', stableText: 'Four' }, 1);
   await recorder.close();
   assert.equal(notes.length, 3);

@@ -19,6 +19,8 @@ export interface RecorderOptions {
   readonly isRepeating?: () => boolean;
   /** A reading of `now`. A resumed session passes that of the first recorder. */
   readonly startedAt?: number;
+  /** Called after each write that leaves no text unsaved. */
+  readonly allSaved?: () => void;
 }
 
 type WriteEntries = (entries: readonly TranslationHistoryEntry[]) => Promise<unknown>;
@@ -32,7 +34,7 @@ function textAfter(event: NormalizedProviderEvent, known: string | undefined): s
 
 export class TranslationHistoryRecorder {
   readonly #write: WriteEntries;
-  readonly #noteSaved: (isComplete: boolean) => void;
+  readonly #failed: () => void;
   readonly #options: Required<RecorderOptions>;
   /** Their texts are not trimmed yet: a piece that is appended may follow a space. */
   readonly #entries = new Map<string, TranslationHistoryEntry>();
@@ -57,18 +59,19 @@ export class TranslationHistoryRecorder {
   #writes: Promise<unknown> = Promise.resolve();
   #closed = false;
 
-  /** `noteSaved` is told after each write whether all texts are saved. */
-  constructor(write: WriteEntries, noteSaved: (isComplete: boolean) => void, options: RecorderOptions = {}) {
+  /** `failed` is called after each write that fails. */
+  constructor(write: WriteEntries, failed: () => void, options: RecorderOptions = {}) {
     const {
       timers = systemTimers,
       now = Date.now,
       idPrefix = '',
       startedAt = now(),
       isRepeating = () => false,
+      allSaved = () => {},
     } = options;
     this.#write = write;
-    this.#noteSaved = noteSaved;
-    this.#options = { timers, now, idPrefix, startedAt, isRepeating };
+    this.#failed = failed;
+    this.#options = { timers, now, idPrefix, startedAt, isRepeating, allSaved };
   }
 
   accept(event: NormalizedProviderEvent, generation: number): void {
@@ -161,7 +164,7 @@ export class TranslationHistoryRecorder {
       this.#forgetOldEntries();
       for (const id of ids) this.#unsavedIds.delete(id);
       // Also the first time: the host may have failed to begin the record, or a recorder before a pause to save its last texts.
-      if (this.#unsavedIds.size === 0) this.#noteSaved(true);
+      if (this.#unsavedIds.size === 0) this.#options.allSaved();
       return;
     }
     // Only the ids are queued again, so that a late failure cannot bring back an older text.
@@ -170,7 +173,7 @@ export class TranslationHistoryRecorder {
       this.#unsavedIds.add(id);
     }
     // The host has the last texts all the same. It writes them again when the session ends, and tells when that fails.
-    if (!this.#closed) this.#noteSaved(false);
+    if (!this.#closed) this.#failed();
   }
 
   #forgetOldEntries(): void {

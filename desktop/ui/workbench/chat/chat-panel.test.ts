@@ -264,7 +264,7 @@ test('the settings save, check and remove the credentials, and a status does not
   host.hold('probePublicChat').reject(new Error('公屏服务没有响应'));
   await press('开播前检查公屏');
   await has('#public-chat-preflight-result[data-state=error]', '公屏服务没有响应');
-  await page.getByText('安全限速').click();
+  assert.equal(await page.getByText('安全限速').isVisible(), false);
   await savePictures('chat-settings');
   await page.getByText('配置自动直发').click();
   await savePictures('chat-answers');

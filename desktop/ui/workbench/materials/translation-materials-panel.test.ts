@@ -88,3 +88,12 @@ test('two changes of language during an add share one cancel, and only the last 
   assert.deepEqual(await names(), ['es.pdf']);
   assert.equal(host.calls('cancelTranslationMaterial').length, 1);
 });
+
+test('nothing can be added for the original sound alone, from the moment it is chosen', async (t) => {
+  const { page, panel } = await openMaterials(t);
+  const choose = (mode: string) => page.dispatchEvent(`[name=output-mode][value=${mode}]`, 'click');
+  await choose('original');
+  await panel.locator('button:disabled', { hasText: '添加资料' }).waitFor();
+  await choose('voice');
+  await panel.locator('button:enabled', { hasText: '添加资料' }).waitFor();
+});

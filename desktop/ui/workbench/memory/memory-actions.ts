@@ -26,9 +26,13 @@ const RECOVERY_QUESTION =
   '确认你已知晓：记忆库因损坏已重建，原有术语可能缺失；继续译音前应重新核对关键商品名、价格和承诺话术。';
 
 /** Whether the next session takes a term along that has just been saved. */
-async function useText(ports: MemoryActionPorts, { entry, snapshot }: Saved): Promise<string> {
+async function useText(
+  ports: MemoryActionPorts,
+  { entry, snapshot }: Saved,
+  used = '下一次开播生效。',
+): Promise<string> {
   const reason = (await readUnusedTerms(ports, snapshot))(entry);
-  return reason ? `下一次开播不会用到：${reason}。` : '下一次开播生效。';
+  return reason ? `下一次开播不会用到：${reason}。` : used;
 }
 
 export function createFormActions(ports: MemoryActionPorts, form: MemoryForm, apply: Apply) {
@@ -97,7 +101,8 @@ export function createRowActions(ports: MemoryActionPorts, form: MemoryForm, app
         if (highRisk && !(await askConfirmation(HIGH_RISK_QUESTION))) return;
         const { memory, snapshot } = await host.resolveMemoryCandidate(id, 'approve', { confirmedHighRisk: true });
         apply(snapshot);
-        return `候选记忆已人工确认，${await useText(ports, { entry: memory!, snapshot })}`;
+        const saved = { entry: memory!, snapshot };
+        return `候选记忆已人工确认，${await useText(ports, saved, '下一次开播会按适用范围使用。')}`;
       }),
     rejectCandidate: ({ id }: MemoryCandidate, controls: Controls) =>
       actions.runAction({ controls, failureText: '无法处理候选记忆' }, async () => {

@@ -88,7 +88,7 @@ test('only a high-risk candidate is asked about, and deleting the edited entry e
   await press('平谷大桃', '确认启用');
   await decline();
   await press('保温杯', '确认启用');
-  await message('候选记忆已人工确认');
+  await message('候选记忆已人工确认，下一次开播会按适用范围使用。');
   assert.equal(host.calls('resolveMemoryCandidate').length, 1);
   assert.equal(await page.textContent('#memory-candidate-summary'), '1 条');
   await press('保温杯', '修改');

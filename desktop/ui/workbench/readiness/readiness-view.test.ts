@@ -29,6 +29,11 @@ const cards: [string, Partial<ReadinessFacts>, Partial<ReadinessView>][] = [
     { state: 'needs-setup', area: 'public-chat', membership: expired, membershipAllowsStart: false },
     { area: 'membership', detail: '会员已到期', action: '查看会员状态', memberButtonShown: false },
   ],
+  [
+    'a state that nobody knows reads as stopped',
+    { state: 'paused' as ReadinessFacts['state'] },
+    { title: '本场接口、译音和字幕已停止', nextView: 'preflight' },
+  ],
   ['a passed check clears the area', { state: 'ready', area: 'public-chat' }, { area: 'runtime', nextView: 'anchor' }],
   [
     'a running card ignores a detail',

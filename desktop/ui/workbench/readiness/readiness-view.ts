@@ -168,7 +168,7 @@ function givenDetail({ state, detail }: ReadinessFacts): string {
 }
 
 export function readinessView(facts: ReadinessFacts): ReadinessView {
-  const view = STATE_VIEWS[facts.state](facts);
+  const view = (STATE_VIEWS[facts.state] ?? STATE_VIEWS.stopped)(facts);
   const detail = givenDetail(facts);
   const membershipFailed = facts.state === 'error' && view.area === 'membership';
   return {

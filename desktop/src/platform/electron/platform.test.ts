@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { registerHooks } from 'node:module';
+import { resolve } from 'node:path';
 import { mock, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
-import { app, BrowserWindow, Menu, session } from './testing/fake-electron.ts';
+import { app, BrowserWindow, dialog, Menu, session } from './testing/fake-electron.ts';
 
 registerHooks({
   resolve: (name, context, next) => next(name === 'electron' ? './testing/fake-electron.ts' : name, context),
@@ -213,4 +214,16 @@ test('the portable program starts anew from its own file, because its running co
   process.env.PORTABLE_EXECUTABLE_FILE = 'D:\\汀帆同传.exe';
   platform.lifecycle.relaunch();
   assert.equal(app.relaunched?.execPath, 'D:\\汀帆同传.exe');
+});
+
+test('a file dialog opens where the last file was found, also after one that was closed without a choice', async (t) => {
+  const openedIn: (string | undefined)[] = [];
+  for (const filePaths of [[resolve('/直播资料/价格.xlsx')], [], [resolve('/直播资料/炒锅.pdf')]]) {
+    t.mock.method(dialog, 'showOpenDialog', async ({ defaultPath }: { defaultPath?: string }) => {
+      openedIn.push(defaultPath);
+      return { canceled: filePaths.length === 0, filePaths };
+    });
+    await platform.dialogs.openFile({ title: '添加商品资料', filters: [] });
+  }
+  assert.deepEqual(openedIn, [undefined, resolve('/直播资料'), resolve('/直播资料')]);
 });

@@ -1,5 +1,6 @@
 // The platform for the sellers' Windows machines: a thin layer over Electron.
 import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
 import {
   app,
   dialog,
@@ -169,6 +170,9 @@ const nativeChoice = ({ title, filters }: Desktop.FileChoice) => ({
   filters: filters.map(({ name, extensions }) => ({ name, extensions: [...extensions] })),
 });
 
+/** Where the seller last found a file. Windows no longer remembers it: Electron opens every dialog in "Downloads". */
+let lastFolder: string | undefined;
+
 const dialogs: Desktop.Dialogs = {
   async ask({ over, kind, buttons, defaultButton, cancelButton, ...texts }) {
     const parent = parentOf(over);
@@ -183,10 +187,16 @@ const dialogs: Desktop.Dialogs = {
     return (await (parent ? dialog.showMessageBox(parent, options) : dialog.showMessageBox(options))).response;
   },
   showError: async (title, message) => dialog.showErrorBox(title, message),
-  openFile(choice) {
+  async openFile(choice) {
     const parent = parentOf(choice.over);
-    const options: Electron.OpenDialogOptions = { ...nativeChoice(choice), properties: ['openFile'] };
-    return parent ? dialog.showOpenDialog(parent, options) : dialog.showOpenDialog(options);
+    const options: Electron.OpenDialogOptions = {
+      ...nativeChoice(choice),
+      ...(lastFolder && { defaultPath: lastFolder }),
+      properties: ['openFile'],
+    };
+    const answer = await (parent ? dialog.showOpenDialog(parent, options) : dialog.showOpenDialog(options));
+    if (answer.filePaths[0]) lastFolder = dirname(answer.filePaths[0]);
+    return answer;
   },
   saveFile(choice) {
     const parent = parentOf(choice.over);

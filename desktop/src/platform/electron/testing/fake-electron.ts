@@ -183,6 +183,7 @@ export const ipcMain = { handle() {} };
 /** The seller closes each box by its cross or with Escape. */
 export const dialog = {
   showMessageBox: async ({ cancelId }: { cancelId: number }) => ({ response: cancelId }),
+  showOpenDialog: async (_options: { defaultPath?: string }) => ({ canceled: true, filePaths: [] as string[] }),
 };
 
 // Imported by the platform, but not reached by any test.

@@ -4,6 +4,7 @@ import {
   cableInputOf,
   chooseLocalPlayback,
   choosePhysicalMicrophone,
+  isHeadphonesLabel,
   isPhysicalMicrophoneLabel,
   KnownDevices,
   type ListedDevice,
@@ -99,6 +100,20 @@ test('local playback takes the saved real output, else the default one, else one
   assert.equal(chooseLocalPlayback([...unusable, monitor], ''), 'monitor');
   assert.equal(chooseLocalPlayback(unusable, ''), null);
 });
+
+const namesAbroad = [
+  ['Altavoces (Realtek(R) Audio)', 'Auriculares (Realtek(R) Audio)'],
+  ['스피커 (Realtek(R) Audio)', '헤드폰 (Realtek(R) Audio)'],
+  ['スピーカー (Realtek(R) Audio)', 'ヘッドホン (Realtek(R) Audio)'],
+  ['Haut-parleurs (Realtek(R) Audio)', 'Casque (Realtek(R) Audio)'],
+] as const;
+for (const [speakers, headphones] of namesAbroad)
+  test(`"${speakers}" is known from a monitor, and "${headphones}" from both`, () => {
+    const monitor = { id: 'monitor', label: 'DELL U2419H (NVIDIA High Definition Audio)' };
+    const cableAsDefault = { id: 'default', label: 'Default - CABLE Input' };
+    assert.equal(chooseLocalPlayback([cableAsDefault, monitor, { id: 'room', label: speakers }], ''), 'room');
+    assert.deepEqual([monitor.label, speakers, headphones].map(isHeadphonesLabel), [false, false, true]);
+  });
 
 test('only a cable has another end, and it is that of the same cable', () => {
   const devices = [

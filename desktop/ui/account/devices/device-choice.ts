@@ -71,8 +71,12 @@ export class KnownDevices {
   }
 }
 
-export const isHeadphonesLabel = (label: string) => /headphone|headset|耳[机機麦麥]/i.test(label);
-const isSpeakerLabel = (label: string) => /speaker|扬声器|揚聲器|喇叭/i.test(label);
+/** Sellers abroad have these names in the language of their Windows. */
+const HEADPHONES =
+  /headphone|headset|耳[机機麦麥]|ヘッド[ホフセ]|イヤ[ホフ]|헤드[폰셋]|이어폰|auricular|casque|écouteur|kopfhörer|cuffie|fones? de ouvido|auscultador|наушник|หูฟัง|tai nghe|fon kepala/i;
+const SPEAKERS =
+  /speaker|扬声器|揚聲器|喇叭|スピーカー|스피커|altavo[cz]|haut-parleur|lautsprecher|altoparlant|alto-?falante|altifalante|динамик|ลำโพง|\bloa\b|pembesar suara/i;
+export const isHeadphonesLabel = (label: string) => HEADPHONES.test(label);
 
 /**
  * The saved one, else the one behind the default, which the seller hears. A new virtual cable often becomes the default itself:
@@ -86,7 +90,7 @@ export function chooseLocalPlayback(outputs: readonly SelectOption[], savedId: s
   const chosen =
     local.find(({ id }) => id === savedId) ??
     local.find(isBehind(systemDefault)) ??
-    local.find(({ label }) => isSpeakerLabel(label) || isHeadphonesLabel(label)) ??
+    local.find(({ label }) => SPEAKERS.test(label) || HEADPHONES.test(label)) ??
     local[0];
   return chosen?.id ?? null;
 }

@@ -36,8 +36,8 @@ const WITHIN_PHRASE = new RegExp(
     String.raw`(?!\p{sc=Hiragana})\p{L}(?=\p{sc=Katakana})`,
     // にも安|心して, ますし、木|製の, シリコン|製の
     String.raw`(?<=[\p{sc=Hiragana}\p{sc=Katakana}ー]、?\p{sc=Han}{0,5})[\p{sc=Han}\p{sc=Katakana}ー](?=\p{sc=Han})`,
-    // 子ども|用の, but not 商品を|用意
-    String.raw`\p{sc=Hiragana}(?=用(?![\p{sc=Han}い]))`,
+    // 子ども|用の, 折りたたみ|式の, iPhone|用の, ふた|付き, but not 商品を|用意
+    String.raw`(?!\p{sc=Han})\p{L}(?=[用製式型](?![\p{sc=Han}い])|付き)`,
   ].join('|'),
   'gu',
 );

@@ -29,9 +29,11 @@ const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\
 const WITHIN_PHRASE = new RegExp(
   [
     // 漏れ|ません, 商品|が, 軽くて|、丈夫, but neither 商品を|お買い上げ nor 三色から|お選び
-    String.raw`(?![はがをにもでとのなてら][おご]\p{sc=Han})\p{L}(?=[\p{sc=Hiragana}ー、])`,
-    // 受け|取って, 使い|続ける, お|選び
-    String.raw`(?:(?<=\p{sc=Han})[いきぎしちびみりけげせめれえべね]|[おご])(?=\p{sc=Han})`,
+    String.raw`(?![はがをにもでとのなてら][おご][\p{sc=Han}\p{sc=Katakana}])\p{L}(?=[\p{sc=Hiragana}ー、])`,
+    // 受け|取って, 使い|続ける
+    String.raw`(?<=\p{sc=Han})[いきぎしちびみりけげせめれえべね](?=\p{sc=Han})`,
+    // お|選び, お|ススメ
+    String.raw`[おご](?=[\p{sc=Han}\p{sc=Katakana}])`,
     // コーヒー|ショップ, T|シャツ, 満|タン
     String.raw`(?!\p{sc=Hiragana})\p{L}(?=\p{sc=Katakana})`,
     // にも安|心して, ますし、木|製の, シリコン|製の

@@ -29,15 +29,17 @@ const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\
 const WITHIN_PHRASE = new RegExp(
   [
     // 漏れ|ません, 商品|が, 軽くて|、丈夫, but neither 商品を|お買い上げ nor 三色から|お選び
-    String.raw`(?![はがをにもでとのなてら][おご]\p{sc=Han})\p{L}(?=[\p{sc=Hiragana}ー、])`,
-    // 受け|取って, 使い|続ける, お|選び
-    String.raw`(?:(?<=\p{sc=Han})[いきぎしちびみりけげせめれえべね]|[おご])(?=\p{sc=Han})`,
+    String.raw`(?![はがをにもでとのなてら][おご][\p{sc=Han}\p{sc=Katakana}])\p{L}(?=[\p{sc=Hiragana}ー、])`,
+    // 受け|取って, 使い|続ける
+    String.raw`(?<=\p{sc=Han})[いきぎしちびみりけげせめれえべね](?=\p{sc=Han})`,
+    // お|選び, お|ススメ
+    String.raw`[おご](?=[\p{sc=Han}\p{sc=Katakana}])`,
     // コーヒー|ショップ, T|シャツ, 満|タン
     String.raw`(?!\p{sc=Hiragana})\p{L}(?=\p{sc=Katakana})`,
     // にも安|心して, ますし、木|製の, シリコン|製の
     String.raw`(?<=[\p{sc=Hiragana}\p{sc=Katakana}ー]、?\p{sc=Han}{0,5})[\p{sc=Han}\p{sc=Katakana}ー](?=\p{sc=Han})`,
-    // 子ども|用の, but not 商品を|用意
-    String.raw`\p{sc=Hiragana}(?=用(?![\p{sc=Han}い]))`,
+    // 子ども|用の, 折りたたみ|式の, iPhone|用の, ふた|付き, but not 商品を|用意
+    String.raw`(?!\p{sc=Han})\p{L}(?=[用製式型](?![\p{sc=Han}い])|付き)`,
   ].join('|'),
   'gu',
 );

@@ -116,6 +116,22 @@ test('signing out works while the service is stopped', async (t) => {
   assert.equal((await restart()).accountScope(), '');
 });
 
+test('a program that is closed while its sign-out waits for the service starts signed out', async (t) => {
+  const { client, holdAnswer, restart } = await signedInMember(t);
+  const status = holdAnswer('GET membership/status');
+  const refresh = client.refreshStatus();
+  await status.arrived();
+  const answer = holdAnswer('POST auth/logout');
+  const logout = client.logout();
+  await answer.arrived();
+  // Its answer is stored with the sign-in.
+  status.release();
+  await refresh;
+  assert.equal((await restart()).accountScope(), '');
+  answer.release();
+  assert.equal((await logout).authenticated, false);
+});
+
 test('a sign-in on another installation replaces this one at its next idle refresh', async (t) => {
   const { client, clock, events, takeEvents, otherInstallation, sessionFile } = await signedInMember(t);
   await (await otherInstallation()).login(DEMO_LOGIN);

@@ -3,7 +3,7 @@ import { accountKey } from '../base/account-key.ts';
 import { backgroundTimers } from '../base/background-timers.ts';
 import type { ProtectedStringCodec } from '../base/protected-string-codec.ts';
 import { errorCode } from '../shared/errors.ts';
-import { Generation } from '../shared/generation.ts';
+import { Generation, type Mark } from '../shared/generation.ts';
 import { MEMBERSHIP_NOTICES } from '../shared/membership/membership-notices.ts';
 import type { PlatformSettlement } from '../shared/membership/membership-platform-types.ts';
 import type {
@@ -72,6 +72,8 @@ export function createMembershipClient(options: MembershipClientOptions) {
   let serverReachable: boolean | null = null;
 
   const signIns = new Generation();
+  /** Current while a sign-out waits for the service. */
+  let leaving: Mark | null = null;
   const markAccount = () => signIns.mark();
   const serviceClock = createServiceClock(now);
   const ask = createHttp({
@@ -157,7 +159,7 @@ export function createMembershipClient(options: MembershipClientOptions) {
   /** If the file cannot be written, the change lasts for this run only. */
   async function amend(change: Partial<SignIn>): Promise<void> {
     signIn &&= { ...signIn, ...change };
-    await sessionFile.save(signIn).catch(() => {});
+    await sessionFile.save(leaving?.isCurrent() ? null : signIn).catch(() => {});
   }
 
   async function refreshStatus(): Promise<MembershipSnapshot> {
@@ -200,6 +202,10 @@ export function createMembershipClient(options: MembershipClientOptions) {
   async function logout(): Promise<MembershipSnapshot> {
     const account = markAccount();
     const isCurrent = () => signIn !== null && account.isCurrent();
+    leaving = account;
+    // First: over a dead line the rest takes long. Whoever closes the program meanwhile must not be signed in at its next
+    // start, perhaps for somebody else.
+    void sessionFile.save(null).catch(() => {});
     await leases.endTranslation('logout');
     // Signing out locally always succeeds, even if this request fails.
     if (isCurrent()) await ask('POST auth/logout', anyRecord).catch(() => {});

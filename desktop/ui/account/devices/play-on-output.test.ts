@@ -4,6 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { FakeAudioGraph } from '../../audio/testing/fake-audio-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { errorText } from '../../messages/user-message.ts';
 import { playOnOutput } from './play-on-output.ts';
 
 /** Its device answers only when the test says so. */
@@ -41,4 +42,14 @@ test('a sound whose device never answers fails with a word on the device', async
   });
   t.mock.timers.tick(10_000);
   await assert.rejects(playing, { message: LIVE_NOTICES.outputCannotStart });
+});
+
+test('a sound whose device is gone says so, and not just to try again', async (t) => {
+  const { device } = openSlowDevice(t);
+  device.reject(new DOMException('AudioContext.setSinkId(): the device is not found.', 'NotFoundError'));
+  const playing = playOnOutput('headset', () => assert.fail('It has no device'), {
+    signal: new AbortController().signal,
+  });
+  // What the seller reads of it.
+  assert.equal(await playing.catch((error: unknown) => errorText(error)), LIVE_NOTICES.outputMissing);
 });

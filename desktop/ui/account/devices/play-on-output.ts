@@ -2,9 +2,16 @@
 import { withDeadline } from '../../../src/shared/async.ts';
 import { closeGraph, openOutputDevice } from '../../audio/playback/output-device.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { readStringField } from '../../messages/user-message.ts';
 
 /** A device may never answer, or take no sound. Each sound lasts some two seconds. */
 const LIMIT_MS = 10_000;
+
+/** The browser's own error would only tell the seller to try again. */
+function deviceFailure(cause: unknown): Error {
+  const isGone = readStringField(cause, 'name') === 'NotFoundError';
+  return new Error(isGone ? LIVE_NOTICES.outputMissing : LIVE_NOTICES.outputCannotOpen, { cause });
+}
 
 /** Resolves when the sound is over. When `signal` ends, the sound stops and the call fails. */
 export async function playOnOutput(
@@ -14,7 +21,10 @@ export async function playOnOutput(
 ): Promise<void> {
   const graph = new AudioContext();
   async function play(wanted: AbortSignal): Promise<void> {
-    if (outputDeviceId) await openOutputDevice(graph, outputDeviceId);
+    if (outputDeviceId)
+      await openOutputDevice(graph, outputDeviceId)?.catch((cause: unknown) => {
+        throw deviceFailure(cause);
+      });
     const source = new AudioBufferSourceNode(graph, { buffer: await makeSound(graph) });
     wanted.throwIfAborted();
     source.connect(new GainNode(graph, { gain: volume })).connect(graph.destination);

@@ -32,6 +32,8 @@ const WITHIN_PHRASE = new RegExp(
     String.raw`(?![はがをにもでとのなてら][おご][\p{sc=Han}\p{sc=Katakana}])\p{L}(?=[\p{sc=Hiragana}ー、])`,
     // 受け|取って, 使い|続ける
     String.raw`(?<=\p{sc=Han})[いきぎしちびみりけげせめれえべね](?=\p{sc=Han})`,
+    // この|お値段, どんな|お肌
+    String.raw`(?<=[こそあど]ん?)[のな](?=[おご])`,
     // お|選び, お|ススメ
     String.raw`[おご](?=[\p{sc=Han}\p{sc=Katakana}])`,
     // コーヒー|ショップ, T|シャツ, 満|タン

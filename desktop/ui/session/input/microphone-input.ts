@@ -186,8 +186,9 @@ export class MicrophoneInput {
 
   /** Only in a live mix, and only until the canceller is heard. No translated voice is found under a howl. */
   #howls(chunk: Int16Array): boolean {
+    if (!this.#withoutEcho || !this.#parts.ctx.settings.liveMixEnabled) return false;
     this.#loudChunks = rmsDbfs(chunk) > HOWL_DB ? this.#loudChunks + 1 : 0;
-    return this.#loudChunks >= HOWL_CHUNKS && this.#withoutEcho !== null && this.#parts.ctx.settings.liveMixEnabled;
+    return this.#loudChunks >= HOWL_CHUNKS;
   }
 
   /** The cable is also played aloud, or the sound comes so late that the canceller, too, takes it for speech. */

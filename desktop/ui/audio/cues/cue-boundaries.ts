@@ -20,7 +20,7 @@ const WIDTHS = [
 
 const WORD_END_RANK = 2;
 /** Puts every place between the words of a price, and within a Japanese phrase, below all others. */
-const WITHIN_PRICE = -4;
+const LAST_RESORT = -4;
 /** "shop.com", "8 p.m.", "U.S.", but neither "Great.Now buy" nor "Well...and": a sentence or a thought ends there. */
 const WITHIN_NAME = String.raw`(?<=[\p{L}\p{N}])\.(?=\p{Ll})|(?<=(?<!\p{L})\p{L})\.(?=\p{L})`;
 /** These, "Rp. 99.000" and "z. B." Not forbidden: a large subtitle may have no room for both parts. */
@@ -121,8 +121,8 @@ export function rankCueBoundaries(text: string): CueBoundary[] {
       units += grapheme.units;
       const readsBest = afterWords.has(grapheme.end) ? Math.max(rank, WORD_END_RANK) : rank;
       const isTied = tied.some(({ start, end }) => start < grapheme.end && grapheme.end <= end);
-      const withinPrice = cutsNumberWords(text, grapheme.end) || withinPhrase.has(grapheme.end) ? WITHIN_PRICE : 0;
-      return { index: grapheme.end, rank: (isTied ? 0 : readsBest) + withinPrice, units };
+      const penalty = cutsNumberWords(text, grapheme.end) || withinPhrase.has(grapheme.end) ? LAST_RESORT : 0;
+      return { index: grapheme.end, rank: (isTied ? 0 : readsBest) + penalty, units };
     })
     .filter(({ index }) => !spans.some(({ start, end }) => start < index && index < end) && !cutsDigits(text, index));
 }

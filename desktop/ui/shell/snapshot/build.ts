@@ -3,6 +3,7 @@ import { steadyNow } from '../../../src/shared/timers.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import { paymentsUiEnabled } from '../../state/payment-flags.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
+import { isMicrophoneLeftOpen, playedVoices } from '../../state/streamed-microphone.ts';
 import { chatNotice } from '../../workbench/chat/chat-notice.ts';
 import { readShellPreparation } from '../control/preparation.ts';
 import type { ShellPorts } from '../shell-ports.ts';
@@ -66,10 +67,8 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     service: readService(sources),
     language: targetLanguage,
     languages: shellLanguageChoices(account.spokenLanguages()),
-    outputMode,
-    voiceMuted: outputMode === 'voice' && settings.translatedVolume === 0,
-    ownVoiceMixed: settings.liveMixEnabled && settings.sourceVolume > 0,
-    microphoneLeftOpen: state.lastSession.leftMicrophoneOpen,
+    ...playedVoices(settings, outputMode),
+    microphoneLeftOpen: isMicrophoneLeftOpen(),
     output,
     connection: live.currentSession?.translationRecoveryState ?? NOT_RECONNECTING,
     fault: standingFault(state),

@@ -3,7 +3,8 @@ import { isBehind, isHeadphonesLabel } from '../../account/devices/device-choice
 import type { SelectOption } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
-import { playsNothing, type ShellOutput, type ShellSnapshot } from './shell-snapshot.ts';
+import { playsNothing } from '../../state/streamed-microphone.ts';
+import type { ShellOutput, ShellSnapshot } from './shell-snapshot.ts';
 
 const MISSING = '上次的设备（没找到）';
 

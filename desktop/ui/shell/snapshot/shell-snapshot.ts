@@ -1,5 +1,5 @@
 // Everything that the shell's screens show, as one record of plain data: no element, function or secret.
-import type { OutputMode, Settings } from '../../../src/shared/host/settings.ts';
+import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { UpdateStatus } from '../../../src/shared/host/updates.ts';
 import type { MinuteRates, PriceItem } from '../../../src/shared/membership/bean-pricing.ts';
 import type { DirectWalletStatus } from '../../../src/shared/membership/membership-platform-types.ts';
@@ -8,6 +8,7 @@ import type { AlertId } from '../../messages/alerts.ts';
 import type { HostedStopStatus } from '../../state/records/last-session-record.ts';
 import type { RecapCounters } from '../../state/records/live-record.ts';
 import type { ConnectionFacts, StandingFault } from '../../state/records/running-session.ts';
+import type { PlayedVoices } from '../../state/streamed-microphone.ts';
 import type { ChatNotice } from '../../workbench/chat/chat-notice.ts';
 
 export type ShellPhase = 'idle' | 'starting' | 'live' | 'stopping' | 'summary' | 'error';
@@ -107,7 +108,7 @@ export interface ShellPublicChat {
   readonly notice: ChatNotice | null;
 }
 
-export interface ShellSnapshot {
+export interface ShellSnapshot extends PlayedVoices {
   readonly phase: ShellPhase;
   readonly publicBetaEnabled: boolean;
   readonly paidPolicy: boolean;
@@ -132,11 +133,6 @@ export interface ShellSnapshot {
   readonly service: ShellService;
   readonly language: string;
   readonly languages: readonly SelectOption[];
-  readonly outputMode: OutputMode;
-  /** The voice is played, but at a volume of 0. Only the workbench can turn it down. */
-  readonly voiceMuted: boolean;
-  /** The seller's own voice is played on the output, too. Only the workbench can switch that on. */
-  readonly ownVoiceMixed: boolean;
   /** The last session played nothing, so the viewers have heard the microphone in the streaming software. */
   readonly microphoneLeftOpen: boolean;
   readonly output: ShellOutput;
@@ -187,15 +183,6 @@ export function translatesForFree({ publicBetaEnabled, service }: ShellSnapshot)
 /** Whether the service has a voice for the language. Otherwise only subtitles are possible. */
 export function canSpeak({ languages, language }: Pick<ShellSnapshot, 'languages' | 'language'>): boolean {
   return languages.some(({ id }) => id === language);
-}
-
-/** Whether nothing is played. Muted in the streaming software, the microphone would then leave the viewers in silence. */
-export function playsNothing(snapshot: Pick<ShellSnapshot, 'outputMode' | 'voiceMuted' | 'ownVoiceMixed'>): boolean {
-  return !playsVoice(snapshot) && !snapshot.ownVoiceMixed;
-}
-
-export function playsVoice({ outputMode, voiceMuted }: Pick<ShellSnapshot, 'outputMode' | 'voiceMuted'>): boolean {
-  return outputMode === 'voice' && !voiceMuted;
 }
 
 export function checkOf({ checks }: Pick<ShellSnapshot, 'checks'>, id: ShellCheck['id']): ShellCheck | undefined {

@@ -1,7 +1,5 @@
 // What the shell's summary tells of the last session. Nothing of it is shown to another account.
-import type { Settings } from '../../../src/shared/host/settings.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
-import { readLocalText, writeLocalText } from '../../dom/local-storage.ts';
 import type { AccountRecord } from './account-record.ts';
 
 const STOP_STATES = ['CLOSED', 'DRAINING', 'RECONCILING'] as const;
@@ -19,7 +17,6 @@ export interface HostedStopStatus {
   readonly state: (typeof STOP_STATES)[number];
 }
 
-const MICROPHONE_KEY = 'tingfan.stream-microphone-open.v1';
 const NO_SESSION: EndedSession = { id: '', elapsedSeconds: 0, reason: '' };
 
 export class LastSessionRecord {
@@ -46,19 +43,6 @@ export class LastSessionRecord {
   /** False while the last one runs, and also when its start has failed. */
   get hasEnded(): boolean {
     return this.lastSessionRecord !== NO_SESSION;
-  }
-
-  /**
-   * Before a session that plays nothing, the seller is told to open the microphone in the streaming software. There it stays open
-   * for the next session, also after a restart of this program and for another account.
-   */
-  get leftMicrophoneOpen(): boolean {
-    return readLocalText(MICROPHONE_KEY).text === 'true';
-  }
-
-  notePlayed({ outputMode, translatedVolume, liveMixEnabled, sourceVolume }: Settings): void {
-    const playsVoice = outputMode === 'voice' && translatedVolume > 0;
-    writeLocalText(MICROPHONE_KEY, String(!playsVoice && !(liveMixEnabled && sourceVolume > 0)));
   }
 
   begin(): void {

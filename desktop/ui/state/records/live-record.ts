@@ -10,6 +10,7 @@ import type { MemoryLayer, MemorySessionContext } from '../../../src/shared/memo
 import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import type { ApiConnectionView } from '../../../src/shared/providers/provider-types.ts';
 import { SingleFlightStop } from '../single-flight-stop.ts';
+import { noteStreamedMicrophone } from '../streamed-microphone.ts';
 import type { LastSessionRecord } from './last-session-record.ts';
 import type { ProbeRecord } from './probe-record.ts';
 import type { RunningSession } from './running-session.ts';
@@ -132,7 +133,7 @@ export class LiveRecord {
     this.translationTuning = reply.translationTuning;
     this.aiOpeningText = reply.aiOpeningText;
     this.#lastSession.setHistorySaveNotice(reply.historyAvailable ? '' : HISTORY_UNAVAILABLE);
-    this.#lastSession.notePlayed(settings);
+    noteStreamedMicrophone(settings);
     this.#probe.noteProviderChecked(settings.outputMode === 'original' ? null : settings.provider);
   }
 

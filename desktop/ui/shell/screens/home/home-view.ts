@@ -1,15 +1,9 @@
 // The texts and marks of the home screen.
 import { languageName } from '../../../../src/shared/memory/history-languages.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { playsNothing, playsVoice } from '../../../state/streamed-microphone.ts';
 import { isOutputMissing, missesHeadphones, speakerWarning } from '../../snapshot/output.ts';
-import {
-  canSpeak,
-  checkOf,
-  playsNothing,
-  playsVoice,
-  type ShellPublicChat,
-  type ShellSnapshot,
-} from '../../snapshot/shell-snapshot.ts';
+import { canSpeak, checkOf, type ShellPublicChat, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import type { MarkState } from '../../widgets/blocks.ts';
 
 const TO_LIVE_SOFTWARE = '译音送到直播软件；你这边听不到译音，属正常';

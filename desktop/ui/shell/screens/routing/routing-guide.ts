@@ -6,7 +6,8 @@ import { shellIcon } from '../../../dom/icons.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
-import { playsNothing, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import { playsNothing } from '../../../state/streamed-microphone.ts';
+import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { segmentedChoice } from '../../widgets/segmented-choice.ts';
 import { renderVoiceRoles } from './voice-roles.ts';
 

@@ -8,8 +8,9 @@ import { shellElement, shellTextElement, type Child } from '../../../dom/shell-e
 import { setText } from '../../../dom/update.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { playsNothing, playsVoice } from '../../../state/streamed-microphone.ts';
 import { isOutputMissing } from '../../snapshot/output.ts';
-import { playsNothing, playsVoice, type ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
+import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 
 const COPIED_MS = 2000;
 

@@ -72,6 +72,8 @@ export function createMainWindowControl(options: MainWindowOptions) {
     if (show) window.on('readyToShow', () => window.show());
     window.on('closing', options.onClosing);
     window.on('moved', options.onMoved);
+    // Windows 11 minimizes the windows of a display that is unplugged, and they come back in their old size.
+    window.on('restored', followDisplays);
     window.on('loaded', () => {
       if (hasLoaded) options.onReloaded();
       hasLoaded = true;
@@ -98,6 +100,12 @@ export function createMainWindowControl(options: MainWindowOptions) {
     if (!fits || !isBoundsFullyWithinWorkArea(handle, workArea)) current.setBounds(placeOn(workArea, bounds));
   }
 
+  /** Its display may be gone, or smaller. */
+  function followDisplays(): void {
+    options.timers.clearTimer(displaysSettled);
+    displaysSettled = options.timers.setTimer(bringIntoView, DISPLAYS_SETTLED_MS);
+  }
+
   return Object.freeze({
     /** Null before it is created and after it has closed. */
     window: () => current,
@@ -109,11 +117,7 @@ export function createMainWindowControl(options: MainWindowOptions) {
       old?.destroy();
       createMainWindow();
     },
-    /** Its display may be gone, or smaller. */
-    followDisplays(): void {
-      options.timers.clearTimer(displaysSettled);
-      displaysSettled = options.timers.setTimer(bringIntoView, DISPLAYS_SETTLED_MS);
-    },
+    followDisplays,
     displayForMainWindow: (): Display => (current ? displays.matching(current.bounds()) : displays.primary()),
   });
 }

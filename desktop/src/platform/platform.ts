@@ -139,6 +139,8 @@ export interface WindowEvents {
   shown(): void;
   hidden(): void;
   moved(): void;
+  /** The user has ended a drag. */
+  dropped(): void;
   /** It was minimized, when Windows ignores new bounds. */
   restored(): void;
   resized(): void;

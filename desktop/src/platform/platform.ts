@@ -139,6 +139,10 @@ export interface WindowEvents {
   shown(): void;
   hidden(): void;
   moved(): void;
+  /** The user has ended a drag. */
+  dropped(): void;
+  /** It was minimized, when Windows ignores new bounds. */
+  restored(): void;
   resized(): void;
   /** The user asks to close; `keep()` leaves the window open. */
   closing(keep: () => void): void;

@@ -42,6 +42,31 @@ for (const [what, before, display, after] of [
     assert.deepEqual(window.bounds(), after);
   });
 
+for (const [where, place, after] of [
+  ['a smaller display', { x: 20, y: 10, height: 840 }, { x: 43, y: 0, height: 728 }],
+  ['the edge, almost out of sight,', { x: 1300, y: 10, height: 700 }, { x: 1300, y: 10, height: 700 }],
+] as const)
+  test(`a window that is dropped on ${where} shows its foot, and else stays there`, (t) => {
+    const { platform, main } = createDesk(t);
+    const window = main.createMainWindow();
+    window.setBounds({ width: 1280, ...place });
+    platform.window('main')!.events.emit('dropped');
+    assert.deepEqual(window.bounds(), { width: 1280, ...after });
+  });
+
+test('a window that was minimized when its display went away can be used once it is back', async (t) => {
+  const { platform, clock, main } = createDesk(t);
+  const window = main.createMainWindow();
+  window.setBounds({ x: 2500, y: 100, width: 1280, height: 840 });
+  const ignored = t.mock.method(window, 'setBounds', () => {});
+  platform.changeDisplays([{ id: 'laptop', workArea: SMALLER }]);
+  await clock.advance(1000);
+  ignored.mock.restore();
+  platform.window('main')!.events.emit('restored');
+  await clock.advance(1000);
+  assert.deepEqual(window.bounds(), SMALLER);
+});
+
 test('stays hidden when asked to', async (t) => {
   const { main, loaded } = createDesk(t);
   const window = main.createMainWindow(false);

@@ -72,6 +72,9 @@ export function createMainWindowControl(options: MainWindowOptions) {
     if (show) window.on('readyToShow', () => window.show());
     window.on('closing', options.onClosing);
     window.on('moved', options.onMoved);
+    window.on('dropped', () => bringIntoView({ dropped: true }));
+    // Windows 11 minimizes the windows of a display that is unplugged, and they come back in their old size.
+    window.on('restored', followDisplays);
     window.on('loaded', () => {
       if (hasLoaded) options.onReloaded();
       hasLoaded = true;
@@ -86,8 +89,11 @@ export function createMainWindowControl(options: MainWindowOptions) {
     return window;
   }
 
-  /** The seller may let it hang over an edge, but must be able to drag it, and to reach its foot. */
-  function bringIntoView(): void {
+  /**
+   * The seller may let it hang over an edge, but must be able to drag it, and to reach its foot. Whoever has just dropped it
+   * can drag it.
+   */
+  function bringIntoView({ dropped = false } = {}): void {
     if (!current) return;
     const bounds = current.bounds();
     const titleBar = { ...bounds, y: bounds.y + TITLE_BAR_MIDDLE, height: 1 };
@@ -95,7 +101,14 @@ export function createMainWindowControl(options: MainWindowOptions) {
     const x = clamp(workArea.x, bounds.x, bounds.x + bounds.width - HANDLE_WIDTH);
     const handle = { ...titleBar, x, width: HANDLE_WIDTH };
     const fits = bounds.height <= workArea.height + 2 * TITLE_BAR_MIDDLE;
-    if (!fits || !isBoundsFullyWithinWorkArea(handle, workArea)) current.setBounds(placeOn(workArea, bounds));
+    const canDrag = dropped || isBoundsFullyWithinWorkArea(handle, workArea);
+    if (!fits || !canDrag) current.setBounds(placeOn(workArea, bounds));
+  }
+
+  /** Its display may be gone, or smaller. */
+  function followDisplays(): void {
+    options.timers.clearTimer(displaysSettled);
+    displaysSettled = options.timers.setTimer(bringIntoView, DISPLAYS_SETTLED_MS);
   }
 
   return Object.freeze({
@@ -109,11 +122,7 @@ export function createMainWindowControl(options: MainWindowOptions) {
       old?.destroy();
       createMainWindow();
     },
-    /** Its display may be gone, or smaller. */
-    followDisplays(): void {
-      options.timers.clearTimer(displaysSettled);
-      displaysSettled = options.timers.setTimer(bringIntoView, DISPLAYS_SETTLED_MS);
-    },
+    followDisplays,
     displayForMainWindow: (): Display => (current ? displays.matching(current.bounds()) : displays.primary()),
   });
 }

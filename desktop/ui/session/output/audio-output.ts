@@ -2,12 +2,15 @@
 import { withDeadline } from '../../../src/shared/async.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { sleep, type Timer } from '../../../src/shared/timers.ts';
+import { asRecord } from '../../../src/shared/values.ts';
 import type { AudioGraph, AudioSink, AudioStage, LiveAudioGraph } from '../../audio/playback/audio-graph.ts';
 import { MovableGraph } from '../../audio/playback/movable-graph.ts';
 import { closeGraph, openOutputDevice } from '../../audio/playback/output-device.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { readStringField } from '../../messages/user-message.ts';
 import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
 import { StandstillWatch } from '../devices/standstill-watch.ts';
+import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 
@@ -65,6 +68,7 @@ const playsSound = (plan: LiveMixPlan) => plan.routeSourceToOutput || plan.route
 export class AudioOutput {
   readonly #parts: Neighbours;
   readonly #closing = new AbortController();
+  readonly #startWait: ExpeditableWait;
   readonly #watch: StandstillWatch;
   #stages: OutputStages | null = null;
   #deviceLost = false;
@@ -75,6 +79,7 @@ export class AudioOutput {
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
+    this.#startWait = new ExpeditableWait(parts.ctx.timers);
     // Not every browser tells that a device is gone: the graph may count as running, while its clock stands still.
     this.#watch = new StandstillWatch({
       timers: parts.ctx.timers,
@@ -93,7 +98,7 @@ export class AudioOutput {
     return this.#deviceLost;
   }
 
-  async prepare(): Promise<void> {
+  async prepare(waitsUntilMs = this.#parts.ctx.now() + VOICE_WAIT_MS): Promise<void> {
     const { ctx, ending } = this.#parts;
     const graph = ctx.media.createAudioGraph();
     try {
@@ -108,7 +113,12 @@ export class AudioOutput {
     } catch (error) {
       void closeGraph(graph);
       ending.assertStartAllowed();
-      throw error;
+      // A headset changes its mode once the home screen has let go of its microphone, and is gone until it has.
+      const isMissing = readStringField(asRecord(error).cause, 'name') === 'NotFoundError';
+      if (!isMissing || ctx.now() >= waitsUntilMs) throw error;
+      await this.#startWait.wait(DEVICE_RETRY_MS);
+      ending.assertStartAllowed();
+      await this.prepare(waitsUntilMs);
     }
   }
 
@@ -116,6 +126,7 @@ export class AudioOutput {
     const stages = this.#stages;
     this.#stages = null;
     this.#closing.abort();
+    this.#startWait.cancel();
     this.#watch.stop();
     for (const timer of [this.#deviceRetry, this.#silencedChecks]) this.#parts.ctx.timers.clearTimer(timer);
     if (!stages) return;

@@ -131,6 +131,25 @@ for (const [what, breakGraph, message] of brokenOutputs)
     await rig.stop('startup_failed');
   });
 
+test('a start waits for a headset that is gone while it changes its mode, and not for one that stays away', async () => {
+  const rig = new SessionRig({ ...QWEN, outputDeviceId: 'headset' });
+  rig.outputMissing = true;
+  rig.clock.setTimer(() => (rig.outputMissing = false), 1500);
+  await rig.start();
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+  rig.outputMissing = true;
+  const askedAtMs = rig.clock.now();
+  await assert.rejects(rig.until(rig.begin()), /所选同传声音输出设备无法打开/);
+  assert.ok(rig.clock.now() - askedAtMs < 5000);
+  await rig.stop('startup_failed');
+  const cancelled = assert.rejects(rig.begin(), /session-start-cancelled/);
+  await rig.wait(300);
+  await rig.stop('startup_failed');
+  await cancelled;
+});
+
 for (const [road, loss] of [
   [QWEN, 'loseDevice'],
   [QWEN, 'loseDeviceSilently'],

@@ -89,7 +89,8 @@ export class FakeLiveGraph extends FakeAudioGraph implements LiveAudioGraph {
   }
 
   override async setSinkId(sink: AudioSink): Promise<void> {
-    if (this.deviceMissing && typeof sink === 'string') throw new Error('NotFoundError');
+    if (this.deviceMissing && typeof sink === 'string')
+      throw new DOMException('The device is not found', 'NotFoundError');
     await super.setSinkId(sink);
   }
 

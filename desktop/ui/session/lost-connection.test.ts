@@ -311,6 +311,34 @@ for (const [road, createRig, output] of [
     assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceDropped));
   });
 
+test('a line that drops late on a long connection overwrites no sentence that was translated long ago', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { socket } = rig.provider;
+  const beginTranslation = () => {
+    const { latestSentence } = rig.provider;
+    const item = { id: `begun-${latestSentence}`, type: 'message', role: 'assistant' };
+    socket.receive({ type: 'conversation.item.created', previous_item_id: `source-${latestSentence}`, item });
+  };
+  await rig.say(40);
+  await rig.speak();
+  beginTranslation();
+  socket.receive({ type: 'response.done', response: { status: 'cancelled', output: [] } });
+  await rig.wait(1500);
+  await rig.say(4);
+  await rig.speak();
+  beginTranslation();
+  socket.hangUp();
+  await rig.wait(3000);
+  await rig.stop();
+  const all = Array.from({ length: 46 }, (_, index) => index + 1);
+  assert.deepEqual([...rig.rows.values()], rowsOf(...all));
+  const saved = [...rig.transcript.values()].filter(({ kind }) => kind === 'translation');
+  assert.deepEqual(
+    saved.map(({ text }) => text),
+    all.map(translationOf),
+  );
+});
+
 for (const closesOnRefusal of [false, true])
   test(`in fluent speech, one sentence that the provider answers with ${closesOnRefusal ? 'a close' : 'an error'} costs no other`, async () => {
     const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();

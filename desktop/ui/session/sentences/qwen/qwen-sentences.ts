@@ -119,7 +119,9 @@ export class QwenSentences {
     if (speech.isLocated && speech.keptPace(ctx.now())) speech.close();
     this.#confirmLateEnds();
     const { generation } = link;
-    const unitIds = [...this.#confirmed.keys()].filter((unitId) => !this.#isWhole(unitId));
+    // Qwen works in order, so all that has begun before a confirmed one is over, even if its voice never came.
+    const lastConfirmed = [...this.#confirmed.values()].lastIndexOf(true);
+    const unitIds = [...this.#confirmed.keys()].slice(lastConfirmed + 1).filter((unitId) => !this.#isWhole(unitId));
     const cueKeys = unitIds.map((unitId) => qwenCueKey(generation, unitId));
     for (const cueKey of cueKeys) gate.withdraw(cueKey);
     providerVoice.player?.withdrawUnfinished(unitIds);

@@ -311,6 +311,12 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
     parts.evaluate(({ state: { live } }, running) => live.attachSession(running as never), session);
   await attach({ translationRecoveryState: { reconnecting: true } });
   assert.match((await snapshot()).standingWarning, /观众现在收不到新的翻译；恢复后会补上最近两分钟说的话/);
+  const hold = (held: boolean) => parts.evaluate(({ state: { live } }, now) => live.setInputHeld(now), held);
+  await hold(true);
+  assert.match((await snapshot()).standingWarning, /会补上最近两分钟说的话，但暂停中说的不会翻译。请检查网络/);
+  await attach({ translationRecoveryState: { reconnecting: false } });
+  assert.match((await snapshot()).standingWarning, /^暂时连不上会员服务，可以随时继续翻译。/);
+  await hold(false);
   await attach({ hasLostSpeech: true });
   assert.match((await snapshot()).standingWarning, /有些话没能翻译，观众没收到/);
   await parts.evaluate(({ state: { live }, messages }) => {

@@ -56,15 +56,19 @@ function offlineWarning({ live, account }: RendererState): string {
     : LIVE_NOTICES.membershipOffline;
 }
 
+/** What is said in a pause is private, and is never sent. A seller must not read that the viewers get it. */
+const asInPause = (warning: string) =>
+  warning.replace(/补上.{2,5}说的话/, '$&，但暂停中说的不会翻译').replace('翻译仍在继续', '可以随时继续翻译');
+
 /** It holds until its cause is gone, whatever else happens meanwhile. */
 export function readStandingWarning(state: RendererState, subtitlesShown: boolean): string {
-  return (
+  const warning =
     // The stop that follows it would wipe it off the line.
     state.account.signInLostNotice ||
     audienceWarning(state, subtitlesShown) ||
     (state.live.currentSession?.hasLostSpeech ? LIVE_NOTICES.speechLost : '') ||
-    offlineWarning(state)
-  );
+    offlineWarning(state);
+  return state.live.paused ? asInPause(warning) : warning;
 }
 
 /** On a full disk, the notice on the record stands all evening, and these would never be read behind it. */

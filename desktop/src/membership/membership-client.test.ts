@@ -117,13 +117,14 @@ test('signing out works while the service is stopped', async (t) => {
 });
 
 test('a program that is closed while its sign-out waits for the service starts signed out', async (t) => {
-  const { client, holdAnswer, restart } = await signedInMember(t);
+  const { client, holdAnswer, restart, sessionFile } = await signedInMember(t);
   const status = holdAnswer('GET membership/status');
   const refresh = client.refreshStatus();
   await status.arrived();
   const answer = holdAnswer('POST auth/logout');
   const logout = client.logout();
   await answer.arrived();
+  await until(() => !existsSync(sessionFile));
   // Its answer is stored with the sign-in.
   status.release();
   await refresh;

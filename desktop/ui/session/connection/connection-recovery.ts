@@ -46,6 +46,8 @@ export class ConnectionRecovery {
   /** Chooses the delay, and so leaves out those before the first connection. */
   #attempt = 0;
   #shownAttempt = 0;
+  /** The latest connections that were ready, and not sound. The failed attempts of an outage say nothing of the provider. */
+  #unsoundInARow = 0;
   #resumedAtMs = -Infinity;
   #runningAttempt: AbortController | null = null;
   /** During the last attempt, which may have begun too early for it. */
@@ -92,7 +94,7 @@ export class ConnectionRecovery {
 
   /** For a stop, which cannot wait for long. */
   retryNow(): void {
-    this.#attempt = 0;
+    this.#attempt = this.#unsoundInARow = 0;
     this.#wait.expedite(0);
   }
 
@@ -130,8 +132,9 @@ export class ConnectionRecovery {
     router.resetTranslationStream({ connectionLost: true });
     upload.disconnect();
     const wasSound = upload.translated || ctx.now() - this.#resumedAtMs >= SOUND_CONNECTION_MS;
+    this.#attempt = this.#unsoundInARow = wasSound ? 0 : this.#unsoundInARow + 1;
     if (wasSound) {
-      this.#attempt = this.#shownAttempt = 0;
+      this.#shownAttempt = 0;
       link.noteWasSound();
     }
     const { socket, invalidatedGeneration } = link.detach();
@@ -199,7 +202,7 @@ export class ConnectionRecovery {
     const { ctx, link, upload } = this.#parts;
     upload.noteOutage();
     const delayMs = this.#nextDelayMs(attempt);
-    this.#shownAttempt = link.everReady ? this.#attempt : attempt;
+    this.#shownAttempt++;
     ctx.window.showSessionStatus(
       `正在恢复（第 ${attempt} 次连接）`,
       '断线音频在内存中暂存，最多保留 120 秒；连接恢复后优先补发尚未确认的音频。',

@@ -560,6 +560,22 @@ test('only a connection that has translated, or lasted, starts the delays of the
   await rig.stop();
 });
 
+test('a line that drops again right after a long outage is tried again within two seconds', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const delays = () => rig.column('provider.translation_reconnect_attempt', 'delayMs');
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.wait(20_000);
+  rig.provider.down.translation = false;
+  await rig.wait(14_000);
+  assert.deepEqual(delays(), [1000, 2000, 4000, 8000, 15_000]);
+  rig.provider.socket.hangUp();
+  await rig.wait(2500);
+  assert.deepEqual(delays().slice(5), [2000]);
+  assert.equal(rig.session.translationRecoveryState.reconnecting, false);
+  await rig.stop();
+});
+
 test('a provider that confirms each session and then fails is asked at most ten times a minute', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.lagMs = 500;

@@ -9,6 +9,7 @@ import { appName } from './about-application.ts';
 import { createHostState, type HostOptions, type HostState } from './host-state.ts';
 import { runningVersion } from './run-state.ts';
 import { finalizeShutdown } from './shutdown.ts';
+import { giveReserveBack } from './start-reserve.ts';
 import { handleStartupFailure } from './startup-failure.ts';
 
 /**
@@ -118,6 +119,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
     activeModes = modes;
     shutDownBeforeQuitting(host, modes);
     followLifecycle(host, modes);
+    giveReserveBack(host.appDataPath());
     await lifecycle.launch();
     // Nearly all of the host's code lies behind this import. It loads while the desktop starts.
     const [network, { handleAppReady }] = await Promise.all([

@@ -33,7 +33,7 @@ export function registerIpc(host: HostState, services: HostServices, modes: Test
     ...modes.handlers(() => testRunPorts(host, services)),
     ...applicationRequests(host, services, modes),
     ...settingsRequests(host, services),
-    ...windowRequests(services),
+    ...windowRequests(host, services),
     ...membershipRequests(host, services),
     ...services.sessionControl.handlers,
   };

@@ -1,11 +1,12 @@
 // The bridge handlers for the subtitle overlay and for the reminders that only the seller sees.
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { createDelayedWork } from '../delayed-work.ts';
+import type { HostState } from '../host-state.ts';
 import type { HostServices } from '../services.ts';
 
-export function windowRequests(services: HostServices) {
+export function windowRequests(host: HostState, services: HostServices) {
   const { overlay, riskReminder, settings } = services;
-  const beginDelayedWork = createDelayedWork(services);
+  const beginDelayedWork = createDelayedWork(host, services);
 
   return {
     showOverlay: () => overlay.setOverlayVisible(true),

@@ -111,7 +111,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
     if (modes.userData) lifecycle.replaceUserData(modes.userData);
     if (!lifecycle.takeSingleInstance()) {
       const failure = whyFolderTakesNoFiles(host);
-      const advice = `数据文件夹无法写入，软件不能启动。请检查磁盘空间和这个文件夹的权限，或联系客服：${lifecycle.userData()}`;
+      const advice = `数据文件夹无法写入，软件不能启动。请检查磁盘空间和这个文件夹的权限，或联系客服。文件夹：${lifecycle.userData()}`;
       if (failure) await handleStartupFailure(host, modes, failure, advice);
       else await leaveAsSecondLaunch(host);
       return host;

@@ -69,7 +69,7 @@ export function createPlatformSessions(options: PlatformSessionsOptions) {
     if (generation !== startGeneration) return null;
     const price = priceOfRoute(catalog, routeId);
     const texts = priceTexts(price, catalog.funding_source);
-    if (!(await confirm(options, { title: '确认使用平台接口', ...texts, verb: '开始同传' }))) return null;
+    if (!(await confirm(options, { title: '确认使用平台服务', ...texts, verb: '开始同传' }))) return null;
     if (!account.isCurrent()) throw failure('MEMBERSHIP_REQUEST_STALE');
     confirmed = {
       account: client.accountScope(),

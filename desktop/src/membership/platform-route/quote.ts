@@ -30,12 +30,12 @@ export function priceOfRoute({ direct_price: price }: HostedCatalog, routeId: un
 /** The texts of the price dialog. The member is never asked to agree to a price that cannot be calculated. */
 export function priceTexts(price: RoutePrice, fundingSource: string): { message: string; detail: string } {
   if (isCompanyFunded(fundingSource))
-    return { message: '公测期间免费使用', detail: '本场同传使用平台接口，不扣除模型余额。' };
+    return { message: '公测期间免费使用', detail: '本场同传使用平台服务，不扣除平台余额。' };
   const beans = perMinuteBeans(price.components.find(({ purpose }) => purpose === 'translation')?.items ?? []);
   if (!beans) throw failure('PRICE_UNAVAILABLE');
   return {
     message: `正常直播每分钟约 ${beans.typical} 豆`,
-    detail: `不说话时每分钟约 ${beans.silence} 豆，一直说话时每分钟约 ${beans.continuous} 豆。按实际用量从模型余额扣除。`,
+    detail: `不说话时每分钟约 ${beans.silence} 豆，一直说话时每分钟约 ${beans.continuous} 豆。按实际用量从平台余额扣除。`,
   };
 }
 

@@ -50,6 +50,21 @@ test('a platform session that returns only text speaks through its separate voic
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
 });
 
+test('however many translations Qwen has cancelled, a separate voice begins before the next one is complete', async () => {
+  const rig = await platformTextRig().start();
+  const { socket } = rig.provider;
+  const begin = (item_id: string, text: string) => socket.receive({ type: 'response.text.text', item_id, text });
+  for (let cancelled = 1; cancelled <= 60; cancelled++) {
+    const id = `cancelled-${cancelled}`;
+    begin(id, 'This');
+    socket.receive({ type: 'response.done', response: { status: 'cancelled', output: [{ id }] } });
+  }
+  begin('next', 'Item 1 is on sale for everyone who is watching, ');
+  await rig.wait(500);
+  assert.deepEqual(rig.spoken, [1]);
+  await rig.stop();
+});
+
 /** Calls `run` this long after the separate voice has begun to connect. */
 function withVoiceSocket({ provider, clock }: SessionRig, afterMs: number, run: (socket: FarSocket) => void): void {
   const watch = clock.setRepeatingTimer(() => {

@@ -179,6 +179,7 @@ export class QwenSentences {
     if (!isOpen(unitId)) return;
     this.#confirmed.delete(unitId);
     this.#native.cancel(unitId);
+    this.#clauseStreams.discard(unitId);
     this.#parts.subtitles.withdrawCaption(unitId);
     // Another translation of the same speech may come, and would contradict this one.
     this.#relations.unlink(unitId);

@@ -82,6 +82,25 @@ test('a translation in a script with its own glyphs or line rules names its lang
   }
 });
 
+test('one line stands in the middle, and of two the lower one grows without moving its words', async () => {
+  const lastLineOf = async (translation: string) => {
+    await say({ translation });
+    return page.locator('#overlay-translation').evaluate((paragraph) => {
+      const text = new Range();
+      text.selectNodeContents(paragraph);
+      const lines = [...text.getClientRects()];
+      const { left, right } = lines.at(-1)!;
+      return { left, right, lines: lines.length };
+    });
+  };
+  const { left, right } = await lastLineOf('Welcome');
+  const { x, width } = (await captionBox())!;
+  assert.ok(Math.abs((left + right) / 2 - (x + width / 2)) < 1);
+  const long = 'It does not leak, even upside down. It comes in three colors: white,';
+  const [before, after] = [await lastLineOf(long), await lastLineOf(`${long} green and pink.`)];
+  assert.deepEqual([before.lines, after.lines, after.left], [2, 2, before.left]);
+});
+
 test('the longest subtitle keeps its box and the mark inside the window, also in the smallest one', async () => {
   const window = overlay.window()!;
   const usual = window.bounds();

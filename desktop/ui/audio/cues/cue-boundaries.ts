@@ -20,16 +20,18 @@ const WIDTHS = [
 
 const WORD_END_RANK = 2;
 /** Puts every place between the words of a price, and within a Japanese phrase, below all others. */
-const LAST_RESORT = -4;
+const LAST_RESORT = -5;
 /** "shop.com", "8 p.m.", "U.S.", but neither "Great.Now buy" nor "Well...and": a sentence or a thought ends there. */
 const WITHIN_NAME = String.raw`(?<=[\p{L}\p{N}])\.(?=\p{Ll})|(?<=(?<!\p{L})\p{L})\.(?=\p{L})`;
 /** These, "Rp. 99.000" and "z. B." Not forbidden: a large subtitle may have no room for both parts. */
 const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\s?|${WITHIN_NAME}`, 'gu');
-/** The word segmenter ends Japanese words there, but no phrase begins behind them, and each cue is spoken by itself. */
+/** The word segmenter ends words there, but no phrase begins behind them, and each cue is spoken by itself. */
 const WITHIN_PHRASE = new RegExp(
   [
-    // 漏れ|ません, 商品|が, 軽くて|、丈夫, but neither 商品を|お買い上げ nor 三色から|お選び
-    String.raw`(?![はがをにもでとのなてら][おご][\p{sc=Han}\p{sc=Katakana}])\p{L}(?=[\p{sc=Hiragana}ー、])`,
+    // in winter|, but warm, Combien| ?, 24 hours.|.. in all languages
+    String.raw`.(?=\s?[,.!?:;…،؛؟，。！？：；、])`,
+    // 漏れ|ません, 商品|が, but neither 商品を|お買い上げ nor 三色から|お選び
+    String.raw`(?![はがをにもでとのなてら][おご][\p{sc=Han}\p{sc=Katakana}])\p{L}(?=[\p{sc=Hiragana}ー])`,
     // 受け|取って, 使い|続ける
     String.raw`(?<=\p{sc=Han})[いきぎしちびみりけげせめれえべね](?=\p{sc=Han})`,
     // この|お値段, どんな|お肌

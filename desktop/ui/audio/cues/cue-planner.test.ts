@@ -161,6 +161,20 @@ test('a source too short to divide goes to the first cues, and blank texts make 
   assert.deepEqual(planSynchronizedCues(' \n'), []);
 });
 
+test('no subtitle begins with the sign that ends the one before it', () => {
+  for (const text of [
+    'Today only, we ship it within 24 hours, the zipper is very smooth, you can wash it in the machine.',
+    "Nous l'expédions sous 24 heures ! Il ne reste que quelques pièces dans l'entrepôt ! Elle vous garde au chaud.",
+    'El color no se destiñe, amigos. Lo enviamos en 24 horas... La cremallera es muy suave.',
+    'نرسلها خلال 24 ساعة، بقيت قطع قليلة في المستودع، تبقيك دافئا في الشتاء.',
+  ])
+    for (const fontSize of [28, 34, 48]) {
+      const [, ...later] = textsOf(text, fontSize);
+      assert.ok(later.length > 0);
+      for (const cue of later) assert.match(cue, /^[\p{L}\p{N}]/u);
+    }
+});
+
 test('no source begins with the sign that ends the one before it', () => {
   for (const [translation, source] of [
     ['The fabric is 100 percent cotton, and very soft.', '面料是100%纯棉，非常柔软。'],

@@ -185,6 +185,19 @@ test('a picker by keyboard: search, fail, choose, Escape; the focus returns to t
   assert.equal(await bannerText(), '', 'the closed dialog takes its failure along');
 });
 
+test('a device that is plugged in while the outputs are listed appears among them, and the focus stays', async (t) => {
+  const { page, change } = await openShell(t, changed(IDLE, { output: { ...IDLE.output, choices: [] } }));
+  const rows = page.locator('dialog .tf-picker-row');
+  await page.locator('[data-focus-key="output-selector"]').press('Enter');
+  assert.equal(await rows.count(), 0);
+  const [first, ...others] = IDLE.output.choices;
+  await change({ output: { ...IDLE.output, choices: [first!] } });
+  await rows.getByRole('button').focus();
+  await change({ output: { ...IDLE.output, choices: [...others, first!] } });
+  assert.equal(await rows.count(), IDLE.output.choices.length);
+  assert.equal(await page.textContent(':focus'), first!.label);
+});
+
 test('a switch whose change failed shows the saved value again', async (t) => {
   const { page, show, takeCalls } = await openShell(t, IDLE, { answers: { hideOverlay: refuse } });
   for (const snapshot of [IDLE, LIVE]) {

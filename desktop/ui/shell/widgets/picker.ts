@@ -3,7 +3,7 @@ import { whileBusy } from '../../dom/busy.ts';
 import { shellButton, shellInput } from '../../dom/controls.ts';
 import { openDialog } from '../../dom/dialog.ts';
 import { shellIcon } from '../../dom/icons.ts';
-import { setChildren } from '../../dom/keyed-list.ts';
+import { createKeyedList } from '../../dom/keyed-list.ts';
 import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes, setHidden, type SelectOption } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
@@ -17,7 +17,10 @@ export function matchesSearch(text: string, search: string): boolean {
   return text.toLocaleLowerCase().includes(search.trim().toLocaleLowerCase());
 }
 
-/** The sheet closes once `onSelect` has succeeded, and stays open after a failure. */
+/**
+ * The sheet closes once `onSelect` has succeeded, and stays open after a failure. Returns its lifetime, and the function that
+ * gives it other choices.
+ */
 export function openPicker(
   title: string,
   choices: readonly SelectOption[],
@@ -25,11 +28,15 @@ export function openPicker(
   onSelect: ChoiceAction,
   onError: (error: unknown) => void,
   onPreview?: ChoiceAction,
-): void {
+): { signal: AbortSignal; offer: (choices: readonly SelectOption[]) => void } {
   const search = setAttributes(shellInput(SHELL_TEXT.search), { 'aria-label': SHELL_TEXT.search + title });
   const list = shellElement('div', 'tf-picker-list');
-  const nothingFound = shellEmptyState('globe', SHELL_TEXT.noResults);
-  const rows = choices.map((choice) => ({ choice, element: createRow(choice) }));
+  const rows = createKeyedList<SelectOption>(list, {
+    keyOf: (choice) => JSON.stringify(choice),
+    createRow: (choice) => ({ element: createRow(choice), update() {} }),
+    placeholder: shellEmptyState('globe', SHELL_TEXT.noResults),
+  });
+  let offered = choices;
 
   function createRow({ id, label, disabled }: SelectOption): HTMLElement {
     const choose = async () => {
@@ -49,15 +56,19 @@ export function openPicker(
   }
 
   function drawList(): void {
-    const found = rows.filter(({ choice }) => matchesSearch(choice.label, search.value)).map(({ element }) => element);
-    setChildren(list, found.length > 0 ? found : [nothingFound]);
+    setHidden(search, !search.value && offered.length <= MOST_CHOICES_WITHOUT_SEARCH);
+    rows.draw(offered.filter(({ label }) => matchesSearch(label, search.value)));
   }
 
-  setHidden(search, choices.length <= MOST_CHOICES_WITHOUT_SEARCH);
   search.addEventListener('input', drawList);
   drawList();
   const dialog = openDialog(title, shellElement('div', 'tf-dialog-content tf-picker', search, list), { sheet: true });
   list.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'center' });
+  const offer = (next: readonly SelectOption[]) => {
+    offered = next;
+    drawList();
+  };
+  return { signal: dialog.signal, offer };
 }
 
 /** A label such as "Tina · 温暖甜美" is a name and a description. */

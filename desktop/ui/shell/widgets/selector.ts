@@ -69,7 +69,10 @@ export function openSettingPicker(
   const { id, choices, previewAllowed } = setting.read(snapshot);
   const save = (chosen: string) => attempt(() => setting.save(facade, chosen));
   const preview = (voice: string) => attempt(() => facade.previewVoice(voice));
-  openPicker(setting.title, choices, id, save, report, previewAllowed ? preview : undefined);
+  const picker = openPicker(setting.title, choices, id, save, report, previewAllowed ? preview : undefined);
+  // Whoever misses a device in the list plugs it in, and waits for it there.
+  const unsubscribe = facade.subscribe((next) => picker.offer(setting.read(next).choices));
+  picker.signal.addEventListener('abort', unsubscribe);
 }
 
 /** With a caption, the button reads "caption · value". It is disabled during a session. */

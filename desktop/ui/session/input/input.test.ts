@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { clamp } from '../../../src/shared/values.ts';
-import { floatToPcm16 } from '../../audio/pcm16.ts';
-import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
+import { floatToPcm16, pcm16ToFloat } from '../../audio/pcm16.ts';
+import { chunksOf, encodeBase64Pcm16, noise } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { speechOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
@@ -158,6 +158,18 @@ test('a microphone that is too loud is told once for each time that it lasts, an
     await rig.wait(1500);
   }
   assert.deepEqual(rig.notices, [LIVE_NOTICES.clipping, LIVE_NOTICES.clipping]);
+  await rig.stop();
+});
+
+test('a room that is as loud as a fan beside the microphone is told once, and so is its end', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const quiet = rig.background;
+  rig.background = chunksOf(noise(-30), 20).map((chunk) => pcm16ToFloat(chunk));
+  await rig.wait(30_000);
+  rig.background = quiet;
+  await rig.wait(30_000);
+  const advice = '检测到人声候选受环境声干扰，但不会自动停场；请把麦克风靠近主播。';
+  assert.deepEqual(rig.messages, [LIVE_NOTICES.noisy, advice, '收音环境已恢复稳定。']);
   await rig.stop();
 });
 

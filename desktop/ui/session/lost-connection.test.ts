@@ -259,6 +259,18 @@ for (const [lagMs, error] of [
     assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceRefused));
   });
 
+test('speech that Qwen could not write down before its connection was lost ends no later one', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  const type = 'conversation.item.input_audio_transcription.failed';
+  rig.provider.socket.receive({ type, item_id: 'unwritten', error: { code: 'internal_error' } });
+  rig.provider.socket.hangUp();
+  await rig.say(6);
+  await rig.stop();
+  assert.equal(rig.provider.translationSockets.length, 2);
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6, 7]);
+});
+
 test('a sentence whose translation Qwen cancels is told, unless another translation of it comes', async () => {
   const cancelled = { type: 'response.done', response: { id: 'r', status: 'cancelled', output: [] } };
   const rig = await new SessionRig(QWEN).start();

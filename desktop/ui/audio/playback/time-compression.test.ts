@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { concatPcm16 } from '../pcm16.ts';
+import { mix } from '../testing/signals.ts';
 import { PitchPreservingTimeCompressor, SilenceRunCompressor } from './time-compression.ts';
 import { FrameMatcher } from './waveform-match.ts';
 
@@ -32,6 +33,22 @@ for (const rate of [1.08, 1.25, 1.5])
     assert.ok(Math.abs(hertzOf(output) - 217) < 2, `${hertzOf(output)} Hz`);
     assert.deepEqual(output.subarray(-200), input.subarray(-200));
   });
+
+test('a voice that is shortened clicks nowhere, and not at its end either', () => {
+  const steepest = (samples: Int16Array) =>
+    samples.reduce((most, sample, i) => Math.max(most, Math.abs(sample - (samples[i - 1] ?? sample))), 0);
+  for (const length of [1000, 2400, 9600, 48_137]) {
+    // The pitch glides, as it does in speech.
+    const input = mix(
+      ...[1, 2, 4].map((harmonic) => (i: number) => 4000 * Math.sin(harmonic * (i / 25 + i * i * 1e-7))),
+    );
+    const voice = Int16Array.from({ length }, (_, i) => input(i));
+    for (const rate of [1.08, 1.25, 1.5]) {
+      const ratio = steepest(compress(voice, rate)) / steepest(voice);
+      assert.ok(ratio < 1.2, `${length} samples at ${rate}: ${ratio}`);
+    }
+  }
+});
 
 test('the output does not depend on how the input was cut into chunks', () => {
   const input = tone(173, RATE).map((sample, i) => sample * Math.sin(i / 900));

@@ -139,6 +139,21 @@ test('a correction is refused during speech; in a pause its terms reach every la
   await rig.stop();
 });
 
+test('each connection is asked for the language and the voice that the seller has chosen', async () => {
+  const rig = await new SessionRig({ ...QWEN, targetLanguage: 'ja', nativeVoice: 'Ethan' }).start();
+  rig.provider.socket.hangUp();
+  await rig.say();
+  await rig.stop();
+  const chosen = {
+    modalities: ['text', 'audio'],
+    sample_rate: 16_000,
+    translation: { language: 'ja' },
+    voice: 'Ethan',
+  };
+  const sessions = rig.provider.translationSockets.map(({ session }) => session);
+  assert.partialDeepStrictEqual(sessions, [chosen, chosen]);
+});
+
 test('speech that begins during a handoff keeps the old connection', async () => {
   const rig = await new SessionRig(QWEN).start();
   const refused = assert.rejects(rig.session.applySessionCorrection({ 特价: 'on offer' }), /请停顿片刻/);

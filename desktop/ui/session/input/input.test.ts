@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { floatToPcm16 } from '../../audio/pcm16.ts';
-import { encodeBase64Pcm16 } from '../../audio/testing/signals.ts';
+import { clamp } from '../../../src/shared/values.ts';
+import { floatToPcm16, pcm16ToFloat } from '../../audio/pcm16.ts';
+import { chunksOf, encodeBase64Pcm16, noise } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { speechOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
@@ -149,6 +150,29 @@ test('a microphone that goes dead is opened again, and behind a noise gate only 
   assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
 });
 
+test('a microphone that is too loud is told once for each time that it lasts, and not for one shout', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const clipped = speechOf(0).map((sample) => clamp(12 * sample, -1, 1));
+  for (const chunks of [4, 30, 4, 30]) {
+    for (let chunk = 0; chunk < chunks; chunk++) await rig.capture(clipped);
+    await rig.wait(1500);
+  }
+  assert.deepEqual(rig.notices, [LIVE_NOTICES.clipping, LIVE_NOTICES.clipping]);
+  await rig.stop();
+});
+
+test('a room that is as loud as a fan beside the microphone is told once, and so is its end', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const quiet = rig.background;
+  rig.background = chunksOf(noise(-30), 20).map((chunk) => pcm16ToFloat(chunk));
+  await rig.wait(30_000);
+  rig.background = quiet;
+  await rig.wait(30_000);
+  const advice = '检测到人声候选受环境声干扰，但不会自动停场；请把麦克风靠近主播。';
+  assert.deepEqual(rig.messages, [LIVE_NOTICES.noisy, advice, '收音环境已恢复稳定。']);
+  await rig.stop();
+});
+
 test('the seller is reminded above all windows of a microphone that is lost, as of a silent one, but not in a pause', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say();
@@ -227,6 +251,15 @@ test('what was said while the page was busy is neither lost nor taken for a gap,
   await rig.stop();
   assert.deepEqual(rig.spoken, [1, 2]);
   assert.equal(rig.recorded('audio.input_discontinuity').length, 0);
+});
+
+test('a gap in what the microphone delivers is told once, and costs no later sentence', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.clock.tick(900);
+  await rig.say(2);
+  assert.deepEqual(rig.notices, ['检测到收音数据中断，最长间隔 1000 ms；请检查设备负载或弱网环境。']);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
 });
 
 test('a stop between two attempts opens no further microphone', async () => {

@@ -355,6 +355,18 @@ test('a separate voice that is back from an outage, and fails once more, is not 
   assert.deepEqual(rig.spoken, [1, 2, 3]);
 });
 
+test('a separate voice that is lost in one sentence after another still says each of them whole', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  for (let lost = 0; lost < 6; lost++) {
+    await rig.speak();
+    await rig.wait(500);
+    rig.provider.voiceSockets.at(-1)!.hangUp();
+    await rig.wait(10_000);
+  }
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1, 2, 3, 4, 5, 6]);
+});
+
 test('sentences that wait for a voice that never returns are shown in their order, each long enough', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.down.voice = true;

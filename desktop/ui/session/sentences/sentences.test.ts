@@ -191,3 +191,12 @@ test('broken and late packets of the Qwen voice are counted, and the sentence is
   ]);
   assert.deepEqual(rig.spoken, [6]);
 });
+
+for (const [road, settings] of Object.entries(ROADS))
+  test(`${road}: each sentence of the seller is checked for risky claims once, and can answer a viewer's question`, async () => {
+    const rig = await new SessionRig(settings).start();
+    await rig.say(3);
+    await rig.stop();
+    assert.deepEqual(rig.checkedSpeech, [1, 2, 3].map(sourceOf));
+    assert.equal(new Set(rig.answerIds).size, 3, String(rig.answerIds));
+  });

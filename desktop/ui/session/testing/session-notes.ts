@@ -32,6 +32,10 @@ export abstract class SessionNotes {
   readonly notices: string[] = [];
   /** When the seller was reminded, above all windows, that nobody is heard. */
   readonly reminders: number[] = [];
+  /** What the seller has said, as it was checked for risky claims. */
+  readonly checkedSpeech: string[] = [];
+  /** What names each of these sentences to the viewer's question that it may answer. */
+  readonly answerIds: unknown[] = [];
   /** The latest text of each line, card and metric. */
   readonly shown: Record<string, string> = {};
   readonly rows = new Map<string, [source: string, translation: string]>();
@@ -144,8 +148,8 @@ export abstract class SessionNotes {
       showServiceStatus: unnoted,
       showMicrophoneLevel: unnoted,
       suggestCorrectionSource: unnoted,
-      markSelectedQuestionAnswered: unnoted,
-      remindSpeechRisk: unnoted,
+      markSelectedQuestionAnswered: (_provider, unitId, startTimeMs) => this.answerIds.push(unitId ?? startTimeMs),
+      remindSpeechRisk: (text) => this.checkedSpeech.push(text),
       scheduleMemoryUsageRefresh: unnoted,
       noteMaterialsSubmitted: unnoted,
       setHistorySaveNotice: unnoted,

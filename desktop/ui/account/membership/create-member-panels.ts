@@ -72,7 +72,8 @@ export function createMemberPanels(ports: AccountPorts, service: SettingsPanels)
     panels.resetSupportReport();
     panels.forgetTypedChatKeys();
     // Every signed-out snapshot comes here, and must not take away a form that the seller is filling in.
-    if (account.signedInAccountId === null) return;
+    // The sign-in screen needs no microphone, and the privacy policy promises that it is open only where it is needed.
+    if (account.signedInAccountId === null) return service.stopMicrophoneLevelMeter();
     registration.close();
     passwordReset.close();
   }

@@ -110,6 +110,17 @@ test('the account area outlives a snapshot of the public beta, shows no money, a
     assert.equal(await page.isVisible(`#${id}`), false, id);
 });
 
+test('the microphone that was checked is closed with the sign-out, and not before', async (t) => {
+  const { page, window, announce } = await openMemberPage(t);
+  await page.context().grantPermissions(['microphone']);
+  await window.evaluate(({ account }) => account.refreshAudioDevices(true));
+  const listens = () => window.evaluate(({ account }) => account.levelMeterRuns());
+  await announce('heartbeat', signedIn());
+  assert.equal(await listens(), true);
+  await announce('logged-out', SIGNED_OUT);
+  assert.equal(await listens(), false);
+});
+
 test("the host's events stop only the running session, each with its reason", async (t) => {
   const { host, page, window, announce, shows } = await openMemberPage(t);
   const hosted = (sessionId: string, state: 'ACTIVE' | 'CLOSED', code: string) =>

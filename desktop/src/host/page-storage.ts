@@ -23,8 +23,14 @@ function link(from: string, to: string, newName: (name: string) => string): void
   for (const name of names) unlessRefused(() => fs.linkSync(join(from, name), join(to, newName(name))));
 }
 
+/** The browser numbers its files upwards, from one run to the next. */
+const lastManifest = (folder: string) => namesIn(folder).findLast((name) => name.startsWith('MANIFEST-')) ?? '';
+
 /** To be called before the desktop starts. The browser itself removes what it had replaced since. */
 export function restorePageStorage(folder: string): void {
+  const manifest = lastManifest(storageIn(folder));
+  // Then it has begun a new storage since, and would take the old one's changes for later ones.
+  if (manifest && manifest < lastManifest(keptIn(folder))) return;
   link(keptIn(folder), storageIn(folder), (name) => name.replace('_', '.'));
 }
 

@@ -1,5 +1,6 @@
 // What begins only when the home screen stands. In Electron it shares a thread with the windows, and would hold them up.
 import type { HostState } from './host-state.ts';
+import { keepPageStorage } from './page-storage.ts';
 import type { HostServices } from './services.ts';
 import { keepReserve } from './start-reserve.ts';
 
@@ -11,6 +12,7 @@ export function createDelayedWork({ appDataPath }: HostState, { overlay, members
     begun = true;
     if (!overlay.window()) overlay.createOverlayWindow();
     membershipClient.refreshWhenIdle();
+    keepPageStorage(appDataPath());
     void keepReserve(appDataPath());
   };
 }

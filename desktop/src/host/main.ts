@@ -7,6 +7,7 @@ import { errorMessage } from '../shared/errors.ts';
 import { asRecord } from '../shared/values.ts';
 import { appName } from './about-application.ts';
 import { createHostState, type HostOptions, type HostState } from './host-state.ts';
+import { restorePageStorage } from './page-storage.ts';
 import { runningVersion } from './run-state.ts';
 import { finalizeShutdown } from './shutdown.ts';
 import { giveReserveBack } from './start-reserve.ts';
@@ -120,6 +121,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
     shutDownBeforeQuitting(host, modes);
     followLifecycle(host, modes);
     giveReserveBack(host.appDataPath());
+    restorePageStorage(host.appDataPath());
     await lifecycle.launch();
     // Nearly all of the host's code lies behind this import. It loads while the desktop starts.
     const [network, { handleAppReady }] = await Promise.all([

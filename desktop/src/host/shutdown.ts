@@ -3,6 +3,7 @@ import type { TestModes } from '../qa/modes/test-modes.ts';
 import { waitAtMost } from '../shared/async.ts';
 import { errorMessage } from '../shared/errors.ts';
 import type { HostState } from './host-state.ts';
+import { keepPageStorage } from './page-storage.ts';
 import { markRunEnded } from './run-state.ts';
 import { presentFiles } from './stored-files.ts';
 
@@ -39,6 +40,7 @@ const steps: Record<string, (host: HostState, modes: TestModes) => unknown> = {
   translationMaterials: ({ services }) => services.translationMaterials?.clear(),
   productKnowledge: ({ services }) => services.productKnowledgeStore?.close(),
   businessAssistant: ({ services }) => services.businessAssistant?.reset(),
+  pageStorage: ({ appDataPath }) => keepPageStorage(appDataPath()),
   runState: ({ platform, appDataPath }, modes) =>
     markRunEnded(appDataPath(), platform.lifecycle.version, {
       ...modes.runStateFields(),

@@ -252,6 +252,15 @@ test('a history that cannot be listed stops no start', async (t) => {
   assert.equal((await startedHost(t, { userData })).process.exitCode, undefined);
 });
 
+test('nothing is missing when a cleaning program has removed the empty folder of a history without records', async (t) => {
+  const { userData, quit } = await startedHost(t);
+  const history = join(userData, 'translation-history');
+  mkdirSync(join(history, 'account'), { recursive: true });
+  await quit();
+  rmSync(history, { recursive: true });
+  assert.deepEqual((await (await startedHost(t, { userData })).ask('getBootstrap')).operationalWarnings, []);
+});
+
 test('a full disk stops no start, and a save names it', async (t) => {
   const { start, ask } = prepareHost(t);
   t.mock.method(fs, 'writeFileSync', () => assert.fail('ENOSPC: no space left on device, write'));

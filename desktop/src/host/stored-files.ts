@@ -68,12 +68,12 @@ function isThere(folder: string, name: string): boolean {
   return existsSync(path) && !(DATABASES.includes(name) && statSync(path).size === 0);
 }
 
-/** The history has a folder for each account. */
+/** The history has a folder for each account. Once its records are deleted, any cleaning program may remove it. */
 function historyFolders(folder: string): string[] {
   try {
     const entries = readdirSync(join(folder, HISTORY_FOLDER), { withFileTypes: true });
-    const accounts = entries.filter((entry) => entry.isDirectory());
-    return [HISTORY_FOLDER, ...accounts.map(({ name }) => `${HISTORY_FOLDER}/${name}`)];
+    const accounts = entries.filter((entry) => entry.isDirectory()).map(({ name }) => `${HISTORY_FOLDER}/${name}`);
+    return accounts.filter((account) => readdirSync(join(folder, account)).length > 0);
   } catch {
     // There is none yet, or Windows does not let it be read. A sale needs no history.
     return [];

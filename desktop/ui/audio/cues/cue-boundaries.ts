@@ -19,7 +19,7 @@ const WIDTHS = [
 ] as const;
 
 const WORD_END_RANK = 2;
-/** Puts every place between the words of a price, and within a Japanese phrase, below all others. */
+/** Puts every place between the words of a price, and within a phrase, below all others. */
 const LAST_RESORT = -5;
 /** "shop.com", "8 p.m.", "U.S.", but neither "Great.Now buy" nor "Well...and": a sentence or a thought ends there. */
 const WITHIN_NAME = String.raw`(?<=[\p{L}\p{N}])\.(?=\p{Ll})|(?<=(?<!\p{L})\p{L})\.(?=\p{L})`;

@@ -16,6 +16,9 @@ import { SignalWatch } from './signal-watch.ts';
 
 const detectorPolicyVersion = speechDetectorPolicy.version;
 
+/** Another program may turn the microphone down. Our detector then still finds a voice in what no provider can hear. */
+const FAINTEST_VOICE_DB = -50;
+
 interface Neighbours {
   readonly ctx: SessionContext;
   readonly ending: SessionEnding;
@@ -73,7 +76,7 @@ export class InputAnalysis {
     if (!ending.begun) this.#signal.checkContinuity(nowMs);
     const decision = this.#detector.decide(chunk, nowMs);
     if (isSpeaking(decision) && !inputHeld) progress.observe('confirmedSpeech');
-    this.remindOfSilence(isSpeaking(decision), nowMs);
+    this.remindOfSilence(isSpeaking(decision) && chunkHealth.rmsDb >= FAINTEST_VOICE_DB, nowMs);
     this.#signal.checkQuality(decision, chunkHealth);
     if (decision.justCalibrated) {
       ctx.events.record('media.speech_detector_ready', {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { mandarinSpeech } from '../../../../tests/fixtures/speech/mandarin.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import { floatToPcm16, pcm16ToFloat } from '../../audio/pcm16.ts';
 import { chunksOf, encodeBase64Pcm16, noise } from '../../audio/testing/signals.ts';
@@ -200,6 +201,16 @@ test('a whisper that only the provider hears is no silence', async () => {
   }
   assert.equal(rig.reminders.length, 0);
   await rig.wait(50_000);
+  assert.equal(rig.reminders.length, 1);
+  await rig.stop();
+});
+
+test('the seller is reminded of a microphone that another program has turned down', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say(3);
+  const speech = pcm16ToFloat(mandarinSpeech().samples);
+  const faint = chunksOf((k) => speech[k % speech.length]! / 100, 600);
+  for (const chunk of faint) await rig.capture(pcm16ToFloat(chunk));
   assert.equal(rig.reminders.length, 1);
   await rig.stop();
 });

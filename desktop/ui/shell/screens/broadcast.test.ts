@@ -52,15 +52,18 @@ test('neither the second click of a double click nor a held key cancels a start,
   const { page, show, takeCalls } = await openShell(t, IDLE);
   const cases = [
     [IDLE, 'primary-action', STARTING, ['start']],
-    [LIVE, 'primary-action', changed(LIVE, { phase: 'stopping', session: { draining: true } }), ['stop']],
     [LIVE, 'input-hold', changed(LIVE, { inputHeld: true }), ['setInputHeld', true]],
+    [LIVE, 'primary-action', changed(LIVE, { phase: 'stopping', session: { draining: true } }), ['stop']],
   ] as const;
   for (const [before, control, after, call] of cases) {
     await show(before);
     await page.locator(`[data-focus-key="${control}"]`).click();
     await show(after);
-    await page.mouse.down({ clickCount: 2 });
-    await page.mouse.up({ clickCount: 2 });
+    // The last one is what a finger's second half looks like.
+    for (const clickCount of [2, 1]) {
+      await page.mouse.down({ clickCount });
+      await page.mouse.up({ clickCount });
+    }
     assert.deepEqual(await takeCalls(), [call]);
 
     await show(before);

@@ -1,7 +1,7 @@
 // The round button that starts and stops a session.
 import { setDisabled } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
-import { withFocusKey, withoutRepeatedClick } from '../../dom/focus-key.ts';
+import { endsDoubleClick, withFocusKey, withoutRepeatedClick } from '../../dom/focus-key.ts';
 import { shellIcon } from '../../dom/icons.ts';
 import { setChildren } from '../../dom/keyed-list.ts';
 import { shellElement } from '../../dom/shell-element.ts';
@@ -62,9 +62,9 @@ export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void
   let action: PrimaryActionState['action'] = 'none';
   // The stop button takes over the focus of the start button.
   const button = withoutRepeatedClick(withFocusKey(shellButton(null, null, 'primary-action'), 'primary-action'));
-  button.addEventListener('click', ({ detail: clickCount }) => {
+  button.addEventListener('click', (event) => {
     // Within a double click the button may already mean "cancel the start" or "drop the last sentences".
-    if (action !== 'none' && clickCount <= 1) onAction(action);
+    if (!endsDoubleClick(event) && action !== 'none') onAction(action);
   });
   const label = shellElement('span', 'tf-primary-label');
   const hint = shellElement('span', 'tf-primary-hint');

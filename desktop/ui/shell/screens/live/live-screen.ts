@@ -2,7 +2,7 @@
 import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
 import { setDisabled } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
-import { withFocusKey, withoutRepeatedClick } from '../../../dom/focus-key.ts';
+import { endsDoubleClick, withFocusKey, withoutRepeatedClick } from '../../../dom/focus-key.ts';
 import { shellIcon } from '../../../dom/icons.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
@@ -82,9 +82,9 @@ function createFooter(context: ShellViewContext) {
   const output = shellElement('span', 'tf-ellipsis');
   const primary = createPrimaryAction(() => stopSession(context), true);
   const hold = withFocusKey(shellButton(null, null), 'input-hold');
-  hold.addEventListener('click', ({ detail: clickCount }) => {
+  hold.addEventListener('click', (event) => {
     // The second half of a double click would let the viewers hear what the seller wants to keep from them.
-    if (clickCount <= 1) void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld));
+    if (!endsDoubleClick(event)) void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld));
   });
   const faq = withFocusKey(
     shellButton(SHELL_TEXT.faq, () => openFaqBoard(context)),

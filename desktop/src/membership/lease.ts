@@ -71,6 +71,8 @@ interface PlatformHold {
   readonly sessionId: string;
   /** Its stop was asked for and is not confirmed. */
   stopping: boolean;
+  /** Roughly, because the session itself measures its grace. */
+  graceUntil: number | null;
 }
 
 const tuning = reply<TranslationTuning>({
@@ -213,13 +215,22 @@ export function createLeases(options: LeaseOptions) {
     isHeld: () => held !== null,
     isPlatformRunning: () => held?.kind === 'platform' && !held.stopping,
     isBusy: () => held !== null || starting.running !== null || openRequests.isOpening(),
-    graceUntil: () => (held?.kind === 'own-key' ? held.graceUntil : null),
+    graceUntil: () => held?.graceUntil ?? null,
     /** The mark is stale after any request to end, even with no lease held, so that a start in progress gives up. */
     markStart: () => endRequests.mark(),
 
     holdPlatform(sessionId: string): void {
-      held = { kind: 'platform', sessionId, stopping: false };
+      held = { kind: 'platform', sessionId, stopping: false, graceUntil: null };
       emit('translation-started');
+    },
+
+    /** A service that answers everything else may still fail on the reports, and that ends the sale as well. */
+    notePlatformReport(refusal: unknown): void {
+      if (held?.kind !== 'platform' || held.stopping || endsPlatformSale(refusal)) return;
+      const graceUntil = refusal === null ? null : (held.graceUntil ?? now() + OFFLINE_GRACE_MS);
+      if (graceUntil === held.graceUntil) return;
+      held.graceUntil = graceUntil;
+      emit(graceUntil === null ? 'heartbeat' : 'grace');
     },
 
     markStopping(sessionId: string): void {

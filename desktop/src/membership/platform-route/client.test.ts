@@ -142,3 +142,19 @@ test('an acknowledgement must echo the report; an unsound balance alone does not
   await assert.rejects(heartbeatAnswered({ session_id: 'platform-other' }), { code: 'MEMBERSHIP_RESPONSE_INVALID' });
   assert.deepEqual(await heartbeatAnswered(balance), { session_id, accepted_sequence: 1, wallet: null });
 });
+
+test('a sale whose reports the service fails to take is in its grace, although the service answers everything else', async (t) => {
+  const { client, state, takeEvents } = await signedInMember(t);
+  const { session_id } = await client.startDirectSession(request());
+  takeEvents();
+  const report = { session_id, sequence: 1, usage: ZERO_USAGE };
+  for (let failures = 0; failures < 2; failures++) {
+    state.next['POST platform-sessions/:id/heartbeat'] = { code: 'INTERNAL_ERROR', status: 500 };
+    await assert.rejects(client.heartbeatDirectSession(report), { code: 'INTERNAL_ERROR' });
+    await client.getProfile();
+    assert.ok(client.snapshot().offlineGraceUntil);
+  }
+  await client.heartbeatDirectSession(report);
+  assert.equal(client.snapshot().offlineGraceUntil, null);
+  assert.deepEqual(takeEvents(), ['grace', 'heartbeat']);
+});

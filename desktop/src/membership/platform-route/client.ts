@@ -94,7 +94,12 @@ export function createPlatformClient({ ask, leases, openRequests, timers }: Plat
     getHostedCatalog,
     stopDirectSession,
     giveBackDirectSession,
-    heartbeatDirectSession: async (report: UsageReport) => sendReport(ask, 'heartbeat', report),
+
+    async heartbeatDirectSession(report: UsageReport): Promise<replies.UsageAcknowledgement> {
+      const sent = sendReport(ask, 'heartbeat', report);
+      sent.then(() => leases.notePlatformReport(null), leases.notePlatformReport);
+      return sent;
+    },
 
     async startDirectSession(request: DirectSessionRequest): Promise<DirectSession> {
       if (!isUuidV4(request.request_id) || leases.isBusy()) throw failure('ACTIVE_TASK_CONFLICT');

@@ -50,7 +50,9 @@ function audienceWarning(state: RendererState, subtitlesShown: boolean): string 
 }
 
 function offlineWarning({ live, account }: RendererState): string {
-  if (!live.liveRunning || account.membershipState?.serverReachable !== false) return '';
+  const { serverReachable, offlineGraceUntil } = account.membershipState ?? {};
+  // A service that answers may still fail on the sale's heartbeats.
+  if (!live.liveRunning || (serverReachable !== false && !offlineGraceUntil)) return '';
   return live.currentSession?.translationRecoveryState.reconnecting
     ? LIVE_NOTICES.outage
     : LIVE_NOTICES.membershipOffline;

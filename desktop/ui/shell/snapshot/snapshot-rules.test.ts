@@ -9,6 +9,7 @@ import { numberIn, sourceOf, translationOf } from '../../session/testing/numbere
 import { ROADS, SessionRig } from '../../session/testing/session-rig.ts';
 import type { LiveMemoryContext } from '../../state/records/live-record.ts';
 import { createRendererState } from '../../state/renderer-state.ts';
+import { signedIn } from '../../state/testing/sample-membership.ts';
 import { describeBalance, withoutPaidDemand } from './balance.ts';
 import { describeCaptions, describeComments } from './captions.ts';
 import { describeChecks, type CheckFacts } from './checks.ts';
@@ -267,4 +268,17 @@ test('while the service is away, only a seller who has another one is sent to it
   service.mergeCredentialStatuses({ qwen: { ...OWN_KEYS.credentials!.qwen!, configured: false } });
   sellOn('byok');
   assert.equal(warning(), LIVE_NOTICES.serviceAway);
+});
+
+test('a sale that will end is announced, although the membership service answers', () => {
+  const state = createRendererState();
+  state.live.beginStart();
+  state.live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  for (const [offlineGraceUntil, warning] of [
+    ['2026-11-01T12:30:00.000Z', LIVE_NOTICES.membershipOffline],
+    [null, ''],
+  ] as const) {
+    state.keepMembership({ ...signedIn(), offlineGraceUntil });
+    assert.equal(readStandingWarning(state, true), warning);
+  }
 });

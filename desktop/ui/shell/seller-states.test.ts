@@ -79,6 +79,21 @@ const states: Record<string, State> = {
       await page.clock.runFor(RECHECK_AFTER_MS);
     },
   },
+  'a computer that woke before its network': {
+    async enter({ host, changeAccount }) {
+      host.answer({ refreshMembership: away });
+      await changeAccount({ ...signedIn('with-open-agreements'), serverReachable: false });
+    },
+    says: '连接暂时不可用，请重新检测',
+    wayOut: '重新检测',
+    async leave({ host, page }) {
+      await page.locator('.tf-notice', { hasText: '暂时无法连接服务' }).waitFor();
+      host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
+      const asked = host.calls('refreshMembership').length;
+      await page.evaluate(() => window.dispatchEvent(new Event('online')));
+      assert.equal(host.calls('refreshMembership').length, asked + 1, 'it is asked at once');
+    },
+  },
   'agreements that could not be read': {
     async enter({ host, changeAccount }) {
       host.answer({ getAccountAgreements: away, refreshMembership: away });

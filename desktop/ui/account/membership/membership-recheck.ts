@@ -25,12 +25,20 @@ export function createMembershipRecheck({ host, state, applyMembershipState }: R
     else recheckLater();
   }
 
+  function lacksAnswer(): boolean {
+    const { membershipState, agreementState } = account;
+    if (!membershipState?.authenticated) return false;
+    return membershipState.serverReachable === false || agreementState === 'pending';
+  }
+
   function recheckLater(): void {
     const signal = waits.renew();
-    const { membershipState, agreementState } = account;
-    if (!membershipState?.authenticated) return;
-    if (membershipState.serverReachable === false || agreementState === 'pending')
-      runAfter(RECHECK_AFTER_MS, () => void recheck(), { signal });
+    if (lacksAnswer()) runAfter(RECHECK_AFTER_MS, () => void recheck(), { signal });
+  }
+
+  /** A computer that wakes is without its network for some seconds, and the seller wants to start. */
+  async function recheckOnline(): Promise<void> {
+    if (lacksAnswer()) await recheck();
   }
 
   /** The membership may have been renewed in a browser meanwhile. */
@@ -43,6 +51,6 @@ export function createMembershipRecheck({ host, state, applyMembershipState }: R
   return {
     /** Call it after every change of the membership or the agreements. */
     recheckLater,
-    listeners: [on(window, 'focus', recheckOnReturn)],
+    listeners: [on(window, 'focus', recheckOnReturn), on(window, 'online', recheckOnline)],
   };
 }

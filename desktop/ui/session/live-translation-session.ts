@@ -118,6 +118,8 @@ export class LiveTranslationSession implements RunningSession {
       return 'serviceAway';
     if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
+    // In a pause, a muted microphone is what the seller wants.
+    if (microphone.isMuted && !ctx.window.facts().inputHeld) return 'microphoneMuted';
     if (output.deviceLost) return 'outputLost';
     if (separateVoice.fault) return VOICE_FAULTS[separateVoice.fault];
     return providerVoice.spent || progress.voiceMissing ? 'voiceStopped' : null;

@@ -45,6 +45,8 @@ export type LimiterStage = AudioStage & AudioParameters<'threshold' | 'knee' | '
 export interface InputTrack {
   readonly label: string;
   contentHint: string;
+  /** By the computer or the device's own key. Only silence comes then. */
+  readonly muted: boolean;
   getSettings(): MediaTrackSettings;
   addEventListener(type: 'ended' | 'mute', listener: () => void, options: { once: true }): void;
   stop(): void;

@@ -250,6 +250,29 @@ test('a capture that stands still is told of, and opened anew by itself', async 
   assert.deepEqual(rig.column('audio.input_background_retry_requested', 'reasonCode'), ['capture-standstill']);
 });
 
+test('a muted microphone is told of for as long as it is muted, but not in a pause', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { background } = rig;
+  rig.background = [new Float32Array(background[0]!.length)];
+  rig.microphones[0]!.emit('mute');
+  await rig.wait(1000);
+  assert.equal(rig.session.standingFault, null, 'a quiet room');
+  // It opens like any other one.
+  const reopened = rig.microphones.at(-1)!;
+  reopened.muted = true;
+  assert.equal(rig.session.standingFault, 'microphoneMuted');
+  rig.facts.inputHeld = true;
+  assert.equal(rig.session.standingFault, null);
+  rig.facts.inputHeld = false;
+  rig.background = background;
+  await rig.wait(500);
+  assert.equal(rig.session.standingFault, null, 'sound comes, whatever the driver says');
+  reopened.muted = false;
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1]);
+});
+
 test('what was said while the page was busy is neither lost nor taken for a gap, also at a stop', async () => {
   const rig = await new SessionRig(QWEN).start();
   const [capture] = rig.captures;

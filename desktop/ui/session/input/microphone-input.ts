@@ -61,6 +61,8 @@ export class MicrophoneInput {
   #withoutEcho: Microphone | null = null;
   #mayLeaveEcho: boolean;
   readonly #watch: StandstillWatch;
+  #track: InputTrack | null = null;
+  #isSilent = false;
   #soundsHeard = 0;
   #loudChunks = 0;
   readonly #pageDelay: PageDelay;
@@ -84,6 +86,11 @@ export class MicrophoneInput {
   /** The microphone should be open, but nothing comes from it, not even silence. */
   get captureStopped(): boolean {
     return this.#watch.standsStill;
+  }
+
+  /** A muted microphone opens like any other one, so opening it again does not help. Some that say so still deliver sound. */
+  get isMuted(): boolean {
+    return this.#isSilent && this.#track?.muted === true;
   }
 
   /** How long what comes for this page has had to wait of late: long only on a busy computer. */
@@ -214,6 +221,7 @@ export class MicrophoneInput {
   #listenTo({ stream, track, capture, captureConstraintProfile, generation }: Opening): void {
     const { ctx, analysis, input, onMicrophoneFault, output } = this.#parts;
     if (!output.stages) throw new Error('声音输出尚未准备完成，已拒绝启动麦克风');
+    this.#track = track;
     track.contentHint = 'speech';
     const processing = appliedProcessing(track.getSettings());
     analysis.noteMicrophone(processing, captureConstraintProfile);
@@ -258,6 +266,7 @@ export class MicrophoneInput {
         this.#late.lateInputChunksAfterStop++;
         continue;
       }
+      this.#isSilent = chunk.every((sample) => sample === 0);
       chunks.handlePcmChunk(chunk, capturedAtMs);
       const hearsStream = echo.hearsStream(chunk, capturedAtMs);
       if (echo.hearsRoom(chunk, capturedAtMs) || this.#howls(chunk)) this.#onVoiceHeard();

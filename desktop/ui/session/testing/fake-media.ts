@@ -16,6 +16,7 @@ const parameter = () => ({ value: 0 });
 export class FakeMicrophone extends EventEmitter implements InputStream, InputTrack {
   readonly label = 'Studio microphone';
   contentHint = '';
+  muted = false;
   stopped = false;
 
   getAudioTracks = () => [this];

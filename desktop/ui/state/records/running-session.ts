@@ -12,6 +12,7 @@ export const STANDING_FAULTS = {
   microphoneForbidden: 'nothing',
   microphoneTaken: 'nothing',
   captureStopped: 'nothing',
+  microphoneMuted: 'nothing',
   outputLost: 'subtitles',
   voiceStopped: 'subtitles',
   voiceUnavailable: 'subtitles',

@@ -57,13 +57,14 @@ test('neither the second click of a double click nor a held key cancels a start,
   ] as const;
   for (const [before, control, after, call] of cases) {
     await show(before);
-    await page.locator(`[data-focus-key="${control}"]`).click();
+    const { x, y, width, height } = (await page.locator(`[data-focus-key="${control}"]`).boundingBox())!;
+    const spot = [x + width / 2, y + height / 2] as const;
+    await page.mouse.click(...spot);
     await show(after);
-    // The last one is what a finger's second half looks like.
-    for (const clickCount of [2, 1]) {
-      await page.mouse.down({ clickCount });
-      await page.mouse.up({ clickCount });
-    }
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    // A finger's second half misses the spot, and the browser counts two single clicks.
+    await page.mouse.click(spot[0] + 12, spot[1] + 5);
     assert.deepEqual(await takeCalls(), [call]);
 
     await show(before);

@@ -189,6 +189,18 @@ test('a picker by keyboard: search, fail, choose, Escape; the focus returns to t
   assert.equal(await bannerText(), '', 'the closed dialog takes its failure along');
 });
 
+test('a language is found by the name that sellers have for it', async (t) => {
+  const { page, button } = await openShell(t, IDLE);
+  await button('翻译方向 · 中文 → 英语').click();
+  const found = async (name: string) => {
+    await page.getByLabel('搜索选择翻译方向').fill(name);
+    return page.locator('dialog .tf-picker-row').allTextContents();
+  };
+  assert.deepEqual(await found('泰文'), ['中文 → 泰语']);
+  assert.deepEqual(await found('西语'), ['中文 → 西班牙语']);
+  assert.deepEqual(await found('粤语'), []);
+});
+
 test('a device that is plugged in while the outputs are listed appears among them, and the focus stays', async (t) => {
   const { page, change } = await openShell(t, changed(IDLE, { output: { ...IDLE.output, choices: [] } }));
   const rows = page.locator('dialog .tf-picker-row');

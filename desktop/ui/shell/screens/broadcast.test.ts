@@ -196,7 +196,7 @@ test('a language is found by the name that sellers have for it', async (t) => {
     await page.getByLabel('搜索选择翻译方向').fill(name);
     return page.locator('dialog .tf-picker-row').allTextContents();
   };
-  assert.deepEqual(await found('泰文'), ['中文 → 泰语']);
+  for (const name of ['泰文', '泰国']) assert.deepEqual(await found(name), ['中文 → 泰语']);
   assert.deepEqual(await found('西语'), ['中文 → 西班牙语']);
   assert.deepEqual(await found('粤语'), []);
 });

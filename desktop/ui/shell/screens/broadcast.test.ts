@@ -340,6 +340,21 @@ test('during a session the seller reads a prepared answer and corrects the last 
   await page.locator('dialog').waitFor({ state: 'detached' });
 });
 
+test('a misheard word that is corrected in Chinese goes to no viewer', async (t) => {
+  const { page, button, takeCalls } = await openShell(t, LIVE);
+  await button(SHELL_TEXT.correction).click();
+  const [source, target] = [page.getByLabel(SHELL_TEXT.termSource), page.getByLabel(SHELL_TEXT.termTarget)];
+  await source.fill('急光面霜');
+  await target.fill('极光面霜');
+  await target.press('Enter');
+  assert.deepEqual(await takeCalls(), []);
+  assert.equal(await page.textContent('dialog [role="alert"]'), SHELL_TEXT.termInChinese('英语'));
+  // A brand that is not to be translated.
+  for (const text of [source, target]) await text.fill('极光');
+  await target.press('Enter');
+  assert.deepEqual(await takeCalls(), [['correctCurrent', '极光', '极光', true]]);
+});
+
 test('the correction offers the sentence whose translation was read, not the one that the seller says by then', async (t) => {
   const [, read, spoken] = LIVE.captions;
   const unlinked = { id: 'unlinked', source: '原话暂未关联', translation: 'Hello' };

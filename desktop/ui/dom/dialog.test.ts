@@ -50,6 +50,11 @@ test('focuses the first usable control, keeps Tab inside, and returns the focus 
 
 test('a double click presses one control, also when a dialog opens or closes under the pointer', async (t) => {
   const { page, ui } = await openPage(t);
+  /** The browser sees two single clicks in it. */
+  const doubleClickUnsteadily = async (x: number) => {
+    await page.mouse.click(x, 300);
+    await page.mouse.click(x + 12, 305);
+  };
   const pressed = await ui.evaluateHandle(({ openDialog, shellButton, shellElement, ignoreStrayClicks }) => {
     const names: string[] = [];
     const cover = (button: HTMLElement) => {
@@ -67,12 +72,16 @@ test('a double click presses one control, also when a dialog opens or closes und
     });
     return names;
   });
-  await page.mouse.dblclick(300, 300);
+  await page.mouse.dblclick(100, 300);
   assert.deepEqual(await pressed.jsonValue(), ['opener']);
-  await page.mouse.dblclick(300, 300);
+  await page.mouse.dblclick(200, 300);
   assert.deepEqual(await pressed.jsonValue(), ['opener', 'choice', 'choice'], 'within one dialog both clicks count');
   await page.mouse.dblclick(300, 300);
   assert.deepEqual(await pressed.jsonValue(), ['opener', 'choice', 'choice', 'choice']);
+  await doubleClickUnsteadily(400);
+  assert.deepEqual((await pressed.jsonValue()).slice(4), ['opener']);
+  await doubleClickUnsteadily(500);
+  assert.deepEqual((await pressed.jsonValue()).slice(5), ['choice'], 'it closed the dialog');
 });
 
 test('a double click takes one entry of a list away, and pressing on clears it', async (t) => {

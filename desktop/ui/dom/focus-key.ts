@@ -25,22 +25,6 @@ export function findByFocusKey(root: ParentNode, key: string | undefined): HTMLE
   return key ? root.querySelector(`[data-focus-key="${CSS.escape(key)}"]`) : null;
 }
 
-/** As long as Windows waits for the second half of a double click. */
-const DOUBLE_CLICK_MS = 500;
-/** A page has one pointer, and the first half may have built the screen anew. */
-let lastClick = { key: '', atMs: -Infinity };
-
-/**
- * Whether it only ends a double click on a control with a focus key. A finger or an unsteady hand misses the spot of its first
- * half, and the browser then counts two single clicks. Call it for each click.
- */
-export function endsDoubleClick({ currentTarget, detail: clickCount, timeStamp }: MouseEvent): boolean {
-  const key = (currentTarget instanceof HTMLElement && currentTarget.dataset.focusKey) || '';
-  const isClose = key === lastClick.key && timeStamp - lastClick.atMs < DOUBLE_CLICK_MS;
-  lastClick = { key, atMs: timeStamp };
-  return clickCount > 1 || (clickCount === 1 && isClose);
-}
-
 /** When the focused control has been removed, hidden or disabled, the keyboard goes on from `region`. */
 export function catchFocus(region: HTMLElement): void {
   const focused = document.activeElement;

@@ -1,5 +1,30 @@
 // The second click of a double click.
 
+/** As long as Windows waits for it, and as far as a hand may stray before it. */
+const LONGEST_PAUSE_MS = 500;
+const LONGEST_WAY_PX = 20;
+
+/** A page has one pointer. */
+let last: { readonly click: MouseEvent; readonly count: number } | null = null;
+
+function follows(press: MouseEvent, click: MouseEvent): boolean {
+  const wayPx = Math.hypot(press.clientX - click.clientX, press.clientY - click.clientY);
+  // On the very same spot, the browser counts by itself.
+  return wayPx > 0 && wayPx <= LONGEST_WAY_PX && press.timeStamp - click.timeStamp < LONGEST_PAUSE_MS;
+}
+
+/**
+ * How many clicks in a row this one ends, or 0 for a press of a key. The browser counts anew once the mouse has moved by more
+ * than two pixels, or a finger by some more.
+ */
+export function clicksInARow(event: MouseEvent): number {
+  if (event.detail === 0) return 0;
+  if (event === last?.click) return last.count;
+  const count = last && follows(event, last.click) ? Math.max(event.detail, last.count + 1) : event.detail;
+  if (event.type === 'click') last = { click: event, count };
+  return count;
+}
+
 /**
  * It is meant for what the first one pressed. If that has opened or closed a dialog, or has removed itself, it would press
  * whatever lies there now: the next alert, unread, or the next entry of a list.
@@ -8,13 +33,14 @@ export function ignoreStrayClicks(page: Document): void {
   let firstLayer: Element | null = null;
   let firstControl: Element | null = null;
   const ignore = (event: MouseEvent) => {
+    const count = clicksInARow(event);
     const target = event.target instanceof Element ? event.target : null;
     const layer = target?.closest('dialog, body > section') ?? null;
     const control = target?.closest('button, label, summary, a') ?? null;
-    if (event.detail === 1) [firstLayer, firstControl] = [layer, control];
+    if (count === 1) [firstLayer, firstControl] = [layer, control];
     // Whoever presses on in the same place is clearing a list.
-    const meant = layer === firstLayer && (control === firstControl || event.detail > 2);
-    if (event.detail <= 1 || meant) return;
+    const meant = layer === firstLayer && (control === firstControl || count > 2);
+    if (count <= 1 || meant) return;
     event.preventDefault();
     event.stopPropagation();
   };

@@ -57,13 +57,14 @@ test('neither the second click of a double click nor a held key cancels a start,
   ] as const;
   for (const [before, control, after, call] of cases) {
     await show(before);
-    await page.locator(`[data-focus-key="${control}"]`).click();
+    const { x, y, width, height } = (await page.locator(`[data-focus-key="${control}"]`).boundingBox())!;
+    const spot = [x + width / 2, y + height / 2] as const;
+    await page.mouse.click(...spot);
     await show(after);
-    // The last one is what a finger's second half looks like.
-    for (const clickCount of [2, 1]) {
-      await page.mouse.down({ clickCount });
-      await page.mouse.up({ clickCount });
-    }
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    // A finger's second half misses the spot, and the browser counts two single clicks.
+    await page.mouse.click(spot[0] + 12, spot[1] + 5);
     assert.deepEqual(await takeCalls(), [call]);
 
     await show(before);
@@ -186,6 +187,18 @@ test('a picker by keyboard: search, fail, choose, Escape; the focus returns to t
   await page.locator('dialog').waitFor({ state: 'detached' });
   assert.equal(await focusKey(), 'output-selector');
   assert.equal(await bannerText(), '', 'the closed dialog takes its failure along');
+});
+
+test('a language is found by the name that sellers have for it', async (t) => {
+  const { page, button } = await openShell(t, IDLE);
+  await button('翻译方向 · 中文 → 英语').click();
+  const found = async (name: string) => {
+    await page.getByLabel('搜索选择翻译方向').fill(name);
+    return page.locator('dialog .tf-picker-row').allTextContents();
+  };
+  for (const name of ['泰文', '泰国']) assert.deepEqual(await found(name), ['中文 → 泰语']);
+  assert.deepEqual(await found('西语'), ['中文 → 西班牙语']);
+  assert.deepEqual(await found('粤语'), []);
 });
 
 test('a device that is plugged in while the outputs are listed appears among them, and the focus stays', async (t) => {
@@ -325,6 +338,21 @@ test('during a session the seller reads a prepared answer and corrects the last 
   delete answers.correctCurrent;
   await button('保存').click();
   await page.locator('dialog').waitFor({ state: 'detached' });
+});
+
+test('a misheard word that is corrected in Chinese goes to no viewer', async (t) => {
+  const { page, button, takeCalls } = await openShell(t, LIVE);
+  await button(SHELL_TEXT.correction).click();
+  const [source, target] = [page.getByLabel(SHELL_TEXT.termSource), page.getByLabel(SHELL_TEXT.termTarget)];
+  await source.fill('急光面霜');
+  await target.fill('极光面霜');
+  await target.press('Enter');
+  assert.deepEqual(await takeCalls(), []);
+  assert.equal(await page.textContent('dialog [role="alert"]'), SHELL_TEXT.termInChinese('英语'));
+  // A brand that is not to be translated.
+  for (const text of [source, target]) await text.fill('极光');
+  await target.press('Enter');
+  assert.deepEqual(await takeCalls(), [['correctCurrent', '极光', '极光', true]]);
 });
 
 test('the correction offers the sentence whose translation was read, not the one that the seller says by then', async (t) => {

@@ -18,6 +18,19 @@ export function matchesSearch(text: string, search: string): boolean {
 }
 
 /**
+ * Whether the label has the letters of the search in their order, as "印度尼西亚语" has those of "印尼语". Sellers also write
+ * "英文" for "英语", or think of the market, as in "泰国".
+ */
+function resembles(label: string, search: string): boolean {
+  let next = 0;
+  for (const letter of search.trim().replace(/[文国]$/, '语')) {
+    next = label.indexOf(letter, next) + 1;
+    if (next === 0) return false;
+  }
+  return true;
+}
+
+/**
  * The sheet closes once `onSelect` has succeeded, and stays open after a failure. Returns its lifetime, and the function that
  * gives it other choices.
  */
@@ -57,7 +70,8 @@ export function openPicker(
 
   function drawList(): void {
     setHidden(search, !search.value && offered.length <= MOST_CHOICES_WITHOUT_SEARCH);
-    rows.draw(offered.filter(({ label }) => matchesSearch(label, search.value)));
+    const found = offered.filter(({ label }) => matchesSearch(label, search.value));
+    rows.draw(found.length > 0 ? found : offered.filter(({ label }) => resembles(label, search.value)));
   }
 
   search.addEventListener('input', drawList);

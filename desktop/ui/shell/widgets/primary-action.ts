@@ -1,10 +1,11 @@
 // The round button that starts and stops a session.
 import { setDisabled } from '../../dom/busy.ts';
 import { shellButton } from '../../dom/controls.ts';
-import { endsDoubleClick, withFocusKey, withoutRepeatedClick } from '../../dom/focus-key.ts';
+import { withFocusKey, withoutRepeatedClick } from '../../dom/focus-key.ts';
 import { shellIcon } from '../../dom/icons.ts';
 import { setChildren } from '../../dom/keyed-list.ts';
 import { shellElement } from '../../dom/shell-element.ts';
+import { clicksInARow } from '../../dom/stray-clicks.ts';
 import { setAttributes, setText, setTextOrHide } from '../../dom/update.ts';
 import type { ShellViewContext } from '../frame/screen.ts';
 import { isSessionActive, type ShellPhase, type ShellSnapshot } from '../snapshot/shell-snapshot.ts';
@@ -64,7 +65,7 @@ export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void
   const button = withoutRepeatedClick(withFocusKey(shellButton(null, null, 'primary-action'), 'primary-action'));
   button.addEventListener('click', (event) => {
     // Within a double click the button may already mean "cancel the start" or "drop the last sentences".
-    if (!endsDoubleClick(event) && action !== 'none') onAction(action);
+    if (action !== 'none' && clicksInARow(event) <= 1) onAction(action);
   });
   const label = shellElement('span', 'tf-primary-label');
   const hint = shellElement('span', 'tf-primary-hint');

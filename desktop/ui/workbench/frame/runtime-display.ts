@@ -3,6 +3,7 @@ import { setDisabled } from '../../dom/busy.ts';
 import { catchFocus } from '../../dom/focus-key.ts';
 import { on } from '../../dom/listeners.ts';
 import { shellElement } from '../../dom/shell-element.ts';
+import { clicksInARow } from '../../dom/stray-clicks.ts';
 import { setAttributes, setClass, setHidden, setText } from '../../dom/update.ts';
 import { readPageMark, writePageMark } from '../../state/page-marks.ts';
 import type { RuntimeState } from '../../state/view-states.ts';
@@ -136,8 +137,8 @@ export function createRuntimeDisplay(ports: Ports) {
     listeners: [
       on(elements.start, 'click', () => session.startLiveTranslation()),
       // The second half of a double click would go on with what the first has paused.
-      on(elements.pauseTranslation, 'click', ({ detail: clickCount }) =>
-        clickCount <= 1 ? session.toggleTranslationPause() : undefined,
+      on(elements.pauseTranslation, 'click', (event) =>
+        clicksInARow(event) <= 1 ? session.toggleTranslationPause() : undefined,
       ),
     ],
   };

@@ -2,9 +2,10 @@
 import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
 import { setDisabled } from '../../../dom/busy.ts';
 import { shellButton } from '../../../dom/controls.ts';
-import { endsDoubleClick, withFocusKey, withoutRepeatedClick } from '../../../dom/focus-key.ts';
+import { withFocusKey, withoutRepeatedClick } from '../../../dom/focus-key.ts';
 import { shellIcon } from '../../../dom/icons.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
+import { clicksInARow } from '../../../dom/stray-clicks.ts';
 import { setAttributes, setHidden, setText, setTextOrHide } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import type { Screen, ShellViewContext } from '../../frame/screen.ts';
@@ -84,7 +85,7 @@ function createFooter(context: ShellViewContext) {
   const hold = withFocusKey(shellButton(null, null), 'input-hold');
   hold.addEventListener('click', (event) => {
     // The second half of a double click would let the viewers hear what the seller wants to keep from them.
-    if (!endsDoubleClick(event)) void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld));
+    if (clicksInARow(event) <= 1) void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld));
   });
   const faq = withFocusKey(
     shellButton(SHELL_TEXT.faq, () => openFaqBoard(context)),

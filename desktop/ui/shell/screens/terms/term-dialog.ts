@@ -16,6 +16,20 @@ const termInput = (value = '') =>
 /** What the seller says by now has no translation yet that could be wrong. */
 const newestTranslated = ({ captions }: ShellSnapshot) =>
   captions.findLast(({ source, translation }) => source !== UNKNOWN_SOURCE && translation !== TRANSLATING)?.source;
+
+/** These write with Chinese characters, too. */
+const HAN_LANGUAGES = ['zh', 'ja', 'yue'];
+
+/**
+ * Whoever sees a misheard word in his own sentence corrects its characters, and viewers would get Chinese in the translation.
+ * The same word twice asks not to translate it, as with a brand.
+ */
+const isLeftInChinese = (source: string, target: string, language: string) =>
+  !HAN_LANGUAGES.includes(language) &&
+  source !== target &&
+  /\p{Script=Han}/u.test(target) &&
+  !/[^\P{L}\p{Script=Han}]/u.test(target);
+
 const note = (text: string) => shellTextElement('p', text, 'tf-muted');
 
 export function openTermDialog(
@@ -29,9 +43,11 @@ export function openTermDialog(
   const language = term?.targetLanguage ?? getSnapshot().language;
   const termTitle = term ? SHELL_TEXT.edit : SHELL_TEXT.addTerm;
 
-  function save(): Promise<void> {
+  async function save(): Promise<void> {
     const sourceText = source.value.trim();
     const targetText = target.value.trim();
+    if (isLeftInChinese(sourceText, targetText, language))
+      throw new Error(SHELL_TEXT.termInChinese(languageName(language)));
     if (correction) return facade.correctCurrent(sourceText, targetText, true);
     return facade.saveTerm({ ...(term && { id: term.id }), sourceText, targetText });
   }

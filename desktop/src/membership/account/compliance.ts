@@ -1,4 +1,5 @@
 // The three agreements, the separate consents, and the legal texts that the service keeps.
+import { DOCUMENT_KINDS } from '../../shared/host/agreements.ts';
 import {
   CONSENT_TYPES,
   type AgreementAcceptance,
@@ -7,14 +8,14 @@ import {
   type LegalResource,
   type LegalResourceAction,
 } from '../../shared/membership/membership-types.ts';
-import { flag, oneOf, record, text } from '../../shared/readers.ts';
+import { flag, list, oneOf, record, text } from '../../shared/readers.ts';
 import { read } from '../readers.ts';
 import { failure } from '../service/errors.ts';
 import type { Ask } from '../service/http.ts';
 import * as replies from '../service/replies.ts';
 
 export const acceptedAgreements = replies.onePerAgreement(
-  record<AgreementAcceptance>({ ...replies.agreementFields, accepted: oneOf([true]) }),
+  list(record<AgreementAcceptance>({ ...replies.agreementFields, accepted: oneOf([true]) }), DOCUMENT_KINDS.length),
 );
 
 export const consentChange = record<ConsentChange>({

@@ -43,7 +43,10 @@ const component = reply<PriceComponent>({
   items: readableRows(reply({ item: label, price: reply({ numerator: amount(), denominator: amount(1) }) }), 20),
 });
 
-const priceFields = { id: labelId, route_id: labelId, components: list(component, 4) };
+/** Our sessions use the translation alone, whatever else has a price by now. */
+const components = where(readableRows(component, 20), (rows) => rows.some(({ purpose }) => purpose === 'translation'));
+
+const priceFields = { id: labelId, route_id: labelId, components };
 
 export const availability = reply({ available: flag });
 

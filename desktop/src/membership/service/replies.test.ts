@@ -3,13 +3,17 @@ import { test } from 'node:test';
 import { DOCUMENT_KINDS } from '../../shared/host/agreements.ts';
 import { signedInMember, type Member } from '../testing/member.ts';
 
-const agreements = DOCUMENT_KINDS.map((kind) => ({ kind, version: '1', document_sha256: 'a'.repeat(64) }));
+const agreements = [...DOCUMENT_KINDS, 'a_new_one'].map((kind) => ({
+  kind,
+  version: '1',
+  document_sha256: 'a'.repeat(64),
+}));
 const ticket = { id: 'ticket-1', ticket_no: 'T000001', category: 'A_NEW_ONE', status: 'OPEN' };
 const order = { id: 'order-0001', status: 'PAID', payment_provider: 'ALIPAY', plan_code: 'ANNUAL', amount_fen: 1 };
 const component = { purpose: 'translation', provider: 'qwen', region: 'beijing', model: 'm' };
 const components = [{ ...component, items: [{ item: 'a_new_one', price: null }] }];
 const ITEM_OF_TEXTS = { item: 'audio_input_token', price: { numerator: '3', denominator: '2' } };
-const price = { id: 'price-1', route_id: 'route-1', components };
+const price = { id: 'price-1', route_id: 'route-1', components: [{ purpose: 'a-new-one' }, ...components] };
 const translation = { upstream_output_modes: ['audio'], audio_target_languages: ['en'] };
 const policy = { mode: 'PUBLIC_BETA', revision: 1 };
 const catalog = {

@@ -62,18 +62,21 @@ export const agreementFields = {
   document_sha256: matching(/^[0-9a-f]{64}$/i),
 };
 
-export function onePerAgreement<Row extends { kind: string }>(row: Reader<Row>): Reader<Row[]> {
+export function onePerAgreement<Row extends { kind: string }>(rows: Reader<Row[]>): Reader<Row[]> {
   const { length } = DOCUMENT_KINDS;
-  return where(list(row, length), (rows) => new Set(rows.map(({ kind }) => kind)).size === length);
+  return where(rows, (all) => all.length === length && new Set(all.map(({ kind }) => kind)).size === length);
 }
 
+/** Every start reads them, and the service may list further documents. */
+const agreementRows = <Row extends { kind: string }>(row: Reader<Row>) => onePerAgreement(readableRows(row, 50));
+
 export const registrationPolicy = reply<RegistrationPolicy>({
-  documents: onePerAgreement(reply({ ...agreementFields, url: webAddress })),
+  documents: agreementRows(reply({ ...agreementFields, url: webAddress })),
 });
 
 export const agreementState = reply<AgreementState>({
   required: flag,
-  agreements: onePerAgreement(reply({ ...agreementFields, accepted: optional(flag, false) })),
+  agreements: agreementRows(reply({ ...agreementFields, accepted: optional(flag, false) })),
 });
 
 export const agreementsRequired = reply({ required: flag });

@@ -264,6 +264,9 @@ test('a muted microphone is told of for as long as it is muted, but not in a pau
   rig.facts.inputHeld = true;
   assert.equal(rig.session.standingFault, null);
   rig.facts.inputHeld = false;
+  rig.background = [pcm16ToFloat(Int16Array.from(background[0]!, (_, k) => (k % 5) - 2))];
+  await rig.wait(500);
+  assert.equal(rig.session.standingFault, 'microphoneMuted', "the echo canceller's own noise is no sound");
   rig.background = background;
   await rig.wait(500);
   assert.equal(rig.session.standingFault, null, 'sound comes, whatever the driver says');

@@ -41,6 +41,9 @@ const QUICK_REFUSAL_MS = 3000;
 const HOWL_DB = -4;
 const HOWL_CHUNKS = 20;
 
+/** While the translated voice plays, the browser's echo canceller fills a muted microphone's silence with noise as faint as this. */
+const COMFORT_NOISE_PEAK = 3;
+
 type Microphone = OpenedMicrophone<InputStream>;
 
 interface Opening extends Microphone {
@@ -266,7 +269,7 @@ export class MicrophoneInput {
         this.#late.lateInputChunksAfterStop++;
         continue;
       }
-      this.#isSilent = chunk.every((sample) => sample === 0);
+      this.#isSilent = chunk.every((sample) => Math.abs(sample) <= COMFORT_NOISE_PEAK);
       chunks.handlePcmChunk(chunk, capturedAtMs);
       const hearsStream = echo.hearsStream(chunk, capturedAtMs);
       if (echo.hearsRoom(chunk, capturedAtMs) || this.#howls(chunk)) this.#onVoiceHeard();

@@ -4,13 +4,25 @@
 const LONGEST_PAUSE_MS = 500;
 const LONGEST_WAY_PX = 20;
 
-/** A page has one pointer. */
-let last: { readonly click: MouseEvent; readonly count: number } | null = null;
+interface Click {
+  readonly event: MouseEvent;
+  readonly count: number;
+  /** Its button's focus key: the click may have built the screen anew. */
+  readonly key: string | undefined;
+}
 
-function follows(press: MouseEvent, click: MouseEvent): boolean {
-  const wayPx = Math.hypot(press.clientX - click.clientX, press.clientY - click.clientY);
+/** A page has one pointer. */
+let last: Click | null = null;
+
+const buttonKey = ({ target }: Event) =>
+  target instanceof Element ? target.closest('button')?.dataset.focusKey : undefined;
+
+function follows(press: MouseEvent, { event, key }: Click): boolean {
+  const wayPx = Math.hypot(press.clientX - event.clientX, press.clientY - event.clientY);
+  // On one large button, the second tap of a finger may be further away.
+  const isNear = wayPx <= LONGEST_WAY_PX || (key !== undefined && key === buttonKey(press));
   // On the very same spot, the browser counts by itself.
-  return wayPx > 0 && wayPx <= LONGEST_WAY_PX && press.timeStamp - click.timeStamp < LONGEST_PAUSE_MS;
+  return wayPx > 0 && isNear && press.timeStamp - event.timeStamp < LONGEST_PAUSE_MS;
 }
 
 /**
@@ -19,9 +31,9 @@ function follows(press: MouseEvent, click: MouseEvent): boolean {
  */
 export function clicksInARow(event: MouseEvent): number {
   if (event.detail === 0) return 0;
-  if (event === last?.click) return last.count;
-  const count = last && follows(event, last.click) ? Math.max(event.detail, last.count + 1) : event.detail;
-  if (event.type === 'click') last = { click: event, count };
+  if (event === last?.event) return last.count;
+  const count = last && follows(event, last) ? Math.max(event.detail, last.count + 1) : event.detail;
+  if (event.type === 'click') last = { event, count, key: buttonKey(event) };
   return count;
 }
 

@@ -46,8 +46,7 @@ step('a new seller signs in, agrees, and reaches home in four steps', async () =
   await press('登录');
   await button('同意').waitFor();
   await picture('agreements');
-  // It lies where "登录" was: a click as quick as a test's would be the second half of a double click.
-  await button('同意').press('Enter');
+  await press('同意');
 
   await press('中文 → 德语');
   await until(() => savedLanguage() === 'de');

@@ -1,8 +1,10 @@
 // The second click of a double click.
 
-/** As long as Windows waits for it, and as far as a hand may stray before it. */
+/** As long as Windows waits for it. */
 const LONGEST_PAUSE_MS = 500;
-const LONGEST_WAY_PX = 20;
+/** As far as a mouse strays before it, and on one button a finger. */
+const MOUSE_WAY_PX = 10;
+const FINGER_WAY_PX = 60;
 
 interface Click {
   readonly event: MouseEvent;
@@ -19,10 +21,9 @@ const buttonKey = ({ target }: Event) =>
 
 function follows(press: MouseEvent, { event, key }: Click): boolean {
   const wayPx = Math.hypot(press.clientX - event.clientX, press.clientY - event.clientY);
-  // On one large button, the second tap of a finger may be further away.
-  const isNear = wayPx <= LONGEST_WAY_PX || (key !== undefined && key === buttonKey(press));
+  const longestPx = key !== undefined && key === buttonKey(press) ? FINGER_WAY_PX : MOUSE_WAY_PX;
   // On the very same spot, the browser counts by itself.
-  return wayPx > 0 && isNear && press.timeStamp - event.timeStamp < LONGEST_PAUSE_MS;
+  return wayPx > 0 && wayPx <= longestPx && press.timeStamp - event.timeStamp < LONGEST_PAUSE_MS;
 }
 
 /**

@@ -53,7 +53,7 @@ test('a double click presses one control, also when a dialog opens or closes und
   /** The browser sees two single clicks in it. */
   const doubleClickUnsteadily = async (x: number) => {
     await page.mouse.click(x, 300);
-    await page.mouse.click(x + 12, 305);
+    await page.mouse.click(x + 4, 303);
   };
   const pressed = await ui.evaluateHandle(({ openDialog, shellButton, shellElement, ignoreStrayClicks }) => {
     const names: string[] = [];

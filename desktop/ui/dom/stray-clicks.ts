@@ -1,16 +1,29 @@
 // The second click of a double click.
 
-/** As long as Windows waits for it, and as far as a hand may stray before it. */
+/** As long as Windows waits for it. */
 const LONGEST_PAUSE_MS = 500;
-const LONGEST_WAY_PX = 20;
+/** As far as a mouse strays before it, and on one button a finger. */
+const MOUSE_WAY_PX = 10;
+const FINGER_WAY_PX = 60;
+
+interface Click {
+  readonly event: MouseEvent;
+  readonly count: number;
+  /** Its button's focus key: the click may have built the screen anew. */
+  readonly key: string | undefined;
+}
 
 /** A page has one pointer. */
-let last: { readonly click: MouseEvent; readonly count: number } | null = null;
+let last: Click | null = null;
 
-function follows(press: MouseEvent, click: MouseEvent): boolean {
-  const wayPx = Math.hypot(press.clientX - click.clientX, press.clientY - click.clientY);
+const buttonKey = ({ target }: Event) =>
+  target instanceof Element ? target.closest('button')?.dataset.focusKey : undefined;
+
+function follows(press: MouseEvent, { event, key }: Click): boolean {
+  const wayPx = Math.hypot(press.clientX - event.clientX, press.clientY - event.clientY);
+  const longestPx = key !== undefined && key === buttonKey(press) ? FINGER_WAY_PX : MOUSE_WAY_PX;
   // On the very same spot, the browser counts by itself.
-  return wayPx > 0 && wayPx <= LONGEST_WAY_PX && press.timeStamp - click.timeStamp < LONGEST_PAUSE_MS;
+  return wayPx > 0 && wayPx <= longestPx && press.timeStamp - event.timeStamp < LONGEST_PAUSE_MS;
 }
 
 /**
@@ -19,9 +32,9 @@ function follows(press: MouseEvent, click: MouseEvent): boolean {
  */
 export function clicksInARow(event: MouseEvent): number {
   if (event.detail === 0) return 0;
-  if (event === last?.click) return last.count;
-  const count = last && follows(event, last.click) ? Math.max(event.detail, last.count + 1) : event.detail;
-  if (event.type === 'click') last = { click: event, count };
+  if (event === last?.event) return last.count;
+  const count = last && follows(event, last) ? Math.max(event.detail, last.count + 1) : event.detail;
+  if (event.type === 'click') last = { event, count, key: buttonKey(event) };
   return count;
 }
 

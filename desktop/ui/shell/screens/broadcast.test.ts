@@ -63,8 +63,8 @@ test('neither the second click of a double click nor a held key cancels a start,
     await show(after);
     await page.mouse.down({ clickCount: 2 });
     await page.mouse.up({ clickCount: 2 });
-    // A finger's second half misses the spot, and the browser counts two single clicks.
-    await page.mouse.click(spot[0] + 12, spot[1] + 5);
+    // An unsteady hand misses the spot, and a finger by still more: the browser then counts single clicks.
+    for (const wayPx of [12, -12]) await page.mouse.click(spot[0] + wayPx, spot[1] + 5);
     assert.deepEqual(await takeCalls(), [call]);
 
     await show(before);

@@ -13,8 +13,7 @@ export function atBusinessCard(page: Page) {
     async answer(hasText: string, typed?: string): Promise<void> {
       const asked = question.filter({ hasText });
       if (typed !== undefined) await asked.getByRole('textbox').fill(typed);
-      // One question follows the other in the same place, where clicks as quick as a test's count as a double click.
-      await asked.getByRole('button', { name: '确定' }).press('Enter');
+      await asked.getByRole('button', { name: '确定' }).click();
     },
     decline: () => question.getByRole('button', { name: '取消' }).click(),
     /** Displays the groups to which the window offers no way. */

@@ -197,6 +197,7 @@ test('a language is found by the name that sellers have for it', async (t) => {
     return page.locator('dialog .tf-picker-row').allTextContents();
   };
   for (const name of ['泰文', '泰国']) assert.deepEqual(await found(name), ['中文 → 泰语']);
+  for (const name of ['日本', '日本语']) assert.deepEqual(await found(name), ['中文 → 日语']);
   assert.deepEqual(await found('西语'), ['中文 → 西班牙语']);
   assert.deepEqual(await found('粤语'), []);
 });

@@ -19,11 +19,11 @@ export function matchesSearch(text: string, search: string): boolean {
 
 /**
  * Whether the label has the letters of the search in their order, as "印度尼西亚语" has those of "印尼语". Sellers also write
- * "英文" for "英语", or think of the market, as in "泰国".
+ * "英文" for "英语", or think of the market, as in "泰国", "日本" and "马来西亚".
  */
 function resembles(label: string, search: string): boolean {
   let next = 0;
-  for (const letter of search.trim().replace(/[文国]$/, '语')) {
+  for (const letter of search.trim().replace(/(?:[文国本]|西亚)语?$/, '语')) {
     next = label.indexOf(letter, next) + 1;
     if (next === 0) return false;
   }

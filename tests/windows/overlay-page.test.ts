@@ -83,8 +83,8 @@ test('a translation in a script with its own glyphs or line rules names its lang
 });
 
 test('one line stands in the middle, and of two the lower one grows without moving its words', async () => {
-  const lastLineOf = async (translation: string) => {
-    await say({ translation });
+  const lastLineOf = async (translation: string, source = '') => {
+    await say({ translation, source });
     return page.locator('#overlay-translation').evaluate((paragraph) => {
       const text = new Range();
       text.selectNodeContents(paragraph);
@@ -97,8 +97,12 @@ test('one line stands in the middle, and of two the lower one grows without movi
   const { x, width } = (await captionBox())!;
   assert.ok(Math.abs((left + right) / 2 - (x + width / 2)) < 1);
   const long = 'It does not leak, even upside down. It comes in three colors: white,';
-  const [before, after] = [await lastLineOf(long), await lastLineOf(`${long} green and pink.`)];
-  assert.deepEqual([before.lines, after.lines, after.left], [2, 2, before.left]);
+  const before = await lastLineOf(long);
+  // The Chinese may come later.
+  for (const source of ['', '它不漏水。']) {
+    const after = await lastLineOf(`${long} green and pink.`, source);
+    assert.deepEqual([before.lines, after.lines, after.left], [2, 2, before.left]);
+  }
 });
 
 test('the longest subtitle keeps its box and the mark inside the window, also in the smallest one', async () => {

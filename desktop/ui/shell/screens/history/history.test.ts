@@ -71,6 +71,37 @@ test('a long record is read page by page, and a failed page is asked for again',
   assert.equal(await bannerText(), '');
 });
 
+test('a translation is found beside its sentence to the end of a long sale, and the headings stay in sight', async (t) => {
+  const entries = Array.from({ length: 384 }, (_, index) => {
+    const [sentence, kind] = [index >> 1, index % 2 === 0 ? 'source' : 'translation'];
+    const text = `${sentence} `.repeat(kind === 'source' ? 1 : 40);
+    return { kind, text, final: true, atMs: sentence * 7000 + (index % 2) * 1000 };
+  });
+  const { page, press } = await openHistory(t, {
+    getTranslationHistory: (_, at = 0) => ({ ...LONG, entries: entries.slice(at * 128, (at + 1) * 128) }),
+  });
+  await press('翻译记录');
+  await press('Welcome');
+  for (const _ of [1, 2]) await press('加载后续记录');
+  const [sources, translations] = (await page
+    .locator('.tf-record-columns section')
+    .evaluateAll((columns) =>
+      columns.map((column) => Array.from(column.querySelectorAll('p'), (line) => line.getBoundingClientRect().top)),
+    )) as [number[], number[]];
+  assert.equal(translations.length, 192);
+  assert.deepEqual(
+    sources,
+    sources.toSorted((a, b) => a - b),
+  );
+  const apart = translations.map((top, sentence) => Math.abs(top - sources[sentence]!));
+  assert.ok(Math.max(...apart) < 200, `${Math.max(...apart)} px apart`);
+  await page.locator('.tf-record-columns p').last().scrollIntoViewIfNeeded();
+  for (const heading of await page.locator('.tf-record-columns h2').all()) {
+    const { y } = (await heading.boundingBox())!;
+    assert.ok(y >= 0 && y < 100, `a heading at ${y}`);
+  }
+});
+
 test('an empty record is exported and deleted; each failure is told in place', async (t) => {
   const { page, answers, press, bannerText, inspect } = await openHistory(t, { removeTranslationHistory: refuse });
   await press('翻译记录');

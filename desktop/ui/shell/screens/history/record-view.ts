@@ -14,6 +14,12 @@ import type { ShellFacade } from '../../frame/shell-facade.ts';
 import { openConfirmDialog } from '../../widgets/action-dialogs.ts';
 import { formatEntryClock } from '../../widgets/formatters.ts';
 
+/**
+ * Translations take more lines than what was said, and a long sale's columns would run half an hour apart. So they begin each of
+ * these spans at the same height. No pair is put in one line: which text belongs to which is not saved, and either may be missing.
+ */
+const LEVEL_SPAN_MS = 15_000;
+
 export const UNREADABLE = '这场记录无法读取。需要找回时请联系客服，不需要时可以删除。';
 
 export function directionText({ sourceLanguage, targetLanguage }: TranslationHistoryMetadata): string {
@@ -79,13 +85,21 @@ function pagedText(facade: ShellFacade, record: TranslationHistoryMetadata): HTM
   const more = shellButton('加载后续记录', () => void whileBusy(more, loadPage));
   let nextPage = 0;
   let shown = 0;
+  let span = 0;
+
+  function add(entry: TranslationHistoryEntry): void {
+    const itsSpan = Math.floor(entry.atMs / LEVEL_SPAN_MS);
+    if (itsSpan !== span) for (const column of [source, translation]) column.startRow();
+    span = itsSpan;
+    (entry.kind === 'source' ? source : translation).add(entry);
+  }
 
   async function loadPage(): Promise<void> {
     setText(status, '正在读取…');
     // The status line tells of a failure, and the button then asks for the same page again.
     const page = await facade.getTranslationHistory(record.id, nextPage).catch(() => null);
     if (!page) return setText(status, '读取未成功，点击重试。');
-    for (const entry of page.entries) (entry.kind === 'source' ? source : translation).add(entry);
+    page.entries.forEach(add);
     shown += page.entries.length;
     nextPage += 1;
     if (nextPage < page.pageCount) return setText(status, `已显示 ${shown} / ${page.entryCount} 段文字。`);
@@ -104,14 +118,27 @@ function pagedText(facade: ShellFacade, record: TranslationHistoryMetadata): HTM
 
 function createColumn(title: string, emptyText: string) {
   const element = shellElement('section', 'tf-card', shellTextElement('h2', title));
+  let rows = 1;
+  let row: HTMLElement;
+
+  function startRow(): void {
+    rows += 1;
+    row = shellElement('div');
+    row.style.gridArea = `${rows} / 1`;
+    element.style.gridRow = `1 / span ${rows}`;
+    element.append(row);
+  }
+
+  startRow();
   return {
     element,
+    startRow,
     add({ atMs, final, text }: TranslationHistoryEntry): void {
       const time = shellTextElement('small', formatEntryClock(atMs) + (final ? '' : ' · 未完成'), 'tf-muted');
-      element.append(shellElement('p', '', time, setForeignText(shellElement('span'), text)));
+      row.append(shellElement('p', '', time, setForeignText(shellElement('span'), text)));
     },
     finish(): void {
-      if (!element.querySelector('p')) element.append(shellTextElement('p', emptyText, 'tf-muted'));
+      if (!element.querySelector('p')) row.append(shellTextElement('p', emptyText, 'tf-muted'));
     },
   };
 }

@@ -121,15 +121,16 @@ function createColumn(title: string, emptyText: string) {
   let rows = 1;
   let row: HTMLElement;
 
-  function startRow(): void {
+  function startRow(): HTMLElement {
     rows += 1;
     row = shellElement('div');
     row.style.gridArea = `${rows} / 1`;
     element.style.gridRow = `1 / span ${rows}`;
     element.append(row);
+    return row;
   }
 
-  startRow();
+  const firstRow = startRow();
   return {
     element,
     startRow,
@@ -138,7 +139,7 @@ function createColumn(title: string, emptyText: string) {
       row.append(shellElement('p', '', time, setForeignText(shellElement('span'), text)));
     },
     finish(): void {
-      if (!element.querySelector('p')) row.append(shellTextElement('p', emptyText, 'tf-muted'));
+      if (!element.querySelector('p')) firstRow.append(shellTextElement('p', emptyText, 'tf-muted'));
     },
   };
 }

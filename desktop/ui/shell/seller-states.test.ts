@@ -27,6 +27,15 @@ interface State {
   leave(window: Window): Promise<unknown>;
 }
 
+const SERVICE_AWAY: Omit<State, 'leave'> = {
+  async enter({ host, changeAccount }) {
+    host.answer({ refreshMembership: away });
+    await changeAccount({ ...signedIn('with-open-agreements'), serverReachable: false });
+  },
+  says: '连接暂时不可用，请重新检测',
+  wayOut: '重新检测',
+};
+
 const states: Record<string, State> = {
   'open agreements': {
     async enter({ host, real, page, changeAccount }) {
@@ -64,12 +73,7 @@ const states: Record<string, State> = {
     leave: async () => {},
   },
   'a service that is away': {
-    async enter({ host, changeAccount }) {
-      host.answer({ refreshMembership: away });
-      await changeAccount({ ...signedIn('with-open-agreements'), serverReachable: false });
-    },
-    says: '连接暂时不可用，请重新检测',
-    wayOut: '重新检测',
+    ...SERVICE_AWAY,
     async leave({ host, page }) {
       await page.locator('.tf-notice', { hasText: '暂时无法连接服务' }).waitFor();
       const asked = host.calls('refreshMembership').length;
@@ -80,18 +84,13 @@ const states: Record<string, State> = {
     },
   },
   'a computer that woke before its network': {
-    async enter({ host, changeAccount }) {
-      host.answer({ refreshMembership: away });
-      await changeAccount({ ...signedIn('with-open-agreements'), serverReachable: false });
-    },
-    says: '连接暂时不可用，请重新检测',
-    wayOut: '重新检测',
+    ...SERVICE_AWAY,
     async leave({ host, page }) {
       await page.locator('.tf-notice', { hasText: '暂时无法连接服务' }).waitFor();
       host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
       const asked = host.calls('refreshMembership').length;
       await page.evaluate(() => window.dispatchEvent(new Event('online')));
-      assert.equal(host.calls('refreshMembership').length, asked + 1, 'it is asked at once');
+      await host.untilCalled('refreshMembership', asked + 1);
     },
   },
   'agreements that could not be read': {

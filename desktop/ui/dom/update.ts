@@ -33,6 +33,8 @@ export interface SelectOption {
   readonly id: string;
   readonly label: string;
   readonly disabled?: boolean;
+  /** By these, too, a search finds it. */
+  readonly otherNames?: string | undefined;
 }
 
 /** Refills a select and chooses `chosenId`, by default its present choice. If that is gone, the first is chosen. */

@@ -18,7 +18,7 @@ export function audioSinkSelectable(): boolean {
   return 'setSinkId' in AudioContext.prototype;
 }
 
-export function readSelectOptions(select: HTMLSelectElement): Required<SelectOption>[] {
+export function readSelectOptions(select: HTMLSelectElement): SelectOption[] {
   return Array.from(select.options, (option) => ({
     id: option.value,
     label: option.textContent || option.value,

@@ -2,8 +2,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { until } from '../../../src/base/testing/until.ts';
+import { QWEN_LANGUAGES } from '../../../src/shared/providers/provider-languages.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
+import { shellLanguageChoices } from '../snapshot/languages.ts';
 import { changed, IDLE, LIVE, STARTING, SUMMARY, UNREADY } from '../testing/sample-snapshots.ts';
 import { changesDuring, shellTests } from '../testing/shell-tests.ts';
 
@@ -190,16 +192,25 @@ test('a picker by keyboard: search, fail, choose, Escape; the focus returns to t
 });
 
 test('a language is found by the name that sellers have for it', async (t) => {
-  const { page, button } = await openShell(t, IDLE);
+  const languages = shellLanguageChoices(QWEN_LANGUAGES.filter(({ audioOutput }) => audioOutput));
+  const { page, button } = await openShell(t, changed(IDLE, { languages }));
   await button('翻译方向 · 中文 → 英语').click();
-  const found = async (name: string) => {
-    await page.getByLabel('搜索选择翻译方向').fill(name);
-    return page.locator('dialog .tf-picker-row').allTextContents();
+  const cases = {
+    泰语: '泰文 泰国 泰国话',
+    日语: '日本 日本语 日文',
+    印度尼西亚语: '印尼 印尼语',
+    马来语: '马来西亚 马来西亚语',
+    西班牙语: '西语 墨西哥',
+    俄语: '俄罗斯 俄罗斯语',
+    英语: '美国',
   };
-  for (const name of ['泰文', '泰国']) assert.deepEqual(await found(name), ['中文 → 泰语']);
-  for (const name of ['日本', '日本语']) assert.deepEqual(await found(name), ['中文 → 日语']);
-  assert.deepEqual(await found('西语'), ['中文 → 西班牙语']);
-  assert.deepEqual(await found('粤语'), []);
+  for (const [language, names] of Object.entries(cases))
+    for (const name of names.split(' ')) {
+      await page.getByLabel('搜索选择翻译方向').fill(name);
+      assert.deepEqual(await page.locator('dialog .tf-picker-row').allTextContents(), [`中文 → ${language}`], name);
+    }
+  await page.getByLabel('搜索选择翻译方向').fill('粤语');
+  assert.equal(await page.locator('dialog .tf-picker-row').count(), 0);
 });
 
 test('a device that is plugged in while the outputs are listed appears among them, and the focus stays', async (t) => {

@@ -18,19 +18,6 @@ export function matchesSearch(text: string, search: string): boolean {
 }
 
 /**
- * Whether the label has the letters of the search in their order, as "印度尼西亚语" has those of "印尼语". Sellers also write
- * "英文" for "英语", or think of the market, as in "泰国", "日本" and "马来西亚".
- */
-function resembles(label: string, search: string): boolean {
-  let next = 0;
-  for (const letter of search.trim().replace(/(?:[文国本]|西亚)语?$/, '语')) {
-    next = label.indexOf(letter, next) + 1;
-    if (next === 0) return false;
-  }
-  return true;
-}
-
-/**
  * The sheet closes once `onSelect` has succeeded, and stays open after a failure. Returns its lifetime, and the function that
  * gives it other choices.
  */
@@ -70,8 +57,11 @@ export function openPicker(
 
   function drawList(): void {
     setHidden(search, !search.value && offered.length <= MOST_CHOICES_WITHOUT_SEARCH);
-    const found = offered.filter(({ label }) => matchesSearch(label, search.value));
-    rows.draw(found.length > 0 ? found : offered.filter(({ label }) => resembles(label, search.value)));
+    const matching = (wanted: string) =>
+      offered.filter(({ label, otherNames = '' }) => matchesSearch(`${label} ${otherNames}`, wanted));
+    const found = matching(search.value);
+    // "泰文" and "泰国话" are "泰语", too.
+    rows.draw(found.length > 0 ? found : matching(search.value.trim().replace(/(?<=.)[语文话]$/, '')));
   }
 
   search.addEventListener('input', drawList);

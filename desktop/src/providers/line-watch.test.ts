@@ -70,6 +70,22 @@ test('a line may be silent for as long as a short gap in the Wi-Fi makes it', as
   assert.equal(upstream.readyState, upstream.OPEN);
 });
 
+test('a line that takes long for every answer may be silent for longer', async (t) => {
+  const { clock, provider, upstream } = await openLine(t, 'the translation (Qwen)');
+  clock.tick(CHECK_MS);
+  for (let answer = 0; answer < 100; answer++) {
+    const answered = once(upstream, 'pong');
+    clock.tick(CHECK_MS - 100);
+    await answered;
+    clock.tick(100);
+  }
+  provider.strike({ kind: 'stall' });
+  clock.tick(6000);
+  assert.equal(upstream.readyState, upstream.OPEN);
+  clock.tick(3000);
+  assert.notEqual(upstream.readyState, upstream.OPEN);
+});
+
 test('an answer that waits behind a long upload may come later', async (t) => {
   const line = await openLine(t, 'the translation (Qwen)');
   line.clock.tick(CHECK_MS);

@@ -53,7 +53,7 @@ export function createQwenUpstream(options: QwenUpstreamOptions) {
     const socket = options.dial();
     if (!socket) return undefined;
     explainRefusal(socket, timers);
-    const stopWatching = watchLine(socket, timers);
+    const stopWatching = watchLine(socket, timers, now);
     const attempt = { number, socket, startedAt, stopWatching, opened: false, answered: false };
     const whileCurrent = <Values extends unknown[]>(listener: (attempt: Attempt, ...values: Values) => void) =>
       guarded((...values: Values) => attempt === current && listener(attempt, ...values), onFailure);

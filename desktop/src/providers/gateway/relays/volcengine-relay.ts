@@ -54,7 +54,7 @@ export function createVolcengineRelay(client: WebSocket, options: VolcengineRela
     dialOptions(volcengineHeaders(credentials, config.resourceId), 12_000, 4 * MIB),
   );
   explainRefusal(upstream, options.timers);
-  const stopWatching = watchLine(upstream, options.timers);
+  const stopWatching = watchLine(upstream, options.timers, options.now);
   const sessionId = randomUUID();
   const queuedControl: string[] = [];
   const queuedAudio: Buffer[] = [];

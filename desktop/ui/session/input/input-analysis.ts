@@ -66,6 +66,7 @@ export class InputAnalysis {
   noteMicrophone(processing: ReturnType<typeof appliedProcessing>, captureConstraintProfile: string): void {
     this.#processing = processing;
     this.#captureConstraintProfile = captureConstraintProfile;
+    this.#signal.noteNewStream();
   }
 
   judge(chunk: Int16Array, nowMs: number): SpeechDecision {

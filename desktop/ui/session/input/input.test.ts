@@ -397,8 +397,11 @@ for (const [where, outputLabel, liveMixEnabled] of [
     heard!.pageBusy = true;
     for (let chunk = 0; chunk < 6; chunk++) heard!.hear(speechOf(rig.provider.latestSentence + 1));
     rig.provider.latestSentence++;
+    // The canceller's stream begins a moment later.
+    rig.clock.tick(300);
     await rig.wait(1500);
     assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, true]);
+    assert.equal(rig.recorded('audio.input_discontinuity').length, 0, 'the seller is sent to check the network');
     await rig.speak(2000);
     rig.messages.length = 0;
     for (let chunk = 0; chunk < 15; chunk++) await rig.capture(echo);

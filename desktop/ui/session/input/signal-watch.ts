@@ -70,6 +70,12 @@ export class SignalWatch {
     events.record('audio.input_discontinuity', { discontinuities, maxGapMs, capturedAudioMs });
   }
 
+  /** Another stream of the microphone begins a moment after the last one ends. Neither the computer nor the line is to blame. */
+  noteNewStream(): void {
+    this.#continuity.reset();
+    this.#lastDiscontinuities = 0;
+  }
+
   checkQuality(decision: SpeechDecision, health: ChunkHealth): void {
     const { ctx, ending, faults } = this.#parts;
     const quality = this.#quality.push(decision, health);

@@ -283,12 +283,14 @@ test('a new second touches only the clock, and comments wait for a seller who ha
   assert.equal(await toEnd(), 0);
   await list.evaluate((it) => it.scrollBy(0, -200));
   const before = await topOfRead();
-  // By the last of these, the crowd has pushed the comment out of the snapshot.
-  for (const from of [4, 40, 60]) {
+  // At 60, the crowd has pushed the comment out of the snapshot, and then it writes more than the list can hold.
+  for (const from of [4, 40, 60, ...Array.from({ length: 60 }, (_, index) => 62 + 2 * index)]) {
     await change({ comments: comments(from) });
     assert.ok(Math.abs((await topOfRead()) - before) <= 1, 'the comment that is being read has moved');
   }
   await button('回到最新').click();
+  await change({ session: { elapsedSeconds: 2540 } });
+  assert.equal(await page.locator('.tf-comment').last().getAttribute('data-comment-id'), 'c229');
   assert.equal(await toEnd(), 0);
   assert.equal(await button('回到最新').count(), 0);
   // As when the window becomes lower.

@@ -18,7 +18,10 @@ const FOLLOW_WITHIN_PX = 40;
  */
 const MOST_NEW = 2;
 
-/** The seller keeps what he has scrolled up to read, however many comments follow. More rows would slow the page down. */
+/**
+ * More rows would slow the page down. The seller keeps what he has scrolled up to read, however many comments follow: once
+ * there are so many, new ones wait until he returns to the latest.
+ */
 const MOST_READ = 100;
 
 export interface CommentsPanel {
@@ -47,6 +50,8 @@ export function createCommentsPanel(): CommentsPanel {
 
   function setFollowing(follows: boolean): void {
     following = follows;
+    // The latest may not be in the list yet.
+    if (follows) drawn = '';
     setHidden(latest, follows);
   }
 
@@ -73,12 +78,16 @@ export function createCommentsPanel(): CommentsPanel {
     setText(banner.querySelector('p')!, text);
   }
 
+  /** With what has left the snapshot while the seller reads. */
+  function readable(comments: readonly ShellComment[]): readonly ShellComment[] {
+    if (following) return comments;
+    const gone = shown.filter(({ id }) => !comments.some((comment) => comment.id === id));
+    return [...gone, ...comments].slice(0, MOST_READ);
+  }
+
   /** Also lays them out, and keeps the seller's place. */
   function draw(comments: readonly ShellComment[]): void {
-    // The scroll event comes only with the next frame.
-    noteScroll();
-    const gone = following ? [] : shown.filter(({ id }) => !comments.some((comment) => comment.id === id));
-    shown = [...gone, ...comments].slice(-MOST_READ);
+    shown = comments;
     if (following) {
       rows.draw(shown);
       return scrollTo(list.scrollHeight);
@@ -95,8 +104,11 @@ export function createCommentsPanel(): CommentsPanel {
     setHidden(banner, !notice);
     const text = JSON.stringify(comments);
     if (text === drawn) return;
-    const waiting = comments.filter(({ id }) => !rows.elementOf(id)).slice(0, -mostNew);
-    draw(comments.filter((comment) => !waiting.includes(comment)));
+    // The scroll event comes only with the next frame.
+    noteScroll();
+    const wanted = readable(comments);
+    const waiting = wanted.filter(({ id }) => !rows.elementOf(id)).slice(0, -mostNew);
+    draw(wanted.filter((comment) => !waiting.includes(comment)));
     mostNew = MOST_NEW;
     drawn = waiting.length === 0 ? text : '';
   }

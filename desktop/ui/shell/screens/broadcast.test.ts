@@ -196,19 +196,23 @@ test('a language is found by the name that sellers have for it', async (t) => {
   const { page, button } = await openShell(t, changed(IDLE, { languages }));
   await button('翻译方向 · 中文 → 英语').click();
   const cases = {
+    '西班牙语 葡萄牙语': '拉美',
+    阿拉伯语: '沙特阿拉伯',
     泰语: '泰文 泰国 泰国话',
     日语: '日本 日本语 日文',
     印度尼西亚语: '印尼 印尼语',
     马来语: '马来西亚 马来西亚语',
     西班牙语: '西语 墨西哥',
-    俄语: '俄罗斯 俄罗斯语',
+    俄语: '俄罗斯 俄罗斯语 俄国',
     英语: '美国',
   };
-  for (const [language, names] of Object.entries(cases))
+  for (const [found, names] of Object.entries(cases)) {
+    const rows = found.split(' ').map((language) => `中文 → ${language}`);
     for (const name of names.split(' ')) {
       await page.getByLabel('搜索选择翻译方向').fill(name);
-      assert.deepEqual(await page.locator('dialog .tf-picker-row').allTextContents(), [`中文 → ${language}`], name);
+      assert.deepEqual(await page.locator('dialog .tf-picker-row').allTextContents(), rows, name);
     }
+  }
   await page.getByLabel('搜索选择翻译方向').fill('粤语');
   assert.equal(await page.locator('dialog .tf-picker-row').count(), 0);
 });

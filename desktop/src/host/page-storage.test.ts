@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import fs, { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test, type TestContext } from 'node:test';
 import { temporaryFolder } from '../base/testing/temporary-folder.ts';
@@ -49,17 +49,5 @@ test('a storage that the browser has begun anew takes no changes of the old one'
   await (await startedHost(t, { userData })).quit();
   rmSync(storage, { recursive: true });
   write(['000003.log', 'MANIFEST-000002']);
-  assert.deepEqual(Object.keys(await storageAtStart(t, userData)), ['000003.log', '000004.log', 'MANIFEST-000002']);
-});
-
-test('no start lets the browser go on in a log that a power cut may have torn, unless the disk is full', async (t) => {
-  const userData = temporaryFolder(t);
-  const storage = join(userData, 'Local Storage/leveldb');
-  mkdirSync(storage, { recursive: true });
-  const torn = { '000009.log': 'an answer\0\0\0', 'MANIFEST-000011': 'names the log' };
-  for (const [name, content] of Object.entries(torn)) writeFileSync(join(storage, name), content);
-  const disk = t.mock.method(fs, 'statfsSync', () => ({ bavail: 0, bsize: 1 }));
-  assert.deepEqual(await storageAtStart(t, userData), torn);
-  disk.mock.restore();
-  assert.deepEqual(await storageAtStart(t, userData), { ...torn, '000012.log': '' });
+  assert.deepEqual(Object.keys(await storageAtStart(t, userData)), ['000003.log', 'MANIFEST-000002']);
 });

@@ -2,7 +2,6 @@
 // keeps the latest changes in a "….log": cleaning programs delete every file of such a name, and some the whole folder.
 import fs from 'node:fs';
 import { join } from 'node:path';
-import { hasSpaceToStart } from './start-reserve.ts';
 
 const storageIn = (folder: string) => join(folder, 'Local Storage', 'leveldb');
 const keptIn = (folder: string) => join(folder, 'page-storage');
@@ -27,25 +26,12 @@ function link(from: string, to: string, newName: (name: string) => string): void
 /** The browser numbers its files upwards, from one run to the next. */
 const lastManifest = (folder: string) => namesIn(folder).findLast((name) => name.startsWith('MANIFEST-')) ?? '';
 
-/**
- * The browser goes on in its last log, even behind a part that a power cut has left torn or empty. At the next start it
- * reads nothing behind that, so every later change would be lost. Before it goes on in a newer log, it saves the old one's.
- * On a full disk it could not, and would begin a new storage.
- */
-function beginNewLog(storage: string): void {
-  if (!lastManifest(storage)) return;
-  const numbers = namesIn(storage).map((name) => Number(/\d+/.exec(name)));
-  const name = `${Math.max(...numbers) + 1}.log`.padStart('000000.log'.length, '0');
-  unlessRefused(() => hasSpaceToStart(storage) && fs.writeFileSync(join(storage, name), '', { flag: 'wx' }));
-}
-
 /** To be called before the desktop starts. The browser itself removes what it had replaced since. */
 export function restorePageStorage(folder: string): void {
   const manifest = lastManifest(storageIn(folder));
-  // Otherwise it has begun a new storage since, and would take the old one's changes for later ones.
-  if (!manifest || manifest >= lastManifest(keptIn(folder)))
-    link(keptIn(folder), storageIn(folder), (name) => name.replace('_', '.'));
-  beginNewLog(storageIn(folder));
+  // Then it has begun a new storage since, and would take the old one's changes for later ones.
+  if (manifest && manifest < lastManifest(keptIn(folder))) return;
+  link(keptIn(folder), storageIn(folder), (name) => name.replace('_', '.'));
 }
 
 /** To be called once the storage is open, and at the end for the files that are new since. */

@@ -18,13 +18,10 @@ function freeBytes(folder: string): number {
   return bavail * bsize;
 }
 
-/** Whether the browser finds the space that its start may need. */
-export const hasSpaceToStart = (folder: string) => freeBytes(folder) >= RESERVE_BYTES;
-
 /** To be called before the desktop starts. The emptied file stays, so that `keepReserve` fills it again. */
 export function giveReserveBack(folder: string): void {
   try {
-    if (!hasSpaceToStart(folder)) fs.truncateSync(reserveIn(folder));
+    if (freeBytes(folder) < RESERVE_BYTES) fs.truncateSync(reserveIn(folder));
   } catch {
     // There is none, or the folder takes no changes: whoever writes there tells of it.
   }

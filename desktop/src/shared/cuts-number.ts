@@ -10,6 +10,9 @@ const SHORT_ENGLISH_MONTH = String.raw`(?<!\p{L})(?:Jan|Feb|Mar|Apr|Jun|Jul|Aug|
 /** The other languages that write "3. Dezember" have their months in lower case. */
 const GERMAN_MONTH = '(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez)';
 
+/** How the Spanish, Portuguese and French ones begin. */
+const ROMANCE_MONTH = '(?:ene|jan|f[eé][bv]|mar|a[bv]r|ma[iy]|ju[iln]|ago|aoû|se[pt]|o[cu]t|nov|dic|dez|déc)';
+
 const CHINESE_NUMERAL = '[〇零一二两三四五六七八九十百千万萬亿億]';
 
 type Row = readonly [before: RegExp, after: RegExp];
@@ -39,6 +42,10 @@ const PARTED_WORDS: readonly Row[] = [
   ],
   // 12月31日, 12월 31일
   [/\p{Nd}[月월]$/u, /^\s?\p{Nd}{1,2}[日号號일]/u],
+  // 31 de diciembre, 1er janvier, 1º de janeiro
+  [/\p{Nd}(?:\sde|er|º)$/u, new RegExp(`^\\s(?:de )?${ROMANCE_MONTH}`, 'u')],
+  // 9時30分, 9시 30분, 20 h 30
+  [/\p{Nd}(?:[時时시]|\sh)$/u, /^\s?\p{Nd}{1,2}(?!\p{Nd})/u],
   // 1만 2천 원, 1 triệu 280 nghìn
   [/\p{Nd}\s?(?:[만천억]|triệu|juta|ล้าน)$/iu, /^\s?[\p{Nd}원]/u],
 ];

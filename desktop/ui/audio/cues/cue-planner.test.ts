@@ -109,11 +109,22 @@ const steppedAround = [
     'ご注文が多いため、発送は12月31日から順番に行います。',
     ['ご注文が多いため、', '発送は12月31日から順番に行います。'],
   ],
+  [
+    48,
+    'Este precio especial es válido hasta el 31 de diciembre a medianoche.',
+    ['Este precio especial es válido hasta el', '31 de diciembre a medianoche.'],
+  ],
+  [48, '新しい商品のご紹介は今夜9時30分から始まります。', ['新しい商品のご紹介は今夜', '9時30分から始まります。']],
+  [
+    48,
+    'Ce prix du Nouvel An est valable ce soir à 20 h 30 précises.',
+    ['Ce prix du Nouvel An est valable ce soir à', '20 h 30 précises.'],
+  ],
   [72, '今天只要九块九包邮哦', ['今天只要', '九块九包邮哦']],
   [72, '这款三明治机百分之百好用', ['这款三明治机', '百分之百好用']],
 ] as const;
 for (const [fontSize, text, cues] of steppedAround)
-  test(`a cut steps around the price, date or abbreviation of "${text}"`, () =>
+  test(`a cut steps around the price, time or abbreviation of "${text}"`, () =>
     assert.deepEqual(textsOf(text, fontSize), cues));
 
 const japanesePhrases = [

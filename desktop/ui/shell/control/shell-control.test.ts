@@ -71,6 +71,24 @@ test('the seller is told which microphone has taken the place of one that is unp
   assert.deepEqual([chosen.missingMicrophone, chosen.notice], [null, '']);
 });
 
+test('a microphone that another has replaced is remembered after a restart, until the seller chooses', async (t) => {
+  async function restart({ page }: Awaited<ReturnType<typeof openWindow>>) {
+    const kept = Object.fromEntries(await page.evaluate(() => Object.entries(localStorage)));
+    return openWindow(t, {
+      preparePage: (next) => next.evaluate((all) => void Object.assign(localStorage, all), kept),
+    });
+  }
+  const evening = await openWindow(t);
+  await evening.has('#microphone-select option[value=default]');
+  await evening.parts.evaluate(({ state }) => state.settings.patch({ microphoneId: 'unplugged' }));
+  await evening.call('recheckDevices');
+  const nextDay = await restart(evening);
+  assert.equal((await nextDay.snapshot()).missingMicrophone, 'unplugged');
+  await nextDay.has('#microphone-select option[value=default]');
+  await nextDay.call('setMicrophone', (await nextDay.snapshot()).microphones.at(-1)!.id);
+  assert.equal((await (await restart(nextDay)).snapshot()).missingMicrophone, null);
+});
+
 test('who chooses the system’s default gets the microphone that it is now: a loose plug would make it another', async (t) => {
   const { call, has, snapshot } = await openWindow(t);
   await has('#microphone-select option[value=default]');

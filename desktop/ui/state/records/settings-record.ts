@@ -1,5 +1,8 @@
 // The saved settings, as the host last gave them.
 import type { Settings } from '../../../src/shared/host/settings.ts';
+import { readLocalText, writeLocalText } from '../../dom/local-storage.ts';
+
+const MISSING_MICROPHONE_KEY = 'tingfan.missing-microphone.v1';
 
 /** The keys that the window changes in memory, without a save. */
 type UnsavedKey =
@@ -11,8 +14,11 @@ type UnsavedKey =
 
 export class SettingsRecord {
   currentSettings: Settings | null = null;
-  /** The microphone whose place another has taken, until the seller chooses one. */
-  missingMicrophoneId: string | null = null;
+  /**
+   * The microphone whose place another has taken, until the seller chooses one. The other one is saved in the settings, so
+   * this outlives the program, too: it may be plugged in only on the next day.
+   */
+  missingMicrophoneId = readLocalText(MISSING_MICROPHONE_KEY).text || null;
 
   /** For code that runs only after the start-up has applied the settings. */
   get loaded(): Settings {
@@ -27,6 +33,7 @@ export class SettingsRecord {
 
   noteMissingMicrophone(id: string | null): void {
     this.missingMicrophoneId = id;
+    writeLocalText(MISSING_MICROPHONE_KEY, id ?? '');
   }
 
   /** Makes a new record. Does nothing before the settings are known. */

@@ -86,6 +86,20 @@ test('a line that takes long for every answer may be silent for longer', async (
   assert.notEqual(upstream.readyState, upstream.OPEN);
 });
 
+test('a slow line of the voice is closed before the page gives up the sentence that it speaks', async (t) => {
+  const { clock, provider, upstream } = await openLine(t, 'the separate voice (Qwen)');
+  clock.tick(CHECK_MS);
+  await once(upstream, 'pong');
+  for (let round = 0; round < 10; round++) {
+    const answered = once(upstream, 'pong');
+    clock.tick(8 * CHECK_MS);
+    await answered;
+  }
+  provider.strike({ kind: 'stall' });
+  clock.tick(8000);
+  assert.notEqual(upstream.readyState, upstream.OPEN);
+});
+
 test('an answer that waits behind a long upload may come later', async (t) => {
   const line = await openLine(t, 'the translation (Qwen)');
   line.clock.tick(CHECK_MS);

@@ -15,8 +15,11 @@ const SILENT_CHECKS = 9;
  * three seconds lasts longer by the time of so many answers.
  */
 const ANSWERS_TO_RECOVER = 4;
-/** So slow is a full line. Any longer wait was a gap. */
-const LONGEST_ANSWER_MS = 1500;
+/**
+ * With more, a dead line would outlast the twelve seconds that the page gives a spoken sentence. That then counts as one which the
+ * voice cannot end, and is not said again.
+ */
+const LONGEST_ANSWER_MS = 600;
 const AVERAGED_ANSWERS = 32;
 /** What a line that can just carry the seller's speech takes from one check to the next. */
 const SLOWEST_BYTES_PER_CHECK = 16_000;

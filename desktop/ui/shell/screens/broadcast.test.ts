@@ -285,7 +285,15 @@ test('a new second touches only the clock, and comments wait for a seller who ha
   await list.evaluate((it) => it.scrollBy(0, -39));
   await change({ comments: comments(1) });
   assert.equal(await toEnd(), 0);
-  await list.evaluate((it) => it.scrollBy(0, -200));
+  // Slowly, as on a touchpad: meanwhile the screen changes several times a second.
+  for (let step = 1; step <= 10; step++) {
+    await list.evaluate((it) => {
+      it.scrollBy(0, -20);
+      return new Promise(requestAnimationFrame);
+    });
+    await change({ session: { elapsedSeconds: 2539 + step } });
+  }
+  assert.equal(await toEnd(), 200);
   const before = await topOfRead();
   // At 60, the crowd has pushed the comment out of the snapshot, and then it writes more than the list can hold.
   for (const from of [4, 40, 60, ...Array.from({ length: 60 }, (_, index) => 62 + 2 * index)]) {
@@ -293,7 +301,7 @@ test('a new second touches only the clock, and comments wait for a seller who ha
     assert.ok(Math.abs((await topOfRead()) - before) <= 1, 'the comment that is being read has moved');
   }
   await button('回到最新').click();
-  await change({ session: { elapsedSeconds: 2540 } });
+  await change({ session: { elapsedSeconds: 2550 } });
   assert.equal(await page.locator('.tf-comment').last().getAttribute('data-comment-id'), 'c229');
   assert.equal(await toEnd(), 0);
   assert.equal(await button('回到最新').count(), 0);

@@ -49,9 +49,9 @@ export function createCommentsPanel(): CommentsPanel {
   let knownOffset = 0;
 
   function setFollowing(follows: boolean): void {
+    // The latest may not be in the list yet. While it is followed, a draw would undo the first pixels of a slow scroll.
+    if (follows && !following) drawn = '';
     following = follows;
-    // The latest may not be in the list yet.
-    if (follows) drawn = '';
     setHidden(latest, follows);
   }
 

@@ -3,8 +3,10 @@
 /** The currencies that stand before their amount as a word: "Rp. 99.000", "RM 99", "Rs 99". */
 export const CURRENCY_WORD = String.raw`(?<!\p{L})[Rr][PpMmSs]`;
 
-const SEPARATOR = /[.,:'’．，：\u066b\u066c]/;
-const ABBREVIATION = String.raw`(?<!\p{L})(?:no|nr|núm|app?rox|ca|m[aá]x|m[ií]n)\.`;
+/** Those of a price or time, and of a range: 7–12, 3〜5. */
+const SEPARATOR = /[.,:'’．，：\u066b\u066c–~〜～]/;
+/** Japanese and Chinese have no space before "No.". */
+const ABBREVIATION = String.raw`(?<!\p{sc=Latin})(?:no|nr|núm|app?rox|ca|m[aá]x|m[ií]n)\.`;
 /** Capitals only: "mar." and "jul." end sentences in Spanish and Norwegian. */
 const SHORT_ENGLISH_MONTH = String.raw`(?<!\p{L})(?:Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.`;
 /** The other languages that write "3. Dezember" have their months in lower case. */
@@ -24,12 +26,16 @@ const PARTED_DIGITS: readonly Row[] = [
   [/\p{Nd}$/u, /^\s?[\p{Sc}%％‰°℃℉]/u],
   // 1 299, where a space stands before exactly three digits. More than four such groups are a list, as of sizes.
   [/(?<=\p{Nd})(?<!\p{Nd}(?:\s\p{Nd}{3}){3})$/u, /^\s\p{Nd}{3}(?!\p{Nd}|(?:\s\p{Nd}{3}){3})/u],
-  // $ 5, No. 5
-  [new RegExp(`(?:\\p{Sc}|${ABBREVIATION})$`, 'iu'), /^\s?\p{Nd}/u],
+  // $ 5, No. 5, 第1位
+  [new RegExp(`(?:[\\p{Sc}第]|${ABBREVIATION})$`, 'iu'), /^\s?\p{Nd}/u],
   // Dec. 31
   [new RegExp(`${SHORT_ENGLISH_MONTH}$`, 'u'), /^\s?\p{Nd}/u],
   // 3. 12. 2026, 3. prosince, 3. Dezember
   [/\p{Nd}\.$/u, new RegExp(`^\\s(?:\\p{Nd}|\\p{Ll}|${GERMAN_MONTH})`, 'u')],
+  // das 2. Paar, im 1. Stock, but neither "bis zum 31. Danach" nor "schreibt die 1. Dann"
+  [/(?<!\p{L})(?:d(?:er|as|e[mn])|im|beim|vom|zum)\s\p{Nd}\.$/iu, /^\s\p{Lu}/u],
+  // 2.ª unidad, 1.º de enero
+  [/\p{Nd}\.$/u, /^[ºª]/],
 ];
 
 const PARTED_WORDS: readonly Row[] = [
@@ -43,9 +49,9 @@ const PARTED_WORDS: readonly Row[] = [
   // 12月31日, 12월 31일
   [/\p{Nd}[月월]$/u, /^\s?\p{Nd}{1,2}[日号號일]/u],
   // 31 de diciembre, 1er janvier, 1º de janeiro
-  [/\p{Nd}(?:\sde|er|º)$/u, new RegExp(`^\\s(?:de )?${ROMANCE_MONTH}`, 'u')],
-  // 9時30分, 9시 30분, 20 h 30
-  [/\p{Nd}(?:[時时시]|\sh)$/u, /^\s?\p{Nd}{1,2}(?!\p{Nd})/u],
+  [/\p{Nd}(?:er|\.?º|(?:\.?º)?\sde)$/u, new RegExp(`^\\s(?:de )?${ROMANCE_MONTH}`, 'iu')],
+  // 9時30分, 1時間30分, 9시 30분, 20 h 30
+  [/\p{Nd}(?:[時时시][間间간]?|\sh)$/u, /^\s?\p{Nd}{1,2}(?!\p{Nd})/u],
   // 1만 2천 원, 1 triệu 280 nghìn
   [/\p{Nd}\s?(?:[만천억]|triệu|juta|ล้าน)$/iu, /^\s?[\p{Nd}원]/u],
 ];

@@ -11,6 +11,7 @@ export const SELLERS_NUMBERS: readonly (readonly [language: string, sentence: st
   ],
   ['en', 'The sale ends on Dec. 31 at noon, and from Jan. 1 on it is $9 more.', 'Dec. 31', 'Jan. 1'],
   ['de', 'Ab dem 3. Dezember kostet der Mantel 1.049,90 €, in Größe 42,5 auch.', '3. Dezember', '1.049,90 €', '42,5'],
+  ['de', 'Das 2. Paar kostet nur die Hälfte, die Lieferung dauert 7–12 Tage.', '2. Paar', '7–12'],
   [
     'fr',
     'La vente commence à 20:30 ce soir, à 1\u202f299,00\u00a0€ au lieu de 12 000 €.',
@@ -19,6 +20,7 @@ export const SELLERS_NUMBERS: readonly (readonly [language: string, sentence: st
     '12 000 €',
   ],
   ['es', 'Hoy el iPhone 15 cuesta 1.299,50 € y se envía a las 18:00.', '1.299,50 €', '18:00'],
+  ['es', 'La 2.ª unidad va a mitad de precio hasta el 1.º de enero.', '2.ª', '1.º'],
   ['pt', 'Só R$ 1.299,90 hoje, tamanho 38,5 até as 21:15.', '$ 1.299,90', '38,5', '21:15'],
   ['it', 'Costa 19,99 €, il 20 % in meno fino al 31.12.2026.', '19,99 €', '20 %', '31.12.2026'],
   ['pl', 'Kurtka kosztuje 1 299,00 zł, a wysyłka rusza o 9:45.', '1 299,00', '9:45'],
@@ -30,6 +32,7 @@ export const SELLERS_NUMBERS: readonly (readonly [language: string, sentence: st
   ['id', 'Harganya cuma Rp149.900, mulai pukul 19.30 malam ini.', '149.900', '19.30'],
   ['th', 'วันนี้ราคา 1,290.50 บาท เริ่ม 20:30 น. ไซส์ 38.5', '1,290.50', '20:30', '38.5'],
   ['ja', '本日は¥12,980、開始は20：30です。', '¥12,980', '20：30'],
+  ['ja', '当店で人気No.1のこちらは、3〜5日でお届けします。', 'No.1', '3〜5'],
   ['ko', '오늘은 39,900원, 2026. 12. 31. 오후 8:30까지입니다.', '39,900', '2026. 12. 31', '8:30'],
   ['ar', 'السعر اليوم ١٬٢٩٩٫٥٠ ريال، ويبدأ البث الساعة 20:30.', '١٬٢٩٩٫٥٠', '20:30'],
   ['hi', 'आज सिर्फ ₹1,299.50, शुरू 8:30 बजे।', '₹1,299.50', '8:30'],

@@ -117,8 +117,23 @@ const steppedAround = [
   [48, '新しい商品のご紹介は今夜9時30分から始まります。', ['新しい商品のご紹介は今夜', '9時30分から始まります。']],
   [
     48,
+    'こちらのスマートウォッチの充電は1時間30分で完了します。',
+    ['こちらのスマートウォッチの充電は', '1時間30分で完了します。'],
+  ],
+  [
+    48,
+    'Este conjunto volta ao preço normal em 1º de janeiro de 2027.',
+    ['Este conjunto volta ao preço normal em', '1º de janeiro de 2027.'],
+  ],
+  [
+    48,
     'Ce prix du Nouvel An est valable ce soir à 20 h 30 précises.',
     ['Ce prix du Nouvel An est valable ce soir à', '20 h 30 précises.'],
+  ],
+  [
+    48,
+    'このシャンプーは昨年の売上ランキングで第1位になりました。',
+    ['このシャンプーは昨年の売上ランキングで', '第1位になりました。'],
   ],
   [72, '今天只要九块九包邮哦', ['今天只要', '九块九包邮哦']],
   [72, '这款三明治机百分之百好用', ['这款三明治机', '百分之百好用']],

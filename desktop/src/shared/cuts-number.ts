@@ -32,8 +32,6 @@ const PARTED_DIGITS: readonly Row[] = [
   [new RegExp(`${SHORT_ENGLISH_MONTH}$`, 'u'), /^\s?\p{Nd}/u],
   // 3. 12. 2026, 3. prosince, 3. Dezember
   [/\p{Nd}\.$/u, new RegExp(`^\\s(?:\\p{Nd}|\\p{Ll}|${GERMAN_MONTH})`, 'u')],
-  // das 2. Paar, im 1. Stock, but neither "bis zum 31. Danach" nor "schreibt die 1. Dann"
-  [/(?<!\p{L})(?:d(?:er|as|e[mn])|im|beim|vom|zum)\s\p{Nd}\.$/iu, /^\s\p{Lu}/u],
   // 2.ª unidad, 1.º de enero
   [/\p{Nd}\.$/u, /^[ºª]/],
 ];

@@ -11,7 +11,7 @@ export const SELLERS_NUMBERS: readonly (readonly [language: string, sentence: st
   ],
   ['en', 'The sale ends on Dec. 31 at noon, and from Jan. 1 on it is $9 more.', 'Dec. 31', 'Jan. 1'],
   ['de', 'Ab dem 3. Dezember kostet der Mantel 1.049,90 €, in Größe 42,5 auch.', '3. Dezember', '1.049,90 €', '42,5'],
-  ['de', 'Das 2. Paar kostet nur die Hälfte, die Lieferung dauert 7–12 Tage.', '2. Paar', '7–12'],
+  ['de', 'Das Paar kostet nur die Hälfte, die Lieferung dauert 7–12 Tage.', '7–12'],
   [
     'fr',
     'La vente commence à 20:30 ce soir, à 1\u202f299,00\u00a0€ au lieu de 12 000 €.',

@@ -102,8 +102,10 @@ export const LIVE_NOTICES = {
 export const microphoneReplaced = (label: string) =>
   `麦克风已改用“${label}”，因为上次选的没有接好，或是虚拟声卡。要换别的，请在“设置”里选择。`;
 
+export const microphoneBack = (label: string) => `麦克风已换回“${label}”，因为它又接上了。要换别的，请在“设置”里选择。`;
+
 export const MICROPHONE_REPLACED =
-  /^麦克风已改用“.{1,200}”，因为上次选的没有接好，或是虚拟声卡。要换别的，请在“设置”里选择。$/;
+  /^麦克风已(?:改用“.{1,200}”，因为上次选的没有接好，或是虚拟声卡|换回“.{1,200}”，因为它又接上了)。要换别的，请在“设置”里选择。$/;
 
 /** Part of what is said after a stop. It is no longer true once the seller has decided on all of them. */
 export const CORRECTIONS_WAIT = /\d 条非高风险纠错已放入“设置”的“专用词”，等你确认。/;

@@ -58,7 +58,7 @@ for (const [name, devices, savedId, chosen] of microphones)
 test('a device is known again in another port, but not where there were two of its model', () => {
   const first = input('port-1', '麦克风 (USB Audio Device)');
   const moved = input('port-2', '麦克风 (2- USB Audio Device)');
-  const known = new KnownDevices();
+  const known = new KnownDevices('inputs');
   known.note([desk, first]);
   assert.equal(known.idNow('port-1', [desk]), 'port-1');
   assert.equal(known.idNow('port-1', [desk, moved]), 'port-2');

@@ -1,4 +1,6 @@
 // Picks a device for the seller: a real microphone, real speakers, or the other end of a virtual cable.
+import { asRecord } from '../../../src/shared/values.ts';
+import { readLocalJson, writeLocalText } from '../../dom/local-storage.ts';
 import type { SelectOption } from '../../dom/update.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 
@@ -44,10 +46,18 @@ export function choosePhysicalMicrophone(devices: readonly ListedDevice[], saved
 /** Windows puts a number before the name of a device that it meets in another port: "麦克风 (2- USB Audio Device)". */
 const modelOf = (label: string) => label.replace(/\b\d+- /, '');
 
-/** The devices of one kind that were listed so far. */
+/** The devices of one kind that were listed so far, also before a restart: most ports are changed between two sales. */
 export class KnownDevices {
-  readonly #models = new Map<string, string>();
-  readonly #modelsSeenTwice = new Set<string>();
+  readonly #key: string;
+  readonly #models: Map<string, unknown>;
+  readonly #modelsSeenTwice: Set<unknown>;
+
+  constructor(key: string) {
+    const { models, seenTwice } = asRecord(readLocalJson(key));
+    this.#key = key;
+    this.#models = new Map(Object.entries(asRecord(models)));
+    this.#modelsSeenTwice = new Set(Array.isArray(seenTwice) ? seenTwice : []);
+  }
 
   note(listed: readonly ListedDevice[]): void {
     const here = new Set<string>();
@@ -57,6 +67,8 @@ export class KnownDevices {
       here.add(model);
       this.#models.set(deviceId, model);
     }
+    const kept = { models: Object.fromEntries(this.#models), seenTwice: [...this.#modelsSeenTwice] };
+    writeLocalText(this.#key, JSON.stringify(kept));
   }
 
   /**

@@ -58,8 +58,8 @@ export function createDeviceLists(
 ) {
   const { live, settings } = state;
   const meters = new LatestLifetime();
-  const knownMicrophones = new KnownDevices();
-  const knownOutputs = new KnownDevices();
+  const knownMicrophones = new KnownDevices('tingfan.known-microphones.v1');
+  const knownOutputs = new KnownDevices('tingfan.known-outputs.v1');
   let systemOutput = '';
   let microphoneCount = 0;
   let heardMicrophoneId: string | null = null;

@@ -72,6 +72,25 @@ test('a headset in another port stays chosen, and its microphone also when anoth
   ]);
 });
 
+test('a microphone that was away for an evening is known in another port after a restart, unless there were two alike', async (t) => {
+  const { ui } = await openSettings(t);
+  /** Starts anew, with these listed, and returns the one that a start will take back. */
+  const restart = (...labels: string[]) =>
+    ui.evaluate(async (page, names) => {
+      const listed = names.map((label) => ({ kind: 'audioinput', deviceId: `id of ${label}`, label, groupId: label }));
+      navigator.mediaDevices.enumerateDevices = async () => listed as unknown as MediaDeviceInfo[];
+      const { state } = await page.startSettingsPanels(page);
+      return state.settings.missingMicrophoneId;
+    }, labels);
+  const [first, second, third] = ['麦克风 (USB Audio)', '麦克风 (2- USB Audio)', '麦克风 (3- USB Audio)'] as const;
+  await restart('麦克风阵列', first);
+  await ui.evaluate((_, id) => localStorage.setItem('tingfan.missing-microphone.v1', id), `id of ${first}`);
+  assert.equal(await restart('麦克风阵列'), `id of ${first}`);
+  assert.equal(await restart('麦克风阵列', second), `id of ${second}`);
+  await restart(first, second);
+  assert.equal(await restart('麦克风阵列', third), `id of ${second}`);
+});
+
 test('a device has the name that the streaming software shows, without what the browser adds', async (t) => {
   const { rig } = await openSettings(t);
   const names = await rig.evaluate(async ({ panels }) => {

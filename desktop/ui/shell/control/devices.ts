@@ -1,6 +1,6 @@
 // The microphone, the sound output, and the way into the streaming software.
 import { isPhysicalMicrophoneLabel, namesOneDevice } from '../../account/devices/device-choice.ts';
-import { MICROPHONE_REPLACED, microphoneReplaced } from '../../messages/live-notices.ts';
+import { MICROPHONE_REPLACED, microphoneBack, microphoneReplaced } from '../../messages/live-notices.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
@@ -18,7 +18,7 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       requireChoice(reader.outputs(), outputDeviceId, '输出设备已变化，请重新检测。');
       await account.saveOutputDevice(outputDeviceId);
     },
-    async setMicrophone(microphoneId) {
+    async setMicrophone(microphoneId, isBack = false) {
       if (!reader.microphones().some(({ id }) => id === microphoneId)) throw new Error('麦克风已变化，请重新检测。');
       account.clearHeardMicrophone();
       await account.saveSettingsPatch({ microphoneId });
@@ -29,6 +29,7 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       // With its plug out for a second, the system's default is another one, which the sale would keep.
       if (!namesOneDevice(microphoneId)) return account.selectPhysicalMicrophone();
       await account.refreshAudioDevices(true);
+      if (isBack) messages.showWorkbenchMessage(microphoneBack(reader.chosenMicrophone().label), 'warning');
     },
     async recheckDevices(devicesOnly = false) {
       const { microphoneId } = state.settings.loaded;

@@ -69,6 +69,9 @@ test('the seller is told which microphone has taken the place of one that is unp
   await call('setMicrophone', microphone);
   const chosen = await snapshot();
   assert.deepEqual([chosen.missingMicrophone, chosen.notice], [null, '']);
+  // Nobody has chosen it just now: it may be an old one that was plugged in as a spare.
+  await call('setMicrophone', microphone, true);
+  assert.ok((await snapshot()).notice.startsWith(`麦克风已换回“${label}”`));
 });
 
 test('a microphone that another has replaced is remembered after a restart, until the seller chooses', async (t) => {

@@ -72,7 +72,8 @@ export interface ShellControl {
   setVoice(id: string): Promise<void>;
   /** Without an id, plays the current voice. */
   previewVoice(id?: string): Promise<void>;
-  setMicrophone(id: string): Promise<void>;
+  /** `isBack` is for one that nobody has chosen just now: the seller is told of it. */
+  setMicrophone(id: string, isBack?: boolean): Promise<void>;
   setSubtitleStyle(style: Partial<SubtitleStyle>): Promise<void>;
   showOverlay(): Promise<void>;
   hideOverlay(): Promise<void>;

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { ALERT_MESSAGES } from '../../messages/alerts.ts';
-import { LIVE_NOTICES, microphoneReplaced } from '../../messages/live-notices.ts';
+import { LIVE_NOTICES, microphoneBack, microphoneReplaced } from '../../messages/live-notices.ts';
 import { LOCAL_FAILURE_RULES } from '../../messages/local-failures.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { CHAT_NOT_AGREED } from '../../messages/workbench-refusals.ts';
@@ -23,6 +23,7 @@ const MESSAGES = [
   ...LOCAL_FAILURE_RULES.map(([, text]) => text),
   CHAT_NOT_AGREED,
   microphoneReplaced(''),
+  microphoneBack(''),
   stopTexts('user', { confirmed: true, correctionReview }, false).message,
 ];
 /** Such as: 请在“设置”的“常见问答”里. */

@@ -17,7 +17,12 @@ const cases: [string, SnapshotChange[], string[]][] = [
   ],
   ['the microphone stays unheard', [unheard, unheard], ['recheckDevices']],
   ['another microphone takes the place of a missing one', [{ ...unheard, microphone: 'gone' }, {}], ['recheckDevices']],
-  ['the missing microphone is back', [{ missingMicrophone: 'array' }, {}], ['setMicrophone', 'start']],
+  [
+    'the missing microphone is back, and the seller must read of it',
+    [{ missingMicrophone: 'array' }, {}],
+    ['setMicrophone'],
+  ],
+  ['the missing microphone is used already, from another port', [{ missingMicrophone: IDLE.microphone }], ['start']],
   ['the missing microphone stays away', [{ missingMicrophone: 'gone' }], ['start']],
   ['the default microphone gets its name', [{ ...unheard, microphone: '' }, {}], ['recheckDevices', 'start']],
   ['the account changes meanwhile', [closed, { account: { id: 'seller-2' } }], ['showOverlay']],

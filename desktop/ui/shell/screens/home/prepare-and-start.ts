@@ -55,9 +55,9 @@ export async function prepareAndStart(facade: StartFacade, accountId: string | n
   if (!first) return;
   if (hasNoBalance(first)) return askForTopup();
   if (standsInTheWay(checkOf(first, 'overlay'))) await facade.showOverlay();
-  // Whoever read that it was not plugged in has plugged it in, and expects to speak into it.
-  const back = first.microphones.find(({ id }) => id === first.missingMicrophone);
-  if (back) await facade.setMicrophone(back.id);
+  // Whoever read that it was not plugged in has plugged it in, and expects to speak into it. Months later it may be a spare.
+  const back = first.microphones.find(({ id }) => id === first.missingMicrophone && id !== first.microphone);
+  if (back) await facade.setMicrophone(back.id, true);
 
   const withOverlay = validSnapshot();
   if (!withOverlay) return;
@@ -65,7 +65,7 @@ export async function prepareAndStart(facade: StartFacade, accountId: string | n
 
   const prepared = validSnapshot();
   if (!prepared || prepared.checks.some(standsInTheWay)) return;
-  // Over music, the one in a missing one's place is heard at once, and the start would wipe away that it was taken.
-  if (namesOneDevice(withOverlay.microphone) && prepared.microphone !== withOverlay.microphone) return;
+  // Over music, another one is heard at once, and the start would wipe away that it was taken.
+  if (back || (namesOneDevice(withOverlay.microphone) && prepared.microphone !== withOverlay.microphone)) return;
   return hasNoBalance(prepared) ? askForTopup() : facade.start();
 }

@@ -137,6 +137,19 @@ test('a press on start that waits for a word leads to the microphone, and once i
   assert.equal(await page.getByText('听到了').count(), 0);
 });
 
+test('a press on start that takes another microphone asks for a second one, also when that is heard at once', async (t) => {
+  const { page, answers, button, change, takeCalls } = await openShell(
+    t,
+    changed(IDLE, { missingMicrophone: 'array' }),
+  );
+  answers.setMicrophone = () => change({ microphone: 'array', missingMicrophone: null });
+  await button('开始翻译').click();
+  await page.locator('[data-highlighted]', { hasText: '听到了，请再点“开始翻译”' }).waitFor();
+  answers.start = () => change({ phase: 'live', locked: true });
+  await button('开始翻译').click();
+  assert.deepEqual(await takeCalls(), [['setMicrophone', 'array', true], ['start']]);
+});
+
 test('the start button is never ready for a press that would do nothing, also on a screen that was built anew', async (t) => {
   const undone = Promise.withResolvers<void>();
   const { button, change, focusKey, takeCalls } = await openShell(t, IDLE, {

@@ -1,4 +1,5 @@
 // The translation desk between sessions: one big button, the choices of a broadcast, and what must be ready.
+import { namesOneDevice } from '../../../account/devices/device-choice.ts';
 import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
@@ -48,9 +49,12 @@ export function renderHomeView(context: ShellViewContext): Screen {
   );
 
   async function start(): Promise<void> {
-    const accountId = getSnapshot().account.id;
-    await run('start', () => prepareAndStart(facade, accountId));
-    if (waitsForWord(facade.getSnapshot())) highlight(MICROPHONE_KEY);
+    const { account, microphone } = getSnapshot();
+    await run('start', () => prepareAndStart(facade, account.id));
+    const after = facade.getSnapshot();
+    // Over speech, the microphone that was taken instead is heard at once, and the seller may believe that the sale runs.
+    const stoppedAtAnother = namesOneDevice(microphone) && after.microphone !== microphone && !isStartBlocked(after);
+    if (waitsForWord(after) || stoppedAtAnother) highlight(MICROPHONE_KEY);
   }
 
   function update(snapshot: ShellSnapshot): void {

@@ -55,12 +55,26 @@ test('what was shown between two polls does not stay, although the second finds 
   assert.deepEqual(await shownPhases.evaluate((phases) => [...phases]), ['starting', 'idle']);
 });
 
-test('a subtitle window that was closed outside the main window is no longer called open', async (t) => {
-  const { host, call, snapshot } = await openWindow(t);
+test('a subtitle window that was closed outside the main window is no longer called open, and a sale tells of it', async (t) => {
+  const { host, parts, call, snapshot } = await openWindow(t);
+  async function closeFromOutside(): Promise<string> {
+    await call('showOverlay');
+    assert.equal((await snapshot()).subtitle.visible, true);
+    await host.push('onOverlayClosed', null);
+    await until(async () => !(await snapshot()).subtitle.visible);
+    return (await snapshot()).notice;
+  }
+  assert.equal(await closeFromOutside(), '');
+  await parts.evaluate(({ state: { live } }) => {
+    live.beginStart();
+    live.goLive({} as never, { epochMs: Date.now(), monotonicMs: 1 });
+    live.endStart();
+  });
+  // Whoever uses the main window's own switch knows what he does.
   await call('showOverlay');
-  assert.equal((await snapshot()).subtitle.visible, true);
-  await host.push('onOverlayClosed', null);
-  await until(async () => !(await snapshot()).subtitle.visible);
+  await call('hideOverlay');
+  assert.equal((await snapshot()).notice, '');
+  assert.match(await closeFromOutside(), /^字幕窗刚才被关掉了。/);
 });
 
 test('an update that was pushed outlives a late first answer, until it is put off', async (t) => {

@@ -1,6 +1,7 @@
 // What the window does with the host's events. Each handler also works before the start-up record has arrived.
 import type { BridgeEvents } from '../../src/shared/bridge/bridge-events.ts';
 import type { Settings } from '../../src/shared/host/settings.ts';
+import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import type { MainWindow } from './main-window.ts';
 
 type Handler<Kind extends keyof BridgeEvents> = (payload: BridgeEvents[Kind]) => unknown;
@@ -34,8 +35,12 @@ export function subscribeToHostEvents(parts: MainWindow): void {
   }
 
   subscribe('onSettingsChanged', (settings) => applyChangedSettings(parts, settings));
-  // Otherwise the shell would still call it open, and the next start would not open it again.
-  subscribe('onOverlayClosed', workbench.hideSubtitleOverlay);
+  subscribe('onOverlayClosed', async () => {
+    // Otherwise the shell would still call it open, and the next start would not open it again.
+    await workbench.hideSubtitleOverlay();
+    // At the task bar or with Alt+F4, it is easily taken for another window, or for one that only covers the seller's screen.
+    if (state.live.liveRunning) messages.showWorkbenchMessage(LIVE_NOTICES.subtitlesJustClosed, 'warning');
+  });
   subscribe('onCloseConfirmed', () => endSessionAndClose(parts));
   subscribe('onMembershipEvent', account.handleMembershipEvent);
   subscribe('onDirectWallet', account.handleDirectWallet);

@@ -1,16 +1,5 @@
 // Reads a workbook as one block for each row, with every cell named by its column and its header.
-import {
-  CFB,
-  read,
-  set_cptable,
-  utils,
-  type ParsingOptions,
-  type Range,
-  type WorkBook,
-  type WorkSheet,
-} from '@e965/xlsx';
-// @ts-expect-error -- the package has no type for it
-import { parse_zip } from '@e965/xlsx';
+import { CFB, read, set_cptable, utils, type Range, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { LIMITS } from '../limits.ts';
@@ -98,19 +87,21 @@ function inHalves(_: string, digits: string): string {
 }
 
 /** Python programs, and so AI chats, write such references into the lists that they make. */
-function readPackage(file: Buffer, options: ParsingOptions): WorkBook {
+function withoutLargeReferences(file: Buffer): Buffer {
+  if (file.toString('latin1', 0, 2) !== 'PK') return file;
   const zip = CFB.read(file, { type: 'buffer' });
-  for (const part of zip.FileIndex)
-    if (part.name.endsWith('.xml') && part.content.includes('&#')) {
-      const markup = part.content.toString('latin1').replace(LARGE_REFERENCE, inHalves);
-      part.content = Buffer.from(markup, 'latin1');
-    }
-  return parse_zip(zip, options);
+  const parts = (zip.FileIndex as { name: string; content: Buffer; size: number }[]).filter(
+    ({ name, content }) => name.endsWith('.xml') && content.includes('&#'),
+  );
+  for (const part of parts) {
+    part.content = Buffer.from(part.content.toString('latin1').replace(LARGE_REFERENCE, inHalves), 'latin1');
+    part.size = part.content.length;
+  }
+  return parts.length > 0 ? CFB.write(zip, { type: 'buffer', fileType: 'zip' }) : file;
 }
 
 export function readWorkbook(file: Buffer, content: DocumentContent): void {
-  const readBook = file.toString('latin1', 0, 2) === 'PK' ? readPackage : read;
-  const { SheetNames, Sheets } = readBook(file, {
+  const { SheetNames, Sheets } = read(withoutLargeReferences(file), {
     cellText: true,
     cellNF: true,
     cellFormula: false,

@@ -12,8 +12,11 @@ const CHINESE_ALIASES = ['中文', '汉语', '简体中文', '简体', 'zh-cn', 
 const WORD = '(?:[商产]品|(?:[商产]?品)?名称?|原文|译[文名法]|术语|词[条汇]|翻译|translation|name|term)';
 const ONLY_WORD = new RegExp(`^${WORD}$`);
 const NAME_BEFORE_WORD = new RegExp(`^(?:[商产]品)?(.+?)${WORD}$`);
-/** A heading often stands in two languages, as in "中文名称 / Chinese name", and a template marks it, as in "*中文名称". */
-const BETWEEN_PARTS = /[()*:/]+|(?<=\p{Script=Han})\s+/u;
+/**
+ * A heading often stands in two languages, as in "中文名称 / Chinese name". A template marks it, as in "*中文名称", and an AI
+ * chat puts a flag or another emoji beside it.
+ */
+const BETWEEN_PARTS = /[()*:/\p{So}\ufe0f]+|(?<=\p{Script=Han})\s+/u;
 /** As in "葡萄牙语（巴西）" and "美式英语". */
 const COUNTRY = /^(?:巴西|墨西哥|拉美|[美英][国式])/;
 /** Wide as the words below, as in "中 文". */

@@ -15,6 +15,13 @@ function blocksOf(file: Buffer) {
 const headersOf = (file: Buffer) => blocksOf(file).map(({ table }) => table!.isHeader);
 const firstRowOf = (file: Buffer) => blocksOf(file)[0]!.table!.cells;
 
+test('a rare character or an emoji that the file holds as a number stays what it is', () => {
+  const cell = '<c r="A1" t="inlineStr"><is><t>&#134071;祥&#x1F339;&#20013;&#38;</t></is></c>';
+  const file = made.workbookWithSheet(`<sheetData><row r="1">${cell}</row></sheetData>`);
+  assert.deepEqual(firstRowOf(file), ['𠮷祥🌹中&']);
+  assert.deepEqual(firstRowOf(made.workbookWithText('<t>&#134071;</t>')), ['𠮷']);
+});
+
 test('cells outside the range that a sheet declares are not lost', () => {
   const row = (number: number) => `<row r="${number}"><c r="A${number}"><v>${number}</v></c></row>`;
   const sheet = `<dimension ref="A1:A2"/><sheetData>${[1, 2, 9].map(row).join('')}</sheetData>`;

@@ -1,5 +1,5 @@
 // Reads a workbook as one block for each row, with every cell named by its column and its header.
-import { read, set_cptable, utils, type Range, type WorkSheet } from '@e965/xlsx';
+import { CFB, read, set_cptable, utils, type Range, type WorkSheet } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel.full.mjs';
 import { DOCUMENT_REFUSALS } from '../../../shared/product-knowledge/document-refusals.ts';
 import { LIMITS } from '../limits.ts';
@@ -77,8 +77,31 @@ function addRows(name: string, sheet: WorkSheet, { s: start, e: end }: Range, co
   }
 }
 
+/** An emoji or a rare Chinese character, as "&#127801;" or "&#x1F339;". */
+const LARGE_REFERENCE = /&#(x[1-3][\da-f]{4}|[1-9]\d{5});/gi;
+
+/** The library would take the number for that of another character. It joins the two halves. */
+function inHalves(_: string, digits: string): string {
+  const character = String.fromCodePoint(Number(`0${digits}`));
+  return `&#${character.charCodeAt(0)};&#${character.charCodeAt(1)};`;
+}
+
+/** Python programs, and so AI chats, write such references into the lists that they make. */
+function withoutLargeReferences(file: Buffer): Buffer {
+  if (file.toString('latin1', 0, 2) !== 'PK') return file;
+  const zip = CFB.read(file, { type: 'buffer' });
+  const parts = (zip.FileIndex as { name: string; content: Buffer; size: number }[]).filter(
+    ({ name, content }) => name.endsWith('.xml') && content.includes('&#'),
+  );
+  for (const part of parts) {
+    part.content = Buffer.from(part.content.toString('latin1').replace(LARGE_REFERENCE, inHalves), 'latin1');
+    part.size = part.content.length;
+  }
+  return parts.length > 0 ? CFB.write(zip, { type: 'buffer', fileType: 'zip' }) : file;
+}
+
 export function readWorkbook(file: Buffer, content: DocumentContent): void {
-  const { SheetNames, Sheets } = read(file, {
+  const { SheetNames, Sheets } = read(withoutLargeReferences(file), {
     cellText: true,
     cellNF: true,
     cellFormula: false,

@@ -106,7 +106,19 @@
   ${endIf}
 !macroend
 
+# The program goes where it lay before. Nobody may be able to make that folder again: the seller's own one has got another
+# name since, or the drive is gone. Without the record, the usual folder counts, and the shortcuts are made anew. While the
+# folder is there, the record must stay: by that, the older version in it is removed.
+!macro forgetLostFolder
+  ${if} $installMode == "CurrentUser"
+  ${andIfNot} ${FileExists} "$INSTDIR\*.*"
+    DeleteRegKey HKCU "${INSTALL_REGISTRY_KEY}"
+    !insertmacro setInstallModePerUser
+  ${endIf}
+!macroend
+
 !macro customInit
+  !insertmacro forgetLostFolder
   !insertmacro demandSpace $TEMP 3
   !insertmacro demandSpace $INSTDIR 1
   # Only an administrator may write to the second one.

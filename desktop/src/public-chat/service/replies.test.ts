@@ -41,6 +41,8 @@ test('of what the relay repeats in the next sale, only a question that got no re
   for (const replies of [1, 2]) {
     askAgain();
     await until(() => details('reply').length === replies);
+    // A reply is confirmed on another connection than the one that brings its echo, which this comment comes after.
+    await hear('hello');
     service.stop();
     clock.tick(120_000);
     await connect();
@@ -52,7 +54,7 @@ test('of what the relay repeats in the next sale, only a question that got no re
   await hear('hello');
   assert.deepEqual(
     details('chat').map(({ outcome }) => outcome),
-    ['matched', 'matched', 'paused', 'no-match'],
+    ['matched', 'no-match', 'matched', 'no-match', 'paused', 'no-match'],
   );
 });
 

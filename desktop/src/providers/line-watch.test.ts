@@ -23,7 +23,9 @@ async function openLine(t: TestContext, road: keyof typeof roads, { answersPings
   const { promise: upstream, resolve } = Promise.withResolvers<WebSocket>();
   const dial: typeof systemNetwork.dial = (address, options) => {
     const socket = (answersPings ? systemNetwork.dial : dialWithoutPings)(address, options);
-    resolve(socket);
+    // The answer to the first ping can arrive after the service's first words, and only it has the line judged.
+    if (answersPings) socket.once('pong', () => resolve(socket));
+    else resolve(socket);
     return socket;
   };
   const rig = await startRig(t, { gateway: { dial } });

@@ -20,6 +20,8 @@ test('the comments that the relay repeats after a reconnect are not answered aga
   await connect();
   relay.say('how much', 'ann', 'asked-once');
   await until(() => details('reply')[0]?.delivered);
+  // The echo of a reply comes before this comment, but not on the connection that confirms the reply.
+  await hear('hello');
   // A quiet room: the relay still remembers a question that the program keeps no longer.
   clock.tick(31 * 60_000);
   relay.dropAll();
@@ -28,7 +30,7 @@ test('the comments that the relay repeats after a reconnect are not answered aga
   await reach('connected');
   relay.say('how much', 'ann', 'asked-once');
   await hear('hello');
-  assert.equal(details('chat').length, 2);
+  assert.equal(details('chat').length, 3);
   assert.equal(relay.posted.length, 1);
 });
 
@@ -41,6 +43,8 @@ test('of what the relay repeats in the next sale, only a question that got no re
   for (const replies of [1, 2]) {
     askAgain();
     await until(() => details('reply').length === replies);
+    // Behind the echo of the reply.
+    await hear('hello');
     service.stop();
     clock.tick(120_000);
     await connect();
@@ -52,7 +56,7 @@ test('of what the relay repeats in the next sale, only a question that got no re
   await hear('hello');
   assert.deepEqual(
     details('chat').map(({ outcome }) => outcome),
-    ['matched', 'matched', 'paused', 'no-match'],
+    ['matched', 'no-match', 'matched', 'no-match', 'paused', 'no-match'],
   );
 });
 

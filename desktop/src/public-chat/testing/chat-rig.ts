@@ -88,9 +88,11 @@ export async function chatRig(
     },
     /** Resolves with the comment's id once its translation has ended. */
     async hear(comment: string, viewer?: string): Promise<string> {
-      const before = details('translation').length;
+      const before = details('chat').length;
       relay.say(comment, viewer);
-      return (await until(() => details('translation')[before])).id;
+      const { id } = await until(() => details('chat').find(({ text }, index) => index >= before && text === comment));
+      await until(() => details('translation').some((translation) => translation.id === id));
+      return id;
     },
   };
 }

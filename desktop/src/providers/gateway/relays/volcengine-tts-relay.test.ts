@@ -1,18 +1,19 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
+import type { WebSocket } from 'ws';
 import { atRate } from '../../../../../stand-ins/speech/answering/sound.ts';
 import { saleScript } from '../../../../../stand-ins/speech/script.ts';
 import { decodeWav, encodeWav, pcmBytes, pcmSamples } from '../../../../../stand-ins/wav.ts';
 import { until } from '../../../base/testing/until.ts';
 import { asRecord, type PlainRecord } from '../../../shared/values.ts';
 import { appendText, commit, failure, finish, ttsSession, update } from '../testing/page.ts';
-import { closeSeenBy, startRig } from '../testing/rig.ts';
+import { closeSeenBy, dialWithoutPings, startRig, type RigOptions } from '../testing/rig.ts';
 
 const PATH = '/api/tts/volcengine';
 const configure = update(ttsSession);
 
-async function openVoice(t: TestContext, query?: PlainRecord) {
-  const rig = await startRig(t);
+async function openVoice(t: TestContext, query?: PlainRecord, gateway?: RigOptions['gateway']) {
+  const rig = await startRig(t, { gateway });
   const page = await rig.openPage(PATH, query);
   await page.hear('session.created');
   return { rig, page, provider: rig.seedTts.connections[0]! };
@@ -124,11 +125,13 @@ test("a failed clause is told without the provider's words", async (t) => {
 });
 
 test('a connection that was lost between two clauses costs neither of them', async (t) => {
-  const { rig, page, provider } = await openVoice(t);
+  const upstreams: WebSocket[] = [];
+  const dial: typeof dialWithoutPings = (...call) => upstreams[upstreams.push(dialWithoutPings(...call)) - 1]!;
+  const { page, provider } = await openVoice(t, {}, { dial });
   page.send(...speaking);
   await page.hear('response.done');
   provider.strike({ kind: 'drop' });
-  await closeSeenBy(rig.seedTts);
+  await until(() => upstreams[0]!.readyState === upstreams[0]!.CLOSED);
   page.send(appendText('Again.'), commit, finish);
   assert.deepEqual(await page.closed, [1000, 'finished']);
   assert.equal(page.heard('response.done').length, 2);

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Settings } from '../../../src/shared/host/settings.ts';
 import { subtitleVisualBudget, visualWidth } from '../../audio/cues/cue-boundaries.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
-import { numberIn, translationOf } from '../testing/numbered-sentences.ts';
+import { numberIn, sentenceOfVoice, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames, volcengineFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -503,6 +504,20 @@ test('a translation that repeats itself without end takes one cue, not minutes o
   assert.deepEqual(shown, texts);
   await rig.stop();
 });
+
+const ENDLESS = 'Thank you for watching. '.repeat(60);
+const endless: [Partial<Settings>, object[]][] = [[VOLCENGINE, [{ type: 'translation.done', text: ENDLESS }]]];
+for (const [road, frames] of endless)
+  test(`${road.provider}: a sentence that is translated into 60 equal ones does not hold up the voice`, async () => {
+    const rig = await new SessionRig(road).start();
+    rig.provider.socket.receive(...frames);
+    await rig.wait(3000);
+    await rig.speak();
+    await rig.wait(9000);
+    const { ended, samples } = rig.graphs[0]!.sources.at(-1)!;
+    assert.deepEqual([sentenceOfVoice(samples[samples.length >> 1]!), ended], [1, true]);
+    await rig.stop();
+  });
 
 const beginningFrom = (provider: string, text: string) =>
   provider === 'qwen'

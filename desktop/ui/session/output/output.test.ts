@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Settings } from '../../../src/shared/host/settings.ts';
 import { subtitleVisualBudget, visualWidth } from '../../audio/cues/cue-boundaries.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
@@ -505,19 +504,16 @@ test('a translation that repeats itself without end takes one cue, not minutes o
   await rig.stop();
 });
 
-const ENDLESS = 'Thank you for watching. '.repeat(60);
-const endless: [Partial<Settings>, object[]][] = [[VOLCENGINE, [{ type: 'translation.done', text: ENDLESS }]]];
-for (const [road, frames] of endless)
-  test(`${road.provider}: a sentence that is translated into 60 equal ones does not hold up the voice`, async () => {
-    const rig = await new SessionRig(road).start();
-    rig.provider.socket.receive(...frames);
-    await rig.wait(3000);
-    await rig.speak();
-    await rig.wait(9000);
-    const { ended, samples } = rig.graphs[0]!.sources.at(-1)!;
-    assert.deepEqual([sentenceOfVoice(samples[samples.length >> 1]!), ended], [1, true]);
-    await rig.stop();
-  });
+test('a sentence that is translated into 60 equal ones does not hold up the separate voice', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.socket.receive({ type: 'translation.done', text: 'Thank you for watching. '.repeat(60) });
+  await rig.wait(3000);
+  await rig.speak();
+  await rig.wait(9000);
+  const { ended, samples } = rig.graphs[0]!.sources.at(-1)!;
+  assert.deepEqual([sentenceOfVoice(samples[samples.length >> 1]!), ended], [1, true]);
+  await rig.stop();
+});
 
 const beginningFrom = (provider: string, text: string) =>
   provider === 'qwen'

@@ -1,6 +1,7 @@
 // What the banners say. A fault that lasts is read from the state, because the next message would wipe it off the line.
 import type { AlertId } from '../../messages/alerts.ts';
 import { isPassingNotice, LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { userMessageOrEmpty } from '../../messages/user-message.ts';
 import { STANDING_FAULTS, type StandingFault } from '../../state/records/running-session.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
@@ -58,9 +59,15 @@ function offlineWarning({ live, account }: RendererState): string {
     : LIVE_NOTICES.membershipOffline;
 }
 
-/** What is said in a pause is private, and is never sent. A seller must not read that the viewers get it. */
+/**
+ * What is said in a pause is private, and is never sent. A seller must not read that the viewers get it, nor that they will once
+ * his microphone is back.
+ */
 const asInPause = (warning: string) =>
-  warning.replace(/补上.{2,5}说的话/, '$&，但暂停中说的不会翻译').replace('翻译仍在继续', '可以随时继续翻译');
+  warning
+    .replace(/补上.{2,5}说的话/, '$&，但暂停中说的不会翻译')
+    .replace('翻译仍在继续', '可以随时继续翻译')
+    .replace('翻译会自动继续', `再点“${SHELL_TEXT.resumeTranslation}”`);
 
 /** It holds until its cause is gone, whatever else happens meanwhile. */
 export function readStandingWarning(state: RendererState, subtitlesShown: boolean): string {

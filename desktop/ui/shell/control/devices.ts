@@ -1,4 +1,5 @@
 // The microphone, the sound output, and the way into the streaming software.
+import { Generation } from '../../../src/shared/generation.ts';
 import { isPhysicalMicrophoneLabel, namesOneDevice } from '../../account/devices/device-choice.ts';
 import { MICROPHONE_REPLACED, microphoneBack, microphoneReplaced } from '../../messages/live-notices.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
@@ -7,6 +8,8 @@ import type { ShellControl } from './shell-control.ts';
 export function deviceControl({ host, state, messages, account, reader }: ControlPorts) {
   /** Names the microphone in a missing one's place, until a check has ended without a failure, which would cover it. */
   let replacement = '';
+  /** Advanced by each choice of a microphone. One that is made while a check runs has replaced none. */
+  const choices = new Generation();
 
   async function recheckService(): Promise<void> {
     await account.reconnectMembershipService();
@@ -20,6 +23,7 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
     },
     async setMicrophone(microphoneId, isBack = false) {
       if (!reader.microphones().some(({ id }) => id === microphoneId)) throw new Error('麦克风已变化，请重新检测。');
+      choices.advance();
       account.clearHeardMicrophone();
       await account.saveSettingsPatch({ microphoneId });
       state.settings.noteMissingMicrophone(null);
@@ -33,10 +37,12 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
     },
     async recheckDevices(devicesOnly = false) {
       const { microphoneId } = state.settings.loaded;
+      const choice = choices.mark();
       try {
         await account.selectPhysicalMicrophone();
       } finally {
-        if (namesOneDevice(microphoneId) && state.settings.loaded.microphoneId !== microphoneId) {
+        const isReplaced = choice.isCurrent() && state.settings.loaded.microphoneId !== microphoneId;
+        if (namesOneDevice(microphoneId) && isReplaced) {
           replacement = microphoneReplaced(reader.chosenMicrophone().label);
           // A virtual one is replaced although it is there. A real one that is there has come back meanwhile.
           const virtual = reader

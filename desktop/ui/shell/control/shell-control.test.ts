@@ -120,6 +120,31 @@ test('a microphone that comes back while another takes its place is not forgotte
   assert.equal((await snapshot()).missingMicrophone, chosen);
 });
 
+test('a microphone that the seller chooses while a check still opens the former one stays', async (t) => {
+  const { page, call, has, snapshot } = await openWindow(t);
+  await has('#microphone-select option[value=default]');
+  const [former, chosen] = (await snapshot()).microphones.slice(-2).map(({ id }) => id);
+  await call('setMicrophone', former!);
+  // A wireless headset takes some seconds.
+  const opened = await page.evaluateHandle(() => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    const { promise, resolve } = Promise.withResolvers<void>();
+    mediaDevices.getUserMedia = (constraints) => promise.then(() => open(constraints));
+    return resolve;
+  });
+  const check = call('recheckDevices', true);
+  const choice = call('setMicrophone', chosen!);
+  await page.waitForFunction(
+    (id) => document.querySelector<HTMLSelectElement>('#microphone-select')?.value === id,
+    chosen,
+  );
+  await opened.evaluate((resolve) => resolve());
+  await Promise.all([check, choice]);
+  // The next start would take a missing one back.
+  assert.partialDeepStrictEqual(await snapshot(), { microphone: chosen, missingMicrophone: null, notice: '' });
+});
+
 test('a microphone that was replaced while the service was away is told of once the service is back', async (t) => {
   const { host, parts, real, call, has, snapshot } = await openWindow(t);
   await has('#microphone-select option[value=default]');

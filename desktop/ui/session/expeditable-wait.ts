@@ -22,7 +22,7 @@ export class ExpeditableWait {
     });
   }
 
-  /** Returns false when no wait is running. */
+  /** The wait ends after `ms` from now, even if less of it was left. Returns false when none is running. */
   expedite(ms = RECONNECT_EXPEDITE_MS): boolean {
     if (this.#complete) this.#endIn(ms);
     return this.#complete !== null;

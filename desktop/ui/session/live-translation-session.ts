@@ -48,7 +48,7 @@ export class LiveTranslationSession implements RunningSession {
     return this.#parts.router.closeHistory();
   }
 
-  /** Moves to a new connection that knows these terms. They are all corrections of the live session so far. */
+  /** Moves to a new connection that knows these terms, besides those of the present one. */
   applySessionCorrection(phrases: PhraseMap): Promise<CorrectionResult> {
     return this.#parts.handoff.applySessionCorrection(phrases);
   }

@@ -1,4 +1,4 @@
-// The fixed tuning of every live session. The three tables go whole into the fingerprint, so any change shows there.
+// The fixed tuning of every live session. The first three tables go whole into the fingerprint, so their changes show there.
 import type { TranslationTuning } from '../../src/shared/membership/membership-types.ts';
 
 export const speechDetectorPolicy = Object.freeze({

@@ -59,7 +59,7 @@ export function graphemeVisualWidth(grapheme: string): number {
   return WIDTHS.find(([pattern]) => pattern.test(grapheme))?.[1] ?? 0.72;
 }
 
-/** The width of one cue: the overlay shows two lines below 52 px and one from there on. */
+/** The width of one cue: that of two short lines below 52 px, and of one from there on. The overlay has room for more. */
 export function subtitleVisualBudget(fontSize?: number): number {
   const size = finiteBetween(fontSize, 18, 72, 34);
   return clamp(Math.floor((560 * (size < 52 ? 2 : 1)) / size), 6, 48);

@@ -175,7 +175,7 @@ for (const [fontSize, text, cues] of tooWide)
 test('a cut leaves no cue of punctuation alone', () =>
   assert.deepEqual(textsOf('今天下单送好礼！', 72), ['今天下单送好', '礼！']));
 
-test('the budget follows the font size, and halves where the overlay goes to one line', () =>
+test('the budget follows the font size, and halves at 52 px', () =>
   assert.deepEqual([10, 24, undefined, 51, 52, 99].map(subtitleVisualBudget), [48, 46, 32, 21, 10, 7]));
 
 test('a source too short to divide goes to the first cues, and blank texts make no cue', () => {

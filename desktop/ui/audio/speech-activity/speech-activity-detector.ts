@@ -1,5 +1,4 @@
-// Classifies every 100 ms chunk of the microphone as speech, noise or silence. It holds back nothing but the
-// middle of long pauses, and that only from a line that is too slow.
+// Classifies every 100 ms chunk of the microphone as speech, noise or silence. It holds none back.
 import { Calibration } from './calibration.ts';
 import { resolveDetectorOptions, type SpeechDetectorOptions } from './detector-options.ts';
 import { classifyNoiseFrame, type NoiseFrame, type NoiseKind } from './noise-frames.ts';

@@ -258,7 +258,7 @@ export class AudioUpload {
     const { firstPauseMs, oldestVoice } = audioBuffer;
     if (!oldestVoice) return;
     const { sentAtMs } = oldestVoice;
-    // The buffer drops music without a loss, and in a stop it drops nothing.
+    // The buffer drops music without a loss, and in a stop nothing more comes that could push speech out.
     const mayLose = !ending.drain && audioBuffer.isSellerAt(sentAtMs);
     const sentMs = link.lifecycle.speech.transmittedMs - sentAtMs;
     const waitingMs = mayLose ? sentMs + this.buffered.pendingBytes / MICROPHONE_BYTES_PER_MS : 0;

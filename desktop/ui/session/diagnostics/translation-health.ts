@@ -1,4 +1,4 @@
-// Sends the host a sample of the pipeline's progress every five seconds, and tells the seller of a stall and of its end.
+// Sends the host a sample of the pipeline's progress every five seconds. The workbench tells of a stall and of its end.
 import { SOCKET_STATES } from '../../../src/shared/session-control/metrics/progress-point.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import type { ConnectionHandoff } from '../connection/connection-handoff.ts';

@@ -193,7 +193,7 @@ export function standsInTheWay(check: ShellCheck | undefined): boolean {
   return check !== undefined && check.blocking && check.status !== 'ready';
 }
 
-/** What the seller must see to before a start. The start sequence itself sees to the microphone and the subtitle window. */
+/** What only the seller can see to before a start. With a missing key, one may be tried all the same. */
 export function openProblem({ checks }: Pick<ShellSnapshot, 'checks'>): ShellCheck | undefined {
   return checks.find(({ remedy }) => remedy);
 }

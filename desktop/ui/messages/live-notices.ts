@@ -50,7 +50,6 @@ export const LIVE_NOTICES = {
     '声音输出设备不见了，字幕窗也关着，观众现在听不到也看不到翻译。请检查虚拟声卡或耳机，接好后译音会自动恢复；也可以先打开“字幕窗”。',
   voiceStopped: '译音中断了，观众现在只能看到字幕。要恢复译音，请结束翻译后重新开始。',
   subtitlesClosed: '字幕窗已关闭，观众现在看不到字幕，也听不到译音。请打开“字幕窗”。',
-  /** It may still stand after the window is open again. */
   subtitlesJustClosed: '字幕窗刚才被关掉了。要让观众看到字幕，请打开“字幕窗”。',
   outputBack: '声音输出设备已重新连接，请在直播软件里确认观众能听到译音。',
   /** Such as by headphones, which a message may have asked for. The streaming software perhaps still records the old device. */

@@ -65,13 +65,16 @@ test('a subtitle window that was closed outside the main window is no longer cal
     return (await snapshot()).notice;
   }
   assert.equal(await closeFromOutside(), '');
+  // Where it covers something, it is closed as soon as it appears.
+  await parts.evaluate(({ state: { live } }) => live.beginStart());
+  assert.match(await closeFromOutside(), /^字幕窗刚才被关掉了。/);
   await parts.evaluate(({ state: { live } }) => {
-    live.beginStart();
     live.goLive({} as never, { epochMs: Date.now(), monotonicMs: 1 });
     live.endStart();
   });
   // Whoever uses the main window's own switch knows what he does.
   await call('showOverlay');
+  assert.equal((await snapshot()).notice, '');
   await call('hideOverlay');
   assert.equal((await snapshot()).notice, '');
   assert.match(await closeFromOutside(), /^字幕窗刚才被关掉了。/);

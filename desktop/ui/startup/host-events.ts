@@ -39,7 +39,7 @@ export function subscribeToHostEvents(parts: MainWindow): void {
     // Otherwise the shell would still call it open, and the next start would not open it again.
     await workbench.hideSubtitleOverlay();
     // At the task bar or with Alt+F4, it is easily taken for another window, or for one that only covers the seller's screen.
-    if (state.live.liveRunning) messages.showWorkbenchMessage(LIVE_NOTICES.subtitlesJustClosed, 'warning');
+    if (state.live.runningOrStarting) messages.showWorkbenchMessage(LIVE_NOTICES.subtitlesJustClosed, 'error');
   });
   subscribe('onCloseConfirmed', () => endSessionAndClose(parts));
   subscribe('onMembershipEvent', account.handleMembershipEvent);

@@ -165,6 +165,8 @@ test('a session runs without its terms when the memory fails', async () => {
   await rig.start();
   assert.deepEqual(rig.recorded('memory.session_fallback'), [{ reason: '词库不可用' }]);
   assert.match(rig.messages.at(-1)!, /^本场由会员手动选择千问兼容接口.*“模型原生声音”.*已载入 0 条/);
+  // The seller may have to read a warning that came during the start.
+  assert.equal(rig.notices.join(''), '');
   await rig.say();
   assert.deepEqual(rig.spoken, [1]);
   await rig.stop();

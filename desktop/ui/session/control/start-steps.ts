@@ -150,5 +150,5 @@ export async function runStartSteps(ctx: ControlContext): Promise<void> {
   const style = startup.bootstrapReply?.styleCatalog.presenterStyles.find(({ id }) => id === settings.presenterStyle);
   const free = quote !== null && isCompanyFunded(quote.funding_source);
   const message = startMessage({ settings, outcome, memory, free, hostedAudio, styleLabel: style?.label });
-  messages.showWorkbenchMessage(message, 'success');
+  messages.showProgress(message, 'success');
 }

@@ -83,14 +83,14 @@ const turn = createServer();
 
 /**
  * Two set-ups at once, of `npm start` and `npm test`, would delete each other's packages. The system frees the name that a
- * set-up listens on when its process ends, however that happens. Where there are no such names, nobody waits.
+ * set-up listens on when its process ends, however that happens. Only Linux has such names, so elsewhere nobody waits.
  */
 async function takeTurn() {
+  if (process.platform !== 'linux') return;
   const { dev, ino } = statSync(root);
-  const name = `tingfan-setup-${dev}-${ino}`;
   for (let waits = 0; !turn.listening; waits += 1) {
     try {
-      await once(turn.listen(windows ? `\\\\.\\pipe\\${name}` : `\0${name}`), 'listening');
+      await once(turn.listen(`\0tingfan-setup-${dev}-${ino}`), 'listening');
     } catch (error) {
       if (error.code !== 'EADDRINUSE') return;
       if (waits === 0) console.log('Another command is installing packages here: waiting for it to finish.');

@@ -57,6 +57,7 @@ test(
     assert.equal(start('kill -INT $(cat pid); sleep 1; touch ended')[0], 'install');
     assert.ok(existsSync(at('ended')), 'after Ctrl+C, another start would meet the npm that still works');
     assert.deepEqual(start(INSTALL), ['ci', 'hello']);
+    if (process.platform !== 'linux') return;
     writeLock(5);
     const together = start(`sleep 1; ${INSTALL}`, 'sh -c "$0" & sh -c "$0"; wait');
     assert.deepEqual(together, ['install', 'hello'], 'the second of two starts at once waits for the first');

@@ -162,18 +162,14 @@ async function installSystemPackages() {
   if (missing.length === 0) return;
   const install = `apt-get install -y --no-install-recommends ${missing.join(' ')}`;
   if (!existsSync('/etc/debian_version')) fail(`Install these packages (Debian's names) first: ${missing.join(' ')}`);
-  const onUbuntu = existsSync('/etc/os-release') && /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'));
-  if (onUbuntu && missing.includes('chromium-headless-shell'))
-    fail('The tests need the package chromium-headless-shell, which Ubuntu does not offer: run them on Debian.');
-  if (onUbuntu && missing.includes('chromium'))
-    fail('Install Google Chrome and try again: Ubuntu does not offer the package chromium.');
   if (process.getuid() !== 0)
     fail(`Some packages are missing: run \`sudo apt-get update; sudo ${install}\` and try again.`);
   await step(
     `Installing the Debian packages ${missing.join(', ')}`,
     // On a new machine, the system's own updates are often under way.
     `apt-get update; ${install} -o DPkg::Lock::Timeout=600`,
-    `The Debian packages could not be installed: run \`${install}\` by hand to see why.`,
+    `The Debian packages could not be installed: run \`${install}\` by hand to see why. ` +
+      'Ubuntu has no package of Chromium: install Google Chrome there for `npm start`, and run the tests on Debian.',
   );
 }
 

@@ -2,9 +2,12 @@
 // under the project's own Node. Plain JavaScript without imports from the project, because it starts on a bare Node.
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import nodeModule from 'node:module';
+import { createServer } from 'node:net';
 import { delimiter, join, resolve } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -76,6 +79,26 @@ async function step(announcement, command, advice, cwd = root) {
   return output;
 }
 
+const turn = createServer();
+
+/**
+ * Two set-ups at once, of `npm start` and `npm test`, would delete each other's packages. The system frees the name that a
+ * set-up listens on when its process ends, however that happens. Only Linux has such names, so elsewhere nobody waits.
+ */
+async function takeTurn() {
+  if (process.platform !== 'linux') return;
+  const { dev, ino } = statSync(root);
+  for (let waits = 0; !turn.listening; waits += 1) {
+    try {
+      await once(turn.listen(`\0tingfan-setup-${dev}-${ino}`), 'listening');
+    } catch (error) {
+      if (error.code !== 'EADDRINUSE') return;
+      if (waits === 0) console.log('Another command is installing packages here: waiting for it to finish.');
+      await setTimeout(500);
+    }
+  }
+}
+
 /** npm reports success also when the disk was full, or when the package for this machine did not arrive. */
 function flawOf(folder, lock, output) {
   if (output.includes('TAR_ENTRY_ERROR ENOSPC')) return 'The disk is full: free 2 GB on it and try again.';
@@ -98,7 +121,10 @@ async function installNpmPackages(folder, what) {
   const stamp = join(modules, '.installed-lock');
   const lock = readFileSync(join(folder, 'package-lock.json'), 'utf8');
   const digest = createHash('sha256').update(lock).digest('hex');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
+  const installed = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === digest;
+  if (installed()) return;
+  await takeTurn();
+  if (installed()) return;
   // `npm install` keeps the half-written packages of an installation that was killed: a first one lacks the links in `.bin`,
   // which npm makes last, and a later one leaves the file `unfinished`. `npm ci` begins anew. It is not for every time, because
   // this very Node may lie in node_modules, and Windows deletes no program that runs.
@@ -129,7 +155,10 @@ async function installNpmPackages(folder, what) {
 
 async function installSystemPackages() {
   if (process.platform !== 'linux') return;
-  const missing = systemPackages.filter(([, needed, present]) => needed && !present()).map(([name]) => name);
+  const findMissing = () => systemPackages.filter(([, needed, present]) => needed && !present()).map(([name]) => name);
+  if (findMissing().length === 0) return;
+  await takeTurn();
+  const missing = findMissing();
   if (missing.length === 0) return;
   const install = `apt-get install -y --no-install-recommends ${missing.join(' ')}`;
   if (!existsSync('/etc/debian_version')) fail(`Install these packages (Debian's names) first: ${missing.join(' ')}`);
@@ -137,8 +166,10 @@ async function installSystemPackages() {
     fail(`Some packages are missing: run \`sudo apt-get update; sudo ${install}\` and try again.`);
   await step(
     `Installing the Debian packages ${missing.join(', ')}`,
-    `apt-get update; ${install}`,
-    `The Debian packages could not be installed: run \`${install}\` by hand to see why.`,
+    // On a new machine, the system's own updates are often under way.
+    `apt-get update; ${install} -o DPkg::Lock::Timeout=600`,
+    `The Debian packages could not be installed: run \`${install}\` by hand to see why. ` +
+      'Ubuntu has no package of Chromium: install Google Chrome there for `npm start`, and run the tests on Debian.',
   );
 }
 
@@ -166,4 +197,5 @@ refuseOldNode();
 await installNpmPackages(root, 'the npm packages');
 if (makesInstaller) await installNpmPackages(join(root, 'desktop', 'installer'), "the installer's tools");
 await installSystemPackages();
+turn.close();
 await runScript();

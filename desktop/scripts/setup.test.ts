@@ -29,13 +29,13 @@ test(
       writeFileSync(at('package-lock.json'), JSON.stringify({ version, packages }));
     writeFileSync(at('package.json'), '{ "type": "module" }');
     writeFileSync(at('hello.js'), 'console.log("hello")');
-    const env = { ...process.env, PATH: `${at('bin')}${delimiter}${process.env.PATH}` };
+    const env = { ...process.env, node: process.execPath, PATH: `${at('bin')}${delimiter}${process.env.PATH}` };
 
-    function start(npm: string): [npmCommand: string, lastLine: string | undefined] {
+    function start(npm: string, terminals = 'exec sh -c "$0"'): [npmCommand: string, lastLine: string | undefined] {
       writeFileSync(at('command'), '');
-      writeFileSync(at('bin/npm'), `#!/bin/sh\necho $1 >command\n${npm}\n`, { mode: 0o755 });
-      const setup = `echo $$ >pid; exec '${process.execPath}' desktop/scripts/setup.js hello.js`;
-      const { stdout, stderr } = spawnSync('sh', ['-c', setup], { cwd: folder, env, encoding: 'utf8' });
+      writeFileSync(at('bin/npm'), `#!/bin/sh\necho $1 >>command\n${npm}\n`, { mode: 0o755 });
+      const setup = 'echo $$ >pid; exec "$node" desktop/scripts/setup.js hello.js';
+      const { stdout, stderr } = spawnSync('sh', ['-c', terminals, setup], { cwd: folder, env, encoding: 'utf8' });
       return [readFileSync(at('command'), 'utf8').trim(), `${stdout}${stderr}`.trim().split('\n').at(-1)];
     }
 
@@ -57,5 +57,9 @@ test(
     assert.equal(start('kill -INT $(cat pid); sleep 1; touch ended')[0], 'install');
     assert.ok(existsSync(at('ended')), 'after Ctrl+C, another start would meet the npm that still works');
     assert.deepEqual(start(INSTALL), ['ci', 'hello']);
+    if (process.platform !== 'linux') return;
+    writeLock(5);
+    const together = start(`sleep 1; ${INSTALL}`, 'sh -c "$0" & sh -c "$0"; wait');
+    assert.deepEqual(together, ['install', 'hello'], 'the second of two starts at once waits for the first');
   },
 );

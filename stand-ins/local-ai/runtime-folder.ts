@@ -15,11 +15,13 @@ function write(path: string, content: string): void {
 }
 
 /**
- * The programs get no usable PATH, so they name this very Node, whose path may hold blanks. The first line cannot; to Node
- * the second one is a text and a comment.
+ * The programs get no usable PATH, so they name this very Node, whose path may hold blanks and apostrophes. The first line
+ * cannot; to Node the second one is a text and a comment.
  */
-export const writeProgram = (path: string, source: string) =>
-  write(path, `#!/bin/sh\n':' //; exec '${process.execPath}' "$0" "$@"\n;${source}\n`);
+export function writeProgram(path: string, source: string): void {
+  const node = process.execPath.replaceAll("'", String.raw`'\''`);
+  write(path, `#!/bin/sh\n':' //; exec '${node}' "$0" "$@"\n;${source}\n`);
+}
 
 let windowsProgram: Promise<string> | undefined;
 

@@ -111,8 +111,11 @@ test("the main page's request to a foreign host is refused, and logged by the ho
     .trimEnd()
     .split('\n')
     .map((line) => JSON.parse(line));
-  const blocked = records.filter(({ type }) => type === 'renderer.network_request_blocked');
-  // The browser may try a refused connection twice.
-  assert.deepEqual(blocked[0].detail, { targetHostSha256: hash('sha256', 'foreign.test') });
+  // The browser may try a refused connection twice, and some versions ask for hosts of their own.
+  const targetHostSha256 = hash('sha256', 'foreign.test');
+  const blocked = records.find(
+    ({ type, detail }) => type === 'renderer.network_request_blocked' && detail.targetHostSha256 === targetHostSha256,
+  );
+  assert.deepEqual(blocked?.detail, { targetHostSha256 });
   assert.doesNotMatch(log, /foreign\.test|private-path/);
 });

@@ -32,6 +32,8 @@ const NO_PROMPTS = [
   '--hide-crash-restore-bubble',
   '--password-store=basic',
   '--use-mock-keychain',
+  // Hides the bar in every window that warns of the switches below.
+  '--test-type',
 ];
 
 /** The browser's own calls would go through the network filter too, and fill the log of blocked requests. */
@@ -68,7 +70,7 @@ export function browserSwitches(folder: string, proxyPort: number): string[] {
     ...NO_BACKGROUND_REQUESTS,
     ...NO_BACKGROUND_THROTTLING,
     ...OPEN_OUT_OF_SIGHT,
-    // The sandbox refuses to run as root. The second switch hides the warning bar about the first.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    // The sandbox refuses to run as root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
 }

@@ -22,11 +22,6 @@ const cases: [text: string, options: TtsPhraseSegmenterOptions, released: string
   ['extraordinarily comfortable hypoallergenic-material', stableOnly, ['extraordinarily comfortable']],
   ['好'.repeat(45), stableOnly, ['好'.repeat(42)]],
   ['好'.repeat(45), noCuts, []],
-  [
-    `${'Thank you for watching. '.repeat(9)}Next, a coat.`,
-    stableOnly,
-    [...Array<string>(5).fill('Thank you for watching.'), 'Next, a coat.'],
-  ],
   ['If you like this jacket', confirmed, ['If you like this jacket']],
   ['Order today if you like it', confirmed, []],
   ['This jacket doesn’t shrink', confirmed, []],

@@ -1,6 +1,5 @@
 // Cuts a growing translation into phrases as soon as each is safe to speak, so that synthesis starts mid-sentence.
 import { collapseWhitespace } from '../../../src/shared/text.ts';
-import { endsInRepeats } from './endless-repeat.ts';
 import { boundariesOf, countWords, isSpeakable, standsAlone, thresholdCut } from './phrase-rules.ts';
 
 const defaults = {
@@ -117,10 +116,8 @@ export class TtsPhraseSegmenter {
   }
 
   #take(stable: string, end: number): string {
-    const start = this.#emittedStable;
+    const piece = stable.slice(this.#emittedStable, end);
     this.#emittedStable = end;
-    // The piece in which the repeats begin is spoken whole.
-    const onlyRepeats = endsInRepeats(stable.slice(0, end)) && endsInRepeats(stable.slice(0, start));
-    return onlyRepeats ? '' : stable.slice(start, end);
+    return piece;
   }
 }

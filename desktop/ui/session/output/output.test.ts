@@ -4,7 +4,7 @@ import { subtitleVisualBudget, visualWidth } from '../../audio/cues/cue-boundari
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
-import { numberIn, sentenceOfVoice, translationOf } from '../testing/numbered-sentences.ts';
+import { numberIn, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames, volcengineFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -501,17 +501,6 @@ test('a translation that repeats itself without end takes one cue, not minutes o
   await rig.wait(3000);
   const shown = rig.overlays.flatMap(({ active, translation }) => (active && translation) || []);
   assert.deepEqual(shown, texts);
-  await rig.stop();
-});
-
-test('a sentence that is translated into 60 equal ones does not hold up the separate voice', async () => {
-  const rig = await new SessionRig(VOLCENGINE).start();
-  rig.provider.socket.receive({ type: 'translation.done', text: 'Thank you for watching. '.repeat(60) });
-  await rig.wait(3000);
-  await rig.speak();
-  await rig.wait(9000);
-  const { ended, samples } = rig.graphs[0]!.sources.at(-1)!;
-  assert.deepEqual([sentenceOfVoice(samples[samples.length >> 1]!), ended], [1, true]);
   await rig.stop();
 });
 

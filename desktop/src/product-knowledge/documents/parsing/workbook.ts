@@ -91,7 +91,7 @@ function withoutLargeReferences(file: Buffer): Buffer {
   if (file.toString('latin1', 0, 2) !== 'PK') return file;
   const zip = CFB.read(file, { type: 'buffer' });
   const parts = (zip.FileIndex as { name: string; content: Buffer; size: number }[]).filter(
-    ({ name, content }) => name.endsWith('.xml') && content.includes('&#'),
+    ({ name, content }) => name.endsWith('.xml') && content.toString('latin1').search(LARGE_REFERENCE) >= 0,
   );
   for (const part of parts) {
     part.content = Buffer.from(part.content.toString('latin1').replace(LARGE_REFERENCE, inHalves), 'latin1');

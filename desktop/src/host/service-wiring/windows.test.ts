@@ -37,6 +37,8 @@ test('closing the main window in a sale asks first, and after a yes leaves the e
     await new Promise(setImmediate);
     assert.deepEqual([window.destroyed, pushed('onCloseConfirmed').length], [false, confirmations], key);
   }
+  // In a pause, whoever stays would believe that the viewers hear the translation again.
+  for (const question of dialogs.questions) assert.doesNotMatch(JSON.stringify(question), /正在翻译|继续翻译/);
   // The page may hang.
   window.close();
   await platform.exited;

@@ -31,9 +31,10 @@ export function createCloseQuestion({ dialogs, window, onConfirmed, timers, ...h
       over: window(),
       kind: 'question',
       title: appName,
-      message: '正在翻译，要结束翻译并退出吗？',
+      message: '这场翻译还没有结束，要结束并退出吗？',
       detail: '退出后，观众听不到译音，也看不到字幕。平台直播不会因此自动结束。',
-      buttons: ['继续翻译', '结束并退出'],
+      // The live screen's words for the end of a pause would promise that here, too.
+      buttons: ['不退出', '结束并退出'],
       defaultButton: 0,
       cancelButton: 0,
     });

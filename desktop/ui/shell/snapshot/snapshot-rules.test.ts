@@ -263,6 +263,9 @@ test('while the service is away, only a seller who has another one is sent to it
   live.attachSession({ standingFault: 'serviceAway' } as never);
   sellOn('platform');
   assert.equal(warning(), LIVE_NOTICES.onlyServiceAway);
+  live.setInputHeld(true);
+  assert.doesNotMatch(warning(), /自动继续/);
+  live.setInputHeld(false);
   service.mergeCredentialStatuses(OWN_KEYS.credentials!);
   assert.equal(warning(), LIVE_NOTICES.serviceAway);
   service.mergeCredentialStatuses({ qwen: { ...OWN_KEYS.credentials!.qwen!, configured: false } });

@@ -60,6 +60,8 @@ const installerSettings = (output: string, icon: string) => ({
     allowToChangeInstallationDirectory: false,
     include: inRepository('desktop/installer/installer.nsh'),
     deleteAppDataOnUninstall: false,
+    // Whoever has lost the icon installs again to get it back. By default none would come.
+    createDesktopShortcut: 'always',
     installerLanguages: ['zh_CN'],
     artifactName: 'tingfan-setup-${version}.${ext}',
   },

@@ -73,10 +73,14 @@ export function createDeviceLists(
 
   async function openMeteredMicrophone(): Promise<void> {
     const signal = meters.renew();
-    const opened = await openMicrophone(settings.currentSettings?.microphoneId ?? '').catch((error: unknown) => {
+    const chosenId = () => settings.currentSettings?.microphoneId ?? '';
+    const id = chosenId();
+    const opened = await openMicrophone(id).catch((error: unknown) => {
       recordUnopened(error);
-      throw error;
+      // Whoever waited for it in vain has chosen another one, and would look for the fault there, perhaps in mid-sale.
+      if (id === chosenId()) throw error;
     });
+    if (opened === undefined) return;
     if (!opened) return recordUnopened(LIVE_NOTICES.microphoneMissing);
     permitted = true;
     // A session draws the level bar itself.

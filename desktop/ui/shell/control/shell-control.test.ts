@@ -145,6 +145,31 @@ test('a microphone that the seller chooses while a check still opens the former 
   assert.partialDeepStrictEqual(await snapshot(), { microphone: chosen, missingMicrophone: null, notice: '' });
 });
 
+test('a microphone that fails after the seller has chosen another one is not complained of', async (t) => {
+  const { page, call, has, snapshot } = await openWindow(t);
+  await has('#microphone-select option[value=default]');
+  const [hanging, chosen] = (await snapshot()).microphones.slice(-2).map(({ id }) => id);
+  const fail = await page.evaluateHandle((id) => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    const { promise, reject } = Promise.withResolvers<MediaStream>();
+    mediaDevices.getUserMedia = (constraints) =>
+      JSON.stringify(constraints).includes(id) ? promise : open(constraints);
+    return () => reject(new DOMException('Could not start audio source', 'NotReadableError'));
+  }, hanging!);
+  const first = call('setMicrophone', hanging!);
+  await page.waitForFunction(
+    (id) => document.querySelector<HTMLSelectElement>('#microphone-select')?.value === id,
+    hanging,
+  );
+  const check = call('recheckDevices', true);
+  await call('setMicrophone', chosen!);
+  await fail.evaluate((reject) => reject());
+  await Promise.all([first, check]);
+  assert.equal((await snapshot()).microphone, chosen);
+  await assert.rejects(call('setMicrophone', hanging!), /Could not start/);
+});
+
 test('a microphone that was replaced while the service was away is told of once the service is back', async (t) => {
   const { host, parts, real, call, has, snapshot } = await openWindow(t);
   await has('#microphone-select option[value=default]');

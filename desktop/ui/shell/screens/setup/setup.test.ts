@@ -238,6 +238,17 @@ test('preparing goes on after a failed call, but not for another account', async
   assert.equal(await button('先用字幕').count(), 0);
 });
 
+test('who goes on with subtitles alone while the microphone is still being prepared gets no voice', async (t) => {
+  const { answers, button, change, takeCalls } = await openShell(t, atStep(2));
+  const opened = Promise.withResolvers<void>();
+  answers.recheckDevices = () => opened.promise;
+  answers.continueWithSubtitles = () =>
+    change({ outputMode: 'subtitles', onboarding: { step: 3, completed: true } }).then(opened.resolve);
+  await button('开始准备').click();
+  await button('先用字幕').click();
+  assert.deepEqual(await takeCalls(), [['recheckDevices', true], ['continueWithSubtitles'], ['showOverlay']]);
+});
+
 for (const [suffix, size] of [
   ['', undefined],
   ['-small', SMALLEST_WINDOW],

@@ -98,7 +98,12 @@ async function prepareSound({ facade, report }: ShellViewContext, accountId: str
   const sameAccount = () => facade.getSnapshot().account.id === accountId;
   // A service that hangs would hold up the rest until the seller's first session runs, which then refuses it.
   const recheckDevices = () => facade.recheckDevices(true);
-  for (const call of [recheckDevices, facade.enableVoiceOutput, facade.showOverlay]) {
+  async function enableVoiceOutput(): Promise<void> {
+    const { onboarding, outputMode } = facade.getSnapshot();
+    // A microphone can take seconds, and the seller has gone on with subtitles alone meanwhile.
+    if (!onboarding.completed || outputMode !== 'subtitles') await facade.enableVoiceOutput();
+  }
+  for (const call of [recheckDevices, enableVoiceOutput, facade.showOverlay]) {
     try {
       if (sameAccount()) await call();
     } catch (error) {

@@ -68,6 +68,8 @@ test('a subtitle window that was closed outside the main window is no longer cal
   // Where it covers something, it is closed as soon as it appears.
   await parts.evaluate(({ state: { live } }) => live.beginStart());
   assert.match(await closeFromOutside(), /^字幕窗刚才被关掉了。/);
+  await parts.evaluate(({ workbench }) => workbench.runLivePreflight(false));
+  assert.match((await snapshot()).notice, /^字幕窗刚才被关掉了。/);
   await parts.evaluate(({ state: { live } }) => {
     live.goLive({} as never, { epochMs: Date.now(), monotonicMs: 1 });
     live.endStart();

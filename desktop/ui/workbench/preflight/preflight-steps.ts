@@ -16,7 +16,7 @@ import { checkOwnKeys, checkPlatformService } from './service-check.ts';
 export type StepPorts = Port<'host', 'refreshMembership'> &
   Port<'elements', 'hostedVoice' | 'microphone'> &
   Port<'state', 'account' | 'live' | 'probe' | 'service' | 'settings'> &
-  Port<'messages', 'showWorkbenchMessage'> &
+  Port<'messages', 'showWorkbenchMessage' | 'showProgress'> &
   Port<
     'account',
     | 'applyMembershipState'
@@ -75,7 +75,8 @@ export async function checkMicrophone({ elements, state, account }: StepPorts): 
 /** Returns the live mix's first warning. */
 export function checkAudioRoute(saved: Settings, devices: DeviceRead, { messages }: StepPorts): string | undefined {
   const hint = speakerFeedbackHint({ ...saved, ...devices });
-  if (hint) messages.showWorkbenchMessage(hint);
+  // A start makes this check, too, and the seller may have to read a warning that came during it.
+  if (hint) messages.showProgress(hint);
   const { errors, warnings } = liveMixPlan({
     ...saved,
     outputDeviceLabel: devices.outputLabel,

@@ -252,9 +252,14 @@ test('on a laptop, the subtitles that the set-up opens do not lie on the button 
   assert.ok(y + height < 633 - 104, `${y + height}`);
 });
 
-test('on a small laptop with large text, the seller can still read the newest translation', async (t) => {
+test('on a small laptop with large text, the seller can still read the newest sentence', async (t) => {
   // What remains of 1366 x 768 at 150 %.
   const { page } = await openShell(t, LIVE, { size: { width: 895, height: 433 } });
-  const topOf = async (selector: string) => (await page.locator(selector).last().boundingBox())!.y;
-  assert.ok((await topOf('.tf-caption-translation')) >= (await topOf('.tf-captions')));
+  const boxOf = async (selector: string) => (await page.locator(selector).last().boundingBox())!;
+  const { y: top } = await boxOf('.tf-captions');
+  assert.ok((await boxOf('.tf-caption-translation')).y >= top);
+  const chinese = await boxOf('.tf-caption-source');
+  assert.ok(chinese.y >= top, 'in Chinese');
+  // Three lines of subtitles begin here.
+  assert.ok(chinese.y + chinese.height <= 433 - 48 - 186, `${chinese.y + chinese.height}`);
 });

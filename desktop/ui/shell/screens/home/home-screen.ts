@@ -1,5 +1,4 @@
 // The translation desk between sessions: one big button, the choices of a broadcast, and what must be ready.
-import { namesOneDevice } from '../../../account/devices/device-choice.ts';
 import { paymentFeaturesVisible } from '../../../account/payment/payment-features.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
@@ -49,12 +48,12 @@ export function renderHomeView(context: ShellViewContext): Screen {
   );
 
   async function start(): Promise<void> {
-    const { account, microphone } = getSnapshot();
-    await run('start', () => prepareAndStart(facade, account.id));
-    const after = facade.getSnapshot();
-    // Over speech, the microphone that was taken instead is heard at once, and the seller may believe that the sale runs.
-    const stoppedAtAnother = namesOneDevice(microphone) && after.microphone !== microphone && !isStartBlocked(after);
-    if (waitsForWord(after) || stoppedAtAnother) highlight(MICROPHONE_KEY);
+    const accountId = getSnapshot().account.id;
+    await run('start', async () => {
+      // Over speech, the microphone that was taken instead is heard at once, and the seller may believe that the sale runs.
+      if (await prepareAndStart(facade, accountId)) highlight(MICROPHONE_KEY);
+    });
+    if (waitsForWord(facade.getSnapshot())) highlight(MICROPHONE_KEY);
   }
 
   function update(snapshot: ShellSnapshot): void {

@@ -34,9 +34,9 @@ function hasNoBalance({ publicBetaEnabled, service, balance }: ShellSnapshot): b
 
 /**
  * Ends without a word when the account changes, the start becomes blocked, or another microphone had to be taken: the
- * screen then shows why.
+ * screen then shows why. Gives true if only the last is in the way, and the seller has to press again.
  */
-export async function prepareAndStart(facade: StartFacade, accountId: string | null): Promise<void> {
+export async function prepareAndStart(facade: StartFacade, accountId: string | null): Promise<true | void> {
   function validSnapshot(): ShellSnapshot | null {
     const snapshot = facade.getSnapshot();
     return accountId && snapshot.account.id === accountId && !isStartBlocked(snapshot) ? snapshot : null;
@@ -66,6 +66,6 @@ export async function prepareAndStart(facade: StartFacade, accountId: string | n
   const prepared = validSnapshot();
   if (!prepared || prepared.checks.some(standsInTheWay)) return;
   // Over music, another one is heard at once, and the start would wipe away that it was taken.
-  if (back || (namesOneDevice(withOverlay.microphone) && prepared.microphone !== withOverlay.microphone)) return;
+  if (back || (namesOneDevice(withOverlay.microphone) && prepared.microphone !== withOverlay.microphone)) return true;
   return hasNoBalance(prepared) ? askForTopup() : facade.start();
 }

@@ -126,7 +126,11 @@ test("a failed clause is told without the provider's words", async (t) => {
 
 test('a connection that was lost between two clauses costs neither of them', async (t) => {
   const upstreams: WebSocket[] = [];
-  const dial: typeof dialWithoutPings = (...call) => upstreams[upstreams.push(dialWithoutPings(...call)) - 1]!;
+  const dial: typeof dialWithoutPings = (...call) => {
+    const socket = dialWithoutPings(...call);
+    upstreams.push(socket);
+    return socket;
+  };
   const { page, provider } = await openVoice(t, {}, { dial });
   page.send(...speaking);
   await page.hear('response.done');

@@ -61,14 +61,14 @@ function offlineWarning({ live, account }: RendererState): string {
 
 /**
  * What is said in a pause is private, and is never sent. A seller must not read that the viewers get it, nor that they will once
- * his microphone or the service is back.
+ * his microphone, his headphones or the service is back.
  */
 const asInPause = (warning: string) =>
   warning
     .replace(/补上.{2,5}说的话/, '$&，但暂停中说的不会翻译')
     .replace('翻译仍在继续', '可以随时继续翻译')
     .replace('恢复后会自动继续，并补上', '恢复后会补上')
-    .replace('翻译会自动继续', `再点“${SHELL_TEXT.resumeTranslation}”`);
+    .replace(/翻译会自动继续|译音会自动恢复/, `再点“${SHELL_TEXT.resumeTranslation}”`);
 
 /** It holds until its cause is gone, whatever else happens meanwhile. */
 export function readStandingWarning(state: RendererState, subtitlesShown: boolean): string {

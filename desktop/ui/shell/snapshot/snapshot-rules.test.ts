@@ -273,17 +273,17 @@ test('while the service is away, only a seller who has another one is sent to it
   assert.equal(warning(), LIVE_NOTICES.serviceAway);
 });
 
-test('whoever unplugs the microphone in a pause reads that the translation goes on only at the button', () => {
+test('whoever unplugs the microphone or the headphones in a pause reads that the translation goes on only at the button', () => {
   const state = createRendererState();
   const { live } = state;
   live.beginStart();
   live.acceptStart({} as never, { outputMode: 'voice' } as Settings, live.apiConnectionPlan);
   live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
-  for (const standingFault of ['microphoneLost', 'microphoneForbidden', 'microphoneTaken'] as const) {
+  for (const standingFault of ['microphoneLost', 'microphoneForbidden', 'microphoneTaken', 'outputLost'] as const) {
     live.attachSession({ standingFault } as never);
     live.setInputHeld(true);
-    assert.match(readStandingWarning(state, true), /麦克风，再点“继续翻译”[；。]/);
-    assert.doesNotMatch(readStandingWarning(state, true), /自动继续/);
+    assert.match(readStandingWarning(state, true), /(?:麦克风，|接好后)再点“继续翻译”[；。]/);
+    assert.doesNotMatch(readStandingWarning(state, true), /自动/);
     live.setInputHeld(false);
     assert.equal(readStandingWarning(state, true), LIVE_NOTICES[standingFault]);
   }

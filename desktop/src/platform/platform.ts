@@ -139,7 +139,7 @@ export interface WindowEvents {
   shown(): void;
   hidden(): void;
   moved(): void;
-  /** The user has ended a drag. */
+  /** The user has ended a drag, of the window or of its edge. */
   dropped(): void;
   /** It was minimized, when Windows ignores new bounds. */
   restored(): void;

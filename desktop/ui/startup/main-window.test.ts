@@ -21,6 +21,22 @@ test('a device list that never comes does not keep the shell away', async (t) =>
   assert.equal(await page.isVisible('.tf-setup'), true);
 });
 
+test('on a lower display the page makes room for the subtitles, although its own size stays', async (t) => {
+  const { page } = await openWindow(t);
+  const railWidth = () =>
+    page.evaluate(() => getComputedStyle(document.querySelector('.tf-setup')!).getPropertyValue('--rail-width'));
+  const devtools = await page.context().newCDPSession(page);
+  const ownSize = { ...page.viewportSize()!, deviceScaleFactor: 1, mobile: false };
+  const widths = [await railWidth()];
+  for (const screenHeight of [900, 1080]) {
+    await devtools.send('Emulation.setDeviceMetricsOverride', { ...ownSize, screenWidth: 1600, screenHeight });
+    // Only a real display raises it.
+    await page.evaluate(() => (screen as Screen & EventTarget).dispatchEvent(new Event('change')));
+    widths.push(await railWidth());
+  }
+  assert.deepEqual(widths, ['400px', '300px', '400px']);
+});
+
 test('each failed preflight names its area, and the action leads there', async (t) => {
   const { page, has, press } = await openWindow(t, { apiSource: 'byok' });
   await press('preflight-button');

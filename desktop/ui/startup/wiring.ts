@@ -19,7 +19,13 @@ function pageListeners({ state, account, workbench }: MainWindow): Listener[] {
     return state.live.stoppable ? workbench.requestStop('window_closed') : undefined;
   }
 
+  /** On another display, Chromium applies the rules for its height only after a change of the window's size or of a sheet. */
+  function applyDisplayRules(): void {
+    document.adoptedStyleSheets = [new CSSStyleSheet()];
+  }
+
   return [
+    on(screen as Screen & EventTarget, 'change', applyDisplayRules),
     on(navigator.mediaDevices, 'devicechange', followDevices),
     on(window, 'pagehide', unload),
     // Also for a form that has no listener of its own: `attachListeners` keeps it from really submitting.

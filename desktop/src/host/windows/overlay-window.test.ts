@@ -73,6 +73,7 @@ test('a smaller display takes it in, and the former one gets it back as it was',
   const { platform, window } = await shownOverlay(t);
   const placed = { x: 60, y: 500, width: 1200, height: 200 };
   window.setBounds(placed);
+  window.events.emit('dropped');
   const show = (width: number, height: number) =>
     platform.changeDisplays([{ id: 'laptop', workArea: { x: 0, y: 0, width, height } }]);
   show(1024, 600);
@@ -84,6 +85,31 @@ test('a smaller display takes it in, and the former one gets it back as it was',
   show(1920, 1040);
   assert.equal(window.bounds().y, 10);
 });
+
+const FULL_HD = { id: 'desk', workArea: { x: 0, y: 0, width: 1920, height: 1040 } };
+const besideVirtual = { id: 'desk', workArea: { ...FULL_HD.workArea, x: 1920 } };
+for (const [session, displays, movedBySystem] of [
+  ['a smaller size', [{ id: 'desk', workArea: { x: 0, y: 0, width: 720, height: 1240 } }], { x: 0, width: 720 }],
+  ['a display of its own', [{ id: 'remote', workArea: { x: 0, y: 0, width: 1024, height: 728 } }], { x: 0, y: 488 }],
+  ['a second, primary display', [{ ...FULL_HD, id: 'virtual' }, besideVirtual], { x: 1980 }],
+] as const)
+  test(`a remote session with ${session} leaves it where it was, although Windows moves it first`, async (t) => {
+    const { platform, window } = await shownOverlay(t, { displays: [FULL_HD] });
+    const placed = { x: 60, y: 600, width: 1200, height: 240 };
+    window.setBounds(placed);
+    window.events.emit('dropped');
+    for (let evening = 0; evening < 2; evening++) {
+      const moved = { ...placed, ...movedBySystem };
+      window.setBounds(moved);
+      platform.changeDisplays([...displays]);
+      if (displays.length === 2) {
+        assert.deepEqual(window.bounds(), moved);
+        window.setBounds(placed);
+      }
+      platform.changeDisplays([FULL_HD]);
+      assert.deepEqual(window.bounds(), placed);
+    }
+  });
 
 test('changing displays leave it on the one to which the seller has dragged it, and else beside the main window', async (t) => {
   const { platform, main, window } = await shownOverlay(t);

@@ -45,6 +45,11 @@ export function createOverlayControl(options: OverlayOptions) {
    * main window, or `withDisplays` if only they had changed.
    */
   let displaced: { readonly from: Rectangle; readonly to: Rectangle; readonly withDisplays: boolean } | null = null;
+  /**
+   * Where it was opened or dropped. When that display becomes smaller or goes, Windows itself moves and shrinks the window, often
+   * before the host hears of the change, and leaves it so.
+   */
+  let home: { readonly bounds: Rectangle; readonly display: Display; readonly mainDisplay: string; isGone: boolean };
   let boundsAtCrash: Rectangle | undefined;
 
   const feed = createSubtitleFeed({
@@ -75,6 +80,19 @@ export function createOverlayControl(options: OverlayOptions) {
     applyOverlayMousePolicy();
   }
 
+  function settleAt(bounds: Rectangle): void {
+    const display = platform.displays.matching(bounds);
+    home = { bounds, display, mainDisplay: displayForMainWindow().id, isGone: false };
+  }
+
+  /** Null unless the display there has just become again what it was, and the main window is where it was. */
+  function regainedHome(): Rectangle | null {
+    const { id, workArea } = platform.displays.matching(home.bounds);
+    const wasGone = home.isGone;
+    home.isGone = id !== home.display.id || !isSamePlace(workArea, home.display.workArea);
+    return wasGone && !home.isGone && displayForMainWindow().id === home.mainDisplay ? home.bounds : null;
+  }
+
   /**
    * It belongs on the main window's display. When only the displays have changed, it stays where the seller may have dragged
    * it.
@@ -82,8 +100,9 @@ export function createOverlayControl(options: OverlayOptions) {
   function positionOverlay(window: PageWindow, reason: string): void {
     const shown = window.bounds();
     const lastMove = displaced && isSamePlace(shown, displaced.to) ? displaced : null;
-    const currentBounds = lastMove?.from ?? shown;
-    const withDisplays = reason === 'displays-changed' && (lastMove?.withDisplays ?? true);
+    const displaysChanged = reason === 'displays-changed';
+    const currentBounds = (displaysChanged && regainedHome()) || (lastMove?.from ?? shown);
+    const withDisplays = displaysChanged && (lastMove?.withDisplays ?? true);
     const { id, workArea } = withDisplays ? platform.displays.matching(currentBounds) : displayForMainWindow();
     const { bounds } = resolveOverlayBoundsForDisplay({ workArea, currentBounds });
     const repositioned = !isSamePlace(bounds, shown);
@@ -112,6 +131,7 @@ export function createOverlayControl(options: OverlayOptions) {
       setCaptionArea(null);
       options.onPageGone();
     });
+    window.on('dropped', () => settleAt(window.bounds()));
     window.on('resized', () => {
       setCaptionArea(null);
       pushLatestPayload();
@@ -128,6 +148,7 @@ export function createOverlayControl(options: OverlayOptions) {
   function createOverlayWindow(show = false): PageWindow {
     const { workArea } = displayForMainWindow();
     const { bounds } = resolveOverlayBoundsForDisplay({ workArea, currentBounds: boundsAtCrash });
+    settleAt(bounds);
     const window = platform.windows.create({
       role: 'overlay',
       profile: DEFAULT_PROFILE,

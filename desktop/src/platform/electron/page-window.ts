@@ -205,8 +205,9 @@ export class ElectronWindow implements PageWindow {
       place = native.getBounds();
       if (place.x !== before.x || place.y !== before.y) events.emit('moved');
     });
-    // Unlike "move", it comes once, after a drag.
+    // Unlike "move" and "resize", these come once, after a drag.
     native.on('moved', () => events.emit('dropped'));
+    native.on('resized', () => events.emit('dropped'));
     native.on('restore', () => events.emit('restored'));
     native.on('resize', () => events.emit('resized'));
     native.on('closed', () => events.emit('closed'));

@@ -35,19 +35,21 @@ test('only whole records from the end of the log are read', async (t) => {
   assert.equal((await readRecentLogRecords(path, 1)).length, 1);
 });
 
-test('a problem stays in the report after hours of routine records, also in the log file before', async (t) => {
+test('a problem stays in the report after hours of routine records, and after the quiet sales of the next days', async (t) => {
   const folder = temporaryFolder(t);
-  const names = ['desktop-2026-01-01', 'desktop-2026-11-01', 'desktop-2026-01-02', 'desktop-2026-01-02-001'];
-  const [longAgo, whileTheClockWasWrong, full, current] = names.map((name) => join(folder, `${name}.jsonl`));
+  const names = ['2025-12-20', '2026-11-01', '2025-12-28', '2026-01-02', '2026-01-02-001'];
+  const paths = names.map((name) => join(folder, `desktop-${name}.jsonl`));
+  const [longAgo, whileTheClockWasWrong, daysAgo, full, current] = paths;
   const line = (type: string, closeCode = 0) =>
     JSON.stringify({ at, type, detail: { type: 'runtime.started', closeCode } });
   const routine = Array.from({ length: 10_000 }, () => line('renderer.provider.caption_presented'));
   const days = 24 * 3600;
-  for (const [file, age] of [
-    [longAgo!, 2 * days],
-    [whileTheClockWasWrong!, -300 * days],
+  for (const [file, age, closeCode] of [
+    [longAgo!, 13 * days, 1],
+    [whileTheClockWasWrong!, -300 * days, 1],
+    [daysAgo!, 5 * days, 5],
   ] as const) {
-    writeFileSync(file, line('provider.error', 1));
+    writeFileSync(file, `${line('provider.error', closeCode)}\n`);
     utimesSync(file, Date.now() / 1000 - age, Date.now() / 1000 - age);
   }
   writeFileSync(full!, [line('renderer.provider.error', 2), ...routine, line('runtime.stopped', 3), ''].join('\n'));
@@ -66,6 +68,7 @@ test('a problem stays in the report after hours of routine records, also in the 
   assert.deepEqual(
     recentEvents.map(({ type, detail }) => [type, detail.closeCode]),
     [
+      ['provider.error', 5],
       ['provider.error', 2],
       ['runtime.stopped', 3],
       ['runtime.started', 4],

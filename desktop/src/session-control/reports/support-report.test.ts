@@ -114,6 +114,7 @@ test('the only trace of a problem outlasts the records of the sentences after it
   ]);
   assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
     { at, type: 'provider.error', detail: { providerErrorCategory: 'authentication' } },
+    { at, type: 'provider.error', detail: { code: 'ETIMEDOUT' } },
   ]);
 });
 
@@ -127,14 +128,25 @@ test('the service learns why a separate voice failed, for the sale itself looks 
   ]);
 });
 
-test('the service learns of a microphone that does not open, although no sale begins', () => {
-  const detail = { notice: '麦克风没有反应。' };
-  const local = buildSupportReport({ recentEvents: [{ at, type: 'renderer.microphone.open_failed', detail }] });
-  assert.partialDeepStrictEqual(local.recentEvents, [{ detail }]);
-  assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
-    { at, type: 'audio.input_recovery_failed', detail: {} },
-  ]);
-});
+const notice = '麦克风没有反应。';
+for (const [trouble, ownType, given, type, detail] of [
+  ['a microphone that does not open', 'renderer.microphone.open_failed', { notice }, 'audio.input_recovery_failed', {}],
+  ['a muted microphone', 'renderer.microphone.track_muted', {}, 'audio.input_recovery_failed', {}],
+  ['an unplugged microphone', 'renderer.microphone.track_ended', {}, 'audio.input_recovery_failed', {}],
+  ['a crashed page', 'renderer.process_gone', { exitCode: 5 }, 'session.renderer_stopped', { code: 'UNKNOWN' }],
+  [
+    'a session that ends because the member signed in elsewhere',
+    'membership.finish-current-sentence-and-stop',
+    { reasonCode: 'SESSION_REPLACED' },
+    'runtime.stopped',
+    { code: 'SESSION_REPLACED' },
+  ],
+] as const)
+  test(`the service learns of ${trouble}, for nothing else in the report tells`, () => {
+    const local = buildSupportReport({ recentEvents: [{ at, type: ownType, detail: given }] });
+    assert.partialDeepStrictEqual(local.recentEvents, [{ detail: given }]);
+    assert.deepEqual(buildCloudSupportReport(local).recentEvents, [{ at, type, detail }]);
+  });
 
 test('a report from the middle of a platform sale names its provider, and no figure that is counted only at the end', () => {
   const counts = { capturedProviderPcmChunks: 0, providerErrorEvents: 2 };
@@ -155,8 +167,8 @@ test('a report from the middle of a platform sale names its provider, and no fig
 
 test('a line that breaks all evening does not push out the only trace of another problem', () => {
   const breaks = Array.from({ length: 200 }, () => ({ type: 'renderer.provider.translation_socket_closed' }));
-  const muted = { type: 'renderer.microphone.track_muted' };
-  assert.deepEqual(newestEvents([muted, ...breaks]), [muted, ...breaks.slice(-119)]);
+  const closedSubtitles = { type: 'overlay.visibility' };
+  assert.deepEqual(newestEvents([closedSubtitles, ...breaks]), [closedSubtitles, ...breaks.slice(-119)]);
 });
 
 test('the renewed connections of a long evening do not push out an error at its beginning', () => {

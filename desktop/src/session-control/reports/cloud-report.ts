@@ -11,7 +11,7 @@ import {
 import { SESSION_PROVIDERS } from '../../shared/session-control/metrics/vocabulary.ts';
 import { asRecord, type PlainRecord } from '../../shared/values.ts';
 import { publicSessionDiagnostics, type SessionDiagnostics } from './session-diagnostics.ts';
-import { MAX_RECENT_EVENTS, reportableType } from './support-events.ts';
+import { codeOfType, MAX_RECENT_EVENTS, reportableType } from './support-events.ts';
 import type { SupportReport } from './support-report.ts';
 
 const CLOUD_ERROR_CODES = [
@@ -55,6 +55,7 @@ const DETAIL_RULES: Readonly<Record<string, ValueRule<unknown>>> = {
   code: cloudWord(CLOUD_ERROR_CODES, {
     DIRECT_PROVIDER_UNVERIFIED: 'MODEL_CAPABILITY_UNSUPPORTED',
     DIRECT_NOT_ENABLED: 'HOSTED_UNAVAILABLE',
+    offline_grace_ended: 'MEMBERSHIP_UNREACHABLE',
   }),
   providerErrorCategory: cloudWord(ERROR_CATEGORIES, {
     auth: 'authentication',
@@ -71,15 +72,16 @@ const DETAIL_RULES: Readonly<Record<string, ValueRule<unknown>>> = {
   }),
 };
 
-function cloudDetail(detail: PlainRecord): PlainRecord {
-  const checked = Object.entries(DETAIL_RULES).map(([name, rule]) => [name, rule(detail[name])] as const);
-  return Object.fromEntries(checked.filter(([, value]) => value !== null));
+function cloudDetail(detail: PlainRecord, typeCode: string | undefined): PlainRecord {
+  const given: PlainRecord = { code: detail.reasonCode, ...detail };
+  const checked = Object.entries(DETAIL_RULES).map(([name, rule]) => [name, rule(given[name])] as const);
+  return { ...(typeCode && { code: typeCode }), ...Object.fromEntries(checked.filter(([, value]) => value !== null)) };
 }
 
 function cloudEvent(event: PlainRecord) {
   const type = reportableType(event.type);
   const at = safeTimestamp(event.at);
-  return type && at ? { at, type, detail: cloudDetail(asRecord(event.detail)) } : null;
+  return type && at ? { at, type, detail: cloudDetail(asRecord(event.detail), codeOfType(event.type)) } : null;
 }
 
 /** Checks the local figures again, and leaves out the session's reference, start time and progress. */

@@ -10,6 +10,8 @@ const MAX_LOG_TAIL_BYTES = 512 * 1024;
 /** Small, because reading the whole evening's log shares the thread with the live sound. */
 const BLOCK_BYTES = 128 * 1024;
 const DAY_MS = 24 * 60 * 60_000;
+/** Many a seller reports an evening only after the next ones. */
+const REPORTED_DAYS = 7;
 const TYPE_MARK = /"type":"([\w.-]+)"/g;
 
 /**
@@ -51,7 +53,7 @@ async function readRecords(filePath: string, tailBytes: number): Promise<PlainRe
 
 /**
  * The log goes on in a new file each day and whenever one is full, which takes a talkative seller ten minutes. So a problem
- * of the last evening may stand in any file of the day that ended with the last one.
+ * of the last evenings may stand in any file of the days that ended with the last one.
  */
 async function filesBefore(filePath: string): Promise<string[]> {
   const names = await readdir(dirname(filePath));
@@ -65,7 +67,7 @@ async function filesBefore(filePath: string): Promise<string[]> {
   const past = files.filter(({ at }) => at < Date.now() + DAY_MS);
   const latest = Math.max(...past.map(({ at }) => at));
   return past
-    .filter(({ at }) => at > latest - DAY_MS)
+    .filter(({ at }) => at > latest - REPORTED_DAYS * DAY_MS)
     .sort((a, b) => a.at - b.at)
     .map(({ path }) => path);
 }

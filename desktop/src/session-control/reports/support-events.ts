@@ -33,22 +33,31 @@ const CLOUD_EVENT_TYPES = [
 ];
 
 /** The service has no types of its own for these. */
-const NEAREST_TYPES: readonly (readonly [ownType: RegExp, type: string])[] = [
+const NEAREST_TYPES: readonly (readonly [ownType: RegExp, type: string, code?: string])[] = [
   // A key that is refused at the start, and a separate voice that fails.
   [/^(?:provider\.translation_session_rejected|\w+\.tts\.observable_error)$/, 'provider.error'],
-  [/^microphone\.open_failed$/, 'audio.input_recovery_failed'],
+  // A provider that hangs reports no error.
+  [/^provider\.upstream_stalled$/, 'provider.error', 'ETIMEDOUT'],
+  [/^microphone\.(?:open_failed|track_ended|track_muted)$/, 'audio.input_recovery_failed'],
+  // Otherwise a crash, or a membership that has ended the session, reads as if the seller had.
+  [/^process_gone$/, 'session.renderer_stopped', 'UNKNOWN'],
+  [/^membership\.finish-current-sentence-and-stop$/, 'runtime.stopped', 'UNKNOWN'],
 ];
 
 const SUPPORT_EVENT_FORBIDDEN_KEY =
   /(?:text|transcript|translation|audio|cookie|authorization|token|secret|password|api.?key|raw.?error|path|message|reason|error)$/i;
 const PROGRESS = 'renderer.translation.progress_snapshot';
 
+const ownTypeOf = (type: unknown) => textOf(type).replace(/^renderer\./, '');
+const nearestTo = (type: unknown) => NEAREST_TYPES.find(([pattern]) => pattern.test(ownTypeOf(type)));
+
 /** The type under which the service takes the record; null for one that stays on this computer. */
 export function reportableType(type: unknown): string | null {
-  const ownType = textOf(type).replace(/^renderer\./, '');
-  const nearest = NEAREST_TYPES.find(([pattern]) => pattern.test(ownType))?.[1];
-  return allowedString(nearest ?? ownType, CLOUD_EVENT_TYPES);
+  return allowedString(nearestTo(type)?.[1] ?? ownTypeOf(type), CLOUD_EVENT_TYPES);
 }
+
+/** What the type itself says, in a code that the service knows, for a record without such a code. */
+export const codeOfType = (type: unknown): string | undefined => nearestTo(type)?.[2];
 
 /**
  * The newest events, in their order. A live session writes 120 routine records in 40 seconds. So the reportable ones come

@@ -35,19 +35,21 @@ test('only whole records from the end of the log are read', async (t) => {
   assert.equal((await readRecentLogRecords(path, 1)).length, 1);
 });
 
-test('a problem stays in the report after hours of routine records, also in the log file before', async (t) => {
+test('a problem stays in the report after hours of routine records, and after the quiet sales of the next days', async (t) => {
   const folder = temporaryFolder(t);
-  const names = ['desktop-2026-01-01', 'desktop-2026-11-01', 'desktop-2026-01-02', 'desktop-2026-01-02-001'];
-  const [longAgo, whileTheClockWasWrong, full, current] = names.map((name) => join(folder, `${name}.jsonl`));
+  const names = ['2025-12-20', '2026-11-01', '2025-12-28', '2026-01-02', '2026-01-02-001'];
+  const paths = names.map((name) => join(folder, `desktop-${name}.jsonl`));
+  const [longAgo, whileTheClockWasWrong, daysAgo, full, current] = paths;
   const line = (type: string, closeCode = 0) =>
     JSON.stringify({ at, type, detail: { type: 'runtime.started', closeCode } });
   const routine = Array.from({ length: 10_000 }, () => line('renderer.provider.caption_presented'));
   const days = 24 * 3600;
-  for (const [file, age] of [
-    [longAgo!, 2 * days],
-    [whileTheClockWasWrong!, -300 * days],
+  for (const [file, age, closeCode] of [
+    [longAgo!, 13 * days, 1],
+    [whileTheClockWasWrong!, -300 * days, 1],
+    [daysAgo!, 5 * days, 5],
   ] as const) {
-    writeFileSync(file, line('provider.error', 1));
+    writeFileSync(file, `${line('provider.error', closeCode)}\n`);
     utimesSync(file, Date.now() / 1000 - age, Date.now() / 1000 - age);
   }
   writeFileSync(full!, [line('renderer.provider.error', 2), ...routine, line('runtime.stopped', 3), ''].join('\n'));
@@ -66,6 +68,7 @@ test('a problem stays in the report after hours of routine records, also in the 
   assert.deepEqual(
     recentEvents.map(({ type, detail }) => [type, detail.closeCode]),
     [
+      ['provider.error', 5],
       ['provider.error', 2],
       ['runtime.stopped', 3],
       ['runtime.started', 4],
@@ -111,6 +114,7 @@ test('the only trace of a problem outlasts the records of the sentences after it
   ]);
   assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
     { at, type: 'provider.error', detail: { providerErrorCategory: 'authentication' } },
+    { at, type: 'provider.error', detail: { code: 'ETIMEDOUT' } },
   ]);
 });
 
@@ -124,14 +128,25 @@ test('the service learns why a separate voice failed, for the sale itself looks 
   ]);
 });
 
-test('the service learns of a microphone that does not open, although no sale begins', () => {
-  const detail = { notice: '麦克风没有反应。' };
-  const local = buildSupportReport({ recentEvents: [{ at, type: 'renderer.microphone.open_failed', detail }] });
-  assert.partialDeepStrictEqual(local.recentEvents, [{ detail }]);
-  assert.deepEqual(buildCloudSupportReport(local).recentEvents, [
-    { at, type: 'audio.input_recovery_failed', detail: {} },
-  ]);
-});
+const notice = '麦克风没有反应。';
+for (const [trouble, ownType, given, type, detail] of [
+  ['a microphone that does not open', 'renderer.microphone.open_failed', { notice }, 'audio.input_recovery_failed', {}],
+  ['a muted microphone', 'renderer.microphone.track_muted', {}, 'audio.input_recovery_failed', {}],
+  ['an unplugged microphone', 'renderer.microphone.track_ended', {}, 'audio.input_recovery_failed', {}],
+  ['a crashed page', 'renderer.process_gone', { exitCode: 5 }, 'session.renderer_stopped', { code: 'UNKNOWN' }],
+  [
+    'a session that ends because the member signed in elsewhere',
+    'membership.finish-current-sentence-and-stop',
+    { reasonCode: 'SESSION_REPLACED' },
+    'runtime.stopped',
+    { code: 'SESSION_REPLACED' },
+  ],
+] as const)
+  test(`the service learns of ${trouble}, for nothing else in the report tells`, () => {
+    const local = buildSupportReport({ recentEvents: [{ at, type: ownType, detail: given }] });
+    assert.partialDeepStrictEqual(local.recentEvents, [{ detail: given }]);
+    assert.deepEqual(buildCloudSupportReport(local).recentEvents, [{ at, type, detail }]);
+  });
 
 test('a report from the middle of a platform sale names its provider, and no figure that is counted only at the end', () => {
   const counts = { capturedProviderPcmChunks: 0, providerErrorEvents: 2 };
@@ -152,8 +167,8 @@ test('a report from the middle of a platform sale names its provider, and no fig
 
 test('a line that breaks all evening does not push out the only trace of another problem', () => {
   const breaks = Array.from({ length: 200 }, () => ({ type: 'renderer.provider.translation_socket_closed' }));
-  const muted = { type: 'renderer.microphone.track_muted' };
-  assert.deepEqual(newestEvents([muted, ...breaks]), [muted, ...breaks.slice(-119)]);
+  const closedSubtitles = { type: 'overlay.visibility' };
+  assert.deepEqual(newestEvents([closedSubtitles, ...breaks]), [closedSubtitles, ...breaks.slice(-119)]);
 });
 
 test('the renewed connections of a long evening do not push out an error at its beginning', () => {

@@ -4,7 +4,9 @@ import { ofProvider, plain } from './event-row.ts';
 
 export const OUTPUT_EVENTS = {
   'audio.context_ready': ofProvider<{ state: string }>({ actualAudioGraph: true, deviceAudibilityVerified: false }),
-  'audio.context_resume_failed': ofProvider<{ state: string; errorDetailLength: number }>({ rawErrorPersisted: false }),
+  'audio.context_resume_failed': ofProvider<{ state: string; errorDetailLength: number; code?: 'RESOURCE_BUSY' }>({
+    rawErrorPersisted: false,
+  }),
   'audio.routing_prepared': plain<{
     liveMixEnabled: boolean;
     outputMode: string;

@@ -187,7 +187,8 @@ export class AudioOutput {
     if (stoodStill && this.#deviceLost) return;
     this.#checkedAtMs = now();
     if (!stoodStill || !playsSound(plan)) return;
-    this.#reportStandstill(graph);
+    // Support would otherwise look for a lost device.
+    this.#reportStandstill(graph, 0, 'RESOURCE_BUSY');
     // The old graph may still be heard, so a slow computer does not count as a lost device.
     if (!(await this.#moveTo(window.facts().outputDeviceId))) this.#checkedAtMs = -Infinity;
   }
@@ -234,8 +235,8 @@ export class AudioOutput {
     } while (graph.currentTime - currentTime < LONGEST_QUEUE_SECONDS);
   }
 
-  #reportStandstill({ state }: AudioGraph, errorDetailLength = 0): void {
-    this.#parts.ctx.events.record('audio.context_resume_failed', { state, errorDetailLength });
+  #reportStandstill({ state }: AudioGraph, errorDetailLength = 0, code?: 'RESOURCE_BUSY'): void {
+    this.#parts.ctx.events.record('audio.context_resume_failed', { state, errorDetailLength, ...(code && { code }) });
   }
 
   #report(graph: LiveAudioGraph, plan: LiveMixPlan): void {

@@ -230,6 +230,7 @@ test('after a standstill of the page the voice plays on at the same device, on a
     ['cable'],
   );
   assert.notEqual(open[0], rig.graphs[0]);
+  assert.partialDeepStrictEqual(rig.recorded('audio.context_resume_failed'), [{ code: 'RESOURCE_BUSY' }]);
   await rig.stop();
   assert.deepEqual(rig.spoken, [1, 2]);
 });

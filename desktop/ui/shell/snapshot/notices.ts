@@ -61,14 +61,15 @@ function offlineWarning({ live, account }: RendererState): string {
 
 /**
  * What is said in a pause is private, and is never sent. A seller must not read that the viewers get it, nor that they will once
- * his microphone or the service is back.
+ * his microphone or the service is back. Nor would it help to repeat there what they have missed.
  */
-const asInPause = (warning: string) =>
-  warning
+const asInPause = (text: string) =>
+  text
     .replace(/补上.{2,5}说的话/, '$&，但暂停中说的不会翻译')
     .replace('翻译仍在继续', '可以随时继续翻译')
     .replace('恢复后会自动继续，并补上', '恢复后会补上')
-    .replace('翻译会自动继续', `再点“${SHELL_TEXT.resumeTranslation}”`);
+    .replace('翻译会自动继续', `再点“${SHELL_TEXT.resumeTranslation}”`)
+    .replace('请再说一遍', `请点“${SHELL_TEXT.resumeTranslation}”后再说一遍`);
 
 /** It holds until its cause is gone, whatever else happens meanwhile. */
 export function readStandingWarning(state: RendererState, subtitlesShown: boolean): string {
@@ -91,7 +92,8 @@ export function readNotice(state: RendererState, reader: WorkbenchReader): strin
   const news = withoutPaidDemand(lineNotice(reader.message()), state.account);
   const record = state.lastSession.historySaveNotice;
   const [first, second] = precedesRecord(state, news) ? [news, record] : [record, news];
-  return first || second || missingOutput(state, reader);
+  const notice = first || second || missingOutput(state, reader);
+  return state.live.paused ? asInPause(notice) : notice;
 }
 
 /** They advise the platform service. Whoever uses it has followed them, or has old keys that nothing needs. */

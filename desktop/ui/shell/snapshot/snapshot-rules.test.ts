@@ -289,6 +289,21 @@ test('whoever unplugs the microphone in a pause reads that the translation goes 
   }
 });
 
+test('in a pause, nobody is asked to repeat what the viewers have missed before he lets the translation go on', () => {
+  const state = createRendererState();
+  const { live } = state;
+  const line = { text: LIVE_NOTICES.sentenceRefused, tone: 'error' };
+  const reader = { message: () => line, outputs: () => [] } as unknown as WorkbenchReader;
+  live.beginStart();
+  live.acceptStart({ historyAvailable: true } as never, { outputMode: 'voice' } as Settings, live.apiConnectionPlan);
+  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  live.attachSession({ standingFault: null, hasLostSpeech: true } as never);
+  const told = () => [readStandingWarning(state, true), readNotice(state, reader)];
+  assert.deepEqual(told(), [LIVE_NOTICES.speechLost, LIVE_NOTICES.sentenceRefused]);
+  live.setInputHeld(true);
+  for (const text of told()) assert.match(text, /重要的内容请点“继续翻译”后再说一遍。$/);
+});
+
 test('a sale that will end is announced, although the membership service answers', () => {
   const state = createRendererState();
   state.live.beginStart();

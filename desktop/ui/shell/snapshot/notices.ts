@@ -30,6 +30,7 @@ function lineNotice({ text, tone }: ReturnType<WorkbenchReader['message']>): str
 
 /** Whoever has only the platform would end the sale for another service, and then could not start at all. */
 function faultText(fault: StandingFault, { live, service }: RendererState): string {
+  if (fault === 'serviceAway' && live.sessionStopGate.stopping) return LIVE_NOTICES.stopWaitsForService;
   const { apiConnectionState, currentCredentialStatuses: credentials } = service;
   const canChange =
     live.activeSessionSettings?.apiSource === 'byok' ||
@@ -54,9 +55,8 @@ function offlineWarning({ live, account }: RendererState): string {
   const { serverReachable, offlineGraceUntil } = account.membershipState ?? {};
   // A service that answers may still fail on the sale's heartbeats.
   if (!live.liveRunning || (serverReachable !== false && !offlineGraceUntil)) return '';
-  return live.currentSession?.translationRecoveryState.reconnecting
-    ? LIVE_NOTICES.outage
-    : LIVE_NOTICES.membershipOffline;
+  if (!live.currentSession?.translationRecoveryState.reconnecting) return LIVE_NOTICES.membershipOffline;
+  return live.sessionStopGate.stopping ? LIVE_NOTICES.stopWaitsForService : LIVE_NOTICES.outage;
 }
 
 /**

@@ -289,6 +289,25 @@ test('whoever unplugs the microphone in a pause reads that the translation goes 
   }
 });
 
+test('whoever has ended the sale in an outage is not told to end it, but how to end it at once', () => {
+  const state = createRendererState();
+  const { live } = state;
+  live.beginStart();
+  live.acceptStart({} as never, { outputMode: 'voice', apiSource: 'byok' } as Settings, live.apiConnectionPlan);
+  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  state.keepMembership({ ...signedIn(), serverReachable: false });
+  const warnings = () =>
+    (['serviceAway', null] as const).map((standingFault) => {
+      live.attachSession({ standingFault, translationRecoveryState: { reconnecting: true } } as never);
+      return readStandingWarning(state, true);
+    });
+  assert.deepEqual(warnings(), [LIVE_NOTICES.serviceAway, LIVE_NOTICES.outage]);
+  void live.sessionStopGate.stop(() => new Promise(() => {}));
+  assert.deepEqual(warnings(), [LIVE_NOTICES.stopWaitsForService, LIVE_NOTICES.stopWaitsForService]);
+  live.setInputHeld(true);
+  assert.match(warnings()[0]!, /会补上刚才说的话，但暂停中说的不会翻译。/);
+});
+
 test('in a pause, nobody is asked to repeat what the viewers have missed before he lets the translation go on', () => {
   const state = createRendererState();
   const { live } = state;

@@ -30,6 +30,7 @@ function lineNotice({ text, tone }: ReturnType<WorkbenchReader['message']>): str
 
 /** Whoever has only the platform would end the sale for another service, and then could not start at all. */
 function faultText(fault: StandingFault, { live, service }: RendererState): string {
+  if (fault === 'serviceAway' && live.sessionStopGate.stopping) return LIVE_NOTICES.stopWaitsForService;
   const { apiConnectionState, currentCredentialStatuses: credentials } = service;
   const canChange =
     live.activeSessionSettings?.apiSource === 'byok' ||
@@ -54,21 +55,21 @@ function offlineWarning({ live, account }: RendererState): string {
   const { serverReachable, offlineGraceUntil } = account.membershipState ?? {};
   // A service that answers may still fail on the sale's heartbeats.
   if (!live.liveRunning || (serverReachable !== false && !offlineGraceUntil)) return '';
-  return live.currentSession?.translationRecoveryState.reconnecting
-    ? LIVE_NOTICES.outage
-    : LIVE_NOTICES.membershipOffline;
+  if (!live.currentSession?.translationRecoveryState.reconnecting) return LIVE_NOTICES.membershipOffline;
+  return live.sessionStopGate.stopping ? LIVE_NOTICES.stopWaitsForService : LIVE_NOTICES.outage;
 }
 
 /**
  * What is said in a pause is private, and is never sent. A seller must not read that the viewers get it, nor that they will once
- * his microphone, his headphones or the service is back.
+ * his microphone, his headphones or the service is back. Nor would it help to repeat there what they have missed.
  */
-const asInPause = (warning: string) =>
-  warning
+const asInPause = (text: string) =>
+  text
     .replace(/补上.{2,5}说的话/, '$&，但暂停中说的不会翻译')
     .replace('翻译仍在继续', '可以随时继续翻译')
     .replace('恢复后会自动继续，并补上', '恢复后会补上')
-    .replace(/翻译会自动继续|译音会自动恢复/, `再点“${SHELL_TEXT.resumeTranslation}”`);
+    .replace(/翻译会自动继续|译音会自动恢复/, `再点“${SHELL_TEXT.resumeTranslation}”`)
+    .replace('请再说一遍', `请点“${SHELL_TEXT.resumeTranslation}”后再说一遍`);
 
 /** It holds until its cause is gone, whatever else happens meanwhile. */
 export function readStandingWarning(state: RendererState, subtitlesShown: boolean): string {
@@ -91,7 +92,8 @@ export function readNotice(state: RendererState, reader: WorkbenchReader): strin
   const news = withoutPaidDemand(lineNotice(reader.message()), state.account);
   const record = state.lastSession.historySaveNotice;
   const [first, second] = precedesRecord(state, news) ? [news, record] : [record, news];
-  return first || second || missingOutput(state, reader);
+  const notice = first || second || missingOutput(state, reader);
+  return state.live.paused ? asInPause(notice) : notice;
 }
 
 /** They advise the platform service. Whoever uses it has followed them, or has old keys that nothing needs. */

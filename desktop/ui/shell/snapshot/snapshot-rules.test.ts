@@ -289,6 +289,40 @@ test('whoever unplugs the microphone or the headphones in a pause reads that the
   }
 });
 
+test('whoever has ended the sale in an outage is not told to end it, but how to end it at once', () => {
+  const state = createRendererState();
+  const { live } = state;
+  live.beginStart();
+  live.acceptStart({} as never, { outputMode: 'voice', apiSource: 'byok' } as Settings, live.apiConnectionPlan);
+  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  state.keepMembership({ ...signedIn(), serverReachable: false });
+  const warnings = () =>
+    (['serviceAway', null] as const).map((standingFault) => {
+      live.attachSession({ standingFault, translationRecoveryState: { reconnecting: true } } as never);
+      return readStandingWarning(state, true);
+    });
+  assert.deepEqual(warnings(), [LIVE_NOTICES.serviceAway, LIVE_NOTICES.outage]);
+  void live.sessionStopGate.stop(() => new Promise(() => {}));
+  assert.deepEqual(warnings(), [LIVE_NOTICES.stopWaitsForService, LIVE_NOTICES.stopWaitsForService]);
+  live.setInputHeld(true);
+  assert.match(warnings()[0]!, /会补上刚才说的话，但暂停中说的不会翻译。/);
+});
+
+test('in a pause, nobody is asked to repeat what the viewers have missed before he lets the translation go on', () => {
+  const state = createRendererState();
+  const { live } = state;
+  const line = { text: LIVE_NOTICES.sentenceRefused, tone: 'error' };
+  const reader = { message: () => line, outputs: () => [] } as unknown as WorkbenchReader;
+  live.beginStart();
+  live.acceptStart({ historyAvailable: true } as never, { outputMode: 'voice' } as Settings, live.apiConnectionPlan);
+  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  live.attachSession({ standingFault: null, hasLostSpeech: true } as never);
+  const told = () => [readStandingWarning(state, true), readNotice(state, reader)];
+  assert.deepEqual(told(), [LIVE_NOTICES.speechLost, LIVE_NOTICES.sentenceRefused]);
+  live.setInputHeld(true);
+  for (const text of told()) assert.match(text, /重要的内容请点“继续翻译”后再说一遍。$/);
+});
+
 test('a sale that will end is announced, although the membership service answers', () => {
   const state = createRendererState();
   state.live.beginStart();

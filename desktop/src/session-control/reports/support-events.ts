@@ -38,7 +38,8 @@ const NEAREST_TYPES: readonly (readonly [ownType: RegExp, type: string, code?: s
   [/^(?:provider\.translation_session_rejected|\w+\.tts\.observable_error)$/, 'provider.error'],
   // A provider that hangs reports no error.
   [/^provider\.upstream_stalled$/, 'provider.error', 'ETIMEDOUT'],
-  [/^microphone\.(?:open_failed|track_ended|track_muted)$/, 'audio.input_recovery_failed'],
+  // Not a muted one: the seller's own mute key would read as a microphone that keeps failing.
+  [/^microphone\.(?:open_failed|track_ended)$/, 'audio.input_recovery_failed'],
   // Otherwise a crash, or a membership that has ended the session, reads as if the seller had.
   [/^process_gone$/, 'session.renderer_stopped', 'UNKNOWN'],
   [/^membership\.finish-current-sentence-and-stop$/, 'runtime.stopped', 'UNKNOWN'],

@@ -131,7 +131,6 @@ test('the service learns why a separate voice failed, for the sale itself looks 
 const notice = '麦克风没有反应。';
 for (const [trouble, ownType, given, type, detail] of [
   ['a microphone that does not open', 'renderer.microphone.open_failed', { notice }, 'audio.input_recovery_failed', {}],
-  ['a muted microphone', 'renderer.microphone.track_muted', {}, 'audio.input_recovery_failed', {}],
   ['an unplugged microphone', 'renderer.microphone.track_ended', {}, 'audio.input_recovery_failed', {}],
   ['a crashed page', 'renderer.process_gone', { exitCode: 5 }, 'session.renderer_stopped', { code: 'UNKNOWN' }],
   [
@@ -147,6 +146,12 @@ for (const [trouble, ownType, given, type, detail] of [
     assert.partialDeepStrictEqual(local.recentEvents, [{ detail: given }]);
     assert.deepEqual(buildCloudSupportReport(local).recentEvents, [{ at, type, detail }]);
   });
+
+test("the seller's own mute key is no failed microphone, for it opens again at once", () => {
+  const types = ['renderer.microphone.track_muted', 'renderer.microphone.started'];
+  const local = buildSupportReport({ recentEvents: types.map((type) => ({ at, type, detail: {} })) });
+  assert.deepEqual(buildCloudSupportReport(local).recentEvents, [{ at, type: 'microphone.started', detail: {} }]);
+});
 
 test('a report from the middle of a platform sale names its provider, and no figure that is counted only at the end', () => {
   const counts = { capturedProviderPcmChunks: 0, providerErrorEvents: 2 };

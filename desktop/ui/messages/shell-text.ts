@@ -247,6 +247,7 @@ export const SHELL_TEXT = {
   /** Most streaming software records the computer's sound from the start. */
   routeComputerSound: '直播软件若也在采集电脑声音（如 OBS 的「桌面音频」），两个只留一个，否则观众会听到两遍译音。',
   routeSubtitleDetail: '把字幕窗口放在直播画面中合适的位置',
+  routeSubtitleClosed: '字幕窗现在关着，直播软件里找不到它。',
   routeOwnVoice: '直播软件里的麦克风不要静音',
   routeOwnVoiceDetail: '现在没有译音。观众要靠直播软件里原来的麦克风来源听到你的声音。',
   routeManual: '通过直播软件的试听或录制确认收到译音。',

@@ -91,6 +91,22 @@ test('a microphone that was away for an evening is known in another port after a
   assert.equal(await restart('麦克风阵列', third), `id of ${second}`);
 });
 
+test('whoever confirmed the route for the system’s output is asked again once that is another device', async (t) => {
+  const { rig } = await openSettings(t);
+  const confirmed = await rig.evaluate(async ({ panels }) => {
+    async function isConfirmedFor(name: string): Promise<boolean> {
+      const output = { kind: 'audiooutput', deviceId: 'default', label: `默认 - ${name}`, groupId: name };
+      navigator.mediaDevices.enumerateDevices = async () => [output] as unknown as MediaDeviceInfo[];
+      await panels.refreshAudioDevices(false);
+      return panels.audioRoutingWizard.completed();
+    }
+    await isConfirmedFor('扬声器');
+    panels.audioRoutingWizard.confirm();
+    return [await isConfirmedFor('扬声器'), await isConfirmedFor('耳机'), await isConfirmedFor('扬声器')];
+  });
+  assert.deepEqual(confirmed, [true, false, true]);
+});
+
 test('a device has the name that the streaming software shows, without what the browser adds', async (t) => {
   const { rig } = await openSettings(t);
   const names = await rig.evaluate(async ({ panels }) => {

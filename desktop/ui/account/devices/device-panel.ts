@@ -31,6 +31,8 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
   const routingState = elements.audioRoutingRoot.appendChild(shellElement('p', 'tf-message'));
 
   const selectedOutput = () => settings.currentSettings?.outputDeviceId ?? elements.output.value;
+  /** Without a choice the voice follows the system, whose device has its name only under this id. */
+  const usedOutput = () => selectedOutput() || 'default';
   const outputLabelOf = (id: string) => readSelectOptions(elements.output).find((one) => one.id === id)?.label ?? '';
 
   function renderAudioRoutingState(): void {
@@ -106,7 +108,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
     loopbackTest: runLoopbackToneTest,
     showOverlay: () => workbench.showSubtitleOverlay(),
     busy: () => live.runningOrStarting,
-    routeKey: () => `${selectedOutput() || 'default'}|${outputLabelOf(selectedOutput())}`,
+    routeKey: () => `${usedOutput()}|${outputLabelOf(usedOutput())}`,
     statusChanged: renderAudioRoutingState,
   });
 

@@ -14,8 +14,13 @@ import { renderVoiceRoles } from './voice-roles.ts';
 const SOFTWARE = ['LIVE Studio', 'OBS'] as const;
 type Software = (typeof SOFTWARE)[number];
 
-/** `test` plays a tone: before the first sale, the streaming software would otherwise have nothing to receive. */
-export function renderRoutingSteps(snapshot: ShellSnapshot, onDone: () => void, test: HTMLElement): HTMLElement {
+/** Both buttons give the streaming software something to find: `test` plays a tone, as the first sale is still to come. */
+export function renderRoutingSteps(
+  snapshot: ShellSnapshot,
+  onDone: () => void,
+  test: HTMLElement,
+  openOverlay: HTMLElement,
+): HTMLElement {
   const check = note(SHELL_TEXT.routeManual);
   check.append(test);
   return shellElement(
@@ -23,7 +28,7 @@ export function renderRoutingSteps(snapshot: ShellSnapshot, onDone: () => void, 
     'tf-routing',
     shellElement('header', '', shellTextElement('h2', SHELL_TEXT.routeTitle), note(SHELL_TEXT.routeNote)),
     renderVoiceRoles(snapshot),
-    ...bySoftware('tf-card tf-route-diagram', (software) => shortSteps(software, snapshot)),
+    ...bySoftware('tf-card tf-route-diagram', (software) => shortSteps(software, snapshot, openOverlay)),
     check,
     withFocusKey(shellButton(SHELL_TEXT.routeDone, onDone, 'primary'), 'route-done'),
   );
@@ -64,12 +69,15 @@ function stepWithoutVoice(snapshot: ShellSnapshot): HTMLElement | null {
 /** Followed to the letter, the step would add the voice a second time. */
 const captureOnce = ({ output }: ShellSnapshot) => (output.playsOnSystemDefault ? SHELL_TEXT.routeComputerSound : '');
 
-function shortSteps(software: Software, snapshot: ShellSnapshot): HTMLElement[] {
+function shortSteps(software: Software, snapshot: ShellSnapshot, openOverlay: HTMLElement): HTMLElement[] {
+  const subtitles = note(SHELL_TEXT.routeSubtitleDetail);
+  // Whoever comes back to this step after a restart has no subtitle window, and the streaming software lists only open ones.
+  if (!snapshot.subtitle.visible) subtitles.append(`。${SHELL_TEXT.routeSubtitleClosed}`, openOverlay);
   return [
     shellElement('p', 'tf-route-software', shellIcon('monitor'), software),
     stepWithoutVoice(snapshot) ??
       step('1', SHELL_TEXT.routeMicStep, note(SHELL_TEXT.routeMicDetail + captureOnce(snapshot))),
-    step('2', SHELL_TEXT.routeSubtitleStep, note(SHELL_TEXT.routeSubtitleDetail)),
+    step('2', SHELL_TEXT.routeSubtitleStep, subtitles),
   ];
 }
 

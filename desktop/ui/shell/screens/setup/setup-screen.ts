@@ -94,6 +94,7 @@ function renderRoutingStep(context: ShellViewContext): Screen {
     await facade.setOnboarding(LAST_STEP, true);
   };
   const test = actionButton(context, SHELL_TEXT.routeTest, 'route-test', facade.runRouteTest, 'text');
-  const steps = renderRoutingSteps(getSnapshot(), () => void run(MOVE_KEY, confirm), test);
+  const openOverlay = actionButton(context, SHELL_TEXT.openSubtitle, 'overlay', facade.showOverlay, 'text');
+  const steps = renderRoutingSteps(getSnapshot(), () => void run(MOVE_KEY, confirm), test, openOverlay);
   return { element: shellElement('div', 'tf-setup-step tf-setup-routing', steps, previousButton(context, 2)) };
 }

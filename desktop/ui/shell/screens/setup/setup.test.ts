@@ -14,6 +14,8 @@ const atStep = (step: number) =>
     checks: UNREADY.unrouted,
     virtualAudio: { installed: false },
   });
+/** The last step, as a restart leaves it. */
+const WITHOUT_SUBTITLES = changed(atStep(7), { subtitle: { visible: false } });
 
 for (const [text, current, recognized] of [
   [' mei@shop.cn ', 'phone', 'email'],
@@ -49,6 +51,14 @@ test('four steps by keyboard; the sign-in that takes its own form away still mov
   await button('我已听到译音').press('Enter');
   assert.deepEqual(await takeCalls(), [['runRouteTest'], ['confirmRoute'], ['setOnboarding', 3, true]]);
   assert.equal(await page.textContent('h1'), '同传翻译');
+});
+
+test('who comes back to the last step after a restart can open the subtitle window that it speaks of', async (t) => {
+  const { page, answers, button, change } = await openShell(t, WITHOUT_SUBTITLES);
+  answers.showOverlay = () => change({ subtitle: { visible: true } });
+  await button('OBS').click();
+  await button('打开字幕窗').click();
+  await page.getByText('字幕窗现在关着').waitFor({ state: 'detached' });
 });
 
 test('a language that has no button of its own is named beside "更多语言"', async (t) => {
@@ -256,7 +266,7 @@ for (const [suffix, size] of [
   test(`every step fits and passes axe-core${suffix}`, async (t) => {
     const { page, show, inspect } = await openShell(t, SIGNED_OUT_SHELL, { size });
     const sound = size ? changed(atStep(2), { checks: { ...UNREADY.overlayClosed, ...UNREADY.offline } }) : atStep(2);
-    for (const [step, snapshot] of [SIGNED_OUT_SHELL, atStep(1), sound, atStep(7)].entries()) {
+    for (const [step, snapshot] of [SIGNED_OUT_SHELL, atStep(1), sound, WITHOUT_SUBTITLES].entries()) {
       await show(snapshot);
       assert.deepEqual(await changesDuring(page, () => show(snapshot)), []);
       assert.equal(await page.locator('[aria-current=step] span').textContent(), String(step + 1));

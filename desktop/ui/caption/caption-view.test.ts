@@ -37,3 +37,8 @@ for (const [text, drawn] of [
     for (const line of [translation, source])
       assert.equal(line.replaceAll('\u2060', '~').replaceAll('\u00a0', '_'), drawn);
   });
+
+test('a line may end behind words that end like a currency', () => {
+  const translation = 'All orders ship in 48 hours. Four colors, warm and soft.';
+  assert.equal(captionView({ translation }).translation, translation);
+});

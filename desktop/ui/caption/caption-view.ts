@@ -4,7 +4,7 @@ import { OVERLAY_EVIDENCE, SUBTITLE_FONT_SIZE, type OverlayPayload } from '../..
 import { SUBTITLE_POSITIONS } from '../../src/shared/host/settings.ts';
 import { clamp, isOneOf, recordOf } from '../../src/shared/values.ts';
 
-const AMOUNT_AFTER_CURRENCY = new RegExp(String.raw`${CURRENCY_WORD}\.?$`);
+const AMOUNT_AFTER_CURRENCY = new RegExp(String.raw`${CURRENCY_WORD}\.?$`, 'u');
 const endsWithDigit = /\p{Nd}$/u;
 
 /** A line must not end inside "1 299,00 €", "Rp 99.000", "一千二百元" or "99元". Only some of these have spaces. */

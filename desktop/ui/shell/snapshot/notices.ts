@@ -71,6 +71,12 @@ const asInPause = (text: string) =>
     .replace(/翻译会自动继续|译音会自动恢复/, `再点“${SHELL_TEXT.resumeTranslation}”`)
     .replace('请再说一遍', `请点“${SHELL_TEXT.resumeTranslation}”后再说一遍`);
 
+/** A stop has sealed the microphone, also while it still waits for the last sentences. Nothing said there is translated. */
+function asItStands(text: string, { paused, sessionStopGate }: RendererState['live']): string {
+  const possible = sessionStopGate.stopping ? text.replace('请再说一遍', '请重新开始翻译后再说一遍') : text;
+  return paused ? asInPause(possible) : possible;
+}
+
 /** It holds until its cause is gone, whatever else happens meanwhile. */
 export function readStandingWarning(state: RendererState, subtitlesShown: boolean): string {
   const warning =
@@ -79,7 +85,7 @@ export function readStandingWarning(state: RendererState, subtitlesShown: boolea
     audienceWarning(state, subtitlesShown) ||
     (state.live.currentSession?.hasLostSpeech ? LIVE_NOTICES.speechLost : '') ||
     offlineWarning(state);
-  return state.live.paused ? asInPause(warning) : warning;
+  return asItStands(warning, state.live);
 }
 
 /** On a full disk, the notice on the record stands all evening, and these would never be read behind it. */
@@ -92,8 +98,7 @@ export function readNotice(state: RendererState, reader: WorkbenchReader): strin
   const news = withoutPaidDemand(lineNotice(reader.message()), state.account);
   const record = state.lastSession.historySaveNotice;
   const [first, second] = precedesRecord(state, news) ? [news, record] : [record, news];
-  const notice = first || second || missingOutput(state, reader);
-  return state.live.paused ? asInPause(notice) : notice;
+  return asItStands(first || second || missingOutput(state, reader), state.live);
 }
 
 /** They advise the platform service. Whoever uses it has followed them, or has old keys that nothing needs. */

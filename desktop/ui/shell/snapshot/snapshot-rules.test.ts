@@ -308,7 +308,7 @@ test('whoever has ended the sale in an outage is not told to end it, but how to 
   assert.match(warnings()[0]!, /会补上刚才说的话，但暂停中说的不会翻译。/);
 });
 
-test('in a pause, nobody is asked to repeat what the viewers have missed before he lets the translation go on', () => {
+test('in a pause or a stop, nobody is asked to repeat what the viewers have missed before anyone translates it', () => {
   const state = createRendererState();
   const { live } = state;
   const line = { text: LIVE_NOTICES.sentenceRefused, tone: 'error' };
@@ -321,6 +321,8 @@ test('in a pause, nobody is asked to repeat what the viewers have missed before 
   assert.deepEqual(told(), [LIVE_NOTICES.speechLost, LIVE_NOTICES.sentenceRefused]);
   live.setInputHeld(true);
   for (const text of told()) assert.match(text, /重要的内容请点“继续翻译”后再说一遍。$/);
+  void live.sessionStopGate.stop(() => new Promise(() => {}));
+  for (const text of told()) assert.match(text, /重要的内容请重新开始翻译后再说一遍。$/);
 });
 
 test('a sale that will end is announced, although the membership service answers', () => {

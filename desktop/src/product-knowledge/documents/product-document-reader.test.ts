@@ -194,6 +194,12 @@ const BAD_SIZE = '商品文档必须是有效文件且不超过 25 MB';
 const BAD_PACKAGE = '办公文档加密或解压后超出限制';
 const many = (count: number, name: string, data?: Buffer) =>
   Array.from({ length: count }, (_, number) => ({ name: name.replace('#', `${number}`), data }));
+/** With one byte changed in the last record of the package's list, which is that of its picture. */
+function withBadList(offset: number): Buffer {
+  const file = docxOf('字', [{ name: 'word/media/a.png', data: png }]);
+  file[file.lastIndexOf('PK\x01\x02') + offset] = 99;
+  return file;
+}
 const twoPages = () =>
   sharp([png, png], { join: { animated: true } })
     .tiff()
@@ -218,6 +224,8 @@ const refusals: readonly [name: string, make: () => Buffer | Promise<Buffer>, me
     '文件有打开密码，请先在原软件里取消密码，另存后导入',
   ],
   ['cut off.docx', () => saved('leaflet.docx').subarray(0, 5000), '办公文档压缩结构损坏'],
+  ['damaged list.docx', () => withBadList(0), '办公文档解压失败'],
+  ['unknown compression.docx', () => withBadList(10), '办公文档附件读取失败'],
   ['4001 entries.docx', () => zipOf(many(4001, '#')), BAD_PACKAGE],
   ['encrypted.docx', () => docxOf('字', [{ name: 'a', encrypted: true }]), BAD_PACKAGE],
   ['bomb.xlsx', () => zipOf([{ name: 'a', declaredSize: LIMITS.zipBytes + 1 }]), BAD_PACKAGE],

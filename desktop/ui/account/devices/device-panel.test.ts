@@ -107,6 +107,29 @@ test('whoever confirmed the route for the system’s output is asked again once 
   assert.deepEqual(confirmed, [true, false, true]);
 });
 
+test('whoever confirmed the route on the system’s own speakers is asked once more when the system plays elsewhere', async (t) => {
+  const { rig } = await openSettings(t);
+  const confirmed = await rig.evaluate(async ({ panels, state }) => {
+    async function isConfirmedWhileSystemUses(name: string): Promise<boolean> {
+      const outputs = { default: `默认 - ${name}`, speakers: '扬声器', headset: '耳机' };
+      const devices = Object.entries(outputs).map(([deviceId, label]) => ({ kind: 'audiooutput', deviceId, label }));
+      navigator.mediaDevices.enumerateDevices = async () => devices as unknown as MediaDeviceInfo[];
+      await panels.refreshAudioDevices(false);
+      return panels.audioRoutingWizard.completed();
+    }
+    state.settings.patch({ outputDeviceId: 'speakers' });
+    await isConfirmedWhileSystemUses('扬声器');
+    panels.audioRoutingWizard.confirm();
+    const first = [await isConfirmedWhileSystemUses('扬声器'), await isConfirmedWhileSystemUses('耳机')];
+    panels.audioRoutingWizard.confirm();
+    return [first, [await isConfirmedWhileSystemUses('扬声器'), await isConfirmedWhileSystemUses('耳机')]];
+  });
+  assert.deepEqual(confirmed, [
+    [true, false],
+    [true, true],
+  ]);
+});
+
 test('a device has the name that the streaming software shows, without what the browser adds', async (t) => {
   const { rig } = await openSettings(t);
   const names = await rig.evaluate(async ({ panels }) => {

@@ -7,7 +7,7 @@ import { readSelectOptions } from '../../state/form-readers.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { PageContext } from '../../state/records/account-record.ts';
 import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
-import { chooseLocalPlayback, choosePhysicalMicrophone, namesOneDevice } from './device-choice.ts';
+import { chooseLocalPlayback, choosePhysicalMicrophone, isBehind, namesOneDevice } from './device-choice.ts';
 import { createDeviceLists } from './device-lists.ts';
 import { listDevices } from './list-devices.ts';
 import { renderLiveMixBoundary } from './live-mix.ts';
@@ -109,6 +109,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
     showOverlay: () => workbench.showSubtitleOverlay(),
     busy: () => live.runningOrStarting,
     routeKey: () => `${usedOutput()}|${outputLabelOf(usedOutput())}`,
+    choseSystemOutput: () => isBehind({ label: outputLabelOf('default') })({ label: outputLabelOf(selectedOutput()) }),
     statusChanged: renderAudioRoutingState,
   });
 

@@ -11,6 +11,7 @@ import type { ToneOutcome } from './loopback-tone.ts';
 import { createWizardDialog, type RoutingDevice } from './routing-wizard-dialog.ts';
 
 const STORAGE_KEY = 'tingfan.audio-routing.v1';
+const SYSTEM_OUTPUT_KEY = 'tingfan.audio-routing-system.v1';
 
 type Notice = readonly [text: string, tone: MessageTone];
 
@@ -31,6 +32,8 @@ export interface RoutingWizardOptions {
   showOverlay(): Promise<void>;
   busy(): boolean;
   routeKey(): string;
+  /** Whether a chosen output is also the one that the system uses. */
+  choseSystemOutput(): boolean;
   statusChanged(): void;
 }
 
@@ -50,6 +53,8 @@ export function createAudioRoutingWizard(
   root.append(dialog);
 
   const route = () => `route:${options.routeKey()}`;
+  /** Streaming software may record the computer's sound, and then it has followed the system to the other output. */
+  const systemLeft = () => readLocalText(SYSTEM_OUTPUT_KEY).text === 'true' && !options.choseSystemOutput();
 
   function draw(): void {
     if (shownRoute !== route()) heard.checked = false;
@@ -122,6 +127,7 @@ export function createAudioRoutingWizard(
   function confirm(): void {
     // If the storage fails, the route just never counts as confirmed.
     writeLocalText(STORAGE_KEY, route());
+    writeLocalText(SYSTEM_OUTPUT_KEY, String(options.choseSystemOutput()));
     options.statusChanged();
   }
 
@@ -137,7 +143,7 @@ export function createAudioRoutingWizard(
     open,
     close,
     confirm,
-    completed: () => readLocalText(STORAGE_KEY).text === route(),
+    completed: () => readLocalText(STORAGE_KEY).text === route() && !systemLeft(),
     confirmedBefore: () => Boolean(readLocalText(STORAGE_KEY).text),
     listeners: [
       on(dialog, 'close', leave),

@@ -11,7 +11,6 @@ import type { ToneOutcome } from './loopback-tone.ts';
 import { createWizardDialog, type RoutingDevice } from './routing-wizard-dialog.ts';
 
 const STORAGE_KEY = 'tingfan.audio-routing.v1';
-const SYSTEM_OUTPUT_KEY = 'tingfan.audio-routing-system.v1';
 
 type Notice = readonly [text: string, tone: MessageTone];
 
@@ -53,8 +52,8 @@ export function createAudioRoutingWizard(
   root.append(dialog);
 
   const route = () => `route:${options.routeKey()}`;
-  /** Streaming software may record the computer's sound, and then it has followed the system to the other output. */
-  const systemLeft = () => readLocalText(SYSTEM_OUTPUT_KEY).text === 'true' && !options.choseSystemOutput();
+  /** Made on the system's own output, it holds only there: streaming software may record whatever output the system uses. */
+  const confirmation = () => (options.choseSystemOutput() ? `${route()}|system` : route());
 
   function draw(): void {
     if (shownRoute !== route()) heard.checked = false;
@@ -126,8 +125,7 @@ export function createAudioRoutingWizard(
 
   function confirm(): void {
     // If the storage fails, the route just never counts as confirmed.
-    writeLocalText(STORAGE_KEY, route());
-    writeLocalText(SYSTEM_OUTPUT_KEY, String(options.choseSystemOutput()));
+    writeLocalText(STORAGE_KEY, confirmation());
     options.statusChanged();
   }
 
@@ -143,7 +141,7 @@ export function createAudioRoutingWizard(
     open,
     close,
     confirm,
-    completed: () => readLocalText(STORAGE_KEY).text === route() && !systemLeft(),
+    completed: () => [route(), confirmation()].includes(readLocalText(STORAGE_KEY).text ?? ''),
     confirmedBefore: () => Boolean(readLocalText(STORAGE_KEY).text),
     listeners: [
       on(dialog, 'close', leave),

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
 import type { MemoryPlatformOptions, MemoryWindow } from '../../platform/testing/memory-platform.ts';
+import type { Rectangle } from '../../shared/geometry.ts';
 import { createDesk, SIDE_AREA } from './testing/desk.ts';
 
 const top = { topFrame: true };
@@ -13,6 +14,11 @@ async function shownOverlay(t: TestContext, desktop?: Partial<MemoryPlatformOpti
   desk.overlay.setOverlayVisible(true);
   await desk.loaded();
   return { ...desk, window: desk.platform.window('overlay')! };
+}
+
+function drag(window: MemoryWindow, bounds: Rectangle): void {
+  window.setBounds(bounds);
+  window.events.emit('dropped');
 }
 
 test('an update without a window is kept for the page that loads later', async (t) => {
@@ -53,7 +59,7 @@ test('it stays where it was dragged, and follows the main window to another disp
   const { host, main, overlay, window } = await shownOverlay(t);
   const mainWindow = main.createMainWindow();
   const dragged = { x: 10, y: 10, width: 800, height: 200 };
-  window.setBounds(dragged);
+  drag(window, dragged);
   mainWindow.setBounds({ x: 40, y: 0, width: 1100, height: 680 });
   overlay.setOverlayVisible(false);
   mainWindow.setBounds(SIDE_AREA);
@@ -72,8 +78,7 @@ test('it stays where it was dragged, and follows the main window to another disp
 test('a smaller display takes it in, and the former one gets it back as it was', async (t) => {
   const { platform, window } = await shownOverlay(t);
   const placed = { x: 60, y: 500, width: 1200, height: 200 };
-  window.setBounds(placed);
-  window.events.emit('dropped');
+  drag(window, placed);
   const show = (width: number, height: number) =>
     platform.changeDisplays([{ id: 'laptop', workArea: { x: 0, y: 0, width, height } }]);
   show(1024, 600);
@@ -81,7 +86,7 @@ test('a smaller display takes it in, and the former one gets it back as it was',
   show(1366, 728);
   assert.deepEqual(window.bounds(), placed);
 
-  window.setBounds({ ...placed, y: 10 });
+  drag(window, { ...placed, y: 10 });
   show(1920, 1040);
   assert.equal(window.bounds().y, 10);
 });
@@ -96,8 +101,7 @@ for (const [session, displays, movedBySystem] of [
   test(`a remote session with ${session} leaves it where it was, although Windows moves it first`, async (t) => {
     const { platform, window } = await shownOverlay(t, { displays: [FULL_HD] });
     const placed = { x: 60, y: 600, width: 1200, height: 240 };
-    window.setBounds(placed);
-    window.events.emit('dropped');
+    drag(window, placed);
     for (let evening = 0; evening < 2; evening++) {
       const moved = { ...placed, ...movedBySystem };
       window.setBounds(moved);
@@ -119,7 +123,7 @@ test('changing displays leave it on the one to which the seller has dragged it, 
   const lowerSide = { ...side, workArea: { ...SIDE_AREA, height: 1360 } };
   const onSide = { x: -2000, y: 1000, width: 1200, height: 240 };
   const onLaptop = { x: 83, y: 440, width: 1200, height: 240 };
-  window.setBounds(onSide);
+  drag(window, onSide);
   for (const [displays, place] of [
     [[laptop, lowerSide], onSide],
     [[laptop], onLaptop],
@@ -137,7 +141,7 @@ test('changing displays leave it on the one to which the seller has dragged it, 
 test('after a crash of its page it opens where the seller had it', async (t) => {
   const { overlay, window, loaded } = await shownOverlay(t);
   const placed = { x: 60, y: 10, width: 1200, height: 200 };
-  window.setBounds(placed);
+  drag(window, placed);
   window.events.emit('pageGone', { reason: 'crashed', exitCode: 1 });
   window.destroy();
   overlay.setOverlayVisible(true);

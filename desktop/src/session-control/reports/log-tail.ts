@@ -7,7 +7,7 @@ import { MAX_RECENT_EVENTS, newestEvents, reportableType, sessionBoundEvent } fr
 
 /** A live session fills it in minutes, so what a report needs is also searched for in the log before it. */
 const MAX_LOG_TAIL_BYTES = 512 * 1024;
-/** Small, because reading the whole evening's log shares the thread with the live sound. */
+/** Small, because reading a week's log shares the thread with the live sound. */
 const BLOCK_BYTES = 128 * 1024;
 const DAY_MS = 24 * 60 * 60_000;
 /** Many a seller reports an evening only after the next ones. */
@@ -52,8 +52,8 @@ async function readRecords(filePath: string, tailBytes: number): Promise<PlainRe
 }
 
 /**
- * The log goes on in a new file each day and whenever one is full, which takes a talkative seller ten minutes. So a problem
- * of the last evenings may stand in any file of the days that ended with the last one.
+ * The log goes on in a new file each day and whenever one is full, which takes a talkative seller ten minutes. So the problems
+ * of a week may stand in any of its files.
  */
 async function filesBefore(filePath: string): Promise<string[]> {
   const names = await readdir(dirname(filePath));

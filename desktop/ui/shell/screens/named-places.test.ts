@@ -46,6 +46,9 @@ test('each place that a message names stands on a screen', async (t) => {
   names.push(...(await namesOn(page)));
   await button('设置').click();
   names.push(...(await namesOn(page)));
+  await show(changed(LIVE, { phase: 'stopping', session: { draining: true } }));
+  // What the round button does while a stop waits stands below it.
+  names.push(...(await page.locator('.tf-primary-hint').allTextContents()).map((hint) => hint.replace('点击', '')));
   const places = new Set(MESSAGES.flatMap(placesIn));
   assert.ok(places.size >= 5, 'the pattern finds places');
   assert.deepEqual(

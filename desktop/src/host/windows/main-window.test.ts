@@ -54,6 +54,24 @@ for (const [where, place, after] of [
     assert.deepEqual(window.bounds(), { width: 1280, ...after });
   });
 
+test('a window that comes to a low display goes to its foot, below the subtitles, until the seller moves it', async (t) => {
+  const monitor = { id: 'monitor', workArea: DISPLAY };
+  const laptop = { id: 'laptop', workArea: { x: 0, y: 0, width: 1536, height: 912 } };
+  const { platform, clock, main } = createDesk(t, { displays: [monitor] });
+  const window = main.createMainWindow();
+  const place = { x: 200, y: 0, width: 1280, height: 840 };
+  window.setBounds(place);
+  platform.changeDisplays([laptop]);
+  await clock.advance(1000);
+  assert.deepEqual(window.bounds(), { ...place, y: 72 });
+
+  window.setBounds(place);
+  platform.window('main')!.events.emit('dropped');
+  platform.changeDisplays([laptop, { ...monitor, workArea: { ...DISPLAY, x: 1536 } }]);
+  await clock.advance(1000);
+  assert.deepEqual(window.bounds(), place);
+});
+
 test('a window that was minimized when its display went away can be used once it is back', async (t) => {
   const { platform, clock, main } = createDesk(t);
   const window = main.createMainWindow();

@@ -115,6 +115,18 @@ for (const [session, displays, movedBySystem] of [
     }
   });
 
+test('on a larger display it leaves the main window’s buttons free, unless the seller has dragged it', async (t) => {
+  const small = { id: 'laptop', workArea: { x: 0, y: 0, width: 1536, height: 912 } };
+  const { platform, window } = await shownOverlay(t, { displays: [small] });
+  const opened = window.bounds();
+  platform.changeDisplays([FULL_HD]);
+  assert.deepEqual(window.bounds(), { x: 440, y: 722, width: 1040, height: 270 });
+  platform.changeDisplays([small]);
+  drag(window, opened);
+  platform.changeDisplays([FULL_HD]);
+  assert.deepEqual(window.bounds(), opened);
+});
+
 test('changing displays leave it on the one to which the seller has dragged it, and else beside the main window', async (t) => {
   const { platform, main, window } = await shownOverlay(t);
   const mainWindow = main.createMainWindow();

@@ -50,6 +50,8 @@ export function createOverlayControl(options: OverlayOptions) {
    * before the host hears of the change, and leaves it so.
    */
   let home: { readonly bounds: Rectangle; readonly display: Display; readonly mainDisplay: string; isGone: boolean };
+  /** The seller has not dragged it yet. */
+  let isUntouched = true;
   let boundsAtCrash: Rectangle | undefined;
 
   const feed = createSubtitleFeed({
@@ -94,8 +96,8 @@ export function createOverlayControl(options: OverlayOptions) {
   }
 
   /**
-   * It belongs on the main window's display. When only the displays have changed, it stays where the seller may have dragged
-   * it.
+   * It belongs on the main window's display. When only the displays have changed, it stays where the seller has dragged it. One
+   * that he has not goes where it would open now: halfway up a larger display, it would cover the main window's buttons.
    */
   function positionOverlay(window: PageWindow, reason: string): void {
     const shown = window.bounds();
@@ -104,11 +106,12 @@ export function createOverlayControl(options: OverlayOptions) {
     const currentBounds = (displaysChanged && regainedHome()) || (lastMove?.from ?? shown);
     const withDisplays = displaysChanged && (lastMove?.withDisplays ?? true);
     const { id, workArea } = withDisplays ? platform.displays.matching(currentBounds) : displayForMainWindow();
-    const { bounds } = resolveOverlayBoundsForDisplay({ workArea, currentBounds });
+    const keptBounds = displaysChanged && isUntouched ? undefined : currentBounds;
+    const { bounds } = resolveOverlayBoundsForDisplay({ workArea, currentBounds: keptBounds });
     const repositioned = !isSamePlace(bounds, shown);
     if (repositioned) {
       window.setBounds(bounds);
-      displaced = { from: currentBounds, to: bounds, withDisplays };
+      displaced = { from: keptBounds ?? bounds, to: bounds, withDisplays };
     }
     log('overlay.display_placement', { reason, repositioned, targetDisplayId: id, bounds });
   }
@@ -131,7 +134,10 @@ export function createOverlayControl(options: OverlayOptions) {
       setCaptionArea(null);
       options.onPageGone();
     });
-    window.on('dropped', () => settleAt(window.bounds()));
+    window.on('dropped', () => {
+      isUntouched = false;
+      settleAt(window.bounds());
+    });
     window.on('resized', () => {
       setCaptionArea(null);
       pushLatestPayload();

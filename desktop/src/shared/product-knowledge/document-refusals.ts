@@ -19,8 +19,6 @@ export const DOCUMENT_REFUSALS = {
   sheetCount: '工作表超过 30 张，请拆分文件',
   cellCount: '表格范围超过 5 万单元格，请删除空白格式区域或拆分文件',
   zipDamaged: '办公文档压缩结构损坏',
-  zipNotUnpacked: '办公文档解压失败',
-  zipEntryNotOpened: '办公文档附件读取失败',
   zipEncryptedOrTooLarge: '办公文档加密或解压后超出限制',
   zipImageDamaged: '办公文档图片损坏',
   zipImageSize: '文档内图片超出大小限制',

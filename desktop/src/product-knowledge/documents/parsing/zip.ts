@@ -8,13 +8,6 @@ import { Refusal } from './refusal.ts';
 export const CONTENT_TYPES = '[Content_Types].xml';
 const MAX_ENTRIES = 4000;
 
-/** For what the ZIP library refuses by itself. A refusal of ours stays as it is. */
-const refuseWith =
-  (message: string) =>
-  (cause: unknown): never => {
-    throw cause instanceof Refusal ? cause : new Refusal(message, { cause });
-  };
-
 /** A name that ends in a slash is a folder. */
 const isWanted = ({ fileName }: Entry) => fileName === CONTENT_TYPES || /^(word|xl)\/media\/.*[^/]$/.test(fileName);
 
@@ -32,17 +25,20 @@ async function checkedEntries(zip: ZipFile): Promise<Entry[]> {
 
 /** The stream fails when the entry has another size than it declares. */
 async function unpack(zip: ZipFile, entry: Entry): Promise<Buffer> {
-  const stream = await zip.openReadStreamPromise(entry).catch(refuseWith(DOCUMENT_REFUSALS.zipEntryNotOpened));
-  const bytes = await readAtMost(stream, LIMITS.bytes).catch(refuseWith(DOCUMENT_REFUSALS.zipImageDamaged));
+  const stream = await zip.openReadStreamPromise(entry);
+  const bytes = await readAtMost(stream, LIMITS.bytes).catch((cause) => {
+    throw new Refusal(DOCUMENT_REFUSALS.zipImageDamaged, { cause });
+  });
   if (!bytes) throw new Refusal(DOCUMENT_REFUSALS.zipImageSize);
   return bytes;
 }
 
 /** The names serve only as labels, never as paths. */
 export async function readZip(file: Buffer): Promise<Map<string, Buffer>> {
-  const zip = await fromBufferPromise(file).catch(refuseWith(DOCUMENT_REFUSALS.zipDamaged));
-  const entries = await checkedEntries(zip).catch(refuseWith(DOCUMENT_REFUSALS.zipNotUnpacked));
+  const zip = await fromBufferPromise(file).catch((cause) => {
+    throw new Refusal(DOCUMENT_REFUSALS.zipDamaged, { cause });
+  });
   const media = new Map<string, Buffer>();
-  for (const entry of entries.filter(isWanted)) media.set(entry.fileName, await unpack(zip, entry));
+  for (const entry of (await checkedEntries(zip)).filter(isWanted)) media.set(entry.fileName, await unpack(zip, entry));
   return media;
 }

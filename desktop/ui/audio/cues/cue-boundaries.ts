@@ -1,7 +1,7 @@
 // Measures a text's width in the overlay, and ranks the places where it may be cut by how well they read.
 import { CURRENCY_WORD, cutsDigits, cutsNumberWords } from '../../../src/shared/cuts-number.ts';
 import { finiteBetween, clamp } from '../../../src/shared/values.ts';
-import { INITIAL } from '../speech-core/phrase-rules.ts';
+import { ABBREVIATION } from '../speech-core/phrase-rules.ts';
 import { findAtomicSpans, type TextSpan } from './atomic-spans.ts';
 
 /** Scripts of full-width signs, or of words without spaces between them. */
@@ -24,7 +24,7 @@ const LAST_RESORT = -5;
 /** "shop.com", "8 p.m.", "U.S.", but neither "Great.Now buy" nor "Well...and": a sentence or a thought ends there. */
 const WITHIN_NAME = String.raw`(?<=[\p{L}\p{N}])\.(?=\p{Ll})|(?<=(?<!\p{L})\p{L})\.(?=\p{L})`;
 /** These, "Rp. 99.000" and "z. B." Not forbidden: a large subtitle may have no room for both parts. */
-const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|${INITIAL}\.)\s?|${WITHIN_NAME}`, 'gu');
+const TIED_TO_NEXT = new RegExp(String.raw`(?:${CURRENCY_WORD}\.?|(?:${ABBREVIATION})\.)\s?|${WITHIN_NAME}`, 'gu');
 /** The word segmenter ends words there, but no phrase begins behind them, and each cue is spoken by itself. */
 const WITHIN_PHRASE = new RegExp(
   [

@@ -89,6 +89,7 @@ const steppedAround = [
   [52, '今日はたったの2万4000円です', ['今日はたったの', '2万4000円です']],
   [52, '오늘은 단돈 1만 2천 원입니다', ['오늘은 단돈', '1만 2천 원입니다']],
   [56, 'Die Jacke passt z. B. zu Jeans', ['Die Jacke passt', 'z. B. zu Jeans']],
+  [56, 'These are my Dr. Martens boots', ['These are my', 'Dr. Martens boots']],
   [52, 'We are back at 8 p.m. tomorrow', ['We are back at', '8 p.m. tomorrow']],
   [52, 'It ships to the U.S. and Canada', ['It ships to the', 'U.S. and Canada']],
   [52, 'Estamos de vuelta...y hoy', ['Estamos de vuelta...', 'y hoy']],

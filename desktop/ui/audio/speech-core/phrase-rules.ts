@@ -11,8 +11,14 @@ export const isSpeakable = (text: string) => /[\p{L}\p{N}]/u.test(text);
 /** "Rp. 99.000" */
 const CURRENCY = String.raw`${CURRENCY_WORD}(?=\.(?:$|\s\p{Nd}))`;
 /** "8 p. m. y", "z. B. zu", but not "ạ.", with which a polite sentence ends in Vietnamese. */
-export const INITIAL = String.raw`(?<!\p{L})[A-Za-zА-Яа-я](?=\.(?:$|\s\p{Ll}|\s\p{Lu}(?:\.|$)))`;
-const BOUNDARY = new RegExp(String.raw`(?<strong>[!?。！？；;]|(?<!${CURRENCY}|${INITIAL})\.(?=\s|$))|[:：,，]`, 'gu');
+const INITIAL = String.raw`(?<!\p{L})[A-Za-zА-Яа-я](?=\.(?:$|\s\p{Ll}|\s\p{Lu}(?:\.|$)))`;
+/** "Dr. Martens", "St. Louis", "EE. UU.": without the name behind it, a voice reads "Dr." as "drive". */
+const TITLE = String.raw`(?<!\p{L})(?:M(?:r?s|r)|[DS]ra?|Prof|St|EE)(?=\.(?:$|\s\p{Lu}))`;
+export const ABBREVIATION = `${INITIAL}|${TITLE}`;
+const BOUNDARY = new RegExp(
+  String.raw`(?<strong>[!?。！？；;]|(?<!${CURRENCY}|${ABBREVIATION})\.(?=\s|$))|[:：,，]`,
+  'gu',
+);
 
 /** The boundaries of a text from `start` on, each with the position just behind it. */
 export function boundariesOf(text: string, start: number, growing: boolean): { end: number; strong: boolean }[] {

@@ -14,6 +14,7 @@ const cases: [text: string, options: TtsPhraseSegmenterOptions, released: string
   ['We go live at 8 p.', stableOnly, []],
   ['Empezamos a las 8 p. m. y hay regalos. Ven', stableOnly, ['Empezamos a las 8 p. m. y hay regalos.']],
   ['Cảm ơn mọi người ạ.', stableOnly, ['Cảm ơn mọi người ạ.']],
+  ['Mr. Li got his Dr. Martens in St. Louis. Come', stableOnly, ['Mr. Li got his Dr. Martens in St. Louis.']],
   ['Das passt z. B. zu Größe L. Ich mag es', stableOnly, ['Das passt z. B. zu Größe L.']],
   ['Yes, it fits; hurry！好', stableOnly, ['Yes, it fits;', 'hurry！']],
   ['Welcome to our live room, all', { ...stableOnly, emitWeakBoundaries: false }, []],

@@ -73,6 +73,8 @@ export interface WindowFacts {
   readonly liveRunning: boolean;
   readonly translationPaused: boolean;
   readonly inputHeld: boolean;
+  /** For sound that comes late. */
+  readonly wasInputHeldAt: (capturedAtMs: number) => boolean;
   readonly membershipReachable: boolean;
   /** The live start on the monotonic clock, or 0. A pause does not change it. */
   readonly sessionStartedAtMs: number;

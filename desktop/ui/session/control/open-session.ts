@@ -22,6 +22,7 @@ function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>):
       liveRunning: live.liveRunning,
       translationPaused: live.translationPaused,
       inputHeld: live.inputHeld,
+      wasInputHeldAt: (capturedAtMs) => live.wasInputHeldAt(capturedAtMs),
       membershipReachable: account.membershipState?.serverReachable !== false,
       sessionStartedAtMs: live.sessionStartedAtMs,
       openingPlayedSessions,

@@ -95,6 +95,28 @@ test('a pause leaves the seller’s own voice in the live mix', async () => {
   await rig.stop();
 });
 
+test('a busy page, which hears of a press before the sound that came first, still keeps a pause to its limits', async () => {
+  const rig = await new ControlRig().start();
+  const { live } = rig.state;
+  /** A sentence, the press, and a second sentence, all of which the page gets at once. */
+  async function pressWhileBusy(held: boolean): Promise<void> {
+    const capture = rig.captures.at(-1)!;
+    capture.pageBusy = true;
+    await rig.speak();
+    await rig.wait(600);
+    const pressedAtMs = rig.clock.now();
+    await rig.speak();
+    await rig.wait(600);
+    live.setInputHeld(held, pressedAtMs);
+    capture.pageBusy = false;
+    await rig.wait(2000);
+  }
+  await pressWhileBusy(true);
+  await pressWhileBusy(false);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 4]);
+});
+
 test('the same button lets go of an input that the shell holds', async () => {
   const rig = await new ControlRig().start();
   rig.state.live.setInputHeld(true);

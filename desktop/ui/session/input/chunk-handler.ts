@@ -55,7 +55,7 @@ export class ChunkHandler {
     const decision = analysis.judge(chunk, capturedAtMs);
     if (!ctx.translates) return;
 
-    const { inputHeld } = ctx.window.facts();
+    const inputHeld = ctx.window.facts().wasInputHeldAt(capturedAtMs);
     const echoRisk = echo.evaluateMicrophone(chunk);
     const zeroFill = echoRisk.confirmedRisk || inputHeld;
     const audioClass = zeroFill ? 'suppressed_silence' : audioClassOf(decision);

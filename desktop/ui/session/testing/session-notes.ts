@@ -54,6 +54,7 @@ export abstract class SessionNotes {
     liveRunning: true,
     translationPaused: false,
     inputHeld: false,
+    wasInputHeldAt: () => this.facts.inputHeld,
     membershipReachable: true,
     sessionStartedAtMs: 0,
     openingPlayedSessions: new Set<string>(),

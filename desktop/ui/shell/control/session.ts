@@ -35,10 +35,10 @@ export function sessionControl(ports: ControlPorts) {
       await workbench.requestStop('user');
       await refreshSettlement();
     },
-    async setInputHeld(held) {
+    async setInputHeld(held, pressedAtMs) {
       // The workbench's pause has ended the session object, and letting the input go would not bring it back.
       if (!held && state.live.translationPaused) return session.toggleTranslationPause();
-      if (!state.live.setInputHeld(held)) return;
+      if (!state.live.setInputHeld(held, pressedAtMs)) return;
       workbench.renderPauseButton();
       notifyShell();
     },

@@ -64,7 +64,8 @@ export interface ShellControl {
   start(): Promise<void>;
   setServiceSource(source: Settings['apiSource']): Promise<void>;
   stop(): Promise<void>;
-  setInputHeld(held: boolean): Promise<void>;
+  /** `pressedAtMs` is the time of the seller's press, as its event has it. */
+  setInputHeld(held: boolean, pressedAtMs?: number): Promise<void>;
 
   setService(id: string): Promise<void>;
   setOutput(deviceId: string): Promise<void>;

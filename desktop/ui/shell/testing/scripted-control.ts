@@ -57,7 +57,8 @@ export class ScriptedControl {
   }
 
   #ask(member: string, values: unknown[]): Promise<unknown> {
-    this.calls.push([member, ...values]);
+    // With the time of its press, no two runs would have the same call.
+    this.calls.push([member, ...(member === 'setInputHeld' ? values.slice(0, 1) : values)]);
     const answer = answerControl(member, values).finally(() => this.#unanswered.delete(answer));
     this.#unanswered.add(answer);
     return answer;

@@ -51,6 +51,8 @@ export class LiveRecord {
   startCancelled = false;
   translationPaused = false;
   inputHeld = false;
+  /** When the seller pressed for it. Each press is the opposite of the one before. */
+  #holdPresses: readonly { readonly held: boolean; readonly atMs: number }[] = [];
   outputDeviceLost = false;
   /** Null while translation is paused: a resume makes a new object. */
   currentSession: RunningSession | null = null;
@@ -166,12 +168,23 @@ export class LiveRecord {
     this.translationPaused = paused;
   }
 
-  /** Returns false, and does nothing, unless a translating session runs and is not being stopped. */
-  setInputHeld(held: boolean): boolean {
+  /**
+   * Returns false, and does nothing, unless a translating session runs and is not being stopped. `pressedAtMs` is on the
+   * monotonic clock; without it, the change also holds for sound that is still on its way.
+   */
+  setInputHeld(held: boolean, pressedAtMs?: number): boolean {
     const allowed =
       this.liveRunning && !this.liveStopRequested && this.activeSessionSettings?.outputMode !== 'original';
-    if (allowed) this.inputHeld = held;
-    return allowed;
+    if (!allowed || held === this.inputHeld) return allowed;
+    this.inputHeld = held;
+    this.#holdPresses = pressedAtMs === undefined ? [] : [...this.#holdPresses, { held, atMs: pressedAtMs }];
+    return true;
+  }
+
+  /** A busy page gets the microphone's sound late, and hears of the press first. */
+  wasInputHeldAt(capturedAtMs: number): boolean {
+    const nextPress = this.#holdPresses.find(({ atMs }) => atMs > capturedAtMs);
+    return nextPress ? !nextPress.held : this.inputHeld;
   }
 
   setOutputDeviceLost(lost: boolean): void {
@@ -242,6 +255,7 @@ export class LiveRecord {
     this.liveRunning = false;
     this.translationPaused = false;
     this.inputHeld = false;
+    this.#holdPresses = [];
     this.currentSession = null;
     this.connectedBefore = false;
     this.activeSessionSettings = null;

@@ -85,7 +85,8 @@ function createFooter(context: ShellViewContext) {
   const hold = withFocusKey(shellButton(null, null), 'input-hold');
   hold.addEventListener('click', (event) => {
     // The second half of a double click would let the viewers hear what the seller wants to keep from them.
-    if (clicksInARow(event) <= 1) void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld));
+    if (clicksInARow(event) > 1) return;
+    void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld, event.timeStamp));
   });
   const faq = withFocusKey(
     shellButton(SHELL_TEXT.faq, () => openFaqBoard(context)),

@@ -289,6 +289,21 @@ test('whoever unplugs the microphone or the headphones in a pause reads that the
   }
 });
 
+test('whoever replaces a lost microphone or headphones by another device reads that the sale will not take it up', () => {
+  const state = createRendererState();
+  const { live } = state;
+  live.beginStart();
+  live.acceptStart({} as never, { outputMode: 'voice' } as Settings, live.apiConnectionPlan);
+  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  for (const standingFault of ['microphoneLost', 'outputLost'] as const)
+    for (const subtitlesShown of [true, false])
+      for (const paused of [true, false]) {
+        live.attachSession({ standingFault } as never);
+        live.setInputHeld(paused);
+        assert.match(readStandingWarning(state, subtitlesShown), /；要换另一个，请结束翻译后重新/);
+      }
+});
+
 test('whoever has ended the sale in an outage is not told to end it, but how to end it at once', () => {
   const state = createRendererState();
   const { live } = state;

@@ -138,6 +138,8 @@ test('in the smallest window no notice covers a title, and a long translation le
     }
   }
 
+  // Windows' title bar and borders take the rest of the smallest window.
+  await page.setViewportSize({ width: SMALLEST_WINDOW.width - 16, height: SMALLEST_WINDOW.height - 39 });
   for (const standingWarning of Object.values(LIVE_NOTICES)) {
     await change({ alert: null, standingWarning });
     await assertTitleFree(standingWarning);

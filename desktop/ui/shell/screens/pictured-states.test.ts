@@ -138,6 +138,8 @@ test('in the smallest window no notice covers a title, and a long translation le
     }
   }
 
+  // Windows' title bar and borders take the rest of the smallest window.
+  await page.setViewportSize({ width: SMALLEST_WINDOW.width - 16, height: SMALLEST_WINDOW.height - 39 });
   for (const standingWarning of Object.values(LIVE_NOTICES)) {
     await change({ alert: null, standingWarning });
     await assertTitleFree(standingWarning);
@@ -230,7 +232,11 @@ test('on a small laptop, the button that saves a correction is in view, also aft
 
 test('on a laptop, the subtitles that the set-up opens do not lie on the button that leads on', async (t) => {
   const atStep = (step: number) =>
-    changed(IDLE, { virtualAudio: { installed: false }, onboarding: { step, completed: false } });
+    changed(IDLE, {
+      virtualAudio: { installed: false },
+      onboarding: { step, completed: false },
+      output: { label: '扬声器 (Realtek(R) Audio)', playsOnSystemDefault: true },
+    });
   const { page, show, button } = await openShell(t, atStep(2));
   // What remains of 1920 x 1080 at 150 %, and at 125 %.
   for (const size of [{ width: 1264, height: 633 }, { width: 1264, height: 777 }, HIGHER_LAPTOP])

@@ -275,3 +275,14 @@ for (const [suffix, size] of [
       assert.ok(y + height <= page.viewportSize()!.height, `the last button of step ${step} is out of view`);
     }
   });
+
+test('in the first window on full HD, nobody has to scroll for the way past the last step', async (t) => {
+  const { page, button } = await openShell(
+    t,
+    changed(atStep(3), { output: { label: '扬声器 (Realtek(R) Audio)', playsOnSystemDefault: true } }),
+    { size: { width: 1264, height: 801 }, display: { width: 1920, height: 1080 } },
+  );
+  const { y, height } = (await button(SHELL_TEXT.localSkip).boundingBox())!;
+  assert.ok(y + height < 801, `${y + height}`);
+  assert.equal(await page.locator('main').evaluate((main) => main.scrollHeight - main.clientHeight), 0);
+});

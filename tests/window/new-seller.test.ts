@@ -46,6 +46,7 @@ async function signIn(identifier: string, password: string): Promise<void> {
 
 async function signOut(): Promise<void> {
   await main.click('#member-logout-button');
+  await press('确定');
   await shows('#member-message', '已退出登录。');
 }
 

@@ -110,6 +110,19 @@ test('the account area outlives a snapshot of the public beta, shows no money, a
     assert.equal(await page.isVisible(`#${id}`), false, id);
 });
 
+test('a press that missed the dialog’s close button signs nobody out', async (t) => {
+  const { page, host, window, shows } = await openMemberPage(t, {
+    logoutMembership: () => accountChange(SIGNED_OUT),
+  });
+  await window.evaluate(({ account }) => account.showPaymentView('more'));
+  await page.click('#member-logout-button');
+  await page.keyboard.press('Enter');
+  assert.deepEqual(host.calls('logoutMembership'), []);
+  await page.click('#member-logout-button');
+  await page.getByRole('button', { name: '确定' }).click();
+  await shows('#member-message', '已退出登录。');
+});
+
 test('the microphone that was checked is closed with the sign-out, and not before', async (t) => {
   const { page, window, announce } = await openMemberPage(t);
   await page.context().grantPermissions(['microphone']);

@@ -6,7 +6,9 @@ import type { LoginRequest, MembershipSnapshot } from '../../../src/shared/membe
 import { plainIdentifier } from '../../../src/shared/text.ts';
 import { whileBusy } from '../../dom/busy.ts';
 import { on } from '../../dom/listeners.ts';
+import { askConfirmation } from '../../dom/questions.ts';
 import { SUPPORT_REPORT_HINT } from '../../messages/known-messages.ts';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { errorText, isMembershipUnreachable } from '../../messages/user-message.ts';
 import type { AccountPorts, SignInHint } from '../account-panel-types.ts';
 import type { SettingsPanels } from '../settings-panel-types.ts';
@@ -105,6 +107,8 @@ export function createSignIn(ports: SignInPorts) {
   }
 
   async function signOutFromPanel(): Promise<void> {
+    // The button lies just below the dialog's close button. During a sale the host refuses anyway.
+    if (!live.locked && !(await askConfirmation(SHELL_TEXT.logoutConfirm))) return;
     await signOut();
     messages.showMemberMessage('已退出登录。');
   }

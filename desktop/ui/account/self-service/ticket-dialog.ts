@@ -1,7 +1,7 @@
 // One support ticket: its conversation and pictures, the reply, and closing it.
 import type { Ticket } from '../../../src/shared/membership/membership-types.ts';
 import { TICKET_LIMITS } from '../../../src/shared/membership/ticket-limits.ts';
-import { setDisabled } from '../../dom/busy.ts';
+import { isBusy, setDisabled } from '../../dom/busy.ts';
 import { LatestLifetime, whenEnded } from '../../dom/lifetime.ts';
 import { on } from '../../dom/listeners.ts';
 import { askConfirmation } from '../../dom/questions.ts';
@@ -33,8 +33,12 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
   const imageControls = [uploadButton, imageField];
   const pictures = new LatestLifetime();
   const question = new LatestLifetime();
+  /** Replies that were typed and not sent, by their ticket. A stray Escape must not cost one. */
+  const drafts = new Map<string, string>();
   const dialog = createMarkupDialog(elements.membershipTicketDialog, elements.membershipDialogCloseButtons, () => {
     question.end();
+    // One that is under way would be sent twice.
+    if (shown) drafts.set(shown.id, isBusy(replyField) ? '' : replyField.value);
     replyField.value = '';
     clearChosenImages(imageField);
     draw(null);
@@ -81,7 +85,10 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
   /** Never rejects. */
   function openTicket(id: string): Promise<void> {
     dialog.open();
-    return runPanelAction({ mark: dialog.mark(), line, failureText: '工单详情读取失败。' }, (fresh) => load(id, fresh));
+    return runPanelAction({ mark: dialog.mark(), line, failureText: '工单详情读取失败。' }, async (fresh) => {
+      await load(id, fresh);
+      if (!replyField.disabled) replyField.value = drafts.get(id) ?? '';
+    });
   }
 
   /**

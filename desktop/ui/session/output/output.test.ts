@@ -615,6 +615,23 @@ test('without a voice, a stop leaves the viewers the time to read how the last s
   assert.equal(rig.overlays.at(-1)?.active, false);
 });
 
+test('without a voice, a sentence can be read to its end, also when the next ones come with its last words', async () => {
+  const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
+  const { socket } = rig.provider;
+  const sentence = 'The regular price is 129 yuan, but today it is only 79 yuan.';
+  socket.receive({ type: 'translation.text', text: sentence.slice(0, 40) });
+  await rig.wait(2000);
+  socket.receive(
+    ...[sentence, 'Listen.'].map((text) => ({ type: 'translation.done', text })),
+    beginningFrom('volcengine', 'And'),
+  );
+  await rig.wait(1000);
+  assert.match(rig.overlays.at(-1)!.translation!, /only 79 yuan\.$/m);
+  await rig.wait(1500);
+  assert.match(rig.overlays.at(-1)!.translation!, /^And$/m);
+  await rig.stop();
+});
+
 test('without a voice, a sentence is shown also when it repeats the end of an earlier one', async () => {
   const rig = await new SessionRig(ROADS['Volcengine with subtitles']).start();
   rig.provider.socket.receive(

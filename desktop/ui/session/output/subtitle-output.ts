@@ -33,6 +33,8 @@ interface Subtitle {
 const CUE_GAP_MS = 1000;
 
 const SHORTEST_READING_MS = 1200;
+/** For the last words of a caption that was read as it grew. */
+const SHORTEST_ENDING_MS = 500;
 
 /** More than can wait for their source. */
 const REMEMBERED_UNITS = 16;
@@ -61,8 +63,8 @@ export class SubtitleOutput {
   #timedText = '';
   /** The subtitles that wait for their time. */
   #waiting = 0;
-  /** The latest caption units, and how long each was on the overlay while it grew and since. */
-  readonly #seen = new BoundedMap<string, { readonly text: string; seenMs: number }>(REMEMBERED_UNITS);
+  /** The latest caption units: how long each was on the overlay while it grew and since, and how long with its last word. */
+  readonly #seen = new BoundedMap<string, { readonly text: string; seenMs: number; wholeMs: number }>(REMEMBERED_UNITS);
   #onAir = { translation: '', sinceMs: 0 };
   /** The latest that the voice has said. Its source may still come. */
   #cue = { itemId: '', text: '', sourceText: '' };
@@ -247,25 +249,34 @@ export class SubtitleOutput {
 
   #noteCaption(unitId: string, text: string): void {
     this.#noteOnAir(this.#onAir.translation);
-    const { text: before = '', seenMs = 0 } = this.#seen.get(unitId) ?? {};
-    // A text that has more than doubled has to be read anew.
-    this.#seen.set(unitId, { text, seenMs: 2 * before.length < text.length ? 0 : seenMs });
+    const { text: before = '', seenMs = 0, wholeMs = 0 } = this.#seen.get(unitId) ?? {};
+    this.#seen.set(unitId, {
+      text,
+      // A text that has more than doubled has to be read anew.
+      seenMs: 2 * before.length < text.length ? 0 : seenMs,
+      wholeMs: text === before ? wholeMs : 0,
+    });
   }
 
   #noteOnAir(translation: string): void {
     const sinceMs = this.#parts.ctx.now();
     const shown = this.#onAir;
-    for (const unit of this.#seen.values())
-      if (hasLine(shown.translation, unit.text)) unit.seenMs += sinceMs - shown.sinceMs;
+    for (const unit of this.#seen.values()) {
+      if (!hasLine(shown.translation, unit.text)) continue;
+      unit.seenMs += sinceMs - shown.sinceMs;
+      unit.wholeMs += sinceMs - shown.sinceMs;
+    }
     this.#onAir = { translation, sinceMs };
   }
 
-  /** Whether captions have shown the sentence for long enough. It is asked once for each. */
+  /** Whether captions have shown the sentence for long enough, also how it ends. It is asked once for each. */
   #wasRead(text: string): boolean {
     this.#noteOnAir(this.#onAir.translation);
-    const [unitId = '', { seenMs } = { seenMs: 0 }] = [...this.#seen].findLast(([, unit]) => unit.text === text) ?? [];
+    const caption = [...this.#seen].findLast(([, unit]) => unit.text === text);
+    if (!caption) return false;
+    const [unitId, { seenMs, wholeMs }] = caption;
     this.#seen.delete(unitId);
-    return seenMs >= SHORTEST_READING_MS;
+    return seenMs >= SHORTEST_READING_MS && wholeMs >= SHORTEST_ENDING_MS;
   }
 
   #send({ translation, source: knownSource, itemId }: Subtitle, active: boolean): void {

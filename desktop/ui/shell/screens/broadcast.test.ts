@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { until } from '../../../src/base/testing/until.ts';
 import { QWEN_LANGUAGES } from '../../../src/shared/providers/provider-languages.ts';
+import { sleep } from '../../../src/shared/timers.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
 import { shellLanguageChoices } from '../snapshot/languages.ts';
@@ -77,6 +78,24 @@ test('neither the second click of a double click nor a held key cancels a start,
     await page.keyboard.up('Enter');
     assert.deepEqual(await takeCalls(), [call]);
   }
+});
+
+test('a second press on pause while the page stands still does not end it, and a press on what it then says does', async (t) => {
+  const { page, button, control } = await openShell(t, LIVE);
+  await control.evaluate((it) => {
+    it.inPage.setInputHeld = async (inputHeld) => it.show({ ...it.snapshot, inputHeld });
+  });
+  const { x, y } = (await button('暂停翻译').boundingBox())!;
+  await page.evaluate(() => {
+    setTimeout(() => {
+      for (const endMs = performance.now() + 1500; performance.now() < endMs;);
+    });
+  });
+  const first = page.mouse.click(x + 9, y + 9);
+  await sleep(700);
+  await Promise.all([first, page.mouse.click(x + 9, y + 9)]);
+  await button('继续翻译').click();
+  await button('暂停翻译').waitFor();
 });
 
 test('the space bar repeats no click that changes the sale', async (t) => {

@@ -83,10 +83,13 @@ function createFooter(context: ShellViewContext) {
   const output = shellElement('span', 'tf-ellipsis');
   const primary = createPrimaryAction(() => stopSession(context), true);
   const hold = withFocusKey(shellButton(null, null), 'input-hold');
+  let answeredAtMs = 0;
   hold.addEventListener('click', (event) => {
-    // The second half of a double click would let the viewers hear what the seller wants to keep from them.
-    if (clicksInARow(event) > 1) return;
+    // The second half of a double click would let the viewers hear what the seller wants to keep from them. So would a second
+    // press while the page stood still, and the button had not answered the first one.
+    if (clicksInARow(event) > 1 || event.timeStamp < answeredAtMs) return;
     void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld, event.timeStamp));
+    answeredAtMs = performance.now();
   });
   const faq = withFocusKey(
     shellButton(SHELL_TEXT.faq, () => openFaqBoard(context)),

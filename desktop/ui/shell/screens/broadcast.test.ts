@@ -3,7 +3,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { until } from '../../../src/base/testing/until.ts';
 import { QWEN_LANGUAGES } from '../../../src/shared/providers/provider-languages.ts';
-import { sleep } from '../../../src/shared/timers.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
 import { shellLanguageChoices } from '../snapshot/languages.ts';
@@ -81,19 +80,17 @@ test('neither the second click of a double click nor a held key cancels a start,
 });
 
 test('a second press on pause while the page stands still does not end it, and a press on what it then says does', async (t) => {
-  const { page, button, control } = await openShell(t, LIVE);
+  const { button, control } = await openShell(t, LIVE);
   await control.evaluate((it) => {
     it.inPage.setInputHeld = async (inputHeld) => it.show({ ...it.snapshot, inputHeld });
   });
-  const { x, y } = (await button('暂停翻译').boundingBox())!;
-  await page.evaluate(() => {
-    setTimeout(() => {
-      for (const endMs = performance.now() + 1500; performance.now() < endMs;);
-    });
+  await button('暂停翻译').evaluate(async (it) => {
+    const [first, second] = [1, 2].map(() => new MouseEvent('click', { bubbles: true, detail: 1 }));
+    for (const press of [first!, second!]) {
+      await new Promise((done) => setTimeout(done, 20));
+      it.dispatchEvent(press);
+    }
   });
-  const first = page.mouse.click(x + 9, y + 9);
-  await sleep(700);
-  await Promise.all([first, page.mouse.click(x + 9, y + 9)]);
   await button('继续翻译').click();
   await button('暂停翻译').waitFor();
 });

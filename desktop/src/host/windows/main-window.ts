@@ -43,8 +43,8 @@ export interface MainWindowOptions extends PageWatchOptions {
   readonly timers: Timers;
   readonly isQuitting: () => boolean;
   readonly onClosing: WindowEvents['closing'];
-  /** Called on every move. Pass the overlay's `followMainWindow` here. */
-  readonly onMoved: () => void;
+  /** Called on every move, also by the system or the host after the displays have changed. */
+  readonly onMoved: (reason: 'displays-changed' | 'main-window-moved') => void;
   /** The window has a new page, and what the old one held is gone. */
   readonly onReloaded: () => void;
   readonly onPageGone: () => void;
@@ -74,7 +74,7 @@ export function createMainWindowControl(options: MainWindowOptions) {
     let hasLoaded = false;
     if (show) window.on('readyToShow', () => window.show());
     window.on('closing', options.onClosing);
-    window.on('moved', options.onMoved);
+    window.on('moved', () => options.onMoved(displaysSettled ? 'displays-changed' : 'main-window-moved'));
     window.on('dropped', () => bringIntoView({ dropped: true }));
     // Windows 11 minimizes the windows of a display that is unplugged, and they come back in their old size.
     window.on('restored', followDisplays);
@@ -94,7 +94,7 @@ export function createMainWindowControl(options: MainWindowOptions) {
 
   /**
    * The seller may let it hang over an edge, but must be able to drag it, and to reach its foot. Whoever has just dropped it
-   * can drag it. On a display for which he has chosen no place, it stands where it would open, clear of the subtitles.
+   * can drag it. On a display where he has chosen no place, it stands where it would open, unless it is maximized or snapped.
    */
   function bringIntoView({ dropped = false } = {}): void {
     if (!current) return;
@@ -107,10 +107,10 @@ export function createMainWindowControl(options: MainWindowOptions) {
     const canDrag = dropped || isBoundsFullyWithinWorkArea(handle, workArea);
     if (dropped) chosenWidth = workArea.width;
     const opening = placeOn(workArea, PREFERRED_SIZE);
-    // Maximized or snapped, it has another width.
-    const isUnplaced = chosenWidth !== workArea.width && Math.abs(bounds.width - opening.width) <= 2;
-    if (isUnplaced && !isAtOrAbove(bounds, opening)) current.setBounds(opening);
+    const isSnapped = Math.abs(bounds.width - opening.width) > 2;
+    if (chosenWidth !== workArea.width && !isSnapped && !isAtOrAbove(bounds, opening)) current.setBounds(opening);
     else if (!fits || !canDrag) current.setBounds(placeOn(workArea, bounds));
+    displaysSettled = null;
   }
 
   /** Its display may be gone, or smaller. */

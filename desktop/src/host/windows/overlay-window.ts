@@ -98,7 +98,7 @@ export function createOverlayControl(options: OverlayOptions) {
     const lastMove = displaced && isSamePlace(shown, displaced.to) ? displaced : null;
     const displaysChanged = reason === 'displays-changed';
     const currentBounds = (displaysChanged && regainedHome()) || (lastMove?.from ?? shown);
-    const withDisplays = displaysChanged && (lastMove?.withDisplays ?? true);
+    const withDisplays = home !== null && displaysChanged && (lastMove?.withDisplays ?? true);
     const { id, workArea } = withDisplays ? platform.displays.matching(currentBounds) : displayForMainWindow();
     const opening = resolveOverlayBoundsForDisplay({ workArea }).bounds;
     const keepsPlace = home !== null || isAtOrAbove(shown, opening);
@@ -176,7 +176,7 @@ export function createOverlayControl(options: OverlayOptions) {
     applyOverlayMousePolicy,
 
     /** A hidden overlay is placed when it is next shown. */
-    followMainWindow(reason = 'main-window-moved'): void {
+    followMainWindow(reason: string): void {
       if (current?.visible) positionOverlay(current, reason);
     },
 

@@ -30,7 +30,7 @@ export function createWindowControls(
       quit: platform.lifecycle.quit,
       timers,
     }),
-    onMoved: () => overlay.followMainWindow(),
+    onMoved: (reason) => overlay.followMainWindow(reason),
     onReloaded: () => void earlier.sessionControl.endPageSession('page_reloaded').catch(logFailure),
     onPageGone: () => void afterMainPageGone().catch(logFailure),
   });

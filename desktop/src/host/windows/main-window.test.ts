@@ -31,11 +31,11 @@ for (const [what, before, display, after] of [
   ['higher than its display', { x: 0, y: 0 }, SMALLER, { x: 0, y: 0, width: 1280, height: 680 }],
   ['mostly over the right edge', { x: 1500, y: 300 }, DISPLAY, { x: 1500, y: 300, width: 1280, height: 840 }],
   ['mostly over the left edge', { x: -900, y: 300 }, DISPLAY, { x: -900, y: 300, width: 1280, height: 840 }],
-  ['maximized', { x: -8, y: -8, width: 1936, height: 1056 }, DISPLAY, { x: -8, y: -8, width: 1936, height: 1056 }],
 ] as const)
   test(`when the displays change, a window ${what} can still be used`, async (t) => {
-    const { platform, clock, main } = createDesk(t);
+    const { platform, clock, main } = createDesk(t, { displays: [{ id: 'left', workArea: DISPLAY }] });
     const window = main.createMainWindow();
+    platform.window('main')!.events.emit('dropped');
     window.setBounds({ width: 1280, height: 840, ...before });
     platform.changeDisplays([{ id: 'left', workArea: display }]);
     await clock.advance(1000);
@@ -54,23 +54,58 @@ for (const [where, place, after] of [
     assert.deepEqual(window.bounds(), { width: 1280, ...after });
   });
 
-test('a window that comes to a low display goes to its foot, below the subtitles, until the seller moves it', async (t) => {
-  const monitor = { id: 'monitor', workArea: DISPLAY };
-  const laptop = { id: 'laptop', workArea: { x: 0, y: 0, width: 1536, height: 912 } };
-  const { platform, clock, main } = createDesk(t, { displays: [monitor] });
-  const window = main.createMainWindow();
-  const place = { x: 200, y: 0, width: 1280, height: 840 };
-  window.setBounds(place);
-  platform.changeDisplays([laptop]);
-  await clock.advance(1000);
-  assert.deepEqual(window.bounds(), { ...place, y: 72 });
-
-  window.setBounds(place);
-  platform.window('main')!.events.emit('dropped');
-  platform.changeDisplays([laptop, { ...monitor, workArea: { ...DISPLAY, x: 1536 } }]);
-  await clock.advance(1000);
-  assert.deepEqual(window.bounds(), place);
+test('until the seller moves them, both windows stand where they would open, and only a taskbar that goes moves nothing', async (t) => {
+  const laptop = { x: 0, y: 0, width: 1536, height: 816 };
+  const withoutTaskbar = { ...laptop, height: 864 };
+  const { platform, clock, main, overlay, loaded } = createDesk(t, { displays: [{ id: 'desk', workArea: laptop }] });
+  const [window, subtitles] = [main.createMainWindow(), overlay.createOverlayWindow(true)];
+  await loaded();
+  for (const [workArea, x, y, height, subtitlesY] of [
+    [withoutTaskbar, 128, 0, 816, 498],
+    [laptop, 128, 0, 816, 498],
+    [DISPLAY, 320, 0, 840, 722],
+    [{ ...DISPLAY, height: 1500 }, 320, 330, 840, 1182],
+    [withoutTaskbar, 128, 24, 840, 546],
+    [laptop, 128, 0, 816, 498],
+  ] as const) {
+    platform.changeDisplays([{ id: 'desk', workArea }]);
+    await clock.advance(1000);
+    assert.deepEqual(window.bounds(), { x, y, width: 1280, height });
+    assert.deepEqual(subtitles.bounds(), { x: x + 120, y: subtitlesY, width: 1040, height: 270 });
+  }
 });
+
+test('the place that the seller has chosen holds only on a display of that width', async (t) => {
+  const { platform, clock, main } = createDesk(t, { displays: [{ id: 'desk', workArea: DISPLAY }] });
+  const window = main.createMainWindow();
+  const chosen = { x: 90, y: 150, width: 1280, height: 840 };
+  window.setBounds(chosen);
+  platform.window('main')!.events.emit('dropped');
+  for (const [width, place] of [
+    [1920, chosen],
+    [1707, { ...chosen, x: 214, y: 0 }],
+  ] as const) {
+    platform.changeDisplays([{ id: 'desk', workArea: { ...DISPLAY, width, height: 1010 } }]);
+    await clock.advance(1000);
+    assert.deepEqual(window.bounds(), place);
+  }
+});
+
+for (const [shape, bounds] of [
+  ['maximized', { x: -8, y: -8, width: 1936, height: 1056 }],
+  ['snapped', { x: -7, y: 0, width: 1100, height: 1047 }],
+] as const)
+  test(`a ${shape} window stays so when the displays change`, async (t) => {
+    const { platform, clock, main } = createDesk(t, { displays: [{ id: 'desk', workArea: DISPLAY }] });
+    const window = main.createMainWindow();
+    window.setBounds(bounds);
+    platform.changeDisplays([
+      { id: 'desk', workArea: DISPLAY },
+      { id: 'side', workArea: { ...DISPLAY, x: 1920 } },
+    ]);
+    await clock.advance(1000);
+    assert.deepEqual(window.bounds(), bounds);
+  });
 
 test('a window that was minimized when its display went away can be used once it is back', async (t) => {
   const { platform, clock, main } = createDesk(t);

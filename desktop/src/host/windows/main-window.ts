@@ -8,7 +8,7 @@ import {
   DEFAULT_BOTTOM_MARGIN,
   DEFAULT_OVERLAY_SIZE,
   isBoundsFullyWithinWorkArea,
-  isSamePlace,
+  isAtOrAbove,
 } from './overlay-window-placement.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';
@@ -20,8 +20,6 @@ const MINIMUM_SIZE = { width: 1100, height: 680 };
 const SUBTITLE_ROOM = DEFAULT_BOTTOM_MARGIN + DEFAULT_OVERLAY_SIZE.height - 36;
 /** The system first moves the windows itself, above all a maximized one. */
 const DISPLAYS_SETTLED_MS = 1000;
-/** With less height beside it than this, the window stands at the foot of its display. */
-const ROOM_TO_RISE = 135;
 /** Half of a title bar. The frame of a maximized window lies outside its display by less. */
 const TITLE_BAR_MIDDLE = 16;
 /** As much of the title bar as a seller can drag, also beside its buttons. */
@@ -36,7 +34,7 @@ function placeOn(workArea: Rectangle, size: Size): Rectangle {
   const { width, height } = smallerSize(size, workArea);
   const spare = workArea.height - height;
   const x = workArea.x + Math.round((workArea.width - width) / 2);
-  const top = spare < ROOM_TO_RISE ? spare : clamp(spare - SUBTITLE_ROOM, 0, Math.round(spare / 2));
+  const top = spare < 135 ? spare : clamp(spare - SUBTITLE_ROOM, 0, Math.round(spare / 2));
   return { x, y: workArea.y + top, width, height };
 }
 
@@ -45,8 +43,8 @@ export interface MainWindowOptions extends PageWatchOptions {
   readonly timers: Timers;
   readonly isQuitting: () => boolean;
   readonly onClosing: WindowEvents['closing'];
-  /** Called on every move. Pass the overlay's `followMainWindow` here. */
-  readonly onMoved: () => void;
+  /** Called on every move, also by the system or the host after the displays have changed. */
+  readonly onMoved: (reason: 'displays-changed' | 'main-window-moved') => void;
   /** The window has a new page, and what the old one held is gone. */
   readonly onReloaded: () => void;
   readonly onPageGone: () => void;
@@ -57,8 +55,8 @@ export function createMainWindowControl(options: MainWindowOptions) {
   const files = pageFiles(lifecycle);
   let current: PageWindow | null = null;
   let displaysSettled: Timer | null = null;
-  /** Of the display on which it was last seen. */
-  let knownArea: Rectangle;
+  /** Of the display on which the seller has last dropped it. His place holds only there. */
+  let chosenWidth = 0;
 
   /** With `show` the window appears once its page is ready, never blank. */
   function createMainWindow(show = true): PageWindow {
@@ -73,11 +71,10 @@ export function createMainWindowControl(options: MainWindowOptions) {
       minimumSize: smallerSize(MINIMUM_SIZE, workArea),
     });
     current = window;
-    knownArea = workArea;
     let hasLoaded = false;
     if (show) window.on('readyToShow', () => window.show());
     window.on('closing', options.onClosing);
-    window.on('moved', options.onMoved);
+    window.on('moved', () => options.onMoved(displaysSettled ? 'displays-changed' : 'main-window-moved'));
     window.on('dropped', () => bringIntoView({ dropped: true }));
     // Windows 11 minimizes the windows of a display that is unplugged, and they come back in their old size.
     window.on('restored', followDisplays);
@@ -97,7 +94,7 @@ export function createMainWindowControl(options: MainWindowOptions) {
 
   /**
    * The seller may let it hang over an edge, but must be able to drag it, and to reach its foot. Whoever has just dropped it
-   * can drag it. When it comes to a low display, it goes to the foot there, or the subtitles would cover the stop button.
+   * can drag it. On a display where he has chosen no place, it stands where it would open, unless it is maximized or snapped.
    */
   function bringIntoView({ dropped = false } = {}): void {
     if (!current) return;
@@ -108,11 +105,12 @@ export function createMainWindowControl(options: MainWindowOptions) {
     const handle = { ...titleBar, x, width: HANDLE_WIDTH };
     const fits = bounds.height <= workArea.height + 2 * TITLE_BAR_MIDDLE;
     const canDrag = dropped || isBoundsFullyWithinWorkArea(handle, workArea);
-    const spare = workArea.height - bounds.height;
-    const belongsAtFoot = !isSamePlace(workArea, knownArea) && spare > 0 && spare < ROOM_TO_RISE;
-    knownArea = workArea;
-    if (!fits || !canDrag) current.setBounds(placeOn(workArea, bounds));
-    else if (belongsAtFoot) current.setBounds({ ...bounds, y: workArea.y + spare });
+    if (dropped) chosenWidth = workArea.width;
+    const opening = placeOn(workArea, PREFERRED_SIZE);
+    const isSnapped = Math.abs(bounds.width - opening.width) > 2;
+    if (chosenWidth !== workArea.width && !isSnapped && !isAtOrAbove(bounds, opening)) current.setBounds(opening);
+    else if (!fits || !canDrag) current.setBounds(placeOn(workArea, bounds));
+    displaysSettled = null;
   }
 
   /** Its display may be gone, or smaller. */

@@ -32,6 +32,12 @@ export function isBoundsFullyWithinWorkArea(bounds: Rectangle | undefined, workA
 export const isSamePlace = (a: Rectangle, b: Rectangle) =>
   (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(a[side] - b[side]) <= 2);
 
+const foot = ({ y, height }: Rectangle) => y + height;
+
+/** Whether its foot is where `opening` has it, or higher by no more than a taskbar that has gone. */
+export const isAtOrAbove = (bounds: Rectangle, opening: Rectangle) =>
+  Math.abs(bounds.x - opening.x) <= 2 && foot(bounds) <= foot(opening) + 2 && foot(bounds) >= foot(opening) - 100;
+
 /** Centred above the bottom edge. On a low display the margin shrinks first, then the height. */
 export function calculateOverlayBounds(
   workArea: Rectangle,

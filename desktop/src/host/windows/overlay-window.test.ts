@@ -128,7 +128,7 @@ test('on a larger display it leaves the main window’s buttons free, unless the
 });
 
 test('changing displays leave it on the one to which the seller has dragged it, and else beside the main window', async (t) => {
-  const { platform, main, window } = await shownOverlay(t);
+  const { platform, clock, main, window } = await shownOverlay(t);
   const mainWindow = main.createMainWindow();
   const laptop = { id: 'laptop', workArea: { x: 0, y: 0, width: 1366, height: 728 } };
   const side = { id: 'side', workArea: SIDE_AREA };
@@ -145,9 +145,35 @@ test('changing displays leave it on the one to which the seller has dragged it, 
     assert.deepEqual(window.bounds(), place);
   }
 
+  await clock.advance(1000);
   mainWindow.setBounds(laptop.workArea);
   platform.changeDisplays([laptop, lowerSide]);
   assert.deepEqual(window.bounds(), onLaptop);
+});
+
+test('until the seller drags it, it returns to the main window’s display when Windows has moved it to another', async (t) => {
+  const { platform, main, window } = await shownOverlay(t);
+  main.createMainWindow();
+  const opened = window.bounds();
+  window.setBounds({ ...opened, x: -2000 });
+  platform.changeDisplays([
+    { id: 'laptop', workArea: { x: 0, y: 0, width: 1366, height: 728 } },
+    { id: 'side', workArea: SIDE_AREA },
+  ]);
+  assert.deepEqual(window.bounds(), opened);
+});
+
+test('a main window that a taskbar lifts does not take along what the seller has dragged to another display', async (t) => {
+  const side = { id: 'side', workArea: SIDE_AREA };
+  const laptop = (height: number) => ({ id: 'laptop', workArea: { x: 0, y: 0, width: 1536, height } });
+  const { platform, clock, main, window } = await shownOverlay(t, { displays: [laptop(864), side] });
+  const mainWindow = main.createMainWindow();
+  const placed = { x: -2000, y: 1000, width: 1200, height: 240 };
+  drag(window, placed);
+  platform.changeDisplays([laptop(816), side]);
+  await clock.advance(1000);
+  assert.equal(mainWindow.bounds().y, 0);
+  assert.deepEqual(window.bounds(), placed);
 });
 
 test('after a crash of its page it opens where the seller had it', async (t) => {

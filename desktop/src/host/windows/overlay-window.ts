@@ -5,7 +5,7 @@ import type { OverlayRenderContext, OverlayReply } from '../../shared/host/overl
 import type { Settings } from '../../shared/host/settings.ts';
 import { asRecord } from '../../shared/values.ts';
 import { clipCaptionArea } from './caption-area.ts';
-import { isSamePlace, resolveOverlayBoundsForDisplay } from './overlay-window-placement.ts';
+import { isAtOrAbove, isSamePlace, resolveOverlayBoundsForDisplay } from './overlay-window-placement.ts';
 import { pageFiles } from './page-files.ts';
 import { DEFAULT_PROFILE } from './page-security.ts';
 import { secureWindow, type PageWatchOptions } from './secure-window.ts';
@@ -46,12 +46,10 @@ export function createOverlayControl(options: OverlayOptions) {
    */
   let displaced: { readonly from: Rectangle; readonly to: Rectangle; readonly withDisplays: boolean } | null = null;
   /**
-   * Where it was opened or dropped. When that display becomes smaller or goes, Windows itself moves and shrinks the window, often
-   * before the host hears of the change, and leaves it so.
+   * Where the seller has dropped it. When that display becomes smaller or goes, Windows itself moves and shrinks the window,
+   * often before the host hears of the change, and leaves it so.
    */
-  let home: { readonly bounds: Rectangle; readonly display: Display; readonly mainDisplay: string; isGone: boolean };
-  /** The seller has not dragged it yet. */
-  let isUntouched = true;
+  let home: { bounds: Rectangle; display: Display; mainDisplay: string; isGone: boolean } | null = null;
   let boundsAtCrash: Rectangle | undefined;
 
   const feed = createSubtitleFeed({
@@ -82,13 +80,9 @@ export function createOverlayControl(options: OverlayOptions) {
     applyOverlayMousePolicy();
   }
 
-  function settleAt(bounds: Rectangle): void {
-    const display = platform.displays.matching(bounds);
-    home = { bounds, display, mainDisplay: displayForMainWindow().id, isGone: false };
-  }
-
   /** Null unless the display there has just become again what it was, and the main window is where it was. */
   function regainedHome(): Rectangle | null {
+    if (!home) return null;
     const { id, workArea } = platform.displays.matching(home.bounds);
     const wasGone = home.isGone;
     home.isGone = id !== home.display.id || !isSamePlace(workArea, home.display.workArea);
@@ -96,22 +90,23 @@ export function createOverlayControl(options: OverlayOptions) {
   }
 
   /**
-   * It belongs on the main window's display. When only the displays have changed, it stays where the seller has dragged it. One
-   * that he has not goes where it would open now: halfway up a larger display, it would cover the main window's buttons.
+   * It belongs on the main window's display. Until the seller drags it, that is where it would open now, clear of the buttons
+   * there. Only a taskbar that goes leaves it higher. When only the displays have changed, it stays where he has dragged it.
    */
   function positionOverlay(window: PageWindow, reason: string): void {
     const shown = window.bounds();
     const lastMove = displaced && isSamePlace(shown, displaced.to) ? displaced : null;
     const displaysChanged = reason === 'displays-changed';
     const currentBounds = (displaysChanged && regainedHome()) || (lastMove?.from ?? shown);
-    const withDisplays = displaysChanged && (lastMove?.withDisplays ?? true);
+    const withDisplays = home !== null && displaysChanged && (lastMove?.withDisplays ?? true);
     const { id, workArea } = withDisplays ? platform.displays.matching(currentBounds) : displayForMainWindow();
-    const keptBounds = displaysChanged && isUntouched ? undefined : currentBounds;
-    const { bounds } = resolveOverlayBoundsForDisplay({ workArea, currentBounds: keptBounds });
+    const opening = resolveOverlayBoundsForDisplay({ workArea }).bounds;
+    const keepsPlace = home !== null || isAtOrAbove(shown, opening);
+    const bounds = keepsPlace ? resolveOverlayBoundsForDisplay({ workArea, currentBounds }).bounds : opening;
     const repositioned = !isSamePlace(bounds, shown);
     if (repositioned) {
       window.setBounds(bounds);
-      displaced = { from: keptBounds ?? bounds, to: bounds, withDisplays };
+      displaced = home && { from: currentBounds, to: bounds, withDisplays };
     }
     log('overlay.display_placement', { reason, repositioned, targetDisplayId: id, bounds });
   }
@@ -135,8 +130,9 @@ export function createOverlayControl(options: OverlayOptions) {
       options.onPageGone();
     });
     window.on('dropped', () => {
-      isUntouched = false;
-      settleAt(window.bounds());
+      const bounds = window.bounds();
+      const display = platform.displays.matching(bounds);
+      home = { bounds, display, mainDisplay: displayForMainWindow().id, isGone: false };
     });
     window.on('resized', () => {
       setCaptionArea(null);
@@ -154,7 +150,6 @@ export function createOverlayControl(options: OverlayOptions) {
   function createOverlayWindow(show = false): PageWindow {
     const { workArea } = displayForMainWindow();
     const { bounds } = resolveOverlayBoundsForDisplay({ workArea, currentBounds: boundsAtCrash });
-    settleAt(bounds);
     const window = platform.windows.create({
       role: 'overlay',
       profile: DEFAULT_PROFILE,
@@ -181,7 +176,7 @@ export function createOverlayControl(options: OverlayOptions) {
     applyOverlayMousePolicy,
 
     /** A hidden overlay is placed when it is next shown. */
-    followMainWindow(reason = 'main-window-moved'): void {
+    followMainWindow(reason: string): void {
       if (current?.visible) positionOverlay(current, reason);
     },
 

@@ -39,7 +39,7 @@ export function createDesk(t: TestContext, desktop: Partial<MemoryPlatformOption
     flushMetrics: () => host.metricsFlushes++,
     isQuitting: () => host.quitting,
   };
-  const onMoved = () => overlay.followMainWindow();
+  const onMoved = (reason: string) => overlay.followMainWindow(reason);
   const main = createMainWindowControl({ ...common, timers: clock, onMoved, onClosing() {}, onReloaded() {} });
   const { displayForMainWindow } = main;
   const overlay = createOverlayControl({

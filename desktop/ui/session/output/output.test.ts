@@ -543,6 +543,21 @@ for (const [what, end] of [
     await rig.stop();
   });
 
+test('a finished sentence that Qwen contradicts leaves the overlay at once, also while it is being read', async () => {
+  const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
+  const { socket } = rig.provider;
+  for (const sentence of [1, 2]) {
+    await rig.wait(3000);
+    socket.receive(...qwenFrames({ sentence, start: sentence, end: sentence + 1 }, false));
+  }
+  await rig.wait(300);
+  assert.match(rig.overlays.at(-1)!.translation!, new RegExp(`${translationOf(2)}$`));
+  const item = { id: 'translation-2', type: 'message', role: 'assistant' };
+  socket.receive({ type: 'conversation.item.created', previous_item_id: 'source-9', item });
+  assert.equal(rig.overlays.at(-1)?.translation, translationOf(1));
+  await rig.stop();
+});
+
 for (const road of [ROADS['Qwen with subtitles'], ROADS['Volcengine with subtitles'], QWEN])
   test(`${road.provider}, ${road.outputMode}: sentences that come all at once can each be read, and none returns`, async () => {
     const rig = await new SessionRig(road).start();

@@ -149,6 +149,8 @@ export class SubtitleOutput {
    * until the next one, through a whole outage.
    */
   withdrawCaption(unitId?: string): void {
+    // What was wrong need not be read to its end.
+    if (unitId !== undefined && this.#captions.textOf(unitId) === this.#timedText) this.#timedText = '';
     const lines = this.#captions.withdraw(unitId);
     if (lines) this.#showLines(lines);
   }

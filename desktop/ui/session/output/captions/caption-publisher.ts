@@ -48,6 +48,11 @@ export class CaptionPublisher {
     return [...this.#shown.values()].at(-1)?.text ?? '';
   }
 
+  /** The empty text when the unit is not shown. */
+  textOf(unitId: string): string {
+    return this.#shown.get(unitId)?.text ?? '';
+  }
+
   reset(generation: number): void {
     if (generation < this.#generation) return;
     this.#generation = generation;

@@ -105,6 +105,18 @@ test('one line stands in the middle, and of two the lower one grows without movi
   }
 });
 
+test('a viewer who can read the Chinese on a phone can read the mark too', async () => {
+  await say({ translation: 'Hello', source: '大家好' });
+  const heightOf = (selector: string) =>
+    page.locator(selector).evaluate((element) => {
+      const text = new Range();
+      text.selectNodeContents(element);
+      return text.getBoundingClientRect().height;
+    });
+  const [mark, source] = [await heightOf('header'), await heightOf('#overlay-source')];
+  assert.ok(mark >= source, `the mark is ${mark} px high, the Chinese ${source} px`);
+});
+
 test('the longest subtitle keeps its box and the mark inside the window, also in the smallest one', async () => {
   const window = overlay.window()!;
   const usual = window.bounds();

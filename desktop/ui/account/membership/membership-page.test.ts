@@ -117,6 +117,10 @@ test('a press that missed the dialog’s close button signs nobody out', async (
   await window.evaluate(({ account }) => account.showPaymentView('more'));
   await page.click('#member-logout-button');
   await page.keyboard.press('Enter');
+  // The host refuses nothing before the sale runs.
+  await window.evaluate(({ state }) => state.live.beginStart());
+  await page.click('#member-logout-button');
+  await page.keyboard.press('Enter');
   assert.deepEqual(host.calls('logoutMembership'), []);
   await page.click('#member-logout-button');
   await page.getByRole('button', { name: '确定' }).click();

@@ -107,8 +107,8 @@ export function createSignIn(ports: SignInPorts) {
   }
 
   async function signOutFromPanel(): Promise<void> {
-    // The button lies just below the dialog's close button. During a sale the host refuses anyway.
-    if (!live.locked && !(await askConfirmation(SHELL_TEXT.logoutConfirm))) return;
+    // The button lies just below the dialog's close button. During a sale the host refuses anyway, but not while one starts.
+    if (!live.liveRunning && !(await askConfirmation(SHELL_TEXT.logoutConfirm))) return;
     await signOut();
     messages.showMemberMessage('已退出登录。');
   }

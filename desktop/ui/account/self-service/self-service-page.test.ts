@@ -132,24 +132,29 @@ test('an open ticket keeps a reply that failed, counts its pictures, and release
   assert.ok((await released.jsonValue()).includes(address!));
 });
 
-test('a reply that was typed outlives a stray Escape, and one that was sent does not come back', async (t) => {
+test('a reply that was typed outlives a stray Escape and a lost request, and one that was sent does not come back', async (t) => {
   const { page, host } = await openTickets(t);
   const reply = page.locator('#membership-ticket-reply:enabled');
   const reopen = async () => {
     await page.keyboard.press('Escape');
     await page.click('.ticket-row button');
     await page.locator('#membership-ticket-dialog-status', { hasText: '处理中' }).waitFor();
-    return reply.inputValue();
   };
   await page.click('.ticket-row button');
   await reply.fill(BODY);
-  assert.equal(await reopen(), BODY);
-  const sent = host.hold('replyMembershipTicket');
-  await page.click('#membership-ticket-reply-submit');
-  await host.untilCalled('replyMembershipTicket');
-  await page.keyboard.press('Escape');
-  sent.resolve(TICKET);
-  assert.equal(await reopen(), '');
+  await reopen();
+  assert.equal(await reply.inputValue(), BODY);
+  for (const [number, arrives] of [false, true].entries()) {
+    const sent = host.hold('replyMembershipTicket');
+    await page.click('#membership-ticket-reply-submit');
+    await host.untilCalled('replyMembershipTicket', number + 1);
+    await reopen();
+    if (arrives) sent.resolve(TICKET);
+    else sent.reject(new Error('HTTP 500'));
+    assert.equal(await reply.inputValue(), arrives ? '' : BODY);
+    await reopen();
+    assert.equal(await reply.inputValue(), arrives ? '' : BODY);
+  }
 });
 
 test('a closed ticket offers no choice of pictures', async (t) => {

@@ -1,7 +1,7 @@
 // One support ticket: its conversation and pictures, the reply, and closing it.
 import type { Ticket } from '../../../src/shared/membership/membership-types.ts';
 import { TICKET_LIMITS } from '../../../src/shared/membership/ticket-limits.ts';
-import { isBusy, setDisabled } from '../../dom/busy.ts';
+import { setDisabled } from '../../dom/busy.ts';
 import { LatestLifetime, whenEnded } from '../../dom/lifetime.ts';
 import { on } from '../../dom/listeners.ts';
 import { askConfirmation } from '../../dom/questions.ts';
@@ -33,12 +33,11 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
   const imageControls = [uploadButton, imageField];
   const pictures = new LatestLifetime();
   const question = new LatestLifetime();
-  /** Replies that were typed and not sent, by their ticket. A stray Escape must not cost one. */
+  /** Replies that were typed and have not arrived, by their ticket. A stray Escape must not cost one. */
   const drafts = new Map<string, string>();
   const dialog = createMarkupDialog(elements.membershipTicketDialog, elements.membershipDialogCloseButtons, () => {
     question.end();
-    // One that is under way would be sent twice.
-    if (shown) drafts.set(shown.id, isBusy(replyField) ? '' : replyField.value);
+    if (shown) drafts.set(shown.id, replyField.value);
     replyField.value = '';
     clearChosenImages(imageField);
     draw(null);
@@ -87,7 +86,7 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
     dialog.open();
     return runPanelAction({ mark: dialog.mark(), line, failureText: '工单详情读取失败。' }, async (fresh) => {
       await load(id, fresh);
-      if (!replyField.disabled) replyField.value = drafts.get(id) ?? '';
+      replyField.value = drafts.get(id) ?? '';
     });
   }
 
@@ -100,13 +99,18 @@ export function createTicketDialog({ host, elements, state, loadTickets }: Ticke
       const ticket = await host.getMembershipTicket(id);
       return isDone(ticket) ? ticket : undefined;
     };
-    const send = () => askOrFind(async () => (await findChanged()) ?? request(), findChanged);
+    const send = async () => {
+      const changed = await askOrFind(async () => (await findChanged()) ?? request(), findChanged);
+      // Also in a dialog that was opened again meanwhile, or the reply would be sent twice.
+      drafts.delete(id);
+      if (shown?.id === id) replyField.value = '';
+      return changed;
+    };
     const account = markAccount(state.account);
     const reloadList = () => void (account.isCurrent() && loadTickets());
     const action = { mark: dialog.mark(), line, controls: replyControls, failureText: texts.failure };
     return runPanelAction(action, async (fresh) => {
       draw(await fresh(send().finally(reloadList)));
-      replyField.value = '';
       writeMessage(line, texts.done, 'success');
       elements.membershipTicketMessages.lastElementChild?.scrollIntoView({ block: 'nearest' });
     });

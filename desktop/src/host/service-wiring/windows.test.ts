@@ -64,9 +64,14 @@ async function crashInSale(t: TestContext, role: 'main' | 'overlay', button: num
   // A seller in mid-sale has often minimized it.
   platform.window('main')!.hide();
   host.services.overlay!.setOverlayVisible(true);
-  platform.dialogs.answer = () => button;
+  const asked = Promise.withResolvers<boolean>();
+  platform.dialogs.answer = ({ over }) => {
+    asked.resolve(over!.visible);
+    return button;
+  };
   const crashed = platform.window(role)!;
   crashed.events.emit('pageGone', { reason: 'crashed', exitCode: 1 });
+  assert.equal(await asked.promise, true, 'the window would hide its question');
   return { ...run, replaced: () => until(() => crashed.destroyed && platform.window(role)) };
 }
 

@@ -16,6 +16,8 @@ const QUESTIONS = {
 };
 
 export async function wantsPageAgain(dialogs: Dialogs, role: keyof typeof QUESTIONS, over: PageWindow | null) {
+  // A seller has often minimized it for the sale, and it would hide its question.
+  over?.present();
   const question = { ...QUESTIONS[role], over, title: appName, defaultButton: 0, cancelButton: 1 };
   return (await dialogs.ask({ kind: 'warning', ...question })) === 0;
 }

@@ -94,6 +94,7 @@ test('the place that the seller has chosen holds only on a display of that width
 for (const [shape, bounds] of [
   ['maximized', { x: -8, y: -8, width: 1936, height: 1056 }],
   ['snapped', { x: -7, y: 0, width: 1100, height: 1047 }],
+  ['stretched', { x: 320, y: 0, width: 1280, height: 1047 }],
 ] as const)
   test(`a ${shape} window stays so when the displays change`, async (t) => {
     const { platform, clock, main } = createDesk(t, { displays: [{ id: 'desk', workArea: DISPLAY }] });
@@ -106,6 +107,18 @@ for (const [shape, bounds] of [
     await clock.advance(1000);
     assert.deepEqual(window.bounds(), bounds);
   });
+
+test('a window that the seller drags as soon as he has restored it stays in his hand', async (t) => {
+  const { platform, clock, main } = createDesk(t, { displays: [{ id: 'desk', workArea: DISPLAY }] });
+  const window = main.createMainWindow();
+  platform.window('main')!.events.emit('restored');
+  await clock.advance(500);
+  for (const x of [300, 250, 200, 150]) {
+    window.setBounds({ x, y: 150, width: 1280, height: 840 });
+    await clock.advance(600);
+    assert.equal(window.bounds().x, x);
+  }
+});
 
 test('a window that was minimized when its display went away can be used once it is back', async (t) => {
   const { platform, clock, main } = createDesk(t);

@@ -74,7 +74,11 @@ export function createMainWindowControl(options: MainWindowOptions) {
     let hasLoaded = false;
     if (show) window.on('readyToShow', () => window.show());
     window.on('closing', options.onClosing);
-    window.on('moved', () => options.onMoved(displaysSettled ? 'displays-changed' : 'main-window-moved'));
+    window.on('moved', () => {
+      options.onMoved(displaysSettled ? 'displays-changed' : 'main-window-moved');
+      // The seller may be dragging it already, and it would slip from his hand.
+      if (displaysSettled) followDisplays();
+    });
     window.on('dropped', () => bringIntoView({ dropped: true }));
     // Windows 11 minimizes the windows of a display that is unplugged, and they come back in their old size.
     window.on('restored', followDisplays);
@@ -107,16 +111,20 @@ export function createMainWindowControl(options: MainWindowOptions) {
     const canDrag = dropped || isBoundsFullyWithinWorkArea(handle, workArea);
     if (dropped) chosenWidth = workArea.width;
     const opening = placeOn(workArea, PREFERRED_SIZE);
-    const isSnapped = Math.abs(bounds.width - opening.width) > 2;
+    const isSnapped = Math.abs(bounds.width - opening.width) > 2 || bounds.height > PREFERRED_SIZE.height + 2;
     if (chosenWidth !== workArea.width && !isSnapped && !isAtOrAbove(bounds, opening)) current.setBounds(opening);
     else if (!fits || !canDrag) current.setBounds(placeOn(workArea, bounds));
-    displaysSettled = null;
   }
 
   /** Its display may be gone, or smaller. */
   function followDisplays(): void {
     options.timers.clearTimer(displaysSettled);
-    displaysSettled = options.timers.setTimer(bringIntoView, DISPLAYS_SETTLED_MS);
+    displaysSettled = options.timers.setTimer(() => {
+      bringIntoView();
+      // That move has set another.
+      options.timers.clearTimer(displaysSettled);
+      displaysSettled = null;
+    }, DISPLAYS_SETTLED_MS);
   }
 
   return Object.freeze({

@@ -273,12 +273,18 @@ test('while the service is away, only a seller who has another one is sent to it
   assert.equal(warning(), LIVE_NOTICES.serviceAway);
 });
 
-test('whoever unplugs the microphone or the headphones in a pause reads that the translation goes on only at the button', () => {
+function sellingWith(settings: Partial<Settings>, started = {}) {
   const state = createRendererState();
   const { live } = state;
   live.beginStart();
-  live.acceptStart({} as never, { outputMode: 'voice' } as Settings, live.apiConnectionPlan);
+  live.acceptStart(started as never, settings as Settings, live.apiConnectionPlan);
   live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  return state;
+}
+
+test('whoever unplugs the microphone or the headphones in a pause reads that the translation goes on only at the button', () => {
+  const state = sellingWith({ outputMode: 'voice' });
+  const { live } = state;
   for (const standingFault of ['microphoneLost', 'microphoneForbidden', 'microphoneTaken', 'outputLost'] as const) {
     live.attachSession({ standingFault } as never);
     live.setInputHeld(true);
@@ -290,11 +296,8 @@ test('whoever unplugs the microphone or the headphones in a pause reads that the
 });
 
 test('whoever replaces a lost microphone or headphones by another device reads that the sale will not take it up', () => {
-  const state = createRendererState();
+  const state = sellingWith({ outputMode: 'voice' });
   const { live } = state;
-  live.beginStart();
-  live.acceptStart({} as never, { outputMode: 'voice' } as Settings, live.apiConnectionPlan);
-  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
   for (const standingFault of ['microphoneLost', 'outputLost'] as const)
     for (const subtitlesShown of [true, false])
       for (const paused of [true, false]) {
@@ -305,11 +308,8 @@ test('whoever replaces a lost microphone or headphones by another device reads t
 });
 
 test('whoever has ended the sale in an outage is not told to end it, but how to end it at once', () => {
-  const state = createRendererState();
+  const state = sellingWith({ outputMode: 'voice', apiSource: 'byok' });
   const { live } = state;
-  live.beginStart();
-  live.acceptStart({} as never, { outputMode: 'voice', apiSource: 'byok' } as Settings, live.apiConnectionPlan);
-  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
   state.keepMembership({ ...signedIn(), serverReachable: false });
   const warnings = () =>
     (['serviceAway', null] as const).map((standingFault) => {
@@ -324,13 +324,10 @@ test('whoever has ended the sale in an outage is not told to end it, but how to 
 });
 
 test('in a pause or a stop, nobody is asked to repeat what the viewers have missed before anyone translates it', () => {
-  const state = createRendererState();
+  const state = sellingWith({ outputMode: 'voice' }, { historyAvailable: true });
   const { live } = state;
   const line = { text: LIVE_NOTICES.sentenceRefused, tone: 'error' };
   const reader = { message: () => line, outputs: () => [] } as unknown as WorkbenchReader;
-  live.beginStart();
-  live.acceptStart({ historyAvailable: true } as never, { outputMode: 'voice' } as Settings, live.apiConnectionPlan);
-  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
   live.attachSession({ standingFault: null, hasLostSpeech: true } as never);
   const told = () => [readStandingWarning(state, true), readNotice(state, reader)];
   assert.deepEqual(told(), [LIVE_NOTICES.speechLost, LIVE_NOTICES.sentenceRefused]);

@@ -55,6 +55,8 @@ export const SHELL_TEXT = {
   audienceCaughtUp: '观众已跟上',
   audienceBehind: (seconds: number) => `观众慢 ${seconds} 秒`,
   audienceSlowDown: (seconds: number) => `观众慢 ${seconds} 秒 · 说慢一点`,
+  audienceHearsNothing: '观众现在听不到译音',
+  audienceGetsNothing: '观众收不到新的翻译',
   heldNote: '现在说的话不会翻译，已说完的句子会继续译完。',
   heldNoteMixed: '现在说的话不会翻译，但观众仍听得到你的原声。',
   restored: '已恢复，翻译继续',

@@ -185,7 +185,15 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
     { title: '正在结束翻译', strip: null, holdLabel: '' },
   ],
   [{ outputMode: 'subtitles' }, { voice: '', output: '', holdLabel: '暂停翻译' }],
-  [{ fault: 'outputLost' }, { title: '同传翻译中', output: '' }],
+  [{ fault: 'outputLost' }, { title: '同传翻译中', output: '', strip: 'missed', stripText: '观众现在听不到译音' }],
+  [{ fault: 'outputLost', subtitle: { visible: false } }, { stripText: '观众收不到新的翻译' }],
+  [
+    { fault: 'microphoneLost', outputMode: 'subtitles' },
+    { title: '翻译已中断', stripText: '观众收不到新的翻译' },
+  ],
+  [{ outputMode: 'subtitles', subtitle: { visible: false } }, { stripText: '观众收不到新的翻译' }],
+  [{ subtitle: { visible: false } }, { strip: null }],
+  [{ phase: 'stopping', fault: 'outputLost' }, { strip: null }],
   [{ outputMode: 'original' }, { title: '仅原声，没有翻译', holdLabel: '', voice: '', output: '' }],
   [{ fault: 'voiceStopped' }, { title: '同传翻译中', audienceText: '' }],
   [{ voice: 'gone' }, { voice: '待检查' }],
@@ -203,7 +211,7 @@ test('attempts that were given up are not called a restored connection', () => {
   const lost = nextRecovery(NEVER_INTERRUPTED, changed(LIVE, { connection: { reconnecting: true } }), 0);
   const givenUp = changed(LIVE, { fault: 'keyRefused' });
   const view = liveView(givenUp, nextRecovery(lost, givenUp, 1000), 1000);
-  assert.partialDeepStrictEqual(view, { strip: null, title: '翻译已中断', audienceText: '' });
+  assert.partialDeepStrictEqual(view, { strip: 'missed', title: '翻译已中断', audienceText: '' });
 });
 
 const wallet = {

@@ -28,12 +28,12 @@ export function renderLiveView(context: ShellViewContext): Screen {
     'behind',
   ]);
   const billing = paymentFeaturesVisible() ? createBillingBlock(context) : null;
-  const strip = createStatusLine('tf-connection', {
-    reconnecting: 'alert',
-    restored: 'check',
-    held: null,
-    slow: 'alert',
-  });
+  const strip = createStatusLine(
+    'tf-connection',
+    { reconnecting: 'alert', missed: 'alert', restored: 'check', held: null, slow: 'alert' },
+    // The banner is read aloud, and says more.
+    ['missed'],
+  );
   const captions = createCaptionArea();
   const comments = context.getSnapshot().publicChat.enabled ? createCommentsPanel() : null;
   const footer = createFooter(context);

@@ -46,6 +46,8 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
     const text = `正在恢复连接（第${Math.max(1, connection.attempt)}次），观众暂时${missing}…`;
     return { strip: 'reconnecting', stripText: text } as const;
   }
+  const missed = audienceMisses(snapshot);
+  if (missed) return { strip: 'missed', stripText: missed } as const;
   if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
   if (inputHeld) {
     const stripText = ownVoiceMixed && !fault ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
@@ -59,6 +61,15 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
 }
 
 const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault !== null && STANDING_FAULTS[fault] === 'subtitles';
+
+/** For a seller who stands two metres away. There he can't read the banner, which says why and what helps. */
+function audienceMisses({ phase, fault, inputHeld, outputMode, subtitle }: ShellSnapshot): string {
+  if (phase !== 'live' || inputHeld || outputMode === 'original') return '';
+  const needsSubtitles = fault !== null || outputMode === 'subtitles';
+  const getsNothing = (fault && !hasSubtitlesOnly(fault)) || (needsSubtitles && !subtitle.visible);
+  if (getsNothing) return SHELL_TEXT.audienceGetsNothing;
+  return fault ? SHELL_TEXT.audienceHearsNothing : '';
+}
 
 function activity({ phase, outputMode, inputHeld, fault }: ShellSnapshot) {
   if (phase === 'stopping') return { activity: 'stopping', title: '正在结束翻译' };

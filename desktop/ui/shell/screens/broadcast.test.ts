@@ -139,7 +139,7 @@ test('a press on start that waits for a word leads to the microphone, and once i
   assert.equal(await marked.count(), 1);
   // A muted microphone stays silent whatever is said.
   await page.clock.fastForward(10_000);
-  await page.locator('[data-highlighted]', { hasText: '请检查静音键和音量' }).waitFor();
+  await page.locator('[data-highlighted]', { hasText: '请说句话，检查静音键和音量' }).waitFor();
   assert.deepEqual(await page.locator('[data-highlighted]').getByRole('button').allTextContents(), ['换麦克风']);
   await change({ microphoneLevel: 0.4 });
   await page.locator('[data-highlighted]', { hasText: '声音太小，请调高麦克风音量' }).waitFor();

@@ -3,7 +3,7 @@ import { LatestLifetime, runAfter } from '../../dom/lifetime.ts';
 
 /** Above this share of the level bar somebody speaks. Only above half of it does the microphone count as heard. */
 const FAINT_LEVEL = 0.3;
-/** Whoever was asked for a word has said it by then. */
+/** Most sellers have said a word by then. Some wait for the program, and must still read what it waits for. */
 const WORD_WITHIN_MS = 6000;
 
 /**
@@ -19,7 +19,7 @@ export function createWordRequest(
   let silent = false;
 
   function draw(): void {
-    const request = silent ? '没声音？请检查静音键和音量' : '请说句话确认音量条';
+    const request = silent ? '请说句话，检查静音键和音量' : '请说句话确认音量条';
     const prompt = faint ? '声音太小，请调高麦克风音量' : request;
     show(waitsForWord ? prompt : '', silent);
   }

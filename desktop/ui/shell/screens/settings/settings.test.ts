@@ -101,11 +101,15 @@ test('each control saves its own setting, and keeps the focus across the rebuild
 });
 
 test('home leads to the routing card, and confirming there keeps the focus in it', async (t) => {
-  const { page, answers, button, show, takeCalls, focusKey } = await openShell(t, UNROUTED);
+  // What remains of 1366 x 768. The subtitles' frame lies on the page's end.
+  const size = { width: 1280, height: 697 };
+  const { page, answers, button, show, takeCalls, focusKey } = await openShell(t, UNROUTED, { size });
   answers.confirmRoute = () => show(IDLE);
   await page.getByRole('button', { name: '直播软件' }).first().press('Enter');
   assert.equal(await page.textContent('[aria-current=page]'), '声音设备');
   assert.equal(await focusKey(), 'settings-routing');
+  const { y, height } = (await button('我已听到译音').boundingBox())!;
+  assert.ok(y + height < size.height - 104, `${y + height}`);
   await button('我已听到译音').press('Enter');
   assert.deepEqual(await takeCalls(), [['confirmRoute']]);
   assert.equal(await page.textContent(':focus'), '✓ 直播软件接入已确认');

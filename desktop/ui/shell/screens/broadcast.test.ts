@@ -84,13 +84,23 @@ test('a second press on pause while the page stands still does not end it, and a
   await control.evaluate((it) => {
     it.inPage.setInputHeld = async (inputHeld) => it.show({ ...it.snapshot, inputHeld });
   });
-  await button('暂停翻译').evaluate(async (it) => {
-    const [first, second] = [1, 2].map(() => new MouseEvent('click', { bubbles: true, detail: 1 }));
-    for (const press of [first!, second!]) {
+  const answers = await button('暂停翻译').evaluate(async (it) => {
+    const press = () => new MouseEvent('click', { bubbles: true, detail: 1 });
+    const answer = async () => {
       await new Promise((done) => setTimeout(done, 20));
-      it.dispatchEvent(press);
-    }
+      return it.textContent;
+    };
+    const [first, second] = [press(), press()];
+    await answer();
+    it.dispatchEvent(first);
+    // It has heard the first press, and stands still again before it can draw its answer.
+    for (const endMs = performance.now() + 5; performance.now() < endMs;) await Promise.resolve();
+    it.dispatchEvent(press());
+    const toThird = await answer();
+    it.dispatchEvent(second);
+    return [toThird, await answer()];
   });
+  assert.deepEqual(answers, ['继续翻译', '继续翻译']);
   await button('继续翻译').click();
   await button('暂停翻译').waitFor();
 });

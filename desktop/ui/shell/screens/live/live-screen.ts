@@ -86,10 +86,12 @@ function createFooter(context: ShellViewContext) {
   let answeredAtMs = 0;
   hold.addEventListener('click', (event) => {
     // The second half of a double click would let the viewers hear what the seller wants to keep from them. So would a second
-    // press while the page stood still, and the button had not answered the first one.
+    // press while the page stood still, and the button had not shown its answer to the first one.
     if (clicksInARow(event) > 1 || event.timeStamp < answeredAtMs) return;
     void run('input-hold', () => facade.setInputHeld(!getSnapshot().inputHeld, event.timeStamp));
-    answeredAtMs = performance.now();
+    answeredAtMs = Infinity;
+    // The first frame draws the answer, and the second one begins when it is on the display.
+    requestAnimationFrame(() => requestAnimationFrame(() => (answeredAtMs = performance.now())));
   });
   const faq = withFocusKey(
     shellButton(SHELL_TEXT.faq, () => openFaqBoard(context)),

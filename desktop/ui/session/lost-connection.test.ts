@@ -975,8 +975,15 @@ test('a sentence of a seller who speaks rarely outlives a provider that hangs', 
   await rig.stop();
 });
 
+function emptyAnswersRig(): SessionRig {
+  const rig = new SessionRig(QWEN);
+  rig.provider.answersEmpty = true;
+  return rig;
+}
+
 for (const [road, createRig] of [
   ['Qwen', () => new SessionRig(QWEN)],
+  ['Qwen with empty answers', emptyAnswersRig],
   ['Volcengine', () => new SessionRig(VOLCENGINE)],
   ['a platform session', platformTextRig],
 ] as const)

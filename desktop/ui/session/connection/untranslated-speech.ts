@@ -1,12 +1,7 @@
 // Notices a provider that goes on writing down what is said, and translates none of it.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { LONGEST_TIMEOUT_MS } from '../../audio/upload/response-stall-detector.ts';
-import {
-  isAudioEvent,
-  textOfEvent,
-  textSideOf,
-  type NormalizedProviderEvent,
-} from '../provider-events/provider-event.ts';
+import { textOfEvent, textSideOf, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 
 /** A busy provider answers up to 20 seconds late. */
 const TIMEOUT_MS = 30_000;
@@ -19,9 +14,12 @@ export const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
 /** Volcengine names a sentence only by its time. */
 type SentenceId = string | number;
 
-/** Also a part of one, and one that is broken off. But Volcengine's partial texts reach no audience. */
+/**
+ * Also a part of one, and one that is broken off. But Volcengine's partial texts reach no audience, and an empty answer may
+ * open and close a voice without any sound.
+ */
 function isTranslation(event: NormalizedProviderEvent): boolean {
-  if (isAudioEvent(event) || event.kind === 'translation_cancelled') return true;
+  if (event.kind === 'audio' || event.kind === 'translation_cancelled') return true;
   const reachesAudience = event.kind === 'translation_final' || Boolean(event.providerUnitId);
   return reachesAudience && textSideOf(event) === 'translation' && textOfEvent(event) !== '';
 }

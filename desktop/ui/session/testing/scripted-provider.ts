@@ -142,6 +142,12 @@ const isSourceText = ({ type }: PlainRecord) => /transcription\.completed|source
 const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
 const isVoiceFrame = ({ type }: PlainRecord) => textOf(type).startsWith('response.audio.');
 
+/** What is left of an answer in which the model has said nothing. */
+function emptied(frame: PlainRecord): PlainRecord[] {
+  if (isSourceFrame(frame) || textOf(frame.type).endsWith('.delta')) return [];
+  return [Object.hasOwn(frame, 'text') ? { ...frame, text: '' } : frame];
+}
+
 class TranslationSocket extends FarSocket {
   #utterance: Utterance | null = null;
   readonly #hearing = new Lane();
@@ -220,7 +226,7 @@ class TranslationSocket extends FarSocket {
         frames.findIndex(({ type }) => type !== 'input_audio_buffer.speech_stopped'),
       );
     if (provider.onlyWrites || provider.untranslated.has(utterance.sentence))
-      return this.receive(...frames.filter(isSourceFrame));
+      return this.receive(...frames.filter(isSourceFrame), ...(provider.answersEmpty ? frames.flatMap(emptied) : []));
     if (provider.onlyTranslates) return this.#sendText(frames.filter((frame) => !tellsOfSpeech(frame)));
     const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
     this.#sendText(frames.filter((frame) => !sources.includes(frame)));
@@ -301,6 +307,8 @@ export class ScriptedProvider {
   readonly untranslated = new Set<number>();
   /** It writes down what is said, and that is all. */
   onlyWrites = false;
+  /** What it does not translate, Qwen answers with an empty text and an empty voice. */
+  answersEmpty = false;
   /** Qwen says nothing of what it has heard, and translates it. */
   onlyTranslates = false;
   /** How long the separate voice speaks for each cue. */
